@@ -6,54 +6,66 @@
 
 #include "foundation/matrix.h"
 
-struct mm_aabb {
+struct mm_aabb
+{
     mm_vec3d min, max;
 
     constexpr bool operator==(const mm_aabb&) const = default;
 };
 
 /// The points p with dot(normal, p) = distance; the normal is a unit vector.
-struct mm_plane {
+struct mm_plane
+{
     double distance = 0;
     mm_vec3 normal = {1, 0, 0};
 };
 
 /// A segment between two points.
-struct mm_ray {
+struct mm_ray
+{
     mm_vec3d from;
     mm_vec3d to = {1, 0, 0};
 };
 
-struct mm_ray_dir {
+struct mm_ray_dir
+{
     mm_vec3d origin;
     mm_vec3 direction = {1, 0, 0};
 };
 
-struct mm_sphere {
+struct mm_sphere
+{
     mm_vec3d center;
     float radius = 1;
 };
 
-struct mm_triangle_vertex {
+struct mm_triangle_vertex
+{
     mm_vec3d position;
     mm_vec3 normal;
 };
 
-struct mm_triangle {
+struct mm_triangle
+{
     mm_triangle_vertex vertices[3] = {{{}, {0, 0, -1}}, {{}, {0, 0, -1}}, {{}, {0, 0, -1}}};
 };
 
 /// A box given in its own frame and placed in the world by the transform.
-struct mm_oriented_box {
+struct mm_oriented_box
+{
     mm_mat4d transform;
     mm_aabb local_box;
 };
 
-struct mm_ray_hit {
+struct mm_ray_hit
+{
     mm_vec3d point;
     mm_vec3 normal;
     float distance = 0; // each test says what it is
 };
+
+// One line an operation:
+// clang-format off
 
 // ---- construction ----
 
@@ -75,23 +87,28 @@ constexpr mm_sphere sphere_init(const mm_vec3d& center, float radius) { return {
 constexpr mm_triangle triangle_init_default() { return {}; }
 constexpr mm_triangle_vertex triangle_vertex_init_default() { return {}; }
 
+// clang-format on
+
 // ---- boxes and planes ----
 
 /// The box around the eight transformed corners.
 mm_aabb aabb_transform(const mm_mat4d& matrix, const mm_aabb& box);
-inline void aabb_set_transformed(mm_aabb& out, const mm_mat4d& matrix, const mm_aabb& box) {
+inline void aabb_set_transformed(mm_aabb& out, const mm_mat4d& matrix, const mm_aabb& box)
+{
     out = aabb_transform(matrix, box);
 }
 
 /// True when the whole box lies on the negative side of the plane; a box that touches the plane does not.
-constexpr bool aabb_outside_plane(const mm_aabb& box, const mm_plane& plane) {
+constexpr bool aabb_outside_plane(const mm_aabb& box, const mm_plane& plane)
+{
     const mm_vec3& n = plane.normal;
     const mm_vec3d farthest = {n.x > 0 ? box.max.x : box.min.x, n.y > 0 ? box.max.y : box.min.y,
                                n.z > 0 ? box.max.z : box.min.z};
     return plane.distance > vec3d_dot(vec3d_init_from_vec3(n), farthest);
 }
 
-constexpr bool plane_point_above(const mm_vec3d& point, const mm_plane& plane, float margin) {
+constexpr bool plane_point_above(const mm_vec3d& point, const mm_plane& plane, float margin)
+{
     return vec3d_dot(vec3d_init_from_vec3(plane.normal), point) + margin > plane.distance;
 }
 

@@ -9,14 +9,16 @@
 #include "foundation/vector.h"
 
 /// One column of a 4x4 matrix, also a homogeneous vector.
-struct mm_vec4 {
+struct mm_vec4
+{
     mm_vec3 xyz;
     float w = 0;
 
     constexpr bool operator==(const mm_vec4&) const = default;
 };
 
-struct mm_vec4d {
+struct mm_vec4d
+{
     mm_vec3d xyz;
     double w = 0;
 
@@ -24,7 +26,8 @@ struct mm_vec4d {
 };
 
 /// Rotation and scale blocks.
-struct mm_mat3 {
+struct mm_mat3
+{
     mm_vec3 columns[3] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
 
     float& operator[](uint32_t i) { return reinterpret_cast<float*>(this)[i]; }
@@ -35,7 +38,8 @@ struct mm_mat3 {
 };
 
 /// Transforms handed to drawing.
-struct mm_mat4 {
+struct mm_mat4
+{
     mm_vec4 columns[4] = {{{1, 0, 0}, 0}, {{0, 1, 0}, 0}, {{0, 0, 1}, 0}, {{0, 0, 0}, 1}};
 
     float& operator[](uint32_t i) { return reinterpret_cast<float*>(this)[i]; }
@@ -46,7 +50,8 @@ struct mm_mat4 {
 };
 
 /// World transforms.
-struct mm_mat4d {
+struct mm_mat4d
+{
     mm_vec4d columns[4] = {{{1, 0, 0}, 0}, {{0, 1, 0}, 0}, {{0, 0, 1}, 0}, {{0, 0, 0}, 1}};
 
     double& operator[](uint32_t i) { return reinterpret_cast<double*>(this)[i]; }
@@ -57,7 +62,8 @@ struct mm_mat4d {
 };
 
 /// Quarter-turn orientations on the voxel grid.
-struct mm_mat3i {
+struct mm_mat3i
+{
     mm_vec3i columns[3] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
 
     int32_t& operator[](uint32_t i) { return reinterpret_cast<int32_t*>(this)[i]; }
@@ -67,11 +73,15 @@ struct mm_mat3i {
     constexpr bool operator==(const mm_mat3i&) const = default;
 };
 
-struct mm_quat {
+struct mm_quat
+{
     float x = 0, y = 0, z = 0, w = 1;
 
     constexpr bool operator==(const mm_quat&) const = default;
 };
+
+// One line an operation:
+// clang-format off
 
 // ---- products ----
 
@@ -252,3 +262,5 @@ void quat_set_from_mat4(mm_quat& q, const mm_mat4& m);
 mm_quat quat_from_mat4d(const mm_mat4d& m);
 /// Turns the shorter way round; the result is not normalised again.
 mm_quat quat_slerp(const mm_quat& a, const mm_quat& b, float t);
+
+// clang-format on

@@ -1,6 +1,7 @@
 #include "foundation/vector.h"
 
-float vec2_signed_angle(mm_vec2 a, mm_vec2 b) {
+float vec2_signed_angle(mm_vec2 a, mm_vec2 b)
+{
     const float dot = a.x * b.x + a.y * b.y;
     const float angle = std::acos(dot > -1 ? (dot < 1 ? dot : 1.0f) : -1.0f);
     const float c = static_cast<float>(std::cos(static_cast<double>(angle)));
@@ -11,32 +12,36 @@ float vec2_signed_angle(mm_vec2 a, mm_vec2 b) {
     return turned_forward < turned_back ? angle : -angle;
 }
 
-mm_vec3 vec3_rotate_x(const mm_vec3& v, float angle) {
+mm_vec3 vec3_rotate_x(const mm_vec3& v, float angle)
+{
     const float c = static_cast<float>(std::cos(static_cast<double>(angle)));
     const float s = static_cast<float>(std::sin(static_cast<double>(angle)));
     return {v.x, v.y * c - v.z * s, v.y * s + v.z * c};
 }
 
-mm_vec3 vec3_rotate_y(const mm_vec3& v, float angle) {
+mm_vec3 vec3_rotate_y(const mm_vec3& v, float angle)
+{
     const float c = static_cast<float>(std::cos(static_cast<double>(angle)));
     const float s = static_cast<float>(std::sin(static_cast<double>(angle)));
     return {v.x * c + v.z * s, v.y, v.z * c - v.x * s};
 }
 
-mm_vec3d vec3d_rotate_z(const mm_vec3d& v, double angle) {
+mm_vec3d vec3d_rotate_z(const mm_vec3d& v, double angle)
+{
     const double c = std::cos(angle);
     const double s = std::sin(angle);
     return {v.x * c - v.y * s, v.x * s + v.y * c, v.z};
 }
 
-mm_color8 color8_lerp(mm_color8 from, mm_color8 to, float t) {
-    const auto channel = [t](uint8_t a, uint8_t b) {
-        return static_cast<uint8_t>(a + static_cast<int32_t>(static_cast<float>(b - a) * t));
-    };
+mm_color8 color8_lerp(mm_color8 from, mm_color8 to, float t)
+{
+    const auto channel = [t](uint8_t a, uint8_t b)
+    { return static_cast<uint8_t>(a + static_cast<int32_t>(static_cast<float>(b - a) * t)); };
     return {channel(from.r, to.r), channel(from.g, to.g), channel(from.b, to.b), channel(from.a, to.a)};
 }
 
-mm_color8 color8_from_palette_index(uint32_t index) {
+mm_color8 color8_from_palette_index(uint32_t index)
+{
     static constexpr mm_color8 palette[16] = {
         {255, 241, 232, 255}, {29, 43, 83, 255},    {126, 37, 83, 255},   {0, 135, 81, 255},
         {171, 82, 54, 255},   {95, 87, 79, 255},    {194, 195, 199, 255}, {251, 36, 228, 255},
@@ -46,12 +51,14 @@ mm_color8 color8_from_palette_index(uint32_t index) {
     return palette[index & 15];
 }
 
-mm_color8 color8_from_vec3(const mm_vec3& rgb) {
+mm_color8 color8_from_vec3(const mm_vec3& rgb)
+{
     const auto channel = [](float value) { return static_cast<uint8_t>(static_cast<int32_t>(value * 255.0f)); };
     return {channel(rgb.x), channel(rgb.y), channel(rgb.z), 255};
 }
 
-mm_color8 color8_from_hsv(float hue, float saturation, float value) {
+mm_color8 color8_from_hsv(float hue, float saturation, float value)
+{
     const auto clamp01 = [](float x) { return x > 0 ? (x < 1 ? x : 1.0f) : 0.0f; };
     hue = clamp01(hue);
     saturation = clamp01(saturation);

@@ -8,7 +8,8 @@
 #include <cmath>
 #include <cstdint>
 
-struct mm_vec2 {
+struct mm_vec2
+{
     float x = 0, y = 0;
 
     constexpr float& operator[](uint32_t i) { return i == 0 ? x : y; }
@@ -20,7 +21,8 @@ struct mm_vec2 {
     constexpr bool operator==(const mm_vec2&) const = default;
 };
 
-struct mm_vec2i {
+struct mm_vec2i
+{
     int32_t x = 0, y = 0;
 
     constexpr int32_t& operator[](uint32_t i) { return i == 0 ? x : y; }
@@ -30,7 +32,8 @@ struct mm_vec2i {
     constexpr bool operator==(const mm_vec2i&) const = default;
 };
 
-struct mm_vec3 {
+struct mm_vec3
+{
     float x = 0, y = 0, z = 0;
 
     constexpr float& operator[](uint32_t i) { return i == 0 ? x : i == 1 ? y : z; }
@@ -42,7 +45,8 @@ struct mm_vec3 {
     constexpr bool operator==(const mm_vec3&) const = default;
 };
 
-struct mm_vec3d {
+struct mm_vec3d
+{
     double x = 0, y = 0, z = 0;
 
     constexpr double& operator[](uint32_t i) { return i == 0 ? x : i == 1 ? y : z; }
@@ -54,7 +58,8 @@ struct mm_vec3d {
     constexpr bool operator==(const mm_vec3d&) const = default;
 };
 
-struct mm_vec3i {
+struct mm_vec3i
+{
     int32_t x = 0, y = 0, z = 0;
 
     constexpr int32_t& operator[](uint32_t i) { return i == 0 ? x : i == 1 ? y : z; }
@@ -65,23 +70,29 @@ struct mm_vec3i {
 };
 
 /// Read as one little-endian u32 the value is 0xAABBGGRR.
-struct mm_color8 {
+struct mm_color8
+{
     uint8_t r = 0, g = 0, b = 0, a = 0;
 
     constexpr bool operator==(const mm_color8&) const = default;
 };
 
-struct mm_bitset32 {
+struct mm_bitset32
+{
     uint32_t bits = 0;
 
     constexpr bool operator==(const mm_bitset32&) const = default;
 };
 
-struct mm_bitset128 {
+struct mm_bitset128
+{
     uint64_t words[2] = {0, 0}; // bits 0 to 63, bits 64 to 127
 
     constexpr bool operator==(const mm_bitset128&) const = default;
 };
+
+// One line an operation:
+// clang-format off
 
 // ---- operators ----
 
@@ -268,3 +279,5 @@ constexpr void bitset128_set(mm_bitset128& set, uint32_t index, bool on) {
     const uint64_t bit = uint64_t(1) << (index & 63);
     set.words[index / 64] = on ? set.words[index / 64] | bit : set.words[index / 64] & ~bit;
 }
+
+// clang-format on
