@@ -31,7 +31,7 @@ struct mm_mat3
     mm_vec3 columns[3] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
 
     float& operator[](uint32_t i) { return reinterpret_cast<float*>(this)[i]; }
-    float operator[](uint32_t i) const { return reinterpret_cast<const float*>(this)[i]; }
+    const float& operator[](uint32_t i) const { return reinterpret_cast<const float*>(this)[i]; }
     float& operator()(uint32_t row, uint32_t column) { return (*this)[3 * column + row]; }
     float operator()(uint32_t row, uint32_t column) const { return (*this)[3 * column + row]; }
     constexpr bool operator==(const mm_mat3&) const = default;
@@ -43,7 +43,7 @@ struct mm_mat4
     mm_vec4 columns[4] = {{{1, 0, 0}, 0}, {{0, 1, 0}, 0}, {{0, 0, 1}, 0}, {{0, 0, 0}, 1}};
 
     float& operator[](uint32_t i) { return reinterpret_cast<float*>(this)[i]; }
-    float operator[](uint32_t i) const { return reinterpret_cast<const float*>(this)[i]; }
+    const float& operator[](uint32_t i) const { return reinterpret_cast<const float*>(this)[i]; }
     float& operator()(uint32_t row, uint32_t column) { return (*this)[4 * column + row]; }
     float operator()(uint32_t row, uint32_t column) const { return (*this)[4 * column + row]; }
     constexpr bool operator==(const mm_mat4&) const = default;
@@ -55,7 +55,7 @@ struct mm_mat4d
     mm_vec4d columns[4] = {{{1, 0, 0}, 0}, {{0, 1, 0}, 0}, {{0, 0, 1}, 0}, {{0, 0, 0}, 1}};
 
     double& operator[](uint32_t i) { return reinterpret_cast<double*>(this)[i]; }
-    double operator[](uint32_t i) const { return reinterpret_cast<const double*>(this)[i]; }
+    const double& operator[](uint32_t i) const { return reinterpret_cast<const double*>(this)[i]; }
     double& operator()(uint32_t row, uint32_t column) { return (*this)[4 * column + row]; }
     double operator()(uint32_t row, uint32_t column) const { return (*this)[4 * column + row]; }
     constexpr bool operator==(const mm_mat4d&) const = default;
@@ -67,7 +67,7 @@ struct mm_mat3i
     mm_vec3i columns[3] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
 
     int32_t& operator[](uint32_t i) { return reinterpret_cast<int32_t*>(this)[i]; }
-    int32_t operator[](uint32_t i) const { return reinterpret_cast<const int32_t*>(this)[i]; }
+    const int32_t& operator[](uint32_t i) const { return reinterpret_cast<const int32_t*>(this)[i]; }
     int32_t& operator()(uint32_t row, uint32_t column) { return (*this)[3 * column + row]; }
     int32_t operator()(uint32_t row, uint32_t column) const { return (*this)[3 * column + row]; }
     constexpr bool operator==(const mm_mat3i&) const = default;
