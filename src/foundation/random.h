@@ -1,0 +1,16 @@
+// Pseudo-random numbers. What must come out alike on every machine draws from a seed that its owner keeps.
+#pragma once
+
+#include <cstdint>
+
+// 0 to 32767, from one sequence that all threads share.
+int32_t mm_rand();
+
+float random_range_f32(float min, float max);          // both ends can come out
+uint16_t random_range_u16(uint16_t min, uint16_t max); // max, which is greater than min, never comes out
+
+// The seeded sequence: the caller owns the state, and equal states give equal numbers.
+int32_t random_lcg_next(uint32_t& state); // 0 to 32767
+float random_lcg_range_f32(uint32_t& state, float min, float max);
+uint16_t random_lcg_range_u16(uint32_t& state, uint16_t min, uint16_t max); // unlike above, max can come out
+int16_t random_lcg_range_i16(uint32_t& state, int16_t min, int16_t max);
