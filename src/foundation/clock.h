@@ -1,0 +1,7 @@
+// The process's clocks. Neither is the time of day, and neither ever runs backwards. Safe from any thread.
+#pragma once
+
+#include <cstdint>
+
+uint64_t get_time_nanoseconds();
+uint32_t get_time_milliseconds(); // since its own first call; wraps after 49.7 days
