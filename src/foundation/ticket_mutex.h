@@ -1,0 +1,47 @@
+// The engine's general lock for state that threads share. Threads enter in the order in which they came.
+// A thread that holds it must not ask for it again.
+#pragma once
+
+#include <condition_variable>
+#include <cstdint>
+#include <mutex>
+
+class mm_ticket_mutex
+{
+public:
+    void lock();
+    void unlock();
+
+private:
+    std::mutex mutex; // held for the counters only, never while the lock's owner works
+    std::condition_variable condition;
+    uint32_t now_serving = 0;
+    uint32_t next_ticket = 0;
+};
+
+// Holds a lock to the end of its scope.
+class mm_ticket_lock
+{
+public:
+    mm_ticket_lock() = default;
+    explicit mm_ticket_lock(mm_ticket_mutex& m) { acquire(m); }
+    mm_ticket_lock(const mm_ticket_lock&) = delete;
+    mm_ticket_lock& operator=(const mm_ticket_lock&) = delete;
+    ~mm_ticket_lock() { release(); }
+
+    void acquire(mm_ticket_mutex& m); // the guard must not hold a lock yet
+    void release();                   // does nothing when the guard holds none
+
+private:
+    mm_ticket_mutex* held = nullptr;
+};
+
+inline void ticket_lock_acquire(mm_ticket_lock& guard, mm_ticket_mutex& m)
+{
+    guard.acquire(m);
+}
+
+inline void ticket_lock_release(mm_ticket_lock& guard)
+{
+    guard.release();
+}
