@@ -1,0 +1,62 @@
+// Compares our code with what it stands in for: both run in turns in one process, and only their ratio is printed.
+#pragma once
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+
+class ratio_report
+{
+public:
+    // Prints the time of `ours` divided by that of `theirs`. A ratio above `limit` makes the program fail.
+    template <class our_work, class their_work>
+    void compare(const char* name, double limit, our_work ours, their_work theirs)
+    {
+        const int our_repeats = repeats_for_one_round(ours);
+        const int their_repeats = repeats_for_one_round(theirs);
+        double our_best = 1e9;
+        double their_best = 1e9;
+        for (int round = 0; round < 15; ++round)
+        {
+            our_best = std::min(our_best, seconds(ours, our_repeats) / our_repeats);
+            their_best = std::min(their_best, seconds(theirs, their_repeats) / their_repeats);
+        }
+        const double ratio = our_best / their_best;
+        std::printf("%-70s %8.3f, at most %.3f%s\n", name, ratio, limit, ratio <= limit ? "" : "  TOO SLOW");
+        std::fflush(stdout);
+        too_slow |= ratio > limit;
+    }
+
+    // What main returns.
+    int exit_code() const { return too_slow ? 1 : 0; }
+
+private:
+    template <class work> static double seconds(work& run, int repeats)
+    {
+        const auto start = std::chrono::steady_clock::now();
+        for (int i = 0; i < repeats; ++i)
+        {
+            run();
+        }
+        return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+    }
+
+    // Enough for 10 ms, so that the clock's own cost doesn't show.
+    template <class work> static int repeats_for_one_round(work& run)
+    {
+        int repeats = 1;
+        while (seconds(run, repeats) < 0.01)
+        {
+            repeats *= 2;
+        }
+        return repeats;
+    }
+
+    bool too_slow = false;
+};
+
+// Keeps the compiler from leaving out the work behind a result that nothing else reads.
+template <class type> void keep(const type& result)
+{
+    asm volatile("" : : "r"(&result) : "memory");
+}
