@@ -59,6 +59,17 @@ function(check_layers)
     add_test(NAME layers COMMAND ${CMAKE_SOURCE_DIR}/tools/check_layers ${CMAKE_BINARY_DIR}/layers.txt)
 endfunction()
 
+# Turns each line of texts.tsv into a row {id, "text"}, for built_in_texts.cpp.
+function(add_built_in_texts)
+    set(texts ${CMAKE_SOURCE_DIR}/src/platform/texts.tsv)
+    set(rows ${CMAKE_BINARY_DIR}/generated/platform/texts.inc)
+    file(MAKE_DIRECTORY ${CMAKE_BINARY_DIR}/generated/platform)
+    add_custom_command(OUTPUT ${rows} DEPENDS ${texts} VERBATIM
+        COMMAND sed -nE -e [[s/"/\\"/g]] -e [[s/^([0-9]+)\t(.*)$/{\1, "\2"},/]] -e "w ${rows}" ${texts})
+    target_sources(platform PRIVATE ${rows})
+    target_include_directories(platform PRIVATE ${CMAKE_BINARY_DIR}/generated)
+endfunction()
+
 function(add_server)
     file(GLOB main CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/server/main.cpp)
     if(main)
