@@ -1,0 +1,60 @@
+// Who holds an account: a player's id is made from a key, and a signature with that key proves it.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+
+using mm_key_bytes = std::array<uint8_t, 32>; // public or secret, of either kind of key
+
+// The two fresh keys of one session. A signature covers both, so it is worth nothing in any other session.
+struct mm_session_keys
+{
+    mm_key_bytes client; // public
+    mm_key_bytes server; // public
+};
+
+// What a signature is for; one made for the one purpose never serves the other.
+enum class e_account_proof : uint8_t
+{
+    session,
+    ticket
+};
+
+// As sent: public key, 8 bytes of nonce, signature.
+using mm_account_proof = std::array<uint8_t, 104>;
+
+struct mm_account_owner
+{
+    uint64_t id = 0;
+    mm_key_bytes public_key = {};
+};
+
+class mm_account
+{
+public:
+    // Reads the key file, or makes it when there is none. A file that isn't a key is left as it is.
+    [[nodiscard]] bool load_or_create(const std::string& key_file);
+
+    uint64_t id() const { return owner.id; } // 0 before the key is there
+    mm_account_proof prove(e_account_proof purpose, const mm_session_keys& keys) const;
+
+private:
+    void create();
+    [[nodiscard]] bool use(std::span<const uint8_t> key_file_bytes);
+
+    mm_account_owner owner;
+    std::array<uint8_t, 8> nonce = {};
+    mm_key_bytes seed = {};
+    std::array<uint8_t, 64> signing_key = {};
+};
+
+// Whose proof it is, when it was made for this purpose and these keys.
+std::optional<mm_account_owner> check_account_proof(std::span<const uint8_t> proof, e_account_proof purpose,
+                                                    const mm_session_keys& keys);
+
+// "account.key" in the user's data folder; empty when the user has none.
+std::string get_default_key_file();

@@ -1,0 +1,562 @@
+#include "platform/p2p/p2p_sessions.h"
+
+#include "platform/p2p/p2p_event.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace
+{
+
+enum e_datagram : uint8_t
+{
+    datagram_hello = 1,
+    datagram_key = 2,
+    datagram_proof = 3,
+    datagram_ready = 4,
+    datagram_packet = 5,
+    datagram_close = 6
+};
+
+constexpr size_t hello_size = 128;
+constexpr size_t key_size = 1 + 2 * sizeof(mm_key_bytes);
+constexpr size_t proof_size = sizeof(mm_account_proof) + mm_sealed_link::overhead;
+static_assert(key_size <= hello_size && mm_sealed_link::overhead <= proof_size, "an answer must not be longer");
+static_assert(sizeof(uint16_t) + mm_p2p_packet::max_size + mm_sealed_link::overhead ==
+              mm_udp_socket::max_datagram_size);
+
+constexpr uint64_t step_ms = 250;        // after which a client repeats its step
+constexpr uint64_t set_up_ms = 10000;    // after which it gives up
+constexpr uint32_t proofs_a_hello = 4;   // after which the server has forgotten the keys
+constexpr uint64_t accept_ms = 10000;    // for the server's owner to accept a new session
+constexpr uint64_t closed_ms = 10000;    // for the owner to read what came before the other side closed
+constexpr uint64_t silent_ms = 120000;   // after which a session is forgotten; whoever uses one sends every second
+constexpr uint64_t renewal_ms = 5000;    // of silence, after which a client's next packet sets its session up anew
+constexpr uint64_t sweep_ms = 10;        // between two looks at all sessions
+constexpr uint32_t max_held = 64;        // packets that wait for a session, or for its acceptance
+constexpr size_t max_sessions = 256;     // above it, the one that was silent for longest is forgotten
+constexpr size_t max_pending = 256;      // clients that have a key, but haven't proven anything
+constexpr uint32_t pending_a_sweep = 16; // two key operations each: a flood must leave time for the players
+constexpr uint32_t batches_an_update = 8;
+
+constexpr uint64_t first_server_id = uint64_t(1) << 56;
+
+} // namespace
+
+uint64_t make_server_id(mm_udp_address address)
+{
+    return first_server_id + (uint64_t(address.ip) << 16) + address.port;
+}
+
+std::optional<mm_udp_address> get_server_address(uint64_t server_id)
+{
+    const mm_udp_address address = {static_cast<uint32_t>(server_id >> 16), static_cast<uint16_t>(server_id)};
+    if (server_id != make_server_id(address) || address.ip == 0 || address.port == 0)
+    {
+        return {};
+    }
+    return address;
+}
+
+struct mm_p2p_sessions::session : mm_packet_sender
+{
+    enum class e_state
+    {
+        hello, // a client's steps
+        proof,
+        open,
+        closed // by the other side; what it sent before can still be read
+    };
+
+    mm_udp_address address;
+    e_state state = e_state::hello;
+    bool accepted = false;
+    mm_key_pair own_key; // a client's
+    mm_session_keys keys;
+    mm_key_bytes account_key = {}; // of the player at the other end
+    mm_sealed_link link;
+    uint32_t proofs_sent = 0;
+    uint64_t started = 0; // the set-up, or on a server the session
+    uint64_t last_step = 0;
+    uint64_t last_heard = 0;
+    std::vector<mm_p2p_packet*> held; // a client's to be sent, a server's to be accepted
+};
+
+struct mm_p2p_sessions::pending_client
+{
+    mm_udp_address address;
+    mm_session_keys keys;
+    mm_sealed_link link;
+};
+
+mm_p2p_sessions::mm_p2p_sessions(mm_p2p_event_queue& event_queue, mm_udp_socket::lose_function lose)
+    : events(event_queue), socket(std::move(lose))
+{
+}
+
+mm_p2p_sessions::~mm_p2p_sessions() = default;
+
+bool mm_p2p_sessions::start_server(mm_udp_address local)
+{
+    is_server = true;
+    return socket.open(local);
+}
+
+bool mm_p2p_sessions::start_client(const mm_account& own_account)
+{
+    account = &own_account;
+    return socket.open({});
+}
+
+void mm_p2p_sessions::update(uint64_t time)
+{
+    now = time;
+    for (uint32_t i = 0; i < batches_an_update; ++i)
+    {
+        const std::span<const mm_udp_datagram> datagrams = socket.receive();
+        for (const mm_udp_datagram& datagram : datagrams)
+        {
+            receive(datagram);
+        }
+        if (datagrams.size() < mm_udp_socket::batch_size)
+        {
+            break;
+        }
+    }
+
+    if (now - last_sweep < sweep_ms)
+    {
+        return;
+    }
+    last_sweep = now;
+    new_pending = 0;
+    for (auto next = sessions.begin(); next != sessions.end();)
+    {
+        session& updated = *next->second;
+        ++next; // first, since the session may go
+        update_session(updated);
+    }
+}
+
+void mm_p2p_sessions::update_session(session& updated)
+{
+    switch (updated.state)
+    {
+    case session::e_state::hello:
+    case session::e_state::proof:
+        if (now - updated.started >= set_up_ms)
+        {
+            events.post({e_p2p_event::session_connect_fail, updated.id});
+            erase(updated);
+        }
+        else if (now - updated.last_step >= step_ms)
+        {
+            if (updated.proofs_sent == proofs_a_hello)
+            {
+                start_set_up(updated);
+            }
+            send_step(updated);
+        }
+        break;
+    case session::e_state::open:
+        if (!updated.accepted && now - updated.started >= accept_ms)
+        {
+            static_cast<void>(close(updated.id));
+        }
+        else if (now - updated.last_heard >= silent_ms)
+        {
+            erase(updated);
+        }
+        break;
+    case session::e_state::closed:
+        if (updated.unread.count == 0 || now - updated.last_heard >= closed_ms)
+        {
+            erase(updated);
+        }
+        break;
+    }
+}
+
+void mm_p2p_sessions::receive(const mm_udp_datagram& datagram)
+{
+    if (datagram.data.empty() || datagram.data.size() > mm_udp_socket::max_datagram_size)
+    {
+        return;
+    }
+    switch (datagram.data[0])
+    {
+    case datagram_hello:
+        receive_hello(datagram);
+        break;
+    case datagram_key:
+        receive_key(datagram);
+        break;
+    case datagram_proof:
+        receive_proof(datagram);
+        break;
+    case datagram_ready:
+    case datagram_packet:
+    case datagram_close:
+        receive_sealed(datagram);
+        break;
+    }
+}
+
+void mm_p2p_sessions::receive_hello(const mm_udp_datagram& datagram)
+{
+    if (!is_server || datagram.data.size() != hello_size)
+    {
+        return;
+    }
+    mm_key_bytes client_key;
+    std::copy_n(datagram.data.data() + 1, client_key.size(), client_key.data());
+
+    auto client = std::find_if(pending.begin(), pending.end(),
+                               [&](const pending_client& entry) { return entry.address == datagram.from; });
+    if (client == pending.end() || client->keys.client != client_key)
+    {
+        if (new_pending == pending_a_sweep)
+        {
+            return;
+        }
+        ++new_pending;
+        const mm_key_pair own = make_session_key_pair();
+        pending_client added = {datagram.from, {client_key, own.public_key}, {}};
+        if (!added.link.start_server(own, client_key))
+        {
+            return;
+        }
+        if (client != pending.end())
+        {
+            pending.erase(client);
+        }
+        else if (pending.size() == max_pending)
+        {
+            pending.erase(pending.begin());
+        }
+        client = pending.insert(pending.end(), added);
+    }
+
+    std::array<uint8_t, key_size> answer = {datagram_key};
+    uint8_t* end = std::copy(client_key.begin(), client_key.end(), answer.data() + 1);
+    std::copy(client->keys.server.begin(), client->keys.server.end(), end);
+    socket.send(datagram.from, answer);
+}
+
+void mm_p2p_sessions::receive_key(const mm_udp_datagram& datagram)
+{
+    session* with = find(datagram.from);
+    if (is_server || datagram.data.size() != key_size || with == nullptr || with->state != session::e_state::hello ||
+        !std::equal(with->keys.client.begin(), with->keys.client.end(), datagram.data.data() + 1))
+    {
+        return;
+    }
+    std::copy_n(datagram.data.data() + 1 + sizeof(mm_key_bytes), with->keys.server.size(), with->keys.server.data());
+    if (with->link.start_client(with->own_key, with->keys.server))
+    {
+        with->state = session::e_state::proof;
+        send_step(*with);
+    }
+}
+
+void mm_p2p_sessions::receive_proof(const mm_udp_datagram& datagram)
+{
+    mm_account_proof proof;
+    if (!is_server || datagram.data.size() != proof_size)
+    {
+        return;
+    }
+    session* known = find(datagram.from);
+    if (known != nullptr && known->state == session::e_state::open && known->link.open(datagram.data, proof.data()))
+    {
+        send_sealed(*known, datagram_ready, {}); // the first one was lost
+        return;
+    }
+    const auto client = std::find_if(pending.begin(), pending.end(),
+                                     [&](const pending_client& entry) { return entry.address == datagram.from; });
+    if (client == pending.end() || !client->link.open(datagram.data, proof.data()))
+    {
+        return;
+    }
+    const pending_client proven = *client;
+    pending.erase(client);
+    if (const auto owner = check_account_proof(proof, e_account_proof::session, proven.keys))
+    {
+        open_session(proven, *owner);
+    }
+}
+
+void mm_p2p_sessions::open_session(const pending_client& client, const mm_account_owner& owner)
+{
+    session* replaced = find(client.address);
+    if (replaced != nullptr && replaced->id != owner.id)
+    {
+        erase(*replaced);
+    }
+    session* opened = find(owner.id);
+    if (opened != nullptr)
+    {
+        by_address.erase(make_server_id(opened->address));
+        release_held(*opened);
+    }
+    else
+    {
+        if (sessions.size() == max_sessions)
+        {
+            const auto silent = std::min_element(sessions.begin(), sessions.end(),
+                                                 [](const auto& a, const auto& b)
+                                                 { return a.second->last_heard < b.second->last_heard; });
+            erase(*silent->second);
+        }
+        opened = sessions.emplace(owner.id, std::make_unique<session>()).first->second.get();
+        opened->id = owner.id;
+    }
+    by_address[make_server_id(client.address)] = opened;
+    opened->address = client.address;
+    opened->state = session::e_state::open;
+    opened->accepted = false;
+    opened->keys = client.keys;
+    opened->account_key = owner.public_key;
+    opened->link = client.link;
+    opened->started = now;
+    opened->last_heard = now;
+    send_sealed(*opened, datagram_ready, {});
+    events.post({e_p2p_event::session_request, opened->id});
+}
+
+void mm_p2p_sessions::receive_sealed(const mm_udp_datagram& datagram)
+{
+    session* from = find(datagram.from);
+    if (from == nullptr || (from->state != session::e_state::open && from->state != session::e_state::proof))
+    {
+        return;
+    }
+    if (datagram.data[0] == datagram_packet)
+    {
+        receive_packet(*from, datagram.data);
+        return;
+    }
+    if (datagram.data.size() != mm_sealed_link::overhead || !from->link.open(datagram.data, nullptr))
+    {
+        return;
+    }
+    finish_set_up(*from);
+    if (datagram.data[0] == datagram_close)
+    {
+        release_held(*from);
+        from->state = session::e_state::closed;
+    }
+}
+
+void mm_p2p_sessions::receive_packet(session& from, std::span<const uint8_t> datagram)
+{
+    constexpr size_t smallest = mm_sealed_link::overhead + sizeof(uint16_t) + 1;
+    if (datagram.size() < smallest)
+    {
+        return;
+    }
+    mm_p2p_packet& packet = unread.take_unused();
+    packet.size = static_cast<uint16_t>(datagram.size() - smallest + 1);
+    if (!from.link.open(datagram, packet.content.data()))
+    {
+        unread.give_back(packet);
+        return;
+    }
+    finish_set_up(from);
+    if (from.accepted)
+    {
+        unread.add(from, packet);
+    }
+    else if (from.held.size() < max_held)
+    {
+        from.held.push_back(&packet);
+    }
+    else
+    {
+        unread.give_back(packet);
+    }
+}
+
+// Whatever the server seals shows a client that the session exists, so a lost "ready" costs nothing.
+void mm_p2p_sessions::finish_set_up(session& with)
+{
+    with.last_heard = now;
+    if (with.state != session::e_state::proof)
+    {
+        return;
+    }
+    with.state = session::e_state::open;
+    for (const mm_p2p_packet* packet : with.held)
+    {
+        send_sealed(with, datagram_packet, packet->sealed_content());
+    }
+    release_held(with);
+}
+
+bool mm_p2p_sessions::send(uint64_t remote, std::span<const uint8_t> data, uint16_t channel, uint64_t time)
+{
+    now = time;
+    if (data.empty() || data.size() > max_packet_size)
+    {
+        return false;
+    }
+    session* to = find(remote);
+    if (!is_server)
+    {
+        const std::optional<mm_udp_address> address = get_server_address(remote);
+        if (account == nullptr || !address)
+        {
+            return false;
+        }
+        if (to == nullptr)
+        {
+            to = sessions.emplace(remote, std::make_unique<session>()).first->second.get();
+            to->id = remote;
+            to->address = *address;
+            to->accepted = true;
+            to->state = session::e_state::closed;
+            by_address[remote] = to;
+        }
+        const bool is_silent = to->state == session::e_state::open && now - to->last_heard >= renewal_ms;
+        if (to->state == session::e_state::closed || is_silent)
+        {
+            to->started = now;
+            start_set_up(*to);
+            send_step(*to);
+        }
+    }
+    if (to == nullptr || to->state == session::e_state::closed)
+    {
+        return false;
+    }
+
+    if (to->state == session::e_state::open)
+    {
+        mm_p2p_packet packet;
+        packet.fill(channel, data);
+        send_sealed(*to, datagram_packet, packet.sealed_content());
+        return true;
+    }
+    if (to->held.size() == max_held)
+    {
+        return false;
+    }
+    mm_p2p_packet& packet = unread.take_unused();
+    packet.fill(channel, data);
+    to->held.push_back(&packet);
+    return true;
+}
+
+// With a fresh key: keys that were in use before must not seal anything else under the same counters.
+void mm_p2p_sessions::start_set_up(session& with)
+{
+    with.state = session::e_state::hello;
+    with.own_key = make_session_key_pair();
+    with.keys.client = with.own_key.public_key;
+    with.proofs_sent = 0;
+}
+
+void mm_p2p_sessions::send_step(session& to)
+{
+    to.last_step = now;
+    if (to.state == session::e_state::hello)
+    {
+        std::array<uint8_t, hello_size> hello = {datagram_hello};
+        std::copy(to.keys.client.begin(), to.keys.client.end(), hello.data() + 1);
+        socket.send(to.address, hello);
+        return;
+    }
+    ++to.proofs_sent;
+    send_sealed(to, datagram_proof, account->prove(e_account_proof::session, to.keys));
+}
+
+void mm_p2p_sessions::send_sealed(session& to, uint8_t type, std::span<const uint8_t> content)
+{
+    std::array<uint8_t, mm_udp_socket::max_datagram_size> datagram;
+    to.link.seal(type, content, datagram.data());
+    socket.send(to.address, {datagram.data(), content.size() + mm_sealed_link::overhead});
+}
+
+bool mm_p2p_sessions::accept(uint64_t remote)
+{
+    session* accepted = find(remote);
+    if (accepted == nullptr)
+    {
+        return false;
+    }
+    if (!accepted->accepted)
+    {
+        accepted->accepted = true;
+        for (mm_p2p_packet* packet : accepted->held)
+        {
+            unread.add(*accepted, *packet);
+        }
+        accepted->held.clear();
+    }
+    return true;
+}
+
+bool mm_p2p_sessions::close(uint64_t remote)
+{
+    session* closed = find(remote);
+    if (closed == nullptr)
+    {
+        return false;
+    }
+    if (closed->state == session::e_state::open)
+    {
+        send_sealed(*closed, datagram_close, {});
+    }
+    erase(*closed);
+    return true;
+}
+
+std::optional<mm_account_proof> mm_p2p_sessions::make_ticket(uint64_t server) const
+{
+    const session* with = find(server);
+    if (account == nullptr || with == nullptr || with->state != session::e_state::open)
+    {
+        return {};
+    }
+    return account->prove(e_account_proof::ticket, with->keys);
+}
+
+bool mm_p2p_sessions::check_ticket(std::span<const uint8_t> ticket, uint64_t remote) const
+{
+    const session* with = find(remote);
+    if (!is_server || with == nullptr || with->state != session::e_state::open)
+    {
+        return false;
+    }
+    const auto owner = check_account_proof(ticket, e_account_proof::ticket, with->keys);
+    return owner && owner->id == remote && owner->public_key == with->account_key;
+}
+
+void mm_p2p_sessions::release_held(session& holder)
+{
+    for (mm_p2p_packet* packet : holder.held)
+    {
+        unread.give_back(*packet);
+    }
+    holder.held.clear();
+}
+
+void mm_p2p_sessions::erase(session& erased)
+{
+    release_held(erased);
+    unread.remove_all(erased);
+    by_address.erase(make_server_id(erased.address));
+    sessions.erase(uint64_t(erased.id));
+}
+
+mm_p2p_sessions::session* mm_p2p_sessions::find(uint64_t remote) const
+{
+    const auto found = sessions.find(remote);
+    return found != sessions.end() ? found->second.get() : nullptr;
+}
+
+mm_p2p_sessions::session* mm_p2p_sessions::find(mm_udp_address address) const
+{
+    const auto found = by_address.find(make_server_id(address));
+    return found != by_address.end() ? found->second : nullptr;
+}

@@ -1,0 +1,93 @@
+// The sessions of one process, as a server or as a client: who is at the other end, set up over UDP and kept sealed.
+//
+// A session is set up in four datagrams. The client repeats its own until the answer comes.
+//   hello   u8 1, client key (32), padded to 128 bytes so that no answer is longer
+//   key     u8 2, client key (32), server key (32)
+//   proof   sealed: public key of the account, nonce and signature (104)
+//   ready   sealed: nothing. Only now does the session exist, and the server has kept no more than two keys before.
+// After that either side sends
+//   packet  sealed: u16 channel, 1 to 1200 bytes
+//   close   sealed: nothing
+#pragma once
+
+#include "platform/p2p/account.h"
+#include "platform/p2p/sealed_link.h"
+#include "platform/p2p/udp_socket.h"
+#include "platform/p2p/unread_packets.h"
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <unordered_map>
+#include <vector>
+
+class mm_p2p_event_queue;
+
+// A server is known by its address: 2^56 + ip * 2^16 + port, always 17 digits.
+uint64_t make_server_id(mm_udp_address address);
+std::optional<mm_udp_address> get_server_address(uint64_t server_id);
+
+// Not safe for several threads at once. All times are in milliseconds.
+class mm_p2p_sessions
+{
+public:
+    static constexpr uint32_t max_packet_size = mm_p2p_packet::max_size;
+
+    mm_p2p_sessions(mm_p2p_event_queue& events, mm_udp_socket::lose_function lose);
+    ~mm_p2p_sessions();
+
+    [[nodiscard]] bool start_server(mm_udp_address local);
+    [[nodiscard]] bool start_client(const mm_account& account);
+
+    // Takes in what has arrived, repeats what wasn't answered and ends what has become too old.
+    void update(uint64_t now);
+
+    // A client sets up a session with a server that it has none with and holds the packet until then.
+    [[nodiscard]] bool send(uint64_t remote, std::span<const uint8_t> data, uint16_t channel, uint64_t now);
+    mm_unread_packets& unread_packets() { return unread; }
+
+    [[nodiscard]] bool accept(uint64_t remote);
+    [[nodiscard]] bool close(uint64_t remote);
+
+    // Empty without a session.
+    std::optional<mm_account_proof> make_ticket(uint64_t server) const;
+    [[nodiscard]] bool check_ticket(std::span<const uint8_t> ticket, uint64_t remote) const;
+
+private:
+    struct session;
+    struct pending_client;
+
+    void receive(const mm_udp_datagram& datagram);
+    void receive_hello(const mm_udp_datagram& datagram);
+    void receive_key(const mm_udp_datagram& datagram);
+    void receive_proof(const mm_udp_datagram& datagram);
+    void receive_sealed(const mm_udp_datagram& datagram);
+    void receive_packet(session& from, std::span<const uint8_t> datagram);
+
+    void start_set_up(session& with);
+    void send_step(session& to);
+    void finish_set_up(session& with);
+    void open_session(const pending_client& client, const mm_account_owner& owner);
+
+    void send_sealed(session& to, uint8_t type, std::span<const uint8_t> content);
+    void update_session(session& updated);
+    void release_held(session& holder);
+    void erase(session& erased);
+
+    session* find(uint64_t remote) const;
+    session* find(mm_udp_address address) const;
+
+    mm_p2p_event_queue& events;
+    mm_udp_socket socket;
+    const mm_account* account = nullptr; // a client's own
+    bool is_server = false;
+    uint64_t now = 0;
+    uint64_t last_sweep = 0;
+
+    mm_unread_packets unread;
+    std::unordered_map<uint64_t, std::unique_ptr<session>> sessions; // by the other side's id
+    std::unordered_map<uint64_t, session*> by_address;               // by its address, as a server id
+    std::vector<pending_client> pending;                             // oldest first, one an address
+    uint32_t new_pending = 0;                                        // since the last sweep
+};

@@ -1,0 +1,54 @@
+// A UDP socket over IPv4 that never blocks.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <span>
+
+struct mm_udp_address
+{
+    uint32_t ip = 0; // host byte order: 127.0.0.1 is 0x7F000001
+    uint16_t port = 0;
+
+    bool operator==(const mm_udp_address&) const = default;
+};
+
+struct mm_udp_datagram
+{
+    mm_udp_address from;
+    std::span<uint8_t> data;
+};
+
+class mm_udp_socket
+{
+public:
+    // Longer datagrams arrive cut to one byte more than this, so that their size gives them away.
+    static constexpr uint32_t max_datagram_size = 1227;
+    static constexpr uint32_t batch_size = 32;
+
+    // Asked before each datagram goes out; true loses it.
+    using lose_function = std::function<bool(std::span<const uint8_t>)>;
+
+    explicit mm_udp_socket(lose_function lose = {});
+    ~mm_udp_socket();
+    mm_udp_socket(const mm_udp_socket&) = delete;
+    mm_udp_socket& operator=(const mm_udp_socket&) = delete;
+
+    // An ip of 0 listens on all addresses of the machine, a port of 0 takes any free one.
+    [[nodiscard]] bool open(mm_udp_address local);
+    void close();
+
+    // Like any datagram it may be lost on its way, here too when the system's buffer is full.
+    void send(mm_udp_address to, std::span<const uint8_t> data);
+
+    // At most `batch_size` datagrams that have arrived, valid until the next call.
+    std::span<const mm_udp_datagram> receive();
+
+private:
+    struct receive_batch;
+
+    int handle = -1;
+    lose_function lose;
+    std::unique_ptr<receive_batch> batch;
+};
