@@ -1,0 +1,587 @@
+#include "foundation/xml_document.h"
+
+#include "foundation/file_system.h"
+#include "foundation/geometry.h"
+#include "foundation/xml_library.h"
+
+#include <charconv>
+#include <cmath>
+
+struct mm_xml_document::tree : rapidxml::xml_document<char>
+{
+};
+
+mm_xml_document::mm_xml_document(bool writing) : document(std::make_unique<tree>()), writing(writing)
+{
+    document->set_allocator(mm_aligned_alloc, mm_aligned_free);
+    if (writing)
+    {
+        mm_xml_node* const declaration = document->allocate_node(rapidxml::node_declaration);
+        document->append_node(declaration);
+        append_attribute(declaration, "version", "1.0");
+        append_attribute(declaration, "encoding", "UTF-8");
+    }
+}
+
+mm_xml_document::~mm_xml_document()
+{
+    destroy_pool();
+}
+
+void mm_xml_document::destroy_pool()
+{
+    document->clear();
+}
+
+// ---- Parsing ----
+
+namespace
+{
+
+// Walks a text as the parser does, without its recursion, to see how deep that would go. It must find the same tags as
+// the parser in any text, or one could be made that passes here and overflows the stack there.
+class depth_scanner
+{
+public:
+    explicit depth_scanner(const char* text) : position(text) {}
+
+    bool is_deeper_than(uint32_t max_depth)
+    {
+        uint32_t depth = 0;
+        while (position && (position = std::strchr(position, '<')))
+        {
+            ++position;
+            if (*position == '/')
+            {
+                depth -= depth > 0;
+                skip_behind("", ">");
+            }
+            else if (*position == '?')
+                skip_behind("?", "?>");
+            else if (*position == '!')
+                skip_special();
+            else if (enter_element() && ++depth > max_depth)
+                return true;
+        }
+        return false;
+    }
+
+private:
+    bool starts_with(const char* token) const { return std::strncmp(position, token, std::strlen(token)) == 0; }
+
+    // To where the first `end` behind the token `start` ends. Without one the text doesn't parse, and the walk ends.
+    void skip_behind(const char* start, const char* end)
+    {
+        position = std::strstr(position + std::strlen(start), end);
+        if (position)
+            position += std::strlen(end);
+    }
+
+    void skip_special()
+    {
+        if (starts_with("!--"))
+            skip_behind("!--", "-->");
+        else if (starts_with("![CDATA["))
+            skip_behind("![CDATA[", "]]>");
+        else if (starts_with("!DOCTYPE") && is_space(position[8]))
+            skip_doctype();
+        else
+            skip_behind("!", ">");
+    }
+
+    // Its end is the first '>' outside brackets.
+    void skip_doctype()
+    {
+        uint32_t brackets = 0;
+        for (; *position && (brackets || *position != '>'); ++position)
+        {
+            if (*position == '[')
+                ++brackets;
+            else if (*position == ']' && brackets)
+                --brackets;
+        }
+    }
+
+    // False for an element that closes itself, and for one that the parser refuses. Quotes count only where a value
+    // begins: names may hold them, too.
+    bool enter_element()
+    {
+        position += std::strcspn(position, " \t\r\n/>?");
+        for (;;)
+        {
+            skip_spaces();
+            if (std::strchr("/<>=?!", *position)) // true for the end of the text, too
+                return *position == '>';
+            position += std::strcspn(position, " \t\r\n/<>=?!");
+            skip_spaces();
+            if (*position != '=')
+                return false;
+            ++position;
+            skip_spaces();
+            const char* const end =
+                *position == '"' || *position == '\'' ? std::strchr(position + 1, *position) : nullptr;
+            if (!end)
+                return false;
+            position = end + 1;
+        }
+    }
+
+    static bool is_space(char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; }
+    void skip_spaces() { position += std::strspn(position, " \t\r\n"); }
+
+    const char* position;
+};
+
+} // namespace
+
+bool mm_xml_document::parse_source_text()
+{
+    if (!depth_scanner(source_text.c_str()).is_deeper_than(max_depth))
+    {
+        try
+        {
+            document->parse<rapidxml::parse_default>(source_text.data());
+            return true;
+        }
+        catch (const rapidxml::parse_error&)
+        {
+        }
+    }
+    document->clear();
+    return false;
+}
+
+bool mm_xml_document::parse_text(const mm_string& text)
+{
+    document->clear();
+    source_text = text;
+    return parse_source_text();
+}
+
+bool mm_xml_document::load_file(mm_file_system& file_system, mm_file_root root, const mm_string& path)
+{
+    document->clear();
+    source_text = mm_string();
+    return !file_system.read_text_file(root, path, source_text) && parse_source_text();
+}
+
+// ---- Printing ----
+
+namespace
+{
+
+// Appends to a string in pieces: a character at a time would cost more than all the rest of printing.
+class text_sink
+{
+public:
+    explicit text_sink(mm_string& out) : out(out) {}
+    ~text_sink() { flush(); }
+
+    void put(char c)
+    {
+        if (used == sizeof(piece))
+            flush();
+        piece[used++] = c;
+    }
+
+private:
+    void flush()
+    {
+        out.append(std::string_view(piece, used));
+        used = 0;
+    }
+
+    mm_string& out;
+    size_t used = 0;
+    char piece[4096];
+};
+
+struct text_sink_iterator
+{
+    text_sink* sink;
+
+    text_sink_iterator& operator*() { return *this; }
+    text_sink_iterator& operator++() { return *this; }
+    text_sink_iterator& operator++(int) { return *this; }
+    void operator=(char c) { sink->put(c); }
+};
+
+} // namespace
+
+void mm_xml_document::print(mm_string& out, bool indent) const
+{
+    text_sink sink(out);
+    rapidxml::print(text_sink_iterator{&sink}, *document, indent ? 0 : rapidxml::print_no_indenting);
+}
+
+// ---- The tree ----
+
+static mm_xml_node* find_element(mm_xml_node* node, const char* name)
+{
+    const size_t length = name ? std::strlen(name) : 0;
+    for (; node; node = node->next_sibling())
+        if (node->type() == rapidxml::node_element &&
+            (!name || (node->name_size() == length && std::memcmp(node->name(), name, length) == 0)))
+            break;
+    return node;
+}
+
+mm_xml_node* mm_xml_document::root() const
+{
+    return document.get();
+}
+
+mm_xml_node* mm_xml_document::first_child(const mm_xml_node* node, const char* name)
+{
+    return node ? find_element(node->first_node(), name) : nullptr;
+}
+
+mm_xml_node* mm_xml_document::next_sibling(const mm_xml_node* node, const char* name)
+{
+    return node && node->parent() ? find_element(node->next_sibling(), name) : nullptr;
+}
+
+mm_xml_node* mm_xml_document::get_parent(const mm_xml_node* node)
+{
+    return node ? node->parent() : nullptr;
+}
+
+const char* mm_xml_document::get_name(const mm_xml_node* node)
+{
+    return node ? node->name() : "";
+}
+
+const char* mm_xml_document::copy_text(std::string_view text)
+{
+    char* const copy = document->allocate_string(nullptr, text.size() + 1);
+    std::memcpy(copy, text.data(), text.size());
+    copy[text.size()] = 0;
+    return copy;
+}
+
+mm_xml_node* mm_xml_document::append_child(mm_xml_node* node, const char* name)
+{
+    if (!node)
+        return nullptr;
+    const std::string_view text = name;
+    mm_xml_node* const child = document->allocate_node(rapidxml::node_element);
+    child->name(copy_text(text), text.size());
+    node->append_node(child);
+    return child;
+}
+
+void mm_xml_document::remove_if_empty(mm_xml_node* child)
+{
+    if (child && child->parent() && !child->first_node() && !child->first_attribute() && child->value_size() == 0)
+        child->parent()->remove_node(child);
+}
+
+mm_xml_node* mm_xml_document::child_node(mm_xml_node* node, const char* name)
+{
+    return writing ? append_child(node, name) : first_child(node, name);
+}
+
+void mm_xml_document::append_attribute(mm_xml_node* node, std::string_view name, std::string_view text)
+{
+    if (!node)
+        return;
+    rapidxml::xml_attribute<char>* const attribute = document->allocate_attribute();
+    attribute->name(copy_text(name), name.size());
+    attribute->value(copy_text(text), text.size());
+    node->append_attribute(attribute);
+}
+
+// The text of a value: its attribute, else its child element. False when there is neither.
+static bool find_text(const mm_xml_node* node, const char* name, std::string_view& text)
+{
+    if (!node)
+        return false;
+    const size_t length = std::strlen(name);
+    for (const auto* attribute = node->first_attribute(); attribute; attribute = attribute->next_attribute())
+        if (attribute->name_size() == length && std::memcmp(attribute->name(), name, length) == 0)
+        {
+            text = {attribute->value(), attribute->value_size()};
+            return true;
+        }
+    const mm_xml_node* const child = mm_xml_document::first_child(node, name);
+    if (child)
+        text = {child->value(), child->value_size()};
+    return child;
+}
+
+// ---- Numbers as text ----
+
+namespace
+{
+
+// Leaves white space and a plus sign behind, as the C library's conversions do.
+std::string_view start_of_number(std::string_view text)
+{
+    text.remove_prefix(std::min(text.find_first_not_of(" \t\n\v\f\r"), text.size()));
+    if (text.size() > 1 && text[0] == '+' && text[1] != '-')
+        text.remove_prefix(1);
+    return text;
+}
+
+// Stops at the first character that isn't a digit; no digits give 0; what doesn't fit gives the nearest limit.
+int64_t parse_integer(std::string_view text)
+{
+    text = start_of_number(text);
+    int64_t value = 0;
+    if (std::from_chars(text.data(), text.data() + text.size(), value).ec == std::errc::result_out_of_range)
+        return text[0] == '-' ? INT64_MIN : INT64_MAX;
+    return value;
+}
+
+// No number gives 0, one beyond the range an infinity.
+double parse_float(std::string_view text)
+{
+    text = start_of_number(text);
+    double value = 0;
+    if (std::from_chars(text.data(), text.data() + text.size(), value).ec == std::errc::result_out_of_range)
+        return std::strtod(mm_string(text).c_str(), nullptr);
+    return value;
+}
+
+constexpr size_t number_text_size = 328; // the longest text of a double, -1.8e308, has 317 characters
+
+// The text of "%f" without the zeros and the point at its end.
+std::string_view print_float(double value, char (&out)[number_text_size])
+{
+    // Nearly all values take the short way: scaled by a million they are whole, once rounded. Where the product's own
+    // rounding could decide between two neighbours, and for large values, the library does it.
+    const double scaled = std::fabs(value) * 1e6;
+    if (scaled < 4e12)
+    {
+        uint64_t millionths = static_cast<uint64_t>(scaled);
+        const double rest = scaled - static_cast<double>(millionths);
+        if (std::fabs(rest - 0.5) > 0.001)
+        {
+            millionths += rest > 0.5;
+            char* end = out;
+            if (std::signbit(value))
+                *end++ = '-';
+            end = std::to_chars(end, out + sizeof(out), millionths / 1000000).ptr;
+            uint32_t fraction = millionths % 1000000;
+            if (fraction)
+                *end++ = '.';
+            for (uint32_t digit = 100000; fraction; digit /= 10)
+            {
+                *end++ = static_cast<char>('0' + fraction / digit);
+                fraction %= digit;
+            }
+            return {out, static_cast<size_t>(end - out)};
+        }
+    }
+    char* end = std::to_chars(out, out + sizeof(out), value, std::chars_format::fixed, 6).ptr;
+    while (end[-1] == '0')
+        --end;
+    end -= end[-1] == '.';
+    return {out, static_cast<size_t>(end - out)};
+}
+
+} // namespace
+
+// ---- Values ----
+
+void mm_xml_document::serialize_string(mm_xml_node* node, const char* name, mm_string& value, const char* default_value,
+                                       bool skip, uint32_t max_length)
+{
+    if (writing)
+    {
+        // Up to the first zero byte: one in the middle would end the whole document for its reader.
+        if (!skip || !value.equals(default_value))
+            append_attribute(node, name, value.c_str());
+        return;
+    }
+    std::string_view text = default_value;
+    if (find_text(node, name, text))
+        text = text.substr(0, max_length);
+    value.assign(text);
+}
+
+void mm_xml_document::serialize_bool(mm_xml_node* node, const char* name, bool& value, bool default_value, bool skip)
+{
+    std::string_view text;
+    if (!writing)
+        value = find_text(node, name, text) ? text == "true" : default_value;
+    else if (!skip || value != default_value)
+        append_attribute(node, name, value ? "true" : "false");
+}
+
+template <class value_type>
+void mm_xml_document::serialize_integer(mm_xml_node* node, const char* name, value_type& value,
+                                        value_type default_value, bool skip)
+{
+    if (writing)
+    {
+        if (skip && value == default_value)
+            return;
+        char text[24];
+        const char* const end = std::to_chars(text, text + sizeof(text), static_cast<int64_t>(value)).ptr;
+        append_attribute(node, name, {text, static_cast<size_t>(end - text)});
+        return;
+    }
+    std::string_view text;
+    value = find_text(node, name, text) ? static_cast<value_type>(parse_integer(text)) : default_value;
+}
+
+template <class value_type>
+void mm_xml_document::serialize_float(mm_xml_node* node, const char* name, value_type& value, value_type default_value,
+                                      bool skip)
+{
+    if (writing)
+    {
+        const value_type written = std::isfinite(value) ? value : default_value;
+        if (skip && written == default_value)
+            return;
+        char text[number_text_size];
+        append_attribute(node, name, print_float(written, text));
+        return;
+    }
+    std::string_view text;
+    value = find_text(node, name, text) ? static_cast<value_type>(parse_float(text)) : default_value;
+    if (!std::isfinite(value))
+        value = default_value;
+}
+
+void mm_xml_document::serialize_u8(mm_xml_node* node, const char* name, uint8_t& value, uint8_t default_value)
+{
+    serialize_integer(node, name, value, default_value, true);
+}
+
+void mm_xml_document::serialize_u16(mm_xml_node* node, const char* name, uint16_t& value, uint16_t default_value)
+{
+    serialize_integer(node, name, value, default_value, true);
+}
+
+void mm_xml_document::serialize_u32(mm_xml_node* node, const char* name, uint32_t& value, uint32_t default_value,
+                                    bool skip)
+{
+    serialize_integer(node, name, value, default_value, skip);
+}
+
+void mm_xml_document::serialize_u64(mm_xml_node* node, const char* name, uint64_t& value, uint64_t default_value,
+                                    bool skip)
+{
+    serialize_integer(node, name, value, default_value, skip);
+}
+
+void mm_xml_document::serialize_i32(mm_xml_node* node, const char* name, int32_t& value, int32_t default_value)
+{
+    serialize_integer(node, name, value, default_value, true);
+}
+
+void mm_xml_document::serialize_i64(mm_xml_node* node, const char* name, int64_t& value, int64_t default_value)
+{
+    serialize_integer(node, name, value, default_value, true);
+}
+
+void mm_xml_document::serialize_f32(mm_xml_node* node, const char* name, float& value, float default_value, bool skip)
+{
+    serialize_float(node, name, value, default_value, skip);
+}
+
+void mm_xml_document::serialize_f64(mm_xml_node* node, const char* name, double& value, double default_value)
+{
+    serialize_float(node, name, value, default_value, true);
+}
+
+// ---- Values with components ----
+
+// A component is named by its digits: the first is the column, the second the row.
+static constexpr const char* mat3_names[] = {"00", "01", "02", "10", "11", "12", "20", "21", "22"};
+static constexpr const char* mat4_names[] = {"00", "01", "02", "03", "10", "11", "12", "13",
+                                             "20", "21", "22", "23", "30", "31", "32", "33"};
+static constexpr const char* vector_names[] = {"x", "y", "z", "w"};
+static constexpr const char* color_names[] = {"r", "g", "b", "a"};
+
+template <class component_type, class value_type>
+void mm_xml_document::serialize_components(mm_xml_node* node, const char* name, value_type& value,
+                                           const value_type& default_value, const char* const* names)
+{
+    mm_xml_node* const child = child_node(node, name);
+    if (!child)
+    {
+        if (!writing)
+            value = default_value;
+        return;
+    }
+    component_type* const components = reinterpret_cast<component_type*>(&value);
+    const component_type* const defaults = reinterpret_cast<const component_type*>(&default_value);
+    for (size_t i = 0; i < sizeof(value_type) / sizeof(component_type); ++i)
+        if constexpr (std::is_floating_point_v<component_type>)
+            serialize_float(child, names[i], components[i], defaults[i], true);
+        else
+            serialize_integer(child, names[i], components[i], defaults[i], true);
+}
+
+void mm_xml_document::serialize_vec2f(mm_xml_node* node, const char* name, mm_vec2& value, const mm_vec2& default_value)
+{
+    serialize_components<float>(node, name, value, default_value, vector_names);
+}
+
+void mm_xml_document::serialize_vec2i(mm_xml_node* node, const char* name, mm_vec2i& value,
+                                      const mm_vec2i& default_value)
+{
+    serialize_components<int32_t>(node, name, value, default_value, vector_names);
+}
+
+void mm_xml_document::serialize_vec3f(mm_xml_node* node, const char* name, mm_vec3& value, const mm_vec3& default_value)
+{
+    serialize_components<float>(node, name, value, default_value, vector_names);
+}
+
+void mm_xml_document::serialize_vec3d(mm_xml_node* node, const char* name, mm_vec3d& value,
+                                      const mm_vec3d& default_value)
+{
+    serialize_components<double>(node, name, value, default_value, vector_names);
+}
+
+void mm_xml_document::serialize_vec3i(mm_xml_node* node, const char* name, mm_vec3i& value,
+                                      const mm_vec3i& default_value)
+{
+    serialize_components<int32_t>(node, name, value, default_value, vector_names);
+}
+
+void mm_xml_document::serialize_vec4f(mm_xml_node* node, const char* name, mm_vec4& value, const mm_vec4& default_value)
+{
+    serialize_components<float>(node, name, value, default_value, vector_names);
+}
+
+void mm_xml_document::serialize_color(mm_xml_node* node, const char* name, mm_color8& value,
+                                      const mm_color8& default_value)
+{
+    serialize_components<uint8_t>(node, name, value, default_value, color_names);
+}
+
+void mm_xml_document::serialize_mat4f(mm_xml_node* node, const char* name, mm_mat4& value, const mm_mat4& default_value)
+{
+    serialize_components<float>(node, name, value, default_value, mat4_names);
+}
+
+void mm_xml_document::serialize_mat4d(mm_xml_node* node, const char* name, mm_mat4d& value,
+                                      const mm_mat4d& default_value)
+{
+    serialize_components<double>(node, name, value, default_value, mat4_names);
+}
+
+void mm_xml_document::serialize_mat3i(mm_xml_node* node, const char* name, mm_mat3i& value,
+                                      const mm_mat3i& default_value)
+{
+    serialize_components<int32_t>(node, name, value, default_value, mat3_names);
+}
+
+void mm_xml_document::serialize_rotation(mm_xml_node* node, mm_quat& value, const mm_quat& default_value)
+{
+    serialize_components<float>(node, "rot", value, default_value, vector_names);
+}
+
+void mm_xml_document::serialize_aabb3d(mm_xml_node* node, const char* name, mm_aabb& value,
+                                       const mm_aabb& default_value)
+{
+    mm_xml_node* const child = child_node(node, name);
+    mm_xml_node* const holder = child ? child : node; // the corners may also lie right in the record's element
+    serialize_vec3d(holder, "min", value.min, default_value.min);
+    serialize_vec3d(holder, "max", value.max, default_value.max);
+}

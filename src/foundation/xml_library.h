@@ -1,0 +1,11 @@
+// The XML library with the settings that every file using it must share.
+#pragma once
+
+#define RAPIDXML_STATIC_POOL_SIZE 1024
+#define RAPIDXML_DYNAMIC_POOL_SIZE 1024
+#define RAPIDXML_NO_STREAMS
+
+#include <iterator>
+
+#include <rapidxml/rapidxml.hpp>
+#include <rapidxml/rapidxml_print.hpp>
