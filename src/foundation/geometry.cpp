@@ -4,6 +4,8 @@
 #include <limits>
 #include <utility>
 
+#include "foundation/values.h"
+
 namespace
 {
 
@@ -205,7 +207,7 @@ void segment_closest_point(const mm_vec3d& point, const mm_ray& segment, float l
 {
     const mm_vec3d along = segment.to - segment.from;
     t = static_cast<float>(vec3d_dot(along / length, point - segment.from)) / length;
-    t = t > 0 ? (t < 1 ? t : 1.0f) : 0.0f;
+    clamp(t, 0.0f, 1.0f);
     closest = segment.from + along * t;
 }
 

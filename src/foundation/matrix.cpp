@@ -2,6 +2,8 @@
 
 #include <numbers>
 
+#include "foundation/values.h"
+
 namespace
 {
 
@@ -196,7 +198,7 @@ void mat3_rotation_z_to_direction(mm_mat3& m, float x, float y, float z)
     else
     {
         const mm_vec3 axis = vec3_normalized({-y, x, 0});
-        const float angle = std::acos(z > -1 ? (z < 1 ? z : 1.0f) : -1.0f);
+        const float angle = std::acos(clamped(z, -1.0f, 1.0f));
         axis_angle_columns(m.columns, axis, cosine(angle), sine(angle));
     }
 }

@@ -32,6 +32,12 @@ template <class T> constexpr T lerp(const T& a, const T& b, float t)
     return a + (b - a) * t;
 }
 
+// Where value lies on the way from `from` to `to`, kept in [0, 1]; 0 where both are the same as value.
+template <class T> constexpr T inverse_lerp_clamped(T value, T from, T to)
+{
+    return clamped((value - from) / (to - from), T(0), T(1));
+}
+
 inline float finite_or_zero(float x)
 {
     return std::isfinite(x) ? x : 0.0f;

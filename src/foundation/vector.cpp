@@ -1,9 +1,11 @@
 #include "foundation/vector.h"
 
+#include "foundation/values.h"
+
 float vec2_signed_angle(mm_vec2 a, mm_vec2 b)
 {
     const float dot = a.x * b.x + a.y * b.y;
-    const float angle = std::acos(dot > -1 ? (dot < 1 ? dot : 1.0f) : -1.0f);
+    const float angle = std::acos(clamped(dot, -1.0f, 1.0f));
     const float c = static_cast<float>(std::cos(static_cast<double>(angle)));
     const float s = static_cast<float>(std::sin(static_cast<double>(angle)));
     const auto distance_to_b = [b](float x, float y) { return std::fabs(x - b.x) + std::fabs(y - b.y); };
@@ -33,10 +35,15 @@ mm_vec3d vec3d_rotate_z(const mm_vec3d& v, double angle)
     return {v.x * c - v.y * s, v.x * s + v.y * c, v.z};
 }
 
+mm_vec3d vec3d_round_to_step(const mm_vec3d& v, double step)
+{
+    return {round_to_step(v.x, step), round_to_step(v.y, step), round_to_step(v.z, step)};
+}
+
 mm_color8 color8_lerp(mm_color8 from, mm_color8 to, float t)
 {
     const auto channel = [t](uint8_t a, uint8_t b)
-    { return static_cast<uint8_t>(a + static_cast<int32_t>(static_cast<float>(b - a) * t)); };
+    { return static_cast<uint8_t>(a + truncate_to_i32(static_cast<float>(b - a) * t)); };
     return {channel(from.r, to.r), channel(from.g, to.g), channel(from.b, to.b), channel(from.a, to.a)};
 }
 
@@ -53,16 +60,15 @@ mm_color8 color8_from_palette_index(uint32_t index)
 
 mm_color8 color8_from_vec3(const mm_vec3& rgb)
 {
-    const auto channel = [](float value) { return static_cast<uint8_t>(static_cast<int32_t>(value * 255.0f)); };
+    const auto channel = [](float value) { return static_cast<uint8_t>(truncate_to_i32(value * 255.0f)); };
     return {channel(rgb.x), channel(rgb.y), channel(rgb.z), 255};
 }
 
 mm_color8 color8_from_hsv(float hue, float saturation, float value)
 {
-    const auto clamp01 = [](float x) { return x > 0 ? (x < 1 ? x : 1.0f) : 0.0f; };
-    hue = clamp01(hue);
-    saturation = clamp01(saturation);
-    value = clamp01(value);
+    hue = clamped(hue, 0.0f, 1.0f);
+    saturation = clamped(saturation, 0.0f, 1.0f);
+    value = clamped(value, 0.0f, 1.0f);
 
     const float chroma = saturation * value;
     const float base = value - chroma;

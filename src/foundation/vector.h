@@ -220,6 +220,8 @@ constexpr mm_vec3d vec3d_max(const mm_vec3d& a, const mm_vec3d& b) {
     return {a.x > b.x ? a.x : b.x, a.y > b.y ? a.y : b.y, a.z > b.z ? a.z : b.z};
 }
 mm_vec3d vec3d_rotate_z(const mm_vec3d& v, double angle);
+/// Each component to the nearest multiple of step.
+mm_vec3d vec3d_round_to_step(const mm_vec3d& v, double step);
 constexpr mm_vec3d vec3d_init_from_vec3(const mm_vec3& v) { return {v.x, v.y, v.z}; }
 
 // ---- mm_vec2i, mm_vec3i ----

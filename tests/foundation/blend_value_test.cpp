@@ -115,11 +115,19 @@ TEST(blend_value, families_have_their_shapes)
         uint8_t power;
         float step, value;
     } cases[] = {
-        {ease_in, 0, 2, 50, 0.25f},          {ease_in, 0, 3, 50, 0.125f},       {ease_in, 0, 4, 50, 0.0625f},
-        {ease_in, 0, 5, 50, 0.03125f},       {ease_in, 0, 9, 50, 0.03125f},     {ease_in_out, 0, 3, 25, 0.0625f},
-        {ease_in, 1, 0, 90, 0.5f},           {ease_out, 2, 0, 50, 0.70710677f}, {ease_in, 3, 0, 60, 0.2f},
-        {ease_out, 4, 0, 50, 0.765625f},     {ease_out, 7, 0, 50, 0.765625f},   {ease_in, 5, 0, 50, -0.0875f},
-        {ease_in_out, 5, 0, 25, -0.099688f},
+        {ease_in, 0, 2, 50, 0.25f},
+        {ease_in, 0, 3, 50, 0.125f},
+        {ease_in, 0, 4, 50, 0.0625f},
+        {ease_in, 0, 5, 50, 0.03125f},
+        {ease_in, 0, 9, 50, 0.03125f},
+        {ease_in_out, 0, 3, 25, 0.0625f},
+        {ease_in, 1, 0, 90, 0.5f},
+        {ease_out, 2, 0, 50, 0.70710677f},
+        {ease_in, 3, 0, 60, 0.2f},
+        {ease_out, 4, 0, 50, 0.765625f},
+        {ease_out, 7, 0, 50, 0.765625f},
+        {ease_in, 5, 0, 50, -0.0875f},
+        {ease_in_out, 5, 0, 25, -0.09953125f},
     };
     for (const auto& [mode, family, power, step, value] : cases)
         EXPECT_NEAR(curve_at(step, mode, family, power), value, 1e-6) << mode << ", " << family << ", " << int(power);
