@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/p2p/p2p_service.h"
+#include "platform/p2p/p2p_sessions.h"
 #include "support/test_folder.h"
 
 #include <unistd.h>
@@ -9,6 +10,21 @@
 constexpr uint32_t loopback_ip = 0x7F000001;
 
 using byte_list = std::vector<uint8_t>;
+
+inline byte_list from_hexadecimal(const std::string& text)
+{
+    byte_list bytes(text.size() / 2);
+    for (size_t i = 0; i < bytes.size(); ++i)
+    {
+        bytes[i] = static_cast<uint8_t>(std::stoi(text.substr(i * 2, 2), nullptr, 16));
+    }
+    return bytes;
+}
+
+inline mm_udp_socket::lose_function lose_every_third()
+{
+    return [sent = 0](std::span<const uint8_t>) mutable { return ++sent % 3 == 0; };
+}
 
 // An account that stays with the build, since a key takes a moment to make.
 inline std::string test_key_file(int number)
@@ -91,14 +107,42 @@ struct test_owner
     std::array<mm_p2p_callback, ids.size()> callbacks;
 };
 
+// Whatever does its work when time passes.
+struct test_part
+{
+    virtual ~test_part() = default;
+    virtual void turn() = 0;
+};
+
+inline void pass(uint64_t& time, uint64_t duration, std::initializer_list<test_part*> parts)
+{
+    for (uint64_t end = time + duration; time < end;)
+    {
+        time += 10;
+        for (test_part* part : parts)
+        {
+            part->turn();
+        }
+    }
+}
+
 // A service with the owner that listens to it.
-struct test_peer
+struct test_peer : test_part
 {
     explicit test_peer(const uint64_t& time, mm_udp_socket::lose_function lose = {})
         : service({[&time] { return time; }, std::move(lose)}), owner(service)
     {
     }
 
+    void turn() override
+    {
+        uint32_t size;
+        EXPECT_FALSE(service.IsP2PPacketAvailable(size, unused_channel));
+        service.GameServer_RunCallbacks();
+        service.RunCallbacks();
+    }
+
+    static constexpr uint16_t unused_channel = 0xFFFF;
     mm_p2p_service service;
     test_owner owner;
 };
@@ -127,18 +171,39 @@ struct test_client : test_peer
     const uint64_t id = service.get_own_id();
 };
 
-// Lets `duration` ms pass, in steps of 10, with all peers doing their work. Channel 0xFFFF is never used.
-inline void pass(uint64_t& time, uint64_t duration, std::initializer_list<test_peer*> peers)
+// Someone on the path between one client and a server: the client dials this and the server answers it.
+struct test_relay : test_part
 {
-    for (uint64_t end = time + duration; time < end;)
+    explicit test_relay(const test_server& server)
+        : server_address{loopback_ip, server.port},
+          port(find_free_port(
+              [this](uint16_t tried) {
+                  return client_side.open({loopback_ip, tried});
+              }))
     {
-        time += 10;
-        for (test_peer* peer : peers)
+        EXPECT_TRUE(server_side.open({loopback_ip, 0}));
+    }
+
+    void turn() override
+    {
+        for (const mm_udp_datagram& datagram : client_side.receive())
         {
-            uint32_t size;
-            EXPECT_FALSE(peer->service.IsP2PPacketAvailable(size, 0xFFFF));
-            peer->service.GameServer_RunCallbacks();
-            peer->service.RunCallbacks();
+            client_address = datagram.from;
+            to_server(datagram.data);
+        }
+        for (const mm_udp_datagram& datagram : server_side.receive())
+        {
+            to_client(datagram.data);
         }
     }
-}
+
+    virtual void to_server(std::span<const uint8_t> datagram) { server_side.send(server_address, datagram); }
+    virtual void to_client(std::span<const uint8_t> datagram) { client_side.send(client_address, datagram); }
+
+    mm_udp_address server_address;
+    mm_udp_address client_address;
+    mm_udp_socket client_side;
+    mm_udp_socket server_side;
+    const uint16_t port;
+    const uint64_t id = make_server_id({loopback_ip, port});
+};

@@ -1,11 +1,507 @@
 #include "platform/p2p/p2p_peers.h"
 
-TEST(p2p_service, carries_a_packet_to_a_server_that_is_known_by_its_id_alone)
+#include <fstream>
+#include <random>
+#include <thread>
+
+#include <sys/stat.h>
+
+namespace
+{
+
+// Sends a packet and waits until the session that it needs has come about.
+void meet(uint64_t& time, test_server& server, test_client& client)
+{
+    ASSERT_TRUE(client.service.SendP2PPacket(server.id, byte_list{1}, 0));
+    pass(time, 1000, {&server, &client});
+    ASSERT_EQ(read_all(server.service, 0), (std::vector<received_packet>{{client.id, {1}}}));
+}
+
+} // namespace
+
+TEST(p2p_service, accepts_only_the_ticket_that_an_account_made_for_this_session)
+{
+    uint64_t time = 1000;
+    test_server server(time);
+    test_server other_server(time);
+    test_client client(time, 1);
+    test_client other_client(time, 2);
+    meet(time, server, client);
+    const byte_list earlier = from_hexadecimal(client.service.GetAuthSessionTicket(server.id));
+    EXPECT_TRUE(client.service.CloseP2PSessionWithUser(server.id));
+    EXPECT_EQ(client.service.GetAuthSessionTicket(server.id), "");
+    meet(time, server, client);
+    meet(time, server, other_client);
+    meet(time, other_server, client);
+
+    const byte_list good = from_hexadecimal(client.service.GetAuthSessionTicket(server.id));
+    ASSERT_EQ(good.size(), 104);
+    byte_list changed = good;
+    changed.back() ^= 1;
+    byte_list longer = good;
+    longer.push_back(0);
+    const struct
+    {
+        const char* what;
+        byte_list ticket;
+        uint64_t account;
+    } refused[] = {
+        {"made for an earlier session", earlier, client.id},
+        {"made for another server", from_hexadecimal(client.service.GetAuthSessionTicket(other_server.id)), client.id},
+        {"another account's", from_hexadecimal(other_client.service.GetAuthSessionTicket(server.id)), client.id},
+        {"used by another account", good, other_client.id},
+        {"used by an account that isn't there", good, client.id + 1},
+        {"changed", changed, client.id},
+        {"longer", longer, client.id},
+        {"cut", {good.begin(), good.begin() + 40}, client.id},
+        {"empty", {}, client.id},
+    };
+    for (const auto& [what, ticket, account] : refused)
+    {
+        EXPECT_NE(server.service.BeginAuthSession(ticket, account), 0) << what;
+    }
+    pass(time, 10, {&server});
+    EXPECT_EQ(server.owner.count(e_p2p_event::auth_ticket_response), 0);
+
+    EXPECT_EQ(server.service.BeginAuthSession(good, client.id), 0);
+    pass(time, 10, {&server});
+    ASSERT_EQ(server.owner.count(e_p2p_event::auth_ticket_response), 1);
+    EXPECT_EQ(server.owner.events.back().account, client.id);
+    EXPECT_EQ(server.owner.events.back().result, 0);
+}
+
+class recorded_session : public testing::TestWithParam<bool>
+{
+};
+
+TEST_P(recorded_session, delivers_nothing_when_it_is_replayed)
+{
+    struct recorder final : test_relay
+    {
+        using test_relay::test_relay;
+        void to_server(std::span<const uint8_t> datagram) override
+        {
+            recorded.emplace_back(datagram.begin(), datagram.end());
+            test_relay::to_server(datagram);
+        }
+        std::vector<byte_list> recorded;
+    };
+
+    uint64_t time = 1000;
+    test_server server(time, GetParam() ? lose_every_third() : nullptr);
+    recorder relay(server);
+    test_client client(time, 1, GetParam() ? lose_every_third() : nullptr);
+    for (int i = 0; i < 100; ++i)
+    {
+        ASSERT_TRUE(client.service.SendP2PPacket(relay.id, byte_list{7}, 3));
+        pass(time, 50, {&client, &relay, &server});
+    }
+    EXPECT_GE(read_all(server.service, 3).size(), 60);
+    const size_t requests = server.owner.count(e_p2p_event::session_request);
+
+    const auto replay = [&]
+    {
+        for (const byte_list& datagram : relay.recorded)
+        {
+            relay.server_side.send(relay.server_address, datagram);
+            pass(time, 10, {&server});
+        }
+        return read_all(server.service, 3).size();
+    };
+    EXPECT_EQ(replay(), 0) << "into the living session";
+    EXPECT_TRUE(server.service.CloseP2PSessionWithUser(client.id));
+    EXPECT_EQ(replay(), 0) << "after its end";
+    EXPECT_EQ(server.owner.count(e_p2p_event::session_request), requests);
+    EXPECT_FALSE(server.service.AcceptP2PSessionWithUser(client.id)) << "no session may have come about";
+}
+
+INSTANTIATE_TEST_SUITE_P(, recorded_session, testing::Bool(),
+                         [](const auto& test)
+                         { return test.param ? "with_every_third_datagram_lost" : "on_a_good_line"; });
+
+TEST(p2p_service, delivers_nothing_twice_or_changed_over_a_bad_line)
+{
+    // Loses, doubles, delays, reorders and damages datagrams in both directions.
+    struct bad_line final : test_relay
+    {
+        using test_relay::test_relay;
+        void to_server(std::span<const uint8_t> datagram) override { put(true, datagram); }
+        void to_client(std::span<const uint8_t> datagram) override { put(false, datagram); }
+        void put(bool is_to_server, std::span<const uint8_t> datagram)
+        {
+            const uint32_t copies = std::array{0, 1, 1, 1, 2}[random() % 5];
+            for (uint32_t i = 0; i < copies; ++i)
+            {
+                byte_list data(datagram.begin(), datagram.end());
+                if (random() % 10 == 0)
+                {
+                    data[random() % data.size()] ^= 1 << random() % 8;
+                }
+                waiting.push_back({is_to_server, std::move(data)});
+            }
+        }
+        void turn() override
+        {
+            test_relay::turn();
+            while (waiting.size() > 20)
+            {
+                const auto chosen = waiting.begin() + random() % waiting.size();
+                chosen->first ? test_relay::to_server(chosen->second) : test_relay::to_client(chosen->second);
+                waiting.erase(chosen);
+            }
+        }
+        std::mt19937 random{12345};
+        std::vector<std::pair<bool, byte_list>> waiting;
+    };
+
+    uint64_t time = 1000;
+    test_server server(time);
+    bad_line line(server);
+    test_client client(time, 1);
+    const auto make_packet = [](uint32_t number)
+    {
+        byte_list data(4 + number % 1197, static_cast<uint8_t>(number));
+        std::memcpy(data.data(), &number, 4);
+        return data;
+    };
+
+    constexpr uint32_t sent = 3000;
+    std::vector<received_packet> at_server;
+    std::vector<received_packet> at_client;
+    for (uint32_t i = 0; i < sent; ++i)
+    {
+        client.service.SendP2PPacket(line.id, make_packet(i), 2);
+        server.service.SendP2PPacket(client.id, make_packet(i), 2);
+        pass(time, 10, {&client, &line, &server});
+        std::ranges::move(read_all(server.service, 2), std::back_inserter(at_server));
+        std::ranges::move(read_all(client.service, 2), std::back_inserter(at_client));
+    }
+    const struct
+    {
+        const char* where;
+        const std::vector<received_packet>& packets;
+        uint64_t sender;
+    } sides[] = {{"server", at_server, client.id}, {"client", at_client, line.id}};
+    for (const auto& [where, packets, sender] : sides)
+    {
+        std::vector<bool> is_received(sent);
+        for (const received_packet& packet : packets)
+        {
+            uint32_t number = 0;
+            std::memcpy(&number, packet.data.data(), 4);
+            ASSERT_LT(number, sent) << where;
+            EXPECT_EQ(packet, (received_packet{sender, make_packet(number)})) << where;
+            EXPECT_FALSE(is_received[number]) << where << " got packet " << number << " twice";
+            is_received[number] = true;
+        }
+        EXPECT_GE(packets.size(), sent / 2) << where;
+    }
+}
+
+TEST(p2p_service, keeps_the_first_packets_until_the_session_is_accepted)
 {
     uint64_t time = 1000;
     test_server server(time);
     test_client client(time, 1);
-    EXPECT_TRUE(client.service.SendP2PPacket(server.id, byte_list{1, 2, 3}, 5));
-    pass(time, 100, {&server, &client});
-    EXPECT_EQ(read_all(server.service, 5), (std::vector<received_packet>{{client.id, {1, 2, 3}}}));
+    server.owner.accepts = false;
+    for (uint8_t i = 0; i < 64; ++i)
+    {
+        EXPECT_TRUE(client.service.SendP2PPacket(server.id, byte_list{i}, 4));
+    }
+    EXPECT_FALSE(client.service.SendP2PPacket(server.id, byte_list{64}, 4)) << "no more wait for a session";
+    pass(time, 9000, {&server, &client});
+    EXPECT_TRUE(read_all(server.service, 4).empty());
+    EXPECT_EQ(server.owner.count(e_p2p_event::session_request), 1);
+
+    EXPECT_TRUE(server.service.AcceptP2PSessionWithUser(client.id));
+    const std::vector<received_packet> packets = read_all(server.service, 4);
+    ASSERT_EQ(packets.size(), 64);
+    for (uint8_t i = 0; i < 64; ++i)
+    {
+        EXPECT_EQ(packets[i], (received_packet{client.id, {i}}));
+    }
+}
+
+TEST(p2p_service, forgets_a_session_that_is_not_accepted_in_ten_seconds)
+{
+    uint64_t time = 1000;
+    test_server server(time);
+    test_client client(time, 1);
+    server.owner.accepts = false;
+    EXPECT_TRUE(client.service.SendP2PPacket(server.id, byte_list{1}, 4));
+    pass(time, 10100, {&server, &client});
+    EXPECT_FALSE(server.service.AcceptP2PSessionWithUser(client.id));
+}
+
+TEST(p2p_service, reports_after_ten_seconds_that_nobody_answers)
+{
+    uint64_t time = 1000;
+    test_client client(time, 1);
+    mm_udp_socket silent;
+    const uint16_t port = find_free_port([&](uint16_t tried) { return silent.open({loopback_ip, tried}); });
+    const uint64_t nobody = make_server_id({loopback_ip, port});
+    EXPECT_TRUE(client.service.SendP2PPacket(nobody, byte_list{1}, 0));
+    pass(time, 9900, {&client});
+    EXPECT_EQ(client.owner.count(e_p2p_event::session_connect_fail), 0);
+    pass(time, 200, {&client});
+    ASSERT_EQ(client.owner.count(e_p2p_event::session_connect_fail), 1);
+    EXPECT_EQ(client.owner.events.back().account, nobody);
+    EXPECT_FALSE(client.service.CloseP2PSessionWithUser(nobody)) << "it must be forgotten";
+}
+
+TEST(p2p_service, refuses_packets_that_cannot_go_out)
+{
+    uint64_t time = 1000;
+    test_server server(time);
+    test_client client(time, 1);
+    meet(time, server, client);
+    EXPECT_FALSE(client.service.SendP2PPacket(server.id, {}, 0));
+    EXPECT_FALSE(client.service.SendP2PPacket(server.id, byte_list(1201), 0));
+    EXPECT_FALSE(client.service.SendP2PPacket(client.id, byte_list{1}, 0)) << "players can't be dialled";
+    EXPECT_FALSE(server.service.SendP2PPacket(client.id + 1, byte_list{1}, 0)) << "a server dials nobody";
+    EXPECT_TRUE(server.service.SendP2PPacket(client.id, byte_list(1200), 0));
+}
+
+TEST(p2p_service, drops_the_oldest_packets_of_a_channel_that_nobody_reads)
+{
+    uint64_t time = 1000;
+    test_server server(time);
+    test_client client(time, 1);
+    meet(time, server, client);
+    for (uint16_t i = 0; i < 4100; ++i)
+    {
+        client.service.SendP2PPacket(server.id, byte_list{uint8_t(i), uint8_t(i >> 8)}, 7);
+        server.turn();
+    }
+    client.service.SendP2PPacket(server.id, byte_list{1}, 8);
+    EXPECT_EQ(read_all(server.service, 8).size(), 1);
+    const std::vector<received_packet> packets = read_all(server.service, 7);
+    ASSERT_EQ(packets.size(), 4095);
+    EXPECT_EQ(packets.front().data, (byte_list{5, 0}));
+    EXPECT_EQ(packets.back().data, (byte_list{4099 & 0xFF, 4099 >> 8}));
+}
+
+TEST(p2p_service, sets_up_a_new_session_after_the_other_side_closed)
+{
+    uint64_t time = 1000;
+    test_server server(time);
+    test_client client(time, 1);
+    meet(time, server, client);
+    EXPECT_TRUE(server.service.SendP2PPacket(client.id, byte_list{9}, 1));
+    EXPECT_TRUE(server.service.CloseP2PSessionWithUser(client.id));
+    EXPECT_FALSE(server.service.SendP2PPacket(client.id, byte_list{9}, 1));
+    EXPECT_EQ(read_all(client.service, 1).size(), 1) << "what came before the close can still be read";
+    meet(time, server, client);
+    EXPECT_EQ(server.owner.count(e_p2p_event::session_request), 2);
+}
+
+TEST(p2p_service, sets_up_a_new_session_when_the_server_forgot_it_silently)
+{
+    uint64_t time = 1000;
+    bool is_line_cut = false;
+    test_server server(time, [&](std::span<const uint8_t>) { return is_line_cut; });
+    test_client client(time, 1);
+    meet(time, server, client);
+    is_line_cut = true; // the client doesn't hear of the close
+    EXPECT_TRUE(server.service.CloseP2PSessionWithUser(client.id));
+    is_line_cut = false;
+    pass(time, 5000, {&server, &client});
+    meet(time, server, client);
+}
+
+TEST(p2p_service, follows_an_account_to_its_newest_process)
+{
+    uint64_t time = 1000;
+    test_server server(time);
+    test_client old_process(time, 1);
+    test_client new_process(time, 1);
+    meet(time, server, old_process);
+    meet(time, server, new_process);
+    EXPECT_TRUE(server.service.SendP2PPacket(new_process.id, byte_list{1}, 1));
+    EXPECT_TRUE(read_all(old_process.service, 1).empty());
+    EXPECT_EQ(read_all(new_process.service, 1).size(), 1);
+    EXPECT_TRUE(old_process.service.SendP2PPacket(server.id, byte_list{1}, 0));
+    EXPECT_TRUE(read_all(server.service, 0).empty());
+}
+
+TEST(p2p_service, makes_a_key_once_and_never_overwrites_a_file)
+{
+    const test_folder folder;
+    const std::string key_file = folder.path + "/new/account.key";
+    const auto start = [](const std::string& file)
+    {
+        mm_p2p_service service;
+        return service.start_client(file, "Ada") ? service.get_own_id() : 0;
+    };
+    const uint64_t id = start(key_file);
+    EXPECT_GE(id, uint64_t(1) << 62);
+    EXPECT_LT(id, uint64_t(1) << 63);
+    EXPECT_EQ(start(key_file), id);
+    EXPECT_NE(start(folder.path + "/other.key"), id);
+    struct stat status;
+    ASSERT_EQ(stat(key_file.c_str(), &status), 0);
+    EXPECT_EQ(status.st_mode & 0777, 0600);
+
+    const std::string no_key(40, 'x');
+    std::ofstream(key_file) << no_key;
+    EXPECT_EQ(start(key_file), 0);
+    std::string content;
+    std::ifstream(key_file) >> content;
+    EXPECT_EQ(content, no_key);
+}
+
+TEST(p2p_service, names_a_server_by_its_address)
+{
+    EXPECT_EQ(make_server_id({loopback_ip, 25564}), 72197232014746588);
+    EXPECT_EQ(get_server_address(72197232014746588), (mm_udp_address{loopback_ip, 25564}));
+    for (const uint64_t id : {uint64_t(0), uint64_t(1) << 56, make_server_id({loopback_ip, 0}),
+                              make_server_id({loopback_ip, 1}) + (uint64_t(1) << 57), uint64_t(0x0110000100000001)})
+    {
+        EXPECT_FALSE(get_server_address(id)) << id;
+    }
+}
+
+TEST(p2p_service, needs_both_ports_and_can_be_started_again)
+{
+    uint64_t time = 1000;
+    test_server server(time);
+    mm_p2p_service second;
+    EXPECT_FALSE(second.start_server(loopback_ip, server.port)) << "the game port is taken";
+    EXPECT_FALSE(second.start_server(loopback_ip, server.port - 1)) << "the port for questions is taken";
+    EXPECT_FALSE(second.start_server(loopback_ip, 65535)) << "there is no next port";
+    EXPECT_EQ(second.get_own_id(), 0);
+    find_free_port([&](uint16_t port) { return second.start_server(loopback_ip, port); });
+    EXPECT_NE(second.get_own_id(), 0);
+}
+
+TEST(p2p_service, answers_questions_about_an_advertised_server)
+{
+    uint64_t time = 1000;
+    test_server server(time);
+    mm_udp_socket asking;
+    ASSERT_TRUE(asking.open({loopback_ip, 0}));
+    const auto ask = [&](size_t request_size)
+    {
+        asking.send({loopback_ip, static_cast<uint16_t>(server.port + 1)}, byte_list(request_size));
+        pass(time, 20, {&server});
+        std::string answer;
+        for (const mm_udp_datagram& datagram : asking.receive())
+        {
+            answer.append(datagram.data.begin(), datagram.data.end());
+        }
+        return answer;
+    };
+
+    mm_p2p_service& service = server.service;
+    service.SetModDir("Tidewright");
+    service.SetProduct("Tidewright");
+    service.SetGameDescription("An ocean");
+    service.SetServerName("Reef\nplayers=99");
+    service.SetMaxPlayerCount(32);
+    service.SetDedicatedServer(true);
+    service.SetGameTags("v1.8.8-3-0");
+    service.SetMapName("Career");
+    service.SetPasswordProtected(true);
+    service.SetBotPlayerCount(2);
+    EXPECT_EQ(ask(512), "");
+    service.SetAdvertiseServerActive(true);
+    EXPECT_EQ(ask(511), "");
+    EXPECT_EQ(ask(512), "game_port=" + std::to_string(server.port) +
+                            "\nplayers=2\nmax_players=32\npassword=1\ndedicated=1\nmap=Career\ntags=v1.8.8-3-0\n"
+                            "product=Tidewright\nmod_dir=Tidewright\ndescription=An ocean\nname=Reefplayers=99\n");
+
+    std::string long_text;
+    for (int i = 0; i < 1000; ++i)
+    {
+        long_text += "\u00E9";
+    }
+    service.SetServerName("x" + long_text);
+    service.SetMapName("x" + long_text);
+    const std::string answer = ask(512);
+    EXPECT_LE(answer.size(), 512);
+    EXPECT_GE(answer.size(), 510);
+    EXPECT_TRUE(answer.ends_with("\u00E9\n"));
+    EXPECT_NE(answer.find("\u00E9\ntags="), std::string::npos);
+}
+
+TEST(p2p_service, runs_each_callback_in_its_own_pump)
+{
+    uint64_t time = 1000;
+    test_peer peer(time);
+    peer.service.LogOnAnonymous();
+    peer.service.join("+connect 72197232014746588");
+    peer.service.GameServer_RunCallbacks();
+    ASSERT_EQ(peer.owner.events.size(), 1);
+    EXPECT_EQ(peer.owner.events[0].id, e_p2p_event::servers_connected);
+    peer.service.RunCallbacks();
+    ASSERT_EQ(peer.owner.events.size(), 2);
+    EXPECT_EQ(peer.owner.events[1].id, e_p2p_event::join_requested);
+    EXPECT_EQ(peer.owner.events[1].connect_text, "+connect 72197232014746588");
+}
+
+TEST(p2p_service, waits_for_a_running_callback_before_it_closes_one)
+{
+    struct listener
+    {
+        void on_event(const mm_p2p_event&)
+        {
+            is_running = true;
+            while (!may_end)
+            {
+                std::this_thread::yield();
+            }
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            is_running = false;
+        }
+        std::atomic<bool> is_running = false;
+        std::atomic<bool> may_end = false;
+        mm_p2p_callback callback;
+    };
+
+    mm_p2p_service service;
+    listener closed;
+    closed.callback.open<&listener::on_event>(service, e_p2p_event::servers_connected, closed);
+    service.LogOnAnonymous();
+    std::thread pump([&] { service.GameServer_RunCallbacks(); });
+    while (!closed.is_running)
+    {
+        std::this_thread::yield();
+    }
+    closed.may_end = true;
+    closed.callback.close();
+    EXPECT_FALSE(closed.is_running);
+    pump.join();
+}
+
+TEST(p2p_service, serves_the_network_thread_and_the_main_thread_at_once)
+{
+    mm_p2p_service server;
+    test_owner owner(server);
+    const uint16_t port = find_free_port([&](uint16_t tried) { return server.start_server(loopback_ip, tried); });
+    mm_p2p_service client;
+    ASSERT_TRUE(client.start_client(test_key_file(1), "Ada"));
+    const uint64_t server_id = make_server_id({loopback_ip, port});
+
+    std::atomic<uint32_t> answers = 0;
+    std::thread network(
+        [&]
+        {
+            while (answers < 200)
+            {
+                for (const received_packet& packet : read_all(server, 0))
+                {
+                    server.SendP2PPacket(packet.sender, packet.data, 1);
+                }
+                client.SendP2PPacket(server_id, byte_list{1}, 0);
+                answers += read_all(client, 1).size();
+            }
+        });
+    while (answers < 200)
+    {
+        server.GameServer_RunCallbacks();
+        server.SetBotPlayerCount(answers);
+        std::this_thread::yield();
+    }
+    network.join();
+    EXPECT_EQ(owner.count(e_p2p_event::session_request), 1);
 }
