@@ -29,8 +29,7 @@ function(add_layer layer)
         target_precompile_headers(${layer} REUSE_FROM foundation)
     endif()
 
-    # For the check of the includes: what the layer sees, and the folders that are its own.
-    set_property(GLOBAL APPEND PROPERTY layers ${layer})
+    # For the check of the layers: what the layer sees, and the folders that are its own.
     set(seen ${layer})
     foreach(used IN LISTS arg_USES)
         get_property(seen_below GLOBAL PROPERTY seen_by_${used})
@@ -47,16 +46,11 @@ function(add_layer layer)
     endif()
 endfunction()
 
-# A layer that calls upwards doesn't link here, and one that includes upwards fails the test.
+# Fails when a layer includes or calls upwards.
 function(check_layers)
-    get_property(layers GLOBAL PROPERTY layers)
-    foreach(layer IN LISTS layers)
-        add_executable(link_${layer} ${CMAKE_SOURCE_DIR}/cmake/link_check.cpp)
-        target_link_libraries(link_${layer} PRIVATE $<LINK_LIBRARY:WHOLE_ARCHIVE,${layer}>)
-    endforeach()
     get_property(table GLOBAL PROPERTY layer_table)
     file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/layers.txt CONTENT "${table}" @ONLY)
-    add_test(NAME layers COMMAND ${CMAKE_SOURCE_DIR}/tools/check_layers ${CMAKE_BINARY_DIR}/layers.txt)
+    add_test(NAME layers COMMAND ${CMAKE_SOURCE_DIR}/tools/check_layers ${CMAKE_BINARY_DIR})
 endfunction()
 
 # Turns each line of texts.tsv into a row {id, "text"}, for built_in_texts.cpp.
@@ -111,6 +105,7 @@ function(add_tests)
         gtest_discover_tests(tests_${folder}
             TEST_PREFIX ${folder}/
             WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}
+            NO_PRETTY_VALUES
             DISCOVERY_MODE PRE_TEST
             DISCOVERY_TIMEOUT 60
             PROPERTIES TIMEOUT 300)
