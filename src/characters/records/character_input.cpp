@@ -1,0 +1,19 @@
+#include "characters/records/character_input.h"
+
+#include "foundation/byte_stream.h"
+
+void c_character_input::reset()
+{
+    const bool was_active = active;
+    clear();
+    active = was_active;
+    buttons_changed = move_changed = all_changed = true;
+    axes_changed = 0xFF;
+}
+
+void c_character_input::serialize(mm_byte_stream& stream)
+{
+    stream.serialize(buttons, buttons_extra, move, view, active);
+    for (float& axis : axes)
+        stream.serialize(axis);
+}
