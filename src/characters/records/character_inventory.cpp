@@ -1,0 +1,42 @@
+#include "characters/records/character_inventory.h"
+
+#include "characters/records/item_definition.h"
+
+void c_character_inventory::arrange_items()
+{
+    for (uint32_t i = 0; i < slot_count; ++i)
+    {
+        uint32_t first = 0, last = 0; // the home of the item
+        switch (get_item_definition(slots[i].item).category)
+        {
+        case e_item_category::none:
+            continue;
+        case e_item_category::small:
+            first = 2, last = 9;
+            break;
+        case e_item_category::large:
+            first = last = 1;
+            break;
+        case e_item_category::outfit:
+            first = last = 10;
+            break;
+        }
+        if (i >= first && i <= last)
+            continue;
+
+        uint32_t target = first;
+        if (first != last)
+        {
+            while (target <= last && slots[target].item != c_item_data::inventory_none)
+                ++target;
+            if (target > last)
+                continue;
+        }
+
+        slots[target] = slots[i];
+        c_item_data emptied;
+        emptied.is_active = slots[i].is_active;
+        emptied.vehicle_inventory_id = slots[i].vehicle_inventory_id;
+        slots[i] = emptied;
+    }
+}
