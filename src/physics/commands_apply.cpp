@@ -1,0 +1,668 @@
+// What each command does to the library world. Everything here runs in the drain.
+#include <BulletCollision/CollisionShapes/btBoxShape.h>
+#include <BulletCollision/CollisionShapes/btBvhTriangleMeshShape.h>
+#include <BulletCollision/CollisionShapes/btCompoundShape.h>
+#include <BulletDynamics/ConstraintSolver/btConeTwistConstraint.h>
+#include <BulletDynamics/ConstraintSolver/btFixedConstraint.h>
+#include <BulletDynamics/ConstraintSolver/btHingeConstraint.h>
+#include <BulletDynamics/ConstraintSolver/btPoint2PointConstraint.h>
+#include <BulletDynamics/ConstraintSolver/btSliderConstraint.h>
+
+#include "physics/commands.h"
+#include "physics/conversion.h"
+#include "physics/convex_hull.h"
+#include "physics/physics_mesh_data.h"
+#include "physics/physics_scene_library.h"
+
+namespace
+{
+
+btRigidBody* body_of(const mm_physics_scene_object* object)
+{
+    return object ? object->body.get() : nullptr;
+}
+
+// Forces don't reach driven bodies.
+btRigidBody* pushable_body_of(const mm_physics_scene_object* object)
+{
+    btRigidBody* body = body_of(object);
+    return body && !(body->getCollisionFlags() & physics_flag_driven) ? body : nullptr;
+}
+
+template <class library_constraint> library_constraint* constraint_of(const mm_physics_joint* joint)
+{
+    return joint ? static_cast<library_constraint*>(joint->constraint.get()) : nullptr;
+}
+
+bool is_asleep(const btRigidBody& body)
+{
+    return body.getActivationState() == ISLAND_SLEEPING || body.getActivationState() == DISABLE_SIMULATION;
+}
+
+void add_collision_flags(btCollisionObject& object, int flags)
+{
+    object.setCollisionFlags(object.getCollisionFlags() | flags);
+}
+
+void add_impulse(btRigidBody& body, const mm_vec3& impulse, const mm_vec3& relative_position)
+{
+    body.applyForce(to_bt_vector(impulse), to_bt_vector(relative_position));
+}
+
+// A body's place in the world depends on its filter, and on whether it is static.
+void insert_body_again(mm_physics_scene_object& object, btSoftRigidDynamicsWorld& world)
+{
+    world.removeRigidBody(object.body.get());
+    object.insert_body(world);
+}
+
+} // namespace
+
+// ---- objects ----
+
+template <class object>
+void mm_physics_scene::remove_object(mm_ring_queue<std::unique_ptr<object>>& objects, mm_physics_scene_object* target)
+{
+    for (uint32_t i = 0; i < objects.count(); ++i)
+    {
+        if (objects[i].get() != target)
+            continue;
+        target->remove_from_world(*this, bullet->world);
+        target->is_removed = true;
+        removed_objects.push_back(std::move(objects[i]));
+        objects.remove_at_swap(i);
+        return;
+    }
+}
+
+void mm_physics_scene::event_create_box::apply(mm_physics_scene& physics)
+{
+    physics.boxes.push_back(std::move(object))->add_to_world(physics.bullet->world);
+}
+
+void mm_physics_scene::event_destroy_box::apply(mm_physics_scene& physics)
+{
+    physics.remove_object(physics.boxes, object);
+}
+
+void mm_physics_scene::event_create_cylinder::apply(mm_physics_scene& physics)
+{
+    physics.cylinders.push_back(std::move(object))->add_to_world(physics.bullet->world);
+}
+
+void mm_physics_scene::event_destroy_cylinder::apply(mm_physics_scene& physics)
+{
+    physics.remove_object(physics.cylinders, object);
+}
+
+void mm_physics_scene::event_create_sphere::apply(mm_physics_scene& physics)
+{
+    physics.spheres.push_back(std::move(object))->add_to_world(physics.bullet->world);
+}
+
+void mm_physics_scene::event_destroy_sphere::apply(mm_physics_scene& physics)
+{
+    physics.remove_object(physics.spheres, object);
+}
+
+void mm_physics_scene::event_create_capsule::apply(mm_physics_scene& physics)
+{
+    physics.capsules.push_back(std::move(object))->add_to_world(physics.bullet->world);
+}
+
+void mm_physics_scene::event_destroy_capsule::apply(mm_physics_scene& physics)
+{
+    physics.remove_object(physics.capsules, object);
+}
+
+void mm_physics_scene::event_create_capsule_tree::apply(mm_physics_scene& physics)
+{
+    mm_physics_scene_object_capsule& tree = *physics.capsule_trees.push_back(std::move(object));
+    tree.add_to_world(physics.bullet->world);
+    tree.body->setUserIndex(physics_tree_body_index);
+}
+
+void mm_physics_scene::event_destroy_capsule_tree::apply(mm_physics_scene& physics)
+{
+    physics.remove_object(physics.capsule_trees, object);
+}
+
+void mm_physics_scene::event_create_convex_mesh::apply(mm_physics_scene& physics)
+{
+    mm_physics_scene_object_convex_mesh& mesh = *physics.convex_meshes.push_back(std::move(object));
+    mesh.build_shape();
+    mesh.add_to_world(physics.bullet->world, *mesh.shape, false, false);
+    add_collision_flags(*mesh.body, physics_flag_not_drawn);
+}
+
+void mm_physics_scene::event_destroy_convex_mesh::apply(mm_physics_scene& physics)
+{
+    physics.remove_object(physics.convex_meshes, object);
+}
+
+void mm_physics_scene::event_create_triangle_mesh_prebuilt::apply(mm_physics_scene& physics)
+{
+    mm_physics_scene_object_triangle_mesh& mesh = *physics.triangle_meshes.push_back(std::move(object));
+    if (!mesh.shape)
+        return;
+    mesh.add_to_world(physics.bullet->world, *mesh.shape, false, false);
+    add_collision_flags(*mesh.body, physics_flag_custom_material | physics_flag_not_drawn);
+}
+
+void mm_physics_scene::event_destroy_triangle_mesh::apply(mm_physics_scene& physics)
+{
+    physics.remove_object(physics.triangle_meshes, object);
+}
+
+void mm_physics_scene::event_create_compound_shape::apply(mm_physics_scene& physics)
+{
+    mm_physics_scene_object_compound_shape& compound = *physics.compound_shapes.push_back(std::move(object));
+    compound.add_to_world(physics.bullet->world, *compound.shape, driven, keep_awake);
+}
+
+void mm_physics_scene::event_destroy_compound_shape::apply(mm_physics_scene& physics)
+{
+    physics.remove_object(physics.compound_shapes, object);
+}
+
+// ---- ropes and ghosts ----
+
+void mm_physics_scene::event_create_rope::apply(mm_physics_scene& physics)
+{
+    mm_physics_rope& created = *physics.ropes.push_back(std::move(rope));
+    created.attach_anchors();
+    physics.bullet->world.addSoftBody(created.soft_body.get(), 1, 127);
+}
+
+void mm_physics_scene::event_destroy_rope::apply(mm_physics_scene& physics)
+{
+    for (uint32_t i = 0; i < physics.ropes.count(); ++i)
+    {
+        if (physics.ropes[i].get() != rope)
+            continue;
+        rope->detach_all();
+        physics.bullet->world.removeSoftBody(rope->soft_body.get());
+        rope->soft_body = nullptr;
+        physics.removed_ropes.push_back(std::move(physics.ropes[i]));
+        physics.ropes.remove_at_swap(i);
+        return;
+    }
+}
+
+void mm_physics_scene::event_create_ghost::apply(mm_physics_scene& physics)
+{
+    mm_physics_ghost_object& created = *physics.ghosts.push_back(std::move(ghost));
+    btSoftRigidDynamicsWorld& world = physics.bullet->world;
+    world.getPairCache()->setInternalGhostPairCallback(&physics.bullet->ghost_pair_callback);
+    add_collision_flags(*created.ghost, physics_flag_no_contact_response);
+    world.addCollisionObject(created.ghost.get(), group, mask);
+}
+
+void mm_physics_scene::event_destroy_ghost::apply(mm_physics_scene& physics)
+{
+    physics.remove_object(physics.ghosts, ghost);
+}
+
+// ---- joints ----
+
+// The bodies' pairs are found anew, so that a joint's disabled collisions hold from the next step on.
+void mm_physics_scene::clear_body_pairs(mm_physics_joint& joint)
+{
+    if (!body_of(joint.object_a) || !body_of(joint.object_b))
+        return;
+    bullet->world.refreshBroadphaseProxy(joint.object_a->body.get());
+    bullet->world.refreshBroadphaseProxy(joint.object_b->body.get());
+}
+
+// Files the record and says whether its library constraint can be built.
+template <class record>
+bool mm_physics_scene::file_constraint(mm_ring_queue<std::unique_ptr<record>>& constraints,
+                                       std::unique_ptr<record>& constraint)
+{
+    clear_body_pairs(*constraint);
+    record& filed = *constraints.push_back(std::move(constraint));
+    // An object that has left the world meanwhile is freed at the end of the drain.
+    if (!body_of(filed.object_a))
+        filed.object_a = nullptr;
+    if (!body_of(filed.object_b))
+        filed.object_b = nullptr;
+    filed.link_objects();
+    return filed.object_a && filed.object_b;
+}
+
+template <class library_constraint, class... arguments>
+void mm_physics_scene::build_constraint(mm_ring_queue<std::unique_ptr<mm_physics_constraint>>& constraints,
+                                        std::unique_ptr<mm_physics_constraint>& constraint, arguments... more)
+{
+    if (!file_constraint(constraints, constraint))
+        return;
+    mm_physics_constraint& filed = *constraints.back();
+    filed.constraint =
+        std::make_unique<library_constraint>(*filed.object_a->body, *filed.object_b->body,
+                                             to_bt_transform(filed.frame_a), to_bt_transform(filed.frame_b), more...);
+    bullet->world.addConstraint(filed.constraint.get(), filed.disable_collisions);
+}
+
+template <class record>
+void mm_physics_scene::remove_constraint(mm_ring_queue<std::unique_ptr<record>>& constraints, record* target)
+{
+    for (uint32_t i = 0; i < constraints.count(); ++i)
+    {
+        if (constraints[i].get() != target)
+            continue;
+        target->remove_from_world(bullet->world);
+        removed_joints.push_back(std::move(constraints[i]));
+        constraints.remove_at_swap(i);
+        return;
+    }
+}
+
+void mm_physics_scene::event_create_constraint_fixed::apply(mm_physics_scene& physics)
+{
+    physics.build_constraint<btFixedConstraint>(physics.fixed_constraints, constraint);
+}
+
+void mm_physics_scene::event_destroy_constraint_fixed::apply(mm_physics_scene& physics)
+{
+    physics.remove_constraint(physics.fixed_constraints, constraint);
+}
+
+void mm_physics_scene::event_create_constraint_ball_socket::apply(mm_physics_scene& physics)
+{
+    if (!physics.file_constraint(physics.ball_socket_constraints, constraint))
+        return;
+    mm_physics_constraint_ball_socket& filed = *physics.ball_socket_constraints.back();
+    filed.constraint = std::make_unique<btPoint2PointConstraint>(
+        *filed.object_a->body, *filed.object_b->body, to_bt_vector(filed.pivot_a), to_bt_vector(filed.pivot_b));
+    physics.bullet->world.addConstraint(filed.constraint.get(), filed.disable_collisions);
+}
+
+void mm_physics_scene::event_destroy_constraint_ball_socket::apply(mm_physics_scene& physics)
+{
+    physics.remove_constraint(physics.ball_socket_constraints, constraint);
+}
+
+void mm_physics_scene::event_create_constraint_cone_twist::apply(mm_physics_scene& physics)
+{
+    physics.build_constraint<btConeTwistConstraint>(physics.cone_twist_constraints, constraint);
+}
+
+void mm_physics_scene::event_destroy_constraint_cone_twist::apply(mm_physics_scene& physics)
+{
+    physics.remove_constraint(physics.cone_twist_constraints, constraint);
+}
+
+void mm_physics_scene::event_create_constraint_slider::apply(mm_physics_scene& physics)
+{
+    physics.build_constraint<btSliderConstraint>(physics.slider_constraints, constraint, true);
+}
+
+void mm_physics_scene::event_destroy_constraint_slider::apply(mm_physics_scene& physics)
+{
+    physics.remove_constraint(physics.slider_constraints, constraint);
+}
+
+void mm_physics_scene::event_create_constraint_hinge::apply(mm_physics_scene& physics)
+{
+    physics.build_constraint<btHingeConstraint>(physics.hinge_constraints, constraint, false);
+}
+
+void mm_physics_scene::event_destroy_constraint_hinge::apply(mm_physics_scene& physics)
+{
+    physics.remove_constraint(physics.hinge_constraints, constraint);
+}
+
+// ---- settings of bodies ----
+
+void mm_physics_scene::event_set_transform::apply(mm_physics_scene& physics)
+{
+    btRigidBody* body = body_of(object);
+    if (!body)
+        return;
+    body->setCenterOfMassTransform(to_bt_transform(transform));
+    if (object->mass == 0 || !body->isActive()) // the step refreshes the bounds of active bodies only
+        physics.bullet->world.updateSingleAabb(body);
+}
+
+void mm_physics_scene::event_set_transform_kinematic::apply(mm_physics_scene&)
+{
+    if (btRigidBody* body = body_of(object))
+    {
+        object->driven_target = transform;
+        body->activate();
+    }
+}
+
+void mm_physics_scene::event_set_transform_ghost::apply(mm_physics_scene&)
+{
+    if (ghost)
+        ghost->ghost->setWorldTransform(to_bt_transform(transform));
+}
+
+void mm_physics_scene::event_set_friction::apply(mm_physics_scene&)
+{
+    if (btRigidBody* body = body_of(object))
+        body->setFriction(friction);
+}
+
+void mm_physics_scene::event_set_collision_flags::apply(mm_physics_scene&)
+{
+    if (btRigidBody* body = body_of(object))
+        body->setCollisionFlags(flags);
+}
+
+void mm_physics_scene::event_set_collision_masks::apply(mm_physics_scene& physics)
+{
+    if (!body_of(object))
+        return;
+    object->group = group;
+    object->mask = mask;
+    insert_body_again(*object, physics.bullet->world);
+}
+
+void mm_physics_scene::event_set_ccd::apply(mm_physics_scene&)
+{
+    if (btRigidBody* body = body_of(object))
+    {
+        body->setCcdMotionThreshold(motion_threshold);
+        body->setCcdSweptSphereRadius(swept_sphere_radius);
+    }
+}
+
+void mm_physics_scene::event_set_linear_velocity::apply(mm_physics_scene&)
+{
+    if (btRigidBody* body = body_of(object))
+        body->setLinearVelocity(to_bt_vector(velocity));
+}
+
+void mm_physics_scene::event_set_angular_velocity::apply(mm_physics_scene&)
+{
+    if (btRigidBody* body = body_of(object))
+    {
+        body->setAngularVelocity(to_bt_vector(velocity));
+        body->activate();
+    }
+}
+
+void mm_physics_scene::event_set_impulse::apply(mm_physics_scene&)
+{
+    btRigidBody* body = pushable_body_of(object);
+    if (!body)
+        return;
+    add_impulse(*body, impulse, relative_position);
+    if (wake)
+        body->activate();
+}
+
+void mm_physics_scene::event_set_impulse_threshold::apply(mm_physics_scene&)
+{
+    btRigidBody* body = pushable_body_of(object);
+    if (!body)
+        return;
+    add_impulse(*body, impulse, relative_position);
+    if (!is_asleep(*body))
+        *memory = impulse;
+    else if (vec3_length_squared((impulse - *memory) * object->inverse_mass) > 0.7f)
+        body->activate();
+}
+
+void mm_physics_scene::event_set_torque::apply(mm_physics_scene&)
+{
+    if (btRigidBody* body = pushable_body_of(object))
+        body->applyTorque(to_bt_vector(torque) * body->getLinearFactor());
+}
+
+void mm_physics_scene::event_set_damping::apply(mm_physics_scene&)
+{
+    if (btRigidBody* body = body_of(object))
+        body->setDamping(object->linear_damping, object->angular_damping);
+}
+
+void mm_physics_scene::event_set_gravity::apply(mm_physics_scene&)
+{
+    if (btRigidBody* body = body_of(object))
+        body->setGravity({0, -gravity, 0});
+}
+
+void mm_physics_scene::event_set_mass::apply(mm_physics_scene& physics)
+{
+    btRigidBody* body = body_of(object);
+    if (!body)
+        return;
+    const bool was_static = body->isStaticObject();
+    btVector3 inertia(0, 0, 0);
+    if (object->mass > 0)
+        body->getCollisionShape()->calculateLocalInertia(object->mass, inertia);
+    body->setMassProps(object->mass, inertia);
+    body->updateInertiaTensor();
+    if (body->isStaticObject() == was_static)
+        return;
+    insert_body_again(*object, physics.bullet->world);
+    body->activate();
+}
+
+void mm_physics_scene::event_set_active::apply(mm_physics_scene&)
+{
+    if (btRigidBody* body = body_of(object))
+        body->activate();
+}
+
+void mm_physics_scene::event_set_activate::apply(mm_physics_scene&)
+{
+    if (btRigidBody* body = body_of(object))
+        body->activate();
+}
+
+void mm_physics_scene::event_set_activate_threshold::apply(mm_physics_scene&)
+{
+    btRigidBody* body = body_of(object);
+    if (!body)
+        return;
+    if (!is_asleep(*body))
+        *memory = value;
+    else if (std::abs(value - *memory) > 0.01f)
+        body->activate();
+}
+
+void mm_physics_scene::event_set_deactivation_time::apply(mm_physics_scene&)
+{
+    if (btRigidBody* body = body_of(object))
+        body->setDeactivationTime(time);
+}
+
+void mm_physics_scene::event_set_sleeping_thresholds::apply(mm_physics_scene&)
+{
+    if (btRigidBody* body = body_of(object))
+        body->setSleepingThresholds(linear, angular);
+}
+
+void mm_physics_scene::event_set_angular_factor::apply(mm_physics_scene&)
+{
+    if (btRigidBody* body = body_of(object))
+        body->setAngularFactor(factor);
+}
+
+void mm_physics_scene::event_set_angular_factor_axes::apply(mm_physics_scene&)
+{
+    if (btRigidBody* body = body_of(object))
+        body->setAngularFactor(to_bt_vector(factors));
+}
+
+void mm_physics_scene::event_set_linear_factor::apply(mm_physics_scene&)
+{
+    if (btRigidBody* body = body_of(object))
+        body->setLinearFactor(to_bt_vector(factors));
+}
+
+// The library keeps plain addresses and takes one pair twice; the objects' own lists say what it holds. It counts the
+// pairs of joints separately, so taking one of ours back leaves those.
+void mm_physics_scene::set_ignored(mm_physics_scene_object* object, mm_physics_scene_object* other, bool ignore)
+{
+    btCollisionObject* library_object = object ? object->collision_object() : nullptr;
+    btCollisionObject* library_other = other ? other->collision_object() : nullptr;
+    if (!library_object || !library_other || object == other)
+        return;
+    const bool is_ignored = std::find(object->ignored.begin(), object->ignored.end(), other) != object->ignored.end();
+    if (ignore == is_ignored)
+        return;
+    if (ignore)
+    {
+        object->ignored.push_back(other);
+        other->ignored_by.push_back(object);
+    }
+    else
+    {
+        object->ignored.remove_value(other);
+        other->ignored_by.remove_value(object);
+    }
+    library_object->setIgnoreCollisionCheck(library_other, ignore);
+
+    // Contacts that the two have already would otherwise last until they part.
+    btOverlappingPairCache& pairs = *bullet->world.getPairCache();
+    if (btBroadphasePair* pair =
+            pairs.findPair(library_object->getBroadphaseHandle(), library_other->getBroadphaseHandle()))
+        pairs.cleanOverlappingPair(*pair, &bullet->dispatcher);
+}
+
+void mm_physics_scene::event_set_ignore_collision_check::apply(mm_physics_scene& physics)
+{
+    physics.set_ignored(object, other, ignore);
+}
+
+void mm_physics_scene::event_set_clear_ignore_collision_checks::apply(mm_physics_scene& physics)
+{
+    while (object && !object->ignored.empty())
+        physics.set_ignored(object, object->ignored.back(), false);
+}
+
+void mm_physics_scene::event_set_object_ghost_ignore_collisions::apply(mm_physics_scene& physics)
+{
+    physics.set_ignored(ghost, object, ignore);
+}
+
+void mm_physics_scene::event_set_object_ghost_ignore_collisions_ghost::apply(mm_physics_scene& physics)
+{
+    physics.set_ignored(ghost, other, ignore);
+}
+
+// ---- settings of ropes ----
+
+void mm_physics_scene::event_set_object_rope_rest_length::apply(mm_physics_scene&)
+{
+    if (rope && rope->soft_body)
+        rope->set_rest_length(length);
+}
+
+void mm_physics_scene::event_set_object_rope_node_impulse::apply(mm_physics_scene&)
+{
+    if (rope && rope->soft_body)
+        rope->soft_body->addForce(to_bt_vector(impulse), node);
+}
+
+void mm_physics_scene::event_set_object_rope_node_link_data::apply(mm_physics_scene&)
+{
+    if (rope && rope->soft_body)
+        rope->restore(nodes, links);
+}
+
+// ---- settings of joints ----
+
+void mm_physics_scene::event_set_constraint_silder_linear_limits::apply(mm_physics_scene&)
+{
+    if (auto* slider = constraint_of<btSliderConstraint>(constraint))
+    {
+        slider->setLowerLinLimit(lower);
+        slider->setUpperLinLimit(upper);
+    }
+}
+
+void mm_physics_scene::event_set_constraint_silder_angular_limits::apply(mm_physics_scene&)
+{
+    if (auto* slider = constraint_of<btSliderConstraint>(constraint))
+    {
+        slider->setLowerAngLimit(lower);
+        slider->setUpperAngLimit(upper);
+    }
+}
+
+void mm_physics_scene::event_set_constraint_slider_power::apply(mm_physics_scene&)
+{
+    if (auto* slider = constraint_of<btSliderConstraint>(constraint))
+    {
+        slider->setPoweredLinMotor(enabled);
+        slider->setTargetLinMotorVelocity(target_velocity);
+        slider->setMaxLinMotorForce(maximum_force);
+    }
+}
+
+void mm_physics_scene::event_set_constraint_slider_power_angular::apply(mm_physics_scene&)
+{
+    if (auto* slider = constraint_of<btSliderConstraint>(constraint))
+    {
+        slider->setPoweredAngMotor(enabled);
+        slider->setTargetAngMotorVelocity(target_velocity);
+        slider->setMaxAngMotorForce(maximum_force);
+    }
+}
+
+void mm_physics_scene::event_set_constraint_cone_twist_limits::apply(mm_physics_scene&)
+{
+    if (auto* cone_twist = constraint_of<btConeTwistConstraint>(constraint))
+        cone_twist->setLimit(swing_span_1, swing_span_2, twist_span, softness, bias, 1);
+}
+
+void mm_physics_scene::event_set_constraint_cone_twist_damping::apply(mm_physics_scene&)
+{
+    if (auto* cone_twist = constraint_of<btConeTwistConstraint>(constraint))
+        cone_twist->setDamping(damping);
+}
+
+void mm_physics_scene::event_set_constraint_cone_twist_power::apply(mm_physics_scene&)
+{
+    if (auto* cone_twist = constraint_of<btConeTwistConstraint>(constraint))
+    {
+        cone_twist->enableMotor(enabled);
+        cone_twist->setMaxMotorImpulse(maximum_impulse);
+        cone_twist->setMotorTarget({target.x, target.y, target.z, target.w});
+    }
+}
+
+void mm_physics_scene::event_set_constraint_fixed_set_frames::apply(mm_physics_scene&)
+{
+    if (auto* fixed = constraint_of<btFixedConstraint>(constraint))
+        fixed->setFrames(to_bt_transform(frame_a), to_bt_transform(frame_b));
+}
+
+void mm_physics_scene::event_set_constraint_ball_socket_pivot_a::apply(mm_physics_scene&)
+{
+    if (auto* ball_socket = constraint_of<btPoint2PointConstraint>(constraint))
+        ball_socket->setPivotA(to_bt_vector(pivot));
+}
+
+void mm_physics_scene::event_set_constraint_ball_socket_feedback::apply(mm_physics_scene&)
+{
+    auto* ball_socket = constraint_of<btPoint2PointConstraint>(constraint);
+    if (!ball_socket || enabled == (constraint->feedback != nullptr))
+        return;
+    ball_socket->setJointFeedback(nullptr);
+    constraint->feedback = enabled ? std::make_unique<btJointFeedback>() : nullptr;
+    ball_socket->setJointFeedback(constraint->feedback.get());
+}
+
+void mm_physics_scene::event_set_constraint_hinge_angular_limits::apply(mm_physics_scene&)
+{
+    if (auto* hinge = constraint_of<btHingeConstraint>(constraint))
+        hinge->setLimit(low, high, 0.9f, 0.3f, 1);
+}
+
+void mm_physics_scene::event_set_constraint_hinge_power::apply(mm_physics_scene&)
+{
+    if (auto* hinge = constraint_of<btHingeConstraint>(constraint))
+        hinge->enableAngularMotor(enabled, target_velocity, maximum_impulse);
+}
+
+void mm_physics_scene::event_set_constraint_hinge_set_frames::apply(mm_physics_scene&)
+{
+    if (auto* hinge = constraint_of<btHingeConstraint>(constraint))
+        hinge->setFrames(to_bt_transform(frame_a), to_bt_transform(frame_b));
+}

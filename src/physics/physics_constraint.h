@@ -1,0 +1,53 @@
+// The records of joints between two physics objects.
+#pragma once
+
+#include <memory>
+
+#include "foundation/matrix.h"
+
+class btTypedConstraint;
+class btDynamicsWorld;
+struct btJointFeedback;
+struct mm_physics_scene_object;
+
+/// What all joints share. Its library constraint exists from the drain that applies the create command, and only while
+/// both objects have a body; when an object goes first, its place here becomes null.
+struct mm_physics_joint
+{
+    virtual ~mm_physics_joint();
+
+    /// Enters the joint in the lists of both objects, or in neither.
+    void link_objects();
+    void unlink_objects();
+    /// Takes the library constraint out of the world and deletes it; the record stays.
+    void remove_from_world(btDynamicsWorld& world);
+
+    mm_physics_scene_object* object_a = nullptr;
+    mm_physics_scene_object* object_b = nullptr;
+    bool disable_collisions = false; // between the two objects
+    std::unique_ptr<btTypedConstraint> constraint;
+};
+
+/// A fixed, cone-twist, slider or hinge joint.
+struct mm_physics_constraint final : mm_physics_joint
+{
+    /// A slider's position along its axis, in metres, or a hinge's angle, after the last step.
+    float get_value() const { return value; }
+    void create_hinge(btDynamicsWorld& world);
+
+    mm_mat4d frame_a; // each in its object's space
+    mm_mat4d frame_b;
+    float value = 0;
+};
+
+struct mm_physics_constraint_ball_socket final : mm_physics_joint
+{
+    mm_physics_constraint_ball_socket();
+    ~mm_physics_constraint_ball_socket() override;
+
+    mm_vec3d pivot_a; // each in its object's space
+    mm_vec3d pivot_b;
+    /// The joint's force after the last step, as the impulse of 1/180 s; kept as it is while feedback is off.
+    float applied_impulse = 0;
+    std::unique_ptr<btJointFeedback> feedback; // set while feedback is on
+};

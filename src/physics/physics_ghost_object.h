@@ -1,0 +1,31 @@
+// A volume that touches without pushing, and lists what it touches after each step.
+#pragma once
+
+#include "physics/physics_scene_object.h"
+
+class btPairCachingGhostObject;
+
+struct mm_physics_ghost_contact
+{
+    mm_vec3d point;                           // on the other object's surface
+    mm_vec3 normal;                           // from the other object towards the ghost
+    mm_physics_scene_object* other = nullptr; // null for what has no physics object
+};
+
+struct mm_physics_ghost_object final : mm_physics_scene_object
+{
+    explicit mm_physics_ghost_object(std::unique_ptr<btConvexShape> shape);
+    ~mm_physics_ghost_object() override;
+
+    /// Appends all contacts.
+    void get_contacts(mm_ring_queue<mm_physics_ghost_contact>& out) const;
+    bool get_first_contact_object(mm_physics_scene_object*& object) const;
+
+    // For the physics world only.
+    btCollisionObject* collision_object() const override;
+    bool update_contacts(btSoftRigidDynamicsWorld& world);
+
+    std::unique_ptr<btConvexShape> shape;
+    std::unique_ptr<btPairCachingGhostObject> ghost;
+    mm_ring_queue<mm_physics_ghost_contact> contacts;
+};

@@ -1,0 +1,203 @@
+#include "physics/physics_scene.h"
+
+#include <BulletCollision/CollisionDispatch/btCollisionObjectWrapper.h>
+#include <BulletCollision/CollisionDispatch/btDefaultCollisionConfiguration.h>
+#include <BulletCollision/CollisionDispatch/btGhostObject.h>
+#include <BulletCollision/CollisionShapes/btTriangleShape.h>
+#include <BulletDynamics/ConstraintSolver/btHingeConstraint.h>
+#include <BulletDynamics/ConstraintSolver/btSequentialImpulseConstraintSolver.h>
+#include <BulletDynamics/ConstraintSolver/btSliderConstraint.h>
+
+#include "foundation/clock.h"
+#include "foundation/thread_task.h"
+#include "physics/commands.h"
+#include "physics/conversion.h"
+#include "physics/library_setup.h"
+#include "physics/physics_mesh_data.h"
+#include "physics/physics_scene_library.h"
+
+mm_physics_scene::mm_physics_scene()
+{
+    prepare_physics_library();
+}
+
+mm_physics_scene::~mm_physics_scene()
+{
+    tear_down();
+}
+
+void mm_physics_scene::init(void* owner, substep_callback on_substep)
+{
+    tear_down();
+    bullet = std::make_unique<library>();
+    bullet->world.setGravity({0, -10, 0});
+    bullet->world.setForceUpdateAllAabbs(false);
+    bullet->world.getSolverInfo().m_linearSlop = 0.05f;
+    bullet->world.setInternalTickCallback(on_substep, owner);
+    bullet->world_info.m_broadphase = &bullet->broadphase;
+    bullet->world_info.m_dispatcher = &bullet->dispatcher;
+    bullet->world_info.m_gravity = bullet->world.getGravity();
+    bullet->world_info.m_sparsesdf.Initialize(2383, 262144);
+    anchor_box = create_box({}, {0.5f, 0.5f, 0.5f}, 0, 0, 0, false, false);
+}
+
+void mm_physics_scene::tear_down()
+{
+    if (!bullet)
+        return;
+    join_step();
+    remove_all_constraints(fixed_constraints);
+    remove_all_constraints(ball_socket_constraints);
+    remove_all_constraints(cone_twist_constraints);
+    remove_all_constraints(slider_constraints);
+    remove_all_constraints(hinge_constraints);
+    remove_all_objects(boxes);
+    remove_all_objects(cylinders);
+    remove_all_objects(spheres);
+    remove_all_objects(capsules);
+    remove_all_objects(capsule_trees);
+    remove_all_objects(convex_meshes);
+    remove_all_objects(triangle_meshes);
+    remove_all_objects(compound_shapes);
+    for (const std::unique_ptr<mm_physics_rope>& rope : ropes)
+        bullet->world.removeSoftBody(rope->soft_body.get());
+    ropes.clear();
+    remove_all_objects(ghosts);
+    commands.clear();
+    triangle_mesh_sets.clear();
+    anchor_box = nullptr;
+    bullet = nullptr;
+}
+
+btSoftRigidDynamicsWorld* mm_physics_scene::library_world() const
+{
+    return bullet ? &bullet->world : nullptr;
+}
+
+// ---- the tick ----
+
+void mm_physics_scene::apply_commands()
+{
+    mm_assert(!pending_step);
+    for (uint32_t i = 0; i < commands.count(); ++i)
+        commands[i]->apply(*this);
+    commands.clear();
+    free_removed();
+}
+
+void mm_physics_scene::free_removed()
+{
+    if (!removed_objects.empty())
+    {
+        for (const std::unique_ptr<mm_physics_ghost_object>& ghost : ghosts)
+            for (uint32_t i = ghost->contacts.count(); i-- > 0;)
+                if (ghost->contacts[i].other && ghost->contacts[i].other->is_removed)
+                    ghost->contacts.remove_at(i);
+    }
+    removed_objects.clear();
+    removed_ropes.clear();
+    removed_joints.clear();
+}
+
+void mm_physics_scene::step(float interval, float substep)
+{
+    bullet->world.stepSimulation(interval, 1000, substep);
+}
+
+void mm_physics_scene::begin_step(mm_thread_task& task)
+{
+    pending_step = &task;
+}
+
+void mm_physics_scene::wait_for_step()
+{
+    if (!pending_step)
+        return;
+    const uint64_t start = get_time_nanoseconds();
+    pending_step->wait();
+    step_wait += get_time_nanoseconds() - start;
+}
+
+uint64_t mm_physics_scene::join_step()
+{
+    wait_for_step();
+    pending_step = nullptr;
+    return std::exchange(step_wait, 0);
+}
+
+void mm_physics_scene::sync_from_world()
+{
+    mm_assert(!pending_step);
+    sync_objects_from_world(boxes);
+    sync_objects_from_world(cylinders);
+    sync_objects_from_world(spheres);
+    sync_objects_from_world(capsules);
+    sync_objects_from_world(convex_meshes);
+    sync_objects_from_world(compound_shapes);
+    sync_ropes();
+    for (const std::unique_ptr<mm_physics_constraint>& slider : slider_constraints)
+        if (slider->constraint)
+            slider->value =
+                static_cast<float>(static_cast<btSliderConstraint*>(slider->constraint.get())->getLinearPos());
+    for (const std::unique_ptr<mm_physics_constraint>& hinge : hinge_constraints)
+        if (hinge->constraint)
+            hinge->value =
+                static_cast<float>(static_cast<btHingeConstraint*>(hinge->constraint.get())->getHingeAngle());
+    for (const std::unique_ptr<mm_physics_constraint_ball_socket>& ball_socket : ball_socket_constraints)
+        if (ball_socket->constraint && ball_socket->feedback)
+            ball_socket->applied_impulse =
+                static_cast<float>(ball_socket->feedback->m_appliedForceBodyA.length() / feedback_rate);
+    for (const std::unique_ptr<mm_physics_ghost_object>& ghost : ghosts)
+        ghost->update_contacts(bullet->world);
+}
+
+template <class object>
+void mm_physics_scene::sync_objects_from_world(const mm_ring_queue<std::unique_ptr<object>>& objects)
+{
+    for (const std::unique_ptr<object>& item : objects)
+    {
+        item->transform = to_mat4d(item->body->getWorldTransform());
+        item->linear_velocity = to_vec3(item->body->getLinearVelocity());
+        item->angular_velocity = to_vec3(item->body->getAngularVelocity());
+    }
+}
+
+void mm_physics_scene::sync_ropes()
+{
+    for (const std::unique_ptr<mm_physics_rope>& rope : ropes)
+        rope->sync_from_soft_body();
+}
+
+// ---- the lists ----
+
+template <class object> void mm_physics_scene::remove_all_objects(mm_ring_queue<std::unique_ptr<object>>& objects)
+{
+    for (const std::unique_ptr<object>& item : objects)
+        item->remove_from_world(*this, bullet->world);
+    objects.clear();
+}
+
+template <class record>
+void mm_physics_scene::remove_all_constraints(mm_ring_queue<std::unique_ptr<record>>& constraints)
+{
+    for (const std::unique_ptr<record>& constraint : constraints)
+        constraint->remove_from_world(bullet->world);
+    constraints.clear();
+}
+
+// ---- contacts with triangle meshes ----
+
+// Turns the normal to the front of the triangle, so that nothing is pushed through a mesh.
+bool mm_physics_scene::contact_added_callback(btManifoldPoint& point, const btCollisionObjectWrapper*, int, int,
+                                              const btCollisionObjectWrapper* second, int, int)
+{
+    if (second->getCollisionShape()->getShapeType() != TRIANGLE_SHAPE_PROXYTYPE)
+        return false;
+    const btVector3* corners = static_cast<const btTriangleShape*>(second->getCollisionShape())->m_vertices1;
+    const btVector3 local_normal = (corners[1] - corners[0]).cross(corners[2] - corners[0]).normalized();
+    const btVector3 normal = second->getWorldTransform().getBasis() * local_normal;
+    const btScalar d = normal.dot(point.m_normalWorldOnB);
+    if (d <= 0)
+        point.m_normalWorldOnB -= 2 * d * normal;
+    return false;
+}

@@ -1,0 +1,206 @@
+// The game's handles on the rigid bodies of the physics world, one class for each kind of shape.
+//
+// An object exists from the call that creates it; its body exists from the drain that applies the create command to the
+// one that applies the destroy command. The cached fields (transform, velocities, mass and so on) are the game's view:
+// they change at once when a setting is posted, and the read-back after each step refreshes transform and velocities.
+#pragma once
+
+#include <memory>
+#include <span>
+
+#include "foundation/array.h"
+#include "foundation/geometry.h"
+#include "foundation/ring_queue.h"
+
+class btBoxShape;
+class btBvhTriangleMeshShape;
+class btCapsuleShape;
+class btCollisionObject;
+class btCollisionShape;
+class btCompoundShape;
+class btConvexShape;
+class btCylinderShape;
+class btRigidBody;
+class btSoftRigidDynamicsWorld;
+class btSphereShape;
+class btTriangleMesh;
+class mm_physics_scene;
+struct c_physics_user_record;
+struct mm_physics_joint;
+struct mm_physics_mesh_part;
+struct mm_physics_rope;
+
+// Collision flags that the game uses; others are the library's own.
+inline constexpr int32_t physics_flag_static = 1;
+inline constexpr int32_t physics_flag_no_contact_response = 4;
+inline constexpr int32_t physics_flag_custom_material = 8; // contacts pass through the contact-added hook
+inline constexpr int32_t physics_flag_not_drawn = 32;
+inline constexpr int32_t physics_flag_driven = 2048; // moves to its target in each step call, whatever it hits
+
+// The library's user index of a tree's body, by which the step tells it apart without reading game records.
+inline constexpr int physics_tree_body_index = 7;
+
+struct mm_physics_scene_object
+{
+    // Called on the logic thread when the object leaves the world; it may post commands.
+    using removal_callback = void (*)(void* user_data, mm_physics_scene& physics, mm_physics_scene_object* object);
+
+    struct removal_listener
+    {
+        void* user_data;
+        removal_callback function;
+
+        bool operator==(const removal_listener&) const = default;
+    };
+
+    mm_physics_scene_object(const mm_vec3d& position, float mass, int32_t group, int32_t mask);
+    virtual ~mm_physics_scene_object();
+    mm_physics_scene_object(const mm_physics_scene_object&) = delete;
+    mm_physics_scene_object& operator=(const mm_physics_scene_object&) = delete;
+
+    const mm_mat4d* get_transform() const { return &transform; }
+    void get_angular_velocity(mm_vec3& velocity) const { velocity = angular_velocity; }
+    int32_t get_collision_flags() const { return collision_flags; }
+    c_physics_user_record* get_owner() const { return owner; }
+    /// The velocity of the point at `offset` from the object's origin, in world axes.
+    mm_vec3 get_point_velocity(const mm_vec3& offset) const;
+
+    void add_removal_callback(removal_callback function, void* user_data);
+    void remove_removal_callback(removal_callback function, void* user_data);
+
+    // For the physics world only.
+    virtual btCollisionObject* collision_object() const;
+    void add_to_world(btSoftRigidDynamicsWorld& world, btCollisionShape& shape, bool driven, bool keep_awake);
+    void remove_from_world(mm_physics_scene& physics, btSoftRigidDynamicsWorld& world);
+    void insert_body(btSoftRigidDynamicsWorld& world);
+
+    float mass;
+    float inverse_mass; // 0 for a mass of 0 or less
+    float gravity = 10;
+    int32_t collision_flags = 0; // as last posted
+    mm_mat4d transform;
+    mm_vec3 linear_velocity;
+    mm_vec3 angular_velocity;
+    float linear_damping = 0;
+    float angular_damping = 0;
+    std::unique_ptr<btRigidBody> body;
+    c_physics_user_record* owner = nullptr;
+    int32_t group; // group and mask both 0: the world's default filter
+    int32_t mask;
+    mm_ring_queue<removal_listener> removal_callbacks;
+    mm_aabb local_bounds;                            // of the shape in its own space, from the creation of the body on
+    mm_ring_queue<mm_physics_joint*> constraints;    // those that join this object
+    mm_ring_queue<mm_physics_rope*> ropes;           // those anchored on this object
+    mm_ring_queue<mm_physics_scene_object*> ignored; // objects that this one passes through
+    mm_ring_queue<mm_physics_scene_object*> ignored_by;
+    mm_mat4d driven_target;  // where a driven body goes in the next step call
+    bool is_removed = false; // its destroy command was applied in the running drain
+};
+
+struct mm_physics_scene_object_box final : mm_physics_scene_object
+{
+    mm_physics_scene_object_box(const mm_vec3d& position, const mm_vec3& half_extents, float mass, int32_t group,
+                                int32_t mask, bool driven, bool keep_awake);
+    ~mm_physics_scene_object_box() override;
+
+    void add_to_world(btSoftRigidDynamicsWorld& world);
+
+    std::unique_ptr<btBoxShape> shape;
+    mm_vec3 half_extents;
+    bool driven;
+    bool keep_awake;
+};
+
+struct mm_physics_scene_object_cylinder final : mm_physics_scene_object
+{
+    mm_physics_scene_object_cylinder(const mm_vec3d& position, float height, float radius, float mass, int32_t group,
+                                     int32_t mask, bool driven, int32_t axis);
+    ~mm_physics_scene_object_cylinder() override;
+
+    void add_to_world(btSoftRigidDynamicsWorld& world);
+
+    std::unique_ptr<btCylinderShape> shape;
+    float height; // the full length along the axis
+    float radius;
+    bool driven;
+    bool keep_awake = false;
+    int32_t axis; // 1 = x, 3 = z, any other value = y
+};
+
+struct mm_physics_scene_object_sphere final : mm_physics_scene_object
+{
+    mm_physics_scene_object_sphere(const mm_vec3d& position, float radius, float mass, int32_t group, int32_t mask,
+                                   bool keep_awake);
+    ~mm_physics_scene_object_sphere() override;
+
+    void add_to_world(btSoftRigidDynamicsWorld& world);
+
+    std::unique_ptr<btSphereShape> shape;
+    float radius;
+    bool driven = false;
+    bool keep_awake;
+};
+
+struct mm_physics_scene_object_capsule final : mm_physics_scene_object
+{
+    mm_physics_scene_object_capsule(const mm_vec3d& position, float radius, float height, float mass, int32_t group,
+                                    int32_t mask, bool driven, bool keep_awake, int32_t axis);
+    ~mm_physics_scene_object_capsule() override;
+
+    void add_to_world(btSoftRigidDynamicsWorld& world);
+
+    std::unique_ptr<btCapsuleShape> shape;
+    float radius; // 0.01 to 256000, limited when the body is built
+    float height; // between the centres of the two end spheres
+    bool driven;
+    bool keep_awake;
+    int32_t axis; // as the cylinder's
+};
+
+/// Children are added right after the object was created: inertia and bounds are taken from the shape when the create
+/// command is applied. A later change of shape is a new object.
+struct mm_physics_scene_object_compound_shape final : mm_physics_scene_object
+{
+    mm_physics_scene_object_compound_shape(const mm_vec3d& position, float mass, int32_t group, int32_t mask);
+    ~mm_physics_scene_object_compound_shape() override;
+
+    /// The caller keeps the shape alive for as long as the object.
+    void add_child_shape(btConvexShape& child, const mm_mat4d& local_transform);
+    void add_child_shape(std::unique_ptr<btConvexShape> child, const mm_mat4d& local_transform);
+    void add_child_box(const mm_mat4d& local_transform, float half_x, float half_y, float half_z);
+    void add_child_sphere(const mm_mat4d& local_transform, float radius);
+
+    std::unique_ptr<btCompoundShape> shape;
+    mm_ring_queue<std::unique_ptr<btConvexShape>> child_shapes; // the children that go with the object
+};
+
+/// A compound of one convex hull for each part. The creating code fills `parts`.
+struct mm_physics_scene_object_convex_mesh final : mm_physics_scene_object
+{
+    class convex_hull; // convex_hull.h
+
+    mm_physics_scene_object_convex_mesh(const mm_vec3d& position, float mass, int32_t group, int32_t mask);
+    ~mm_physics_scene_object_convex_mesh() override;
+
+    void build_shape();
+
+    std::unique_ptr<btCompoundShape> shape;
+    mm_ring_queue<std::unique_ptr<convex_hull>> hulls;
+    mm_aabb hull_bounds;
+    mm_array<mm_physics_mesh_part> parts;
+};
+
+struct mm_physics_scene_object_triangle_mesh final : mm_physics_scene_object
+{
+    mm_physics_scene_object_triangle_mesh(const mm_vec3d& position, float mass, int32_t group, int32_t mask);
+    ~mm_physics_scene_object_triangle_mesh() override;
+
+    /// Three vertices for each triangle, which is solid on the side that they turn around clockwise. The slow part of
+    /// making a triangle mesh, and safe on any thread before the object is handed to the physics world. The vertices
+    /// are copied. Without a whole triangle there is no shape, and the object never gets a body.
+    void build_shape(std::span<const mm_vec3> vertices);
+
+    std::unique_ptr<btTriangleMesh> triangles;
+    std::unique_ptr<btBvhTriangleMeshShape> shape;
+    mm_aabb mesh_bounds;
+};

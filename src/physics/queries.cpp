@@ -1,0 +1,105 @@
+#include <BulletCollision/CollisionDispatch/btGhostObject.h>
+#include <BulletCollision/CollisionShapes/btSphereShape.h>
+#include <BulletCollision/NarrowPhaseCollision/btRaycastCallback.h>
+
+#include "physics/conversion.h"
+#include "physics/physics_scene_library.h"
+#include "physics/physics_scene_object.h"
+
+namespace
+{
+
+mm_physics_scene_object* object_of(const btCollisionObject* library_object)
+{
+    return static_cast<mm_physics_scene_object*>(library_object->getUserPointer());
+}
+
+template <class callback> void set_filter(callback& result, int32_t group, int32_t mask)
+{
+    result.m_collisionFilterGroup = group;
+    result.m_collisionFilterMask = mask;
+    result.m_flags |= btTriangleRaycastCallback::kF_FilterBackfaces;
+}
+
+// Leaves out what nothing can bump into.
+struct mm_raycast_result_callback final : btCollisionWorld::AllHitsRayResultCallback
+{
+    using AllHitsRayResultCallback::AllHitsRayResultCallback;
+
+    btScalar addSingleResult(btCollisionWorld::LocalRayResult& result, bool normal_in_world_space) override
+    {
+        const btCollisionObject* hit = result.m_collisionObject;
+        if (!hit->hasContactResponse() || hit->getInternalType() == btCollisionObject::CO_GHOST_OBJECT)
+            return m_closestHitFraction;
+        return AllHitsRayResultCallback::addSingleResult(result, normal_in_world_space);
+    }
+};
+
+template <class callback>
+bool cast_all(btSoftRigidDynamicsWorld& world, const mm_ray& ray, mm_ring_queue<mm_raycast_hit>& hits, int32_t group,
+              int32_t mask)
+{
+    if (vec3d_distance_squared(ray.from, ray.to) == 0)
+        return false;
+    callback result(to_bt_vector(ray.from), to_bt_vector(ray.to));
+    set_filter(result, group, mask);
+    world.rayTest(result.m_rayFromWorld, result.m_rayToWorld, result);
+    for (int i = 0; i < result.m_collisionObjects.size(); ++i)
+    {
+        const mm_vec3d point = ray.from + (ray.to - ray.from) * result.m_hitFractions[i];
+        hits.push_back({object_of(result.m_collisionObjects[i]), point, to_vec3(result.m_hitNormalWorld[i]),
+                        static_cast<float>(vec3d_distance_squared(point, ray.from))});
+        for (uint32_t j = hits.count() - 1; j > 0; --j)
+            if (hits[j - 1].distance_squared > hits[j].distance_squared)
+                std::swap(hits[j - 1], hits[j]);
+    }
+    return result.hasHit();
+}
+
+} // namespace
+
+bool mm_physics_scene::raycast_closest(const mm_ray& ray, mm_vec3d& point, mm_physics_scene_object*& object,
+                                       int32_t group, int32_t mask)
+{
+    wait_for_step();
+    if (vec3d_distance_squared(ray.from, ray.to) == 0)
+        return false;
+    btCollisionWorld::ClosestRayResultCallback result(to_bt_vector(ray.from), to_bt_vector(ray.to));
+    set_filter(result, group, mask);
+    bullet->world.rayTest(result.m_rayFromWorld, result.m_rayToWorld, result);
+    if (!result.hasHit())
+        return false;
+    point = to_vec3d(result.m_hitPointWorld);
+    object = object_of(result.m_collisionObject);
+    return true;
+}
+
+bool mm_physics_scene::raycast_all(const mm_ray& ray, mm_ring_queue<mm_raycast_hit>& hits, int32_t group, int32_t mask)
+{
+    wait_for_step();
+    return cast_all<btCollisionWorld::AllHitsRayResultCallback>(bullet->world, ray, hits, group, mask);
+}
+
+bool mm_physics_scene::raycast_all_solid(const mm_ray& ray, mm_ring_queue<mm_raycast_hit>& hits, int32_t group,
+                                         int32_t mask)
+{
+    wait_for_step();
+    return cast_all<mm_raycast_result_callback>(bullet->world, ray, hits, group, mask);
+}
+
+bool mm_physics_scene::overlap_sphere(const mm_vec3d& position, float radius,
+                                      mm_ring_queue<mm_physics_scene_object*>& objects)
+{
+    wait_for_step();
+    btSphereShape sphere(radius);
+    btPairCachingGhostObject probe;
+    probe.setCollisionShape(&sphere);
+    probe.setWorldTransform(btTransform(btMatrix3x3::getIdentity(), to_bt_vector(position)));
+    probe.setCollisionFlags(physics_flag_no_contact_response);
+    bullet->world.addCollisionObject(&probe, 2, 125);
+    for (int i = 0; i < probe.getNumOverlappingObjects(); ++i)
+        if (mm_physics_scene_object* object = object_of(probe.getOverlappingObject(i)))
+            objects.push_back(object);
+    bullet->world.removeCollisionObject(&probe);
+    return !objects.empty();
+}
