@@ -83,16 +83,17 @@ void mm_physics_rope::detach_object(mm_physics_scene_object& object)
     while (object.ropes.remove_value(this))
         continue;
 
-    btSoftBody::tAnchorArray kept;
-    for (int i = 0; i < soft_body->m_anchors.size(); ++i)
+    btSoftBody::tAnchorArray& library_anchors = soft_body->m_anchors;
+    int kept = 0;
+    for (int i = 0; i < library_anchors.size(); ++i)
     {
-        soft_body->m_anchors[i].m_node->m_battach = 0;
-        if (soft_body->m_anchors[i].m_body != object.body.get())
-            kept.push_back(soft_body->m_anchors[i]);
+        library_anchors[i].m_node->m_battach = 0;
+        if (library_anchors[i].m_body != object.body.get())
+            library_anchors[kept++] = library_anchors[i];
     }
-    for (int i = 0; i < kept.size(); ++i)
-        kept[i].m_node->m_battach = 1;
-    soft_body->m_anchors.copyFromArray(kept);
+    library_anchors.resizeNoInitialize(kept);
+    for (int i = 0; i < kept; ++i)
+        library_anchors[i].m_node->m_battach = 1;
 }
 
 void mm_physics_rope::detach_all()

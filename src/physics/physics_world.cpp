@@ -113,7 +113,7 @@ void mm_physics_world::saveKinematicState(btScalar interval)
 {
     btSoftRigidDynamicsWorld::saveKinematicState(interval);
     substeps_left = m_fixedTimeStep > 0 ? static_cast<int>(interval / m_fixedTimeStep + 0.5) : 1;
-    driven_bodies.resize(0);
+    driven_bodies.resizeNoInitialize(0);
     for (int i = 0; i < m_nonStaticRigidBodies.size(); ++i)
     {
         btRigidBody* body = m_nonStaticRigidBodies[i];

@@ -1,3 +1,6 @@
+#include "foundation/random.h"
+#include "physics/physics_constraint.h"
+#include "physics/physics_rope.h"
 #include "physics/physics_scene_object.h"
 #include "physics/ticking_world.h"
 
@@ -11,7 +14,7 @@ TEST(physics_scene, falls_as_far_as_its_substeps_say)
         ticking_world world(rate);
         const auto* box = world.physics.create_box({0, 100, 0}, {0.5f, 0.5f, 0.5f}, 1, 0, 0, false, false);
         world.tick(60);
-        EXPECT_NEAR(box->transform.columns[3].xyz.y, height, 0.0005) << rate;
+        EXPECT_NEAR(position_of(box).y, height, 0.0005) << rate;
         EXPECT_NEAR(box->linear_velocity.y, -10, 0.0005) << rate;
     }
 }
@@ -23,6 +26,58 @@ TEST(physics_scene, groups_and_masks_decide_what_rests_on_what)
     const auto* resting = world.physics.create_box({-3, 3, 0}, {0.5f, 0.5f, 0.5f}, 1, 0, 0, false, false);
     const auto* falling = world.physics.create_box({3, 3, 0}, {0.5f, 0.5f, 0.5f}, 1, 128, -1, false, false);
     world.tick(120);
-    EXPECT_NEAR(resting->transform.columns[3].xyz.y, 0.45, 0.05);
-    EXPECT_NEAR(falling->transform.columns[3].xyz.y, -17.06, 0.005);
+    EXPECT_NEAR(position_of(resting).y, 0.45, 0.05);
+    EXPECT_NEAR(position_of(falling).y, -17.06, 0.005);
+}
+
+namespace
+{
+
+// A heap of boxes, capsules and jointed pairs that tumbles onto a floor, with ropes between some of them.
+std::vector<mm_mat4d> tumble(uint32_t heap_noise)
+{
+    // Blocks of random sizes, every second one freed again, give the library's objects other addresses in each run.
+    std::vector<std::unique_ptr<char[]>> noise;
+    for (uint32_t i = 0; i < heap_noise; ++i)
+        noise.push_back(std::make_unique<char[]>(50 + i * 7919 % 1500));
+    for (uint32_t i = 0; i < heap_noise; i += 2)
+        noise[i] = nullptr;
+
+    ticking_world world;
+    world.physics.create_box({0, -0.5, 0}, {50, 0.5f, 50}, 0, 0, 0, false, false);
+    std::vector<mm_physics_scene_object*> objects;
+    for (int i = 0; i < 300; ++i)
+    {
+        const mm_vec3d position = {i % 5 * 1.1, 2 + i / 25 * 1.2, i / 5 % 5 * 1.1 + i * 0.003};
+        if (i % 4 == 3)
+            objects.push_back(world.physics.create_capsule(position, 0.4f, 0.5f, 2, 0, 0, false, false, i % 3 + 1));
+        else
+            objects.push_back(world.physics.create_box(position, {0.5f, 0.3f, 0.5f}, 1, 0, 0, false, false));
+        if (i % 10 == 9)
+            world.physics.create_constraint_ball_socket(objects[i - 1], objects[i], {0.6, 0, 0}, {-0.6, 0, 0},
+                                                        i % 20 == 9);
+        if (i % 50 == 49)
+            world.physics.create_rope(position, {}, position + mm_vec3d{0, 4, 0}, {}, 4, 5, {{0, objects[i], {}}}, 4);
+    }
+    world.tick(240);
+    std::vector<mm_mat4d> state;
+    for (const mm_physics_scene_object* object : objects)
+        state.push_back(object->transform);
+    for (const auto& rope : world.physics.ropes)
+        for (const mm_physics_rope_node& node : rope->nodes)
+            state.push_back(at(node.position.x, node.position.y, node.position.z));
+    return state;
+}
+
+} // namespace
+
+TEST(physics_scene, the_same_scene_steps_to_the_same_bits)
+{
+    const std::vector<mm_mat4d> first = tumble(0);
+    for (const uint32_t heap_noise : {1000, 3001})
+    {
+        const std::vector<mm_mat4d> again = tumble(heap_noise);
+        ASSERT_EQ(first.size(), again.size());
+        EXPECT_EQ(std::memcmp(first.data(), again.data(), first.size() * sizeof(mm_mat4d)), 0) << heap_noise;
+    }
 }

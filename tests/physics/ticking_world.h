@@ -4,6 +4,7 @@
 #include "foundation/task_thread.h"
 #include "foundation/thread_task.h"
 #include "physics/physics_scene.h"
+#include "physics/physics_scene_object.h"
 
 class ticking_world
 {
@@ -58,4 +59,9 @@ inline mm_mat4d at(double x, double y, double z)
     mm_mat4d transform;
     transform.columns[3].xyz = {x, y, z};
     return transform;
+}
+
+inline const mm_vec3d& position_of(const mm_physics_scene_object* object)
+{
+    return object->transform.columns[3].xyz;
 }

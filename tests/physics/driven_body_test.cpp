@@ -1,0 +1,75 @@
+#include "physics/physics_scene_object.h"
+#include "physics/ticking_world.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+
+mm_mat4d turned(const mm_vec3d& position, float angle)
+{
+    mm_mat4d transform = at(position.x, position.y, position.z);
+    transform.columns[0].xyz = {std::cos(angle), 0, -std::sin(angle)};
+    transform.columns[2].xyz = {std::sin(angle), 0, std::cos(angle)};
+    return transform;
+}
+
+void expect_near(const mm_mat4d& a, const mm_mat4d& b)
+{
+    for (uint32_t i = 0; i < 16; ++i)
+        EXPECT_NEAR(a[i], b[i], 1e-12) << "element " << i;
+}
+
+} // namespace
+
+TEST(driven_body, reaches_its_target_whatever_stands_in_the_way)
+{
+    for (const float rate : {180.0f, 120.0f, 60.0f})
+    {
+        ticking_world world(rate);
+        auto* driven = world.physics.create_box({}, {0.5f, 0.5f, 0.5f}, 1000, 0, 0, true, false);
+        auto* heavy = world.physics.create_box({1.2, 0, 0}, {0.5f, 0.5f, 0.5f}, 100000, 0, 0, false, false);
+        world.physics.set_gravity(0, heavy);
+        world.physics.set_ccd(driven, 0.4f);
+        world.physics.set_impulse(driven, {0, 1e7f, 0}, {}, true);
+        world.physics.set_torque(driven, {0, 0, 1e7f});
+
+        world.physics.set_transform_kinematic(driven, at(1, 0, 0));
+        world.tick();
+        expect_near(driven->transform, at(1, 0, 0));
+        EXPECT_NEAR(driven->linear_velocity.x, 60, 1e-3);
+
+        // Half a turn in one tick is more than the library turns a body in one substep.
+        world.physics.set_transform_kinematic(driven, turned({1, 0.5, 0}, 3));
+        world.tick();
+        expect_near(driven->transform, turned({1, 0.5, 0}, 3));
+
+        world.tick(30);
+        expect_near(driven->transform, turned({1, 0.5, 0}, 3));
+        EXPECT_EQ(driven->linear_velocity, mm_vec3{});
+        EXPECT_GT(heavy->linear_velocity.x, 0.01) << "others feel it";
+    }
+}
+
+TEST(driven_body, carries_what_stands_on_it_and_rests_asleep)
+{
+    ticking_world world;
+    auto* lift = world.physics.create_box({}, {2, 0.5f, 2}, 1000, 0, 0, true, false);
+    auto* load = world.physics.create_box({0, 1.2, 0}, {0.5f, 0.5f, 0.5f}, 5000, 0, 0, false, false);
+    world.tick(300);
+    EXPECT_EQ(position_of(lift), mm_vec3d{}) << "pressed down by a sleeping load";
+    for (int i = 1; i <= 120; ++i)
+    {
+        world.physics.set_transform_kinematic(lift, at(0, i * 0.05, 0));
+        world.tick();
+    }
+    EXPECT_NEAR(position_of(load).y, 7, 0.1);
+    // Hit in its sleep it stays where it is, in the very tick too.
+    world.tick(300);
+    world.physics.create_sphere({0, 12, 1.5}, 0.4f, 50000, 0, 0, false);
+    for (int i = 0; i < 120; ++i)
+    {
+        world.tick();
+        ASSERT_NEAR(position_of(lift).y, 6, 1e-12) << i;
+    }
+}
