@@ -91,8 +91,7 @@ void make_root_path(mm_file_root kind, const mm_string& path, mm_string& out);
 
 // Always ends in '/'. $XDG_DATA_HOME, else ~/.local/share, and "/Tidewright/", unless the override names a folder.
 mm_wstring get_user_data_folder();
-mm_string get_user_data_path(const mm_string& path); // the file's full name, in the file system's own bytes
-mm_string& server_directory_override();              // set once at start, before any file is used
+mm_string& server_directory_override(); // set once at start, before any file is used
 
 void list_user_directory(mm_file_system& file_system, mm_ring_queue<c_file_directory_entry>& out,
                          const mm_string& extension_filter, bool sort, bool include_directories,

@@ -16,8 +16,9 @@ struct mm_mat4d;
 inline constexpr uint32_t max_unpacked_size = 128u << 20; // bytes that unpacking ever allocates
 
 // False, with out untouched, unless the digest fits; false, with out empty, unless exactly the stated length inflates.
+// Without a stream only a length of 0 is true.
 [[nodiscard]] bool unpack_verified_buffer(const uint8_t* file, uint32_t length, mm_buffer& out);
-void pack_verified_buffer(const uint8_t* data, uint32_t length, mm_buffer& out);
+[[nodiscard]] bool pack_verified_buffer(const uint8_t* data, uint32_t length, mm_buffer& out);
 
 // A u32 with the length of the data, then the zlib stream.
 void compress_buffer(const mm_buffer& source, mm_buffer& out);
