@@ -67,6 +67,28 @@ template <class function_type> int run_apart(function_type function)
     return WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
 }
 
+char version_letter(int version)
+{
+    return static_cast<char>('a' + version % 20);
+}
+
+// Lets a process of its own write version after version, kills it and checks what it left, again and again.
+template <class writer, class checker> void kill_at_random_moments(writer write_version, checker check)
+{
+    std::mt19937 random(static_cast<uint32_t>(getpid()));
+    for (int round = 0; round < 60; ++round)
+    {
+        const pid_t child = fork();
+        if (child == 0)
+            for (int version = round;; ++version)
+                write_version(version);
+        usleep(random() % 20000);
+        kill(child, SIGKILL);
+        waitpid(child, nullptr, 0);
+        check();
+    }
+}
+
 const mm_buffer some_bytes("some", 4);
 
 } // namespace
@@ -201,40 +223,45 @@ TEST_F(file_system, a_failed_write_leaves_the_old_content)
     EXPECT_EQ(names(""), before);
 }
 
-// Whenever the process is killed, a file and a save are wholly old or wholly new.
-TEST_F(file_system, a_killed_process_leaves_whole_files_and_folders)
+TEST_F(file_system, a_killed_process_leaves_a_whole_file)
 {
-    const auto text = [](int version) { return mm_string(std::string(300000, static_cast<char>('a' + version % 20))); };
+    constexpr size_t size = 8000000; // takes long enough to be killed in the middle
+    const auto write_version = [&](int version) { write("file", std::string(size, version_letter(version))); };
+    write_version(0);
+    kill_at_random_moments(write_version,
+                           [&]
+                           {
+                               const std::string content = read("file");
+                               EXPECT_TRUE(content == std::string(size, content[0])) << "length " << content.size();
+                           });
+    write_version(1); // what was left behind is in nobody's way
+    EXPECT_EQ(names(""), std::vector<std::string>{"file"});
+}
+
+TEST_F(file_system, a_killed_process_leaves_a_whole_folder)
+{
+    constexpr int file_count = 10;
+    const auto get_name = [](int file) { return mm_string(std::to_string(file)); };
+    for (int version = 0; version < 20; ++version)
+        for (int file = 0; file < file_count; ++file)
+            write(version_letter(version) + ("/" + get_name(file)), std::string(1000, version_letter(version)));
     const auto write_version = [&](int version)
     {
-        return files.write_user_text_file("work/first", text(version)) &&
-               files.write_user_text_file("work/second", text(version)) &&
-               files.copy_directory_tree("work", "save", mm_file_root::user) &&
-               files.write_user_text_file("file", text(version));
+        EXPECT_TRUE(
+            files.copy_directory_tree(mm_string(std::string(1, version_letter(version))), "save", mm_file_root::user));
     };
-    ASSERT_TRUE(write_version(0));
-    std::mt19937 random(testing::UnitTest::GetInstance()->random_seed());
-    for (int round = 0; round < 60; ++round)
-    {
-        const pid_t child = fork();
-        if (child == 0)
-            for (int version = round;; ++version)
-                write_version(version);
-        usleep(random() % 20000);
-        kill(child, SIGKILL);
-        waitpid(child, nullptr, 0);
-
-        const std::string first = read("save/first");
-        EXPECT_EQ(first, read("save/second"));
-        for (const std::string& content : {first, read("file")})
-        {
-            ASSERT_EQ(content.size(), 300000u);
-            EXPECT_EQ(content, std::string(300000, content[0]));
-        }
-    }
-    EXPECT_TRUE(write_version(1)); // what was left behind is in nobody's way
-    EXPECT_EQ(names(""), (std::vector<std::string>{"file", "save", "save/first", "save/second", "work", "work/first",
-                                                   "work/second"}));
+    write_version(0);
+    kill_at_random_moments(write_version,
+                           [&]
+                           {
+                               const std::string first = read("save/0");
+                               EXPECT_EQ(first, std::string(1000, first[0]));
+                               for (int file = 1; file < file_count; ++file)
+                                   EXPECT_EQ(read("save/" + get_name(file)), first);
+                           });
+    write_version(1);
+    EXPECT_EQ(names("save").size(), size_t(file_count));
+    EXPECT_EQ(names("").size(), size_t(21 * (file_count + 1)));
 }
 
 TEST_F(file_system, lists_by_name_or_time_and_filters)
