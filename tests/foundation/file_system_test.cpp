@@ -72,6 +72,11 @@ char version_letter(int version)
     return static_cast<char>('a' + version % 20);
 }
 
+mm_string version_folder(int version)
+{
+    return mm_string(std::string(1, version_letter(version)));
+}
+
 // Lets a process of its own write version after version, kills it and checks what it left, again and again.
 template <class writer, class checker> void kill_at_random_moments(writer write_version, checker check)
 {
@@ -244,12 +249,9 @@ TEST_F(file_system, a_killed_process_leaves_a_whole_folder)
     const auto get_name = [](int file) { return mm_string(std::to_string(file)); };
     for (int version = 0; version < 20; ++version)
         for (int file = 0; file < file_count; ++file)
-            write(version_letter(version) + ("/" + get_name(file)), std::string(1000, version_letter(version)));
+            write(version_folder(version) + "/" + get_name(file), std::string(1000, version_letter(version)));
     const auto write_version = [&](int version)
-    {
-        EXPECT_TRUE(
-            files.copy_directory_tree(mm_string(std::string(1, version_letter(version))), "save", mm_file_root::user));
-    };
+    { EXPECT_TRUE(files.copy_directory_tree(version_folder(version), "save", mm_file_root::user)); };
     write_version(0);
     kill_at_random_moments(write_version,
                            [&]
