@@ -1,0 +1,44 @@
+// How messages, events and requests travel: u32 count, then of each record its type id (u32) and its fields.
+//
+// No record carries its length, so a reader finds the next one only by reading this one completely.
+#pragma once
+
+#include <memory>
+
+#include "foundation/byte_stream.h"
+
+// A record has a type_id and a serialize; a family that counts its traffic also has a wire_size, set when it is read.
+template <class record> using record_list = mm_ring_queue<std::unique_ptr<record>>;
+
+// Reading appends. `create` makes the record of a type id, or nothing for an unknown one: the bytes behind that id are
+// then taken for the next record.
+template <class record>
+void serialize_record_list(record_list<record>& list, mm_byte_stream& stream,
+                           std::unique_ptr<record> (*create)(uint32_t type_id))
+{
+    uint32_t count = stream.writing ? list.size() : 0;
+    stream.serialize_value(count);
+    if (stream.writing)
+    {
+        for (const std::unique_ptr<record>& written : list)
+        {
+            uint32_t type_id = static_cast<uint32_t>(written->type_id);
+            stream.serialize_value(type_id);
+            written->serialize(stream);
+        }
+        return;
+    }
+    uint32_t type_id = 0;
+    for (; count > 0 && stream.bytes_left >= sizeof(type_id); --count)
+    {
+        const uint32_t start = stream.bytes_used();
+        stream.serialize_value(type_id);
+        std::unique_ptr<record> read = create(type_id);
+        if (!read)
+            continue;
+        read->serialize(stream);
+        if constexpr (requires { read->wire_size; })
+            read->wire_size = static_cast<int32_t>(stream.bytes_used() - start);
+        list.push_back(std::move(read));
+    }
+}
