@@ -317,6 +317,7 @@ void mm_p2p_service::answer_queries()
             query_socket.send(query.from, {reinterpret_cast<const uint8_t*>(answer.data()), answer.size()});
         }
     }
+    query_socket.flush();
 }
 
 mm_p2p_service& get_p2p_service()

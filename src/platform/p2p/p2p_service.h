@@ -51,7 +51,8 @@ public:
     // Packets. Any of them may get lost, come twice or overtake another on its way.
     // False for a packet that surely won't go out: no session, nobody can have that id, or not 1 to 1200 bytes.
     bool SendP2PPacket(uint64_t remote, std::span<const uint8_t> data, uint16_t channel);
-    // Also does the work on the sockets: some thread must ask every few milliseconds.
+    // Also does the work on the sockets, for sent packets too: some thread must ask until there is none, every few
+    // milliseconds.
     [[nodiscard]] bool IsP2PPacketAvailable(uint32_t& size, uint16_t channel);
     // Takes the packet; what doesn't fit into the buffer is cut off. False when there is none.
     [[nodiscard]] bool ReadP2PPacket(std::span<uint8_t> buffer, uint32_t& size, uint64_t& sender, uint16_t channel);

@@ -111,6 +111,7 @@ bool mm_p2p_sessions::start_client(const mm_account& own_account)
 void mm_p2p_sessions::update(uint64_t time)
 {
     now = time;
+    socket.flush();
     for (uint32_t i = 0; i < batches_an_update; ++i)
     {
         const std::span<const mm_udp_datagram> datagrams = socket.receive();

@@ -3,6 +3,7 @@
 #include <array>
 
 #include <netinet/in.h>
+#include <netinet/udp.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -40,8 +41,26 @@ struct mm_udp_socket::receive_batch
     std::array<mm_udp_datagram, batch_size> datagrams;
 };
 
+// Datagrams to one address, all of the first one's size but for the last, which may be shorter.
+struct mm_udp_socket::send_batch
+{
+    static constexpr uint32_t max_count = 16;
+    static constexpr uint32_t long_size = 512; // from here on another datagram is likely to follow
+
+    bool takes(mm_udp_address next_to, size_t next_size) const
+    {
+        return count == 0 || (next_to == to && next_size <= datagram_size);
+    }
+
+    mm_udp_address to;
+    uint16_t datagram_size = 0;
+    uint32_t count = 0;
+    size_t size = 0;
+    std::array<uint8_t, max_count * max_datagram_size> data;
+};
+
 mm_udp_socket::mm_udp_socket(lose_function lose_datagram)
-    : lose(std::move(lose_datagram)), batch(std::make_unique<receive_batch>())
+    : lose(std::move(lose_datagram)), arrived(std::make_unique<receive_batch>())
 {
 }
 
@@ -69,6 +88,12 @@ bool mm_udp_socket::open(mm_udp_address local)
         close();
         return false;
     }
+    int segment_size = 0;
+    socklen_t size = sizeof(segment_size);
+    if (getsockopt(handle, SOL_UDP, UDP_SEGMENT, &segment_size, &size) == 0)
+    {
+        waiting = std::make_unique<send_batch>();
+    }
     return true;
 }
 
@@ -76,6 +101,8 @@ void mm_udp_socket::close()
 {
     if (handle >= 0)
     {
+        flush();
+        waiting.reset();
         ::close(handle);
         handle = -1;
     }
@@ -87,9 +114,75 @@ void mm_udp_socket::send(mm_udp_address to, std::span<const uint8_t> data)
     {
         return;
     }
+    if (waiting == nullptr || data.size() > max_datagram_size)
+    {
+        send_now(to, data);
+        return;
+    }
+    if (!waiting->takes(to, data.size()))
+    {
+        flush();
+    }
+    if (waiting->count == 0)
+    {
+        waiting->to = to;
+        waiting->datagram_size = static_cast<uint16_t>(data.size());
+    }
+    std::copy(data.begin(), data.end(), waiting->data.data() + waiting->size);
+    waiting->size += data.size();
+    ++waiting->count;
+    const bool is_last = data.size() < waiting->datagram_size || data.size() < send_batch::long_size;
+    if (is_last || waiting->count == send_batch::max_count)
+    {
+        flush();
+    }
+}
+
+void mm_udp_socket::flush()
+{
+    if (waiting == nullptr || waiting->count == 0)
+    {
+        return;
+    }
+    const std::span<const uint8_t> data = {waiting->data.data(), waiting->size};
+    const size_t step = waiting->datagram_size;
+    if (waiting->count == 1 || !send_segments(waiting->to, data, waiting->datagram_size))
+    {
+        for (size_t start = 0; start < data.size(); start += step)
+        {
+            send_now(waiting->to, data.subspan(start, std::min(step, data.size() - start)));
+        }
+    }
+    waiting->count = 0;
+    waiting->size = 0;
+}
+
+void mm_udp_socket::send_now(mm_udp_address to, std::span<const uint8_t> data)
+{
     const sockaddr_in address = to_system_address(to);
     sendto(handle, data.data(), data.size(), MSG_NOSIGNAL, reinterpret_cast<const sockaddr*>(&address),
            sizeof(address));
+}
+
+// False when the way there can't take them at once; then none was sent.
+bool mm_udp_socket::send_segments(mm_udp_address to, std::span<const uint8_t> data, uint16_t segment_size)
+{
+    sockaddr_in address = to_system_address(to);
+    iovec part = {const_cast<uint8_t*>(data.data()), data.size()};
+    alignas(cmsghdr) std::array<uint8_t, CMSG_SPACE(sizeof(segment_size))> control = {};
+    msghdr message = {};
+    message.msg_name = &address;
+    message.msg_namelen = sizeof(address);
+    message.msg_iov = &part;
+    message.msg_iovlen = 1;
+    message.msg_control = control.data();
+    message.msg_controllen = control.size();
+    cmsghdr* option = CMSG_FIRSTHDR(&message);
+    option->cmsg_level = SOL_UDP;
+    option->cmsg_type = UDP_SEGMENT;
+    option->cmsg_len = CMSG_LEN(sizeof(segment_size));
+    std::memcpy(CMSG_DATA(option), &segment_size, sizeof(segment_size));
+    return sendmsg(handle, &message, MSG_NOSIGNAL) >= 0 || errno == EAGAIN;
 }
 
 std::span<const mm_udp_datagram> mm_udp_socket::receive()
@@ -98,20 +191,20 @@ std::span<const mm_udp_datagram> mm_udp_socket::receive()
     {
         return {};
     }
-    for (mmsghdr& message : batch->messages)
+    for (mmsghdr& message : arrived->messages)
     {
         message.msg_hdr.msg_namelen = sizeof(sockaddr_in);
     }
-    const int count = recvmmsg(handle, batch->messages.data(), batch_size, MSG_DONTWAIT, nullptr);
+    const int count = recvmmsg(handle, arrived->messages.data(), batch_size, MSG_DONTWAIT, nullptr);
     if (count <= 0)
     {
         return {};
     }
     for (int i = 0; i < count; ++i)
     {
-        const sockaddr_in& sender = batch->senders[i];
-        batch->datagrams[i] = {{ntohl(sender.sin_addr.s_addr), ntohs(sender.sin_port)},
-                               {batch->buffers[i].data(), batch->messages[i].msg_len}};
+        const sockaddr_in& sender = arrived->senders[i];
+        arrived->datagrams[i] = {{ntohl(sender.sin_addr.s_addr), ntohs(sender.sin_port)},
+                                 {arrived->buffers[i].data(), arrived->messages[i].msg_len}};
     }
-    return {batch->datagrams.data(), static_cast<size_t>(count)};
+    return {arrived->datagrams.data(), static_cast<size_t>(count)};
 }

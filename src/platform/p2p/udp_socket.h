@@ -40,15 +40,23 @@ public:
     void close();
 
     // Like any datagram it may be lost on its way, here too when the system's buffer is full.
+    // A long datagram may wait for the next one, since handing over several alike at once takes the system a fifth of
+    // the time. Short ones go out at once, and with them whatever waits.
     void send(mm_udp_address to, std::span<const uint8_t> data);
+    void flush();
 
     // At most `batch_size` datagrams that have arrived, valid until the next call.
     std::span<const mm_udp_datagram> receive();
 
 private:
     struct receive_batch;
+    struct send_batch;
+
+    void send_now(mm_udp_address to, std::span<const uint8_t> data);
+    bool send_segments(mm_udp_address to, std::span<const uint8_t> data, uint16_t segment_size);
 
     int handle = -1;
     lose_function lose;
-    std::unique_ptr<receive_batch> batch;
+    std::unique_ptr<receive_batch> arrived;
+    std::unique_ptr<send_batch> waiting; // null when the system doesn't take several at once
 };

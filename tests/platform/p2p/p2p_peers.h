@@ -195,6 +195,8 @@ struct test_relay : test_part
         {
             to_client(datagram.data);
         }
+        client_side.flush();
+        server_side.flush();
     }
 
     virtual void to_server(std::span<const uint8_t> datagram) { server_side.send(server_address, datagram); }

@@ -383,6 +383,7 @@ TEST(p2p_service, answers_questions_about_an_advertised_server)
     const auto ask = [&](size_t request_size)
     {
         asking.send({loopback_ip, static_cast<uint16_t>(server.port + 1)}, byte_list(request_size));
+        asking.flush();
         pass(time, 20, {&server});
         std::string answer;
         for (const mm_udp_datagram& datagram : asking.receive())
