@@ -1,0 +1,44 @@
+// What all families of alike classes share: one list a family yields ids, names, factory and count.
+//
+//     #define SOUNDS(row) row(1, c_sound_bell) row(4, c_sound_horn)
+//     enum class e_sound : uint32_t { SOUNDS(MM_CLASS_ID) };
+//     #define SOUND_ROW(id, type) {id, #type, mm_create<c_sound, type>},
+//     static constexpr mm_class_row<c_sound> sound_rows[] = {SOUNDS(SOUND_ROW)};
+//     std::unique_ptr<c_sound> create_sound(uint32_t id) { return mm_create_by_id(sound_rows, id); }
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+
+#define MM_CLASS_ID(id, type) type = id,
+
+template <class base> struct mm_class_row
+{
+    uint32_t id;
+    const char* name;
+    std::unique_ptr<base> (*create)();
+};
+
+template <class base, class type> std::unique_ptr<base> mm_create()
+{
+    return std::make_unique<type>();
+}
+
+// The row with this id, or null. Families with columns of their own use it, too: a row only needs an `id`.
+template <class row, size_t count> constexpr const row* mm_find_row(const row (&rows)[count], uint32_t id)
+{
+    for (const row& candidate : rows)
+    {
+        if (static_cast<uint32_t>(candidate.id) == id)
+            return &candidate;
+    }
+    return nullptr;
+}
+
+// Empty for an unknown id.
+template <class row, size_t count> auto mm_create_by_id(const row (&rows)[count], uint32_t id)
+{
+    const row* found = mm_find_row(rows, id);
+    return found ? found->create() : decltype(found->create())();
+}
