@@ -7,7 +7,8 @@
 #include <type_traits>
 #include <utility>
 
-// Blocks are 16-byte aligned. Without memory the process ends with a message: no caller could go on.
+// Blocks are 16-byte aligned; one of size 0 is null. Without memory the process ends with a message: no caller could go
+// on.
 void* mm_aligned_alloc(size_t size);
 void* mm_aligned_realloc(void* block, size_t size);
 void mm_aligned_free(void* block);

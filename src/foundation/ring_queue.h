@@ -40,8 +40,8 @@ public:
     const T& operator[](uint32_t i) const { return *slot_at(i); }
     T& at(uint32_t i) { return *slot_at(i); }
     const T& at(uint32_t i) const { return *slot_at(i); }
-    T& front() { return *slot_at(0); }
-    const T& front() const { return *slot_at(0); }
+    T& front() { return *first_slot(); }
+    const T& front() const { return *first_slot(); }
     T& back() { return *slot_at(element_count - 1); }
     const T& back() const { return *slot_at(element_count - 1); }
     iterator begin() { return {this, 0}; }
@@ -73,8 +73,8 @@ public:
     void delete_back() { delete_at(element_count - 1); }
     void delete_at_swap(uint32_t i);
 
-    void clear();                  // destroys all elements and releases the storage
-    void set_capacity(uint32_t n); // n is at least size()
+    void clear();                                    // destroys all elements and releases the storage
+    [[gnu::noinline]] void set_capacity(uint32_t n); // n is at least size()
     void swap(mm_ring_queue& other) noexcept;
 
     // Sorting and sorted use: see ring_queue_order.h.
@@ -109,15 +109,19 @@ private:
         const uint32_t slot = head + i;
         return slot < slot_count ? slot : slot - slot_count;
     }
+    T* first_slot() const
+    {
+        mm_assert(element_count);
+        return slots + head;
+    }
     T* slot_at(uint32_t i) const
     {
         mm_assert(i < element_count);
         return slots + slot_of(i);
     }
-    static T* allocate(uint32_t n);
+    uint32_t grown_capacity() const { return slot_count < 16 ? 32 : slot_count * 2; }
     template <class... arguments> static T* construct(void* slot, arguments&&... values);
-    template <class... arguments> T& grow_and_construct(bool in_front, arguments&&... values);
-    void move_elements_to(T* storage, uint32_t n);
+    template <class... arguments> [[gnu::noinline]] T& grow_and_construct(bool in_front, arguments&&... values);
     void close_gap(uint32_t i);
     void shrink();
     void exchange(uint32_t i, uint32_t j);
@@ -213,12 +217,6 @@ template <class T> void mm_ring_queue<T>::swap(mm_ring_queue& other) noexcept
     std::swap(element_count, other.element_count);
 }
 
-template <class T> T* mm_ring_queue<T>::allocate(uint32_t n)
-{
-    static_assert(alignof(T) <= 16);
-    return static_cast<T*>(mm_aligned_alloc(n * sizeof(T)));
-}
-
 template <class T> template <class... arguments> T* mm_ring_queue<T>::construct(void* slot, arguments&&... values)
 {
     if constexpr (std::is_constructible_v<T, arguments...>)
@@ -250,7 +248,7 @@ template <class T> template <class... arguments> T& mm_ring_queue<T>::emplace_fr
 template <class T> T& mm_ring_queue<T>::append_slot()
 {
     if (element_count == slot_count)
-        set_capacity(slot_count < 16 ? 32 : slot_count * 2);
+        set_capacity(grown_capacity());
     T* element = ::new (static_cast<void*>(slots + slot_of(element_count))) T;
     ++element_count;
     return *element;
@@ -261,60 +259,48 @@ template <class T>
 template <class... arguments>
 T& mm_ring_queue<T>::grow_and_construct(bool in_front, arguments&&... values)
 {
-    const uint32_t n = slot_count < 16 ? 32 : slot_count * 2;
-    T* storage = allocate(n);
-    T* element = construct(storage + (in_front ? n - 1 : element_count), std::forward<arguments>(values)...);
-    move_elements_to(storage, n);
+    alignas(T) unsigned char place[sizeof(T)];
+    T* element = construct(place, std::forward<arguments>(values)...);
+    set_capacity(grown_capacity());
     if (in_front)
-        head = n - 1;
+        head = slot_count - 1;
+    T* slot = slots + (in_front ? head : element_count);
+    mm_relocate(slot, element);
     ++element_count;
-    return *element;
+    return *slot;
 }
 
-template <class T> void mm_ring_queue<T>::move_elements_to(T* storage, uint32_t n)
-{
-    if constexpr (mm_is_relocatable<T>)
-    {
-        const uint32_t unwrapped = slot_count - head < element_count ? slot_count - head : element_count;
-        if (unwrapped)
-            std::memcpy(static_cast<void*>(storage), static_cast<const void*>(slots + head), unwrapped * sizeof(T));
-        if (element_count > unwrapped)
-            std::memcpy(static_cast<void*>(storage + unwrapped), static_cast<const void*>(slots),
-                        (element_count - unwrapped) * sizeof(T));
-    }
-    else
-    {
-        for (uint32_t i = 0; i < element_count; ++i)
-            mm_relocate(storage + i, slots + slot_of(i));
-    }
-    mm_aligned_free(slots);
-    slots = storage;
-    slot_count = n;
-    head = 0;
-}
-
+// Afterwards the elements begin at slot 0.
 template <class T> void mm_ring_queue<T>::set_capacity(uint32_t n)
 {
+    static_assert(alignof(T) <= 16);
     mm_assert(n >= element_count);
     if (n == slot_count)
         return;
-    if (n)
+    if (mm_is_relocatable<T> && element_count <= slot_count - head)
     {
-        move_elements_to(allocate(n), n);
-        return;
+        // In place where the block can change its size, which for a large one saves far more than the copy.
+        if (head && element_count)
+            std::memmove(static_cast<void*>(slots), static_cast<const void*>(slots + head), element_count * sizeof(T));
+        slots = static_cast<T*>(mm_aligned_realloc(slots, n * sizeof(T)));
     }
-    mm_aligned_free(slots);
-    slots = nullptr;
-    slot_count = 0;
+    else
+    {
+        T* storage = static_cast<T*>(mm_aligned_alloc(n * sizeof(T)));
+        for (uint32_t i = 0; i < element_count; ++i)
+            mm_relocate(storage + i, slots + slot_of(i));
+        mm_aligned_free(slots);
+        slots = storage;
+    }
+    slot_count = n;
     head = 0;
 }
 
 template <class T> void mm_ring_queue<T>::shrink()
 {
-    if (element_count == 0)
-        set_capacity(0);
-    else if (element_count < slot_count / 2 && slot_count > 32)
-        set_capacity(slot_count / 2);
+    const uint32_t enough = slot_count > 32 ? slot_count / 2 : 1;
+    if (element_count < enough) [[unlikely]]
+        set_capacity(element_count ? enough : 0);
 }
 
 template <class T> void mm_ring_queue<T>::close_gap(uint32_t i)
@@ -337,10 +323,11 @@ template <class T> void mm_ring_queue<T>::close_gap(uint32_t i)
 // Removals end with a queue in order before the removed element is destroyed: its destructor may use the queue.
 template <class T> T mm_ring_queue<T>::pop_front()
 {
-    T* slot = slot_at(0);
+    T* slot = first_slot();
     T element(std::move(*slot));
     slot->~T();
-    head = head + 1 == slot_count ? 0 : head + 1;
+    if (__builtin_expect_with_probability(++head == slot_count, 0, 0.999))
+        head = 0;
     --element_count;
     shrink();
     return element;
