@@ -1,6 +1,7 @@
 #include "characters/records/character_inventory.h"
 
 #include "characters/records/item_definition.h"
+#include "foundation/archive.h"
 
 void c_character_inventory::arrange_items()
 {
@@ -39,4 +40,24 @@ void c_character_inventory::arrange_items()
         emptied.vehicle_inventory_id = slots[i].vehicle_inventory_id;
         slots[i] = emptied;
     }
+}
+
+void c_character_inventory::serialize(mm_archive& archive)
+{
+    static constexpr const char* names[slot_count] = {
+        nullptr,
+        "character_item_1",
+        "character_item_2",
+        "character_item_3",
+        "character_item_4",
+        "character_item_5",
+        "character_item_6",
+        "character_item_7",
+        "character_item_8",
+        "character_item_9",
+        "character_item_10",
+    };
+    archive.serialize("character_active_item_index", active_item_index);
+    for (uint32_t i = 1; i < slot_count; ++i)
+        archive.serialize(names[i], slots[i]);
 }

@@ -2,8 +2,13 @@
 #pragma once
 
 #include "characters/records/item_list.h"
+#include "foundation/string.h"
 #include "foundation/vector.h"
 
+class mm_archive;
+class mm_byte_stream;
+
+// An item is made with {.item = ...}, which leaves it empty: make_full_item gives a full one.
 struct c_item_data
 {
 #define ITEM_ID(id, ...) id,
@@ -21,4 +26,17 @@ struct c_item_data
     mm_color8 color = {255, 255, 255, 255};
     uint32_t vehicle_inventory_id = 0;
     bool is_surpressed = false; // can't be used, because the hands are taken
+
+    // What an interface shows. Coal goes by its kind, everything else by the text given.
+    mm_string get_display_name(const mm_string& table_name) const;
+    mm_string get_detail_text(const mm_string& detail) const;
+
+    void serialize(mm_archive& archive); // 22 bytes, as the stream's
+    void serialize_stream(mm_byte_stream& stream);
+    bool operator==(const c_item_data&) const = default;
 };
+
+// What `uses` says about coal: 1 to 11 are ores and ingots, every other number is coal itself.
+mm_string get_resource_item_name(int32_t kind);
+uint32_t
+get_resource_item_lifespan(int32_t kind); // of one that lies in the world, in the unit of its record's time_alive

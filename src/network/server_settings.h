@@ -1,0 +1,94 @@
+// What the operator of a dedicated server sets in server_config.xml.
+#pragma once
+
+#include "foundation/ring_queue.h"
+#include "foundation/string.h"
+#include "platform/server_playlist_entry.h"
+
+class mm_archive;
+class mm_file_system;
+struct c_game_settings;
+
+struct c_server_settings
+{
+    static constexpr const char* file_name = "server_config.xml"; // in the server's folder
+
+    bool is_admin(uint64_t account_id) const;
+    bool is_authorized(uint64_t account_id) const; // every administrator is
+    void add_authorized(uint64_t account_id);
+
+    // The rules of the session, as the operator wants them. Only the season stays.
+    void apply_to(c_game_settings& settings) const;
+
+    // The element "server_data". XML only; reading appends to the lists.
+    void serialize(mm_archive& archive);
+    bool operator==(const c_server_settings&) const = default;
+
+    mm_string password;
+    uint32_t max_players = 32; // 1 to 32
+    mm_string save_name = "autosave_server";
+    uint32_t port = 25564;
+    mm_string name = "Tidewright-Server";
+    uint32_t seed = 0;
+    uint32_t day_night_length = 60; // see c_game_mode_settings
+    float sunrise = 0.25f;
+    float sunset = 0.791f;
+    bool infinite_money = false;
+    bool infinite_resources = false;
+    bool unlock_all_islands = false;
+    bool settings_menu = false;
+    mm_string base_island = "data/tiles/island12.xml";
+    bool settings_menu_lock = true;
+    bool infinite_batteries = false;
+    bool infinite_fuel = false;
+    bool engine_overheating = true;
+    bool ceasefire = true;
+    bool infinite_ammo = true;
+    bool no_clip = false;
+    bool map_teleport = false;
+    bool vehicle_spawn = true;
+    bool photo_mode = true;
+    bool respawning = true;
+    bool cleanup_vehicle = false;
+    bool clear_fow = false;
+    bool third_person = true;
+    bool third_person_vehicle = true;
+    bool vehicle_damage = false;
+    bool player_damage = false;
+    bool npc_damage = false;
+    bool sharks = false;
+    bool aggressive_animals = false;
+    bool megalodon = false;
+    bool sea_monsters = false;
+    bool lightning = false;
+    bool teleport_vehicle = true;
+    bool fast_travel = true;
+    bool auto_refuel = false;
+    uint32_t starting_currency = 20000; // up to 1,000,000,000
+    bool map_show_players = true;
+    bool map_show_vehicles = true;
+    bool show_3d_waypoints = true;
+    bool show_name_plates = true;
+    bool despawn_on_leave = false;
+    bool override_weather = false;
+    bool override_time = false;
+    bool override_wind = false;
+    float physics_timestep = 0; // steps a second: 60, 120, 180, or 0 for the game's own choice
+    bool wildlife_enabled = true;
+    uint32_t fish_spawn_rate = 2; // 0 to 3
+    mm_ring_queue<uint64_t> admins;
+    mm_ring_queue<uint64_t> blacklist;                // refused
+    mm_ring_queue<uint64_t> whitelist;                // unless empty, the only ones let in
+    mm_ring_queue<c_server_playlist_entry> playlists; // addons and missions to load
+    mm_ring_queue<uint64_t> authorized;
+    bool unlock_components = true;
+    bool dlc_weapons = false;
+    bool dlc_arid = false;
+};
+
+// Reads the file, limits what is out of range and writes it back complete. An absent or empty file is made anew with
+// the game's own addons. False for one that can't be read or isn't XML: it's left as it is.
+[[nodiscard]] bool load_server_config(c_server_settings& settings, mm_file_system& files, const mm_string& file_name);
+
+// A failure is logged and leaves the old file.
+void save_server_config(c_server_settings& settings, mm_file_system& files);

@@ -1,0 +1,77 @@
+#include "serialisation/game_data.h"
+
+#include "foundation/archive.h"
+#include "platform/server_playlist_entry.h"
+#include "serialisation/game_settings.h"
+
+void c_game_data::reset(const mm_ring_queue<c_server_playlist_entry>& playlists)
+{
+    *this = {};
+    for (const c_server_playlist_entry& playlist : playlists)
+        active_playlists.push_back(playlist.path);
+    for (const char* name :
+         {"01_block", "01_block_weight", "02_wedge", "03_pyramid", "04_invpyramid", "window_large_angle",
+          "window_corner", "seat", "button_toggle", "rudder_surface", "ladder_small", "engine", "propeller"})
+        unlocked_components.push_back(name);
+    currency = static_cast<int32_t>(get_difficulty_settings().starting_currency);
+}
+
+void c_game_data::add_unlocked_component(const mm_string& name)
+{
+    if (!is_component_unlocked(name))
+        unlocked_components.push_back(name.to_lower());
+}
+
+bool c_game_data::is_component_unlocked(const mm_string& name) const
+{
+    for (const mm_string& unlocked : unlocked_components)
+        if (unlocked.length() == name.length() && strncasecmp(unlocked.c_str(), name.c_str(), name.length()) == 0)
+            return true;
+    return false;
+}
+
+void c_game_data::serialize(mm_archive& archive, c_game_settings& settings)
+{
+    archive.serialize("difficulty_settings", settings.difficulty);
+    archive.serialize("game_mode_settings", settings.mode);
+
+    archive.serialize("player_pos", player_pos);
+    archive.serialize("mission_difficulty", mission_difficulty);
+    archive.serialize("minute", minute);
+    archive.serialize("hour", hour);
+    archive.serialize("day", day);
+    archive.serialize("month", month);
+    archive.serialize("year", year);
+    archive.serialize("weather", weather);
+    archive.serialize("rogue_mode_save", rogue_mode_save);
+    archive.serialize("total_playtime", total_playtime);
+    archive.serialize("total_missions_completed", total_missions_completed);
+    archive.serialize("total_missions_failed", total_missions_failed);
+    archive.serialize("total_loot_found", total_loot_found);
+
+    if (!archive.is_writing())
+    {
+        if (!rogue_mode_save.empty())
+            rogue_mode_save = get_save_name(rogue_mode_save);
+        active_playlists.clear();
+        unlocked_components.clear();
+        unlocked_research.clear();
+        missions.clear();
+    }
+    archive.serialize_list("active_playlists", "playlist_name", active_playlists);
+    archive.serialize_list("unlocked_components", "component_name", unlocked_components);
+    archive.serialize_list("unlocked_research", "r", unlocked_research);
+    archive.serialize("currency", currency);
+    archive.serialize("research_points", research_points, 5);
+    archive.serialize_list("missions", "mission", missions);
+    archive.serialize("is_create_character", is_create_character);
+    archive.serialize("character_visual_data", character_visual_data);
+}
+
+mm_string get_save_name(const mm_string& name)
+{
+    const std::string_view text = name;
+    const bool is_plain =
+        !text.empty() && text != "." && text != ".." && text.find_first_of(std::string_view("/\\\0", 3)) == text.npos;
+    return is_plain ? name : default_save_name;
+}
