@@ -1,0 +1,123 @@
+#include "environment/ocean/ocean_tsunami.h"
+
+#include "foundation/archive.h"
+#include "foundation/values.h"
+
+#include <array>
+#include <numbers>
+
+static constexpr float pi = std::numbers::pi_v<float>;
+static constexpr float magnitude_step = 1.0f / 1800; // 30 s from nothing to full strength
+static constexpr uint32_t shape_count = 512;
+
+// The slope of a wave that leans forwards: for d from -pi to pi the solution e of e - 0.8 sin(e) = d.
+static std::array<float, shape_count> make_wave_shape()
+{
+    std::array<float, shape_count> shape;
+    for (uint32_t i = 0; i < shape_count; ++i)
+    {
+        const float d = static_cast<float>(i) * (2 * pi / shape_count) - pi;
+        float e = d;
+        for (float error; std::abs(error = d - (e - 0.8f * std::sin(e))) > 1e-5f;)
+            e += error * 0.2f;
+        shape[i] = e;
+    }
+    return shape;
+}
+
+static mm_vec2 rotate(const mm_vec2& v, float angle)
+{
+    const float c = std::cos(angle), s = std::sin(angle);
+    return {v.x * c - v.y * s, v.x * s + v.y * c};
+}
+
+void c_ocean_tsunami::update(uint32_t tick, float sea_floor_height)
+{
+    const float depth_limit = sea_floor_height * -0.009f; // shallow water holds a weaker whirlpool
+    switch (state)
+    {
+    case e_tsunami_state::rising:
+        magnitude = min(scale, magnitude + magnitude_step);
+        if (magnitude == scale || (type == e_tsunami_type::whirlpool && depth_limit - magnitude < 0.001f))
+            state = e_tsunami_state::holding;
+        break;
+    case e_tsunami_state::holding:
+        if (lifetime > 0)
+            --lifetime;
+        else
+            state = e_tsunami_state::fading;
+        break;
+    default:
+        magnitude = max(0.0f, magnitude - magnitude_step);
+        return;
+    }
+    if (type == e_tsunami_type::whirlpool && state != e_tsunami_state::fading && lifetime > 0)
+    {
+        magnitude = min(state == e_tsunami_state::rising ? magnitude : scale, depth_limit);
+        const double angle = tick * 0.0005;
+        origin.x -= static_cast<float>(0.05 * std::sin(angle));
+        origin.y += static_cast<float>(0.05 * std::cos(angle));
+    }
+}
+
+void c_ocean_tsunami::serialize(mm_archive& archive)
+{
+    archive.serialize("tsunami_origin", origin);
+    archive.serialize("tsunami_magnitude", magnitude);
+    archive.serialize("tsunami_scale", scale, 1.0f);
+    archive.serialize("tsunami_offset", offset);
+    archive.serialize("tsunami_lifetime", lifetime);
+    archive.serialize("tsunami_state", state, e_tsunami_state::fading);
+    archive.serialize("tsunami_base_time", base_time);
+    archive.serialize("tsunami_type", type);
+}
+
+c_ocean_tsunami_sample::c_ocean_tsunami_sample(const c_ocean_tsunami& tsunami, uint32_t ocean_time,
+                                               const mm_vec3d& position)
+{
+    const float magnitude = tsunami.magnitude;
+    if (!(magnitude > 0))
+        return;
+    const mm_vec2 from_origin = {static_cast<float>(position.x - tsunami.origin.x),
+                                 static_cast<float>(position.z - tsunami.origin.y)};
+    const float distance = std::sqrt(vec2_length_squared(from_origin));
+    const mm_vec2 outwards = distance > 0 ? from_origin / distance : mm_vec2{1, 0};
+
+    if (tsunami.type == e_tsunami_type::tsunami)
+    {
+        // The crest runs outwards at 20 m/s.
+        const float seconds = static_cast<float>(ocean_time - tsunami.base_time) / 60;
+        const float phase = 0.01f * distance - 0.2f * seconds;
+        if (!(std::abs(phase) < pi - 0.1f))
+            return;
+        static const std::array<float, shape_count> shape = make_wave_shape();
+        const float at = (phase + pi) * (shape_count / (2 * pi));
+        const uint32_t i = static_cast<uint32_t>(at);
+        const float lean = lerp(shape[i], shape[(i + 1) % shape_count], at - static_cast<float>(i));
+        const float speed = 12 * (1 + std::cos(lean));
+        height = (1 / (phase * phase + 1) - 0.1f) * 100 * magnitude;
+        velocity = {speed * outwards.x, speed * clamped(10 * phase, -1.0f, 1.0f), speed * outwards.y};
+    }
+    else
+    {
+        const float near = 0.01f * distance;
+        const float far = 0.5f * near;
+        if (!(far < pi))
+            return;
+        // The waves are turned around the centre: read where they come from, and carried to where they are.
+        const float swirl = (std::cos(far) + 1) * 0.5f * magnitude * 500 / (distance + 50);
+        lookup_offset = rotate(from_origin, -swirl) - from_origin;
+        displacement = rotate(from_origin, swirl) - from_origin;
+
+        const float funnel = 0.33f / (near * near + 0.33f) - 0.033f;
+        const float speed = 50 * magnitude * (std::sin(1 / (far * far + 0.35f)) - 0.1f);
+        const mm_vec3 inwards = vec3_normalized({-outwards.x, -funnel, -outwards.y});
+        velocity = (mm_vec3{-outwards.y, 0, outwards.x} + inwards) * speed;
+        if (near < pi)
+        {
+            height = -funnel * 100 * magnitude;
+            velocity.y -= (0.01f / (near * near + 0.01f) - 0.001f) * magnitude * 500;
+        }
+    }
+    velocity *= static_cast<float>(clamped((position.y - (height - 100)) / 100, 0.0, 1.0));
+}

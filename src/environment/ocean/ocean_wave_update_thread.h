@@ -1,0 +1,43 @@
+// The thread that computes the waves, one job a tick.
+#pragma once
+
+#include "environment/ocean/ocean_waves.h"
+#include "foundation/signal.h"
+#include "foundation/thread.h"
+
+class c_scene_ocean_wave_update_thread_object final : public mm_thread_object
+{
+public:
+    struct job
+    {
+        float time = 0; // s
+        float choppiness = 0;
+        float amplitude = 0;
+        mm_vec2 wind;
+        c_ocean_surface_table* table = nullptr; // nobody reads it until the job is done
+    };
+
+    explicit c_scene_ocean_wave_update_thread_object(uint32_t& random_state);
+    ~c_scene_ocean_wave_update_thread_object();
+
+    void start_job(const job& next);
+    void wait_until_done();
+
+    const c_ocean_waves& get_waves() const { return waves; } // between jobs
+
+private:
+    void on_start() override;
+    void tick() override;
+    void update_ocean_waves(const job& work);
+
+    c_ocean_waves waves;
+    float built_amplitude = 0; // of the waves' spectrum
+    mm_vec2 built_wind;
+
+    std::mutex job_lock; // guards what follows, but not the work itself
+    mm_signal job_signal;
+    mm_signal done_signal;
+    job current;
+    bool done = true;
+    bool leaving = false;
+};

@@ -1,0 +1,218 @@
+#include "environment/ocean/ocean_waves.h"
+
+#include "environment/ocean/ocean_surface_table.h"
+#include "foundation/random.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+namespace
+{
+
+constexpr uint32_t side = c_ocean_waves::side;
+constexpr uint32_t node_count = c_ocean_waves::node_count;
+constexpr float gravity = 9.8f;
+constexpr float wave_number_step = float(2 * std::numbers::pi / c_ocean_surface_table::patch_length);
+constexpr float base_frequency = float(2 * std::numbers::pi / c_ocean_waves::period);
+constexpr uint32_t frequency_count = 117; // the shortest wave, 32 periods along both axes, has frequency 116
+
+// Each as a wave that runs forwards, then as one that runs backwards.
+struct moment_phases
+{
+    float cosine[2 * frequency_count];
+    float sine[2 * frequency_count];
+};
+
+constexpr int signed_index(uint32_t index)
+{
+    return index < side / 2 ? int(index) : int(index) - int(side);
+}
+
+// Two independent numbers with the normal distribution, by the polar method.
+void random_gaussian_pair(uint32_t& state, float& first, float& second)
+{
+    const auto draw = [&] { return float(random_lcg_next(state)) / 32767 * 2 - 1; };
+    float u, v, square;
+    do
+    {
+        u = draw();
+        v = draw();
+        square = u * u + v * v;
+    } while (square >= 1);
+    const float factor = std::sqrt(-2 * std::log(square) / square);
+    first = factor * u;
+    second = factor * v;
+}
+
+} // namespace
+
+c_ocean_waves::c_ocean_waves(uint32_t& random_state) : transform_(mm_fft_create_2d())
+{
+    // Drawn from the lowest wave number to the highest, one more than there are waves in each direction.
+    for (uint32_t row = 0; row <= side; ++row)
+    {
+        for (uint32_t column = 0; column <= side; ++column)
+        {
+            float drawn[4];
+            random_gaussian_pair(random_state, drawn[0], drawn[1]);
+            random_gaussian_pair(random_state, drawn[2], drawn[3]);
+            if (row < side && column < side)
+            {
+                const uint32_t node = (row ^ (side / 2)) * side + (column ^ (side / 2));
+                for (uint32_t i = 0; i < 4; ++i)
+                {
+                    gaussian_[i][node] = drawn[i];
+                }
+            }
+        }
+    }
+
+    for (uint32_t node = 0; node < node_count; ++node)
+    {
+        const mm_vec2 wave_number = {signed_index(node % side) * wave_number_step,
+                                     signed_index(node / side) * wave_number_step};
+        wave_number_squared_[node] = vec2_length_squared(wave_number);
+        const float length = std::sqrt(wave_number_squared_[node]);
+        direction_[node] = node == 0 ? mm_vec2{} : wave_number / length;
+        frequency_[node] = uint8_t(std::sqrt(gravity * length) / base_frequency);
+    }
+}
+
+void c_ocean_waves::rebuild_spectrum(float amplitude, mm_vec2 wind)
+{
+    const float speed = std::sqrt(vec2_length_squared(wind));
+    if (!(speed >= 0.001f))
+    {
+        std::fill_n(wave_.real, node_count, 0.0f);
+        std::fill_n(wave_.imaginary, node_count, 0.0f);
+        std::fill_n(phase_, node_count, uint8_t(0));
+        return;
+    }
+    const mm_vec2 wind_direction = wind / speed;
+    const float largest_wave = speed * speed / gravity;
+    const float largest_squared = largest_wave * largest_wave;
+    const float smallest_squared = largest_squared * 0.001f * 0.001f;
+    const float scale = std::sqrt(amplitude * 0.5f);
+    wave_.real[0] = wave_.imaginary[0] = 0;
+    phase_[0] = 0;
+    for (uint32_t node = 1; node < node_count; ++node)
+    {
+        // Of a wave and the one that runs against it only the one along the wind lives.
+        const float along = direction_[node].x * wind_direction.x + direction_[node].y * wind_direction.y;
+        const float squared = wave_number_squared_[node];
+        const float strength = scale * std::abs(along * along * along) / squared *
+                               std::exp(-0.5f * (1 / (largest_squared * squared) + smallest_squared * squared));
+        const uint32_t pair = along > 0 ? 0 : 2;
+        wave_.real[node] = gaussian_[pair][node] * strength;
+        wave_.imaginary[node] = gaussian_[pair + 1][node] * (along > 0 ? strength : -strength);
+        phase_[node] = uint8_t(frequency_[node] + (along > 0 ? 0 : frequency_count));
+    }
+}
+
+void c_ocean_waves::make_spectra(float time)
+{
+    moment_phases phases;
+    for (uint32_t i = 0; i < frequency_count; ++i)
+    {
+        const double angle = 2 * std::numbers::pi * i * (double(time) / period);
+        phases.cosine[i] = phases.cosine[frequency_count + i] = float(std::cos(angle));
+        phases.sine[i] = float(std::sin(angle));
+        phases.sine[frequency_count + i] = -phases.sine[i];
+    }
+    for (uint32_t node = 0; node < node_count; ++node)
+    {
+        const float cosine = phases.cosine[phase_[node]];
+        const float sine = phases.sine[phase_[node]];
+        const float real = wave_.real[node] * cosine - wave_.imaginary[node] * sine;
+        const float imaginary = wave_.imaginary[node] * cosine + wave_.real[node] * sine;
+        height_.real[node] = real;
+        height_.imaginary[node] = imaginary;
+        move_x_.real[node] = imaginary * direction_[node].x;
+        move_x_.imaginary[node] = -real * direction_[node].x;
+        move_z_.real[node] = imaginary * direction_[node].y;
+        move_z_.imaginary[node] = -real * direction_[node].y;
+    }
+}
+
+c_ocean_waves::displacement& c_ocean_waves::choose_displacement(float time)
+{
+    if (known_times_ == 0 || time != time_)
+    {
+        // The shorter way round the period: time goes back where another machine's clock is followed.
+        const float passed = time - time_;
+        ticks_between_ = std::round((passed - std::round(passed / period) * period) * 60);
+        time_ = time;
+        newest_ ^= 1;
+        known_times_ = std::min(known_times_ + 1, 2u);
+    }
+    return displacements_[newest_];
+}
+
+void c_ocean_waves::update(float time, float choppiness, c_ocean_surface_table& table)
+{
+    make_spectra(time);
+    height_.transform(*transform_);
+    move_x_.transform(*transform_);
+    move_z_.transform(*transform_);
+
+    displacement& now = choose_displacement(time);
+    for (uint32_t node = 0; node < node_count; ++node)
+    {
+        now.x[node] = choppiness * move_x_.real[node];
+        now.y[node] = height_.real[node];
+        now.z[node] = choppiness * move_z_.real[node];
+    }
+
+    const displacement& before = known_times_ == 2 ? displacements_[newest_ ^ 1] : now;
+    const float rate = 60 / ticks_between_;
+    c_ocean_surface_table::nodes& nodes = table.get_nodes();
+    for (uint32_t i = 0, row = 0; row <= side; ++row)
+    {
+        for (uint32_t column = 0; column <= side; ++column, ++i)
+        {
+            const uint32_t node = row % side * side + column % side;
+            nodes.x[i] = (int(column) - int(side / 2)) * c_ocean_surface_table::spacing + now.x[node];
+            nodes.z[i] = (int(row) - int(side / 2)) * c_ocean_surface_table::spacing + now.z[node];
+            nodes.surface[i] = {now.y[node],
+                                {(now.x[node] - before.x[node]) * rate, (now.y[node] - before.y[node]) * rate,
+                                 (now.z[node] - before.z[node]) * rate}};
+        }
+    }
+    table.build_cells();
+}
+
+void c_ocean_waves::update_shading()
+{
+    make_spectra(time_); // the transform has overwritten them
+    for (uint32_t node = 0; node < node_count; ++node)
+    {
+        const float x = signed_index(node % side) * wave_number_step;
+        const float z = signed_index(node / side) * wave_number_step;
+        slope_x_.real[node] = -x * height_.imaginary[node];
+        slope_x_.imaginary[node] = x * height_.real[node];
+        slope_z_.real[node] = -z * height_.imaginary[node];
+        slope_z_.imaginary[node] = z * height_.real[node];
+    }
+    slope_x_.transform(*transform_);
+    slope_z_.transform(*transform_);
+
+    const displacement& moved = displacements_[newest_];
+    for (uint32_t row = 0; row < side; ++row)
+    {
+        const uint32_t above = (row + 1) % side * side, below = (row + side - 1) % side * side;
+        for (uint32_t column = 0; column < side; ++column)
+        {
+            const uint32_t node = row * side + column;
+            const uint32_t right = row * side + (column + 1) % side, left = row * side + (column + side - 1) % side;
+            // Where the nodes are pushed together, the surface folds and breaks.
+            const float along_x = (moved.x[right] - moved.x[left]) * 0.5f;
+            const float along_z = (moved.z[above + column] - moved.z[below + column]) * 0.5f;
+            const float across = (moved.z[right] - moved.z[left]) * 0.5f;
+            const float stretch = (1 + along_z) * (1 + along_x) - across * across;
+            float& foam = shading_[node].foam;
+            foam = std::clamp(stretch < 0.3f ? foam + (0.3f - stretch) * 0.2f : foam * 0.98f, 0.0f, 1.0f);
+            shading_[node].normal = vec3_normalized({-slope_x_.real[node], 1, -slope_z_.real[node]});
+        }
+    }
+}

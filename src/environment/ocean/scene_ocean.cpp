@@ -1,0 +1,197 @@
+#include "environment/ocean/scene_ocean.h"
+
+#include "environment/ocean/ocean_surface_table.h"
+#include "environment/ocean/ocean_wave_update_thread.h"
+#include "foundation/archive.h"
+#include "foundation/geometry.h"
+#include "foundation/values.h"
+
+#include <numbers>
+
+static constexpr mm_vec2 first_wind = {0, 5};
+static constexpr float first_amplitude = 0.00005f;
+static constexpr uint32_t map_side = 256;
+static constexpr double map_scale = 1.0 / 256000; // per metre
+
+// Moves a value towards its target by no more than a step.
+static float approach(float value, float target, float step)
+{
+    return value + clamped(target - value, -step, step);
+}
+
+c_scene_ocean::c_scene_ocean() = default;
+c_scene_ocean::~c_scene_ocean() = default;
+
+void c_scene_ocean::start_session(uint32_t& random_state, const uint8_t* factor_map)
+{
+    worker.reset(); // with the job in flight, when another session went before
+    worker = std::make_unique<c_scene_ocean_wave_update_thread_object>(random_state);
+    for (std::unique_ptr<c_ocean_surface_table>& table : tables)
+        table = std::make_unique<c_ocean_surface_table>();
+    published = {};
+    wave_factor_map = factor_map;
+    tsunami = {};
+    tsunami_sea_floor_height = 0;
+    time_was_loaded = false;
+    ocean_time = 0;
+    amplitude = target_amplitude = first_amplitude;
+    wind = target_wind = first_wind;
+    choppiness = 1;
+    water_colors[0] = mm_vec3{3, 5, 6} / 255;
+    water_colors[1] = mm_vec3{2, 0, 3} / 255;
+
+    worker->start();
+    post_job();
+    update(0);
+}
+
+void c_scene_ocean::update(uint32_t tick)
+{
+    tsunami.update(tick, tsunami_sea_floor_height);
+    if (time_was_loaded)
+    {
+        // Each session counts from 0, but a wave that was saved goes on from where it was.
+        tsunami.base_time += tick - ocean_time;
+        time_was_loaded = false;
+    }
+    ocean_time = tick;
+    if (worker)
+    {
+        worker->wait_until_done();
+        published.table = &next_table();
+
+        const mm_vec2 missing = target_wind - wind;
+        const float distance = std::sqrt(vec2_length_squared(missing));
+        if (distance > 0.01f)
+            wind += missing * (min(distance, 0.1f) / distance);
+        amplitude = approach(amplitude, target_amplitude, 0.01f);
+        post_job();
+    }
+    published.tsunami = tsunami;
+    published.ocean_time = ocean_time;
+}
+
+c_ocean_surface_table& c_scene_ocean::next_table()
+{
+    return *tables[published.table == tables[0].get()];
+}
+
+void c_scene_ocean::post_job()
+{
+    // The waves repeat after 200 s. A time that grew for ever would lose the fractions that the speeds come from.
+    static constexpr uint32_t period = static_cast<uint32_t>(c_ocean_waves::period) * 60;
+    const float seconds = static_cast<float>(ocean_time % period) / 60;
+    worker->start_job({seconds, choppiness, amplitude, wind, &next_table()});
+}
+
+void c_scene_ocean::follow_cloud_wind(const mm_vec2& cloud_wind)
+{
+    static constexpr float weakest = 0.07f;
+    const float speed = std::sqrt(vec2_length_squared(cloud_wind));
+    const mm_vec2 followed = speed >= weakest ? cloud_wind : (speed > 0 ? cloud_wind / speed : mm_vec2{1, 0}) * weakest;
+    set_target_wind(followed * 60);
+}
+
+mm_vec3d c_scene_ocean::sample_surface(const mm_vec3d& position, mm_vec3& velocity, float& height) const
+{
+    const c_ocean_tsunami_sample event(published.tsunami, published.ocean_time, position);
+    const double x = position.x + event.lookup_offset.x;
+    const double z = position.z + event.lookup_offset.y;
+    const c_ocean_surface_point waves = published.table ? published.table->find(x, z) : c_ocean_surface_point{};
+
+    height = static_cast<float>(get_wave_factor(position) * waves.height + event.height);
+    const double depth_fade = clamped((position.y - (height - 10)) / 10, 0.0, 1.0);
+    velocity = waves.velocity * static_cast<float>(depth_fade) + event.velocity;
+    return {x + event.displacement.x, waves.height + event.height, z + event.displacement.y};
+}
+
+float c_scene_ocean::get_surface_height(const mm_vec3d& position) const
+{
+    mm_vec3 velocity;
+    return get_surface_height_and_velocity(position, velocity);
+}
+
+float c_scene_ocean::get_surface_height_and_velocity(const mm_vec3d& position, mm_vec3& velocity) const
+{
+    float height;
+    sample_surface(position, velocity, height);
+    return height;
+}
+
+float c_scene_ocean::get_wave_factor(const mm_vec3d& position) const
+{
+    if (!wave_factor_map)
+        return 1;
+    // From the middle of the first square to that of the last; beyond the map its edge goes on.
+    const auto to_map = [](double coordinate)
+    { return static_cast<float>(clamped((coordinate * map_scale + 0.5) * map_side - 0.5, 0.0, map_side - 1.0)); };
+    const float u = to_map(position.x), v = to_map(position.z);
+    const uint32_t column = static_cast<uint32_t>(u), row = static_cast<uint32_t>(v);
+    const uint32_t next_column = min(column + 1, map_side - 1), next_row = min(row + 1, map_side - 1);
+    const auto at = [&](uint32_t r, uint32_t c) { return static_cast<float>(wave_factor_map[r * map_side + c]) / 255; };
+    const float along_x = u - static_cast<float>(column);
+    return lerp(lerp(at(row, column), at(row, next_column), along_x),
+                lerp(at(next_row, column), at(next_row, next_column), along_x), v - static_cast<float>(row));
+}
+
+bool c_scene_ocean::can_start_tsunami(float strength) const
+{
+    return (tsunami.magnitude == 0 && tsunami.state == e_tsunami_state::fading) || strength > tsunami.scale;
+}
+
+bool c_scene_ocean::start_tsunami(e_tsunami_type type, const mm_vec3d& position, float strength)
+{
+    const mm_vec2 origin = {static_cast<float>(position.x), static_cast<float>(position.z)};
+    if (!can_start_tsunami(strength) || !std::isfinite(origin.x) || !std::isfinite(origin.y))
+        return false;
+    tsunami.origin = origin;
+    tsunami.magnitude = 0;
+    tsunami.scale = clamped(strength, 0.0f, 1.0f);
+    tsunami.lifetime = c_ocean_tsunami::full_lifetime;
+    tsunami.base_time = ocean_time;
+    tsunami.state = e_tsunami_state::rising;
+    tsunami.type = type;
+    return true;
+}
+
+bool c_scene_ocean::cancel_tsunami()
+{
+    if (!(tsunami.magnitude > 0) || tsunami.state == e_tsunami_state::fading)
+        return false;
+    tsunami.lifetime = 0;
+    tsunami.state = e_tsunami_state::fading;
+    return true;
+}
+
+void c_scene_ocean::serialize_tsunami(mm_archive& archive)
+{
+    tsunami.serialize(archive);
+    archive.serialize("ocean_time", ocean_time);
+    time_was_loaded |= !archive.is_writing();
+}
+
+mm_aabb c_scene_ocean::expand_bounds_for_tsunami(const mm_aabb& box) const
+{
+    mm_aabb result = box;
+    const double magnitude = tsunami.magnitude;
+    if (!(magnitude > 0))
+        return result;
+    if (tsunami.type == e_tsunami_type::tsunami)
+    {
+        result.min -= {80, 0, 80};
+        result.max += {80, magnitude * 100, 80};
+        return result;
+    }
+    const double diagonal = std::hypot(box.max.x - box.min.x, box.max.z - box.min.z);
+    const double distance =
+        std::hypot((box.min.x + box.max.x) / 2 - tsunami.origin.x, (box.min.z + box.max.z) / 2 - tsunami.origin.y);
+    const double angle = clamped((distance - diagonal) * 0.005, -std::numbers::pi, std::numbers::pi);
+    if ((std::cos(angle) + 1) * 0.5 * magnitude > 1e-4)
+    {
+        // Water that may be turned around the centre from anywhere at this distance.
+        const double reach = distance + diagonal + 113.144;
+        result.min = {tsunami.origin.x - reach, -magnitude * 100, tsunami.origin.y - reach};
+        result.max = {tsunami.origin.x + reach, 0, tsunami.origin.y + reach};
+    }
+    return result;
+}
