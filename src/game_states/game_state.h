@@ -1,0 +1,84 @@
+// What the application state shows, one at a time: the interface of a game state. A dedicated server draws none and
+// gives none any input; it sets them up, switches between them and updates the current one.
+#pragma once
+
+#include <cstdint>
+
+#include "scene/logic_event_queues.h"
+
+class c_application_data;
+class c_renderer;
+class c_scene;
+class mm_platform;
+class mm_resource_manager;
+struct mm_joystick_state;
+struct mm_pointer_event;
+
+enum class e_game_state : uint32_t
+{
+    simulation = 0,
+    vehicle_editor = 1,
+    character_editor = 2,
+    spawning = 3,
+    mission_editor = 4
+};
+
+// A state asks for a switch by writing `requested`. During enter, `current` still names the state that was left.
+struct c_game_state_indices
+{
+    e_game_state current = e_game_state::simulation;
+    e_game_state requested = e_game_state::simulation;
+};
+
+struct c_game_state_context
+{
+    mm_platform& platform;
+    c_application_data& application_data;
+    c_game_state_indices& states;
+    c_game_to_logic_queue& game_to_logic;
+};
+
+class c_game_state
+{
+public:
+    c_game_state() = default;
+    c_game_state(const c_game_state&) = delete;
+    c_game_state& operator=(const c_game_state&) = delete;
+    virtual ~c_game_state() = default;
+
+    // For each state once, when the application starts and when it ends.
+    virtual void initialise(mm_platform& platform, mm_resource_manager& resources, c_application_data& application_data,
+                            c_scene& scene, c_logic_to_game_queue& logic_to_game)
+    {
+    }
+    virtual void unload(mm_platform& platform, c_application_data& application_data) {}
+
+    virtual void enter(const c_game_state_context& context) {}
+    virtual void leave(const c_game_state_context& context) {}
+    virtual void main_thread_update(const c_game_state_context& context) {} // each turn of the main loop
+    virtual void update(const c_game_state_context& context, c_logic_to_game_queue& logic_to_game) {} // each tick
+    virtual void render(const c_game_state_context& context, c_renderer& renderer) {}
+
+    // True keeps the input from all others.
+    virtual bool on_char_input(const c_game_state_context& context, uint32_t character) { return false; }
+    virtual bool on_key(const c_game_state_context& context, int32_t key, int32_t action) { return false; }
+    virtual void on_key_repeat(const c_game_state_context& context, int32_t key) {}
+    virtual void on_mouse_move(const c_game_state_context& context, const mm_pointer_event& pointer, float dx, float dy,
+                               int32_t wheel_steps)
+    {
+    }
+    virtual void on_mouse_button(const c_game_state_context& context, const mm_pointer_event& pointer, int32_t button,
+                                 int32_t action)
+    {
+    }
+    virtual void on_gamepad_axes(const c_game_state_context& context, const mm_joystick_state& gamepad) {}
+    virtual void on_gamepad_buttons(const c_game_state_context& context, const mm_joystick_state& gamepad,
+                                    int32_t button, int32_t action)
+    {
+    }
+    virtual void handle_ui_action(const c_game_state_context& context, uint32_t action) {}
+    virtual bool is_gameplay_input_enabled() const { return false; }
+
+    // Hands each action to handle_ui_action, in order, and empties the list.
+    void dispatch_ui_actions(const c_game_state_context& context, mm_ring_queue<uint32_t>& actions);
+};

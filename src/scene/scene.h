@@ -1,0 +1,121 @@
+// The world of a session: everything simulated, in the order in which it is built.
+//
+// The logic thread owns it all. The "physics" thread steps the physics world between the tick that queues the step and
+// the one that joins it; the "streaming" thread works on the texts and bytes that it was given.
+#pragma once
+
+#include <memory>
+
+#include "foundation/ring_queue.h"
+#include "foundation/string.h"
+
+class c_addon_manager;
+class c_application_data;
+class c_map_data;
+class c_mineral_manager;
+class c_playlist_script_host;
+class c_pseudo_object;
+class c_pseudo_object_table;
+class c_resource_manager_deferred;
+class c_scene_ropes;
+class c_sky_state;
+class c_tile_streaming_manager;
+class c_tree_manager;
+class c_vehicle_component_definition_library;
+class c_vehicle_local_container;
+class c_vehicle_record_list;
+class c_volcano_manager;
+class c_wildlife_manager;
+class c_world_clock;
+class c_world_sync;
+class mm_archive;
+class mm_file_system;
+class mm_network_api;
+class mm_physics_scene;
+class mm_platform;
+class mm_task_thread;
+struct c_game_data;
+struct mm_vec3d;
+
+class c_scene
+{
+public:
+    static constexpr uint32_t saved_version = 4; // the only one that is read
+
+    c_scene(); // starts the worker threads; no file is touched, and the physics world comes with the session
+    ~c_scene();
+    c_scene(const c_scene&) = delete;
+    c_scene& operator=(const c_scene&) = delete;
+
+    // ---- A session begins with start_session and one of the two ways to fill the world, and ends with clear_session.
+    // While these run, no tick does ----
+
+    void start_session(mm_platform& platform, c_resource_manager_deferred& resources,
+                       const c_application_data& session);
+    void clear_session(c_resource_manager_deferred& resources, const c_application_data& session);
+
+    // Fills the world from the working folder. False when there is no world of this version; then it's unchanged.
+    [[nodiscard]] bool load_scene_file(mm_platform& platform, c_resource_manager_deferred& resources);
+    bool load_tree_state(mm_file_system& files);
+    bool load_oil_spill_state(mm_file_system& files);
+
+    // After the load, or instead of it.
+    void set_up_tile_world(mm_platform& platform, const c_application_data& session,
+                           c_resource_manager_deferred& resources, bool is_new_world);
+
+    // The progress and the addons of a new world.
+    void reset_missions(mm_platform& platform, const c_application_data& session);
+
+    void serialize(mm_archive& archive); // the fields of the element "scene"
+
+    // ---- The tick ----
+
+    // One logic tick of everything but the physics step, which the game logic queues afterwards.
+    void update(mm_platform& platform, c_resource_manager_deferred& resources, mm_network_api& network,
+                const c_application_data& session, const mm_vec3d& viewer_position, uint32_t previous_network_tick);
+    void pre_physics_sync(uint32_t network_tick); // before the posted physics commands are applied
+    void post_physics_sync();                     // after the step is joined and read back
+
+    // Steps the physics world; see physics_step_task.h.
+    class update_thread_task;
+
+    // ---- The world ----
+
+    uint32_t version = saved_version;
+    std::unique_ptr<c_vehicle_record_list> vehicles; // every vehicle of the world, loaded or not
+    std::unique_ptr<c_world_sync> range_table;       // what is loaded around the players, and what they are told of it
+    std::unique_ptr<c_playlist_script_host> scripts;
+    uint32_t script_ui_id_counter = 0;
+    struct
+    {
+        mm_ring_queue<uint32_t> vehicles, objects, zones; // ids
+    } test_location;                                      // what test locations have spawned
+    std::unique_ptr<c_wildlife_manager> wildlife;
+    std::unique_ptr<c_sky_state> sky_state;
+    std::unique_ptr<c_vehicle_local_container> local_vehicles; // those that are loaded
+    std::unique_ptr<c_map_data> map_data;
+    std::unique_ptr<c_scene_ropes> ropes;
+    std::unique_ptr<c_pseudo_object_table> dynamics; // characters, animals, props: all that is no vehicle and no tile
+    std::unique_ptr<c_tile_streaming_manager> tiles;
+    std::unique_ptr<mm_physics_scene> physics;
+    std::unique_ptr<update_thread_task> physics_task;
+    std::unique_ptr<mm_task_thread> physics_thread;
+    std::unique_ptr<c_tree_manager> trees;
+    std::unique_ptr<c_world_clock> clock;
+    std::unique_ptr<c_volcano_manager> volcano_manager;
+    std::unique_ptr<c_mineral_manager> mineral_manager;
+    std::unique_ptr<c_addon_manager> missions_global;
+    std::unique_ptr<c_vehicle_component_definition_library> tech_tree; // definitions and research
+    std::unique_ptr<mm_task_thread> streaming_thread;                  // tile files and saves
+    c_pseudo_object* local_player = nullptr; // the character played on this machine; none on a dedicated server
+    uint32_t pending_load_count = 0;         // while it isn't 0, no tile is unloaded
+    std::unique_ptr<c_game_data> game_data;
+    uint32_t logic_step_count = 0;
+
+    // What the operators' commands want from the next save; start_save takes it over.
+    bool is_script_reload_requested = false;
+    bool is_named_save_requested = false;
+    mm_string requested_save_name;
+
+    uint32_t dlc = 0; // the content packs enabled in this world: bit 0 weapons, bit 1 arid
+};
