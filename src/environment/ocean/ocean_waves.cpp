@@ -141,7 +141,7 @@ c_ocean_waves::displacement& c_ocean_waves::choose_displacement(float time)
     {
         // The shorter way round the period: time goes back where another machine's clock is followed.
         const float passed = time - time_;
-        ticks_between_ = std::round((passed - std::round(passed / period) * period) * 60);
+        ticks_between_ = known_times_ ? std::round((passed - std::round(passed / period) * period) * 60) : 1;
         time_ = time;
         newest_ ^= 1;
         known_times_ = std::min(known_times_ + 1, 2u);
