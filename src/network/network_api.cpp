@@ -1,0 +1,97 @@
+#include "network/network_api.h"
+
+#include "foundation/clock.h"
+
+mm_network_api::mm_network_api(mm_p2p_service& used) : mm_thread_object("network"), service(used), carrier(used)
+{
+    start();
+}
+
+mm_network_api::~mm_network_api()
+{
+    stop();
+}
+
+mm_shared_ptr<mm_network_object_host> mm_network_api::create_host()
+{
+    mm_shared_ptr<mm_network_object_host> host(new mm_network_object_host(carrier));
+    host->listen_for_sessions(service);
+    host->post_start();
+    host_handles.push_back({host});
+    const std::lock_guard guard(lock);
+    hosts.push_back(host.get());
+    return host;
+}
+
+mm_shared_ptr<mm_network_object_client> mm_network_api::create_client(uint64_t server)
+{
+    mm_shared_ptr<mm_network_object_client> client(new mm_network_object_client(carrier));
+    client->post_connect(server);
+    client_handles.push_back({client});
+    const std::lock_guard guard(lock);
+    clients.push_back(client.get());
+    return client;
+}
+
+void mm_network_api::close_unreferenced_connections()
+{
+    close_unreferenced(host_handles, hosts, [](mm_network_object_host& host) { host.post_shutdown(); });
+    close_unreferenced(client_handles, clients, [](mm_network_object_client& client) { client.post_disconnect(); });
+}
+
+template <class object, class function>
+void mm_network_api::close_unreferenced(mm_ring_queue<owned_object<object>>& handles, mm_ring_queue<object*>& ticked,
+                                        function request_close)
+{
+    for (uint32_t i = 0; i < handles.size();)
+    {
+        owned_object<object>& owned = handles[i];
+        if (owned.handle.owner_count() == 1 && owned.close_requested && owned.handle->is_closed())
+        {
+            {
+                const std::lock_guard guard(lock);
+                ticked.remove_value(owned.handle.get());
+            }
+            handles.remove_at(i);
+            continue;
+        }
+        if (owned.handle.owner_count() == 1 && !owned.close_requested)
+        {
+            owned.close_requested = true;
+            request_close(*owned.handle);
+        }
+        ++i;
+    }
+}
+
+void mm_network_api::tick()
+{
+    tick_all(hosts);
+    tick_all(clients);
+    mm_thread_object::tick();
+}
+
+template <class object> void mm_network_api::tick_all(mm_ring_queue<object*>& objects)
+{
+    for (uint32_t i = 0;;)
+    {
+        const std::lock_guard guard(lock); // for each anew, so that nobody waits for all of them
+        if (i >= objects.size())
+            return;
+        if (objects[i]->tick(get_time_milliseconds()))
+            ++i;
+        else
+            objects.remove_at(i);
+    }
+}
+
+void mm_network_api::on_end()
+{
+    const std::lock_guard guard(lock);
+    for (mm_network_object_host* host : hosts)
+        host->close(0);
+    for (mm_network_object_client* client : clients)
+        client->disconnect(e_disconnect_reason::requested);
+    hosts.clear();
+    clients.clear();
+}

@@ -1,0 +1,76 @@
+// What a host and a client have in common: one link to one account, over the packet carrier.
+#pragma once
+
+#include "foundation/byte_stream.h"
+#include "network/transport/network_channel_set.h"
+
+class mm_packet_carrier;
+
+// Each number stands for two channels of the carrier: secondary packets travel two above it.
+struct mm_network_channel_pair
+{
+    static constexpr uint16_t secondary = 2;
+
+    uint16_t send = 0;
+    uint16_t receive = 0;
+};
+
+// A host or client has one, for the packet that it reads or builds.
+struct mm_network_packet_buffer
+{
+    explicit mm_network_packet_buffer(mm_packet_carrier& used) : carrier(used) { bytes.resize(max_packet_size); }
+
+    // The next packet of either channel; false when there is none.
+    [[nodiscard]] bool receive(const mm_network_channel_pair& channel_pair);
+
+    mm_packet_carrier& carrier;
+    mm_buffer bytes;
+
+    // Of the packet received last.
+    uint64_t sender = 0;
+    uint64_t token = 0;
+    mm_byte_stream records = {bytes, false}; // valid until the next packet is built
+};
+
+// 64 bits that nobody can guess, never 0.
+uint64_t make_network_token();
+
+struct mm_network_link
+{
+    // Whether the packet just received belongs to this link.
+    bool owns(const mm_network_packet_buffer& packet) const
+    {
+        return packet.sender == account && packet.token == own_token;
+    }
+
+    void send_primary_packet(mm_network_packet_buffer& packet, uint32_t now); // nothing when nothing is due
+    void send_due_packets(mm_network_packet_buffer& packet, uint32_t now);
+
+    // From then on only the acknowledgement of the end counts.
+    void push_disconnect();
+    [[nodiscard]] bool is_disconnect_acknowledged(const mm_network_record& received);
+    // Answers the other side's disconnect.
+    void acknowledge_disconnect(const mm_network_record& received, mm_network_packet_buffer& packet, uint32_t now);
+
+    // Hands every message that has arrived whole to take(mm_buffer&& payload).
+    template <class function> void deliver(function take);
+
+    uint64_t account = 0;      // of the other side
+    uint64_t own_token = 0;    // in front of each packet that we receive
+    uint64_t remote_token = 0; // in front of each packet that we send
+    mm_network_channel_pair channel_pair;
+    mm_network_channel_set channels;
+};
+
+template <class function> void mm_network_link::deliver(function take)
+{
+    mm_network_record message;
+    for (mm_network_channel& channel : channels.data)
+    {
+        while (channel.deliver(message))
+        {
+            if (message.type == e_network_record_type::data)
+                take(std::move(message.payload));
+        }
+    }
+}

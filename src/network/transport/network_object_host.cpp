@@ -1,0 +1,325 @@
+#include "network/transport/network_object_host.h"
+
+#include "network/transport/packet_carrier.h"
+
+namespace
+{
+
+constexpr mm_network_channel_pair listen_channels = {1, 0};
+
+} // namespace
+
+void mm_network_object_host::post(mm_network_host_command command)
+{
+    commands.push(std::make_unique<mm_network_host_command>(std::move(command)));
+}
+
+void mm_network_object_host::post_event(mm_network_host_event event)
+{
+    events.push(std::make_unique<mm_network_host_event>(std::move(event)));
+}
+
+void mm_network_object_host::post_start()
+{
+    post({.type = e_network_host_command::start});
+}
+
+void mm_network_object_host::post_send(uint16_t connection_id, mm_buffer payload, uint8_t channel)
+{
+    post({.type = e_network_host_command::send,
+          .connection_id = connection_id,
+          .payload = std::move(payload),
+          .channel = channel});
+}
+
+void mm_network_object_host::post_close_connection(uint16_t connection_id)
+{
+    post({.type = e_network_host_command::close_connection, .connection_id = connection_id});
+}
+
+void mm_network_object_host::post_shutdown()
+{
+    post({.type = e_network_host_command::shutdown});
+}
+
+void mm_network_object_host::listen_for_sessions(mm_p2p_service& service)
+{
+    session_request.open<&mm_network_object_host::on_callback_p2p_session_request>(service,
+                                                                                   e_p2p_event::session_request, *this);
+    session_connect_fail.open<&mm_network_object_host::on_callback_p2p_session_connect_fail>(
+        service, e_p2p_event::session_connect_fail, *this);
+}
+
+// Everybody may send packets. Who plays is decided when his handshake arrives.
+void mm_network_object_host::on_callback_p2p_session_request(const mm_p2p_event& event)
+{
+    packet.carrier.accept_session(event.account);
+}
+
+void mm_network_object_host::on_callback_p2p_session_connect_fail(const mm_p2p_event& event)
+{
+    post({.type = e_network_host_command::session_failed, .account = event.account});
+}
+
+bool mm_network_object_host::tick(uint32_t now)
+{
+    run_commands(now);
+    if (state == e_state::created)
+        return !closed;
+    if (state == e_state::running)
+        accept_clients(now);
+    receive_packets(now);
+    if (state == e_state::closing)
+        return update_shutdown(now);
+    for (mm_network_connection& connection : connections)
+        update_connection(connection, now);
+    for (uint32_t i = 0; i < connections.size();)
+    {
+        if (now - connections[i].last_heard_ms > link_timeout_ms)
+            remove_connection(connections[i].id);
+        else
+            ++i;
+    }
+    return true;
+}
+
+void mm_network_object_host::run_commands(uint32_t now)
+{
+    std::unique_ptr<mm_network_host_command> command;
+    while (state != e_state::closing && !closed && commands.pop(command))
+        run_command(*command, now);
+}
+
+void mm_network_object_host::run_command(mm_network_host_command& command, uint32_t now)
+{
+    mm_network_connection* connection = command.type == e_network_host_command::session_failed
+                                            ? find_connection_of(command.account)
+                                            : find_connection(command.connection_id);
+    switch (command.type)
+    {
+    case e_network_host_command::start:
+        state = e_state::running;
+        break;
+    case e_network_host_command::shutdown:
+        if (state == e_state::created)
+        {
+            close(0);
+            break;
+        }
+        state = e_state::closing;
+        closing_start_ms = now;
+        for (mm_network_connection& closed_connection : connections)
+            start_closing(closed_connection);
+        break;
+    case e_network_host_command::send:
+        if (connection && !connection->closing)
+            connection->channels.send_payload(command.payload, command.channel);
+        break;
+    case e_network_host_command::close_connection:
+    case e_network_host_command::session_failed:
+        if (connection)
+            start_closing(*connection);
+        break;
+    }
+}
+
+// A client repeats its connect record until an accept arrives, so that neither of them may be lost.
+void mm_network_object_host::accept_clients(uint32_t now)
+{
+    while (packet.receive(listen_channels))
+    {
+        mm_network_record record;
+        uint64_t client_token = 0;
+        if (!record.read(packet.records) || record.type != e_network_record_type::connect || record.sequence != 0 ||
+            record.payload.size != sizeof(client_token))
+            continue;
+        std::memcpy(&client_token, record.payload.data, sizeof(client_token));
+
+        mm_network_connection* connection = nullptr;
+        for (mm_network_connection& known : connections)
+        {
+            if (known.account == packet.sender &&
+                (known.remote_token == client_token || known.own_token == packet.token))
+                connection = &known;
+        }
+        if (!connection)
+            connection = add_connection(packet.sender, client_token, now);
+        if (connection)
+            send_accept(*connection);
+    }
+}
+
+void mm_network_object_host::send_accept(mm_network_connection& connection)
+{
+    struct
+    {
+        uint64_t host_token;
+        uint16_t channel;
+    } content = {connection.own_token, connection.channel_pair.receive};
+    mm_network_record record;
+    record.type = e_network_record_type::accept;
+    record.payload.assign(&content, sizeof(content.host_token) + sizeof(content.channel));
+
+    mm_byte_stream stream(packet.bytes, true);
+    stream.serialize_value(connection.remote_token);
+    if (record.write(stream))
+        packet.carrier.send(connection.account, {packet.bytes.data, stream.bytes_used()}, listen_channels.send);
+}
+
+void mm_network_object_host::receive_packets(uint32_t now)
+{
+    for (uint32_t i = 0; i < connections.size();)
+    {
+        bool is_here = true;
+        while (is_here && packet.receive(connections[i].channel_pair))
+            is_here = !connections[i].owns(packet) || handle_packet(connections[i], now);
+        if (is_here)
+            ++i; // otherwise another one has taken its place
+    }
+}
+
+bool mm_network_object_host::handle_packet(mm_network_connection& connection, uint32_t now)
+{
+    while (packet.records.bytes_left > 0)
+    {
+        mm_network_record record;
+        if (!record.read(packet.records))
+            continue;
+        if (connection.closing)
+        {
+            if (!connection.is_disconnect_acknowledged(record))
+                continue;
+            remove_connection(connection.id);
+            return false;
+        }
+        if (record.type == e_network_record_type::disconnect && record.channel == mm_network_record::control_channel)
+        {
+            connection.acknowledge_disconnect(record, packet, now);
+            deliver(connection);
+            remove_connection(connection.id);
+            return false;
+        }
+        handle_acknowledged_ping(connection, record, now);
+        if (!connection.channels.receive_record(std::move(record)))
+            start_closing(connection);
+    }
+    return true;
+}
+
+void mm_network_object_host::handle_acknowledged_ping(mm_network_connection& connection,
+                                                      const mm_network_record& received, uint32_t now)
+{
+    if (received.type != e_network_record_type::ack || received.channel != mm_network_record::control_channel)
+        return;
+    const mm_network_record* ping = connection.channels.control.find_unacknowledged(received.sequence);
+    if (!ping || ping->type != e_network_record_type::ping)
+        return;
+    connection.round_trip_ms = now - ping->last_send_ms;
+    connection.last_heard_ms = now;
+    post_event({.type = e_network_host_event::round_trip,
+                .connection_id = connection.id,
+                .round_trip_ms = connection.round_trip_ms});
+}
+
+void mm_network_object_host::update_connection(mm_network_connection& connection, uint32_t now)
+{
+    if (!connection.closing && now - connection.last_ping_ms > ping_interval_ms)
+    {
+        connection.last_ping_ms = now;
+        connection.channels.control.push_ping();
+    }
+    connection.send_due_packets(packet, now);
+    deliver(connection);
+}
+
+bool mm_network_object_host::update_shutdown(uint32_t now)
+{
+    for (mm_network_connection& connection : connections)
+        connection.send_primary_packet(packet, now);
+    if (!connections.empty() && now - closing_start_ms <= shutdown_timeout_ms)
+        return true;
+    close(0);
+    return false;
+}
+
+void mm_network_object_host::deliver(mm_network_connection& connection)
+{
+    connection.deliver(
+        [&](mm_buffer&& payload) {
+            post_event(
+                {.type = e_network_host_event::data, .connection_id = connection.id, .payload = std::move(payload)});
+        });
+}
+
+mm_network_connection* mm_network_object_host::find_connection(uint16_t id)
+{
+    for (mm_network_connection& connection : connections)
+    {
+        if (connection.id == id)
+            return &connection;
+    }
+    return nullptr;
+}
+
+mm_network_connection* mm_network_object_host::find_connection_of(uint64_t account)
+{
+    for (mm_network_connection& connection : connections)
+    {
+        if (connection.account == account)
+            return &connection;
+    }
+    return nullptr;
+}
+
+// Null when every id is taken. An id comes back only after all others, so that late events never meet a newcomer.
+mm_network_connection* mm_network_object_host::add_connection(uint64_t account, uint64_t client_token, uint32_t now)
+{
+    if (connections.size() == max_connection_id)
+        return nullptr;
+    do
+        last_connection_id = last_connection_id == max_connection_id ? 1 : last_connection_id + 1;
+    while (find_connection(last_connection_id));
+
+    mm_network_connection& connection = connections.emplace_back();
+    connection.id = last_connection_id;
+    connection.account = account;
+    connection.own_token = make_network_token();
+    connection.remote_token = client_token;
+    connection.channel_pair = {static_cast<uint16_t>(4 * connection.id + 5),
+                               static_cast<uint16_t>(4 * connection.id + 4)};
+    connection.last_heard_ms = now;
+    connection.last_ping_ms = now - ping_interval_ms - 1; // the first one goes out at once
+    post_event({.type = e_network_host_event::connected, .connection_id = connection.id, .account = account});
+    return &connection;
+}
+
+void mm_network_object_host::start_closing(mm_network_connection& connection)
+{
+    if (connection.closing)
+        return;
+    connection.closing = true;
+    connection.push_disconnect();
+}
+
+void mm_network_object_host::remove_connection(uint16_t id)
+{
+    post_event({.type = e_network_host_event::disconnected, .connection_id = id});
+    for (uint32_t i = 0; i < connections.size(); ++i)
+    {
+        if (connections[i].id != id)
+            continue;
+        const uint64_t account = connections[i].account;
+        connections.remove_at_swap(i);
+        if (!find_connection_of(account)) // the player may be back already, on another connection
+            packet.carrier.close_session(account);
+        return;
+    }
+}
+
+void mm_network_object_host::close(uint32_t reason)
+{
+    for (const mm_network_connection& connection : connections)
+        packet.carrier.close_session(connection.account);
+    post_event({.type = e_network_host_event::closed, .reason = reason});
+    closed = true;
+}

@@ -1,0 +1,35 @@
+// What carries the packets of hosts and clients. Any packet may get lost, come twice or overtake another, but its
+// sender is known for certain.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+class mm_p2p_service;
+
+class mm_packet_carrier
+{
+public:
+    virtual void send(uint64_t account, std::span<const uint8_t> packet, uint16_t channel) = 0;
+    // The size of the next packet, or 0 when there is none.
+    virtual uint32_t receive(std::span<uint8_t> buffer, uint64_t& sender, uint16_t channel) = 0;
+    virtual void accept_session(uint64_t account) = 0;
+    virtual void close_session(uint64_t account) = 0;
+
+protected:
+    ~mm_packet_carrier() = default;
+};
+
+class mm_p2p_packet_carrier final : public mm_packet_carrier
+{
+public:
+    explicit mm_p2p_packet_carrier(mm_p2p_service& used) : service(used) {}
+
+    void send(uint64_t account, std::span<const uint8_t> packet, uint16_t channel) override;
+    uint32_t receive(std::span<uint8_t> buffer, uint64_t& sender, uint16_t channel) override;
+    void accept_session(uint64_t account) override;
+    void close_session(uint64_t account) override;
+
+private:
+    mm_p2p_service& service;
+};
