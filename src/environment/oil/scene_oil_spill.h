@@ -1,0 +1,74 @@
+// Oil that floats on the sea: a grid of 256 x 256 squares of 1 km that repeats beyond the world. It spreads and drifts
+// towards +x, a few squares a tick.
+//
+// Any thread may read and change it: what does so takes its lock, except where it says logic thread.
+#pragma once
+
+#include "foundation/ring_queue.h"
+#include "foundation/vector.h"
+
+#include <memory>
+#include <mutex>
+
+class mm_archive;
+class mm_byte_stream;
+
+// An increase, to be told to the addons.
+struct c_scene_oil_spill_change
+{
+    int32_t x = 0; // of the square; 0 begins at the middle of the world
+    int32_t z = 0;
+    float delta = 0;
+    float amount = 0;    // afterwards
+    int32_t source = -1; // the vehicle that spilled it, if one did
+};
+
+class c_scene_oil_spill
+{
+public:
+    static constexpr uint32_t side = 256;
+    static constexpr uint32_t cell_count = side * side;
+
+    c_scene_oil_spill();
+
+    void start_session(); // logic thread: an empty sea
+
+    // Around a point: of the four nearest squares.
+    float get_oil_amount(const mm_vec3d& position) const;
+    void add_oil(float amount, int32_t source, const mm_vec3d& position); // less than 0 takes it away
+    void set_oil(const mm_vec3d& position, float amount);
+
+    // Once a tick. Returns what has changed since the last one: scripts may use the grid while they are told.
+    [[nodiscard]] mm_ring_queue<c_scene_oil_spill_change> update();
+
+    // Logic thread, while no vehicle's task runs. Together they are the whole state.
+    void serialize_settings(mm_archive& archive);
+    void serialize_data(mm_byte_stream& stream);
+
+    // How far the sweep is from one state of the grid to the next, 0 to 1: for drawing.
+    float get_progress() const { return progress; }
+
+private:
+    struct buffer
+    {
+        float cells[cell_count] = {};
+    };
+    struct corners;
+
+    float& current_cell(uint32_t i, uint32_t j) const;
+    void change_cells(const mm_vec3d& position, float amount, int32_t source, bool replace);
+    void advance_chunk();
+
+    // A sweep makes the next state in 1024 steps of 8 x 8 squares; what is behind it is read there already.
+    uint32_t chunk_index = 0;
+    float progress = 0;
+    std::unique_ptr<buffer[]> buffers;
+    int32_t data_src = 0;
+    int32_t data_dst = 1;
+    int32_t texture_src = 0; // the textures' parts in drawing
+    int32_t texture_dst = 1;
+    int32_t texture_upload = 2;
+
+    mutable std::mutex mutex;
+    mm_ring_queue<c_scene_oil_spill_change> changes;
+};

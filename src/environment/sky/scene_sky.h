@@ -1,0 +1,32 @@
+// The sky's own picture: its colours, and a star field that is the same for everyone in a world.
+#pragma once
+
+#include "foundation/array.h"
+#include "foundation/matrix.h"
+
+class c_scene_sky
+{
+public:
+    static constexpr uint32_t star_count = 10000;
+    static constexpr float star_distance = 19000;
+
+    struct star_vertex
+    {
+        mm_vec3 position;
+        mm_color8 color; // r: which star, for its twinkling; g: brightness
+    };
+
+    // The random state goes on from the ocean's waves to the rain.
+    void initialise(const mm_vec3& first_color, const mm_vec3& second_color, uint32_t& random_state);
+    void build_stars(uint32_t& random_state);
+
+    mm_mat4d dome_transform;
+    mm_vec3 first_color;
+    mm_vec3 second_color;
+    mm_color8 disc_color = {255, 255, 200, 255}; // of the sun
+    mm_color8 second_disc_color = {220, 220, 220, 255};
+    mm_array<star_vertex> stars; // four corners each
+};
+
+// The red, green and blue of a picture as amounts of light.
+mm_vec3 gamma_to_linear(float r, float g, float b);

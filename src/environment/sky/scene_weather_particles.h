@@ -1,0 +1,49 @@
+// Rain, snow and dust in a cube that travels with the viewer: what leaves it on one side comes in on the other.
+#pragma once
+
+#include "foundation/array.h"
+#include "foundation/ring_queue.h"
+#include "foundation/vector.h"
+
+struct c_weather_particle
+{
+    mm_vec3d position;
+    mm_vec3 velocity; // metres a tick, as everything here
+};
+
+// Drops that splash up from a point.
+struct c_weather_particle_burst
+{
+    struct particle
+    {
+        uint8_t remaining_life = 20; // ticks
+        mm_vec3d position;           // from the origin
+        mm_vec3 velocity;
+    };
+    particle particles[16];
+    mm_vec3d origin;
+};
+
+class c_scene_weather_particles
+{
+public:
+    static constexpr double cube_side = 75; // metres
+
+    struct pool
+    {
+        mm_array<c_weather_particle> particles;
+        uint32_t active_count = 0; // the first so many are in use; set every tick
+    };
+
+    void initialise(uint32_t& random_state);
+    void update(const mm_vec3d& centre);
+    void wrap(const mm_vec3d& centre); // brings every particle into the cube, from wherever it is
+
+    mm_vec3 wind = {-0.9f, 0, 0.4f};
+    int32_t burst_rate = 0; // in 60 ticks
+    pool pools[3];          // of 4000 drops, and twice 16000 finer ones
+    mm_ring_queue<c_weather_particle_burst> bursts;
+
+private:
+    int32_t burst_accumulator = 0;
+};
