@@ -259,21 +259,25 @@ bool mm_file_system::user_file_exists(const mm_string& path)
     return !name.empty() && disk_is_readable_file(name.c_str());
 }
 
-bool mm_file_system::read_user_file(const mm_string& path, mm_buffer& out)
+bool mm_file_system::read_user_file(const mm_string& path, mm_buffer& out, bool* is_missing)
 {
     mm_ticket_lock guard(lock);
     const std::string name = get_user_path(path);
     mm_buffer bytes;
-    if (name.empty() || !disk_read_file(name.c_str(), bytes) || bytes.empty())
+    bool is_absent = false;
+    const bool is_read = !name.empty() && disk_read_file(name.c_str(), bytes, &is_absent);
+    if (is_missing)
+        *is_missing = is_absent || (is_read && bytes.empty());
+    if (!is_read || bytes.empty())
         return false;
     out = std::move(bytes);
     return true;
 }
 
-bool mm_file_system::read_user_text_file(const mm_string& path, mm_string& out)
+bool mm_file_system::read_user_text_file(const mm_string& path, mm_string& out, bool* is_missing)
 {
     mm_buffer bytes;
-    const bool is_read = read_user_file(path, bytes);
+    const bool is_read = read_user_file(path, bytes, is_missing);
     out.assign(std::string_view(reinterpret_cast<const char*>(bytes.data), bytes.size));
     return is_read;
 }

@@ -46,8 +46,9 @@ public:
     // ---- In the user data folder: true means done ----
 
     [[nodiscard]] bool user_file_exists(const mm_string& path);
-    [[nodiscard]] bool read_user_file(const mm_string& path, mm_buffer& out); // an empty file fails
-    [[nodiscard]] bool read_user_text_file(const mm_string& path, mm_string& out);
+    // An empty file fails as a missing one does; is_missing tells these two from a file that can't be read.
+    [[nodiscard]] bool read_user_file(const mm_string& path, mm_buffer& out, bool* is_missing = nullptr);
+    [[nodiscard]] bool read_user_text_file(const mm_string& path, mm_string& out, bool* is_missing = nullptr);
     // Missing parent folders are made. A replaced file keeps its access rights; a new private one is for its owner
     // only.
     [[nodiscard]] bool write_user_file(const mm_string& path, const mm_buffer& data, bool is_private = false);

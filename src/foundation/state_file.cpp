@@ -1,6 +1,6 @@
 #include "foundation/state_file.h"
 
-#include "foundation/byte_stream.h"
+#include "foundation/archive.h"
 #include "foundation/file_system.h"
 #include "foundation/md5.h"
 
@@ -169,6 +169,15 @@ void apply_buffer_delta(const mm_buffer& base, const uint8_t* delta, uint32_t de
 
 // ---- Transforms ----
 
+// Neither a file nor the wire is trusted with what the physics can't bear.
+static void set_transform(const mm_vec3d& position, const mm_quat& rotation, mm_mat4d& transform)
+{
+    const mm_quat& q = rotation;
+    const bool is_unit = std::fabs(q.x * q.x + q.y * q.y + q.z * q.z + q.w * q.w - 1) < 0.01f; // false if not finite
+    quat_to_mat4d_rotation(is_unit ? rotation : mm_quat(), transform);
+    mat4d_get_translation(transform) = std::isfinite(position.x + position.y + position.z) ? position : mm_vec3d();
+}
+
 void serialize_transform(mm_byte_stream& stream, mm_mat4d& transform)
 {
     mm_vec3d position;
@@ -180,13 +189,29 @@ void serialize_transform(mm_byte_stream& stream, mm_mat4d& transform)
     }
     stream.serialize(position, rotation);
     if (!stream.writing)
+        set_transform(position, rotation, transform);
+}
+
+void serialize_archive_transform(mm_archive& archive, const char* name, mm_mat4d& transform)
+{
+    if (!archive.begin_object(name))
+        return;
+    if (mm_byte_stream* const stream = archive.get_stream())
+        serialize_transform(*stream, transform);
+    else
     {
-        // Neither a file nor the wire is trusted with what the physics can't bear.
-        if (!std::isfinite(position.x + position.y + position.z))
-            position = {};
-        if (!std::isfinite(rotation.x + rotation.y + rotation.z + rotation.w))
-            rotation = {};
-        mat4d_get_translation(transform) = position;
-        quat_to_mat4d_rotation(rotation, transform);
+        mm_vec3d position;
+        mm_quat rotation;
+        if (archive.is_writing())
+        {
+            position = mat4d_get_translation(transform);
+            rotation = quat_from_mat4d(transform);
+        }
+        archive.serialize("pos", position);
+        if (!(archive.is_writing() && rotation == mm_quat()))
+            archive.get_xml_document()->serialize_rotation(archive.node(), rotation, {});
+        if (!archive.is_writing())
+            set_transform(position, rotation, transform);
     }
+    archive.end_object(false);
 }

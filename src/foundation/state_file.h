@@ -10,6 +10,7 @@
 
 #include <cstdint>
 
+class mm_archive;
 class mm_byte_stream;
 struct mm_mat4d;
 
@@ -33,7 +34,10 @@ void encode_buffer_delta(const mm_buffer& old_bytes, const mm_buffer& new_bytes,
 void apply_buffer_delta(const mm_buffer& base, const uint8_t* delta, uint32_t delta_length, mm_buffer& out);
 
 // A world transform in 40 bytes: position as three f64, rotation as a quaternion of four f32.
+// Reading yields one that the physics can bear: what isn't finite or doesn't turn becomes 0 or no rotation.
 void serialize_transform(mm_byte_stream& stream, mm_mat4d& transform);
+// The same in an archive, as an element of its own; without it the transform stays as it was.
+void serialize_archive_transform(mm_archive& archive, const char* name, mm_mat4d& transform);
 
 // Handed to the load routines of objects whose state arrives in binary archives.
 struct mm_archive_load_context

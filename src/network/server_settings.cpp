@@ -5,7 +5,6 @@
 #include "foundation/values.h"
 #include "serialisation/game_settings.h"
 
-#include <filesystem>
 #include <random>
 
 static bool contains(const mm_ring_queue<uint64_t>& ids, uint64_t id)
@@ -199,31 +198,24 @@ static void limit_values(c_server_settings& settings)
     settings.fish_spawn_rate = min(settings.fish_spawn_rate, 3u);
 }
 
-// Only these are made anew: what is there but can't be read belongs to the operator.
-static bool is_absent_or_empty(const mm_string& file_name)
-{
-    std::error_code error;
-    const auto size = std::filesystem::file_size(get_user_data_path(file_name).c_str(), error);
-    return error ? error == std::errc::no_such_file_or_directory : size == 0;
-}
-
 bool load_server_config(c_server_settings& settings, mm_file_system& files, const mm_string& file_name)
 {
     settings.seed = std::random_device()() & 0x7FFF;
-    if (is_absent_or_empty(file_name))
+    mm_string text;
+    bool is_missing = false;
+    if (files.read_user_text_file(file_name, text, &is_missing))
     {
+        mm_archive archive(e_archive_format::xml, false);
+        if (!archive.load_text(text))
+            return false;
+        archive.serialize("server_data", settings);
+        limit_values(settings);
+    }
+    else if (is_missing)
         for (const char* path : default_playlists)
             settings.playlists.emplace_back(path);
-        save_server_config(settings, files);
-        return true;
-    }
-
-    mm_string text;
-    mm_archive archive(e_archive_format::xml, false);
-    if (!files.read_user_text_file(file_name, text) || !archive.load_text(text))
-        return false;
-    archive.serialize("server_data", settings);
-    limit_values(settings);
+    else
+        return false; // it belongs to the operator, whatever is wrong with it
     save_server_config(settings, files);
     return true;
 }

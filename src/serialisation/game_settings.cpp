@@ -47,7 +47,9 @@ uint32_t get_seasonal_flags_of(uint32_t month, uint32_t day)
 {
     if ((month == 10 && day >= 24) || (month == 11 && day == 1))
         return seasonal_flag_halloween;
-    return month == 12 && day >= 8 ? seasonal_flag_christmas : 0;
+    if (month == 12 && day >= 8)
+        return seasonal_flag_christmas;
+    return 0;
 }
 
 void limit_day(uint32_t& day_night_length, float& sunrise, float& sunset)
