@@ -1,0 +1,57 @@
+#include "tiles/tile_streaming_manager.h"
+
+#include "foundation/archive.h"
+
+void c_tile_inventory::serialize(mm_archive& archive)
+{
+    archive.serialize("c", tile);
+    archive.serialize("c", coal);
+    archive.serialize("u", uranium);
+    archive.serialize("d", diesel);
+    archive.serialize("j", jet_fuel);
+}
+
+void c_tile_streaming_manager::build_world_layout(uint32_t world_seed)
+{
+    seed = world_seed;
+}
+
+void c_tile_streaming_manager::update() {}
+
+c_pseudo_data_tile* c_tile_streaming_manager::find_tile_at(const mm_vec3d& position) const
+{
+    return nullptr;
+}
+
+c_tile_inventory& c_tile_streaming_manager::get_tile_inventory(const mm_vec2i& tile)
+{
+    for (c_tile_inventory& inventory : tile_inventories)
+    {
+        if (inventory.tile == tile)
+            return inventory;
+    }
+    return tile_inventories.push_back({tile});
+}
+
+void c_tile_streaming_manager::serialize_progress(mm_archive& archive)
+{
+    archive.serialize("seed", seed);
+
+    mm_ring_queue<mm_vec2i> revealed;
+    if (archive.is_writing())
+        revealed_tiles.query_rect_cells(revealed, {revealed_tiles.min_cell, revealed_tiles.min_cell},
+                                        {revealed_tiles.max_cell, revealed_tiles.max_cell});
+    archive.serialize_list("discovered_tiles", "tile", revealed);
+    if (!archive.is_writing())
+    {
+        for (const mm_vec2i& tile : revealed)
+            revealed_tiles.insert(tile, true);
+    }
+
+    archive.serialize_list("purchased_tiles", "tile", purchased_tiles);
+    if (archive.begin_object("workbench"))
+    {
+        archive.serialize_list("inventories", "i", tile_inventories);
+        archive.end_object();
+    }
+}

@@ -1,0 +1,8 @@
+#include "tiles/volcano_manager.h"
+
+#include "foundation/archive.h"
+
+void c_volcano_manager::serialize(mm_archive& archive)
+{
+    archive.serialize_items("volcanos", "volcano", 0, [](uint32_t) {});
+}

@@ -1,0 +1,63 @@
+#include "vehicle/assembly/vehicle_record_list.h"
+
+#include "foundation/archive.h"
+
+void c_vehicle_record::serialize(mm_archive& archive)
+{
+    archive.serialize("transform", transform);
+    archive.serialize("initial_transform", initial_transform);
+    archive.serialize("tile_offset", tile_offset);
+    archive.serialize("id", id);
+    archive.serialize("player_created", player_created);
+    archive.serialize("on_map", on_map);
+    archive.serialize("is_discard", is_discard);
+    archive.serialize("edit_grid_id", edit_grid_id);
+    archive.serialize("edit_grid_position", edit_grid_position);
+    archive.serialize("bounds", bounds);
+    archive.serialize("is_mission", is_mission);
+    archive.serialize("is_static", is_static);
+    archive.serialize("is_render_vehicle", is_render_vehicle, true);
+    archive.serialize("is_first_spawn", is_first_spawn, true);
+    archive.serialize("is_no_sleep", is_no_sleep);
+    archive.serialize("custom_tooltip", custom_tooltip);
+    archive.serialize("is_editable", is_editable);
+    archive.serialize("is_invulnerable", is_invulnerable);
+    archive.serialize("addon_tags", addon_tags);
+    archive.serialize("parent_mission_path", parent_mission_path);
+    archive.serialize("parent_mission_component_id", parent_mission_component_id);
+    archive.serialize_list("active_transponders", "transponder", active_transponders);
+}
+
+c_vehicle_record& c_vehicle_record_list::add_record(const mm_mat4d& transform)
+{
+    c_vehicle_record& record = *records.push_back(std::make_unique<c_vehicle_record>());
+    record.id = ++vehicle_counter;
+    record.transform = record.initial_transform = transform;
+    return record;
+}
+
+c_vehicle_record* c_vehicle_record_list::find_record(uint32_t id) const
+{
+    for (const std::unique_ptr<c_vehicle_record>& record : records)
+    {
+        if (record->id == id)
+            return record.get();
+    }
+    return nullptr;
+}
+
+void c_vehicle_record_list::refresh_from_container(const c_vehicle_local_container& container) {}
+
+void c_vehicle_record_list::serialize(mm_archive& archive)
+{
+    archive.serialize("vehicle_counter", vehicle_counter);
+    if (!archive.is_writing())
+        records.clear();
+    archive.serialize_items("vehicle_data", "vehicle", records.size(),
+                            [&](uint32_t i)
+                            {
+                                if (!archive.is_writing())
+                                    records.push_back(std::make_unique<c_vehicle_record>());
+                                records[i]->serialize(archive);
+                            });
+}

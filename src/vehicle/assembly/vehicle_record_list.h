@@ -1,0 +1,63 @@
+// Every vehicle of the world, whether it is loaded or lies in its file.
+#pragma once
+
+#include <memory>
+
+#include "foundation/geometry.h"
+#include "foundation/ring_queue.h"
+#include "foundation/string.h"
+#include "vehicle/records/active_transponder.h"
+
+class c_vehicle_local_container;
+class mm_archive;
+struct c_vehicle_local_container_entry;
+
+struct c_vehicle_record
+{
+    void serialize(mm_archive& archive);
+
+    mm_aabb get_world_bounds() const { return aabb_transform(transform, bounds); }
+    const mm_vec3d& get_position() const { return transform.columns[3].xyz; }
+    void request_removal() { remove_requested = true; }
+
+    bool remove_requested = false; // deleted by the next world synchronisation, with its files
+    bool is_discard = false;       // doesn't outlive its unloading
+    uint32_t id = 0;
+    mm_mat4d transform;
+    mm_mat4d initial_transform;
+    mm_vec2i tile_offset; // the tile that it stands on
+    mm_string edit_grid_id;
+    mm_vec3d edit_grid_position;
+    mm_string custom_tooltip;
+    bool on_map = true;
+    bool player_created = true;
+    bool is_static = false;
+    bool is_render_vehicle = true;
+    bool is_first_spawn = true;
+    bool is_no_sleep = false; // stays loaded without players, and keeps its surroundings so
+    bool is_editable = true;
+    bool is_invulnerable = false;
+    bool is_mission = false;
+    c_vehicle_local_container_entry* entry = nullptr; // while it's loaded
+    mm_aabb bounds;                                   // in its own frame
+    float sync_distance = 0;                          // squared, to the player it was loaded for
+    mm_string source_path = "Error";                  // of the file that it was made from
+    mm_string addon_tags;
+    mm_string parent_mission_path;
+    uint32_t parent_mission_component_id = UINT32_MAX;
+    mm_ring_queue<c_active_transponder> active_transponders;
+};
+
+class c_vehicle_record_list
+{
+public:
+    c_vehicle_record& add_record(const mm_mat4d& transform);
+    c_vehicle_record* find_record(uint32_t id) const; // null when there is none
+
+    void refresh_from_container(const c_vehicle_local_container& container);
+
+    void serialize(mm_archive& archive);
+
+    uint32_t vehicle_counter = 0;                             // the last id handed out
+    mm_ring_queue<std::unique_ptr<c_vehicle_record>> records; // in the order in which they were made
+};

@@ -1,0 +1,25 @@
+// The rocks that players mine.
+#pragma once
+
+#include "foundation/matrix.h"
+#include "foundation/ring_queue.h"
+
+class mm_archive;
+
+struct c_mineral_rock
+{
+    mm_mat4d transform;
+    int32_t type = 0; // 0 coal, 1 iron, 2 aluminium, 4 gold, 5 uranium
+    uint32_t count = 100;
+    float cooldown = 120;
+
+    void serialize(mm_archive& archive);
+};
+
+class c_mineral_manager
+{
+public:
+    void serialize(mm_archive& archive);
+
+    mm_ring_queue<c_mineral_rock> rocks; // known to the players by their position here
+};

@@ -1,0 +1,124 @@
+#include "scene/world_clock.h"
+#include "serialisation/game_data.h"
+#include "serialisation/game_settings.h"
+
+namespace
+{
+
+struct recorded_events final : c_world_clock_listener
+{
+    void notify(e_world_clock_event event, const c_world_clock&) override { events.push_back(event); }
+
+    std::vector<e_world_clock_event> events;
+};
+
+// A clock with a day of so many minutes.
+struct world_clock : testing::Test
+{
+    world_clock()
+    {
+        get_game_settings().reset(false);
+        clock.listeners.push_back(&heard);
+    }
+    ~world_clock() override { get_game_settings().reset(false); }
+
+    void prepare(uint32_t day_minutes)
+    {
+        get_game_mode_settings().day_night_length = day_minutes;
+        clock.prepare();
+    }
+
+    c_world_clock clock;
+    recorded_events heard;
+    c_game_data date;
+};
+
+} // namespace
+
+TEST_F(world_clock, takes_its_marks_from_the_length_of_the_day)
+{
+    prepare(30);
+    EXPECT_EQ(clock.day_length, 108000);
+    EXPECT_EQ(clock.noon_mark, 54000);
+    EXPECT_EQ(clock.morning_mark, 22500);
+    EXPECT_EQ(clock.early_mark, 18750);
+    clock.set_time(55, 11);
+    EXPECT_EQ(clock.time, 53625);
+}
+
+TEST_F(world_clock, begins_a_day_one_tick_after_its_length)
+{
+    prepare(60);
+    clock.set_date(30, 11, 2032);
+    clock.time = clock.previous_time = clock.day_length - 1;
+    clock.advance(1, date);
+    EXPECT_EQ(clock.time, clock.day_length);
+    EXPECT_EQ(clock.day, 30);
+    EXPECT_TRUE(heard.events.empty());
+
+    clock.advance(1, date);
+    using enum e_world_clock_event;
+    EXPECT_EQ(heard.events, (std::vector{day_began, month_began, year_began}));
+    EXPECT_EQ(format_clock_date(clock.get_time()), "01/01/2033");
+    EXPECT_EQ(date.day, 0);
+    EXPECT_EQ(date.month, 0);
+    EXPECT_EQ(date.year, 2033u);
+}
+
+TEST_F(world_clock, tells_each_mark_once_a_day)
+{
+    prepare(60);
+    for (int32_t i = 0; i < clock.day_length / 100; ++i)
+        clock.advance(100, date);
+    using enum e_world_clock_event;
+    EXPECT_EQ(heard.events, (std::vector{early_mark_passed, morning_mark_passed, noon_passed}));
+}
+
+TEST_F(world_clock, holds_the_time_but_not_the_weather_while_it_is_overridden)
+{
+    prepare(60);
+    clock.set_time(0, 12);
+    get_game_mode_settings().override_time = true;
+    clock.advance(500, date);
+    EXPECT_EQ(clock.get_day_fraction(), 0.5f);
+    EXPECT_EQ(date.weather, 500u);
+}
+
+TEST_F(world_clock, comes_back_from_a_stored_date)
+{
+    prepare(60);
+    clock.set_fast_forward(true);
+    clock.advance(1000, date); // 400,000 ticks: a day and 20 hours
+    c_world_clock restored;
+    restored.prepare();
+    restored.restore(date);
+    EXPECT_EQ(format_clock_time(restored.get_time()), format_clock_time(clock.get_time()));
+    EXPECT_EQ(restored.day, clock.day);
+    EXPECT_EQ(restored.total_ticks, clock.total_ticks);
+}
+
+TEST_F(world_clock, survives_a_date_that_no_calendar_has)
+{
+    prepare(1);
+    date.minute = date.hour = date.day = date.month = INT32_MAX;
+    date.year = UINT32_MAX;
+    clock.restore(date);
+    clock.advance(1, date);
+    EXPECT_LT(clock.month, 12);
+    EXPECT_LT(clock.day, 31);
+}
+
+TEST(world_clock_texts, show_times_dates_and_durations)
+{
+    EXPECT_EQ(format_clock_time({58, 7}), "07:55");
+    EXPECT_EQ(format_clock_date({0, 0, 0, 5, 987}), "01/06/0987");
+    EXPECT_EQ(format_day_fraction(1), "23:59");
+    EXPECT_EQ(format_day_fraction(-0.2f), "00:00");
+    EXPECT_EQ(format_duration_ticks(90061 * 60), "1d 1h");
+    EXPECT_EQ(format_duration_ticks(3599 * 60), "59m 59s");
+    EXPECT_EQ(format_duration_ticks(216000), "1h 0m");
+    EXPECT_EQ(days_in_month(1, 2032), 29);
+    EXPECT_EQ(days_in_month(1, 2033), 28);
+    EXPECT_EQ(days_from_civil(1, 1, 1), 1);
+    EXPECT_EQ(days_from_civil(1970, 1, 1), 719163);
+}
