@@ -1,0 +1,206 @@
+#include "environment/oil/scene_oil_spill.h"
+
+#include "foundation/archive.h"
+#include "foundation/values.h"
+
+static constexpr uint32_t side = c_scene_oil_spill::side;
+static constexpr uint32_t chunk_side = 8;
+static constexpr uint32_t chunks_in_row = side / chunk_side;
+static constexpr uint32_t chunk_count = chunks_in_row * chunks_in_row;
+static constexpr double cell_size = 1000;   // metres
+static constexpr double highest_y = 10000;  // above, there's no sea to spill into
+static constexpr float still_amount = 200;  // that much lies where it is
+static constexpr float most_amount = 1e30f; // of a square: sums stay finite
+
+// What a square keeps and gives to its neighbours in a sweep: rows dz -1 to 1, columns dx -1 to 1. Their sum is 1.
+static constexpr float spread[3][3] = {
+    {0.0003125f, 0.000625f, 0.0003125f}, {0.000625f, 0.97625f, 0.020625f}, {0.0003125f, 0.000625f, 0.0003125f}};
+
+// What isn't a number becomes 0.
+static float limit_amount(float amount)
+{
+    return clamped(amount, 0.0f, most_amount);
+}
+
+// The four squares around a point, the lower ones first, and how much of a spill each one gets.
+struct c_scene_oil_spill::corners
+{
+    uint32_t i[2], j[2];
+    float share_i[2], share_j[2];
+    bool is_on_sea;
+
+    explicit corners(const mm_vec3d& position)
+    {
+        is_on_sea = std::isfinite(position.x) && std::isfinite(position.z) && position.y <= highest_y;
+        place(is_on_sea ? position.x : 0, i, share_i);
+        place(is_on_sea ? position.z : 0, j, share_j);
+    }
+
+private:
+    static void place(double coordinate, uint32_t (&index)[2], float (&share)[2])
+    {
+        const double from_edge = coordinate / cell_size + side / 2;
+        const double wrapped = from_edge - std::floor(from_edge / side) * side; // before it must fit an integer
+        const double first = std::floor(wrapped);
+        share[1] = static_cast<float>(wrapped - first);
+        share[0] = 1 - share[1];
+        index[0] = static_cast<uint32_t>(first) % side;
+        index[1] = (index[0] + 1) % side;
+    }
+};
+
+c_scene_oil_spill::c_scene_oil_spill() : buffers(std::make_unique<buffer[]>(2)) {}
+
+void c_scene_oil_spill::start_session()
+{
+    buffers = std::make_unique<buffer[]>(2);
+    chunk_index = 0;
+    progress = 0;
+    data_src = texture_src = 0;
+    data_dst = texture_dst = 1;
+    texture_upload = 2;
+    changes.clear();
+}
+
+float& c_scene_oil_spill::current_cell(uint32_t i, uint32_t j) const
+{
+    const uint32_t chunk = i / chunk_side + j / chunk_side * chunks_in_row;
+    return buffers[chunk < chunk_index ? data_dst : data_src].cells[j * side + i];
+}
+
+float c_scene_oil_spill::get_oil_amount(const mm_vec3d& position) const
+{
+    const corners at(position);
+    if (!at.is_on_sea)
+        return 0;
+    const std::lock_guard hold(mutex);
+    return current_cell(at.i[0], at.j[0]) + current_cell(at.i[1], at.j[0]) + current_cell(at.i[0], at.j[1]) +
+           current_cell(at.i[1], at.j[1]);
+}
+
+void c_scene_oil_spill::add_oil(float amount, int32_t source, const mm_vec3d& position)
+{
+    change_cells(position, amount, source, false);
+}
+
+void c_scene_oil_spill::set_oil(const mm_vec3d& position, float amount)
+{
+    change_cells(position, amount, -1, true);
+}
+
+void c_scene_oil_spill::change_cells(const mm_vec3d& position, float amount, int32_t source, bool replace)
+{
+    const corners at(position);
+    if (!at.is_on_sea || !std::isfinite(amount))
+        return;
+    const std::lock_guard hold(mutex);
+    for (uint32_t row = 0; row < 2; ++row)
+    {
+        for (uint32_t column = 0; column < 2; ++column)
+        {
+            const uint32_t i = at.i[column], j = at.j[row];
+            const float delta = at.share_i[column] * amount * at.share_j[row];
+            float& cell = current_cell(i, j);
+            cell = limit_amount(replace ? delta : cell + delta);
+            if (delta > 0)
+                changes.push_back({static_cast<int32_t>(i) - 128, static_cast<int32_t>(j) - 128, delta, cell, source});
+        }
+    }
+}
+
+mm_ring_queue<c_scene_oil_spill_change> c_scene_oil_spill::update()
+{
+    const std::lock_guard hold(mutex);
+    if (chunk_index >= chunk_count)
+    {
+        chunk_index = 0;
+        std::swap(data_src, data_dst);
+        buffers[data_dst] = {};
+        const int32_t oldest = texture_src;
+        texture_src = texture_dst;
+        texture_dst = texture_upload;
+        texture_upload = oldest;
+    }
+    progress = static_cast<float>(chunk_index) / chunk_count;
+    advance_chunk();
+    ++chunk_index;
+    return std::exchange(changes, {});
+}
+
+void c_scene_oil_spill::advance_chunk()
+{
+    const uint32_t first_i = chunk_index % chunks_in_row * chunk_side;
+    const uint32_t first_j = chunk_index / chunks_in_row * chunk_side;
+    const float* source = buffers[data_src].cells;
+    float* target = buffers[data_dst].cells;
+    const auto add = [&](uint32_t i, uint32_t j, float amount)
+    {
+        float& cell = target[j % side * side + i % side];
+        cell = limit_amount(cell + amount);
+    };
+    for (uint32_t j = first_j; j < first_j + chunk_side; ++j)
+    {
+        for (uint32_t i = first_i; i < first_i + chunk_side; ++i)
+        {
+            const float amount = source[j * side + i];
+            if (amount <= still_amount)
+            {
+                add(i, j, amount);
+                continue;
+            }
+            for (uint32_t dz = 0; dz < 3; ++dz)
+            {
+                for (uint32_t dx = 0; dx < 3; ++dx)
+                    add(i + dx + side - 1, j + dz + side - 1, spread[dz][dx] * amount);
+            }
+        }
+    }
+    for (uint32_t j = first_j; j < first_j + chunk_side; ++j)
+    {
+        for (uint32_t i = first_i; i < first_i + chunk_side; ++i)
+        {
+            const float before = source[j * side + i], after = target[j * side + i];
+            if (after != before)
+                changes.push_back(
+                    {static_cast<int32_t>(i) - 128, static_cast<int32_t>(j) - 128, after - before, after, -1});
+        }
+    }
+}
+
+void c_scene_oil_spill::serialize_settings(mm_archive& archive)
+{
+    archive.serialize("oil_chunk_index", chunk_index);
+    archive.serialize("oil_data_src", data_src, 0);
+    archive.serialize("oil_data_dst", data_dst, 1);
+    archive.serialize("oil_texture_src", texture_src, 0);
+    archive.serialize("oil_texture_dst", texture_dst, 1);
+    archive.serialize("oil_texture_upl", texture_upload, 2);
+
+    // They are indices.
+    const auto is_below = [](int32_t value, int32_t count) { return value >= 0 && value < count; };
+    const bool data_fits = is_below(data_src, 2) && data_dst == 1 - data_src;
+    const bool textures_fit = is_below(texture_src, 3) && is_below(texture_dst, 3) && is_below(texture_upload, 3) &&
+                              texture_src != texture_dst && texture_src + texture_dst + texture_upload == 3 &&
+                              texture_upload != texture_src && texture_upload != texture_dst;
+    if (data_fits && textures_fit && chunk_index <= chunk_count)
+        return;
+    chunk_index = 0;
+    data_src = texture_src = 0;
+    data_dst = texture_dst = 1;
+    texture_upload = 2;
+}
+
+void c_scene_oil_spill::serialize_data(mm_byte_stream& stream)
+{
+    for (uint32_t i = 0; i < 2; ++i)
+    {
+        if (stream.bytes_left < sizeof(buffer) && !stream.grows) // a part of one is no state
+            return;
+        for (float& cell : buffers[i].cells)
+        {
+            stream.serialize_value(cell);
+            if (!stream.writing)
+                cell = limit_amount(cell);
+        }
+    }
+}
