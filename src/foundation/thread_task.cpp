@@ -14,6 +14,12 @@ void mm_thread_task::wait_until_unused()
     done_signal.wait(hold, [this] { return !in_queue; });
 }
 
+bool mm_thread_task::is_unused()
+{
+    std::lock_guard hold(mutex);
+    return !in_queue;
+}
+
 // Everything in one critical section: once the mutex is free, the owner may have destroyed the task.
 void mm_thread_task::set_state(e_thread_task_state new_state, bool queued_now)
 {

@@ -34,6 +34,7 @@ public:
 
     // Returns when no task thread holds the task any more: at once for one that was never pushed.
     void wait_until_unused();
+    bool is_unused();
 
 private:
     friend class mm_task_thread;

@@ -1,0 +1,33 @@
+// The process's one platform object: files, HTTP requests and the window system. Built first and destroyed last.
+#pragma once
+
+#include "foundation/file_system.h"
+#include "foundation/task_thread.h"
+#include "platform/platform_api.h"
+
+#include <memory>
+
+class mm_http_manager_task;
+class mm_line_drawing;
+
+class mm_platform : public mm_platform_api
+{
+public:
+    mm_platform();
+    ~mm_platform();
+
+    // Takes over a request that nobody wants the answer of any more, so that its owner needn't wait for its end. From
+    // any thread.
+    void abandon(std::unique_ptr<mm_http_manager_task> task);
+    void delete_abandoned_tasks(); // those that have ended; called by the main thread once a turn
+
+    mm_file_system file_system;
+    mm_line_drawing* line_drawing = nullptr; // the application state's
+
+private:
+    std::mutex abandoned_lock;
+    mm_ring_queue<std::unique_ptr<mm_http_manager_task>> abandoned;
+
+public:
+    mm_task_thread http_thread; // below the tasks it may still hold
+};

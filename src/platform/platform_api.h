@@ -1,0 +1,64 @@
+// What the program needs of a window system: sizes, controllers, modifier keys and the clipboard.
+//
+// A dedicated server opens no window and never polls: all stays as constructed. Main thread only.
+#pragma once
+
+#include "foundation/ring_queue.h"
+#include "foundation/string.h"
+
+#include <array>
+
+struct GLFWwindow;
+
+struct mm_joystick_state
+{
+    bool present = false;
+    bool in_use = false; // set by whoever takes the controller into use
+    int32_t id = 0;
+    std::array<float, 8> axes = {}; // -1 to 1; 0 where the device has fewer
+    std::array<bool, 48> buttons = {};
+};
+
+struct mm_joystick_button_event
+{
+    int32_t joystick_id = 0;
+    int32_t button = 0;
+    int32_t pressed = 0;
+};
+
+struct mm_platform_input
+{
+    mm_platform_input();
+
+    std::array<mm_joystick_state, 8> joysticks; // by id
+    mm_ring_queue<mm_joystick_button_event> joystick_button_events;
+    bool modifier_held = false; // a Control or Super key, which makes c and v copy and paste
+};
+
+class mm_platform_api
+{
+public:
+    void update_joysticks(); // which ones are there
+    void update_framebuffer_size();
+    void poll_events();
+
+    int32_t get_window_width() const { return window_width; }
+    int32_t get_window_height() const { return window_height; }
+
+    GLFWwindow* window = nullptr;
+    int32_t window_width = 1; // pixels, and at least 1, as the others
+    int32_t window_height = 1;
+    int32_t framebuffer_width = 1;
+    int32_t framebuffer_height = 1;
+    float aspect_ratio = 1; // of the window: width / height
+    mm_platform_input input;
+
+protected:
+    ~mm_platform_api() = default;
+};
+
+// False when there is no text, which leaves `out` as it was. A process without a window has a clipboard of its own.
+[[nodiscard]] bool get_clipboard_text(mm_string& out);
+bool set_clipboard_text(const mm_string& text);
+
+uint32_t to_gl_blend_factor(uint32_t factor); // from the engine's numbers, 0 to 9

@@ -1,0 +1,68 @@
+// A program on this machine that scripts talk to: takes connections one after the other on a port of its own.
+#pragma once
+
+#include <string>
+#include <thread>
+
+#include <arpa/inet.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+class http_listener
+{
+public:
+    http_listener()
+    {
+        sockaddr_in address = {};
+        address.sin_family = AF_INET;
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        socklen_t size = sizeof(address);
+        EXPECT_EQ(bind(listening, reinterpret_cast<sockaddr*>(&address), size), 0);
+        EXPECT_EQ(listen(listening, 8), 0);
+        EXPECT_EQ(getsockname(listening, reinterpret_cast<sockaddr*>(&address), &size), 0);
+        port = ntohs(address.sin_port);
+    }
+    ~http_listener()
+    {
+        hang_up();
+        close(listening);
+    }
+
+    // The request, up to the end of its headers. The connection stays open for answers.
+    std::string receive()
+    {
+        hang_up();
+        connection = accept(listening, nullptr, nullptr);
+        std::string request;
+        char byte;
+        while (!request.ends_with("\r\n\r\n") && recv(connection, &byte, 1, 0) == 1)
+            request += byte;
+        return request;
+    }
+
+    // False when the other side has gone.
+    bool send(std::string_view text)
+    {
+        return ::send(connection, text.data(), text.size(), MSG_NOSIGNAL) == static_cast<ssize_t>(text.size());
+    }
+
+    void hang_up()
+    {
+        if (connection >= 0)
+            close(connection);
+        connection = -1;
+    }
+
+    bool was_called()
+    {
+        pollfd calls = {listening, POLLIN, 0};
+        return poll(&calls, 1, 0) > 0;
+    }
+
+    uint16_t port = 0;
+
+private:
+    int listening = socket(AF_INET, SOCK_STREAM, 0);
+    int connection = -1;
+};

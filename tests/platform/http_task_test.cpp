@@ -1,0 +1,118 @@
+#include "platform/http_task.h"
+
+#include "platform/http_listener.h"
+#include "platform/platform.h"
+
+#include <gmock/gmock.h>
+
+using testing::HasSubstr;
+using testing::StartsWith;
+
+class http_task : public testing::Test
+{
+protected:
+    std::unique_ptr<mm_http_manager_task> push(const mm_string& path, uint32_t timeout_ms, uint32_t port)
+    {
+        auto task = std::make_unique<mm_http_manager_task>();
+        task->set_request("127.0.0.1", path, timeout_ms, port);
+        EXPECT_EQ(task->get_result(), http_unfinished);
+        platform.http_thread.push_task(task.get());
+        return task;
+    }
+
+    mm_platform platform;
+    http_listener listener;
+};
+
+TEST_F(http_task, asks_as_told_and_answers_with_the_body_whatever_the_status)
+{
+    const auto task = push("/price?of=fish%20oil&n=1", 5000, listener.port);
+    const std::string request = listener.receive();
+    EXPECT_THAT(request, StartsWith("GET /price?of=fish%20oil&n=1 HTTP/1.1\r\n"));
+    for (const char* header : {"Accept-Encoding: identity", "Connection: close", "Accept: text/plain",
+                               "Content-type: application/x-www-form-urlencoded", "Host: 127.0.0.1"})
+        EXPECT_THAT(request, HasSubstr(std::string("\r\n") + header));
+
+    constexpr std::string_view body("no\0such fish", 12);
+    listener.send("HTTP/1.1 404 Not Found\r\nContent-Type: text/plain\r\n\r\n");
+    listener.send(body);
+    listener.hang_up();
+    task->wait();
+    EXPECT_EQ(task->get_result(), http_completed);
+    EXPECT_EQ(task->response, body);
+}
+
+TEST_F(http_task, fails_in_time_with_a_reason)
+{
+    const auto silent = push("/", 100, listener.port);
+    silent->wait();
+    EXPECT_EQ(silent->get_result(), http_failed);
+    EXPECT_EQ(silent->response, "timeout");
+
+    // One byte after the other keeps the connection busy, but not the worker.
+    listener.receive();
+    const auto slow = push("/", 100, listener.port);
+    listener.receive();
+    while (listener.send("H"))
+        usleep(1000);
+    slow->wait();
+    EXPECT_EQ(slow->response, "timeout");
+
+    const auto broken = push("/", 5000, listener.port);
+    listener.receive();
+    listener.send("HTTP/1.1 200 OK\r\nContent-Length: 100\r\n\r\nhalf");
+    listener.hang_up();
+    broken->wait();
+    EXPECT_EQ(broken->get_result(), http_failed);
+    EXPECT_EQ(broken->response, "no valid answer");
+
+    uint16_t closed_port;
+    {
+        closed_port = http_listener().port;
+    }
+    const auto alone = push("/", 5000, closed_port);
+    alone->wait();
+    EXPECT_EQ(alone->get_result(), http_failed);
+    EXPECT_EQ(alone->response, "no connection");
+}
+
+// A script's text must not add a request of its own to the one that it may make.
+TEST_F(http_task, opens_no_connection_for_an_invalid_request)
+{
+    const std::pair<mm_string, uint32_t> cases[] = {
+        {"/ HTTP/1.1\r\nX: y", listener.port},
+        {"/\n", listener.port},
+        {mm_string(std::string_view("/\0", 2)), listener.port},
+        {"/", 0},
+        {"/", 65536u + listener.port},
+    };
+    for (const auto& [path, port] : cases)
+    {
+        const auto task = push(path, 5000, port);
+        task->wait();
+        EXPECT_EQ(task->get_result(), http_failed) << path.view();
+        EXPECT_EQ(task->response, "invalid request");
+    }
+    EXPECT_FALSE(listener.was_called());
+}
+
+TEST_F(http_task, may_lose_its_owner_at_any_time)
+{
+    constexpr uint32_t for_ever = 1000000;
+    auto deleted = push("/deleted", for_ever, listener.port);
+    listener.receive();
+    deleted.reset();
+
+    auto running = push("/running", for_ever, listener.port);
+    auto queued = push("/queued", for_ever, listener.port);
+    const auto wanted = push("/wanted", for_ever, listener.port);
+    listener.receive();
+    platform.abandon(std::move(queued));
+    platform.abandon(std::move(running));
+    platform.delete_abandoned_tasks();
+    EXPECT_THAT(listener.receive(), StartsWith("GET /wanted"));
+    listener.send("HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok");
+    wanted->wait();
+    EXPECT_EQ(wanted->response, "ok");
+    platform.delete_abandoned_tasks();
+}
