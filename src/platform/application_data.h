@@ -1,0 +1,107 @@
+// What the application state and all game states share, from the start of the process to its end.
+#pragma once
+
+#include "foundation/ring_queue.h"
+#include "platform/graphics_settings.h"
+#include "platform/p2p/p2p_service.h"
+#include "platform/server_playlist_entry.h"
+#include "platform/user_settings.h"
+
+#include <cstdio>
+
+class mm_bitmap_font;
+class mm_http_manager_task;
+class mm_network_api;
+class mm_platform;
+class mm_resource_texture;
+
+// What an addon's script asks for with its own property functions; each value is handed out once.
+struct c_addon_properties
+{
+    struct value
+    {
+        bool checkbox = false;
+        float slider = 0;
+    };
+
+    mm_string addon; // its path
+    mm_ring_queue<value> values;
+};
+
+struct c_interface_font
+{
+    std::shared_ptr<mm_bitmap_font> font;
+    mm_resource_texture* texture = nullptr;
+};
+
+// Of the machine, for the report of a benchmark.
+struct c_hardware_description
+{
+    mm_string gpu_vendor;
+    mm_string gpu;
+    mm_string opengl_version;
+    mm_string cpu;
+    uint32_t ram_mb = 0;
+    mm_string os;
+};
+
+class c_application_data
+{
+public:
+    // A player who joins through a friend's list sets `connect_target`, a member of the network api.
+    c_application_data(std::shared_ptr<mm_network_api> network_api, uint64_t& connect_target,
+                       std::shared_ptr<c_character_visual_data> character_looks,
+                       mm_p2p_service& service = get_p2p_service());
+    ~c_application_data();
+
+    void add_http_task(std::unique_ptr<mm_http_manager_task> task);
+    void update_http_tasks(mm_platform& platform); // once a turn: starts one every 2 s, and drops those that have ended
+
+private:
+    mm_ring_queue<std::unique_ptr<mm_http_manager_task>> pending_http_tasks;
+    mm_ring_queue<std::unique_ptr<mm_http_manager_task>> running_http_tasks;
+    uint32_t last_http_start;
+
+public:
+    struct
+    {
+        bool in_game = false;
+        bool infinite_money = false;
+        bool in_vehicle_editor = false;
+        bool dedicated_server = false;
+    } state_flags;
+
+    c_user_settings settings;
+    c_persistent_data_graphics::data graphics;
+
+    // The session to start or to go on with.
+    mm_string save_name;
+    uint32_t seed = 0;
+    float physics_rate = 0; // steps a second: 60, 120, 180, or 0 for the game's own choice
+    bool wildlife_enabled = true;
+    uint32_t fish_spawn_rate = 2;
+    mm_ring_queue<c_server_playlist_entry> playlists; // the addons it loads
+    mm_ring_queue<c_addon_properties> addon_properties;
+    bool has_starting_bonus = false;
+    bool no_save_on_return = false; // from an editor to the game
+
+    bool join_requested = false; // from a friend's list, see mm_network_api::connect_target_steam_id
+    bool is_disconnected = false;
+    uint32_t vehicle_backup_slot = 0; // the next one to write, 0 to 9
+    uint32_t microcontroller_backup_slot = 0;
+
+    bool is_benchmark = false;
+    mm_string benchmark_name;
+    std::shared_ptr<FILE> benchmark_report;
+
+    const std::shared_ptr<mm_network_api> network;
+    c_interface_font interface_font;
+    c_interface_font code_font;
+    c_hardware_description hardware;
+
+private:
+    void on_join_requested(const mm_p2p_event& event);
+
+    uint64_t& connect_target;
+    mm_p2p_callback join_callback; // last: it uses the others
+};

@@ -1,0 +1,78 @@
+#include "platform/application_data.h"
+
+#include "foundation/clock.h"
+#include "platform/content_packs.h"
+#include "platform/http_listener.h"
+#include "platform/http_task.h"
+#include "platform/platform.h"
+
+TEST(application_data, joins_what_a_friends_list_names)
+{
+    const struct
+    {
+        const char* text;
+        bool is_request;
+        uint64_t server;
+    } cases[] = {
+        {"+connect 72197232014746588", true, 72197232014746588},
+        {"+connect  7 extra", true, 7},
+        {"+connect abc", true, 0},
+        {"+connect 99999999999999999999", true, 0},
+        {"+connect ", true, 0},
+        {"+connect", false, 5},
+        {"connect 1", false, 5},
+        {" +connect 1", false, 5},
+        {"", false, 5},
+    };
+    for (const auto& wanted : cases)
+    {
+        mm_p2p_service service;
+        uint64_t connect_target = 5;
+        c_application_data data(nullptr, connect_target, nullptr, service);
+        service.join(wanted.text);
+        service.RunCallbacks();
+        EXPECT_EQ(data.join_requested, wanted.is_request) << wanted.text;
+        EXPECT_EQ(connect_target, wanted.server) << wanted.text;
+    }
+}
+
+TEST(application_data_slow, starts_its_http_tasks_two_seconds_apart)
+{
+    mm_platform platform;
+    http_listener listener;
+    uint64_t connect_target = 0;
+    c_application_data data(nullptr, connect_target, nullptr);
+    for (const char* path : {"/1", "/2", "/3"}) // the last one goes with its owner
+    {
+        auto task = std::make_unique<mm_http_manager_task>();
+        task->set_request("127.0.0.1", path, 5000, listener.port);
+        data.add_http_task(std::move(task));
+    }
+
+    uint32_t previous = get_time_milliseconds();
+    for (const std::string path : {"/1", "/2"})
+    {
+        while (!listener.was_called())
+        {
+            data.update_http_tasks(platform);
+            usleep(1000);
+        }
+        EXPECT_TRUE(listener.receive().starts_with("GET " + path));
+        const uint32_t now = get_time_milliseconds();
+        EXPECT_GE(now - previous, 1990u); // the request needs a moment, too
+        previous = now;
+        listener.send("HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n");
+    }
+}
+
+TEST(content_packs, are_told_to_peers_as_bits)
+{
+    c_content_pack_mask mask;
+    for (const uint32_t bits : {0u, 1u, 2u, 3u, 0u})
+    {
+        get_content_pack_flags() = {.weapons_content_enabled = (bits & 1) != 0, .arid_content_enabled = bits > 1};
+        mask.set_from_flags();
+        EXPECT_EQ(mask.mask, bits);
+        EXPECT_EQ(is_arid_content_enabled(), bits > 1);
+    }
+}
