@@ -301,6 +301,19 @@ bool mm_file_system::copy_user_file(const mm_string& source, const mm_string& de
     return read_user_file(source, bytes) && write_user_file(destination, bytes);
 }
 
+bool mm_file_system::move_user_path(const mm_string& source, const mm_string& destination)
+{
+    mm_ticket_lock guard(lock);
+    const std::string from = get_user_path(source, e_links::take);
+    const std::string to = get_user_path(destination, e_links::take);
+    std::error_code error;
+    if (from.empty() || to.empty() || std::filesystem::exists(std::filesystem::symlink_status(to, error)) ||
+        !create_folder(get_parent(to)))
+        return false;
+    std::filesystem::rename(from, to, error);
+    return !error && disk_sync(get_parent(to));
+}
+
 void mm_file_system::delete_user_path(const mm_string& path, bool recursive)
 {
     mm_ticket_lock guard(lock);

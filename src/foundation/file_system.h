@@ -54,6 +54,8 @@ public:
     [[nodiscard]] bool write_user_file(const mm_string& path, const mm_buffer& data, bool is_private = false);
     [[nodiscard]] bool write_user_text_file(const mm_string& path, const mm_string& text, bool is_private = false);
     [[nodiscard]] bool copy_user_file(const mm_string& source, const mm_string& destination);
+    // A file or a folder. False when the destination's name is taken.
+    [[nodiscard]] bool move_user_path(const mm_string& source, const mm_string& destination);
     void delete_user_path(const mm_string& path, bool recursive);
     void delete_user_directory(const mm_string& path);
 

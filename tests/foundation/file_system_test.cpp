@@ -187,6 +187,18 @@ TEST_F(file_system, deletes_files_and_folders)
     EXPECT_TRUE(names("saves").empty());
 }
 
+TEST_F(file_system, moves_a_folder_but_never_over_another_one)
+{
+    write("save/a.txt", "old");
+    write("taken/b.txt", "other");
+    EXPECT_FALSE(files.move_user_path("save", "taken"));
+    EXPECT_FALSE(files.move_user_path("missing", "new"));
+    EXPECT_FALSE(files.move_user_path("save", "../outside"));
+    EXPECT_TRUE(files.move_user_path("save/", "deep/save.aside"));
+    EXPECT_EQ(names(""),
+              (std::vector<std::string>{"deep", "deep/save.aside", "deep/save.aside/a.txt", "taken", "taken/b.txt"}));
+}
+
 TEST_F(file_system, copies_a_tree_in_place_of_the_old_one)
 {
     write("work/scene.xml", "new");
