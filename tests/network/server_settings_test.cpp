@@ -1,0 +1,159 @@
+#include "network/server_settings.h"
+
+#include "foundation/file_system.h"
+#include "serialisation/game_data.h"
+#include "serialisation/game_settings.h"
+#include "support/record_copy.h"
+#include "support/test_folder.h"
+
+#include <filesystem>
+#include <functional>
+
+namespace
+{
+
+struct server_settings : testing::Test
+{
+    server_settings() { server_directory_override() = folder.path.c_str(); }
+    ~server_settings() override { server_directory_override() = ""; }
+
+    std::string read_file()
+    {
+        mm_string text;
+        EXPECT_TRUE(files.read_user_text_file(c_server_settings::file_name, text));
+        return text.c_str();
+    }
+
+    void write_file(const char* text) { ASSERT_TRUE(files.write_user_text_file(c_server_settings::file_name, text)); }
+
+    [[nodiscard]] bool load(c_server_settings& settings)
+    {
+        return load_server_config(settings, files, c_server_settings::file_name);
+    }
+
+    test_folder folder;
+    mm_file_system files;
+};
+
+uint32_t count(const std::string& text, const char* part)
+{
+    uint32_t found = 0;
+    for (size_t at = text.find(part); at != std::string::npos; at = text.find(part, at + 1))
+        ++found;
+    return found;
+}
+
+} // namespace
+
+TEST_F(server_settings, of_a_fresh_server_are_complete_and_stay)
+{
+    c_server_settings first, second;
+    ASSERT_TRUE(load(first));
+    const std::string text = read_file();
+    const std::string attributes = text.substr(text.find("<server_data"), text.find('>', text.find("<server_data")));
+    EXPECT_EQ(count(attributes.substr(0, attributes.find('>')), "=\""), 51u) << text;
+    EXPECT_EQ(count(text, "<path path=\"rom/data/missions/"), 24u);
+    for (const char* list : {"<admins/>", "<authorized/>", "<blacklist/>", "<whitelist/>"})
+        EXPECT_EQ(count(text, list), 1u) << list;
+
+    ASSERT_TRUE(load(second));
+    EXPECT_TRUE(first == second);
+    EXPECT_EQ(read_file(), text);
+}
+
+TEST_F(server_settings, come_back_from_the_file)
+{
+    c_server_settings settings, copy;
+    settings.name = "<Tide> & \"wright\"";
+    settings.password = "secret";
+    settings.save_name = "world two";
+    settings.seed = 4294967295;
+    settings.infinite_money = settings.sharks = settings.megalodon = settings.auto_refuel = true;
+    settings.sunset = 0.5f;
+    settings.physics_timestep = 120;
+    settings.admins = {76561198000000001, 0};
+    settings.authorized = {5};
+    settings.blacklist = {18446744073709551615u};
+    settings.playlists = {{"rom/a"}, {"b"}};
+    save_server_config(settings, files);
+    ASSERT_TRUE(load(copy));
+    EXPECT_TRUE(copy == settings) << read_file();
+}
+
+TEST_F(server_settings, are_limited)
+{
+    const struct
+    {
+        const char* attributes;
+        std::function<double(const c_server_settings&)> value;
+        double limited;
+    } cases[] = {
+        {"max_players='0'", [](auto& s) { return s.max_players; }, 1},
+        {"max_players='100'", [](auto& s) { return s.max_players; }, 32},
+        {"day_night_length='0'", [](auto& s) { return s.day_night_length; }, 1},
+        {"day_night_length='5000'", [](auto& s) { return s.day_night_length; }, 1440},
+        {"sunrise='1.5'", [](auto& s) { return s.sunrise; }, 0.99f},
+        {"sunset='-2'", [](auto& s) { return s.sunset; }, 0.01f},
+        {"starting_currency='-1'", [](auto& s) { return s.starting_currency; }, 1000000000},
+        {"physics_timestep='90'", [](auto& s) { return s.physics_timestep; }, 0},
+        {"physics_timestep='180'", [](auto& s) { return s.physics_timestep; }, 180},
+        {"fish_spawn_rate='10'", [](auto& s) { return s.fish_spawn_rate; }, 3},
+    };
+    for (const auto& expected : cases)
+    {
+        write_file(("<server_data " + std::string(expected.attributes) + "/>").c_str());
+        c_server_settings settings, reloaded;
+        ASSERT_TRUE(load(settings));
+        EXPECT_EQ(expected.value(settings), expected.limited) << expected.attributes;
+        EXPECT_TRUE(settings.playlists.empty());
+        ASSERT_TRUE(load(reloaded));
+        EXPECT_TRUE(settings == reloaded) << expected.attributes; // the seed, too
+    }
+}
+
+TEST_F(server_settings, that_can_not_be_read_are_left_alone)
+{
+    c_server_settings settings;
+    write_file("<server_data port='1'");
+    EXPECT_FALSE(load(settings));
+    EXPECT_EQ(read_file(), "<server_data port='1'");
+
+    files.delete_user_path(c_server_settings::file_name, false);
+    std::filesystem::create_directory(folder.path + "/" + c_server_settings::file_name); // there, but no file
+    EXPECT_FALSE(load(settings));
+    EXPECT_TRUE(std::filesystem::is_directory(folder.path + "/" + c_server_settings::file_name));
+}
+
+TEST_F(server_settings, let_in_whom_the_lists_name)
+{
+    write_file("<server_data><admins><id value='1'/></admins><authorized><id value='2'/></authorized>"
+               "<whitelist><id value='1'/><id value='3'/></whitelist></server_data>");
+    c_server_settings settings;
+    ASSERT_TRUE(load(settings));
+    EXPECT_TRUE(settings.is_admin(1) && !settings.is_admin(2));
+    EXPECT_TRUE(settings.is_authorized(1) && settings.is_authorized(3) && !settings.is_authorized(4));
+    EXPECT_TRUE(settings.authorized == (mm_ring_queue<uint64_t>{2, 3})); // no administrator, nobody twice
+}
+
+TEST_F(server_settings, rule_the_session)
+{
+    c_server_settings settings;
+    settings.aggressive_animals = settings.infinite_resources = true;
+    c_game_settings rules;
+    settings.apply_to(rules);
+
+    const mm_buffer handshake = write_record(e_archive_format::binary, rules);
+    ASSERT_EQ(handshake.size, 82u);
+    EXPECT_EQ(handshake.data[5], 1);  // sharks
+    EXPECT_EQ(handshake.data[14], 0); // megalodon
+    EXPECT_EQ(handshake.data[32], 1); // infinite money
+
+    c_game_data progress;
+    const std::string save = write_xml(progress, rules);
+    for (const char* attribute : {" sharks=\"true\"", " megalodon=\"false\"", " infinite_money=\"true\""})
+        EXPECT_EQ(count(save, attribute), 1u) << save;
+
+    c_game_settings joined;
+    read_record(e_archive_format::binary, handshake, joined);
+    EXPECT_TRUE(joined == rules);
+}
