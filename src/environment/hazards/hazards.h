@@ -10,8 +10,9 @@ struct c_env_oil;
 struct compartment;
 struct lua_State;
 
-// Inside a vehicle's compartment that one counts, and no fallout; the outside has none (null).
-float get_radiation_level(const mm_vec3d& position, const c_scene_emitter_registry& registry, const compartment* room);
+// In a vehicle's compartment what that holds counts, and no fallout. Outside there is none (null).
+float get_radiation_level(const mm_vec3d& position, const c_scene_emitter_registry& registry, const compartment* room,
+                          float room_radiation);
 void add_fallout(const mm_vec3d& position, c_scene_emitter_registry& registry, float amount);
 
 void add_oil_deposit(const mm_vec3d& position, c_scene_emitter_registry& registry, float oil, float radius);
