@@ -28,6 +28,8 @@ template <class base, class type> std::unique_ptr<base> mm_create()
 // The row with this id, or null. Families with columns of their own use it, too: a row only needs an `id`.
 template <class row, size_t count> constexpr const row* mm_find_row(const row (&rows)[count], uint32_t id)
 {
+    if (id - 1 < count && static_cast<uint32_t>(rows[id - 1].id) == id) // most lists run from 1 up without a gap
+        return &rows[id - 1];
     for (const row& candidate : rows)
     {
         if (static_cast<uint32_t>(candidate.id) == id)

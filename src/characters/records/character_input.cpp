@@ -1,6 +1,7 @@
 #include "characters/records/character_input.h"
 
 #include "foundation/byte_stream.h"
+#include "foundation/values.h"
 
 void c_character_input::reset()
 {
@@ -15,5 +16,10 @@ void c_character_input::serialize(mm_byte_stream& stream)
 {
     stream.serialize(buttons, buttons_extra, move, view, active);
     for (float& axis : axes)
+    {
         stream.serialize(axis);
+        axis = finite_or_zero(axis); // the physics can't bear anything else
+    }
+    for (float* const value : {&move.x, &move.y, &view.x, &view.y})
+        *value = finite_or_zero(*value);
 }

@@ -45,4 +45,5 @@ struct c_character_input
     void reset(); // releases everything and marks it to be sent; active stays
 
     void serialize(mm_byte_stream& stream); // 65 bytes
+    bool operator==(const c_character_input&) const = default;
 };

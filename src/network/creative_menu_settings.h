@@ -1,0 +1,41 @@
+// The rules of the session that players may change from the creative menu.
+#pragma once
+
+struct c_creative_menu_settings
+{
+    bool host_lock = false; // only admins may change these
+    bool vehicle_damage = false;
+    bool npc_damage = false;
+    bool player_damage = false;
+    bool sharks = false;
+    bool megalodon = false;
+    bool lightning = false;
+    bool auto_refuel = false;
+    bool infinite_money = false;
+    bool infinite_batteries = false;
+    bool infinite_fuel = false;
+    bool engine_overheating = false;
+    bool ceasefire = false;
+    bool infinite_ammo = false;
+    bool map_show_players = false;
+    bool map_show_vehicles = false;
+    bool show_3d_waypoints = false;
+    bool third_person = false;
+    bool third_person_vehicle = false;
+    bool show_name_plates = false;
+    bool no_clip = false;
+    bool dev_goto = false;
+    bool fast_travel = false;
+    bool teleport_vehicle = false;
+    bool cleanup_vehicle = false;
+    bool clear_fow = false;
+    bool vehicle_spawning = false;
+    bool photo_mode = false;
+    bool respawning = false;
+    bool override_weather = false;
+    bool override_time = false;
+    bool override_wind = false;
+    bool creative_menu = false;
+
+    bool operator==(const c_creative_menu_settings&) const = default;
+};

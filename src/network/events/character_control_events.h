@@ -1,0 +1,143 @@
+// How other players' characters are controlled, and where they are.
+#pragma once
+
+#include "characters/records/character_input.h"
+#include "network/events/event.h"
+
+struct c_server_to_client_event_set_input final : event_record<c_server_to_client_event_set_input>
+{
+    uint16_t peer_id = 0;
+    c_character_input input;
+
+    auto fields() { return std::tie(peer_id, input); }
+};
+
+// Where a player's character is: on the body of a vehicle, or in the world when vehicle_id is 0.
+struct c_server_to_client_event_set_peer_transform final : event_record<c_server_to_client_event_set_peer_transform>
+{
+    uint16_t peer_id = 0;
+    mm_vec3d position;
+    uint32_t vehicle_id = 0;
+    uint32_t body_index = 0;
+
+    auto fields() { return std::tie(peer_id, position, vehicle_id, body_index); }
+};
+
+struct c_server_to_client_event_set_animation_state final : event_record<c_server_to_client_event_set_animation_state>
+{
+    uint16_t peer_id = 0;
+    int16_t anim_primary = 0;
+    int16_t anim_secondary = 0;
+    bool anim_flag_0 = false;
+    bool anim_flag_1 = false;
+    bool anim_flag_2 = false;
+    bool anim_flag_3 = false;
+
+    auto fields()
+    {
+        return std::tie(peer_id, anim_primary, anim_secondary, anim_flag_0, anim_flag_1, anim_flag_2, anim_flag_3);
+    }
+};
+
+struct c_server_to_client_event_set_throwing final : event_record<c_server_to_client_event_set_throwing>
+{
+    uint16_t peer_id = 0;
+    bool throwing = false;
+
+    auto fields() { return std::tie(peer_id, throwing); }
+};
+
+struct c_server_to_client_event_set_parachute_open final : event_record<c_server_to_client_event_set_parachute_open>
+{
+    uint16_t peer_id = 0;
+    bool open = false;
+
+    auto fields() { return std::tie(peer_id, open); }
+};
+
+struct c_server_to_client_event_teleport_player final : event_record<c_server_to_client_event_teleport_player>
+{
+    uint16_t peer_id = 0;
+    mm_vec3d position;
+    bool is_fast_travel = false;
+
+    auto fields() { return std::tie(peer_id, position, is_fast_travel); }
+};
+
+struct c_server_to_client_event_teleport_dynamic_object final
+    : event_record<c_server_to_client_event_teleport_dynamic_object>
+{
+    uint32_t object_id = 0;
+    mm_vec3d position;
+    bool flag = false;
+
+    auto fields() { return std::tie(object_id, position, flag); }
+};
+
+// For the player who asked; the others get teleport_player.
+struct c_server_to_client_event_fast_travel final : event_record<c_server_to_client_event_fast_travel>
+{
+    mm_vec3d position;
+    bool flag = false;
+
+    auto fields() { return std::tie(position, flag); }
+};
+
+struct c_server_to_client_event_play_emote_index final : event_record<c_server_to_client_event_play_emote_index>
+{
+    uint16_t peer_id = 0;
+    int32_t emote_index = 0;
+
+    auto fields() { return std::tie(peer_id, emote_index); }
+};
+
+// What an AI pilot does with its seat.
+struct c_server_to_client_event_set_input_ai final : event_record<c_server_to_client_event_set_input_ai>
+{
+    uint32_t object_id = 0;
+    std::array<bool, 48> ai_input = {};
+    bool ai_flag = false;
+
+    auto fields() { return std::tie(object_id, ai_input, ai_flag); }
+};
+
+// The buttons of c_character_input.
+struct c_server_to_client_event_set_input_buttons final : event_record<c_server_to_client_event_set_input_buttons>
+{
+    uint16_t peer_id = 0;
+    uint64_t buttons_low = 0;
+    uint64_t buttons_high = 0;
+
+    auto fields() { return std::tie(peer_id, buttons_low, buttons_high); }
+};
+
+// One of the 8 axes of c_character_input. Any other index is ignored by who receives it.
+struct c_server_to_client_event_set_input_axis final : event_record<c_server_to_client_event_set_input_axis>
+{
+    uint16_t peer_id = 0;
+    uint8_t axis_index = 0;
+    float value = 0;
+
+    auto fields() { return std::tie(peer_id, axis_index, value); }
+};
+
+// The move vector and the two look angles of c_character_input.
+struct c_server_to_client_event_set_input_move final : event_record<c_server_to_client_event_set_input_move>
+{
+    uint16_t peer_id = 0;
+    mm_vec2 move_0;
+    mm_vec2 move_1;
+
+    auto fields() { return std::tie(peer_id, move_0, move_1); }
+};
+
+// Each appends one event with the given fields.
+inline constexpr record_sender<c_server_to_client_event_set_input> queue_event_set_input{};
+inline constexpr record_sender<c_server_to_client_event_set_throwing> queue_event_set_throwing{};
+inline constexpr record_sender<c_server_to_client_event_set_parachute_open> queue_event_set_parachute_open{};
+inline constexpr record_sender<c_server_to_client_event_teleport_player> queue_event_teleport_player{};
+inline constexpr record_sender<c_server_to_client_event_fast_travel> queue_event_fast_travel{};
+inline constexpr record_sender<c_server_to_client_event_play_emote_index> queue_event_play_emote_index{};
+inline constexpr record_sender<c_server_to_client_event_set_input_buttons> queue_event_set_input_buttons{};
+inline constexpr record_sender<c_server_to_client_event_set_input_axis> queue_event_set_input_axis{};
+inline constexpr record_sender<c_server_to_client_event_set_input_move> queue_event_set_input_move{};

@@ -1,0 +1,194 @@
+// What characters do to the things around them, and what happens to them.
+#pragma once
+
+#include "network/events/event.h"
+#include "vehicle/records/component_address.h"
+
+struct c_server_to_client_event_character_follow_character final
+    : event_record<c_server_to_client_event_character_follow_character>
+{
+    uint16_t peer_id = 0;
+    uint32_t character_id = 0;
+    uint32_t leader_id = 0;
+
+    auto fields() { return std::tie(peer_id, character_id, leader_id); }
+};
+
+struct c_server_to_client_event_attach_character_to_character final
+    : event_record<c_server_to_client_event_attach_character_to_character>
+{
+    uint16_t peer_id = 0;
+    uint32_t carrier_id = 0;
+    uint32_t carried_id = 0;
+
+    auto fields() { return std::tie(peer_id, carrier_id, carried_id); }
+};
+
+// The ladder of a vehicle when ladder_id is -1, otherwise the one of the world with that id.
+struct c_server_to_client_event_attach_character_to_ladder final
+    : event_record<c_server_to_client_event_attach_character_to_ladder>
+{
+    uint16_t peer_id = 0;
+    uint32_t character_id = 0;
+    c_component_address component;
+    int32_t ladder_id = -1;
+
+    auto fields() { return std::tie(peer_id, character_id, component, ladder_id); }
+};
+
+struct c_server_to_client_event_detach_character_from_ladder final
+    : event_record<c_server_to_client_event_detach_character_from_ladder>
+{
+    uint16_t peer_id = 0;
+    uint32_t character_id = 0;
+    mm_vec3 exit_velocity;
+
+    auto fields() { return std::tie(peer_id, character_id, exit_velocity); }
+};
+
+struct c_server_to_client_event_attach_to_handle final : event_record<c_server_to_client_event_attach_to_handle>
+{
+    uint16_t peer_id = 0;
+    c_component_address component;
+    bool attach = false;
+    bool grip_flag = false;
+    bool right_hand = false;
+
+    auto fields() { return std::tie(peer_id, component, attach, grip_flag, right_hand); }
+};
+
+// The character comes before the peer here.
+struct c_server_to_client_event_attach_character_to_seat final
+    : event_record<c_server_to_client_event_attach_character_to_seat>
+{
+    uint32_t character_id = 0;
+    uint16_t peer_id = 0;
+    c_component_address component;
+
+    auto fields() { return std::tie(character_id, peer_id, component); }
+};
+
+struct c_server_to_client_event_detach_character_from_seat final
+    : event_record<c_server_to_client_event_detach_character_from_seat>
+{
+    uint16_t peer_id = 0;
+    uint32_t character_id = 0;
+
+    auto fields() { return std::tie(peer_id, character_id); }
+};
+
+struct c_server_to_client_event_use_interactable final : event_record<c_server_to_client_event_use_interactable>
+{
+    uint16_t peer_id = 0;
+    int32_t interactable_id = 0;
+    bool activate = false;
+
+    auto fields() { return std::tie(peer_id, interactable_id, activate); }
+};
+
+struct c_server_to_client_event_pickup_movable_object final
+    : event_record<c_server_to_client_event_pickup_movable_object>
+{
+    uint32_t holder_id = 0;
+    uint32_t object_id = 0;
+    bool pick_up = false;
+    mm_vec3 grab_offset;
+
+    auto fields() { return std::tie(holder_id, object_id, pick_up, grab_offset); }
+};
+
+struct c_server_to_client_event_set_character_data final : event_record<c_server_to_client_event_set_character_data>
+{
+    uint32_t object_id = 0;
+    float health = 0;
+    bool is_interactable = false;
+    bool is_ai = false;
+
+    auto fields() { return std::tie(object_id, health, is_interactable, is_ai); }
+};
+
+struct c_server_to_client_event_use_wardrobe final : event_record<c_server_to_client_event_use_wardrobe>
+{
+    uint16_t peer_id = 0;
+
+    auto fields() { return std::tie(peer_id); }
+};
+
+struct c_server_to_client_event_leave_wardrobe final : event_record<c_server_to_client_event_leave_wardrobe>
+{
+    uint16_t peer_id = 0;
+    mm_buffer outfit_data;
+
+    auto fields() { return std::tie(peer_id, outfit_data); }
+};
+
+struct c_server_to_client_event_respawn_character final : event_record<c_server_to_client_event_respawn_character>
+{
+    uint16_t peer_id = 0;
+    mm_vec3d position;
+
+    auto fields() { return std::tie(peer_id, position); }
+};
+
+struct c_server_to_client_event_kill_character final : event_record<c_server_to_client_event_kill_character>
+{
+    uint32_t character_id = 0;
+
+    auto fields() { return std::tie(character_id); }
+};
+
+struct c_server_to_client_event_recover_character final : event_record<c_server_to_client_event_recover_character>
+{
+    uint32_t character_id = 0;
+    float value = 0;
+    bool revive = false;
+
+    auto fields() { return std::tie(character_id, value, revive); }
+};
+
+struct c_server_to_client_event_damage_character final : event_record<c_server_to_client_event_damage_character>
+{
+    uint32_t character_id = 0;
+    float damage = 0;
+    bool is_burning = false;
+    bool is_severe = false;
+    bool is_blunt = false;
+    mm_vec3 impact_point;
+    mm_vec3 impact_direction;
+
+    auto fields()
+    {
+        return std::tie(character_id, damage, is_burning, is_severe, is_blunt, impact_point, impact_direction);
+    }
+};
+
+struct c_server_to_client_event_sync_character_health final
+    : event_record<c_server_to_client_event_sync_character_health>
+{
+    uint32_t character_id = 0;
+    bool is_damaged = false;
+    float health = 0;
+    int32_t incapacitated_ticks = 0;
+    float oxygen = 0;
+    float temperature = 0;
+
+    auto fields() { return std::tie(character_id, is_damaged, health, incapacitated_ticks, oxygen, temperature); }
+};
+
+// Each appends one event with the given fields.
+inline constexpr record_sender<c_server_to_client_event_character_follow_character>
+    queue_event_character_follow_character{};
+inline constexpr record_sender<c_server_to_client_event_attach_character_to_character>
+    queue_event_attach_character_to_character{};
+inline constexpr record_sender<c_server_to_client_event_detach_character_from_ladder>
+    queue_event_detach_character_from_ladder{};
+inline constexpr record_sender<c_server_to_client_event_attach_character_to_seat>
+    queue_event_attach_character_to_seat{};
+inline constexpr record_sender<c_server_to_client_event_detach_character_from_seat>
+    queue_event_detach_character_from_seat{};
+inline constexpr record_sender<c_server_to_client_event_use_interactable> queue_event_use_interactable{};
+inline constexpr record_sender<c_server_to_client_event_pickup_movable_object> queue_event_pickup_movable_object{};
+inline constexpr record_sender<c_server_to_client_event_use_wardrobe> queue_event_use_wardrobe{};
+inline constexpr record_sender<c_server_to_client_event_kill_character> queue_event_kill_character{};
+inline constexpr record_sender<c_server_to_client_event_recover_character> queue_event_recover_character{};
+inline constexpr record_sender<c_server_to_client_event_damage_character> queue_event_damage_character{};

@@ -1,0 +1,38 @@
+// One thing that the server tells a player's client. Each topic's header holds its events and the functions that send
+// them; event_list.h holds them all.
+#pragma once
+
+#include "network/events/event_list.h"
+#include "network/network_record.h"
+#include "network/record_list.h"
+
+struct c_server_to_client_event
+{
+    explicit c_server_to_client_event(int32_t id) : type_id(id) {}
+    virtual ~c_server_to_client_event() = default;
+
+    virtual void serialize(mm_byte_stream& stream) = 0;
+
+    const int32_t type_id;
+    int32_t wire_size = 0; // bytes that it took, with its type id; only set on what was read
+};
+
+#define EVENT_ID(id, type)                                                                                             \
+    struct type;                                                                                                       \
+    template <> inline constexpr int32_t network_record_id<type> = id;
+SERVER_TO_CLIENT_EVENTS(EVENT_ID)
+#undef EVENT_ID
+
+template <class event> using event_record = network_record<c_server_to_client_event, event>;
+
+// What one peer is told with its next update, oldest first.
+using c_event_list = record_list<c_server_to_client_event>;
+
+void serialize_event_list(c_event_list& list, mm_byte_stream& stream); // reading appends
+inline void serialize_network_field(mm_byte_stream& stream, c_event_list& list)
+{
+    serialize_event_list(list, stream);
+}
+
+std::unique_ptr<c_server_to_client_event> create_event(uint32_t type_id); // empty for an unknown id
+const char* get_event_name(uint32_t type_id);                             // as "chat_message"; "none" for an unknown id

@@ -1,0 +1,247 @@
+// What players own and see: items, money, research, popups and settings.
+#pragma once
+
+#include "characters/records/item_data.h"
+#include "network/creative_menu_settings.h"
+#include "network/events/event.h"
+
+struct c_granted_reward
+{
+    mm_string name;
+    int32_t amount = 0;
+    int32_t kind = 0;
+
+    void serialize(mm_byte_stream& stream) { stream.serialize(name, amount, kind); }
+    bool operator==(const c_granted_reward&) const = default;
+};
+
+struct c_available_component
+{
+    mm_string name;
+    bool is_available = false;
+
+    void serialize(mm_byte_stream& stream) { stream.serialize(name, is_available); }
+    bool operator==(const c_available_component&) const = default;
+};
+
+// from_server also plays the sound.
+struct c_server_to_client_event_set_inventory_item final : event_record<c_server_to_client_event_set_inventory_item>
+{
+    uint32_t character_id = 0;
+    int32_t slot_index = 0;
+    c_item_data item;
+    bool from_server = false;
+
+    auto fields() { return std::tie(character_id, slot_index, item, from_server); }
+};
+
+struct c_server_to_client_event_set_active_inventory_slot final
+    : event_record<c_server_to_client_event_set_active_inventory_slot>
+{
+    uint32_t character_id = 0;
+    int32_t slot_index = 0;
+
+    auto fields() { return std::tie(character_id, slot_index); }
+};
+
+struct c_server_to_client_event_on_use_inventory_equipment final
+    : event_record<c_server_to_client_event_on_use_inventory_equipment>
+{
+    uint32_t character_id = 0;
+    int32_t slot_index = 0;
+    c_item_data item;
+    mm_vec3 target;
+
+    auto fields() { return std::tie(character_id, slot_index, item, target); }
+};
+
+struct c_server_to_client_event_play_equipment_sfx final : event_record<c_server_to_client_event_play_equipment_sfx>
+{
+    uint32_t character_id = 0;
+    int32_t item_type = 0;
+    mm_string sound_name;
+    bool play = false;
+    float volume = 0;
+    float sound_param = 0;
+
+    auto fields() { return std::tie(character_id, item_type, sound_name, play, volume, sound_param); }
+};
+
+struct c_server_to_client_event_set_currency final : event_record<c_server_to_client_event_set_currency>
+{
+    int32_t currency = 0;
+    int32_t research_points = 0;
+
+    auto fields() { return std::tie(currency, research_points); }
+};
+
+struct c_server_to_client_event_set_unlocked_research final
+    : event_record<c_server_to_client_event_set_unlocked_research>
+{
+    mm_ring_queue<uint32_t> research_ids;
+
+    auto fields() { return std::tie(research_ids); }
+};
+
+struct c_server_to_client_event_add_hud_notification final : event_record<c_server_to_client_event_add_hud_notification>
+{
+    mm_string title;
+    mm_string message;
+    uint32_t kind = 0;
+
+    auto fields() { return std::tie(title, message, kind); }
+};
+
+struct c_server_to_client_event_give_rewards final : event_record<c_server_to_client_event_give_rewards>
+{
+    bool notify = false;
+    mm_ring_queue<c_granted_reward> rewards;
+
+    auto fields() { return std::tie(notify, rewards); }
+};
+
+struct c_server_to_client_event_add_local_research final : event_record<c_server_to_client_event_add_local_research>
+{
+    uint32_t kind = 0;
+    uint32_t research_id = 0;
+    mm_string research_name;
+    uint32_t value = 0;
+
+    auto fields() { return std::tie(kind, research_id, research_name, value); }
+};
+
+struct c_server_to_client_event_remove_local_research final
+    : event_record<c_server_to_client_event_remove_local_research>
+{
+    uint32_t kind = 0;
+    uint32_t research_id = 0;
+    mm_string research_name;
+
+    auto fields() { return std::tie(kind, research_id, research_name); }
+};
+
+struct c_server_to_client_event_unlock_research final : event_record<c_server_to_client_event_unlock_research>
+{
+    uint32_t kind = 0;
+    uint32_t research_id = 0;
+    mm_string research_name;
+
+    auto fields() { return std::tie(kind, research_id, research_name); }
+};
+
+// Which components can be built with.
+struct c_server_to_client_event_set_inventory final : event_record<c_server_to_client_event_set_inventory>
+{
+    mm_ring_queue<c_available_component> entries;
+
+    auto fields() { return std::tie(entries); }
+};
+
+struct c_server_to_client_event_sync_creative_menu_settings final
+    : event_record<c_server_to_client_event_sync_creative_menu_settings>
+{
+    c_creative_menu_settings settings;
+
+    auto fields()
+    {
+        return std::tie(
+            settings.host_lock, settings.vehicle_damage, settings.npc_damage, settings.player_damage, settings.sharks,
+            settings.megalodon, settings.lightning, settings.auto_refuel, settings.infinite_money,
+            settings.infinite_batteries, settings.infinite_fuel, settings.engine_overheating, settings.ceasefire,
+            settings.infinite_ammo, settings.map_show_players, settings.map_show_vehicles, settings.show_3d_waypoints,
+            settings.third_person, settings.third_person_vehicle, settings.no_clip, settings.dev_goto,
+            settings.fast_travel, settings.teleport_vehicle, settings.show_name_plates, settings.cleanup_vehicle,
+            settings.clear_fow, settings.vehicle_spawning, settings.photo_mode, settings.respawning,
+            settings.override_weather, settings.override_time, settings.override_wind, settings.creative_menu);
+    }
+};
+
+// A popup on the screen has its height in z.
+struct c_server_to_client_event_set_popup final : event_record<c_server_to_client_event_set_popup>
+{
+    mm_string name;
+    bool is_shown = false;
+    bool is_in_world = false;
+    mm_string text;
+    float x = 0;
+    float y = 0;
+    float z = 0;
+    float render_distance = 0;
+    uint32_t popup_id = 0;
+    uint32_t vehicle_id = 0;
+    uint32_t object_id = 0;
+
+    auto fields()
+    {
+        return std::tie(name, is_shown, is_in_world, text, x, y, z, render_distance, popup_id, vehicle_id, object_id);
+    }
+};
+
+struct c_server_to_client_event_remove_popup final : event_record<c_server_to_client_event_remove_popup>
+{
+    uint32_t popup_id = 0;
+
+    auto fields() { return std::tie(popup_id); }
+};
+
+// Never sent.
+struct c_server_to_client_event_create_popup final : event_record<c_server_to_client_event_create_popup>
+{
+    uint32_t popup_id = 0;
+
+    auto fields() { return std::tie(popup_id); }
+};
+
+struct c_server_to_client_event_activate_radar_detector final
+    : event_record<c_server_to_client_event_activate_radar_detector>
+{
+    uint32_t vehicle_id = 0;
+
+    auto fields() { return std::tie(vehicle_id); }
+};
+
+struct c_server_to_client_event_reload_handheld_equipment final
+    : event_record<c_server_to_client_event_reload_handheld_equipment>
+{
+    uint32_t character_id = 0;
+    int32_t item_type = 0;
+
+    auto fields() { return std::tie(character_id, item_type); }
+};
+
+struct c_server_to_client_event_update_workbench_inventory final
+    : event_record<c_server_to_client_event_update_workbench_inventory>
+{
+    int32_t tile_x = 0;
+    int32_t tile_z = 0;
+    uint32_t coal = 0;
+    uint32_t uranium_ingots = 0;
+    float diesel = 0;
+    float jet_fuel = 0;
+
+    auto fields() { return std::tie(tile_x, tile_z, coal, uranium_ingots, diesel, jet_fuel); }
+};
+
+// Each appends one event with the given fields.
+inline constexpr record_sender<c_server_to_client_event_set_inventory_item> queue_event_set_inventory_item{};
+inline constexpr record_sender<c_server_to_client_event_set_active_inventory_slot>
+    queue_event_set_active_inventory_slot{};
+inline constexpr record_sender<c_server_to_client_event_on_use_inventory_equipment>
+    queue_event_on_use_inventory_equipment{};
+inline constexpr record_sender<c_server_to_client_event_play_equipment_sfx> queue_event_play_equipment_sfx{};
+inline constexpr record_sender<c_server_to_client_event_set_currency> queue_event_set_currency{};
+inline constexpr record_sender<c_server_to_client_event_add_hud_notification> queue_event_add_hud_notification{};
+inline constexpr record_sender<c_server_to_client_event_add_local_research> queue_event_add_local_research{};
+inline constexpr record_sender<c_server_to_client_event_set_popup> queue_event_set_popup{};
+inline constexpr record_sender<c_server_to_client_event_remove_popup> queue_event_remove_popup{};
+inline constexpr record_sender<c_server_to_client_event_activate_radar_detector> queue_event_activate_radar_detector{};
+inline constexpr record_sender<c_server_to_client_event_reload_handheld_equipment>
+    queue_event_reload_handheld_equipment{};
+inline constexpr record_sender<c_server_to_client_event_update_workbench_inventory>
+    queue_event_update_workbench_inventory{};
+inline void queue_event_sync_creative_menu_settings(c_event_list& list, const c_creative_menu_settings& settings)
+{
+    auto event = std::make_unique<c_server_to_client_event_sync_creative_menu_settings>();
+    event->settings = settings;
+    list.push_back(std::move(event));
+}

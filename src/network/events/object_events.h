@@ -1,0 +1,201 @@
+// Objects of the world, fires, weapons and effects.
+#pragma once
+
+#include "network/events/event.h"
+#include "vehicle/records/component_address.h"
+
+struct c_server_to_client_event_add_object final : event_record<c_server_to_client_event_add_object>
+{
+    uint32_t object_id = 0;
+    mm_buffer object_data;
+
+    auto fields() { return std::tie(object_id, object_data); }
+};
+
+struct c_server_to_client_event_update_object final : event_record<c_server_to_client_event_update_object>
+{
+    uint32_t object_id = 0;
+    mm_buffer object_data;
+
+    auto fields() { return std::tie(object_id, object_data); }
+};
+
+struct c_server_to_client_event_remove_object final : event_record<c_server_to_client_event_remove_object>
+{
+    uint32_t object_id = 0;
+
+    auto fields() { return std::tie(object_id); }
+};
+
+struct c_server_to_client_event_sync_object_physics final : event_record<c_server_to_client_event_sync_object_physics>
+{
+    uint32_t object_id = 0;
+    mm_buffer physics_data;
+
+    auto fields() { return std::tie(object_id, physics_data); }
+};
+
+// Never sent.
+struct c_server_to_client_event_set_flare_lit final : event_record<c_server_to_client_event_set_flare_lit>
+{
+    uint32_t object_id = 0;
+    bool lit = false;
+
+    auto fields() { return std::tie(object_id, lit); }
+};
+
+struct c_server_to_client_event_set_fire_lit final : event_record<c_server_to_client_event_set_fire_lit>
+{
+    uint32_t object_id = 0;
+    bool lit = false;
+
+    auto fields() { return std::tie(object_id, lit); }
+};
+
+// Never sent.
+struct c_server_to_client_event_set_fire_explode final : event_record<c_server_to_client_event_set_fire_explode>
+{
+    uint32_t object_id = 0;
+
+    auto fields() { return std::tie(object_id); }
+};
+
+struct c_server_to_client_event_sync_fire_magnitude final : event_record<c_server_to_client_event_sync_fire_magnitude>
+{
+    uint32_t object_id = 0;
+    float magnitude = 0;
+    bool flag = false;
+
+    auto fields() { return std::tie(object_id, magnitude, flag); }
+};
+
+struct c_server_to_client_event_spawn_explosion final : event_record<c_server_to_client_event_spawn_explosion>
+{
+    mm_vec3d position;
+    float magnitude = 0;
+    float factor = 0;
+
+    auto fields() { return std::tie(position, magnitude, factor); }
+};
+
+struct c_server_to_client_event_spawn_chaff final : event_record<c_server_to_client_event_spawn_chaff>
+{
+    mm_vec3d position;
+    float value = 360;
+
+    auto fields() { return std::tie(position, value); }
+};
+
+struct c_server_to_client_event_launch_flare final : event_record<c_server_to_client_event_launch_flare>
+{
+    mm_vec3d position;
+    mm_vec3 velocity;
+    float launch_value = 0;
+
+    auto fields() { return std::tie(position, velocity, launch_value); }
+};
+
+// Never sent.
+struct c_server_to_client_event_place_bomb final : event_record<c_server_to_client_event_place_bomb>
+{
+    int32_t value_0 = 0;
+    int32_t value_1 = 0;
+
+    auto fields() { return std::tie(value_0, value_1); }
+};
+
+struct c_server_to_client_event_detonate_bomb final : event_record<c_server_to_client_event_detonate_bomb>
+{
+    uint32_t object_id = 0;
+    int16_t value = 0;
+
+    auto fields() { return std::tie(object_id, value); }
+};
+
+struct c_server_to_client_event_detonate_grenade final : event_record<c_server_to_client_event_detonate_grenade>
+{
+    uint32_t object_id = 0;
+
+    auto fields() { return std::tie(object_id); }
+};
+
+// The offset is from the shooter's character, or a position in the world when a vehicle shoots (peer id 65535).
+struct c_server_to_client_event_spawn_projectile final : event_record<c_server_to_client_event_spawn_projectile>
+{
+    int32_t projectile_kind = 0;
+    int32_t ammunition_kind = 0;
+    mm_vec3d offset;
+    mm_vec3 velocity;
+    mm_vec3 heading;
+    uint16_t shooter_peer_id = 0;
+
+    auto fields() { return std::tie(projectile_kind, ammunition_kind, offset, velocity, heading, shooter_peer_id); }
+};
+
+struct c_server_to_client_event_spawn_impact final : event_record<c_server_to_client_event_spawn_impact>
+{
+    int32_t impact_kind = 0;
+    int32_t value = 0;
+    mm_vec3d position;
+    mm_vec3 vector_a;
+    mm_vec3 vector_b;
+    float impact_value = 0;
+    uint16_t shooter_peer_id = no_peer_id;
+
+    auto fields() { return std::tie(impact_kind, value, position, vector_a, vector_b, impact_value, shooter_peer_id); }
+};
+
+struct c_server_to_client_event_play_sfx final : event_record<c_server_to_client_event_play_sfx>
+{
+    int32_t sound_id = 0;
+    mm_vec3d position;
+    float inner_range = 0;
+    float outer_range = 0;
+    float gain = 0;
+    float pitch = 0;
+    float priority = 0;
+
+    auto fields() { return std::tie(sound_id, position, inner_range, outer_range, gain, pitch, priority); }
+};
+
+// Shown at ten times the magnitude.
+struct c_server_to_client_event_pfx_play_once final : event_record<c_server_to_client_event_pfx_play_once>
+{
+    int32_t particle_kind = 0;
+    mm_vec3d position;
+    float magnitude = 0;
+    float scale = 0;
+
+    auto fields() { return std::tie(particle_kind, position, magnitude, scale); }
+};
+
+struct c_server_to_client_event_vehicle_weapon_detonate final
+    : event_record<c_server_to_client_event_vehicle_weapon_detonate>
+{
+    c_component_address component;
+
+    auto fields() { return std::tie(component); }
+};
+
+// 0 to 4.
+struct c_server_to_client_event_set_audio_mood final : event_record<c_server_to_client_event_set_audio_mood>
+{
+    int32_t mood = 0;
+
+    auto fields() { return std::tie(mood); }
+};
+
+// Each appends one event with the given fields.
+inline constexpr record_sender<c_server_to_client_event_add_object> queue_event_add_object{};
+inline constexpr record_sender<c_server_to_client_event_update_object> queue_event_update_object{};
+inline constexpr record_sender<c_server_to_client_event_remove_object> queue_event_remove_object{};
+inline constexpr record_sender<c_server_to_client_event_spawn_explosion> queue_event_spawn_explosion{};
+inline constexpr record_sender<c_server_to_client_event_launch_flare> queue_event_launch_flare{};
+inline constexpr record_sender<c_server_to_client_event_spawn_projectile> queue_event_spawn_projectile{};
+inline constexpr record_sender<c_server_to_client_event_play_sfx> queue_event_play_sfx{};
+inline void queue_event_spawn_impact(c_event_list& list, int32_t impact_kind, int32_t value, const mm_vec3d& position,
+                                     const mm_vec3& vector_a, float impact_value)
+{
+    record_sender<c_server_to_client_event_spawn_impact>()(list, impact_kind, value, position, vector_a, mm_vec3(),
+                                                           impact_value, no_peer_id);
+}

@@ -1,0 +1,226 @@
+// What players do with their items, tools and weapons.
+#pragma once
+
+#include "characters/records/item_data.h"
+#include "network/requests/request.h"
+#include "vehicle/records/component_address.h"
+
+struct c_client_to_server_request_use_vehicle_inventory final
+    : request_record<c_client_to_server_request_use_vehicle_inventory>
+{
+    int32_t slot_index = 0;
+    c_component_address component;
+    c_item_data item;
+
+    auto fields() { return std::tie(slot_index, component, item); }
+};
+
+struct c_client_to_server_request_sync_item_slot final : request_record<c_client_to_server_request_sync_item_slot>
+{
+    int32_t slot_index = 0;
+    c_item_data item;
+
+    auto fields() { return std::tie(slot_index, item); }
+};
+
+struct c_client_to_server_request_collect_dynamic_item final
+    : request_record<c_client_to_server_request_collect_dynamic_item>
+{
+    int32_t slot_a = 0;
+    c_item_data item_a;
+    uint32_t object_id = 0;
+    int32_t slot_b = 0;
+    c_item_data item_b;
+
+    auto fields() { return std::tie(slot_a, item_a, object_id, slot_b, item_b); }
+};
+
+struct c_client_to_server_request_discard_inventory_item final
+    : request_record<c_client_to_server_request_discard_inventory_item>
+{
+    int32_t slot_index = 0;
+    c_item_data item;
+    uint32_t character_id = 0;
+    c_wire_matrix transform;
+    mm_vec3 velocity;
+
+    auto fields() { return std::tie(slot_index, item, character_id, transform, velocity); }
+};
+
+struct c_client_to_server_request_set_active_inventory_slot final
+    : request_record<c_client_to_server_request_set_active_inventory_slot>
+{
+    int32_t slot_index = 0;
+
+    auto fields() { return std::tie(slot_index); }
+};
+
+struct c_client_to_server_request_on_use_inventory_equipment final
+    : request_record<c_client_to_server_request_on_use_inventory_equipment>
+{
+    int32_t slot_index = 0;
+    c_item_data item;
+    mm_vec3 target;
+
+    auto fields() { return std::tie(slot_index, item, target); }
+};
+
+struct c_client_to_server_request_play_equipment_sfx final
+    : request_record<c_client_to_server_request_play_equipment_sfx>
+{
+    int32_t item_type = 0;
+    mm_string sound_name;
+    bool play = false;
+    float volume = 0;
+    float sound_param = 0;
+
+    auto fields() { return std::tie(item_type, sound_name, play, volume, sound_param); }
+};
+
+struct c_client_to_server_request_use_rope_hook final : request_record<c_client_to_server_request_use_rope_hook>
+{
+    c_component_address component;
+    int32_t slot_index = 0;
+    c_item_data item;
+    bool attach = false;
+
+    auto fields() { return std::tie(component, slot_index, item, attach); }
+};
+
+struct c_client_to_server_request_reload_ammo_belt final : request_record<c_client_to_server_request_reload_ammo_belt>
+{
+    c_component_address component;
+    int32_t slot_index = 0;
+    c_item_data item;
+    bool take_out = false;
+
+    auto fields() { return std::tie(component, slot_index, item, take_out); }
+};
+
+struct c_client_to_server_request_load_coal final : request_record<c_client_to_server_request_load_coal>
+{
+    c_component_address component;
+    int32_t slot_index = 0;
+    c_item_data item;
+    bool take_out = false;
+
+    auto fields() { return std::tie(component, slot_index, item, take_out); }
+};
+
+// The object flies off with direction x launch_value.
+struct c_client_to_server_request_launch_flare final : request_record<c_client_to_server_request_launch_flare>
+{
+    mm_vec3d position;
+    mm_vec3 direction;
+    float launch_value = 0;
+    int32_t flare_colour = -1;
+    bool flare = false;
+    bool alt_kind = false;
+    bool smoke = false;
+    bool parachute = false;
+    bool infrared = false;
+    bool special_kind = false;
+
+    auto fields()
+    {
+        return std::tie(position, direction, launch_value, flare_colour, flare, alt_kind, smoke, parachute, infrared,
+                        special_kind);
+    }
+};
+
+struct c_client_to_server_request_launch_glowstick final : request_record<c_client_to_server_request_launch_glowstick>
+{
+    mm_vec3d position;
+    mm_vec3 velocity;
+    int32_t colour = -1;
+
+    auto fields() { return std::tie(position, velocity, colour); }
+};
+
+// Placed free in the world when the vehicle or body is -1.
+struct c_client_to_server_request_place_bomb final : request_record<c_client_to_server_request_place_bomb>
+{
+    c_component_address component;
+    bool is_on_component = false;
+    int32_t stuck_object_id = 0;
+    c_wire_matrix transform;
+
+    auto fields() { return std::tie(component, is_on_component, stuck_object_id, transform); }
+};
+
+// All bombs of the sender.
+struct c_client_to_server_request_detonate_bomb final : request_record<c_client_to_server_request_detonate_bomb>
+{
+    int32_t spare = 0;
+
+    auto fields() { return std::tie(spare); }
+};
+
+struct c_client_to_server_request_spawn_projectile final : request_record<c_client_to_server_request_spawn_projectile>
+{
+    int32_t projectile_kind = 0;
+    int32_t ammunition_kind = 0;
+    mm_vec3d offset;
+    mm_vec3 velocity;
+    mm_vec3 heading;
+    uint16_t shooter_peer_id = 0;
+
+    auto fields() { return std::tie(projectile_kind, ammunition_kind, offset, velocity, heading, shooter_peer_id); }
+};
+
+struct c_client_to_server_request_spawn_grenade final : request_record<c_client_to_server_request_spawn_grenade>
+{
+    mm_vec3d position;
+    mm_vec3 velocity;
+
+    auto fields() { return std::tie(position, velocity); }
+};
+
+struct c_client_to_server_request_spawn_coal final : request_record<c_client_to_server_request_spawn_coal>
+{
+    mm_vec3d position;
+    mm_vec3 velocity;
+    int32_t ore_kind = 0;
+
+    auto fields() { return std::tie(position, velocity, ore_kind); }
+};
+
+struct c_client_to_server_request_reload_handheld_equipment final
+    : request_record<c_client_to_server_request_reload_handheld_equipment>
+{
+    uint32_t character_id = 0;
+    int32_t item_type = 0;
+
+    auto fields() { return std::tie(character_id, item_type); }
+};
+
+struct c_client_to_server_request_damage_raycast final : request_record<c_client_to_server_request_damage_raycast>
+{
+    mm_vec3d ray_start;
+    mm_vec3d ray_end;
+    float damage = 0;
+
+    auto fields() { return std::tie(ray_start, ray_end, damage); }
+};
+
+// Each appends one request with the given fields.
+inline constexpr record_sender<c_client_to_server_request_sync_item_slot> queue_sync_item_slot{};
+inline constexpr record_sender<c_client_to_server_request_on_use_inventory_equipment>
+    queue_on_use_inventory_equipment{};
+inline constexpr record_sender<c_client_to_server_request_play_equipment_sfx> queue_play_equipment_sfx{};
+inline constexpr record_sender<c_client_to_server_request_use_rope_hook> queue_use_rope_hook{};
+inline constexpr record_sender<c_client_to_server_request_reload_ammo_belt> queue_reload_ammo_belt{};
+inline constexpr record_sender<c_client_to_server_request_load_coal> queue_load_coal{};
+inline constexpr record_sender<c_client_to_server_request_spawn_coal> queue_spawn_coal{};
+inline void queue_launch_flare(c_request_queue& queue, float launch_value, const mm_vec3d& position,
+                               const mm_vec3& direction, int32_t flare_colour, bool flare, bool alt_kind, bool smoke,
+                               bool parachute, bool infrared, bool special_kind)
+{
+    record_sender<c_client_to_server_request_launch_flare>()(queue, position, direction, launch_value, flare_colour,
+                                                             flare, alt_kind, smoke, parachute, infrared, special_kind);
+}
+inline void queue_place_bomb(c_request_queue& queue, uint32_t vehicle_id, int32_t body_index, const mm_mat4d& transform)
+{
+    record_sender<c_client_to_server_request_place_bomb>()(queue, c_component_address{vehicle_id, body_index, {}},
+                                                           false, -1, transform);
+}
