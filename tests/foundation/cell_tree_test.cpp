@@ -134,7 +134,7 @@ TEST(octree, owns_its_values)
 TEST(octree, raycast_meets_every_cell_on_the_way)
 {
     mm_octree<mm_vec3i> tree;
-    for (int32_t i = 0; i < 4000; ++i)
+    for (int32_t i = 0; i < 40000; ++i)
     {
         const mm_vec3i cell = {random_cell(30), random_cell(30), random_cell(30)};
         tree.insert(cell, cell);
