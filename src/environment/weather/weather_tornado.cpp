@@ -4,10 +4,12 @@
 #include "foundation/archive.h"
 #include "foundation/random.h"
 #include "foundation/values.h"
+#include "network/requests/equipment_requests.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "physics/physics_user_record.h"
 #include "platform/role.h"
+#include "serialisation/game_settings.h"
 
 #include <numbers>
 
@@ -69,6 +71,8 @@ void c_weather_tornado::update(uint32_t network_tick, const mm_vec2& wind, mm_ph
     const double target = max(ground, static_cast<double>(water)) - 10;
     base_pos.y += clamped((target - base_pos.y) * 0.05, -0.5, 0.5);
 
+    if (g_is_server && get_difficulty_settings().vehicle_damage)
+        damage_surroundings(requests);
     if (g_is_dedicated_server) // the rest is only looked at
         return;
     if ((over_land || over_water) && ++debris_spawn_counter > 5)
@@ -89,6 +93,27 @@ void c_weather_tornado::update(uint32_t network_tick, const mm_vec2& wind, mm_ph
         piece.position += vec3d_init_from_vec3(piece.velocity / 60);
         ++i;
     }
+}
+
+// A cut through two points of the funnel's wall near the ground.
+void c_weather_tornado::damage_surroundings(locked_queue<c_client_to_server_request>& requests)
+{
+    const auto draw = [&] { return random_lcg_range_f32(random_state, 0, 1); };
+    const float angle = draw() * 2 * pi - pi;
+    const float height = 0.2f * draw();
+    const auto get_point = [&](float f)
+    {
+        const float widening = get_widening(f);
+        const float radius = widening * lerp(base_radius_inner, base_radius_outer, draw());
+        return get_axis_point(f) + mm_vec3d{std::sin(angle) * radius, 0, std::cos(angle) * radius};
+    };
+    auto request = std::make_unique<c_client_to_server_request_damage_raycast>();
+    request->ray_start = get_point(height);
+    request->ray_end = get_point(height + 0.15f);
+    request->damage = intensity * 2500;
+    if (random_lcg_next(random_state) & 1)
+        std::swap(request->ray_start, request->ray_end);
+    requests.push(std::move(request));
 }
 
 void c_weather_tornado::spawn_debris(bool over_land)
