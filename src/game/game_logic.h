@@ -6,16 +6,16 @@
 #include <memory>
 
 #include "foundation/ring_queue.h"
+#include "foundation/string.h"
 #include "foundation/vector.h"
 #include "scene/logic_event_queues.h"
 
 class c_application_data;
 class c_game_save_thread_task;
-class c_resource_manager_deferred;
 class c_scene;
+class mm_file_system;
 class mm_network_api;
 class mm_platform;
-class mm_string;
 
 class c_game_logic
 {
@@ -24,20 +24,17 @@ public:
     ~c_game_logic();
 
     // Loads the world that the application data name, or makes a new one and saves it.
-    void initialise(mm_platform& platform, c_resource_manager_deferred& resources, c_application_data& application_data,
-                    c_logic_to_game_queue& logic_to_game);
+    void initialise(mm_platform& platform, c_application_data& application_data);
 
     // One step of the session. Returns the network tick that it reached.
-    uint32_t tick(mm_platform& platform, mm_network_api& network, c_resource_manager_deferred& resources,
-                  c_logic_to_game_queue& logic_to_game, c_application_data& application_data);
+    uint32_t tick(mm_platform& platform, mm_network_api& network, c_logic_to_game_queue& logic_to_game,
+                  c_application_data& application_data);
 
-    void handle_game_to_logic_event(mm_platform& platform, mm_network_api& network,
-                                    c_resource_manager_deferred& resources, c_logic_to_game_queue& logic_to_game,
-                                    const c_event_game_to_logic& event);
+    void handle_game_to_logic_event(mm_platform& platform, const c_event_game_to_logic& event);
 
     // Takes a picture of the world and has it written behind the ticks. While a save is running, the next one waits
     // for its end. An empty name stands for the usual one.
-    void start_save(mm_platform& platform, const mm_string& save_name);
+    void start_save(mm_file_system& files, const mm_string& save_name);
 
     // For those who end or leave the session: returns once no save is running any more.
     void wait_for_save();
@@ -50,7 +47,7 @@ public:
     bool is_scene_paused = false;         // from the developer panel, as the next one
     bool is_scene_step_requested = false; // a single tick of the paused scene
     std::unique_ptr<c_game_save_thread_task> save_task;
-    bool save_requested = false; // waits until all vehicles are loaded
+    bool save_requested = false; // waits for the end of the running one, and until all vehicles are loaded
     bool is_save_held = false;   // then no save starts while the counter is below 300
     uint32_t save_hold_counter = 0;
     bool is_map_minimised = true;
@@ -61,4 +58,10 @@ public:
     mm_ring_queue<uint64_t> physics_wait_samples; // nanoseconds, the newest 120
     float physics_rate = 180;                     // steps a second, unless the settings fix it
     uint32_t physics_rate_countdown = 1800;       // ticks until the rate is looked at again
+
+private:
+    bool load_world(mm_file_system& files, c_application_data& application_data);
+    void complete_save();
+
+    bool owns_default_save = false; // what lies there is this world's, or was set aside
 };

@@ -9,6 +9,7 @@
 #include "foundation/ring_queue.h"
 #include "foundation/string.h"
 
+class btDynamicsWorld;
 class c_addon_manager;
 class c_application_data;
 class c_map_data;
@@ -16,8 +17,14 @@ class c_mineral_manager;
 class c_playlist_script_host;
 class c_pseudo_object;
 class c_pseudo_object_table;
-class c_resource_manager_deferred;
+class c_scene_clouds;
+class c_scene_emitter_registry;
+class c_scene_lightning;
+class c_scene_ocean;
+class c_scene_oil_spill;
 class c_scene_ropes;
+class c_scene_sky;
+class c_scene_weather;
 class c_sky_state;
 class c_tile_streaming_manager;
 class c_tree_manager;
@@ -32,8 +39,8 @@ class mm_archive;
 class mm_file_system;
 class mm_network_api;
 class mm_physics_scene;
-class mm_platform;
 class mm_task_thread;
+struct c_addon_spawned_component;
 struct c_game_data;
 struct mm_vec3d;
 
@@ -50,46 +57,35 @@ public:
     // ---- A session begins with start_session and one of the two ways to fill the world, and ends with clear_session.
     // While these run, no tick does ----
 
-    void start_session(mm_platform& platform, c_resource_manager_deferred& resources,
-                       const c_application_data& session);
-    void clear_session(c_resource_manager_deferred& resources, const c_application_data& session);
+    void start_session(mm_file_system& files, const c_application_data& session);
+    void clear_session();
 
     // Fills the world from the working folder. False when there is no world of this version; then it's unchanged.
-    [[nodiscard]] bool load_scene_file(mm_platform& platform, c_resource_manager_deferred& resources);
+    [[nodiscard]] bool load_scene_file(mm_file_system& files);
     bool load_tree_state(mm_file_system& files);
     bool load_oil_spill_state(mm_file_system& files);
 
     // After the load, or instead of it.
-    void set_up_tile_world(mm_platform& platform, const c_application_data& session,
-                           c_resource_manager_deferred& resources, bool is_new_world);
+    void set_up_tile_world(const c_application_data& session, bool is_new_world);
 
-    // The progress and the addons of a new world.
-    void reset_missions(mm_platform& platform, const c_application_data& session);
+    // The progress of a new world.
+    void reset_missions(const c_application_data& session);
 
     void serialize(mm_archive& archive); // the fields of the element "scene"
-
-    // ---- The tick ----
-
-    // One logic tick of everything but the physics step, which the game logic queues afterwards.
-    void update(mm_platform& platform, c_resource_manager_deferred& resources, mm_network_api& network,
-                const c_application_data& session, const mm_vec3d& viewer_position, uint32_t previous_network_tick);
-    void pre_physics_sync(uint32_t network_tick); // before the posted physics commands are applied
-    void post_physics_sync();                     // after the step is joined and read back
-
-    // Steps the physics world; see physics_step_task.h.
-    class update_thread_task;
 
     // ---- The world ----
 
     uint32_t version = saved_version;
     std::unique_ptr<c_vehicle_record_list> vehicles; // every vehicle of the world, loaded or not
-    std::unique_ptr<c_world_sync> range_table;       // what is loaded around the players, and what they are told of it
     std::unique_ptr<c_playlist_script_host> scripts;
     uint32_t script_ui_id_counter = 0;
     struct
     {
         mm_ring_queue<uint32_t> vehicles, objects, zones; // ids
     } test_location;                                      // what test locations have spawned
+    std::unique_ptr<c_scene_sky> sky;
+    std::unique_ptr<c_scene_clouds> clouds;
+    std::unique_ptr<c_scene_lightning> lightning;
     std::unique_ptr<c_wildlife_manager> wildlife;
     std::unique_ptr<c_sky_state> sky_state;
     std::unique_ptr<c_vehicle_local_container> local_vehicles; // those that are loaded
@@ -98,13 +94,19 @@ public:
     std::unique_ptr<c_pseudo_object_table> dynamics; // characters, animals, props: all that is no vehicle and no tile
     std::unique_ptr<c_tile_streaming_manager> tiles;
     std::unique_ptr<mm_physics_scene> physics;
+    class update_thread_task; // steps the physics world, see physics_step_task.h
     std::unique_ptr<update_thread_task> physics_task;
     std::unique_ptr<mm_task_thread> physics_thread;
+    std::unique_ptr<c_scene_ocean> ocean;
     std::unique_ptr<c_tree_manager> trees;
+    std::unique_ptr<c_scene_weather> weather;
     std::unique_ptr<c_world_clock> clock;
+    std::unique_ptr<c_scene_emitter_registry> env_data;
     std::unique_ptr<c_volcano_manager> volcano_manager;
     std::unique_ptr<c_mineral_manager> mineral_manager;
+    std::unique_ptr<c_scene_oil_spill> oil_spill;
     std::unique_ptr<c_addon_manager> missions_global;
+    mm_ring_queue<std::unique_ptr<c_addon_spawned_component>> cargo;   // zones and what else addons have spawned
     std::unique_ptr<c_vehicle_component_definition_library> tech_tree; // definitions and research
     std::unique_ptr<mm_task_thread> streaming_thread;                  // tile files and saves
     c_pseudo_object* local_player = nullptr; // the character played on this machine; none on a dedicated server
@@ -118,4 +120,11 @@ public:
     mm_string requested_save_name;
 
     uint32_t dlc = 0; // the content packs enabled in this world: bit 0 weapons, bit 1 arid
+
+private:
+    void build_world(); // all that a session leaves traces in
+    void restore_clock();
+    void serialize_test_location(mm_archive& archive);
+
+    static void on_physics_substep(btDynamicsWorld* world, double time_step);
 };

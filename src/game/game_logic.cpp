@@ -1,0 +1,151 @@
+#include "game/game_logic.h"
+
+#include <cstdio>
+
+#include "environment/oil/scene_oil_spill.h"
+#include "foundation/archive.h"
+#include "foundation/task_thread.h"
+#include "platform/application_data.h"
+#include "platform/content_packs.h"
+#include "platform/platform.h"
+#include "platform/role.h"
+#include "scene/game_to_logic_events.h"
+#include "scene/save_task.h"
+#include "scene/scene.h"
+#include "scene/sky_state.h"
+#include "scene/working_folder.h"
+#include "scene/world_clock.h"
+#include "scripting/addon_manager.h"
+#include "serialisation/game_data.h"
+#include "serialisation/game_settings.h"
+#include "tiles/tile_streaming_manager.h"
+#include "tiles/tree_manager.h"
+
+c_game_logic::c_game_logic(c_scene& world) : scene(world) {}
+
+c_game_logic::~c_game_logic() = default;
+
+void c_game_logic::initialise(mm_platform& platform, c_application_data& application_data)
+{
+    mm_file_system& files = platform.file_system;
+    c_content_pack_mask content;
+    content.set_from_flags();
+    scene.dlc = content.mask;
+    files.delete_user_directory(working_folder::path);
+    const bool is_loaded = load_world(files, application_data);
+
+    scene.clock->world_seed = scene.sky_state->lightning_random_state = application_data.seed;
+    scene.set_up_tile_world(application_data, !is_loaded);
+    if (is_loaded)
+        scene.load_tree_state(files);
+    else
+        scene.reset_missions(application_data);
+    scene.missions_global->load_addons(*scene.game_data);
+    if (!is_loaded && g_is_server)
+    {
+        start_save(files, "");
+        wait_for_save();
+    }
+    scripts_started = true;
+}
+
+bool c_game_logic::load_world(mm_file_system& files, c_application_data& application_data)
+{
+    if (application_data.save_name.empty())
+        return false;
+    const mm_string name = get_save_name(application_data.save_name);
+    const bool is_copied =
+        application_data.is_benchmark
+            ? files.copy_directory_tree("data/benchmark/" + name, working_folder::path, mm_file_root::rom)
+            : files.copy_directory_tree(get_save_folder(name), working_folder::path, mm_file_root::user);
+    if (is_copied && scene.load_scene_file(files))
+    {
+        application_data.seed = scene.tiles->seed;
+        if (g_is_dedicated_server) // a world for one life can't be a server's
+            get_difficulty_settings().rogue_mode = false;
+        owns_default_save = name == default_save_name;
+        return true;
+    }
+
+    files.delete_user_directory(working_folder::path);
+    const mm_string aside = application_data.is_benchmark ? mm_string() : set_save_aside(files, name, ".unreadable-");
+    if (!aside.empty())
+        std::fprintf(stderr, "The save \"%s\" can't be read. It is kept as \"%s\", and a new world begins.\n",
+                     name.c_str(), aside.c_str());
+    return false;
+}
+
+void c_game_logic::start_save(mm_file_system& files, const mm_string& save_name)
+{
+    const bool is_rogue = get_difficulty_settings().rogue_mode;
+    const mm_string& rogue_name = scene.game_data->rogue_mode_save;
+    if ((is_rogue && rogue_name.empty()) || (is_save_held && save_hold_counter < 300))
+        return;
+    if (save_task)
+    {
+        save_requested = true;
+        return;
+    }
+
+    save_task = std::make_unique<c_game_save_thread_task>(files);
+    save_task->save_name = get_save_name(is_rogue ? rogue_name : save_name);
+    save_task->sets_aside = save_task->save_name == default_save_name && !owns_default_save;
+    owns_default_save |= save_task->sets_aside;
+    save_task->reloads_scripts = std::exchange(scene.is_script_reload_requested, false);
+    save_task->answers_players = std::exchange(scene.is_named_save_requested, false);
+    if (save_task->answers_players)
+        save_task->named_save = get_save_name(scene.requested_save_name);
+
+    mm_archive archive(e_archive_format::xml, true);
+    archive.serialize("scene", scene);
+    archive.get_output_text(save_task->scene_xml, true);
+    scene.trees->write_tree_states(save_task->tree_state);
+    save_task->oil_spill_state.resize(2 * c_scene_oil_spill::cell_count * sizeof(float));
+    mm_byte_stream stream(save_task->oil_spill_state, true);
+    scene.oil_spill->serialize_data(stream);
+    scene.streaming_thread->push_task(save_task.get());
+}
+
+void c_game_logic::complete_save()
+{
+    const std::unique_ptr<c_game_save_thread_task> finished = std::move(save_task);
+    if (!finished->succeeded)
+        std::fprintf(stderr, "The save \"%s\" failed. You may be out of disk space.\n", finished->save_name.c_str());
+}
+
+void c_game_logic::wait_for_save()
+{
+    if (!save_task)
+        return;
+    save_task->wait();
+    complete_save();
+}
+
+void c_game_logic::handle_game_to_logic_event(mm_platform& platform, const c_event_game_to_logic& event)
+{
+    const auto apply = [&](const auto& payload)
+    {
+        using type = std::remove_cvref_t<decltype(payload)>;
+        if constexpr (std::is_same_v<type, c_event_game_to_logic_set_is_simulation_paused>)
+            is_simulation_paused = payload.paused;
+        else if constexpr (std::is_same_v<type, c_event_game_to_logic_save_scene>)
+            start_save(platform.file_system, "");
+        else if constexpr (std::is_same_v<type, c_event_game_to_logic_toggle_photo_mode_paused>)
+            is_photo_mode_paused = !is_photo_mode_paused;
+        else if constexpr (std::is_same_v<type, c_event_game_to_logic_set_map_minimised>)
+            is_map_minimised = payload.minimised;
+        else if constexpr (std::is_same_v<type, c_event_game_to_logic_set_camera_controller_status>)
+            camera_position = payload.position;
+        else if constexpr (std::is_same_v<type, c_event_game_to_logic_unlock_components>)
+            get_game_mode_settings().unlock_all_components = true;
+        else if constexpr (std::is_same_v<type, c_event_game_to_logic_debug_set_is_scene_paused>)
+            is_scene_paused = payload.paused;
+        else if constexpr (std::is_same_v<type, c_event_game_to_logic_debug_scene_step>)
+            is_scene_step_requested = true;
+        else if constexpr (std::is_same_v<type, c_event_game_to_logic_debug_toggle_physics_timing>)
+            is_physics_wait_timed = !is_physics_wait_timed;
+        else if constexpr (std::is_same_v<type, c_event_game_to_logic_oil_spill>)
+            scene.oil_spill->add_oil(200, -1, camera_position);
+    };
+    std::visit(apply, event.payload);
+}

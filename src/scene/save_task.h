@@ -1,0 +1,39 @@
+// Writes a picture of the world into the working folder and copies that into the folders of saves, on the "streaming"
+// thread. Until the copy is whole a save keeps its old content.
+#pragma once
+
+#include "foundation/ring_queue.h"
+#include "foundation/string.h"
+#include "foundation/thread_task.h"
+
+class mm_file_system;
+
+class c_game_save_thread_task final : public mm_thread_task
+{
+public:
+    explicit c_game_save_thread_task(mm_file_system& files) : file_system(files) {}
+    ~c_game_save_thread_task() override { wait_until_unused(); }
+
+    void run() override;
+
+    mm_string scene_xml;
+    mm_buffer tree_state;
+    mm_buffer oil_spill_state;
+    mm_string save_name;     // of the folder below "saves/"
+    mm_string named_save;    // a second folder that an operator asked for; empty: none
+    bool sets_aside = false; // a save of another world is in the place: it's kept under another name
+    bool reloads_scripts = false;
+    bool answers_players = false; // they are told how it went
+
+    // Afterwards.
+    bool succeeded = false;
+
+private:
+    bool write_working_folder();
+
+    mm_file_system& file_system;
+};
+
+// Gives the save's folder a name that isn't taken, made from the given text and the time. Returns the new name of the
+// folder below "saves/", or nothing when there was no such folder or it couldn't be renamed.
+mm_string set_save_aside(mm_file_system& files, const mm_string& save_name, const char* reason);

@@ -1,0 +1,246 @@
+#include "scene/scene.h"
+
+#include "environment/hazards/scene_emitter_registry.h"
+#include "environment/ocean/scene_ocean.h"
+#include "environment/oil/scene_oil_spill.h"
+#include "environment/sky/scene_clouds.h"
+#include "environment/sky/scene_lightning.h"
+#include "environment/sky/scene_sky.h"
+#include "environment/weather/scene_weather.h"
+#include "foundation/archive.h"
+#include "foundation/file_system.h"
+#include "foundation/task_thread.h"
+#include "physics/physics_scene.h"
+#include "platform/application_data.h"
+#include "platform/content_packs.h"
+#include "scene/physics_step_task.h"
+#include "scene/sky_state.h"
+#include "scene/working_folder.h"
+#include "scene/world_clock.h"
+#include "scripting/addon_manager.h"
+#include "scripting/addon_spawned_component.h"
+#include "scripting/script_host.h"
+#include "serialisation/game_data.h"
+#include "serialisation/game_settings.h"
+#include "tiles/map_data.h"
+#include "tiles/tile_streaming_manager.h"
+#include "tiles/tree_manager.h"
+#include "tiles/volcano_manager.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/assembly/vehicle_record_list.h"
+#include "vehicle/framework/definition_library.h"
+#include "wildlife/wildlife_manager.h"
+#include "world_objects/mineral_manager.h"
+#include "world_objects/pseudo_object_live.h"
+#include "world_objects/pseudo_object_table.h"
+#include "world_objects/ropes.h"
+
+c_scene::c_scene()
+{
+    build_world();
+    physics_thread = std::make_unique<mm_task_thread>("physics");
+    streaming_thread = std::make_unique<mm_task_thread>("streaming");
+}
+
+c_scene::~c_scene() = default;
+
+void c_scene::build_world()
+{
+    const auto build = [](auto& member)
+    {
+        using type = typename std::remove_reference_t<decltype(member)>::element_type;
+        member = std::make_unique<type>();
+    };
+    build(vehicles);
+    build(scripts);
+    script_ui_id_counter = 0;
+    test_location = {};
+    build(sky);
+    build(clouds);
+    build(lightning);
+    build(wildlife);
+    build(sky_state);
+    build(local_vehicles);
+    build(map_data);
+    build(ropes);
+    build(dynamics);
+    build(tiles);
+    build(physics);
+    physics_task = std::make_unique<update_thread_task>(*physics);
+    build(ocean);
+    build(trees);
+    build(weather);
+    build(clock);
+    build(env_data);
+    build(volcano_manager);
+    build(mineral_manager);
+    build(oil_spill);
+    build(missions_global);
+    cargo.clear();
+    build(tech_tree);
+    local_player = nullptr;
+    pending_load_count = 0;
+    build(game_data);
+}
+
+void c_scene::start_session(mm_file_system& files, const c_application_data& session)
+{
+    clock->world_seed = session.seed;
+    restore_clock();
+
+    physics->init(this, on_physics_substep);
+
+    uint32_t random_state = session.seed;
+    ocean->start_session(random_state, nullptr);
+    weather->load_climate_noise(files);
+    sky_state->lightning_random_state = session.seed;
+    sky->initialise(gamma_to_linear(50 / 255.0f, 88 / 255.0f, 28 / 255.0f),
+                    gamma_to_linear(138 / 255.0f, 53 / 255.0f, 0.8f), random_state);
+    clouds->initialise(session.seed);
+    env_data->trees = trees.get();
+    oil_spill->start_session();
+}
+
+void c_scene::clear_session()
+{
+    physics->join_step();
+    build_world();
+}
+
+bool c_scene::load_scene_file(mm_file_system& files)
+{
+    mm_string text;
+    mm_archive archive(e_archive_format::xml, false);
+    if (!files.read_user_text_file(working_folder::scene_file, text) || !archive.load_text(text) ||
+        !archive.begin_object("scene"))
+        return false;
+    version = 0;
+    serialize(archive);
+    if (std::exchange(version, saved_version) != saved_version)
+        return false;
+
+    c_content_pack_flags& content = get_content_pack_flags();
+    content.weapons_content_enabled = dlc & 1;
+    content.arid_content_enabled = dlc & 2;
+    load_oil_spill_state(files);
+    for (const std::unique_ptr<c_vehicle_record>& vehicle : vehicles->records)
+    {
+        for (const c_active_transponder& transponder : vehicle->active_transponders)
+            env_data
+                ->get_transponder(static_cast<int32_t>(transponder.vehicle_global_id),
+                                  static_cast<int32_t>(transponder.body_id), transponder.voxel_position)
+                ->position = transponder.position;
+    }
+    dynamics->register_all();
+    restore_clock();
+    sky_state->rebuild_keyframes();
+    return true;
+}
+
+bool c_scene::load_tree_state(mm_file_system& files)
+{
+    mm_buffer bytes;
+    if (!files.read_user_file(working_folder::tree_state_file, bytes))
+        return false;
+    mm_byte_stream stream(bytes, false);
+    trees->read_tree_states(stream);
+    return true;
+}
+
+bool c_scene::load_oil_spill_state(mm_file_system& files)
+{
+    mm_buffer bytes;
+    if (!files.read_user_file(working_folder::oil_spill_state_file, bytes))
+        return false;
+    mm_byte_stream stream(bytes, false);
+    oil_spill->serialize_data(stream);
+    return true;
+}
+
+void c_scene::set_up_tile_world(const c_application_data& session, bool is_new_world)
+{
+    if (is_new_world)
+        tiles->build_world_layout(session.seed);
+}
+
+void c_scene::reset_missions(const c_application_data& session)
+{
+    version = saved_version;
+    game_data->reset(session.playlists);
+    restore_clock();
+}
+
+void c_scene::restore_clock()
+{
+    clock->prepare();
+    clock->restore(*game_data);
+}
+
+void c_scene::serialize(mm_archive& archive)
+{
+    archive.serialize("version", version);
+    if (version != saved_version)
+        return;
+
+    const auto serialize_element = [&](const char* name, auto&& serialize_content)
+    {
+        if (archive.begin_object(name))
+        {
+            serialize_content();
+            archive.end_object();
+        }
+    };
+    archive.serialize("game_data", *game_data, get_game_settings());
+    serialize_element("tiles", [&] { tiles->serialize_progress(archive); });
+    archive.serialize("vehicles", *vehicles);
+    archive.serialize("dynamics", *dynamics);
+    archive.serialize("weather", *weather);
+    archive.serialize("missions_global", *missions_global);
+    serialize_element("ocean", [&] { ocean->serialize_tsunami(archive); });
+    serialize_element("tech_tree", [&] { tech_tree->serialize_research_state(archive); });
+    if (!archive.is_writing())
+        cargo.clear();
+    archive.serialize_items("cargo", "zone", cargo.size(),
+                            [&](uint32_t i)
+                            {
+                                if (!archive.is_writing())
+                                    cargo.push_back(std::make_unique<c_addon_spawned_component>());
+                                cargo[i]->serialize(archive);
+                            });
+    archive.serialize("ropes", *ropes);
+    serialize_element("env_data", [&] { env_data->serialize_env_data(archive); });
+    archive.serialize("volcano_manager", *volcano_manager);
+    archive.serialize("mineral_manager", *mineral_manager);
+    archive.serialize("wildlife", *wildlife);
+    serialize_element("oil_spill", [&] { oil_spill->serialize_settings(archive); });
+
+    serialize_element("test_location", [&] { serialize_test_location(archive); });
+    archive.serialize("scripts", *scripts);
+    archive.serialize("script_ui_id_counter", script_ui_id_counter);
+    archive.serialize("dlc", dlc);
+}
+
+// Three lists that have one name: each is found by its place.
+void c_scene::serialize_test_location(mm_archive& archive)
+{
+    constexpr const char* container_name = "test_location";
+    const std::pair<const char*, mm_ring_queue<uint32_t>*> lists[] = {
+        {"vehicle", &test_location.vehicles}, {"object", &test_location.objects}, {"zone", &test_location.zones}};
+    const mm_xml_node* container =
+        archive.is_writing() ? nullptr : mm_xml_document::first_child(archive.node(), container_name);
+    for (const auto& [item_name, list] : lists)
+    {
+        if (archive.is_writing() || archive.is_binary())
+        {
+            archive.serialize_list(container_name, item_name, *list);
+            continue;
+        }
+        list->clear();
+        for (mm_xml_node* item = mm_xml_document::first_child(container, item_name); item;
+             item = mm_xml_document::next_sibling(item, item_name))
+            archive.serialize_u32(item, "value", list->emplace_back());
+        container = container ? mm_xml_document::next_sibling(container, container_name) : nullptr;
+    }
+}
+
+void c_scene::on_physics_substep(btDynamicsWorld* world, double time_step) {}

@@ -1,0 +1,164 @@
+#include "scene/sky_state.h"
+
+#include "environment/hazards/scene_emitter_registry.h"
+#include "environment/ocean/scene_ocean.h"
+#include "environment/sky/scene_clouds.h"
+#include "environment/sky/scene_sky.h"
+#include "environment/weather/scene_weather.h"
+#include "foundation/random.h"
+#include "foundation/values.h"
+#include "platform/role.h"
+#include "scene/world_clock.h"
+#include "serialisation/game_settings.h"
+
+#include <numbers>
+
+c_weather_look sample_weather_look(const c_scene_weather& weather, const mm_vec3d& point)
+{
+    const c_weather_sample sample = weather.sample(point);
+    c_weather_look look;
+    look.fog_density = sample.fog * sample.fog * 0.01476f + 0.00024f;
+    look.precipitation = sample.rain;
+    look.snow_share = get_seasonal_flags() & seasonal_flag_christmas
+                          ? 1.0f
+                          : clamped(-weather.get_air_temperature(point, false), 0.0f, 5.0f) / 5;
+    look.rain = (1 - look.snow_share) * look.precipitation;
+    look.wind = {sample.wind_velocity.x, sample.wind_velocity.z};
+    look.cloud_count = truncate_to_u32(look.precipitation * 224 + 32);
+    look.saturation = 1 - clamped(sample.fog + look.precipitation, 0.0f, 1.0f);
+    look.brightness = 1 - look.rain * 0.8f;
+    return look;
+}
+
+void c_sky_state::rebuild_keyframes()
+{
+    const auto colors = [](float time, const mm_vec3(&gamma_colors)[c_sky_keyframe::color_count])
+    {
+        c_sky_keyframe key{time};
+        for (uint32_t i = 0; i < c_sky_keyframe::color_count; ++i)
+            key.colors[i] = gamma_to_linear(gamma_colors[i].x, gamma_colors[i].y, gamma_colors[i].z);
+        return key;
+    };
+    const c_game_mode_settings& settings = get_game_mode_settings();
+    float a = min(settings.sunrise, settings.sunset);
+    float b = max(settings.sunrise, settings.sunset);
+    if (a + 0.125f > b - 0.125f)
+        b = a + 0.25f;
+    if (b > 1)
+    {
+        a -= b - 1;
+        b = 1;
+    }
+    if (a < 0)
+    {
+        b -= a;
+        a = 0;
+    }
+
+    const mm_vec3 night[] = {
+        {0.02f, 0.05f, 0.077f}, {0.01f, 0.12f, 0.16f}, {0.12f, 0.12f, 0.12f}, {0, 0.05f, 0.07f}, {0, 0.05f, 0.07f}};
+    const mm_vec3 dawn[] = {
+        {0.01f, 0.12f, 0.16f}, {0.84f, 0.51f, 0.4f}, {0.84f, 0.51f, 0}, {0, 0.15f, 0.21f}, {0, 0.15f, 0.21f}};
+    const mm_vec3 day[] = {
+        {0, 0.17f, 0.5f}, {0.73f, 0.93f, 1}, {1, 0.99f, 0.89f}, {0, 0.19f, 0.27f}, {0, 0.19f, 0.27f}};
+    const mm_vec3 dusk[] = {
+        {0, 0.18f, 0.42f}, {0.84f, 0.51f, 0}, {0.84f, 0.51f, 0}, {0, 0.15f, 0.21f}, {0, 0.15f, 0.21f}};
+    keyframes = {colors(0, night),          colors(a, night),  colors(a + 0.0625f, dawn),
+                 colors(a + 0.125f, day),   colors(0.5f, day), colors(b - 0.125f, day),
+                 colors(b - 0.0625f, dusk), colors(b, night),  colors(1, night)};
+}
+
+void c_sky_state::sample_keyframes(float time, const c_weather_look& look, float nearby_light)
+{
+    uint32_t next = 1;
+    while (next + 1 < keyframes.size() && !(keyframes[next].time > time))
+        ++next;
+    const c_sky_keyframe& from = keyframes[next - 1];
+    const c_sky_keyframe& to = keyframes[next];
+    const float t = inverse_lerp_clamped(time, from.time, to.time);
+    const float saturation = min(look.saturation, 1 - nearby_light);
+    for (uint32_t i = 0; i < c_sky_keyframe::color_count; ++i)
+    {
+        const mm_vec3 color = lerp(from.colors[i], to.colors[i], t);
+        const float grey = (color.x + color.y + color.z) / 3;
+        colors[i] = lerp(mm_vec3{grey, grey, grey}, color, saturation) * look.brightness;
+    }
+
+    constexpr float faintest_light = 0.015f;
+    const float light = vec3_length(colors[2]);
+    if (light < faintest_light)
+        colors[2] = light > 0 ? colors[2] * (faintest_light / light) : mm_vec3{faintest_light, 0, 0};
+}
+
+void c_sky_state::update_sun_and_moon(float day_position)
+{
+    const auto place = [&](mm_mat4d& transform, float offset)
+    {
+        constexpr double distance = 18000;
+        const mm_mat3 tilt = mat3_from_euler(0, std::numbers::pi_v<float>, 0.07f);
+        const double part = day_position + offset;
+        mat4d_set_rotation_axis_angle(transform, vec3d_init_from_vec3(tilt.columns[0]),
+                                      2 * std::numbers::pi * (part - std::floor(part)));
+        transform.columns[3].xyz = transform.columns[2].xyz * distance;
+    };
+    place(sun_transform, 0.25f);
+    place(moon_transform, 0.5f);
+}
+
+std::optional<mm_vec3d> c_sky_state::update(const c_world_clock& clock, const c_scene_weather& weather,
+                                            const c_scene_emitter_registry& env_data, c_scene_ocean& ocean,
+                                            c_scene_sky& sky, c_scene_clouds& clouds, const mm_vec3d& viewer_position)
+{
+    const float time = clock.get_day_fraction();
+    const c_weather_look look = sample_weather_look(weather, viewer_position);
+    const mm_vec2 cloud_wind = look.wind * 0.01f;
+    ocean.follow_cloud_wind(cloud_wind);
+    clouds.wind = cloud_wind;
+    clouds.wanted_count = min(look.cloud_count, c_scene_clouds::most_clouds);
+
+    sample_keyframes(time, look, env_data.sample_max_intensity(viewer_position));
+    sky.first_color = colors[0];
+    sky.second_color = colors[1];
+    for (uint32_t i = 0; i < 2; ++i)
+    {
+        const mm_vec3& color = colors[3 + i];
+        const float grey = (color.x + color.y + color.z) / 3;
+        ocean.water_colors[i] = lerp(color, mm_vec3{grey, grey, grey}, 0.8f);
+    }
+
+    const std::optional<mm_vec3d> strike = update_lightning(look, clouds, viewer_position);
+    update_sun_and_moon(time);
+    return strike;
+}
+
+std::optional<mm_vec3d> c_sky_state::update_lightning(const c_weather_look& look, const c_scene_clouds& clouds,
+                                                      const mm_vec3d& viewer_position)
+{
+    if (!g_is_server || !get_difficulty_settings().lightning || !(look.precipitation > 0.8f) || look.snow_share >= 0.8f)
+        return {};
+    if (lightning_countdown > 0)
+    {
+        --lightning_countdown;
+        return {};
+    }
+
+    mm_ring_queue<const c_scene_cloud*> candidates;
+    for (const c_scene_cloud& cloud : clouds.clouds)
+    {
+        constexpr double nearest = 500;
+        if (vec3d_distance_squared(cloud.position, viewer_position) > nearest * nearest)
+            candidates.push_back(&cloud);
+    }
+    std::optional<mm_vec3d> strike;
+    if (!candidates.empty())
+    {
+        const uint32_t chosen = static_cast<uint32_t>(random_lcg_next(lightning_random_state)) % candidates.size();
+        strike = candidates[chosen]->position;
+    }
+
+    // One to four minutes in a light storm, a fifth of that in the heaviest.
+    const float storm = clamped((look.precipitation - 0.8f) / 0.2f, 0.0f, 1.0f);
+    const uint32_t ticks = static_cast<uint32_t>(random_lcg_next(lightning_random_state)) % 10801 + 3600;
+    lightning_countdown = truncate_to_u32(static_cast<float>(ticks) / (1 + 4 * storm));
+    return strike;
+}

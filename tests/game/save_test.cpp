@@ -1,0 +1,200 @@
+#include "environment/oil/scene_oil_spill.h"
+#include "foundation/archive.h"
+#include "game/game_logic.h"
+#include "platform/application_data.h"
+#include "platform/platform.h"
+#include "platform/role.h"
+#include "scene/save_task.h"
+#include "scene/scene.h"
+#include "scene/world_clock.h"
+#include "serialisation/game_data.h"
+#include "serialisation/game_settings.h"
+#include "support/test_folder.h"
+#include "tiles/tile_streaming_manager.h"
+#include "world_objects/pseudo_object_live.h"
+#include "world_objects/pseudo_object_table.h"
+
+#include <filesystem>
+#include <fstream>
+
+namespace
+{
+
+// A server's session, from the application's start on.
+struct session
+{
+    explicit session(const char* save_name, uint32_t seed = 1)
+    {
+        get_game_settings().reset(false);
+        application_data.save_name = save_name;
+        application_data.seed = seed;
+        scene.start_session(platform.file_system, application_data);
+        logic.initialise(platform, application_data);
+    }
+
+    void save()
+    {
+        logic.start_save(platform.file_system, "");
+        logic.wait_for_save();
+    }
+    void save_as(const char* name)
+    {
+        scene.is_named_save_requested = true;
+        scene.requested_save_name = name;
+        save();
+    }
+
+    mm_platform platform;
+    uint64_t connect_target = 0;
+    c_application_data application_data{nullptr, connect_target, nullptr};
+    c_scene scene;
+    c_game_logic logic{scene};
+};
+
+class saves : public testing::Test
+{
+protected:
+    saves()
+    {
+        server_directory_override() = folder.path + "/";
+        g_is_server = g_is_dedicated_server = true;
+    }
+    ~saves() override
+    {
+        g_is_server = g_is_dedicated_server = false;
+        server_directory_override() = mm_string();
+        get_game_settings().reset(false);
+    }
+
+    std::string scene_file(const std::string& save) const { return folder.path + "/saves/" + save + "/scene.xml"; }
+    std::string read(const std::string& file) const
+    {
+        std::ifstream stream(file);
+        return {std::istreambuf_iterator<char>(stream), {}};
+    }
+    std::vector<std::string> names() const
+    {
+        std::vector<std::string> found;
+        for (const auto& entry : std::filesystem::directory_iterator(folder.path + "/saves"))
+            found.push_back(entry.path().filename());
+        std::sort(found.begin(), found.end());
+        return found;
+    }
+
+    test_folder folder;
+};
+
+} // namespace
+
+TEST_F(saves, bring_the_world_back)
+{
+    {
+        session first("autosave_server", 77);
+        EXPECT_EQ(names(), (std::vector<std::string>{"autosave_server"}));
+        first.scene.clock->set_time(30, 17);
+        first.scene.clock->set_date(4, 8, 2040);
+        first.scene.clock->advance(0, *first.scene.game_data);
+        get_game_mode_settings().day_night_length = 90;
+        first.scene.dynamics->spawn_object({}, e_dynamic_object_type::loot);
+        first.scene.tiles->revealed_tiles.insert({3, -4}, true);
+        first.scene.tiles->purchased_tiles.push_back({5, 6});
+        first.scene.oil_spill->set_oil({}, 55);
+        first.scene.test_location.vehicles = {4};
+        first.scene.test_location.zones = {5, 6};
+        first.save();
+    }
+    session second("autosave_server", 1);
+    EXPECT_EQ(second.application_data.seed, 77u);
+    EXPECT_EQ(second.scene.clock->world_seed, 77u);
+    EXPECT_EQ(format_clock_time(second.scene.clock->get_time()), "17:30");
+    EXPECT_EQ(format_clock_date(second.scene.clock->get_time()), "05/09/2040");
+    EXPECT_EQ(get_game_mode_settings().day_night_length, 90u);
+    EXPECT_EQ(second.scene.dynamics->objects.size(), 1u);
+    EXPECT_TRUE(second.scene.tiles->revealed_tiles.contains({3, -4}));
+    EXPECT_EQ(second.scene.tiles->purchased_tiles, (mm_ring_queue<mm_vec2i>{{5, 6}}));
+    EXPECT_EQ(second.scene.oil_spill->get_oil_amount({}), 55);
+    EXPECT_EQ(second.scene.test_location.vehicles, (mm_ring_queue<uint32_t>{4}));
+    EXPECT_TRUE(second.scene.test_location.objects.empty());
+    EXPECT_EQ(second.scene.test_location.zones, (mm_ring_queue<uint32_t>{5, 6}));
+}
+
+// Each of these is no world, and none may be lost.
+TEST_F(saves, that_cannot_be_read_are_kept)
+{
+    {
+        session first("autosave_server", 77);
+    }
+    const std::string whole = read(scene_file("autosave_server"));
+    ASSERT_FALSE(whole.empty());
+    uint32_t kept = 1;
+    for (const std::string& damaged :
+         {whole.substr(0, whole.size() / 2), std::string(), std::string("no world"), std::string("<other/>"),
+          std::string("<scene/>"), std::string("<scene version=\"5\"/>")})
+    {
+        std::ofstream(scene_file("autosave_server")) << damaged;
+        session next("autosave_server", 5);
+        EXPECT_EQ(next.scene.tiles->seed, 5u);
+        EXPECT_EQ(next.scene.version, 4u);
+        const std::vector<std::string> all = names();
+        ASSERT_EQ(all.size(), ++kept);
+        EXPECT_TRUE(std::any_of(all.begin(), all.end(),
+                                [&](const std::string& name) {
+                                    return name.starts_with("autosave_server.unreadable-") &&
+                                           read(scene_file(name)) == damaged;
+                                }))
+            << damaged;
+        EXPECT_NE(read(scene_file("autosave_server")).find("seed=\"5\""), std::string::npos);
+    }
+}
+
+TEST_F(saves, of_another_world_are_kept)
+{
+    {
+        session first("autosave_server", 77);
+    }
+    session mistyped("autosave_servre", 5);
+    const std::vector<std::string> all = names();
+    ASSERT_EQ(all.size(), 2u);
+    EXPECT_EQ(all[0], "autosave_server");
+    EXPECT_NE(read(scene_file(all[0])).find("seed=\"5\""), std::string::npos);
+    EXPECT_NE(read(scene_file(all[1])).find("seed=\"77\""), std::string::npos);
+    mistyped.save();
+    EXPECT_EQ(names(), all) << "only the first save finds another world";
+}
+
+TEST_F(saves, go_to_a_second_folder_on_request)
+{
+    session world("autosave_server");
+    world.save_as("my world");
+    EXPECT_EQ(names(), (std::vector<std::string>{"autosave_server", "my world"}));
+    EXPECT_EQ(read(scene_file("my world")), read(scene_file("autosave_server")));
+    world.save_as("../outside");
+    EXPECT_EQ(names(), (std::vector<std::string>{"autosave_server", "my world"}));
+}
+
+TEST_F(saves, leave_the_old_one_when_they_fail)
+{
+    session world("autosave_server");
+    const std::string old = read(scene_file("autosave_server"));
+    std::filesystem::remove_all(folder.path + "/working_server");
+    std::ofstream(folder.path + "/working_server") << "in the way";
+    world.scene.game_data->currency = 123;
+    world.logic.start_save(world.platform.file_system, "");
+    world.logic.save_task->wait();
+    EXPECT_FALSE(world.logic.save_task->succeeded);
+    EXPECT_EQ(read(scene_file("autosave_server")), old);
+}
+
+TEST_F(saves, of_a_world_for_one_life_can_be_loaded_by_a_server)
+{
+    {
+        session first("autosave_server");
+        get_difficulty_settings().rogue_mode = true;
+        first.scene.game_data->rogue_mode_save = "one";
+        first.save();
+    }
+    session second("one");
+    EXPECT_FALSE(get_difficulty_settings().rogue_mode);
+    second.save();
+    EXPECT_EQ(names().size(), 3u) << "autosave_server was another world's";
+}
