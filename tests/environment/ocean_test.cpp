@@ -78,3 +78,218 @@ TEST(ocean, moves_no_faster_at_the_start_of_a_session_than_later)
         world.run_to(tick);
     }
 }
+
+TEST(ocean, is_level_without_a_session_and_survives_several)
+{
+    c_scene_ocean ocean;
+    ocean.update(1);
+    mm_vec3 velocity;
+    EXPECT_EQ(ocean.get_surface_height_and_velocity({5, 0, 5}, velocity), 0);
+    EXPECT_EQ(velocity, mm_vec3());
+    for (int session = 0; session < 5; ++session)
+    {
+        uint32_t random_state = 1;
+        ocean.start_session(random_state, nullptr);
+        ocean.update(1);
+        ocean.update(2);
+        EXPECT_NEAR(ocean.get_surface_height({10, 0, 20}), ocean_world().height(10, 20), 0.02f);
+    }
+}
+
+TEST(ocean, follows_the_wind_slowly_even_through_a_calm)
+{
+    ocean_world world;
+    world.ocean.set_target_wind({0, -20}); // the opposite of the first
+    double highest = 0;
+    for (uint32_t tick = 1; tick <= 300; ++tick)
+    {
+        world.run_to(tick);
+        for (int i = 0; i < 64; ++i)
+        {
+            ASSERT_TRUE(std::isfinite(world.height(i * 17, i * 29)));
+            highest = std::max(highest, std::abs(double(world.height(i * 17, i * 29))));
+        }
+    }
+    EXPECT_GT(highest, 3);
+    EXPECT_LT(highest, 30);
+
+    // The swell that the weakest and the strongest wind of the weather leave.
+    const auto get_swell = [](const mm_vec2& cloud_wind)
+    {
+        ocean_world at_rest;
+        at_rest.ocean.follow_cloud_wind(cloud_wind);
+        at_rest.run_to(400);
+        double squares = 0;
+        for (int i = 0; i < 4096; ++i)
+            squares += std::pow(at_rest.height(i % 64 * 3.25, i / 64 * 3.25), 2);
+        return std::sqrt(squares / 4096);
+    };
+    EXPECT_GT(get_swell({0, 0}), 0.05);
+    EXPECT_LT(get_swell({0, 0}), 0.5);
+    EXPECT_GT(get_swell({0.4f, 0}), 1);
+    EXPECT_LT(get_swell({0.4f, 0}), 9);
+}
+
+TEST(ocean, is_quieter_between_islands)
+{
+    std::vector<uint8_t> map(256 * 256, 255);
+    for (int row = 0; row < 256; ++row)
+    {
+        map[row * 256] = 0; // along the western edge
+        for (int column = 100; column < 110; ++column)
+            map[row * 256 + column] = 127;
+    }
+    ocean_world open_sea, world(1, map.data());
+    const auto factor = [&](double x, double z) { return world.ocean.get_wave_factor({x, 0, z}); };
+    // Whole periods of the waves away from each other.
+    const double there = -208 * 115.0;
+    EXPECT_FLOAT_EQ(factor(there, 0), 127 / 255.0f);
+    EXPECT_NEAR(world.height(there + 10, 20), open_sea.height(10, 20) * 127 / 255, 1e-3f);
+    EXPECT_EQ(factor(0, 0), 1);
+    EXPECT_FLOAT_EQ(factor(-127000, 0), 0.5f); // halfway between two squares
+    for (const double far : {-127500.0, -200000.0, -1e300})
+        EXPECT_EQ(factor(far, far), 0);
+    EXPECT_EQ(factor(1e300, std::nan("")), 1);
+
+    // Deep water is still: half the speed 5 m below the surface.
+    mm_vec3 top, deep;
+    const float height = open_sea.ocean.get_surface_height_and_velocity({10, 100, 20}, top);
+    open_sea.ocean.get_surface_height_and_velocity({10, height - 5, 20}, deep);
+    expect_near(deep, top * 0.5f, 1e-4f);
+}
+
+TEST(ocean, is_read_by_many_threads_while_the_next_waves_are_made)
+{
+    ocean_world world;
+    float first[20] = {};
+    for (uint32_t tick = 1; tick <= 30; ++tick)
+    {
+        world.run_to(tick);
+        // As the vehicles' tasks do: after the ocean's update, until they are joined.
+        std::vector<std::thread> readers;
+        for (int reader = 0; reader < 20; ++reader)
+        {
+            readers.emplace_back(
+                [&, reader]
+                {
+                    first[reader] = world.height(10, 20);
+                    for (int i = 0; i < 300; ++i)
+                        ASSERT_TRUE(std::isfinite(world.height(i * 1.7 + reader, i)));
+                    ASSERT_EQ(world.height(10, 20), first[reader]);
+                });
+        }
+        // Scripts and events of the logic thread meanwhile.
+        world.ocean.start_tsunami(e_tsunami_type::tsunami, {0, 0, 0}, 0.01f * tick);
+        world.ocean.choppiness = 0.5f + 0.01f * tick;
+        world.ocean.target_amplitude = 0.00005f + 0.000001f * tick;
+        for (std::thread& reader : readers)
+            reader.join();
+        for (const float height : first)
+            EXPECT_EQ(height, first[0]);
+    }
+}
+
+// ---- Tsunamis and whirlpools, on a level sea ----
+
+TEST(tsunami, rises_runs_outwards_and_ends)
+{
+    c_scene_ocean ocean;
+    uint32_t tick = 1000;
+    const auto run = [&](uint32_t ticks)
+    {
+        for (; ticks > 0; --ticks)
+            ocean.update(++tick);
+    };
+    run(1);
+    EXPECT_FALSE(ocean.start_tsunami(e_tsunami_type::tsunami, {1e300, 0, 0}, 1));
+    EXPECT_TRUE(ocean.start_tsunami(e_tsunami_type::tsunami, {1000, 0, 0}, 0.5f));
+    EXPECT_FALSE(ocean.start_tsunami(e_tsunami_type::tsunami, {0, 0, 0}, 0.5f));
+    EXPECT_TRUE(ocean.start_tsunami(e_tsunami_type::tsunami, {0, 0, 0}, 7)); // counts as 1
+    run(600);
+    const float magnitude = ocean.tsunami.magnitude;
+    EXPECT_NEAR(magnitude, 1 / 3.0f, 0.001f);
+    const auto height = [&](double x) { return ocean.get_surface_height({x, 0, 0}); };
+    EXPECT_NEAR(height(200), 90 * magnitude, 0.01f); // the crest, after 10 s
+    EXPECT_LT(height(150), height(200));
+    EXPECT_EQ(height(505), 0);
+
+    mm_vec3 velocity;
+    ocean.get_surface_height_and_velocity({0, 100, 200}, velocity);
+    expect_near(velocity, {0, 0, 24}, 0.1f);
+    ocean.get_surface_height_and_velocity({0, -150, 200}, velocity);
+    EXPECT_EQ(velocity, mm_vec3());
+
+    run(1200);
+    EXPECT_EQ(ocean.tsunami.magnitude, 1);
+    run(18000);
+    EXPECT_EQ(ocean.tsunami.magnitude, 1);
+    run(1800 + 2);
+    EXPECT_EQ(ocean.tsunami.magnitude, 0);
+    EXPECT_TRUE(ocean.can_start_tsunami(0.1f));
+}
+
+TEST(tsunami, goes_on_where_it_was_after_a_restart)
+{
+    c_scene_ocean before;
+    before.update(50000);
+    before.start_tsunami(e_tsunami_type::tsunami, {0, 0, 0}, 1);
+    for (uint32_t tick = 50001; tick <= 50600; ++tick)
+        before.update(tick);
+
+    mm_archive writer(e_archive_format::xml, true), reader(e_archive_format::xml, false);
+    ASSERT_TRUE(writer.begin_object("scene"));
+    before.serialize_tsunami(writer);
+    writer.end_object(false);
+    mm_string text;
+    writer.get_output_text(text, false);
+    ASSERT_TRUE(reader.load_text(text));
+    ASSERT_TRUE(reader.begin_object("scene"));
+    c_scene_ocean after;
+    after.serialize_tsunami(reader);
+    after.update(1); // a new session counts from 0
+    after.update(2);
+    before.update(50601);
+    EXPECT_NEAR(after.get_surface_height({200, 0, 0}), before.get_surface_height({200, 0, 0}), 0.1f);
+    EXPECT_GT(after.get_surface_height({200, 0, 0}), 20);
+}
+
+TEST(tsunami, as_a_whirlpool_is_a_funnel_that_drifts)
+{
+    c_scene_ocean ocean;
+    ocean.tsunami_sea_floor_height = -20;
+    ocean.start_tsunami(e_tsunami_type::whirlpool, {0, 0, 0}, 1);
+    for (uint32_t tick = 1; tick <= 3000; ++tick)
+        ocean.update(tick);
+    EXPECT_NEAR(ocean.tsunami.magnitude, 0.18f, 1e-4f); // as much as the depth allows
+    const mm_vec2 origin = ocean.tsunami.origin;
+    EXPECT_GT(vec2_length_squared(origin), 100 * 100);
+    const auto height = [&](double x) { return ocean.get_surface_height({origin.x + x, 0, origin.y}); };
+    EXPECT_NEAR(height(0), -96.7f * 0.18f, 0.05f);
+    EXPECT_LT(height(50), height(150));
+    EXPECT_EQ(height(630), 0);
+    mm_vec3 velocity;
+    ocean.get_surface_height_and_velocity({origin.x + 100, 0, origin.y}, velocity);
+    EXPECT_LT(velocity.x, 0); // inwards
+    EXPECT_GT(velocity.z, 0); // and round
+
+    EXPECT_TRUE(ocean.cancel_tsunami());
+    EXPECT_FALSE(ocean.cancel_tsunami());
+    for (uint32_t tick = 3001; tick <= 4000; ++tick)
+        ocean.update(tick);
+    EXPECT_EQ(height(0), 0);
+}
+
+TEST(tsunami, widens_the_bounds_of_the_water_that_it_moves)
+{
+    c_scene_ocean ocean;
+    const mm_aabb box = {{300, -1, 0}, {400, 1, 100}};
+    EXPECT_EQ(ocean.expand_bounds_for_tsunami(box), box);
+    ocean.tsunami.magnitude = 0.5f;
+    EXPECT_EQ(ocean.expand_bounds_for_tsunami(box), (mm_aabb{{220, -1, -80}, {480, 51, 180}}));
+    ocean.tsunami.type = e_tsunami_type::whirlpool;
+    const mm_aabb wide = ocean.expand_bounds_for_tsunami(box);
+    EXPECT_EQ(wide.min.y, -50);
+    EXPECT_NEAR(wide.max.x, std::hypot(350, 50) + std::hypot(100, 100) + 113.144, 1e-9);
+    const mm_aabb far = {{90000, -1, 0}, {90100, 1, 100}};
+    EXPECT_EQ(ocean.expand_bounds_for_tsunami(far), far);
+}
