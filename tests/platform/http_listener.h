@@ -29,7 +29,7 @@ public:
         close(listening);
     }
 
-    // The request, up to the end of its headers. The connection stays open for answers.
+    // The next request, whole. The connection stays open for answers.
     std::string receive()
     {
         hang_up();
@@ -38,6 +38,13 @@ public:
         char byte;
         while (!request.ends_with("\r\n\r\n") && recv(connection, &byte, 1, 0) == 1)
             request += byte;
+        constexpr std::string_view length = "Content-Length: ";
+        if (const size_t at = request.find(length); at != std::string::npos)
+        {
+            std::string body(std::stoul(request.substr(at + length.size())), 0);
+            EXPECT_EQ(recv(connection, body.data(), body.size(), MSG_WAITALL), static_cast<ssize_t>(body.size()));
+            request += body;
+        }
         return request;
     }
 

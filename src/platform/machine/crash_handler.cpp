@@ -1,0 +1,142 @@
+#include "platform/machine/crash_handler.h"
+
+#include "foundation/clock.h"
+#include "platform/machine/limited_http_client.h"
+#include "platform/p2p/p2p_service.h"
+
+#include <csignal>
+#include <fstream>
+
+#include <execinfo.h>
+#include <fcntl.h>
+#include <unistd.h>
+
+static constexpr const char* dump_file = "crash.dmp";
+static constexpr int crash_signals[] = {SIGSEGV, SIGBUS, SIGILL, SIGFPE, SIGABRT};
+
+static int reporter = -1; // the pipe to the process that sends the report; -1 without one
+
+// While the process crashes, only what may run inside a signal handler is used: no allocation and no lock.
+static void write_text(int file, const char* text)
+{
+    static_cast<void>(!write(file, text, std::strlen(text)));
+}
+
+static void write_number(int file, uint64_t number, uint32_t base)
+{
+    char digits[24];
+    char* first = std::end(digits);
+    *--first = 0;
+    do
+        *--first = "0123456789abcdef"[number % base];
+    while (number /= base);
+    write_text(file, first);
+}
+
+static void write_dump(int signal, const siginfo_t& info)
+{
+    unlink(dump_file); // an old one may be readable for others, or a link
+    const int file = open(dump_file, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+    if (file < 0)
+        return;
+    write_text(file, g_application_name);
+    write_text(file, " ");
+    write_text(file, g_application_version);
+    write_text(file, "\nsignal ");
+    write_number(file, signal, 10);
+    write_text(file, " (");
+    write_text(file, sigabbrev_np(signal));
+    write_text(file, "), address 0x");
+    write_number(file, reinterpret_cast<uintptr_t>(info.si_addr), 16);
+    write_text(file, ", thread ");
+    write_number(file, gettid(), 10);
+    write_text(file, "\n\n");
+
+    void* calls[128];
+    backtrace_symbols_fd(calls, backtrace(calls, std::size(calls)), file);
+
+    write_text(file, "\n");
+    if (const int maps = open("/proc/self/maps", O_RDONLY | O_CLOEXEC); maps >= 0)
+    {
+        char part[4096];
+        for (ssize_t size; (size = read(maps, part, sizeof(part))) > 0;)
+            static_cast<void>(!write(file, part, size));
+        close(maps);
+    }
+    close(file);
+}
+
+static void on_unhandled_exception(int signal, siginfo_t* info, void*)
+{
+    static std::atomic_flag is_handled;
+    if (is_handled.test_and_set())
+        while (true) // another thread is at it, and ends the process
+            pause();
+    write_dump(signal, *info);
+    if (reporter >= 0)
+    {
+        const uint64_t account = get_p2p_service().get_own_id();
+        static_cast<void>(!write(reporter, &account, sizeof(account)));
+    }
+    std::signal(signal, SIG_DFL);
+    raise(signal); // arrives when this function returns
+}
+
+static void start_reporter(std::string server)
+{
+    const size_t colon = server.rfind(':');
+    int ends[2];
+    if (colon == std::string::npos || pipe2(ends, O_CLOEXEC) != 0)
+        return;
+    const int port = std::atoi(server.c_str() + colon + 1);
+    server.resize(colon);
+    const pid_t child = fork();
+    if (child == 0)
+    {
+        close(ends[1]);
+        uint64_t account = 0;
+        if (read(ends[0], &account, sizeof(account)) == sizeof(account)) // nothing comes when the server just ends
+            upload_crash_report(server, port, account != 0 ? std::to_string(account) : "");
+        _exit(0);
+    }
+    close(ends[0]);
+    reporter = ends[1];
+}
+
+void install_crash_handler()
+{
+    if (const char* server = std::getenv("TIDEWRIGHT_CRASH_REPORTS"))
+        start_reporter(server);
+
+    // These allocate on their first call.
+    get_p2p_service();
+    void* call;
+    backtrace(&call, 1);
+
+    // For a crash because the stack is full. Only this thread has it: the others then end without a report.
+    static char own_stack[64 << 10];
+    stack_t stack = {};
+    stack.ss_sp = own_stack;
+    stack.ss_size = sizeof(own_stack);
+    sigaltstack(&stack, nullptr);
+
+    struct sigaction action = {};
+    action.sa_sigaction = on_unhandled_exception;
+    action.sa_flags = SA_SIGINFO | SA_ONSTACK;
+    for (const int signal : crash_signals)
+        sigaction(signal, &action, nullptr);
+}
+
+void upload_crash_report(const std::string& host, int port, const std::string& account)
+{
+    constexpr uint32_t timeout_ms = 60000;
+    std::ifstream file(dump_file, std::ios::binary);
+    const std::string dump{std::istreambuf_iterator<char>(file), {}};
+    const uint32_t start = get_time_milliseconds();
+    limited_http_client client(host, port, [=] { return get_time_milliseconds() - start > timeout_ms; });
+    client.Post("/crash_report/submit",
+                httplib::MultipartFormDataItems{{"application_name", g_application_name, "", ""},
+                                                {"application_version", g_application_version, "", ""},
+                                                {"steam_id", account, "", ""},
+                                                {"file", dump, dump_file, "application/octet-stream"}});
+}
