@@ -10,7 +10,6 @@ class c_application_data;
 class c_renderer;
 class c_scene;
 class mm_platform;
-class mm_resource_manager;
 struct mm_joystick_state;
 struct mm_pointer_event;
 
@@ -47,8 +46,8 @@ public:
     virtual ~c_game_state() = default;
 
     // For each state once, when the application starts and when it ends.
-    virtual void initialise(mm_platform& platform, mm_resource_manager& resources, c_application_data& application_data,
-                            c_scene& scene, c_logic_to_game_queue& logic_to_game)
+    virtual void initialise(mm_platform& platform, c_application_data& application_data, c_scene& scene,
+                            c_logic_to_game_queue& logic_to_game)
     {
     }
     virtual void unload(mm_platform& platform, c_application_data& application_data) {}

@@ -1,0 +1,42 @@
+#include "game_states/simulation_state.h"
+
+#include "platform/application_data.h"
+#include "platform/platform.h"
+#include "scene/logic_to_game_events.h"
+#include "scene/working_folder.h"
+#include "serialisation/game_settings.h"
+
+void c_game_state_simulation::initialise(mm_platform& platform, c_application_data& application_data, c_scene& scene,
+                                         c_logic_to_game_queue& logic_to_game)
+{
+    game_logic.initialise(platform, application_data);
+}
+
+void c_game_state_simulation::unload(mm_platform& platform, c_application_data& application_data)
+{
+    game_logic.wait_for_save(); // it may still be copying the folder
+    platform.file_system.delete_user_directory(working_folder::path);
+}
+
+void c_game_state_simulation::enter(const c_game_state_context& context)
+{
+    labels_detailed_held = false;
+    const e_game_state left = context.states.current;
+    const bool was_in_editor = left == e_game_state::vehicle_editor || left == e_game_state::character_editor ||
+                               left == e_game_state::mission_editor;
+    if (was_in_editor && !context.application_data.no_save_on_return)
+        game_logic.save_requested = true;
+}
+
+void c_game_state_simulation::apply_logic_to_game_event(const c_event_logic_to_game& event)
+{
+    c_game_mode_settings& settings = get_game_mode_settings();
+    if (const auto* weather = std::get_if<c_event_logic_to_game_set_override_weather>(&event.payload))
+        settings.override_weather = weather->enabled;
+    else if (const auto* time = std::get_if<c_event_logic_to_game_set_override_time>(&event.payload))
+        settings.override_time = time->enabled;
+    else if (const auto* wind = std::get_if<c_event_logic_to_game_set_override_wind_direction>(&event.payload))
+        settings.override_wind = wind->enabled;
+    else if (std::holds_alternative<c_event_logic_to_game_refresh_player_list_ui>(event.payload))
+        player_list_dirty = false;
+}
