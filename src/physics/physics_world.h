@@ -1,19 +1,7 @@
-// The library's world, with driven bodies and steps that repeat bit for bit. Source files only.
+// The library's world with driven bodies. Source files only.
 #pragma once
 
-#include <BulletCollision/BroadphaseCollision/btDbvtBroadphase.h>
 #include <BulletSoftBody/btSoftRigidDynamicsWorld.h>
-
-/// The library's broadphase rebalances its trees by the memory addresses of their nodes. Pairs then come in another
-/// order in each run, and the solver's results differ. This one does the same work without looking at addresses.
-struct mm_physics_broadphase final : btDbvtBroadphase
-{
-    void calculateOverlappingPairs(btDispatcher* dispatcher) override;
-
-private:
-    void retire_resting_proxies();
-    void drop_parted_pairs(btDispatcher* dispatcher);
-};
 
 /// Moves bodies with the collision flag physics_flag_driven to their target in the course of each step call, at
 /// constant velocity and whatever they hit. Others feel them as bodies of their mass.

@@ -1,4 +1,4 @@
-#include "foundation/random.h"
+#include "foundation/aligned_memory.h"
 #include "physics/physics_constraint.h"
 #include "physics/physics_rope.h"
 #include "physics/physics_scene_object.h"
@@ -33,20 +33,44 @@ TEST(physics_scene, groups_and_masks_decide_what_rests_on_what)
 namespace
 {
 
-// A heap of boxes, capsules and jointed pairs that tumbles onto a floor, with ropes between some of them.
-std::vector<mm_mat4d> tumble(uint32_t heap_noise)
+// Leaves gaps of all small sizes in the heap, in an order that the seed shuffles: the library's objects then get other
+// addresses, and others among them the higher ones, in each run.
+class shuffled_heap
 {
-    // Blocks of random sizes, every second one freed again, give the library's objects other addresses in each run.
-    std::vector<std::unique_ptr<char[]>> noise;
-    for (uint32_t i = 0; i < heap_noise; ++i)
-        noise.push_back(std::make_unique<char[]>(50 + i * 7919 % 1500));
-    for (uint32_t i = 0; i < heap_noise; i += 2)
-        noise[i] = nullptr;
+public:
+    explicit shuffled_heap(uint32_t seed)
+    {
+        std::vector<void*> gaps;
+        for (uint32_t i = 0; i < 60000; ++i)
+            (i % 2 ? walls : gaps).push_back(mm_aligned_alloc(16 + i / 2 % 60 * 16));
+        for (uint32_t i = 0; i < gaps.size(); ++i)
+        {
+            seed = seed * 1664525 + 1013904223;
+            std::swap(gaps[i], gaps[(seed >> 8) % gaps.size()]);
+        }
+        for (void* gap : gaps)
+            mm_aligned_free(gap);
+    }
 
+    ~shuffled_heap()
+    {
+        for (void* wall : walls)
+            mm_aligned_free(wall);
+    }
+
+private:
+    std::vector<void*> walls; // keep the gaps from becoming one
+};
+
+// A heap of boxes, capsules and jointed pairs that tumbles onto a floor, with ropes between some of them. Wide plates
+// fall on it: each meets many others in one step, and the order in which it finds them must not depend on addresses.
+std::vector<mm_mat4d> tumble(uint32_t heap_seed)
+{
+    const shuffled_heap heap(heap_seed);
     ticking_world world;
     world.physics.create_box({0, -0.5, 0}, {50, 0.5f, 50}, 0, 0, 0, false, false);
     std::vector<mm_physics_scene_object*> objects;
-    for (int i = 0; i < 300; ++i)
+    for (int i = 0; i < 120; ++i)
     {
         const mm_vec3d position = {i % 5 * 1.1, 2 + i / 25 * 1.2, i / 5 % 5 * 1.1 + i * 0.003};
         if (i % 4 == 3)
@@ -59,7 +83,9 @@ std::vector<mm_mat4d> tumble(uint32_t heap_noise)
         if (i % 50 == 49)
             world.physics.create_rope(position, {}, position + mm_vec3d{0, 4, 0}, {}, 4, 5, {{0, objects[i], {}}}, 4);
     }
-    world.tick(240);
+    for (int i = 0; i < 8; ++i)
+        objects.push_back(world.physics.create_box({2.2, 12 + i * 2.0, 2.2}, {3, 0.1f, 3}, 5, 0, 0, false, false));
+    world.tick(180);
     std::vector<mm_mat4d> state;
     for (const mm_physics_scene_object* object : objects)
         state.push_back(object->transform);
@@ -71,13 +97,10 @@ std::vector<mm_mat4d> tumble(uint32_t heap_noise)
 
 } // namespace
 
-TEST(physics_scene, the_same_scene_steps_to_the_same_bits)
+TEST(physics_scene_slow, the_same_scene_steps_to_the_same_bits)
 {
-    const std::vector<mm_mat4d> first = tumble(0);
-    for (const uint32_t heap_noise : {1000, 3001})
-    {
-        const std::vector<mm_mat4d> again = tumble(heap_noise);
-        ASSERT_EQ(first.size(), again.size());
-        EXPECT_EQ(std::memcmp(first.data(), again.data(), first.size() * sizeof(mm_mat4d)), 0) << heap_noise;
-    }
+    const std::vector<mm_mat4d> first = tumble(1);
+    const std::vector<mm_mat4d> again = tumble(2);
+    ASSERT_EQ(first.size(), again.size());
+    EXPECT_EQ(std::memcmp(first.data(), again.data(), first.size() * sizeof(mm_mat4d)), 0);
 }

@@ -1,0 +1,127 @@
+#include "physics/physics_ghost_object.h"
+#include "physics/physics_mesh_data.h"
+#include "physics/ticking_world.h"
+
+#include <BulletCollision/CollisionShapes/btBoxShape.h>
+#include <gtest/gtest.h>
+
+namespace
+{
+
+const mm_ray down{{0, 10, 0}, {0, -10, 0}};
+
+std::unique_ptr<mm_physics_mesh_data> mesh_of(std::span<const mm_vec3> triangles)
+{
+    auto set = std::make_unique<mm_physics_mesh_data>();
+    auto mesh = std::make_unique<mm_physics_scene_object_triangle_mesh>(mm_vec3d{}, 0.0f, 0, 0);
+    mesh->build_shape(triangles);
+    set->mesh_objects.push_back(mesh.release());
+    set->update_bounds();
+    return set;
+}
+
+} // namespace
+
+TEST(raycast, lists_hits_nearest_first)
+{
+    ticking_world world;
+    auto* low = world.physics.create_box({0, -3, 0}, {0.5f, 0.5f, 0.5f}, 0, 0, 0, false, false);
+    auto* high = world.physics.create_box({0, 5, 0}, {0.5f, 0.5f, 0.5f}, 0, 0, 0, false, false);
+    auto* ghost = world.physics.create_ghost(std::make_unique<btBoxShape>(btVector3(0.5, 0.5, 0.5)), 4, -1);
+    world.physics.set_transform_ghost(ghost, at(0, 7, 0));
+    world.physics.destroy_box(world.physics.anchor_box);
+    world.tick();
+
+    mm_ring_queue<mm_raycast_hit> hits;
+    hits.push_back({nullptr, {}, {}, 1});
+    ASSERT_TRUE(world.physics.raycast_all(down, hits, -1, -1));
+    ASSERT_EQ(hits.count(), 4u);
+    EXPECT_EQ(hits[0].distance_squared, 1) << "hits from before are sorted in";
+    EXPECT_EQ(hits[1].object, ghost);
+    EXPECT_EQ(hits[2].object, high);
+    EXPECT_EQ(hits[3].object, low);
+    EXPECT_NEAR(hits[3].distance_squared, 12.5 * 12.5, 0.01);
+    EXPECT_EQ(hits[3].normal, (mm_vec3{0, 1, 0}));
+
+    hits.clear();
+    ASSERT_TRUE(world.physics.raycast_all_solid(down, hits, -1, -1));
+    ASSERT_EQ(hits.count(), 2u);
+    EXPECT_EQ(hits[0].object, high);
+
+    mm_vec3d point{1, 2, 3};
+    mm_physics_scene_object* object = nullptr;
+    EXPECT_FALSE(world.physics.raycast_closest({down.from, down.from}, point, object, -1, -1));
+    EXPECT_FALSE(world.physics.raycast_closest(down, point, object, 1, 1)) << "static bodies are of group 2";
+    EXPECT_EQ(point, (mm_vec3d{1, 2, 3}));
+    ASSERT_TRUE(world.physics.raycast_closest(down, point, object, 1, 2));
+    EXPECT_EQ(object, high);
+    EXPECT_NEAR(point.y, 5.5, 1e-6);
+}
+
+TEST(raycast, passes_through_triangles_from_behind)
+{
+    ticking_world world;
+    const mm_vec3 triangle[] = {{-5, 0, -5}, {-5, 0, 5}, {5, 0, -5}, {1, 1, 1}};
+    mm_physics_mesh_data* set = world.physics.add_triangle_mesh_set(mesh_of(triangle));
+    EXPECT_EQ(set->bounds.max, (mm_vec3d{5, 0, 5})) << "the vertex left over doesn't count";
+    world.physics.destroy_box(world.physics.anchor_box);
+    world.tick();
+
+    mm_vec3d point;
+    mm_physics_scene_object* object = nullptr;
+    const mm_ray through{{-2, 5, -2}, {-2, -5, -2}};
+    const bool from_above = world.physics.raycast_closest(through, point, object, -1, -1);
+    const bool from_below = world.physics.raycast_closest({through.to, through.from}, point, object, -1, -1);
+    EXPECT_NE(from_above, from_below);
+
+    // A ball rests on the side that rays hit.
+    const float side = from_above ? 1.0f : -1.0f;
+    auto* ball = world.physics.create_sphere({-2, side, -2}, 0.5f, 1, 0, 0, false);
+    world.physics.set_gravity(10 * side, ball);
+    world.tick(120);
+    EXPECT_NEAR(position_of(ball).y, side * 0.5, 0.1);
+
+    EXPECT_TRUE(world.physics.remove_triangle_mesh_set(set));
+    EXPECT_FALSE(world.physics.remove_triangle_mesh_set(set));
+    world.tick();
+    EXPECT_TRUE(world.physics.triangle_meshes.empty());
+}
+
+TEST(overlap_sphere, finds_moving_bodies_by_their_bounds)
+{
+    ticking_world world;
+    auto* moving = world.physics.create_box({0, 0, 3}, {0.5f, 0.5f, 0.5f}, 1, 0, 0, false, false);
+    world.physics.set_gravity(0, moving);
+    world.tick();
+    mm_ring_queue<mm_physics_scene_object*> found;
+    EXPECT_FALSE(world.physics.overlap_sphere({0, 0, 1.5}, 1.2f, found)) << "there was no ghost yet";
+    auto* ghost = world.physics.create_ghost(std::make_unique<btBoxShape>(btVector3(1, 1, 1)), 1, 127);
+    world.physics.set_transform_ghost(ghost, at(0, 50, 0));
+    world.tick();
+    ASSERT_TRUE(world.physics.overlap_sphere({0, 0, 1.5}, 1.2f, found)) << "next to the static box at the origin";
+    ASSERT_EQ(found.count(), 1u);
+    EXPECT_EQ(found[0], moving);
+}
+
+TEST(ghost, lists_what_it_touches_without_pushing)
+{
+    ticking_world world;
+    auto* box = world.physics.create_box({0, 20, 0}, {0.5f, 0.5f, 0.5f}, 1, 0, 0, false, false);
+    world.physics.set_gravity(0, box);
+    auto* ghost = world.physics.create_ghost(std::make_unique<btBoxShape>(btVector3(1, 1, 1)), 1, 127);
+    world.physics.set_transform_ghost(ghost, at(0, 21.4, 0));
+    world.tick(3);
+    ASSERT_FALSE(ghost->contacts.empty());
+    for (const mm_physics_ghost_contact& contact : ghost->contacts)
+    {
+        EXPECT_EQ(contact.other, box);
+        EXPECT_NEAR(contact.point.y, 20.5, 0.01);
+        EXPECT_NEAR(contact.normal.y, 1, 1e-5);
+    }
+    EXPECT_NEAR(position_of(box).y, 20, 1e-9);
+
+    world.physics.destroy_box(box);
+    world.physics.apply_commands();
+    mm_physics_scene_object* object = nullptr;
+    EXPECT_FALSE(ghost->get_first_contact_object(object)) << "it is gone";
+}
