@@ -93,9 +93,14 @@ static void start_reporter(std::string server)
     const pid_t child = fork();
     if (child == 0)
     {
-        close(ends[1]);
+        // Whoever reads the server's output must see it end with the server. Only the pipe stays open, as file 0.
+        dup2(ends[0], 0);
+        const int nowhere = open("/dev/null", O_WRONLY);
+        dup2(nowhere, 1);
+        dup2(nowhere, 2);
+        closefrom(3);
         uint64_t account = 0;
-        if (read(ends[0], &account, sizeof(account)) == sizeof(account)) // nothing comes when the server just ends
+        if (read(0, &account, sizeof(account)) == sizeof(account)) // nothing comes when the server just ends
             upload_crash_report(server, port, account != 0 ? std::to_string(account) : "");
         _exit(0);
     }
