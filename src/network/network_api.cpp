@@ -25,6 +25,7 @@ mm_shared_ptr<mm_network_object_host> mm_network_api::create_host()
 
 mm_shared_ptr<mm_network_object_client> mm_network_api::create_client(uint64_t server)
 {
+    connected_server = server;
     mm_shared_ptr<mm_network_object_client> client(new mm_network_object_client(carrier));
     client->post_connect(server);
     client_handles.push_back({client});

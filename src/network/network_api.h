@@ -1,13 +1,27 @@
-// The process's hosts and client connections, and the thread that works on them.
+// The session: who takes part in it, what they tell each other, and the "network" thread that carries it.
+//
+// A server plays along with a player of its own, peer 0, whose messages move in memory between two objects: the peer
+// with id 0 in `peers`, and `host_peer`, which stands for the server as any client's does.
 #pragma once
 
 #include "foundation/shared_ptr.h"
 #include "foundation/thread.h"
+#include "network/network_peer.h"
+#include "network/requests/request.h"
+#include "network/server_settings.h"
 #include "network/transport/network_object_client.h"
 #include "network/transport/network_object_host.h"
 #include "network/transport/packet_carrier.h"
 
-// All operations belong to one thread, as do the handles that they return.
+enum class e_connection_state : uint32_t
+{
+    idle = 0,
+    running = 2,   // hosts, or hears the server
+    connected = 3, // hasn't heard from it yet
+    failed = 4     // disconnect_text says why
+};
+
+// Everything here belongs to the thread of the logic step.
 class mm_network_api : public mm_thread_object
 {
 public:
@@ -19,6 +33,68 @@ public:
 
     // Ends what nobody else holds any more. Call it now and then: the end takes several turns.
     void close_unreferenced_connections();
+
+    // ---- The session. The content mask says which packs its world uses ----
+
+    void reset_host(); // listens anew, without any peer
+    void start_session(uint32_t content_mask);
+    void end_session(uint32_t content_mask);
+
+    // Does what the transport has reported.
+    void handle_host_event(mm_network_host_event& event);
+    void handle_client_event(mm_network_client_event& event, uint32_t content_mask);
+    void update_client(uint32_t content_mask);
+
+    // Sends what is queued: all peers' on the server, that for the server on a client.
+    void flush_server_queues();
+    void flush_client_queues();
+
+    // Calls tell(c_event_list&) for everybody who has joined, and for the server's own player at any time: what changes
+    // the world must reach it, so his events wait for his next update.
+    template <class function> void tell_all(function tell)
+    {
+        for (const auto& peer : peers)
+            if (c_event_list* const events = peer->get_events())
+                tell(*events);
+            else if (peer->is_loopback)
+                tell(peer->waiting_events);
+    }
+
+    // ---- Peers. What isn't found is null ----
+
+    mm_network_peer& create_host_peer();
+    mm_network_peer& add_peer(uint16_t id, uint64_t steam_id);
+    mm_network_peer* find_peer(uint16_t id);
+    mm_network_peer* find_joined_peer(uint16_t id);
+    mm_network_peer_info* find_player(uint16_t id);
+    mm_network_peer_info& find_or_add_player(uint16_t id, const mm_string& name, bool is_host, bool is_admin,
+                                             bool is_authorized);
+    uint32_t count_players() const; // whoever is connected, joined or not
+    void remove_peer(uint16_t id);  // the last peer takes its place
+    void disconnect_peer(uint16_t id, uint32_t reason);
+
+    mm_shared_ptr<mm_network_object_host> host;     // on a server
+    mm_shared_ptr<mm_network_object_client> client; // on a client
+    uint64_t connect_target_steam_id = 0;           // the server to join next
+    uint32_t bytes_sent = 0;                        // of payload, in this session
+    uint32_t bytes_received = 0;
+    bool session_active = false;
+    uint32_t max_players = 10;
+    mm_string password; // what a server asks for, or a client gives
+    std::unique_ptr<mm_network_peer> host_peer;
+    mm_ring_queue<std::unique_ptr<mm_network_peer>> peers;
+    mm_ring_queue<mm_network_peer*> joined_peers;                 // in the order of joining
+    mm_ring_queue<c_pseudo_object*> departed_characters;          // until the tick has seen to them
+    mm_ring_queue<uint32_t> peers_to_remove;                      // ids
+    mm_ring_queue<std::unique_ptr<mm_network_peer_info>> players; // as the server announced them
+    mm_network_peer_info* local_player = nullptr;                 // peer 0 on a server, one of `players` on a client
+    c_server_settings settings;
+    uint16_t own_peer_id = 0; // as the server said
+    uint32_t network_tick = 0;
+    c_request_queue requests;
+    c_network_message_list pending_single_messages; // for the server
+    e_connection_state connection_state = e_connection_state::idle;
+    mm_string disconnect_text;
 
 private:
     template <class object> struct owned_object
@@ -34,8 +110,12 @@ private:
     void close_unreferenced(mm_ring_queue<owned_object<object>>& handles, mm_ring_queue<object*>& ticked,
                             function request_close);
 
+    void receive(mm_network_peer& peer, const mm_buffer& payload);
+    template <class function> void send_queues(mm_network_peer& peer, function post);
+
     mm_p2p_service& service;
     mm_p2p_packet_carrier carrier;
+    uint64_t connected_server = 0; // that the last client was made for
 
     std::mutex lock; // guards both queues, and all that the network thread does with their elements
     mm_ring_queue<mm_network_object_host*> hosts;
@@ -44,3 +124,5 @@ private:
     mm_ring_queue<owned_object<mm_network_object_host>> host_handles;
     mm_ring_queue<owned_object<mm_network_object_client>> client_handles;
 };
+
+void serialize_message_list_to_buffer(mm_buffer& out, c_network_message_list& list);

@@ -1,0 +1,370 @@
+#include "network/messages/messages.h"
+#include "network/network_api.h"
+#include "platform/role.h"
+
+static constexpr uint32_t max_payload_size =
+    mm_network_channel::max_fragment_count * mm_network_channel::fragment_size; // what the transport takes
+
+// ---- The session ----
+
+void mm_network_api::reset_host()
+{
+    host = create_host();
+    network_tick = 0;
+    bytes_sent = 0;
+    bytes_received = 0;
+    session_active = true;
+    joined_peers.clear();
+    local_player = nullptr;
+    peers.clear();
+}
+
+void mm_network_api::start_session(uint32_t content_mask)
+{
+    disconnect_text = "";
+    bytes_sent = 0;
+    bytes_received = 0;
+    session_active = true;
+
+    create_host_peer();
+    mm_network_peer& own_player = add_peer(0, 0);
+    own_player.is_loopback = true;
+    own_player.state = mm_network_peer::joined;
+    local_player = &own_player;
+    queue_message_client_to_server_handshake(own_player.incoming, "Server", password, content_mask);
+    connection_state = e_connection_state::running;
+}
+
+void mm_network_api::end_session(uint32_t content_mask)
+{
+    if (session_active)
+    {
+        session_active = false;
+        if (!g_is_server && host_peer)
+            host_peer->list_queue.push_back(std::make_unique<c_network_message_client_to_server_disconnect>());
+        flush_server_queues();
+        if (!g_is_server)
+            flush_client_queues();
+        update_client(content_mask);
+    }
+
+    for (std::unique_ptr<c_client_to_server_request> request; requests.pop(request);)
+        request.reset();
+    joined_peers.clear();
+    local_player = nullptr;
+    peers.clear();
+    host_peer.reset();
+    players.clear();
+    departed_characters.clear();
+    peers_to_remove.clear();
+    host.reset();
+    client.reset();
+    g_is_server = false;
+    g_is_dedicated_server = false;
+}
+
+// ---- Peers ----
+
+template <class queue> static auto find_id(queue& peers, uint16_t id) -> decltype(&*peers[0])
+{
+    for (auto& peer : peers)
+        if (peer->peer_id == id)
+            return &*peer;
+    return nullptr;
+}
+
+mm_network_peer& mm_network_api::create_host_peer()
+{
+    host_peer = std::make_unique<mm_network_peer>();
+    host_peer->name = "host";
+    host_peer->is_host_link = true;
+    return *host_peer;
+}
+
+mm_network_peer& mm_network_api::add_peer(uint16_t id, uint64_t steam_id)
+{
+    mm_network_peer& peer = *peers.push_back(std::make_unique<mm_network_peer>());
+    peer.peer_id = id;
+    peer.steam_id = steam_id;
+    peer.name = "unnamed client";
+    return peer;
+}
+
+mm_network_peer* mm_network_api::find_peer(uint16_t id)
+{
+    return find_id(peers, id);
+}
+
+mm_network_peer* mm_network_api::find_joined_peer(uint16_t id)
+{
+    return find_id(joined_peers, id);
+}
+
+mm_network_peer_info* mm_network_api::find_player(uint16_t id)
+{
+    return find_id(players, id);
+}
+
+mm_network_peer_info& mm_network_api::find_or_add_player(uint16_t id, const mm_string& name, bool is_host,
+                                                         bool is_admin, bool is_authorized)
+{
+    if (mm_network_peer_info* const known = find_player(id))
+        return *known;
+    mm_network_peer_info& player = *players.push_back(std::make_unique<mm_network_peer_info>());
+    player.peer_id = id;
+    player.name = name;
+    player.is_host = is_host;
+    player.is_admin = is_admin;
+    player.is_authorized = is_authorized;
+    return player;
+}
+
+uint32_t mm_network_api::count_players() const
+{
+    return static_cast<uint32_t>(
+        std::count_if(peers.begin(), peers.end(), [](const auto& peer) { return !peer->is_host; }));
+}
+
+void mm_network_api::remove_peer(uint16_t id)
+{
+    for (uint32_t i = 0; i < peers.size(); ++i)
+        if (peers[i]->peer_id == id)
+        {
+            joined_peers.remove_value(peers[i].get());
+            if (local_player == peers[i].get())
+                local_player = nullptr;
+            return peers.remove_at_swap(i);
+        }
+}
+
+void mm_network_api::disconnect_peer(uint16_t id, uint32_t reason)
+{
+    if (host)
+        host->post_close_connection(id);
+    mm_network_peer* const leaving = find_peer(id);
+    if (!leaving)
+        return;
+    service.EndAuthSession(leaving->steam_id);
+    if (leaving->character)
+        departed_characters.push_back(leaving->character);
+    if (leaving->state == mm_network_peer::joined)
+        for (mm_network_peer* peer : joined_peers)
+            if (peer != leaving)
+                record_sender<c_network_message_server_to_client_player_disconnected>()(peer->list_queue, id, reason);
+    remove_peer(id);
+}
+
+// ---- What comes in ----
+
+void mm_network_api::receive(mm_network_peer& peer, const mm_buffer& payload)
+{
+    peer.bytes_received += payload.size;
+    peer.last_received = payload.size;
+    bytes_received += payload.size;
+    mm_byte_stream stream(const_cast<mm_buffer&>(payload), false);
+    serialize_message_list(peer.incoming, stream);
+}
+
+void mm_network_api::handle_host_event(mm_network_host_event& event)
+{
+    mm_network_peer* const peer = find_peer(event.connection_id);
+    switch (event.type)
+    {
+    case e_network_host_event::connected:
+        if (!peer) // a link may report itself again
+            add_peer(event.connection_id, event.account);
+        break;
+    case e_network_host_event::disconnected:
+        peers_to_remove.push_back(event.connection_id);
+        break;
+    case e_network_host_event::data:
+        if (peer)
+            receive(*peer, event.payload);
+        break;
+    case e_network_host_event::round_trip:
+        if (peer)
+            peer->round_trip_ms = event.round_trip_ms;
+        break;
+    case e_network_host_event::closed:
+        break;
+    }
+}
+
+static const char* get_disconnect_text(e_disconnect_reason reason)
+{
+    switch (reason)
+    {
+    case e_disconnect_reason::not_accepted:
+        return "Failed to connect to server.\n\n"
+               "- Make sure Tidewright is not being blocked by your PC's firewall, or the host's firewall\n"
+               "- Check that you and the host are both connected to Steam and are not in offline mode\n"
+               "- You may also try forwarding the Steam P2P ports (UDP 3478, 4379, 4380) on the host's PC (check "
+               "online for instructions on how to forward ports for your specific router)";
+    case e_disconnect_reason::link_timeout:
+        return "Network timeout";
+    case e_disconnect_reason::by_server:
+        return "Disconnected from server";
+    default:
+        return "An unknown error occured";
+    }
+}
+
+void mm_network_api::handle_client_event(mm_network_client_event& event, uint32_t content_mask)
+{
+    switch (event.type)
+    {
+    case e_network_client_event::connected:
+        create_host_peer();
+        connection_state = e_connection_state::connected;
+        queue_message_client_to_server_handshake(host_peer->list_queue, service.GetPersonaName(), password,
+                                                 content_mask)
+            .auth_ticket = service.GetAuthSessionTicket(connected_server);
+        break;
+    case e_network_client_event::data:
+        if (host_peer)
+        {
+            receive(*host_peer, event.payload);
+            connection_state = e_connection_state::running;
+        }
+        break;
+    case e_network_client_event::disconnected:
+        disconnect_text = get_disconnect_text(event.reason);
+        connection_state = e_connection_state::failed;
+        break;
+    }
+}
+
+void mm_network_api::update_client(uint32_t content_mask)
+{
+    if (client)
+        for (std::unique_ptr<mm_network_client_event> event; client->poll_event(event);)
+            handle_client_event(*event, content_mask);
+    close_unreferenced_connections();
+}
+
+// ---- What goes out ----
+
+void serialize_message_list_to_buffer(mm_buffer& out, c_network_message_list& list)
+{
+    out.resize(4096);
+    mm_byte_stream stream(out, true);
+    stream.grows = true;
+    serialize_message_list(list, stream);
+    out.resize(stream.bytes_used());
+}
+
+// Takes the second half of a list, or of the events of its only message; the receiver appends both in order. Empty when
+// there is nothing to divide.
+static c_network_message_list take_second_half(c_network_message_list& list)
+{
+    c_network_message_list rest;
+    if (list.size() > 1)
+    {
+        const uint32_t half = list.size() / 2;
+        for (uint32_t i = half; i < list.size(); ++i)
+            rest.push_back(std::move(list[i]));
+        while (list.size() > half)
+            list.pop_back();
+    }
+    else if (list[0]->type_id == network_record_id<c_network_message_server_to_client_update>)
+    {
+        auto& update = static_cast<c_network_message_server_to_client_update&>(*list[0]);
+        const uint32_t half = update.events.size() / 2;
+        if (half == 0)
+            return rest;
+        c_event_list& events = queue_message_server_to_client_update(rest, update.network_tick, 0).events;
+        for (uint32_t i = half; i < update.events.size(); ++i)
+            events.push_back(std::move(update.events[i]));
+        while (update.events.size() > half)
+            update.events.pop_back();
+    }
+    return rest;
+}
+
+// Sends the list in as few payloads as the transport allows.
+template <class function> static void send_list(c_network_message_list list, const function& send)
+{
+    {
+        mm_buffer payload;
+        serialize_message_list_to_buffer(payload, list);
+        if (payload.size <= max_payload_size)
+            return send(std::move(payload));
+    }
+    c_network_message_list rest = take_second_half(list);
+    if (rest.empty())
+    {
+        std::fprintf(stderr, "Dropped a message that is too large to be sent: %s\n",
+                     get_message_name(static_cast<uint32_t>(list[0]->type_id)));
+        return;
+    }
+    send_list(std::move(list), send);
+    send_list(std::move(rest), send);
+}
+
+// Empties both queues. What `post` returns false for doesn't count as sent.
+template <class function> void mm_network_api::send_queues(mm_network_peer& peer, function post)
+{
+    const auto send_on = [&](uint8_t channel)
+    {
+        return [&peer, &post, this, channel](mm_buffer payload)
+        {
+            const uint32_t size = payload.size;
+            if (!post(std::move(payload), channel))
+                return;
+            peer.bytes_sent += size;
+            peer.last_sent = size;
+            bytes_sent += size;
+        };
+    };
+    peer.update_message = nullptr;
+    if (!peer.list_queue.empty())
+        send_list(std::move(peer.list_queue), send_on(0));
+    while (!peer.single_queue.empty())
+    {
+        c_network_message_list single;
+        single.push_back(peer.single_queue.pop_front());
+        send_list(std::move(single), send_on(1));
+    }
+}
+
+static void move_queues(mm_network_peer& from, mm_network_peer& to)
+{
+    from.update_message = nullptr;
+    for (c_network_message_list* queue : {&from.list_queue, &from.single_queue})
+    {
+        for (std::unique_ptr<c_network_message>& message : *queue)
+            to.incoming.push_back(std::move(message));
+        queue->clear();
+    }
+}
+
+void mm_network_api::flush_server_queues()
+{
+    for (const auto& peer : peers)
+        if (!peer->is_loopback)
+            send_queues(*peer,
+                        [&](mm_buffer payload, uint8_t channel)
+                        {
+                            if (host)
+                                host->post_send(peer->peer_id, std::move(payload), channel);
+                            return static_cast<bool>(host);
+                        });
+        else if (host_peer)
+            move_queues(*peer, *host_peer);
+}
+
+void mm_network_api::flush_client_queues()
+{
+    if (!host_peer)
+        return;
+    if (!g_is_server)
+        send_queues(*host_peer,
+                    [&](mm_buffer payload, uint8_t channel)
+                    {
+                        if (client)
+                            client->post_send(std::move(payload), channel);
+                        return static_cast<bool>(client);
+                    });
+    else if (mm_network_peer* const own_player = find_peer(host_peer->peer_id))
+        move_queues(*host_peer, *own_player);
+}
