@@ -1,9 +1,10 @@
 // Compares our code with what it stands in for: both run in turns in one process, and only their ratio is printed.
+// What counts is processor time, so that a busy machine doesn't decide.
 #pragma once
 
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
+#include <ctime>
 
 class ratio_report
 {
@@ -16,10 +17,14 @@ public:
         const int their_repeats = repeats_for_one_round(theirs);
         double our_best = 1e9;
         double their_best = 1e9;
-        for (int round = 0; round < 15; ++round)
+        double total = 0;
+        for (int round = 0; round < 15 && (round < 3 || total < 10); ++round) // fewer where one takes seconds
         {
-            our_best = std::min(our_best, seconds(ours, our_repeats) / our_repeats);
-            their_best = std::min(their_best, seconds(theirs, their_repeats) / their_repeats);
+            const double our_time = seconds(ours, our_repeats);
+            const double their_time = seconds(theirs, their_repeats);
+            our_best = std::min(our_best, our_time / our_repeats);
+            their_best = std::min(their_best, their_time / their_repeats);
+            total += our_time + their_time;
         }
         const double ratio = our_best / their_best;
         std::printf("%-70s %8.3f, at most %.3f%s\n", name, ratio, limit, ratio <= limit ? "" : "  TOO SLOW");
@@ -33,12 +38,19 @@ public:
 private:
     template <class work> static double seconds(work& run, int repeats)
     {
-        const auto start = std::chrono::steady_clock::now();
+        const double start = processor_seconds();
         for (int i = 0; i < repeats; ++i)
         {
             run();
         }
-        return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+        return processor_seconds() - start;
+    }
+
+    static double processor_seconds()
+    {
+        timespec time;
+        clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &time);
+        return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) * 1e-9;
     }
 
     // Enough for 10 ms, so that the clock's own cost doesn't show.
