@@ -2,7 +2,7 @@
 #pragma once
 
 #define RAPIDXML_STATIC_POOL_SIZE 1024
-#define RAPIDXML_DYNAMIC_POOL_SIZE 1024
+#define RAPIDXML_DYNAMIC_POOL_SIZE 65536
 #define RAPIDXML_NO_STREAMS
 
 #include <iterator>
