@@ -44,7 +44,7 @@ struct action_row
 #define ACTION_ROW(id, action_group, text, ...)                                                                        \
     {.name = #id, .group = e_input_group::action_group, .text_id = text __VA_OPT__(, ) __VA_ARGS__},
 
-static constexpr std::array<action_row, input_action_count> action_rows = []
+static const std::array<action_row, input_action_count> action_rows = []
 {
     constexpr action_row before_hotkeys[] = {INPUT_ACTIONS_BEFORE_HOTKEYS(ACTION_ROW)};
     constexpr action_row after_hotkeys[] = {INPUT_ACTIONS_AFTER_HOTKEYS(ACTION_ROW)};
