@@ -126,3 +126,8 @@ private:
 };
 
 void serialize_message_list_to_buffer(mm_buffer& out, c_network_message_list& list);
+
+// Sends the list as one payload, or as several that its receiver appends in order: updates are divided, too. A single
+// message above the limit is dropped and logged.
+void send_message_list(c_network_message_list list, uint32_t max_payload_size,
+                       const std::function<void(mm_buffer payload)>& send);

@@ -281,8 +281,8 @@ static c_network_message_list take_second_half(c_network_message_list& list)
     return rest;
 }
 
-// Sends the list in as few payloads as the transport allows.
-template <class function> static void send_list(c_network_message_list list, const function& send)
+void send_message_list(c_network_message_list list, uint32_t max_payload_size,
+                       const std::function<void(mm_buffer payload)>& send)
 {
     {
         mm_buffer payload;
@@ -297,8 +297,8 @@ template <class function> static void send_list(c_network_message_list list, con
                      get_message_name(static_cast<uint32_t>(list[0]->type_id)));
         return;
     }
-    send_list(std::move(list), send);
-    send_list(std::move(rest), send);
+    send_message_list(std::move(list), max_payload_size, send);
+    send_message_list(std::move(rest), max_payload_size, send);
 }
 
 // Empties both queues. What `post` returns false for doesn't count as sent.
@@ -318,12 +318,12 @@ template <class function> void mm_network_api::send_queues(mm_network_peer& peer
     };
     peer.update_message = nullptr;
     if (!peer.list_queue.empty())
-        send_list(std::move(peer.list_queue), send_on(0));
+        send_message_list(std::move(peer.list_queue), max_payload_size, send_on(0));
     while (!peer.single_queue.empty())
     {
         c_network_message_list single;
         single.push_back(peer.single_queue.pop_front());
-        send_list(std::move(single), send_on(1));
+        send_message_list(std::move(single), max_payload_size, send_on(1));
     }
 }
 
