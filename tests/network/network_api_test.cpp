@@ -1,0 +1,61 @@
+#include "network/network_api.h"
+
+#include "network/simulated_network.h"
+#include "platform/p2p/p2p_peers.h"
+
+// Real threads and sockets. The test's thread plays the main one of both processes.
+TEST(network_api, carries_payloads_between_threads_and_ends_what_nobody_holds)
+{
+    mm_p2p_service server_service;
+    mm_p2p_service client_service;
+    mm_network_api server(server_service);
+    mm_network_api client(client_service);
+    mm_shared_ptr<mm_network_object_host> host = server.create_host();
+    find_free_port([&](uint16_t port) { return server_service.start_server(loopback_ip, port); });
+    ASSERT_TRUE(client_service.start_client(test_key_file(1), "Ada"));
+    const mm_shared_ptr<mm_network_object_client> link = client.create_client(server_service.get_own_id());
+
+    constexpr uint32_t payload_count = 20;
+    const auto payload = [](uint32_t i) { return make_payload(1 + i * 5000, i); };
+    uint32_t sent_back = 0;
+    uint32_t received = 0;
+    std::optional<e_disconnect_reason> reason;
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);
+    while (!reason && std::chrono::steady_clock::now() < end)
+    {
+        server_service.GameServer_RunCallbacks();
+        client_service.RunCallbacks();
+        server.close_unreferenced_connections();
+        client.close_unreferenced_connections();
+
+        std::unique_ptr<mm_network_host_event> host_event;
+        while (host && host->poll_event(host_event))
+        {
+            EXPECT_EQ(host_event->connection_id, 1);
+            EXPECT_NE(host_event->type, e_network_host_event::disconnected);
+            if (host_event->type != e_network_host_event::data)
+                continue;
+            ++sent_back;
+            host->post_send(1, std::move(host_event->payload), 0);
+        }
+        std::unique_ptr<mm_network_client_event> event;
+        while (link->poll_event(event))
+        {
+            if (event->type == e_network_client_event::connected)
+            {
+                for (uint32_t i = 0; i < payload_count; ++i)
+                    link->post_send(payload(i), 1);
+            }
+            else if (event->type == e_network_client_event::data)
+                EXPECT_EQ(event->payload, payload(received++));
+            else
+                reason = event->reason;
+        }
+        if (received == payload_count)
+            host.release();
+        std::this_thread::yield();
+    }
+    EXPECT_EQ(sent_back, payload_count);
+    EXPECT_EQ(received, payload_count);
+    EXPECT_EQ(reason, e_disconnect_reason::by_server);
+}
