@@ -319,7 +319,7 @@ TEST(network_link, ends_for_who_breaks_the_rules)
     EXPECT_EQ(host.ids(e_network_host_event::disconnected).size(), 1);
 }
 
-TEST(network_link, uses_an_id_again_only_after_all_others)
+TEST(network_link_slow, uses_an_id_again_only_after_all_others)
 {
     constexpr uint16_t max_id = 16382;
     simulated_network network;
