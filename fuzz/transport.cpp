@@ -80,9 +80,10 @@ void play(object& receiver, one_packet_carrier& carrier, uint16_t channel, uint6
         carrier.put(channel, token, input.subspan(3, size));
         input = input.subspan(3 + size);
         received += size;
-        if (!receiver.tick(now))
-            return;
+        const bool goes_on = receiver.tick(now);
         check_events<object, event_type>(receiver, received);
+        if (!goes_on)
+            return;
     }
 }
 
