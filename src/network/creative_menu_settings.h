@@ -1,6 +1,8 @@
 // The rules of the session that players may change from the creative menu.
 #pragma once
 
+#include <tuple>
+
 struct c_creative_menu_settings
 {
     bool host_lock = false; // only admins may change these
@@ -36,6 +38,31 @@ struct c_creative_menu_settings
     bool override_time = false;
     bool override_wind = false;
     bool creative_menu = false;
+
+    auto fields_before_name_plates()
+    {
+        return std::tie(host_lock, vehicle_damage, npc_damage, player_damage, sharks, megalodon, lightning, auto_refuel,
+                        infinite_money, infinite_batteries, infinite_fuel, engine_overheating, ceasefire, infinite_ammo,
+                        map_show_players, map_show_vehicles, show_3d_waypoints, third_person, third_person_vehicle);
+    }
+    auto fields_after_name_plates() { return std::tie(no_clip, dev_goto, fast_travel, teleport_vehicle); }
+    auto last_fields()
+    {
+        return std::tie(cleanup_vehicle, clear_fow, vehicle_spawning, photo_mode, respawning, override_weather,
+                        override_time, override_wind, creative_menu);
+    }
+
+    // In the order in which players send them. The server sends the name plates after the four fields that follow them.
+    auto request_fields()
+    {
+        return std::tuple_cat(fields_before_name_plates(), std::tie(show_name_plates), fields_after_name_plates(),
+                              last_fields());
+    }
+    auto event_fields()
+    {
+        return std::tuple_cat(fields_before_name_plates(), fields_after_name_plates(), std::tie(show_name_plates),
+                              last_fields());
+    }
 
     bool operator==(const c_creative_menu_settings&) const = default;
 };

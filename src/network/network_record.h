@@ -14,6 +14,11 @@
 //
 //     queue_event_use_interactable(peer.events, sender_id, request.interactable_id, request.activate);
 //
+// Most events pass a request on with the sender's id in front. They take the request's fields as they are:
+//
+//     std::apply([&](auto&... field) { queue_event_set_throwing(peer.events, sender_id, field...); },
+//     request.fields());
+//
 // Numbers are little-endian and lie back to back; each type travels as mm_byte_stream::serialize says. A number from
 // the wire that isn't finite reads as 0.
 #pragma once

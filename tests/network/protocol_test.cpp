@@ -11,6 +11,7 @@
 #include "network/events/vehicle_events.h"
 #include "network/events/wildlife_events.h"
 #include "network/messages/messages.h"
+#include "network/packet_logger.h"
 #include "network/requests/equipment_requests.h"
 #include "network/requests/interaction_requests.h"
 #include "network/requests/player_requests.h"
@@ -192,12 +193,20 @@ TEST(protocol, every_kind_reads_back_as_it_was_sent)
     CLIENT_TO_SERVER_REQUESTS(REQUEST)
 }
 
-TEST(protocol, names_and_limits_of_the_families)
+TEST(protocol, every_kind_has_a_name_in_the_statistics)
 {
-    EXPECT_STREQ(get_message_name(14), "client_to_server_request_spawn_vehicle");
-    EXPECT_STREQ(get_event_name(173), "remove_drill_rod_data");
-    EXPECT_STREQ(get_request_name(104), "spawn_drill_rod_storage");
-    EXPECT_STREQ(get_request_name(0), "none");
+    const auto logger = std::make_unique<c_network_packet_logger>();
+    fill_network_type_names(*logger);
+    EXPECT_EQ(logger->messages[0][14].name, "client_to_server_request_spawn_vehicle");
+    EXPECT_EQ(logger->requests[0].name, "none");
+    EXPECT_EQ(logger->requests[2].name, "end_chat_message");
+    EXPECT_EQ(logger->requests[104].name, "spawn_drill_rod_storage");
+    EXPECT_EQ(logger->events[169].name, "sync_tree_vel");
+    EXPECT_EQ(logger->events[173].name, "remove_drill_rod_data");
+}
+
+TEST(protocol, unknown_ids_make_nothing)
+{
     EXPECT_TRUE(create_message(14) && create_event(173) && create_request(104));
     EXPECT_FALSE(create_message(15) || create_event(174) || create_request(105) || create_event(0));
 }

@@ -59,9 +59,9 @@ struct c_server_to_client_event_teleport_player final : event_record<c_server_to
 {
     uint16_t peer_id = 0;
     mm_vec3d position;
-    bool is_fast_travel = false;
+    bool snap_pending = false;
 
-    auto fields() { return std::tie(peer_id, position, is_fast_travel); }
+    auto fields() { return std::tie(peer_id, position, snap_pending); }
 };
 
 struct c_server_to_client_event_teleport_dynamic_object final
@@ -69,18 +69,18 @@ struct c_server_to_client_event_teleport_dynamic_object final
 {
     uint32_t object_id = 0;
     mm_vec3d position;
-    bool flag = false;
+    bool snap_pending = false;
 
-    auto fields() { return std::tie(object_id, position, flag); }
+    auto fields() { return std::tie(object_id, position, snap_pending); }
 };
 
 // For the player who asked; the others get teleport_player.
 struct c_server_to_client_event_fast_travel final : event_record<c_server_to_client_event_fast_travel>
 {
     mm_vec3d position;
-    bool flag = false;
+    bool snap_pending = false;
 
-    auto fields() { return std::tie(position, flag); }
+    auto fields() { return std::tie(position, snap_pending); }
 };
 
 struct c_server_to_client_event_play_emote_index final : event_record<c_server_to_client_event_play_emote_index>

@@ -142,18 +142,7 @@ struct c_server_to_client_event_sync_creative_menu_settings final
 {
     c_creative_menu_settings settings;
 
-    auto fields()
-    {
-        return std::tie(
-            settings.host_lock, settings.vehicle_damage, settings.npc_damage, settings.player_damage, settings.sharks,
-            settings.megalodon, settings.lightning, settings.auto_refuel, settings.infinite_money,
-            settings.infinite_batteries, settings.infinite_fuel, settings.engine_overheating, settings.ceasefire,
-            settings.infinite_ammo, settings.map_show_players, settings.map_show_vehicles, settings.show_3d_waypoints,
-            settings.third_person, settings.third_person_vehicle, settings.no_clip, settings.dev_goto,
-            settings.fast_travel, settings.teleport_vehicle, settings.show_name_plates, settings.cleanup_vehicle,
-            settings.clear_fow, settings.vehicle_spawning, settings.photo_mode, settings.respawning,
-            settings.override_weather, settings.override_time, settings.override_wind, settings.creative_menu);
-    }
+    auto fields() { return settings.event_fields(); }
 };
 
 // A popup on the screen has its height in z.

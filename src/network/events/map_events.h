@@ -98,12 +98,12 @@ struct c_server_to_client_event_add_map_object final : event_record<c_server_to_
     mm_string hover_label;
     float radius = 0;
     uint32_t map_object_id = 0;
-    mm_color8 colour;
+    mm_color8 color;
 
     auto fields()
     {
         return std::tie(position_type, marker_type, position, second_position, vehicle_id, object_id, label,
-                        hover_label, radius, map_object_id, colour);
+                        hover_label, radius, map_object_id, color);
     }
 };
 
@@ -120,9 +120,9 @@ struct c_server_to_client_event_add_map_line final : event_record<c_server_to_cl
     mm_vec3d end;
     float width = 1;
     uint32_t map_line_id = 0;
-    mm_color8 colour = {255, 255, 255, 255};
+    mm_color8 color = {255, 255, 255, 255};
 
-    auto fields() { return std::tie(start, end, width, map_line_id, colour); }
+    auto fields() { return std::tie(start, end, width, map_line_id, color); }
 };
 
 struct c_server_to_client_event_remove_map_line final : event_record<c_server_to_client_event_remove_map_line>

@@ -64,9 +64,9 @@ struct c_server_to_client_event_sync_fire_magnitude final : event_record<c_serve
 {
     uint32_t object_id = 0;
     float magnitude = 0;
-    bool flag = false;
+    bool is_lit = false;
 
-    auto fields() { return std::tie(object_id, magnitude, flag); }
+    auto fields() { return std::tie(object_id, magnitude, is_lit); }
 };
 
 struct c_server_to_client_event_spawn_explosion final : event_record<c_server_to_client_event_spawn_explosion>

@@ -113,7 +113,7 @@ struct c_client_to_server_request_launch_flare final : request_record<c_client_t
     mm_vec3d position;
     mm_vec3 direction;
     float launch_value = 0;
-    int32_t flare_colour = -1;
+    int32_t flare_color = -1;
     bool flare = false;
     bool alt_kind = false;
     bool smoke = false;
@@ -123,7 +123,7 @@ struct c_client_to_server_request_launch_flare final : request_record<c_client_t
 
     auto fields()
     {
-        return std::tie(position, direction, launch_value, flare_colour, flare, alt_kind, smoke, parachute, infrared,
+        return std::tie(position, direction, launch_value, flare_color, flare, alt_kind, smoke, parachute, infrared,
                         special_kind);
     }
 };
@@ -132,9 +132,9 @@ struct c_client_to_server_request_launch_glowstick final : request_record<c_clie
 {
     mm_vec3d position;
     mm_vec3 velocity;
-    int32_t colour = -1;
+    int32_t color = -1;
 
-    auto fields() { return std::tie(position, velocity, colour); }
+    auto fields() { return std::tie(position, velocity, color); }
 };
 
 // Placed free in the world when the vehicle or body is -1.
@@ -213,10 +213,10 @@ inline constexpr record_sender<c_client_to_server_request_reload_ammo_belt> queu
 inline constexpr record_sender<c_client_to_server_request_load_coal> queue_load_coal{};
 inline constexpr record_sender<c_client_to_server_request_spawn_coal> queue_spawn_coal{};
 inline void queue_launch_flare(c_request_queue& queue, float launch_value, const mm_vec3d& position,
-                               const mm_vec3& direction, int32_t flare_colour, bool flare, bool alt_kind, bool smoke,
+                               const mm_vec3& direction, int32_t flare_color, bool flare, bool alt_kind, bool smoke,
                                bool parachute, bool infrared, bool special_kind)
 {
-    record_sender<c_client_to_server_request_launch_flare>()(queue, position, direction, launch_value, flare_colour,
+    record_sender<c_client_to_server_request_launch_flare>()(queue, position, direction, launch_value, flare_color,
                                                              flare, alt_kind, smoke, parachute, infrared, special_kind);
 }
 inline void queue_place_bomb(c_request_queue& queue, uint32_t vehicle_id, int32_t body_index, const mm_mat4d& transform)

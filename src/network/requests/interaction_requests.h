@@ -234,11 +234,11 @@ struct c_client_to_server_request_weld_drill_rods final : request_record<c_clien
 struct c_client_to_server_request_unweld_drill_rods final : request_record<c_client_to_server_request_unweld_drill_rods>
 {
     uint32_t rod_id = 0;
-    bool flag = false;
+    bool keeps_far_end = false;
     uint8_t segments_kept = 0;
     uint8_t segments_split = 0;
 
-    auto fields() { return std::tie(rod_id, flag, segments_kept, segments_split); }
+    auto fields() { return std::tie(rod_id, keeps_far_end, segments_kept, segments_split); }
 };
 
 struct c_client_to_server_request_spawn_drill_rod_storage final

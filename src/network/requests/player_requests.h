@@ -54,9 +54,9 @@ struct c_client_to_server_request_teleport final : request_record<c_client_to_se
 struct c_client_to_server_request_fast_travel final : request_record<c_client_to_server_request_fast_travel>
 {
     mm_vec3d position;
-    bool flag = false;
+    bool snap_pending = false;
 
-    auto fields() { return std::tie(position, flag); }
+    auto fields() { return std::tie(position, snap_pending); }
 };
 
 struct c_client_to_server_request_play_emote_index final : request_record<c_client_to_server_request_play_emote_index>

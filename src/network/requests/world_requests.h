@@ -40,11 +40,11 @@ struct c_client_to_server_request_debug_spawn_character final
     c_wire_matrix transform;
     mm_vec2 char_orientation;
     int32_t outfit_kind = 0;
-    int32_t colour_seed = 0;
+    int32_t color_seed = 0;
     bool is_male = false;
     int32_t outfit_item = 0;
 
-    auto fields() { return std::tie(transform, char_orientation, outfit_kind, colour_seed, is_male, outfit_item); }
+    auto fields() { return std::tie(transform, char_orientation, outfit_kind, color_seed, is_male, outfit_item); }
 };
 
 struct c_client_to_server_request_debug_spawn_animal final
@@ -207,18 +207,7 @@ struct c_client_to_server_request_sync_creative_menu_settings final
 {
     c_creative_menu_settings settings;
 
-    auto fields()
-    {
-        return std::tie(
-            settings.host_lock, settings.vehicle_damage, settings.npc_damage, settings.player_damage, settings.sharks,
-            settings.megalodon, settings.lightning, settings.auto_refuel, settings.infinite_money,
-            settings.infinite_batteries, settings.infinite_fuel, settings.engine_overheating, settings.ceasefire,
-            settings.infinite_ammo, settings.map_show_players, settings.map_show_vehicles, settings.show_3d_waypoints,
-            settings.third_person, settings.third_person_vehicle, settings.show_name_plates, settings.no_clip,
-            settings.dev_goto, settings.fast_travel, settings.teleport_vehicle, settings.cleanup_vehicle,
-            settings.clear_fow, settings.vehicle_spawning, settings.photo_mode, settings.respawning,
-            settings.override_weather, settings.override_time, settings.override_wind, settings.creative_menu);
-    }
+    auto fields() { return settings.request_fields(); }
 };
 
 struct c_client_to_server_request_set_wind_direction final
