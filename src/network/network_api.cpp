@@ -1,9 +1,15 @@
 #include "network/network_api.h"
 
 #include "foundation/clock.h"
+#include "network/packet_logger.h"
 
-mm_network_api::mm_network_api(mm_p2p_service& used) : mm_thread_object("network"), service(used), carrier(used)
+mm_network_api::mm_network_api(mm_p2p_service& used)
+    : mm_thread_object("network"),
+      packet_logger(std::make_unique<c_network_packet_logger>()),
+      service(used),
+      carrier(used)
 {
+    fill_network_type_names(*packet_logger);
     start();
 }
 

@@ -13,6 +13,8 @@
 #include "network/transport/network_object_host.h"
 #include "network/transport/packet_carrier.h"
 
+struct c_network_packet_logger;
+
 enum class e_connection_state : uint32_t
 {
     idle = 0,
@@ -95,6 +97,7 @@ public:
     c_network_message_list pending_single_messages; // for the server
     e_connection_state connection_state = e_connection_state::idle;
     mm_string disconnect_text;
+    const std::unique_ptr<c_network_packet_logger> packet_logger;
 
 private:
     template <class object> struct owned_object
