@@ -6,6 +6,8 @@
 #include <filesystem>
 #include <gtest/gtest.h>
 #include <random>
+#include <sched.h>
+#include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -77,21 +79,32 @@ mm_string version_folder(int version)
     return mm_string(std::string(1, version_letter(version)));
 }
 
-// Lets a process of its own write version after version, kills it and checks what it left, again and again.
+// Lets a process of its own write version after version, kills it and checks what it left, again and again. Every other
+// time it dies soon after the start of a version, which else spends nearly all its time waiting for the disk.
 template <class writer, class checker> void kill_at_random_moments(writer write_version, checker check)
 {
+    void* const shared = mmap(nullptr, sizeof(int), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+    ASSERT_NE(shared, MAP_FAILED);
+    std::atomic<int>& started = *new (shared) std::atomic<int>;
     std::mt19937 random(static_cast<uint32_t>(getpid()));
-    for (int round = 0; round < 60; ++round)
+    for (int round = 0; round < 20; ++round)
     {
+        started = 0;
         const pid_t child = fork();
         if (child == 0)
             for (int version = round;; ++version)
+            {
+                ++started;
                 write_version(version);
-        usleep(random() % 20000);
+            }
+        while (started < 2) // the first version is slow: the new process has to get its memory
+            sched_yield();
+        usleep(random() % (round % 2 ? 20000 : 2000));
         kill(child, SIGKILL);
         waitpid(child, nullptr, 0);
         check();
     }
+    munmap(shared, sizeof(int));
 }
 
 const mm_buffer some_bytes("some", 4);
@@ -242,8 +255,9 @@ TEST_F(file_system, a_failed_write_leaves_the_old_content)
 
 TEST_F(file_system, a_killed_process_leaves_a_whole_file)
 {
-    constexpr size_t size = 8000000; // takes long enough to be killed in the middle
-    const auto write_version = [&](int version) { write("file", std::string(size, version_letter(version))); };
+    constexpr size_t size = 1000000; // takes long enough to be killed in the middle
+    const mm_string versions[] = {std::string(size, 'a'), std::string(size, 'b')};
+    const auto write_version = [&](int version) { write("file", versions[version % 2]); };
     write_version(0);
     kill_at_random_moments(write_version,
                            [&]
