@@ -130,6 +130,16 @@ bool mm_p2p_service::ReadP2PPacket(std::span<uint8_t> buffer, uint32_t& size, ui
     return true;
 }
 
+void mm_p2p_service::wait_for_packets(uint32_t at_most_ms)
+{
+    int handle = 0;
+    {
+        const std::lock_guard guard(lock);
+        handle = sessions->flush();
+    }
+    mm_udp_socket::wait(handle, at_most_ms);
+}
+
 bool mm_p2p_service::AcceptP2PSessionWithUser(uint64_t remote)
 {
     const std::lock_guard guard(lock);

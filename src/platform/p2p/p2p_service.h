@@ -56,6 +56,8 @@ public:
     [[nodiscard]] bool IsP2PPacketAvailable(uint32_t& size, uint16_t channel);
     // Takes the packet; what doesn't fit into the buffer is cut off. False when there is none.
     [[nodiscard]] bool ReadP2PPacket(std::span<uint8_t> buffer, uint32_t& size, uint64_t& sender, uint16_t channel);
+    // For the thread that reads them: what was sent last goes out, then it sleeps until something arrives.
+    void wait_for_packets(uint32_t at_most_ms);
     // Both are false when there is no session.
     bool AcceptP2PSessionWithUser(uint64_t remote);
     bool CloseP2PSessionWithUser(uint64_t remote);

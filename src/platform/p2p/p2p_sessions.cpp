@@ -108,6 +108,12 @@ bool mm_p2p_sessions::start_client(const mm_account& own_account)
     return socket.open({});
 }
 
+int mm_p2p_sessions::flush()
+{
+    socket.flush();
+    return socket.get_handle();
+}
+
 void mm_p2p_sessions::update(uint64_t time)
 {
     now = time;

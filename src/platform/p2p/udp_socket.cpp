@@ -4,6 +4,7 @@
 
 #include <netinet/in.h>
 #include <netinet/udp.h>
+#include <poll.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -207,4 +208,10 @@ std::span<const mm_udp_datagram> mm_udp_socket::receive()
                                  {arrived->buffers[i].data(), arrived->messages[i].msg_len}};
     }
     return {arrived->datagrams.data(), static_cast<size_t>(count)};
+}
+
+void mm_udp_socket::wait(int handle, uint32_t milliseconds)
+{
+    pollfd waited = {handle, POLLIN, 0}; // one that isn't open never has anything
+    poll(&waited, 1, static_cast<int>(milliseconds));
 }

@@ -48,6 +48,10 @@ public:
     // At most `batch_size` datagrams that have arrived, valid until the next call.
     std::span<const mm_udp_datagram> receive();
 
+    // For a thread that waits while others use the socket: it keeps the handle, not the socket.
+    int get_handle() const { return handle; }
+    static void wait(int handle, uint32_t milliseconds); // returns as soon as a datagram is there
+
 private:
     struct receive_batch;
     struct send_batch;

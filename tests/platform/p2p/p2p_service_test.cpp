@@ -70,6 +70,19 @@ TEST(p2p_service, accepts_only_the_ticket_that_an_account_made_for_this_session)
     EXPECT_EQ(server.owner.events.back().result, 0);
 }
 
+TEST(p2p_service, sends_what_it_has_kept_back_before_it_waits)
+{
+    uint64_t time = 1000;
+    test_server server(time);
+    test_client client(time, 1);
+    meet(time, server, client);
+    const byte_list longest(mm_p2p_service::max_packet_size, 7);
+    EXPECT_TRUE(server.service.SendP2PPacket(client.id, longest, 0));
+    server.service.wait_for_packets(0);
+    client.service.wait_for_packets(10000); // returns at once
+    EXPECT_EQ(read_all(client.service, 0), (std::vector<received_packet>{{server.id, longest}}));
+}
+
 class recorded_session : public testing::TestWithParam<bool>
 {
 };
