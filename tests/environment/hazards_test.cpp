@@ -15,7 +15,7 @@ namespace
 {
 
 // Stands for a room of a vehicle: only its address counts.
-const compartment* const some_room = reinterpret_cast<const compartment*>(16);
+const c_vehicle_compartment* const some_room = reinterpret_cast<const c_vehicle_compartment*>(16);
 
 float outside(const mm_vec3d& position, const c_scene_emitter_registry& registry)
 {

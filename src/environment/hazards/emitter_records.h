@@ -8,7 +8,7 @@
 class c_pseudo_object;
 class c_scene_vehicle_component_base;
 class mm_archive;
-struct compartment;
+struct c_vehicle_compartment;
 
 // ---- What harms or warms ----
 
@@ -30,7 +30,7 @@ struct c_scene_radiation_source
 {
     mm_vec3d position;
     float strength = 0;
-    const compartment* owner = nullptr; // the room of a vehicle that it's in, found again every tick
+    const c_vehicle_compartment* owner = nullptr; // the room of a vehicle that it's in, found again every tick
 };
 
 // Where a reactor has leaked into the world. It fades.

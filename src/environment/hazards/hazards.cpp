@@ -43,8 +43,8 @@ static bool is_finite(const mm_vec3d& v)
 
 // ---- Radiation ----
 
-float get_radiation_level(const mm_vec3d& position, const c_scene_emitter_registry& registry, const compartment* room,
-                          float room_radiation)
+float get_radiation_level(const mm_vec3d& position, const c_scene_emitter_registry& registry,
+                          const c_vehicle_compartment* room, float room_radiation)
 {
     static constexpr mm_vec3d arid_site = {-15978.5, 10.0, -25631.5};
     static constexpr float arid_reach = 200;

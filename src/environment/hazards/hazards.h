@@ -7,12 +7,12 @@ class c_scene_emitter_registry;
 class c_scene_ocean;
 class c_scene_weather;
 struct c_env_oil;
-struct compartment;
+struct c_vehicle_compartment;
 struct lua_State;
 
 // In a vehicle's compartment what that holds counts, and no fallout. Outside there is none (null).
-float get_radiation_level(const mm_vec3d& position, const c_scene_emitter_registry& registry, const compartment* room,
-                          float room_radiation);
+float get_radiation_level(const mm_vec3d& position, const c_scene_emitter_registry& registry,
+                          const c_vehicle_compartment* room, float room_radiation);
 void add_fallout(const mm_vec3d& position, c_scene_emitter_registry& registry, float amount);
 
 void add_oil_deposit(const mm_vec3d& position, c_scene_emitter_registry& registry, float oil, float radius);

@@ -22,3 +22,19 @@ constexpr mm_vec3 voxel_to_position(const mm_vec3i& voxel, const mm_vec3& origin
 {
     return vec3i_to_vec3(voxel) * voxel_size - origin;
 }
+
+/// The directions along the axes: 0 to 2 are -x, -y, -z and 3 to 5 are +x, +y, +z, as is any other index +x.
+constexpr mm_vec3i voxel_direction(uint32_t index)
+{
+    mm_vec3i direction;
+    direction[index < 6 ? index % 3 : 0] = index < 3 ? -1 : 1;
+    return direction;
+}
+/// 0 for what isn't one of them.
+constexpr uint32_t voxel_direction_index(const mm_vec3i& direction)
+{
+    for (uint32_t index = 1; index < 6; ++index)
+        if (voxel_direction(index) == direction)
+            return index;
+    return 0;
+}

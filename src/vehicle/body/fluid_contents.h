@@ -1,0 +1,43 @@
+// What a tank, a pipe network or a room of a vehicle holds: a mixture of fluids.
+#pragma once
+
+#include <cstdint>
+
+enum e_fluid_type : uint32_t
+{
+    fluid_fresh_water,
+    fluid_diesel,
+    fluid_jet_fuel,
+    fluid_air,
+    fluid_exhaust,
+    fluid_oil,
+    fluid_sea_water,
+    fluid_steam,
+    fluid_slurry,
+    fluid_saturated_slurry,
+    fluid_type_count
+};
+
+/// Amounts are in units of 10 litres.
+struct c_vehicle_fluid_contents
+{
+    float vol_total = 0; // the sum of vol
+    float temp = 20;
+    float rad = 0;
+    float vol[fluid_type_count] = {};
+
+    void update_total()
+    {
+        vol_total = 0;
+        for (const float amount : vol)
+            vol_total += amount;
+    }
+
+    /// Temperature and radiation stay.
+    void clear()
+    {
+        for (float& amount : vol)
+            amount = 0;
+        vol_total = 0;
+    }
+};
