@@ -50,7 +50,7 @@ static const std::array<action_row, input_action_count> action_rows = []
     constexpr action_row after_hotkeys[] = {INPUT_ACTIONS_AFTER_HOTKEYS(ACTION_ROW)};
     constexpr action_row hotkey = {
         .name = "action_hotkey_", .group = e_input_group::hotkeys, .text_id = 2114, .pad = 0};
-    std::array<action_row, input_action_count> rows;
+    std::array<action_row, input_action_count> rows = {};
     rows.fill(hotkey);
     std::copy(std::begin(before_hotkeys), std::end(before_hotkeys), rows.begin());
     std::copy(std::begin(after_hotkeys), std::end(after_hotkeys), rows.begin() + action_hotkey_48 + 1);

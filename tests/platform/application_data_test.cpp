@@ -41,6 +41,7 @@ TEST(application_data_slow, starts_its_http_tasks_two_seconds_apart)
     mm_platform platform;
     http_listener listener;
     uint64_t connect_target = 0;
+    const uint32_t start = get_time_milliseconds();
     c_application_data data(nullptr, connect_target, nullptr);
     for (const char* path : {"/1", "/2", "/3"}) // the last one goes with its owner
     {
@@ -49,7 +50,7 @@ TEST(application_data_slow, starts_its_http_tasks_two_seconds_apart)
         data.add_http_task(std::move(task));
     }
 
-    uint32_t previous = get_time_milliseconds();
+    uint32_t started = 0;
     for (const std::string path : {"/1", "/2"})
     {
         while (!listener.was_called())
@@ -58,9 +59,7 @@ TEST(application_data_slow, starts_its_http_tasks_two_seconds_apart)
             usleep(1000);
         }
         EXPECT_TRUE(listener.receive().starts_with("GET " + path));
-        const uint32_t now = get_time_milliseconds();
-        EXPECT_GE(now - previous, 1990u); // the request needs a moment, too
-        previous = now;
+        EXPECT_GT(get_time_milliseconds() - start, ++started * 2000);
         listener.send("HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n");
     }
 }
