@@ -73,18 +73,20 @@ void mm_network_api::close_unreferenced(mm_ring_queue<owned_object<object>>& han
 
 void mm_network_api::tick()
 {
-    tick_all(hosts);
-    tick_all(clients);
-    mm_thread_object::tick();
+    const uint32_t ticked = tick_all(hosts) + tick_all(clients);
+    if (ticked)
+        service.wait_for_packets(1);
+    else
+        mm_thread_object::tick(); // nobody would read what arrives
 }
 
-template <class object> void mm_network_api::tick_all(mm_ring_queue<object*>& objects)
+template <class object> uint32_t mm_network_api::tick_all(mm_ring_queue<object*>& objects)
 {
     for (uint32_t i = 0;;)
     {
         const std::lock_guard guard(lock); // for each anew, so that nobody waits for all of them
         if (i >= objects.size())
-            return;
+            return i;
         if (objects[i]->tick(get_time_milliseconds()))
             ++i;
         else

@@ -108,7 +108,7 @@ private:
 
     void tick() override;
     void on_end() override;
-    template <class object> void tick_all(mm_ring_queue<object*>& objects);
+    template <class object> uint32_t tick_all(mm_ring_queue<object*>& objects);
     template <class object, class function>
     void close_unreferenced(mm_ring_queue<owned_object<object>>& handles, mm_ring_queue<object*>& ticked,
                             function request_close);
