@@ -84,8 +84,7 @@ void mm_byte_stream::serialize_buffer(mm_buffer& value)
         if (size != value.size)
             value.resize(size);
     }
-    if (size)
-        copy(value.data, size);
+    copy(value.data, size);
 }
 
 void mm_byte_stream::serialize_aabb3f(mm_aabb& value)

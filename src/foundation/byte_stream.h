@@ -83,6 +83,8 @@ private:
     {
         if (size > bytes_left && !make_room(size))
             return !(failed = true);
+        if (size == 0) // then the cursor may be null
+            return true;
         if (writing)
             std::memcpy(cursor, value, size);
         else
