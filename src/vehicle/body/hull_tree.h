@@ -41,6 +41,11 @@ struct c_hull_tree
     /// `last_level`.
     static c_hull_tree of_faces(std::span<const c_voxel_face> faces, uint32_t first_level, uint32_t last_level);
 
+    std::span<const c_hull_tree_face> faces_of(const c_hull_tree_node& node) const
+    {
+        return {faces.data() + node.first_face, node.face_count};
+    }
+
     std::vector<c_hull_tree_node> nodes;
     std::vector<c_hull_tree_face> faces;
 };

@@ -105,6 +105,10 @@ public:
     mm_octree<element, 1024> elements;
     mm_octree<uint64_t, 1024> door_elements;
 
+    // All that the outer hull encloses, and its faces.
+    c_hull_tree volume_tree;
+    c_hull_tree face_tree;
+
     mm_ring_queue<std::unique_ptr<c_vehicle_compartment>> compartments;
     mm_ring_queue<std::unique_ptr<c_vehicle_door_link>> door_links;
 
@@ -113,8 +117,6 @@ public:
     mm_vec3 torque;
 
 private:
-    struct force_sampler;
-
     struct compartment_run : c_voxel_run
     {
         uint32_t compartment = 0;
@@ -151,8 +153,6 @@ private:
     mm_vec3i seed_voxel; // in the column where the outer hull is looked for
     std::vector<c_voxel_run> interior;
     std::vector<compartment_run> compartment_runs;
-    c_hull_tree volume_tree;
-    c_hull_tree face_tree;
     mm_aabb bounds; // metres, in the body
     float outer_area = 0;
     float reference_area = 1; // of a compact body with as many voxels
