@@ -10,6 +10,7 @@
 // Compartments belong to the logic thread all the time.
 #pragma once
 
+#include <map>
 #include <memory>
 #include <set>
 #include <vector>
@@ -136,7 +137,7 @@ private:
     void follow_pipes(const c_voxel_face& face, std::vector<c_voxel_face>& surface, std::set<c_voxel_face>& visited);
     void walk_to(const c_voxel_face& face, std::vector<c_voxel_face>& surface);
     void find_rooms();
-    void add_compartment(const c_voxel_face& first);
+    c_vehicle_compartment& add_compartment(const c_voxel_face& first);
     void link_door(c_vehicle_door_opening& opening);
     c_vehicle_compartment* room_in_front_of(c_voxel_face face);
     void index_compartments();
@@ -149,6 +150,7 @@ private:
     std::vector<c_voxel_face> split_edges; // `kind` is the edge's id
     std::vector<c_voxel_face> extra_seeds;
     std::vector<mm_vec3i> solid_rooms;
+    std::map<c_voxel_face, c_vehicle_compartment*> rooms_behind_doors; // by the doors' faces
     bool has_seed = false;
     mm_vec3i seed_voxel; // in the column where the outer hull is looked for
     std::vector<c_voxel_run> interior;

@@ -203,8 +203,13 @@ void c_vehicle_hull::split_faces()
     for (const c_voxel_face& at : split_edges)
         for (const voxel_face_edge_link& link : get_voxel_face_table().edges[at.kind]->links)
             if (link.kind >= 6 && link.kind < voxel_first_slope_kind)
-                if (element* neighbour = elements.find(at.voxel() + link.offset))
+            {
+                const mm_vec3i voxel = at.voxel() + link.offset;
+                if (element* neighbour = elements.find(voxel))
                     split_face(neighbour->present, full_face_of(link.kind));
+                if (uint64_t* doors = door_elements.find(voxel))
+                    split_face(*doors, full_face_of(link.kind));
+            }
     split_edges.clear();
 }
 
@@ -398,22 +403,30 @@ void c_vehicle_hull::find_rooms()
             }
         });
     std::sort(seeds.begin(), seeds.end());
-    seeds.insert(seeds.end(), extra_seeds.begin(), extra_seeds.end());
+    std::sort(extra_seeds.begin(), extra_seeds.end());
 
-    for (const c_voxel_face& seed : seeds)
+    // What stands free in a room has unwalked faces, too: seeds in a room that is known already start none.
+    std::vector<bool> is_known[2] = {std::vector<bool>(seeds.size()), std::vector<bool>(extra_seeds.size())};
+    const auto mark_known = [&](const c_vehicle_compartment& room)
     {
-        // What stands free in a room has unwalked faces, too.
-        const auto holds_seed = [&](const std::unique_ptr<c_vehicle_compartment>& room)
+        for (const std::vector<c_voxel_face>* list : {&seeds, &extra_seeds})
         {
-            return seed.x >= room->voxel_min.x && seed.x <= room->voxel_max.x && seed.y >= room->voxel_min.y &&
-                   seed.y <= room->voxel_max.y && find_run(room->interior, seed.voxel());
-        };
-        if (can_walk(wall_of(seed)) && std::none_of(compartments.begin(), compartments.end(), holds_seed))
-            add_compartment(wall_of(seed));
-    }
+            for (const c_voxel_run& run : room.interior)
+            {
+                const c_voxel_face last({run.x, run.y, run.last_z}, voxel_face_kind_count);
+                auto seed = std::lower_bound(list->begin(), list->end(), c_voxel_face({run.x, run.y, run.first_z}, 0));
+                for (; seed != list->end() && *seed < last; ++seed)
+                    is_known[list == &extra_seeds][static_cast<size_t>(seed - list->begin())] = true;
+            }
+        }
+    };
+    for (const std::vector<c_voxel_face>* list : {&seeds, &extra_seeds})
+        for (size_t i = 0; i < list->size(); ++i)
+            if (!is_known[list == &extra_seeds][i] && can_walk(wall_of((*list)[i])))
+                mark_known(add_compartment(wall_of((*list)[i])));
 }
 
-void c_vehicle_hull::add_compartment(const c_voxel_face& first)
+c_vehicle_compartment& c_vehicle_hull::add_compartment(const c_voxel_face& first)
 {
     c_vehicle_compartment& room = *compartments.push_back(std::make_unique<c_vehicle_compartment>());
     room.faces = walk_surface(first);
@@ -438,6 +451,11 @@ void c_vehicle_hull::add_compartment(const c_voxel_face& first)
     room.capacity = static_cast<float>(volume * 100);
     if (volume > 0)
         room.centroid = vec3_init_from_vec3d(weighted_center / volume * voxel_size);
+    if (!door_elements.empty())
+        for (const c_voxel_face& face : room.faces)
+            if (const uint64_t* doors = door_elements.find(face.voxel()); doors && *doors & bit_of(face.kind))
+                rooms_behind_doors[face] = &room;
+    return room;
 }
 
 // Null for the outside.
@@ -447,11 +465,9 @@ c_vehicle_compartment* c_vehicle_hull::room_in_front_of(c_voxel_face face)
     if (found && !(found->present & bit_of(face.kind)))
         face.kind += 6; // split: its first quarter stands for it
     if (can_walk(face))
-        add_compartment(face);
-    for (const std::unique_ptr<c_vehicle_compartment>& room : compartments)
-        if (std::binary_search(room->faces.begin(), room->faces.end(), face))
-            return room.get();
-    return nullptr;
+        return &add_compartment(face);
+    const auto room = rooms_behind_doors.find(face);
+    return room == rooms_behind_doors.end() ? nullptr : room->second;
 }
 
 void c_vehicle_hull::link_door(c_vehicle_door_opening& opening)

@@ -47,7 +47,6 @@ struct harbour
         {
             uint32_t random_state = 1;
             ocean.start_session(random_state, nullptr);
-            ocean.target_amplitude = 0.5f;
         }
         for (uint32_t i = 0; i < barge_count; ++i)
             barges.push_back(

@@ -129,26 +129,69 @@ TEST(vehicle_hull, slopes_enclose_half_voxels)
     EXPECT_NEAR(body.hull.get_outer_area(), 5 * 0.0625 + 0.0625 + 2 * 0.03125 + 0.125, 1e-6);
 }
 
-TEST(vehicle_hull, pipes_join_a_room_to_the_outside)
+TEST(vehicle_hull, pipes_join_the_faces_at_their_ends)
 {
-    // The pipe runs through the wall at x = 0 in the direction of x.
-    for (const bool is_open : {false, true})
+    // From the wall at x = 0 to a block that stands free in the room. Joined to the walls, it takes room away.
+    constexpr uint32_t along_x = 1 << 0 | 1 << 3, along_y = 1 << 1 | 1 << 4;
+    const mm_mat3i quarter_turn = {{{0, 1, 0}, {-1, 0, 0}, {0, 0, 1}}}; // from y to -x
+    const struct
+    {
+        const char* name;
+        uint32_t pipes;
+        mm_mat3i rotation;
+        uint32_t voxels_of_room;
+    } rows[] = {
+        {"pipe", along_x, {}, 124},
+        {"turned pipe", along_y, quarter_turn, 124},
+        {"pipe across", along_y, {}, 125},
+        {"no pipe", 0, {}, 125},
+    };
+    for (const auto& row : rows)
     {
         block_body body;
-        const mm_vec3i pipe = {0, 2, 2};
-        body.add_shell({0, 0, 0}, {4, 4, 4}, [&](const mm_vec3i& v) { return v == pipe; });
-        body.hull.add_voxel(pipe, is_open ? 1 | 8 : 0, {});
-        for (const int32_t x : {-1, 1})
-            body.hull.add_surface(pipe, {}, 1, {x, 0, 0});
+        body.add_shell({0, 0, 0}, {6, 6, 6});
+        body.add_block({3, 3, 3});
+        body.hull.add_voxel({1, 3, 3}, along_x, {});
+        body.hull.add_voxel({2, 3, 3}, row.pipes, row.rotation);
         body.build();
-        EXPECT_EQ(body.hull.compartments.count(), 1u) << "closed at both ends";
+        ASSERT_EQ(body.hull.compartments.count(), 1u) << row.name;
+        EXPECT_NEAR(body.hull.compartments[0]->capacity, row.voxels_of_room * 1.5625, 0.001) << row.name;
     }
-    block_body body;
-    body.add_shell({0, 0, 0}, {4, 4, 4});
-    for (int32_t x = -2; x < 0; ++x)
-        body.hull.add_voxel({x, 2, 2}, 1 | 8, {});
-    body.build();
-    EXPECT_EQ(body.hull.compartments.count(), 1u) << "a pipe that ends at the wall";
+}
+
+// Players send such bodies. Each took from a second to minutes where the work grew with the empty space around it, or
+// with the number of rooms or pipes squared.
+TEST(vehicle_hull, is_built_quickly_whatever_the_shape)
+{
+    const auto start = std::chrono::steady_clock::now();
+    for (int i = 0; i < 100; ++i)
+    {
+        block_body corners;
+        corners.add_block({-256, -256, -256});
+        corners.add_block({255, 255, 255});
+        corners.build();
+    }
+
+    block_body gaps; // each one a room of its own
+    constexpr int32_t side = 41;
+    for (int32_t x = 0; x < side; ++x)
+        for (int32_t y = 0; y < side; ++y)
+            for (int32_t z = 0; z < side; ++z)
+                if ((x + y + z) % 2 == 0 || x % (side - 1) == 0 || y % (side - 1) == 0 || z % (side - 1) == 0)
+                    gaps.add_block({x, y, z});
+    gaps.add_door({0, 1, 1}, side - 3, side - 3);
+    gaps.build();
+    EXPECT_GT(gaps.hull.compartments.count(), 25000u);
+
+    block_body pipes;
+    pipes.add_shell({0, 0, 0}, {19, 19, 19});
+    for (int32_t x = 2; x < 18; ++x)
+        for (int32_t y = 2; y < 18; ++y)
+            for (int32_t z = 2; z < 18; ++z)
+                pipes.add_block({x, y, z}, 63);
+    pipes.build();
+    EXPECT_EQ(pipes.hull.compartments.count(), 1u);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
 }
 
 // ---- the sea ----
