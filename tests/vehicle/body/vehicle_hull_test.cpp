@@ -87,6 +87,44 @@ TEST(vehicle_hull, keeps_rooms_apart)
     EXPECT_TRUE(door.link->compartment_a && door.link->compartment_b);
 }
 
+TEST(vehicle_hull, fills_solid_rooms)
+{
+    block_body body;
+    body.add_shell({0, 0, 0}, {4, 4, 4});
+    body.hull.add_solid_room({2, 2, 2});
+    body.hull.add_solid_room({9, 9, 9});
+    body.build();
+    EXPECT_TRUE(body.hull.compartments[0]->solid);
+    EXPECT_EQ(body.cells.cells.size(), 125u);
+    body.cells.build_groups();
+    EXPECT_EQ(body.cells.groups.size(), 1u);
+}
+
+TEST(vehicle_hull, looks_into_frames)
+{
+    // A frame opening is void while something of the hull stands in it. An end is covered once nothing is missing.
+    for (const bool is_blocked : {false, true})
+    {
+        block_body body;
+        body.add_shell({0, 0, 0}, {8, 6, 8},
+                       [](const mm_vec3i& v) { return v.x == 8 && v.y >= 2 && v.y <= 4 && v.z >= 3 && v.z <= 5; });
+        if (is_blocked)
+            body.add_block({8, 3, 4});
+        c_vehicle_door_opening& frame = body.add_door({8, 2, 3}, 2, 2);
+        frame.is_frame_opening = true;
+        c_vehicle_opening_end& end = *body.ends.push_back(std::make_unique<c_vehicle_opening_end>());
+        end.normal = {1, 0, 0};
+        end.axis_a = {0, 1, 0};
+        end.axis_b = {0, 0, 1};
+        end.extent_a = end.extent_b = 2;
+        end.voxel = {8, 2, 3};
+        body.build();
+        EXPECT_EQ(frame.link != nullptr, !is_blocked);
+        EXPECT_EQ(body.hull.compartments.count(), is_blocked ? 0u : 1u);
+        EXPECT_EQ(end.is_covered, !is_blocked);
+    }
+}
+
 TEST(vehicle_hull, slopes_enclose_half_voxels)
 {
     // A block with a wedge on it: faces at the back, below and on both sides, which half cover a voxel's face.
