@@ -15,9 +15,8 @@ constexpr float spacing = c_ocean_surface_table::spacing;
 constexpr float margin = 1e-4f;
 // What waves stretch or throw further than this is torn, not water. No sea that wind makes comes near it.
 constexpr float widest_quad = 8 * spacing;
+constexpr uint8_t nothing = 0xff;
 constexpr float farthest_quad = 100 * patch_length;
-
-constexpr uint32_t nothing = 0xffffffff;
 
 typedef float four_floats __attribute__((vector_size(16)));
 typedef float four_floats_in_memory __attribute__((vector_size(16), may_alias));
@@ -78,19 +77,17 @@ struct cell_spans
     }
 };
 
-} // namespace
-
-// How a quad covers a point, or four points in the lanes of vectors: twice the areas that the point forms with the
-// quad's sides and its diagonal.
+// Twice the areas that a point, or four points in the lanes of vectors, forms with the sides and the diagonal of a
+// quad.
 //
 // Nodes 0 and 1 are the quad's in the lower row, 2 and 3 in the upper. Its triangles are (0, 3, 2) and (0, 1, 3). An
 // area only changes its sign with the direction of the side, to the last bit, so no point slips through between two
 // triangles.
-template <class number> struct c_ocean_surface_table::coverage
+template <class number> struct quad_areas
 {
     number side_01, side_13, side_20, side_32, diagonal_03;
 
-    coverage(const nodes& nodes, uint32_t node, number x, number z)
+    quad_areas(const c_ocean_surface_table::nodes& nodes, uint32_t node, number x, number z)
     {
         const float* node_x = nodes.x + node;
         const float* node_z = nodes.z + node;
@@ -113,21 +110,63 @@ template <class number> struct c_ocean_surface_table::coverage
         const number second = lower(-diagonal_03, lower(side_01, side_13));
         return first > second ? first : second;
     }
+};
 
-    c_ocean_surface_point blend(const nodes& nodes, uint32_t node) const
+} // namespace
+
+// How a quad covers a point. Both are measured from the edge of the square: columns and rows below 0 and from 64 on are
+// those of the squares around it.
+struct c_ocean_surface_table::coverage : quad_areas<float>
+{
+    int column, row;
+    uint32_t node;
+
+    coverage(const nodes& nodes, int quad_column, int quad_row, float x, float z)
+        : quad_areas(nodes, to_node(quad_column, quad_row), x - patch_length / 2 - (quad_column >> 6) * patch_length,
+                     z - patch_length / 2 - (quad_row >> 6) * patch_length),
+          column(quad_column),
+          row(quad_row),
+          node(to_node(quad_column, quad_row))
     {
+    }
+
+    static uint32_t to_node(int column, int row) { return (row & (side - 1)) * row_length + (column & (side - 1)); }
+
+    // The weights of nodes 0 and 3 and of the third one of the triangle that covers the point.
+    struct weights
+    {
+        bool is_first;
+        float node_0, node_3, other;
+    };
+
+    weights get_weights() const
+    {
+        const bool is_first = diagonal_03 > 0;
+        const float node_0 = is_first ? side_32 : side_13;
+        const float node_3 = is_first ? side_20 : side_01;
+        const float other = std::abs(diagonal_03);
+        const float scale = 1 / std::max(node_0 + node_3 + other, 1e-20f);
+        return {is_first, node_0 * scale, node_3 * scale, other * scale};
+    }
+
+    c_ocean_surface_point blend(const nodes& nodes) const
+    {
+        const weights w = get_weights();
         const c_ocean_surface_point* low = nodes.surface + node;
         const c_ocean_surface_point* high = low + row_length;
-        const bool first = diagonal_03 > 0;
-        const float weight_0 = first ? side_32 : side_13;
-        const float weight_3 = first ? side_20 : side_01;
-        const float weight_other = std::abs(diagonal_03);
-        const float total = std::max(weight_0 + weight_3 + weight_other, 1e-20f);
-        const four_floats blended =
-            (*(const four_floats_in_memory*)low * weight_0 + *(const four_floats_in_memory*)(high + 1) * weight_3 +
-             *(const four_floats_in_memory*)(first ? high : low + 1) * weight_other) /
-            total;
+        const four_floats blended = *(const four_floats_in_memory*)low * w.node_0 +
+                                    *(const four_floats_in_memory*)(high + 1) * w.node_3 +
+                                    *(const four_floats_in_memory*)(w.is_first ? high : low + 1) * w.other;
         return {blended[0], {blended[1], blended[2], blended[3]}};
+    }
+
+    // Where the point's water is at rest.
+    mm_vec2 get_place_at_rest() const
+    {
+        const weights w = get_weights();
+        const float low = w.node_3, high = w.node_3 + w.other;
+        return {static_cast<float>(column) + (w.is_first ? low : high),
+                static_cast<float>(row) + (w.is_first ? high : low)};
     }
 };
 
@@ -135,33 +174,34 @@ c_ocean_surface_table::c_ocean_surface_table() : nodes_(std::make_unique<nodes>(
 
 void c_ocean_surface_table::build_cells()
 {
-    const cell_spans spans_x(nodes_->x);
-    const cell_spans spans_z(nodes_->z);
-    uint32_t owners[side * side]; // the first quads that cover the cells' centres
+    const nodes& mesh = *nodes_;
+    cells& out = *cells_;
+    const cell_spans spans_x(mesh.x);
+    const cell_spans spans_z(mesh.z);
+    uint8_t owners[side * side]; // which entries cover the cells' centres
     std::fill_n(owners, side * side, nothing);
-    std::fill_n(cells_->counts, side * side, uint8_t(0));
-
+    std::fill_n(out.counts, side * side, uint8_t(0));
     for (uint32_t quad = 0; quad < side * side; ++quad)
     {
-        const uint32_t node = quad / side * row_length + quad % side;
         const int first_x = spans_x.first[quad], last_x = spans_x.last[quad];
         const int first_z = spans_z.first[quad], last_z = spans_z.last[quad];
         const auto enter = [&](int x, int z, bool covers_centre)
         {
             const uint32_t cell = wrap_cell(x, z);
-            const uint32_t entry = node << 16 | (x >> 6 & 0xff) << 8 | (z >> 6 & 0xff);
-            const uint32_t count = cells_->counts[cell];
-            cells_->all[cell].entries[count] = entry;
-            cells_->counts[cell] = static_cast<uint8_t>(count + (count < most_entries));
-            owners[cell] = std::min(owners[cell], covers_centre ? entry : nothing);
+            const uint32_t count = out.counts[cell];
+            out.all[cell].entries[count] = {static_cast<int16_t>(int(quad % side) - (x & ~int(side - 1))),
+                                            static_cast<int16_t>(int(quad / side) - (z & ~int(side - 1)))};
+            out.counts[cell] = static_cast<uint8_t>(count + (count < most_entries));
+            owners[cell] = std::min(owners[cell], covers_centre ? static_cast<uint8_t>(count) : nothing);
         };
+        const uint32_t node = coverage::to_node(quad % side, quad / side);
         const auto centre = [](int cell) { return cell * spacing - patch_length / 2; };
         // Most quads touch 2 x 2 cells. Loops would cost more than the work, as nobody can foresee their ends.
         if (last_x - first_x == 1 && last_z - first_z == 1) [[likely]]
         {
             const four_floats x = {centre(first_x), centre(last_x), centre(first_x), centre(last_x)};
             const four_floats z = {centre(first_z), centre(first_z), centre(last_z), centre(last_z)};
-            const four_ints covers = coverage<four_floats>(*nodes_, node, x, z).inside() >= 0;
+            const four_ints covers = quad_areas<four_floats>(mesh, node, x, z).inside() >= 0;
             enter(first_x, first_z, covers[0]);
             enter(last_x, first_z, covers[1]);
             enter(first_x, last_z, covers[2]);
@@ -171,54 +211,52 @@ void c_ocean_surface_table::build_cells()
         for (int z = first_z; z <= last_z; ++z)
         {
             for (int x = first_x; x <= last_x; ++x)
-            {
-                enter(x, z, coverage<float>(*nodes_, node, centre(x), centre(z)).inside() >= 0);
-            }
+                enter(x, z, quad_areas<float>(mesh, node, centre(x), centre(z)).inside() >= 0);
         }
     }
 
     for (uint32_t cell = 0; cell < side * side; ++cell)
     {
-        cells_->centres[cell] = {};
-        if (owners[cell] != nothing)
+        out.centres[cell] = {};
+        out.origins[cell] = {};
+        if (owners[cell] < most_entries)
         {
-            cells_->centres[cell] =
-                cover(owners[cell], cell % side * spacing, cell / side * spacing).blend(*nodes_, owners[cell] >> 16);
+            const mm_vec2 here = {static_cast<float>(cell % side), static_cast<float>(cell / side)};
+            const quad owner = out.all[cell].entries[owners[cell]];
+            const coverage covered(mesh, owner.column, owner.row, here.x * spacing, here.y * spacing);
+            out.centres[cell] = covered.blend(mesh);
+            out.origins[cell] = covered.get_place_at_rest() - here;
         }
     }
 }
 
-c_ocean_surface_point c_ocean_surface_table::find(double x, double z) const
+c_ocean_surface_point c_ocean_surface_table::find_between(double x, double z) const
 {
+    c_ocean_surface_point result;
     float window_x, window_z;
-    if (!wrap_position(x, window_x) || !wrap_position(z, window_z))
+    if (wrap_position(x, window_x) && wrap_position(z, window_z))
     {
-        return {};
+        const uint32_t cell = wrap_cell(static_cast<int>(window_x * (1 / spacing) + 0.5f),
+                                        static_cast<int>(window_z * (1 / spacing) + 0.5f));
+        search(cell, window_x, window_z, [&](const coverage& found) { result = found.blend(*nodes_); });
     }
-    const int x_index = static_cast<int>(window_x * (1 / spacing) + 0.5f);
-    const int z_index = static_cast<int>(window_z * (1 / spacing) + 0.5f);
-    const uint32_t cell = wrap_cell(x_index, z_index);
-    if (x_index * spacing == window_x && z_index * spacing == window_z)
-    {
-        return cells_->centres[cell];
-    }
+    return result;
+}
+
+template <class function> inline void c_ocean_surface_table::search(uint32_t cell, float x, float z, function use) const
+{
+    // Mostly the water has come from as far as that of the cell's centre.
+    const auto round_down = [](float value) { return static_cast<int>(value + 65536) - 65536; };
+    const mm_vec2 at_rest = mm_vec2{x, z} * (1 / spacing) + cells_->origins[cell];
+    const coverage likely(*nodes_, round_down(at_rest.x), round_down(at_rest.y), x, z);
+    if (likely.inside() >= 0) [[likely]]
+        return use(likely);
     const uint32_t count = cells_->counts[cell];
     for (uint32_t i = 0; i < count; ++i)
     {
-        const uint32_t entry = cells_->all[cell].entries[i];
-        const coverage<float> covered = cover(entry, window_x, window_z);
+        const quad entry = cells_->all[cell].entries[i];
+        const coverage covered(*nodes_, entry.column, entry.row, x, z);
         if (covered.inside() >= 0)
-        {
-            return covered.blend(*nodes_, entry >> 16);
-        }
+            return use(covered);
     }
-    return {};
-}
-
-inline c_ocean_surface_table::coverage<float> c_ocean_surface_table::cover(uint32_t entry, float x, float z) const
-{
-    const int periods_x = static_cast<int8_t>(entry >> 8);
-    const int periods_z = static_cast<int8_t>(entry);
-    return coverage<float>(*nodes_, entry >> 16, x - patch_length / 2 + periods_x * patch_length,
-                           z - patch_length / 2 + periods_z * patch_length);
 }

@@ -6,6 +6,7 @@
 
 #include "foundation/vector.h"
 
+#include <bit>
 #include <cstdint>
 #include <memory>
 
@@ -38,25 +39,52 @@ public:
     void build_cells();
 
     // The surface at a horizontal position; level and still where no part of the mesh covers it.
-    c_ocean_surface_point find(double x, double z) const;
+    c_ocean_surface_point find(double x, double z) const
+    {
+        // Hulls ask mostly at the cells' centres, which are multiples of the spacing.
+        const grid_coordinate i(x), j(z);
+        return i.is_exact && j.is_exact ? cells_->centres[j.cell * side + i.cell] : find_between(x, z);
+    }
 
 private:
     // Seas of 24 m/s wind put up to 25 quads into one cell, but 5 as a rule. More are left out.
     static constexpr uint32_t most_entries = 31;
+    struct quad
+    {
+        int16_t column, row; // as seen from the cell: beyond 0 to 63 lie the next squares
+    };
     struct alignas(64) cell
     {
-        // A quad's first node << 16, then by how many periods the cell lies beside it: i8 along x << 8, i8 along z.
-        uint32_t entries[most_entries + 1]; // the last is never read
+        quad entries[most_entries + 1]; // the last is never read
     };
     struct cells
     {
         uint8_t counts[side * side];
         cell all[side * side];
         c_ocean_surface_point centres[side * side]; // the surface at the cells' centres, where hulls ask most
+        mm_vec2 origins[side * side];               // of the water there: how many cells further it lies at rest
     };
-    template <class number> struct coverage;
+    struct coverage;
 
-    coverage<float> cover(uint32_t entry, float x, float z) const;
+    // The nearest multiple of the spacing. Added to 1.5 * 2^52, a number below 2^51 is rounded to a whole one, which
+    // then fills the lowest bits.
+    struct grid_coordinate
+    {
+        explicit grid_coordinate(double coordinate)
+        {
+            static constexpr double rounding = 6755399441055744.0;
+            const double rounded = coordinate * (1 / double(spacing)) + rounding;
+            cell = (static_cast<uint32_t>(std::bit_cast<uint64_t>(rounded)) + side / 2) % side;
+            is_exact = (rounded - rounding) * spacing == coordinate;
+        }
+
+        uint32_t cell;
+        bool is_exact;
+    };
+
+    c_ocean_surface_point find_between(double x, double z) const;
+    // Uses the coverage of a point, measured from the square's edge, if there is one.
+    template <class function> void search(uint32_t cell, float x, float z, function use) const;
 
     std::unique_ptr<nodes> nodes_;
     std::unique_ptr<cells> cells_;

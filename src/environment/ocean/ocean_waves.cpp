@@ -17,6 +17,8 @@ constexpr float wave_number_step = float(2 * std::numbers::pi / c_ocean_surface_
 constexpr float base_frequency = float(2 * std::numbers::pi / c_ocean_waves::period);
 constexpr uint32_t frequency_count = 117; // the shortest wave, 32 periods along both axes, has frequency 116
 
+typedef float four_floats __attribute__((vector_size(16), may_alias));
+
 // Each as a wave that runs forwards, then as one that runs backwards.
 struct moment_phases
 {
@@ -94,15 +96,28 @@ void c_ocean_waves::rebuild_spectrum(float amplitude, mm_vec2 wind)
     const float largest_squared = largest_wave * largest_wave;
     const float smallest_squared = largest_squared * 0.001f * 0.001f;
     const float scale = std::sqrt(amplitude * 0.5f);
+
+    // Without its direction a wave's strength is the same in all four quarters.
+    constexpr uint32_t quarter_side = side / 2 + 1;
+    float quarter[quarter_side][quarter_side];
+    for (uint32_t row = 0; row < quarter_side; ++row)
+    {
+        for (uint32_t column = 0; column <= row; ++column)
+        {
+            const float squared = wave_number_squared_[row * side + column];
+            quarter[row][column] = quarter[column][row] =
+                scale / squared * std::exp(-0.5f * (1 / (largest_squared * squared) + smallest_squared * squared));
+        }
+    }
+
     wave_.real[0] = wave_.imaginary[0] = 0;
     phase_[0] = 0;
     for (uint32_t node = 1; node < node_count; ++node)
     {
         // Of a wave and the one that runs against it only the one along the wind lives.
         const float along = direction_[node].x * wind_direction.x + direction_[node].y * wind_direction.y;
-        const float squared = wave_number_squared_[node];
-        const float strength = scale * std::abs(along * along * along) / squared *
-                               std::exp(-0.5f * (1 / (largest_squared * squared) + smallest_squared * squared));
+        const float strength = std::abs(along * along * along) *
+                               quarter[std::abs(signed_index(node / side))][std::abs(signed_index(node % side))];
         const uint32_t pair = along > 0 ? 0 : 2;
         wave_.real[node] = gaussian_[pair][node] * strength;
         wave_.imaginary[node] = gaussian_[pair + 1][node] * (along > 0 ? strength : -strength);
@@ -157,27 +172,44 @@ void c_ocean_waves::update(float time, float choppiness, c_ocean_surface_table& 
     move_z_.transform(*transform_);
 
     displacement& now = choose_displacement(time);
-    for (uint32_t node = 0; node < node_count; ++node)
-    {
-        now.x[node] = choppiness * move_x_.real[node];
-        now.y[node] = height_.real[node];
-        now.z[node] = choppiness * move_z_.real[node];
-    }
-
-    const displacement& before = known_times_ == 2 ? displacements_[newest_ ^ 1] : now;
-    const float rate = 60 / ticks_between_;
+    const displacement& before = displacements_[newest_ ^ 1];
+    const float rate = known_times_ == 2 ? 60 / ticks_between_ : 0;
     c_ocean_surface_table::nodes& nodes = table.get_nodes();
-    for (uint32_t i = 0, row = 0; row <= side; ++row)
+    constexpr uint32_t row_length = c_ocean_surface_table::nodes::row_length;
+    constexpr float spacing = c_ocean_surface_table::spacing, patch_length = c_ocean_surface_table::patch_length;
+    for (uint32_t row = 0; row < side; ++row)
     {
-        for (uint32_t column = 0; column <= side; ++column, ++i)
+        for (uint32_t column = 0; column < side; column += 4)
         {
-            const uint32_t node = row % side * side + column % side;
-            nodes.x[i] = (int(column) - int(side / 2)) * c_ocean_surface_table::spacing + now.x[node];
-            nodes.z[i] = (int(row) - int(side / 2)) * c_ocean_surface_table::spacing + now.z[node];
-            nodes.surface[i] = {now.y[node],
-                                {(now.x[node] - before.x[node]) * rate, (now.y[node] - before.y[node]) * rate,
-                                 (now.z[node] - before.z[node]) * rate}};
+            const uint32_t node = row * side + column, i = row * row_length + column;
+            const auto at = [&](const float* values) { return *reinterpret_cast<const four_floats*>(values + node); };
+            const auto keep = [&](float* values, four_floats v) { *reinterpret_cast<four_floats*>(values + node) = v; };
+            const four_floats x = choppiness * at(move_x_.real), y = at(height_.real),
+                              z = choppiness * at(move_z_.real);
+            const four_floats speed_x = (x - at(before.x)) * rate, speed_y = (y - at(before.y)) * rate,
+                              speed_z = (z - at(before.z)) * rate;
+            keep(now.x, x);
+            keep(now.y, y);
+            keep(now.z, z);
+            const float rest_x = static_cast<float>(column) * spacing - patch_length / 2;
+            const float rest_z = static_cast<float>(row) * spacing - patch_length / 2;
+            for (uint32_t n = 0; n < 4; ++n)
+            {
+                nodes.x[i + n] = rest_x + static_cast<float>(n) * spacing + x[n];
+                nodes.z[i + n] = rest_z + z[n];
+                nodes.surface[i + n] = {y[n], {speed_x[n], speed_y[n], speed_z[n]}};
+            }
         }
+        const uint32_t first = row * row_length, last = first + side;
+        nodes.x[last] = nodes.x[first] + patch_length;
+        nodes.z[last] = nodes.z[first];
+        nodes.surface[last] = nodes.surface[first];
+    }
+    for (uint32_t first = 0, last = side * row_length; first < row_length; ++first, ++last)
+    {
+        nodes.x[last] = nodes.x[first];
+        nodes.z[last] = nodes.z[first] + patch_length;
+        nodes.surface[last] = nodes.surface[first];
     }
     table.build_cells();
 }

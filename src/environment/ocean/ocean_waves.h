@@ -50,7 +50,8 @@ private:
     };
     struct displacement
     {
-        float x[node_count], y[node_count], z[node_count];
+        alignas(16) float x[node_count];
+        float y[node_count], z[node_count];
     };
 
     void make_spectra(float time);

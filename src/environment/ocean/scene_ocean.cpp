@@ -8,6 +8,13 @@
 
 #include <numbers>
 
+struct c_scene_ocean::surface_sample
+{
+    c_ocean_surface_point waves;
+    mm_vec3 velocity;
+    float height;
+};
+
 static constexpr mm_vec2 first_wind = {0, 5};
 static constexpr float first_amplitude = 0.00005f;
 static constexpr uint32_t map_side = 256;
@@ -92,17 +99,35 @@ void c_scene_ocean::follow_cloud_wind(const mm_vec2& cloud_wind)
     set_target_wind(followed * 60);
 }
 
+// Called for every part of every hull: what is rare costs no more than a comparison.
+inline void c_scene_ocean::sample(const mm_vec3d& position, const c_ocean_tsunami_sample* event,
+                                  surface_sample& result) const
+{
+    result.waves = !published.table ? c_ocean_surface_point()
+                   : event
+                       ? published.table->find(position.x + event->lookup_offset.x, position.z + event->lookup_offset.y)
+                       : published.table->find(position.x, position.z);
+    result.height = result.waves.height;
+    if (wave_factor_map)
+        result.height *= get_wave_factor(position);
+    if (event)
+        result.height = static_cast<float>(result.height + event->height);
+    result.velocity = result.waves.velocity;
+    if (position.y < result.height) // still water from 10 m below the surface
+        result.velocity *= static_cast<float>(max((position.y - (result.height - 10)) / 10, 0.0));
+    if (event)
+        result.velocity += event->velocity;
+}
+
 mm_vec3d c_scene_ocean::sample_surface(const mm_vec3d& position, mm_vec3& velocity, float& height) const
 {
     const c_ocean_tsunami_sample event(published.tsunami, published.ocean_time, position);
-    const double x = position.x + event.lookup_offset.x;
-    const double z = position.z + event.lookup_offset.y;
-    const c_ocean_surface_point waves = published.table ? published.table->find(x, z) : c_ocean_surface_point{};
-
-    height = static_cast<float>(get_wave_factor(position) * waves.height + event.height);
-    const double depth_fade = clamped((position.y - (height - 10)) / 10, 0.0, 1.0);
-    velocity = waves.velocity * static_cast<float>(depth_fade) + event.velocity;
-    return {x + event.displacement.x, waves.height + event.height, z + event.displacement.y};
+    surface_sample result;
+    sample(position, &event, result);
+    velocity = result.velocity;
+    height = result.height;
+    return {position.x + event.lookup_offset.x + event.displacement.x, result.waves.height + event.height,
+            position.z + event.lookup_offset.y + event.displacement.y};
 }
 
 float c_scene_ocean::get_surface_height(const mm_vec3d& position) const
@@ -113,9 +138,16 @@ float c_scene_ocean::get_surface_height(const mm_vec3d& position) const
 
 float c_scene_ocean::get_surface_height_and_velocity(const mm_vec3d& position, mm_vec3& velocity) const
 {
-    float height;
-    sample_surface(position, velocity, height);
-    return height;
+    if (published.tsunami.magnitude > 0) [[unlikely]]
+    {
+        float height;
+        sample_surface(position, velocity, height);
+        return height;
+    }
+    surface_sample result;
+    sample(position, nullptr, result);
+    velocity = result.velocity;
+    return result.height;
 }
 
 float c_scene_ocean::get_wave_factor(const mm_vec3d& position) const

@@ -68,6 +68,8 @@ private:
         uint32_t ocean_time = 0;
     };
 
+    struct surface_sample;
+    void sample(const mm_vec3d& position, const c_ocean_tsunami_sample* event, surface_sample& result) const;
     c_ocean_surface_table& next_table();
     void post_job();
 
