@@ -23,7 +23,15 @@ void mm_packet_list::remove(mm_p2p_packet::e_list which, mm_p2p_packet& packet)
     --count;
 }
 
-mm_unread_packets::mm_unread_packets() : channels(size_t(1) << 16) {}
+mm_packet_list& mm_unread_packets::list_of(uint16_t channel)
+{
+    auto& block = channels[channel / block_size];
+    if (block == nullptr)
+    {
+        block = std::make_unique<channel_block>();
+    }
+    return (*block)[channel % block_size];
+}
 
 mm_p2p_packet& mm_unread_packets::take_unused()
 {
@@ -48,14 +56,14 @@ void mm_unread_packets::add(mm_packet_sender& sender, mm_p2p_packet& packet)
         remove(*all.first);
     }
     packet.sender = &sender;
-    channels[packet.channel()].push_back(mm_p2p_packet::of_channel, packet);
+    list_of(packet.channel()).push_back(mm_p2p_packet::of_channel, packet);
     sender.unread.push_back(mm_p2p_packet::of_sender, packet);
     all.push_back(mm_p2p_packet::of_all, packet);
 }
 
 void mm_unread_packets::remove(mm_p2p_packet& packet)
 {
-    channels[packet.channel()].remove(mm_p2p_packet::of_channel, packet);
+    list_of(packet.channel()).remove(mm_p2p_packet::of_channel, packet);
     packet.sender->unread.remove(mm_p2p_packet::of_sender, packet);
     all.remove(mm_p2p_packet::of_all, packet);
     give_back(packet);

@@ -74,20 +74,26 @@ public:
     static constexpr uint32_t max_of_sender = 4096;
     static constexpr uint32_t max_of_all = 32768; // 40 MB
 
-    mm_unread_packets();
-
     // A packet to fill in, which then is either added or given back.
     mm_p2p_packet& take_unused();
     void give_back(mm_p2p_packet& packet) { unused.push_back(&packet); }
 
     void add(mm_packet_sender& sender, mm_p2p_packet& packet);
-    mm_p2p_packet* first(uint16_t channel) const { return channels[channel].first; } // null when there is none
+    mm_p2p_packet* first(uint16_t channel) const // null when there is none
+    {
+        const auto& block = channels[channel / block_size];
+        return block != nullptr ? (*block)[channel % block_size].first : nullptr;
+    }
     static uint64_t sender_id(const mm_p2p_packet& packet) { return packet.sender->id; }
     void remove(mm_p2p_packet& packet);
     void remove_all(mm_packet_sender& sender);
 
 private:
-    std::vector<mm_packet_list> channels; // one for each possible number
+    static constexpr size_t block_size = 256;
+    using channel_block = std::array<mm_packet_list, block_size>;
+    mm_packet_list& list_of(uint16_t channel);
+
+    std::array<std::unique_ptr<channel_block>, 65536 / block_size> channels; // blocks are made when needed
     mm_packet_list all;
     std::vector<std::unique_ptr<mm_p2p_packet>> packets;
     std::vector<mm_p2p_packet*> unused;
