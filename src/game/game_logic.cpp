@@ -5,21 +5,28 @@
 #include "environment/oil/scene_oil_spill.h"
 #include "foundation/archive.h"
 #include "foundation/task_thread.h"
+#include "network/events/session_events.h"
+#include "network/network_api.h"
+#include "physics/physics_scene.h"
 #include "platform/application_data.h"
 #include "platform/content_packs.h"
 #include "platform/platform.h"
 #include "platform/role.h"
 #include "scene/game_to_logic_events.h"
+#include "scene/logic_to_game_events.h"
+#include "scene/physics_step_task.h"
 #include "scene/save_task.h"
 #include "scene/scene.h"
 #include "scene/sky_state.h"
 #include "scene/working_folder.h"
 #include "scene/world_clock.h"
 #include "scripting/addon_manager.h"
+#include "scripting/script_host.h"
 #include "serialisation/game_data.h"
 #include "serialisation/game_settings.h"
 #include "tiles/tile_streaming_manager.h"
 #include "tiles/tree_manager.h"
+#include "vehicle/assembly/vehicle_local_container.h"
 
 c_game_logic::c_game_logic(c_scene& world) : scene(world) {}
 
@@ -106,11 +113,12 @@ void c_game_logic::start_save(mm_file_system& files, const mm_string& save_name)
     scene.streaming_thread->push_task(save_task.get());
 }
 
-void c_game_logic::complete_save()
+bool c_game_logic::complete_save()
 {
     const std::unique_ptr<c_game_save_thread_task> finished = std::move(save_task);
     if (!finished->succeeded)
         std::fprintf(stderr, "The save \"%s\" failed. You may be out of disk space.\n", finished->save_name.c_str());
+    return finished->succeeded;
 }
 
 void c_game_logic::wait_for_save()
@@ -119,6 +127,100 @@ void c_game_logic::wait_for_save()
         return;
     save_task->wait();
     complete_save();
+}
+
+uint32_t c_game_logic::tick(mm_platform& platform, mm_network_api& network, c_logic_to_game_queue& logic_to_game,
+                            const c_application_data& application_data)
+{
+    if (previous_network_tick == 0)
+        previous_network_tick = network.network_tick;
+    update_saves(platform.file_system, network, logic_to_game);
+    post_event(logic_to_game, c_event_logic_to_game_set_is_saving_game{save_requested || save_task});
+
+    const bool is_photo_paused = is_photo_mode && is_photo_mode_paused && !g_is_dedicated_server;
+    if (!is_photo_paused && !is_simulation_paused && (!is_scene_paused || is_scene_step_requested))
+    {
+        if (scripts_started)
+            scene.scripts->tick();
+        join_physics_step();
+        scene.update(network, previous_network_tick);
+        scene.physics->apply_commands();
+        start_physics_step(application_data.physics_rate);
+        is_scene_step_requested = false;
+    }
+    return previous_network_tick = network.network_tick;
+}
+
+void c_game_logic::update_saves(mm_file_system& files, mm_network_api& network, c_logic_to_game_queue& logic_to_game)
+{
+    if (save_task && save_task->get_state() != e_thread_task_state::queued)
+    {
+        const bool answers_players = save_task->answers_players;
+        const mm_string save_name = save_task->save_name;
+        const bool succeeded = complete_save();
+        if (!succeeded)
+            post_event(logic_to_game,
+                       c_event_logic_to_game_notification{"SAVE FAILED", "You may be out of disk space.", 10});
+        if (!g_is_dedicated_server) // it goes on with the save that it was started with
+            post_event(logic_to_game, c_event_logic_to_game_set_resume_save_name{save_name});
+        for (const auto& peer : network.peers)
+        {
+            if (c_event_list* const events = answers_players ? peer->get_events() : nullptr)
+                queue_event_chat_message(*events, "[Server]", succeeded ? "Saving Game.." : "Save failed");
+        }
+    }
+
+    const auto is_ready = [](const auto& vehicle) { return vehicle->state == e_vehicle_entry_state::ready; };
+    const auto& vehicles = scene.local_vehicles->entries;
+    if (save_requested && !save_task && std::all_of(vehicles.begin(), vehicles.end(), is_ready))
+    {
+        save_requested = false;
+        if (g_is_server)
+            start_save(files, "");
+    }
+}
+
+// The step of the tick before ran beside the scripts. Now its results are taken in, and then what was posted meanwhile.
+void c_game_logic::join_physics_step()
+{
+    if (!scene.physics->is_step_pending())
+        return;
+    const uint64_t waited = scene.physics->join_step();
+    if (is_physics_wait_timed)
+    {
+        physics_wait_samples.push_back(waited);
+        if (physics_wait_samples.size() > 120)
+            physics_wait_samples.pop_front();
+    }
+    scene.physics->apply_commands();
+    scene.physics->sync_from_world();
+}
+
+void c_game_logic::start_physics_step(float fixed_rate)
+{
+    if (fixed_rate == 0 && --physics_rate_countdown == 0)
+        adapt_physics_rate();
+    scene.physics_task->rate = fixed_rate != 0 ? fixed_rate : physics_rate;
+    scene.physics->begin_step(*scene.physics_task);
+    scene.physics_thread->push_task(scene.physics_task.get());
+    if (!is_physics_wait_timed)
+        join_physics_step();
+}
+
+// Keeps the logic thread's mean wait for a step between half a millisecond and one.
+void c_game_logic::adapt_physics_rate()
+{
+    physics_rate_countdown = 900;
+    if (physics_wait_samples.empty())
+        return;
+    uint64_t sum = 0;
+    for (const uint64_t waited : physics_wait_samples)
+        sum += waited;
+    const double mean_ms = static_cast<double>(sum) / physics_wait_samples.size() / 1'000'000;
+    if (mean_ms > 1)
+        physics_rate = std::max(physics_rate - 60, 60.0f);
+    else if (mean_ms < 0.5)
+        physics_rate = std::min(physics_rate + 60, 180.0f);
 }
 
 void c_game_logic::handle_game_to_logic_event(mm_platform& platform, const c_event_game_to_logic& event)

@@ -28,7 +28,7 @@ public:
 
     // One step of the session. Returns the network tick that it reached.
     uint32_t tick(mm_platform& platform, mm_network_api& network, c_logic_to_game_queue& logic_to_game,
-                  c_application_data& application_data);
+                  const c_application_data& application_data);
 
     void handle_game_to_logic_event(mm_platform& platform, const c_event_game_to_logic& event);
 
@@ -61,7 +61,11 @@ public:
 
 private:
     bool load_world(mm_file_system& files, c_application_data& application_data);
-    void complete_save();
+    bool complete_save(); // whether it succeeded
+    void update_saves(mm_file_system& files, mm_network_api& network, c_logic_to_game_queue& logic_to_game);
+    void join_physics_step();
+    void start_physics_step(float fixed_rate);
+    void adapt_physics_rate();
 
     bool owns_default_save = false; // what lies there is this world's, or was set aside
 };

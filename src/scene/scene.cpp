@@ -17,6 +17,7 @@
 #include "scene/sky_state.h"
 #include "scene/working_folder.h"
 #include "scene/world_clock.h"
+#include "scene/world_sync.h"
 #include "scripting/addon_manager.h"
 #include "scripting/addon_spawned_component.h"
 #include "scripting/script_host.h"
@@ -52,6 +53,7 @@ void c_scene::build_world()
         member = std::make_unique<type>();
     };
     build(vehicles);
+    build(range_table);
     build(scripts);
     script_ui_id_counter = 0;
     test_location = {};

@@ -73,10 +73,14 @@ public:
 
     void serialize(mm_archive& archive); // the fields of the element "scene"
 
+    // One logic tick of everything but the physics step, which the game logic queues afterwards.
+    void update(mm_network_api& network, uint32_t previous_network_tick);
+
     // ---- The world ----
 
     uint32_t version = saved_version;
     std::unique_ptr<c_vehicle_record_list> vehicles; // every vehicle of the world, loaded or not
+    std::unique_ptr<c_world_sync> range_table;       // what is loaded around the players
     std::unique_ptr<c_playlist_script_host> scripts;
     uint32_t script_ui_id_counter = 0;
     struct

@@ -1,6 +1,8 @@
 #include "tiles/tile_streaming_manager.h"
 
 #include "foundation/archive.h"
+#include "network/events/session_events.h"
+#include "network/network_api.h"
 
 void c_tile_inventory::serialize(mm_archive& archive)
 {
@@ -17,6 +19,19 @@ void c_tile_streaming_manager::build_world_layout(uint32_t world_seed)
 }
 
 void c_tile_streaming_manager::update() {}
+
+void c_tile_streaming_manager::update_player_tiles(mm_network_api& network)
+{
+    for (const auto& peer : network.peers)
+    {
+        const bool is_in_world = peer->peer_id == 0 || (peer->state == mm_network_peer::joined && peer->character);
+        c_event_list* const events = is_in_world && peer->waiting_to_spawn ? peer->get_events() : nullptr;
+        if (!events)
+            continue;
+        queue_event_notify_ready_to_spawn(*events);
+        peer->waiting_to_spawn = false;
+    }
+}
 
 c_pseudo_data_tile* c_tile_streaming_manager::find_tile_at(const mm_vec3d& position) const
 {

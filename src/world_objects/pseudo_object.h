@@ -183,3 +183,6 @@ public:
     float explosion_ignition_point = 1;
     float explosion_magnitude = 1;
 };
+
+// As the players get it.
+mm_buffer pseudo_object_to_buffer(c_pseudo_object& object);

@@ -33,15 +33,6 @@ void read_xml(c_pseudo_object_table& table, const mm_string& text)
     archive.serialize("dynamics", table);
 }
 
-mm_buffer to_bytes(c_pseudo_object& object)
-{
-    mm_archive archive(e_archive_format::binary, true);
-    object.serialize(archive);
-    mm_buffer bytes;
-    archive.get_output_buffer(bytes);
-    return bytes;
-}
-
 } // namespace
 
 TEST(pseudo_objects, survive_a_save_with_all_that_belongs_to_their_type)
@@ -169,12 +160,12 @@ TEST(pseudo_objects, arrive_at_a_client_in_any_order)
 
     c_pseudo_object_table client;
     for (const uint32_t id : {3, 1, 2})
-        client.apply_object_data(id, to_bytes(*server.find_object(id)));
+        client.apply_object_data(id, pseudo_object_to_buffer(*server.find_object(id)));
     c_pseudo_object& object = *server.find_object(2);
     object.loot_type = 1;
-    client.apply_object_data(2, to_bytes(object));
+    client.apply_object_data(2, pseudo_object_to_buffer(object));
     EXPECT_EQ(client.find_object(2)->loot_type, 0) << "one that is known stays as it is";
-    client.read_object_data(2, to_bytes(object));
+    client.read_object_data(2, pseudo_object_to_buffer(object));
     EXPECT_EQ(client.find_object(2)->loot_type, 1);
     EXPECT_EQ(client.find_object(2)->get_position().x, 1);
 }

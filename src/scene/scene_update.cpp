@@ -1,0 +1,48 @@
+#include "environment/hazards/scene_emitter_registry.h"
+#include "environment/ocean/scene_ocean.h"
+#include "environment/oil/scene_oil_spill.h"
+#include "environment/sky/scene_clouds.h"
+#include "environment/sky/scene_lightning.h"
+#include "environment/sky/scene_sky.h"
+#include "environment/weather/scene_weather.h"
+#include "network/events/environment_events.h"
+#include "network/network_api.h"
+#include "physics/physics_scene.h"
+#include "platform/role.h"
+#include "scene/scene.h"
+#include "scene/sky_state.h"
+#include "scene/world_clock.h"
+#include "serialisation/game_data.h"
+#include "tiles/tile_streaming_manager.h"
+#include "tiles/tree_manager.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "world_objects/pseudo_object_table.h"
+#include "world_objects/ropes.h"
+
+// The order is part of the simulation: each system sees what those above it have done in this tick.
+void c_scene::update(mm_network_api& network, uint32_t previous_network_tick)
+{
+    const mm_vec3d viewer_position = local_player ? local_player->get_position() : mm_vec3d();
+
+    tiles->update();
+    clock->advance(network.network_tick - previous_network_tick, *game_data);
+    clouds->update(static_cast<uint32_t>(clock->rate), *weather, viewer_position);
+    lightning->update();
+    trees->update();
+    const std::optional<mm_vec3d> strike =
+        sky_state->update(*clock, *weather, *env_data, *ocean, *sky, *clouds, viewer_position);
+    if (strike)
+        network.tell_all([&](c_event_list& events)
+                         { record_sender<c_server_to_client_event_strike_lightning>()(events, *strike); });
+
+    static_cast<void>(oil_spill->update());
+    weather->update(network.network_tick, *clock, *physics, *ocean, network.requests);
+    const mm_vec3d tsunami_origin = {ocean->tsunami.origin.x, 0, ocean->tsunami.origin.y};
+    ocean->tsunami_sea_floor_height = -50 * (ocean->get_wave_factor(tsunami_origin) / 0.3f);
+    ocean->update(g_is_dedicated_server ? network.network_tick : ocean->ocean_time + 1);
+
+    dynamics->update_live_objects();
+    static_cast<void>(env_data->update());
+    local_vehicles->update();
+    ropes->update();
+}

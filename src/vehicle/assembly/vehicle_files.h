@@ -1,0 +1,14 @@
+// Where the working folder keeps a vehicle: what it was built from, compressed, and the state that it is in.
+#pragma once
+
+#include "foundation/string.h"
+
+inline mm_string get_vehicle_file_path(uint32_t vehicle_id)
+{
+    return "working_server/vehicles/" + mm_string::from_int(static_cast<int32_t>(vehicle_id), "%u") + ".xml";
+}
+
+inline mm_string get_vehicle_state_file_path(uint32_t vehicle_id)
+{
+    return "working_server/vehicles/" + mm_string::from_int(static_cast<int32_t>(vehicle_id), "%u") + "_state.xml";
+}
