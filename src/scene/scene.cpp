@@ -43,7 +43,10 @@ c_scene::c_scene()
     streaming_thread = std::make_unique<mm_task_thread>("streaming");
 }
 
-c_scene::~c_scene() = default;
+c_scene::~c_scene()
+{
+    physics->join_step(); // while its task and its thread are there
+}
 
 void c_scene::build_world()
 {

@@ -271,7 +271,8 @@ void c_world_sync::complete_load_batches(c_scene& scene, mm_network_api& network
 {
     while (!pending_loads.empty())
     {
-        for (const uint32_t id : pending_loads.pop_front()->objects)
+        const std::unique_ptr<c_stream_batch> batch = pending_loads.pop_front();
+        for (const uint32_t id : batch->objects)
         {
             c_pseudo_object* const object = scene.dynamics->find_object(id);
             if (!object)
@@ -287,7 +288,8 @@ void c_world_sync::complete_unload_batches(c_scene& scene, mm_network_api& netwo
 {
     while (!pending_unloads.empty())
     {
-        for (const uint32_t id : pending_unloads.pop_front()->objects)
+        const std::unique_ptr<c_stream_batch> batch = pending_unloads.pop_front();
+        for (const uint32_t id : batch->objects)
         {
             c_pseudo_object* const object = scene.dynamics->find_object(id);
             if (!object)

@@ -1,14 +1,10 @@
 #include "environment/oil/scene_oil_spill.h"
 #include "foundation/archive.h"
-#include "game/game_logic.h"
-#include "platform/application_data.h"
-#include "platform/platform.h"
+#include "game/game_session.h"
 #include "platform/role.h"
 #include "scene/save_task.h"
-#include "scene/scene.h"
 #include "scene/world_clock.h"
 #include "serialisation/game_data.h"
-#include "serialisation/game_settings.h"
 #include "support/test_folder.h"
 #include "tiles/tile_streaming_manager.h"
 #include "world_objects/pseudo_object_live.h"
@@ -19,37 +15,6 @@
 
 namespace
 {
-
-// A server's session, from the application's start on.
-struct session
-{
-    explicit session(const char* save_name, uint32_t seed = 1)
-    {
-        get_game_settings().reset(false);
-        application_data.save_name = save_name;
-        application_data.seed = seed;
-        scene.start_session(platform.file_system, application_data);
-        logic.initialise(platform, application_data);
-    }
-
-    void save()
-    {
-        logic.start_save(platform.file_system, "");
-        logic.wait_for_save();
-    }
-    void save_as(const char* name)
-    {
-        scene.is_named_save_requested = true;
-        scene.requested_save_name = name;
-        save();
-    }
-
-    mm_platform platform;
-    uint64_t connect_target = 0;
-    c_application_data application_data{nullptr, connect_target, nullptr};
-    c_scene scene;
-    c_game_logic logic{scene};
-};
 
 class saves : public testing::Test
 {
@@ -89,7 +54,7 @@ protected:
 TEST_F(saves, bring_the_world_back)
 {
     {
-        session first("autosave_server", 77);
+        game_session first("autosave_server", 77);
         EXPECT_EQ(names(), (std::vector<std::string>{"autosave_server"}));
         first.scene.clock->set_time(30, 17);
         first.scene.clock->set_date(4, 8, 2040);
@@ -103,7 +68,7 @@ TEST_F(saves, bring_the_world_back)
         first.scene.test_location.zones = {5, 6};
         first.save();
     }
-    session second("autosave_server", 1);
+    game_session second("autosave_server", 1);
     EXPECT_EQ(second.application_data.seed, 77u);
     EXPECT_EQ(second.scene.clock->world_seed, 77u);
     EXPECT_EQ(format_clock_time(second.scene.clock->get_time()), "17:30");
@@ -122,7 +87,7 @@ TEST_F(saves, bring_the_world_back)
 TEST_F(saves, that_cannot_be_read_are_kept)
 {
     {
-        session first("autosave_server", 77);
+        game_session first("autosave_server", 77);
     }
     const std::string whole = read(scene_file("autosave_server"));
     ASSERT_FALSE(whole.empty());
@@ -132,7 +97,7 @@ TEST_F(saves, that_cannot_be_read_are_kept)
           std::string("<scene/>"), std::string("<scene version=\"5\"/>")})
     {
         std::ofstream(scene_file("autosave_server")) << damaged;
-        session next("autosave_server", 5);
+        game_session next("autosave_server", 5);
         EXPECT_EQ(next.scene.tiles->seed, 5u);
         EXPECT_EQ(next.scene.version, 4u);
         const std::vector<std::string> all = names();
@@ -150,9 +115,9 @@ TEST_F(saves, that_cannot_be_read_are_kept)
 TEST_F(saves, of_another_world_are_kept)
 {
     {
-        session first("autosave_server", 77);
+        game_session first("autosave_server", 77);
     }
-    session mistyped("autosave_servre", 5);
+    game_session mistyped("autosave_servre", 5);
     const std::vector<std::string> all = names();
     ASSERT_EQ(all.size(), 2u);
     EXPECT_EQ(all[0], "autosave_server");
@@ -164,7 +129,7 @@ TEST_F(saves, of_another_world_are_kept)
 
 TEST_F(saves, go_to_a_second_folder_on_request)
 {
-    session world("autosave_server");
+    game_session world("autosave_server");
     world.save_as("my world");
     EXPECT_EQ(names(), (std::vector<std::string>{"autosave_server", "my world"}));
     EXPECT_EQ(read(scene_file("my world")), read(scene_file("autosave_server")));
@@ -174,7 +139,7 @@ TEST_F(saves, go_to_a_second_folder_on_request)
 
 TEST_F(saves, leave_the_old_one_when_they_fail)
 {
-    session world("autosave_server");
+    game_session world("autosave_server");
     const std::string old = read(scene_file("autosave_server"));
     std::filesystem::remove_all(folder.path + "/working_server");
     std::ofstream(folder.path + "/working_server") << "in the way";
@@ -188,12 +153,12 @@ TEST_F(saves, leave_the_old_one_when_they_fail)
 TEST_F(saves, of_a_world_for_one_life_can_be_loaded_by_a_server)
 {
     {
-        session first("autosave_server");
+        game_session first("autosave_server");
         get_difficulty_settings().rogue_mode = true;
         first.scene.game_data->rogue_mode_save = "one";
         first.save();
     }
-    session second("one");
+    game_session second("one");
     EXPECT_FALSE(get_difficulty_settings().rogue_mode);
     second.save();
     EXPECT_EQ(names().size(), 3u) << "autosave_server was another world's";
