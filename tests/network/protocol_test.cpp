@@ -313,6 +313,40 @@ TEST(protocol, events_are_laid_out_as_their_peers_expect)
                                "01000000");
 }
 
+TEST(protocol, requests_are_laid_out_as_their_peers_expect)
+{
+    c_request_queue queue;
+    queue_repair_vehicle(queue, {3, -1, {4, 5, 6}}, {0, 0, 1});
+    queue_attach_to_handle(queue, {3, 0, {}}, true, false, false); // the right hand lets go
+    c_request_list list;
+    std::unique_ptr<c_client_to_server_request> request;
+    while (queue.pop(request))
+        list.push_back(std::move(request));
+    auto input = std::make_unique<c_client_to_server_request_set_input>();
+    input->input.buttons = 1;
+    input->input.buttons_extra = 2;
+    input->input.move = {1, 2};
+    input->input.view = {5, 6};
+    input->input.active = true;
+    input->input.axes[7] = 1;
+    list.push_back(std::move(input));
+    EXPECT_EQ(write_hex(list), "03000000"
+                               "09000000"
+                               "03000000ffffffff040000000500000006000000"
+                               "00000000000000000000000000000000000000000000f03f"
+                               "02000000"
+                               "10000000"
+                               "0300000000000000000000000000000000000000"
+                               "000001"
+                               "01000000"
+                               "01000000000000000200000000000000"
+                               "0000803f000000400000a0400000c040"
+                               "01" +
+                                   std::string(56, '0') +
+                                   "0000803f"
+                                   "00000000");
+}
+
 TEST(protocol, bodies_of_a_vehicle_travel_in_the_form_of_their_kind)
 {
     c_event_list list, received;

@@ -3,6 +3,7 @@
 
 #include "characters/records/character_input.h"
 #include "network/events/event.h"
+#include "network/relayed_fields.h"
 
 struct c_server_to_client_event_set_input final : event_record<c_server_to_client_event_set_input>
 {
@@ -23,20 +24,12 @@ struct c_server_to_client_event_set_peer_transform final : event_record<c_server
     auto fields() { return std::tie(peer_id, position, vehicle_id, body_index); }
 };
 
-struct c_server_to_client_event_set_animation_state final : event_record<c_server_to_client_event_set_animation_state>
+struct c_server_to_client_event_set_animation_state final : event_record<c_server_to_client_event_set_animation_state>,
+                                                            c_character_animation_state
 {
     uint16_t peer_id = 0;
-    int16_t anim_primary = 0;
-    int16_t anim_secondary = 0;
-    bool anim_flag_0 = false;
-    bool anim_flag_1 = false;
-    bool anim_flag_2 = false;
-    bool anim_flag_3 = false;
 
-    auto fields()
-    {
-        return std::tie(peer_id, anim_primary, anim_secondary, anim_flag_0, anim_flag_1, anim_flag_2, anim_flag_3);
-    }
+    auto fields() { return std::tuple_cat(std::tie(peer_id), c_character_animation_state::fields()); }
 };
 
 struct c_server_to_client_event_set_throwing final : event_record<c_server_to_client_event_set_throwing>

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "network/events/event.h"
+#include "network/relayed_fields.h"
 #include "vehicle/records/component_address.h"
 
 struct c_server_to_client_event_character_follow_character final
@@ -137,13 +138,10 @@ struct c_server_to_client_event_kill_character final : event_record<c_server_to_
     auto fields() { return std::tie(character_id); }
 };
 
-struct c_server_to_client_event_recover_character final : event_record<c_server_to_client_event_recover_character>
+struct c_server_to_client_event_recover_character final : event_record<c_server_to_client_event_recover_character>,
+                                                          c_character_recovery
 {
-    uint32_t character_id = 0;
-    float value = 0;
-    bool revive = false;
-
-    auto fields() { return std::tie(character_id, value, revive); }
+    using c_character_recovery::fields;
 };
 
 struct c_server_to_client_event_damage_character final : event_record<c_server_to_client_event_damage_character>
@@ -163,16 +161,10 @@ struct c_server_to_client_event_damage_character final : event_record<c_server_t
 };
 
 struct c_server_to_client_event_sync_character_health final
-    : event_record<c_server_to_client_event_sync_character_health>
+    : event_record<c_server_to_client_event_sync_character_health>,
+      c_character_health
 {
-    uint32_t character_id = 0;
-    bool is_damaged = false;
-    float health = 0;
-    int32_t incapacitated_ticks = 0;
-    float oxygen = 0;
-    float temperature = 0;
-
-    auto fields() { return std::tie(character_id, is_damaged, health, incapacitated_ticks, oxygen, temperature); }
+    using c_character_health::fields;
 };
 
 // Each appends one event with the given fields.

@@ -4,6 +4,7 @@
 
 #include "characters/records/item_data.h"
 #include "network/events/event.h"
+#include "network/relayed_fields.h"
 #include "vehicle/records/component_address.h"
 
 struct c_server_to_client_event_repair_vehicle final : event_record<c_server_to_client_event_repair_vehicle>
@@ -102,26 +103,19 @@ struct c_server_to_client_event_use_rope_hook final : event_record<c_server_to_c
     auto fields() { return std::tie(peer_id, component, slot_index, item, attach); }
 };
 
-struct c_server_to_client_event_reload_ammo_belt final : event_record<c_server_to_client_event_reload_ammo_belt>
+struct c_server_to_client_event_reload_ammo_belt final : event_record<c_server_to_client_event_reload_ammo_belt>,
+                                                         c_component_load
 {
     uint16_t peer_id = 0;
-    c_component_address component;
-    int32_t slot_index = 0;
-    c_item_data item;
-    bool take_out = false;
 
-    auto fields() { return std::tie(peer_id, component, slot_index, item, take_out); }
+    auto fields() { return std::tuple_cat(std::tie(peer_id), c_component_load::fields()); }
 };
 
-struct c_server_to_client_event_load_coal final : event_record<c_server_to_client_event_load_coal>
+struct c_server_to_client_event_load_coal final : event_record<c_server_to_client_event_load_coal>, c_component_load
 {
     uint16_t peer_id = 0;
-    c_component_address component;
-    int32_t slot_index = 0;
-    c_item_data item;
-    bool take_out = false;
 
-    auto fields() { return std::tie(peer_id, component, slot_index, item, take_out); }
+    auto fields() { return std::tuple_cat(std::tie(peer_id), c_component_load::fields()); }
 };
 
 struct c_server_to_client_event_transponder_locator_pulse final

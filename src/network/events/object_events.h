@@ -2,6 +2,7 @@
 #pragma once
 
 #include "network/events/event.h"
+#include "network/relayed_fields.h"
 #include "vehicle/records/component_address.h"
 
 struct c_server_to_client_event_add_object final : event_record<c_server_to_client_event_add_object>
@@ -119,17 +120,10 @@ struct c_server_to_client_event_detonate_grenade final : event_record<c_server_t
     auto fields() { return std::tie(object_id); }
 };
 
-// The offset is from the shooter's character, or a position in the world when a vehicle shoots (peer id 65535).
-struct c_server_to_client_event_spawn_projectile final : event_record<c_server_to_client_event_spawn_projectile>
+struct c_server_to_client_event_spawn_projectile final : event_record<c_server_to_client_event_spawn_projectile>,
+                                                         c_projectile_launch
 {
-    int32_t projectile_kind = 0;
-    int32_t ammunition_kind = 0;
-    mm_vec3d offset;
-    mm_vec3 velocity;
-    mm_vec3 heading;
-    uint16_t shooter_peer_id = 0;
-
-    auto fields() { return std::tie(projectile_kind, ammunition_kind, offset, velocity, heading, shooter_peer_id); }
+    using c_projectile_launch::fields;
 };
 
 struct c_server_to_client_event_spawn_impact final : event_record<c_server_to_client_event_spawn_impact>

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "characters/records/item_data.h"
+#include "network/relayed_fields.h"
 #include "network/requests/request.h"
 #include "vehicle/records/component_address.h"
 
@@ -87,24 +88,16 @@ struct c_client_to_server_request_use_rope_hook final : request_record<c_client_
     auto fields() { return std::tie(component, slot_index, item, attach); }
 };
 
-struct c_client_to_server_request_reload_ammo_belt final : request_record<c_client_to_server_request_reload_ammo_belt>
+struct c_client_to_server_request_reload_ammo_belt final : request_record<c_client_to_server_request_reload_ammo_belt>,
+                                                           c_component_load
 {
-    c_component_address component;
-    int32_t slot_index = 0;
-    c_item_data item;
-    bool take_out = false;
-
-    auto fields() { return std::tie(component, slot_index, item, take_out); }
+    using c_component_load::fields;
 };
 
-struct c_client_to_server_request_load_coal final : request_record<c_client_to_server_request_load_coal>
+struct c_client_to_server_request_load_coal final : request_record<c_client_to_server_request_load_coal>,
+                                                    c_component_load
 {
-    c_component_address component;
-    int32_t slot_index = 0;
-    c_item_data item;
-    bool take_out = false;
-
-    auto fields() { return std::tie(component, slot_index, item, take_out); }
+    using c_component_load::fields;
 };
 
 // The object flies off with direction x launch_value.
@@ -156,16 +149,10 @@ struct c_client_to_server_request_detonate_bomb final : request_record<c_client_
     auto fields() { return std::tie(spare); }
 };
 
-struct c_client_to_server_request_spawn_projectile final : request_record<c_client_to_server_request_spawn_projectile>
+struct c_client_to_server_request_spawn_projectile final : request_record<c_client_to_server_request_spawn_projectile>,
+                                                           c_projectile_launch
 {
-    int32_t projectile_kind = 0;
-    int32_t ammunition_kind = 0;
-    mm_vec3d offset;
-    mm_vec3 velocity;
-    mm_vec3 heading;
-    uint16_t shooter_peer_id = 0;
-
-    auto fields() { return std::tie(projectile_kind, ammunition_kind, offset, velocity, heading, shooter_peer_id); }
+    using c_projectile_launch::fields;
 };
 
 struct c_client_to_server_request_spawn_grenade final : request_record<c_client_to_server_request_spawn_grenade>

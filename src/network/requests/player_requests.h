@@ -2,6 +2,7 @@
 #pragma once
 
 #include "characters/records/character_input.h"
+#include "network/relayed_fields.h"
 #include "network/requests/request.h"
 
 struct c_client_to_server_request_set_input final : request_record<c_client_to_server_request_set_input>
@@ -84,16 +85,10 @@ struct c_client_to_server_request_set_authoritative_transform final
 };
 
 struct c_client_to_server_request_set_animation_state final
-    : request_record<c_client_to_server_request_set_animation_state>
+    : request_record<c_client_to_server_request_set_animation_state>,
+      c_character_animation_state
 {
-    int16_t anim_primary = 0;
-    int16_t anim_secondary = 0;
-    bool anim_flag_0 = false;
-    bool anim_flag_1 = false;
-    bool anim_flag_2 = false;
-    bool anim_flag_3 = false;
-
-    auto fields() { return std::tie(anim_primary, anim_secondary, anim_flag_0, anim_flag_1, anim_flag_2, anim_flag_3); }
+    using c_character_animation_state::fields;
 };
 
 struct c_client_to_server_request_set_sleep final : request_record<c_client_to_server_request_set_sleep>
@@ -119,26 +114,18 @@ struct c_client_to_server_request_notify_dead final : request_record<c_client_to
 {
 };
 
-struct c_client_to_server_request_recover_character final : request_record<c_client_to_server_request_recover_character>
+struct c_client_to_server_request_recover_character final
+    : request_record<c_client_to_server_request_recover_character>,
+      c_character_recovery
 {
-    uint32_t character_id = 0;
-    float value = 0;
-    bool revive = false;
-
-    auto fields() { return std::tie(character_id, value, revive); }
+    using c_character_recovery::fields;
 };
 
 struct c_client_to_server_request_sync_character_health final
-    : request_record<c_client_to_server_request_sync_character_health>
+    : request_record<c_client_to_server_request_sync_character_health>,
+      c_character_health
 {
-    uint32_t character_id = 0;
-    bool is_damaged = false;
-    float health = 0;
-    int32_t incapacitated_ticks = 0;
-    float oxygen = 0;
-    float temperature = 0;
-
-    auto fields() { return std::tie(character_id, is_damaged, health, incapacitated_ticks, oxygen, temperature); }
+    using c_character_health::fields;
 };
 
 struct c_client_to_server_request_set_parachute_open final
