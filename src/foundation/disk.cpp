@@ -62,6 +62,7 @@ public:
 
     bool set_mode(mode_t mode) const { return fchmod(descriptor, mode) == 0; }
     bool sync() const { return fsync(descriptor) == 0; }
+    bool sync_all() const { return syncfs(descriptor) == 0; }
 
     bool close()
     {
@@ -133,6 +134,12 @@ bool disk_sync(const std::string& path)
     open_file file(path.c_str(), O_RDONLY);
     // Some file systems have nothing to sync for a folder, and say so.
     return file.is_open() && (file.sync() || errno == EINVAL);
+}
+
+bool disk_sync_all(const std::string& path)
+{
+    const open_file folder(path.c_str(), O_RDONLY);
+    return folder.is_open() && folder.sync_all();
 }
 
 // For file systems that can't exchange. A crash in the middle leaves the old folder under its third name.

@@ -21,9 +21,11 @@ bool disk_is_readable_file(const char* path);
 // The new content takes the old one's place in one step, once it is safe on the disk, and keeps its access rights.
 [[nodiscard]] bool disk_replace_file(const std::string& path, const void* bytes, size_t size, bool is_private = false);
 
-// A new file of a folder that isn't in use yet; nothing is safe before disk_sync.
+// A new file of a folder that isn't in use yet; nothing is safe before disk_sync_all.
 [[nodiscard]] bool disk_write_new_file(const std::string& path, const void* bytes, size_t size);
 [[nodiscard]] bool disk_sync(const std::string& path); // a file or a folder
+// Everything on the file system of the path: for many small files a hundred times faster than one after the other.
+[[nodiscard]] bool disk_sync_all(const std::string& path);
 
 // Puts the folder in the place of the other one, which then has its name, or is gone when there was none.
 [[nodiscard]] bool disk_exchange_folders(const std::string& path, const std::string& other);

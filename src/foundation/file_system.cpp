@@ -361,15 +361,7 @@ bool mm_file_system::copy_directory_tree(const mm_string& source, const mm_strin
         const std::string name = copy + '/' + file;
         return bytes.empty() || (create_folder(get_parent(name)) && disk_write_new_file(name, bytes.data, bytes.size));
     };
-    const auto sync_file = [&](const std::string& file)
-    {
-        std::error_code error;
-        const std::string name = copy + '/' + file;
-        return !std::filesystem::exists(name, error) || (disk_sync(name) && disk_sync(get_parent(name)));
-    };
-    // Syncing comes last, when the system has long begun to write the first files.
-    const bool is_whole = std::all_of(files.begin(), files.end(), copy_file) &&
-                          std::all_of(files.begin(), files.end(), sync_file) && disk_sync(copy);
+    const bool is_whole = std::all_of(files.begin(), files.end(), copy_file) && disk_sync_all(copy);
     mm_ticket_lock guard(lock);
     const bool is_done = is_whole && disk_exchange_folders(copy, to);
     delete_tree(copy); // by now the old folder, or what there is of a failed copy
