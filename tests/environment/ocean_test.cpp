@@ -130,6 +130,25 @@ TEST(ocean, follows_the_wind_slowly_even_through_a_calm)
     EXPECT_LT(get_swell({0.4f, 0}), 9);
 }
 
+TEST(ocean, comes_out_the_same_to_the_last_bit)
+{
+    const auto run = []
+    {
+        ocean_world world(77);
+        std::vector<mm_vec3d> points;
+        for (uint32_t tick = 1; tick <= 200; ++tick)
+        {
+            world.ocean.set_target_wind({tick * 0.1f, 20 - tick * 0.2f});
+            world.run_to(tick);
+            mm_vec3 velocity;
+            const float height = world.ocean.get_surface_height_and_velocity({tick * 1.7, 0, tick * -3.1}, velocity);
+            points.push_back({height, velocity.x, velocity.z});
+        }
+        return points;
+    };
+    EXPECT_EQ(run(), run());
+}
+
 TEST(ocean, is_quieter_between_islands)
 {
     std::vector<uint8_t> map(256 * 256, 255);

@@ -2,6 +2,9 @@
 #include "environment/weather/scene_weather.h"
 #include "foundation/archive.h"
 #include "foundation/file_system.h"
+#include "network/events/environment_events.h"
+#include "network/messages/messages.h"
+#include "network/network_api.h"
 #include "network/requests/equipment_requests.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
@@ -175,6 +178,37 @@ TEST_F(weather, gives_way_to_the_settings)
     ASSERT_EQ(loaded.tornadoes.size(), 1u);
     EXPECT_EQ(loaded.tornadoes[0].top_pos, sky.tornadoes[0].top_pos);
     EXPECT_EQ(loaded.tornadoes[0].lifespan, sky.tornadoes[0].lifespan);
+}
+
+TEST_F(weather, is_told_to_whoever_has_joined)
+{
+    mm_p2p_service service;
+    mm_network_api network{service};
+    const auto join = [&](uint16_t id)
+    {
+        mm_network_peer& peer = network.add_peer(id, id);
+        peer.state = mm_network_peer::joined;
+        peer.open_update(1, 16);
+        return &peer;
+    };
+    const mm_network_peer* const player = join(5);
+    join(0)->is_loopback = true;
+    join(6);
+    network.peers_to_remove.push_back(6);
+    network.add_peer(7, 7); // hasn't joined
+
+    sky.set_weather(0.1f, 0.2f, 0.3f, network); // a client only takes it over
+    EXPECT_TRUE(player->update_message->events.empty());
+    g_is_server = true;
+    sky.set_weather(0.1f, std::nanf(""), 7, network);
+    sky.set_wind_direction(2, network);
+    for (const auto& peer : network.peers)
+    {
+        const c_event_list* const events = peer->get_events();
+        EXPECT_EQ(events ? events->size() : 0, peer->peer_id == 5 ? 2u : 0u);
+    }
+    auto& event = dynamic_cast<c_server_to_client_event_set_weather_parameters&>(*player->update_message->events[1]);
+    EXPECT_EQ(event.fields(), std::make_tuple(0.0f, 0.1f, 1.0f, 2.0f)); // rain, fog, wind, direction
 }
 
 TEST_F(weather, is_kept_off_by_buildings)

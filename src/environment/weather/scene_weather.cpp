@@ -4,6 +4,9 @@
 #include "foundation/archive.h"
 #include "foundation/file_system.h"
 #include "foundation/values.h"
+#include "network/events/environment_events.h"
+#include "network/network_api.h"
+#include "platform/role.h"
 #include "scene/world_clock.h"
 #include "serialisation/game_settings.h"
 
@@ -234,6 +237,35 @@ bool c_scene_weather::has_active_tornado() const
     return false;
 }
 
+void c_scene_weather::set_weather(float fog, float rain, float wind, mm_network_api& network)
+{
+    fog_override.target = clamp01(fog);
+    rain_override.target = clamp01(rain);
+    wind_override.target = clamp01(wind);
+    tell_peers(network);
+}
+
+void c_scene_weather::set_wind_direction(float direction, mm_network_api& network)
+{
+    wind_direction_override = finite_or_zero(direction);
+    tell_peers(network);
+}
+
+void c_scene_weather::tell_peers(mm_network_api& network) const
+{
+    if (!g_is_server)
+        return;
+    for (const auto& peer : network.peers)
+    {
+        // The server's own player would only answer with the same.
+        c_event_list* const events = peer->is_loopback ? nullptr : peer->get_events();
+        const mm_ring_queue<uint32_t>& leaving = network.peers_to_remove;
+        if (events && std::find(leaving.begin(), leaving.end(), peer->peer_id) == leaving.end())
+            record_sender<c_server_to_client_event_set_weather_parameters>()(
+                *events, rain_override.target, fog_override.target, wind_override.target, wind_direction_override);
+    }
+}
+
 void c_scene_weather::spawn_tornado(double x, double ground_height, double z)
 {
     tornadoes.emplace_back(x, ground_height, z);
@@ -252,6 +284,10 @@ void c_scene_weather::serialize(mm_archive& archive)
     archive.serialize("override_wind_factor", wind_override.target);
     archive.serialize("override_wind_dir", wind_direction_override);
     if (!archive.is_writing())
+    {
+        for (override_value* value : {&fog_override, &rain_override, &wind_override})
+            value->target = clamp01(value->target);
         tornadoes.clear();
+    }
     archive.serialize_list("tornados", "tornado", tornadoes);
 }

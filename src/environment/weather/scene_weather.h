@@ -9,6 +9,7 @@
 
 class c_scene_ocean;
 class c_world_clock;
+class mm_network_api;
 class mm_physics_scene;
 struct c_client_to_server_request;
 template <class T> class locked_queue;
@@ -54,6 +55,10 @@ public:
     float get_wind_shelter(const mm_vec3d& position) const; // the part of the wind that is kept off
     bool has_active_tornado() const;
 
+    // What the weather is to be while the settings override it. The server tells the players.
+    void set_weather(float fog, float rain, float wind, mm_network_api& network);
+    void set_wind_direction(float direction, mm_network_api& network);
+
     void spawn_tornado(double x, double ground_height, double z);
     void despawn_tornadoes(); // they fade away
 
@@ -75,4 +80,7 @@ public:
     float year_phase = 0;
     float month_phase = 0;
     float day_phase = 0;
+
+private:
+    void tell_peers(mm_network_api& network) const;
 };
