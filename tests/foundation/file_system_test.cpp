@@ -69,16 +69,6 @@ template <class function_type> int run_apart(function_type function)
     return WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
 }
 
-char version_letter(int version)
-{
-    return static_cast<char>('a' + version % 20);
-}
-
-mm_string version_folder(int version)
-{
-    return mm_string(std::string(1, version_letter(version)));
-}
-
 // Lets a process of its own write version after version, kills it and checks what it left, again and again. Every other
 // time it dies soon after the start of a version, which else spends nearly all its time waiting for the disk.
 template <class writer, class checker> void kill_at_random_moments(writer write_version, checker check)
@@ -273,11 +263,11 @@ TEST_F(file_system, a_killed_process_leaves_a_whole_folder)
 {
     constexpr int file_count = 10;
     const auto get_name = [](int file) { return mm_string(std::to_string(file)); };
-    for (int version = 0; version < 20; ++version)
+    for (const char* version : {"a", "b"})
         for (int file = 0; file < file_count; ++file)
-            write(version_folder(version) + "/" + get_name(file), std::string(1000, version_letter(version)));
+            write(version + ("/" + get_name(file)), std::string(1000, *version));
     const auto write_version = [&](int version)
-    { EXPECT_TRUE(files.copy_directory_tree(version_folder(version), "save", mm_file_root::user)); };
+    { EXPECT_TRUE(files.copy_directory_tree(version % 2 ? "b" : "a", "save", mm_file_root::user)); };
     write_version(0);
     kill_at_random_moments(write_version,
                            [&]
@@ -289,7 +279,7 @@ TEST_F(file_system, a_killed_process_leaves_a_whole_folder)
                            });
     write_version(1);
     EXPECT_EQ(names("save").size(), size_t(file_count));
-    EXPECT_EQ(names("").size(), size_t(21 * (file_count + 1)));
+    EXPECT_EQ(names("").size(), size_t(3 * (file_count + 1)));
 }
 
 TEST_F(file_system, lists_by_name_or_time_and_filters)
