@@ -1,5 +1,6 @@
 // Payloads from a server to a client over the loopback address, beside the reliable channel of ENet. Both have a thread
-// an end that waits for 1 ms at most, and both lose the same share of their datagrams. Ours are also encrypted.
+// an end that waits for 1 ms at most, and both lose the same share of their datagrams. Ours are also encrypted, which
+// is what makes the long payloads slower than ENet's; without it they are faster.
 //
 // With loss the two part ways. A record of ours is sent again after 500 ms, then 1, 2, 4... seconds, whatever the round
 // trip; peers rely on these times. ENet measures the round trip and repeats within a few of them.
@@ -19,6 +20,8 @@ constexpr uint32_t loopback_ip = 0x7F000001;
 using bench_clock = std::chrono::steady_clock;
 
 std::atomic<uint32_t> loss_percent = 0;
+const std::string key_file =
+    (std::filesystem::temp_directory_path() / ("bench_" + std::to_string(getpid()) + ".key")).string();
 
 bool lose_one()
 {
@@ -40,10 +43,8 @@ public:
         uint16_t port = 23000;
         while (!server_service.start_server(loopback_ip, port))
             port += 2;
-        const auto key_file = std::filesystem::temp_directory_path() / ("bench_" + std::to_string(getpid()) + ".key");
-        if (!client_service.start_client(key_file.string(), "Ada"))
+        if (!client_service.start_client(key_file, "Ada"))
             fail("no client");
-        std::filesystem::remove(key_file);
         client = client_api.create_client(server_service.get_own_id());
         std::unique_ptr<mm_network_host_event> event;
         while (!host->poll_event(event))
@@ -171,6 +172,7 @@ struct measurement
 template <class line> measurement measure(uint32_t size, uint32_t under_way)
 {
     using namespace std::chrono_literals;
+    const bool is_lossy = loss_percent > 0;
     line measured;
     const auto send = [&]
     {
@@ -185,7 +187,7 @@ template <class line> measurement measure(uint32_t size, uint32_t under_way)
     std::vector<double> times;
     const auto start = bench_clock::now();
     const auto passed = [&] { return bench_clock::now() - start; };
-    while (passed() < 2s || (times.size() < 100 && passed() < 15s))
+    while (passed() < 1s || (is_lossy && times.size() < 100 && passed() < 15s))
     {
         mm_buffer payload;
         if (!measured.receive(payload))
@@ -205,24 +207,48 @@ template <class line> measurement measure(uint32_t size, uint32_t under_way)
     return {static_cast<double>(times.size()) / seconds, times[times.size() * 99 / 100]};
 }
 
+measurement median(std::vector<measurement> all)
+{
+    measurement result;
+    for (double measurement::*value : {&measurement::a_second, &measurement::p99_ms})
+    {
+        std::sort(all.begin(), all.end(), [&](const auto& a, const auto& b) { return a.*value < b.*value; });
+        result.*value = all[all.size() / 2].*value;
+    }
+    return result;
+}
+
 } // namespace
 
 int main()
 {
+    constexpr double limit = 2.5; // of the time that ENet takes, without loss
+    bool too_slow = false;
     enet_initialize();
     std::printf("%-26s %10s %10s %7s %12s %12s\n", "", "ours / s", "ENet / s", "ratio", "ours, p99", "ENet, p99");
     for (const uint32_t loss : {0, 5, 20})
     {
+        loss_percent = loss;
         for (const auto& [size, under_way] : {std::pair(1024u, 16u), std::pair(65536u, 4u)})
         {
-            loss_percent = loss;
-            const measurement ours = measure<our_line>(size, under_way);
-            const measurement theirs = measure<enet_line>(size, under_way);
-            std::printf("%2u KB, %2u %% lost, %2u at once %9.1f %10.1f %7.3f %9.1f ms %9.1f ms\n", size / 1024, loss,
-                        under_way, ours.a_second, theirs.a_second, theirs.a_second / ours.a_second, ours.p99_ms,
-                        theirs.p99_ms);
+            std::vector<measurement> our_rounds;
+            std::vector<measurement> their_rounds;
+            for (int round = 0; round < (loss ? 1 : 5); ++round)
+            {
+                our_rounds.push_back(measure<our_line>(size, under_way));
+                their_rounds.push_back(measure<enet_line>(size, under_way));
+            }
+            const measurement ours = median(our_rounds);
+            const measurement theirs = median(their_rounds);
+            const double ratio = theirs.a_second / ours.a_second;
+            const bool is_slow = loss == 0 && !(ratio <= limit);
+            too_slow |= is_slow;
+            std::printf("%2u KB, %2u %% lost, %2u at once %9.1f %10.1f %7.3f %9.1f ms %9.1f ms%s\n", size / 1024, loss,
+                        under_way, ours.a_second, theirs.a_second, ratio, ours.p99_ms, theirs.p99_ms,
+                        is_slow ? "  TOO SLOW" : "");
             std::fflush(stdout);
         }
     }
-    return 0;
+    std::filesystem::remove(key_file);
+    return too_slow ? 1 : 0;
 }

@@ -34,14 +34,14 @@ void mm_network_channel::push_payload(const mm_buffer& payload, uint8_t channel)
 
 void mm_network_channel::push_connect(uint64_t token)
 {
-    mm_network_record& record = outgoing.emplace_front();
+    mm_network_record& record = once.emplace_back();
     record.type = e_network_record_type::connect;
     record.payload.assign(&token, sizeof(token));
 }
 
 void mm_network_channel::push_ack(uint16_t sequence, uint8_t channel)
 {
-    mm_network_record& record = outgoing.emplace_front();
+    mm_network_record& record = once.emplace_back();
     record.type = e_network_record_type::ack;
     record.channel = channel;
     record.sequence = sequence;
@@ -53,12 +53,9 @@ uint32_t mm_network_channel::find_outgoing(uint16_t sequence) const
 {
     for (uint32_t i = 0; i < outgoing.size(); ++i)
     {
-        const mm_network_record& record = outgoing[i];
-        if (!record.is_numbered())
-            continue;
-        if (record.send_count == 0)
+        if (outgoing[i].send_count == 0)
             break;
-        if (record.sequence == sequence)
+        if (outgoing[i].sequence == sequence)
             return i;
     }
     return outgoing.size();
@@ -72,53 +69,46 @@ const mm_network_record* mm_network_channel::find_unacknowledged(uint16_t sequen
 
 bool mm_network_channel::remove_acknowledged(uint16_t sequence)
 {
-    const uint32_t i = find_outgoing(sequence);
+    uint32_t i = find_outgoing(sequence);
     if (i == outgoing.size())
         return false;
-    remove_outgoing(i);
+    for (; i > 0; --i) // moves the few records in front, not the thousands that may wait behind
+        outgoing[i] = std::move(outgoing[i - 1]);
+    outgoing.pop_front();
     return true;
 }
 
-// Moves the few records in front, not the thousands that may wait behind.
-void mm_network_channel::remove_outgoing(uint32_t i)
+void mm_network_channel::clear_outgoing()
 {
-    for (; i > 0; --i)
-        outgoing[i] = std::move(outgoing[i - 1]);
-    outgoing.pop_front();
+    once.clear();
+    outgoing.clear();
 }
 
 bool mm_network_channel::write_due_records(mm_byte_stream& packet, uint32_t now, uint32_t budget, uint32_t& examined,
                                            uint32_t& written)
 {
-    const mm_network_record* first_numbered = nullptr;
-    for (uint32_t i = 0; i < outgoing.size();)
+    for (; !once.empty(); once.pop_front())
     {
-        mm_network_record& record = outgoing[i];
+        examined += once.front().wire_size();
+        if (examined > budget || !once.front().write(packet))
+            return false;
+        ++written;
+    }
+    for (mm_network_record& record : outgoing)
+    {
         examined += record.wire_size();
         if (examined > budget)
             return false;
-        if (!record.is_numbered())
-        {
-            if (!record.write(packet))
-                return false;
-            ++written;
-            remove_outgoing(i);
-            continue;
-        }
-        if (!first_numbered)
-            first_numbered = &record;
-        if (distance(first_numbered->sequence, record.sequence) >= window)
+        if (distance(outgoing.front().sequence, record.sequence) >= window)
             return true;
         const uint64_t wait = uint64_t(first_resend_ms) << std::min(record.send_count - 1, 32u);
-        if (record.send_count == 0 || now - record.last_send_ms > wait)
-        {
-            if (!record.write(packet))
-                return false;
-            ++record.send_count;
-            record.last_send_ms = now;
-            ++written;
-        }
-        ++i;
+        if (record.send_count > 0 && now - record.last_send_ms <= wait)
+            continue;
+        if (!record.write(packet))
+            return false;
+        ++record.send_count;
+        record.last_send_ms = now;
+        ++written;
     }
     return true;
 }

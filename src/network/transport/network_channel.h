@@ -19,8 +19,8 @@ public:
     void push_ping() { push_numbered(e_network_record_type::ping, mm_network_record::control_channel); }
     void push_disconnect() { push_numbered(e_network_record_type::disconnect, mm_network_record::control_channel); }
     void push_connect(uint64_t token);
-    void push_ack(uint16_t sequence, uint8_t channel); // goes out first
-    void clear_outgoing() { outgoing.clear(); }
+    void push_ack(uint16_t sequence, uint8_t channel);
+    void clear_outgoing();
 
     // The record that an acknowledgement of this number is for, or null.
     const mm_network_record* find_unacknowledged(uint16_t sequence) const;
@@ -45,11 +45,11 @@ public:
 private:
     mm_network_record& push_numbered(e_network_record_type type, uint8_t channel);
     uint32_t find_outgoing(uint16_t sequence) const; // outgoing.size() when there is none
-    void remove_outgoing(uint32_t i);
     uint32_t unbroken_count() const { return static_cast<uint16_t>(next_expected_sequence - next_deliver_sequence); }
     bool continues_message(uint32_t i) const;
 
-    mm_ring_queue<mm_network_record> outgoing; // those without a number in front
+    mm_ring_queue<mm_network_record> once;     // to be sent without a number, before all others
+    mm_ring_queue<mm_network_record> outgoing; // numbered, until they are acknowledged
     mm_ring_queue<mm_network_record> incoming; // by sequence, the first unbroken_count() without a gap
     uint16_t next_send_sequence = 0;
     uint16_t next_expected_sequence = 0; // behind the longest unbroken run received
