@@ -75,6 +75,7 @@ static void on_unhandled_exception(int signal, siginfo_t* info, void*)
     write_dump(signal, *info);
     if (reporter >= 0)
     {
+        std::signal(SIGPIPE, SIG_IGN); // it may be gone
         const uint64_t account = get_p2p_service().get_own_id();
         static_cast<void>(!write(reporter, &account, sizeof(account)));
     }
@@ -128,6 +129,8 @@ void install_crash_handler()
     struct sigaction action = {};
     action.sa_sigaction = on_unhandled_exception;
     action.sa_flags = SA_SIGINFO | SA_ONSTACK;
+    for (const int signal : crash_signals)
+        sigaddset(&action.sa_mask, signal); // a second crash, in the handler, ends the process at once
     for (const int signal : crash_signals)
         sigaction(signal, &action, nullptr);
 }
