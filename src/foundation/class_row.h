@@ -22,7 +22,7 @@ template <class base> struct mm_class_row
 
 template <class base, class type> std::unique_ptr<base> mm_create()
 {
-    return std::make_unique<type>();
+    return std::unique_ptr<base>(new type()); // a unique_ptr for each type would double the compile time of a factory
 }
 
 // The row with this id, or null. Families with columns of their own use it, too: a row only needs an `id`.
