@@ -1,0 +1,30 @@
+// Shown while the world around a player's place is loaded. The server says when he may enter it.
+#pragma once
+
+#include "game_states/game_state.h"
+
+class c_game_state_spawning final : public c_game_state
+{
+public:
+    static constexpr uint32_t ticks_before_spawn = 30;
+
+    void initialise(mm_platform& platform, c_application_data& application_data, c_scene& world,
+                    c_logic_to_game_queue& logic_to_game) override;
+    void enter(const c_game_state_context& context) override;
+    void update(const c_game_state_context& context, c_logic_to_game_queue& logic_to_game) override;
+
+    void notify_ready_to_spawn(); // the server's word
+
+private:
+    enum class e_phase : uint32_t
+    {
+        waiting_for_server,
+        waiting_for_world,
+        placing_characters,
+        done
+    };
+
+    c_scene* scene = nullptr;
+    uint32_t spawn_countdown = 0;
+    e_phase spawn_phase = e_phase::waiting_for_server;
+};

@@ -1,0 +1,91 @@
+#include "server/application_state_game.h"
+
+#include "game_states/simulation_state.h"
+#include "game_states/spawning_state.h"
+#include "network/network_api.h"
+#include "platform/application_data.h"
+#include "platform/content_packs.h"
+#include "platform/localization.h"
+#include "platform/platform.h"
+#include "platform/role.h"
+#include "scene/game_to_logic_events.h"
+#include "scene/logic_to_game_events.h"
+#include "scene/scene.h"
+#include "serialisation/game_settings.h"
+#include "server/game_state_set.h"
+
+c_application_state_game::c_application_state_game()
+    : scene(std::make_unique<c_scene>()), game_states(std::make_unique<c_game_state_set>())
+{
+}
+
+c_application_state_game::~c_application_state_game() = default;
+
+void c_application_state_game::enter(mm_platform& platform, c_application_data& application_data)
+{
+    fill_localization_table(platform.file_system);
+    application_data.state_flags = {true, get_game_mode_settings().infinite_money, false, g_is_dedicated_server};
+    scene->start_session(platform.file_system, application_data);
+
+    auto simulation_state = std::make_unique<c_game_state_simulation>(*scene);
+    auto spawning_state = std::make_unique<c_game_state_spawning>();
+    simulation = simulation_state.get();
+    spawning = spawning_state.get();
+    const auto add = [this](e_game_state place, std::unique_ptr<c_game_state> state)
+    { game_states->states[static_cast<uint32_t>(place)] = std::move(state); };
+    add(e_game_state::simulation, std::move(simulation_state));
+    add(e_game_state::spawning, std::move(spawning_state));
+    game_states->initialise(platform, application_data, *scene, logic_to_game_queue);
+    game_states->request_spawning_state();
+}
+
+void c_application_state_game::leave(mm_platform& platform, c_application_data& application_data)
+{
+    const c_game_state_context context = {platform, application_data, game_states->indices, game_to_logic_queue};
+    if (game_states->current)
+        game_states->current->leave(context);
+    game_states->current = nullptr;
+    for (const std::unique_ptr<c_game_state>& state : game_states->states)
+    {
+        if (state)
+            state->unload(platform, application_data);
+    }
+    scene->clear_session();
+    c_content_pack_mask content;
+    content.set_from_flags();
+    application_data.network->end_session(content.mask);
+}
+
+void c_application_state_game::tick(mm_platform& platform, c_application_data& application_data)
+{
+    application_data.update_http_tasks(platform);
+
+    const c_game_state_context context = {platform, application_data, game_states->indices, game_to_logic_queue};
+    logic_step(platform, application_data, *application_data.network);
+    if (game_states->current)
+        game_states->current->main_thread_update(context);
+
+    for (std::unique_ptr<c_event_logic_to_game> event; logic_to_game_queue.pop(event);)
+        simulation->apply_logic_to_game_event(*event);
+    switch_game_state(context);
+}
+
+void c_application_state_game::switch_game_state(const c_game_state_context& context)
+{
+    c_game_state_indices& indices = game_states->indices;
+    const e_game_state requested = indices.requested;
+    if (requested == indices.current)
+        return;
+    if (game_states->current)
+        game_states->current->leave(context);
+    game_states->current = game_states->states[static_cast<uint32_t>(requested)].get();
+    if (game_states->current)
+        game_states->current->enter(context);
+    indices.current = requested;
+    context.application_data.state_flags.in_vehicle_editor = requested == e_game_state::vehicle_editor;
+}
+
+void c_application_state_game::post_game_to_logic_save_scene()
+{
+    post_event(game_to_logic_queue, c_event_game_to_logic_save_scene{});
+}

@@ -1,0 +1,157 @@
+#include "server/server_main.h"
+
+#include <thread>
+
+#include "foundation/clock.h"
+#include "foundation/log_output.h"
+#include "foundation/thread.h"
+#include "game_states/simulation_state.h"
+#include "network/network_api.h"
+#include "platform/application_data.h"
+#include "platform/content_packs.h"
+#include "platform/machine/console.h"
+#include "platform/machine/crash_handler.h"
+#include "platform/machine/stop_signal.h"
+#include "platform/role.h"
+#include "serialisation/game_settings.h"
+#include "server/application_state_game.h"
+#include "server/data.h"
+#include "server/server_options.h"
+#include "server/status_screen.h"
+
+namespace
+{
+
+constexpr uint32_t turn_ms = 16;
+constexpr uint32_t turns_a_screen = 60;
+constexpr uint32_t turns_a_save = 36000;
+constexpr int32_t max_backlog_ms = 100; // that is made up for after a stall
+
+mm_string make_game_tags(uint32_t content_mask, uint32_t tick_rate)
+{
+    return mm_string(g_application_version) + "-" + std::to_string(content_mask) + "-" + std::to_string(tick_rate);
+}
+
+// Registers the server and opens its ports.
+bool start_services(const c_server_settings& settings, uint32_t bind_address, uint32_t content_mask)
+{
+    mm_p2p_service& service = get_p2p_service();
+    if (!service.start_server(bind_address, static_cast<uint16_t>(settings.port)))
+        return false;
+    service.AllowP2PPacketRelay(false);
+    std::printf("Please forward ports: %u, %u\n", settings.port, settings.port + 1);
+    service.SetModDir("Tidewright");
+    service.SetProduct("Tidewright");
+    service.SetServerName(settings.name.c_str());
+    service.SetGameDescription("Tidewright");
+    service.SetMaxPlayerCount(settings.max_players);
+    service.SetDedicatedServer(true);
+    service.SetGameTags(make_game_tags(content_mask, 0).c_str());
+    service.LogOnAnonymous();
+    return true;
+}
+
+// The session as the settings want it.
+void prepare_session(c_application_data& application_data)
+{
+    mm_network_api& network = *application_data.network;
+    const c_server_settings& settings = network.settings;
+    network.password = settings.password;
+    network.max_players = settings.max_players;
+    application_data.save_name = settings.save_name;
+    application_data.seed = settings.seed;
+    application_data.physics_rate = settings.physics_timestep;
+    application_data.wildlife_enabled = settings.wildlife_enabled;
+    application_data.fish_spawn_rate = settings.fish_spawn_rate;
+    for (const c_server_playlist_entry& playlist : settings.playlists)
+        application_data.playlists.push_back(playlist);
+    get_game_settings().reset(false);
+    settings.apply_to(get_game_settings());
+}
+
+void run(tidewright_server::data& server, uint32_t content_mask)
+{
+    mm_p2p_service& service = get_p2p_service();
+    mm_network_api& network = *server.network;
+    c_server_pace pace;
+    pace.start = get_time_milliseconds();
+    uint32_t mark = pace.start;
+    while (!is_stop_requested())
+    {
+        service.GameServer_RunCallbacks();
+        service.RunCallbacks();
+        const c_server_settings& settings = network.settings;
+        update_steam_server_values(!settings.password.empty(), settings.max_players, settings.name,
+                                   settings.infinite_money);
+        service.SetBotPlayerCount(network.peers.size() - 1);
+        server.application_state->tick(server, *server.application_data);
+
+        const int32_t passed = static_cast<int32_t>(get_time_milliseconds() - mark);
+        if (passed < static_cast<int32_t>(turn_ms))
+            std::this_thread::sleep_for(std::chrono::milliseconds(turn_ms - passed));
+        mark = passed > max_backlog_ms ? mark + passed - max_backlog_ms : mark + turn_ms;
+
+        pace.count_turn(get_time_milliseconds(), network.bytes_sent, network.bytes_received);
+        if (pace.turns % turns_a_save == 0)
+        {
+            save_server_config(network.settings, server.file_system);
+            server.application_state->post_game_to_logic_save_scene();
+        }
+        if (pace.turns % turns_a_screen == 0)
+        {
+            service.SetGameTags(make_game_tags(content_mask, pace.tick_rate).c_str());
+            if (is_output_a_terminal())
+                show_on_terminal(make_status_screen(pace, *server.application_data, *server.application_state->scene));
+        }
+    }
+}
+
+} // namespace
+
+int server_main(int argc, const char* const* argv)
+{
+    install_crash_handler();
+    watch_stop_signals();
+    raise_current_thread_priority(); // the threads that it starts inherit it
+    std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);
+    const c_server_options options(argc, argv);
+    server_directory_override() = options.server_directory;
+    static console_log_output console;
+    g_log_output = &console;
+
+    tidewright_server::data server;
+    c_application_data& application_data = *server.application_data;
+    c_server_settings& settings = server.network->settings;
+    if (!load_server_config(settings, server.file_system, c_server_settings::file_name))
+    {
+        std::printf("[ERROR] Server settings failed to parse correctly\n"
+                    ">> Please repair the server_config.xml and restart\n");
+        return EXIT_FAILURE;
+    }
+    get_content_pack_flags() = {settings.dlc_weapons, settings.dlc_arid};
+    c_content_pack_mask content;
+    content.set_from_flags();
+    if (!start_services(settings, options.bind_address, content.mask))
+        return EXIT_FAILURE;
+
+    prepare_session(application_data);
+    g_is_server = true;
+    g_is_dedicated_server = true;
+    server.network->reset_host();
+    server.network->start_session(content.mask);
+    std::printf("Starting server on ports %u, %u...\n", settings.port, settings.port + 1);
+    c_application_state_game& application = *server.application_state;
+    application.enter(server, application_data);
+    std::printf("Server created.\n");
+    get_p2p_service().SetAdvertiseServerActive(true);
+
+    run(server, content.mask);
+
+    std::printf("Stopping the server...\n");
+    get_p2p_service().SetAdvertiseServerActive(false);
+    application.simulation->game_logic.wait_for_save();
+    application.simulation->game_logic.start_save(server.file_system, "");
+    application.leave(server, application_data);
+    std::printf("Server stopped.\n");
+    return EXIT_SUCCESS;
+}

@@ -1,0 +1,29 @@
+#include "server/server_options.h"
+
+#include "foundation/ring_queue.h"
+
+static uint32_t read_address(std::string_view text)
+{
+    mm_ring_queue<mm_string> pieces;
+    mm_string(text).split(".", pieces);
+    uint32_t address = 0;
+    for (uint32_t i = 0; i < 4; ++i)
+        address = (address << 8) + (i < pieces.size() ? static_cast<uint32_t>(std::atoi(pieces[i].c_str())) : 0);
+    return address;
+}
+
+c_server_options::c_server_options(int argc, const char* const* argv)
+{
+    for (int i = 0; i + 1 < argc; ++i)
+    {
+        const std::string_view option = argv[i];
+        if (option == "+server_dir")
+        {
+            server_directory = mm_string(argv[i + 1]).replace_all("\\", "/");
+            if (!server_directory.empty() && server_directory[server_directory.length() - 1] != '/')
+                server_directory += '/';
+        }
+        else if (option == "+bind_ip")
+            bind_address = read_address(argv[i + 1]);
+    }
+}
