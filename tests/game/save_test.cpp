@@ -10,8 +10,12 @@
 #include "world_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_object_table.h"
 
+#include <csignal>
 #include <filesystem>
 #include <fstream>
+#include <random>
+#include <sys/wait.h>
+#include <unistd.h>
 
 namespace
 {
@@ -162,4 +166,52 @@ TEST_F(saves, of_a_world_for_one_life_can_be_loaded_by_a_server)
     EXPECT_FALSE(get_difficulty_settings().rogue_mode);
     second.save();
     EXPECT_EQ(names().size(), 3u) << "autosave_server was another world's";
+}
+
+// Saves without end in a process of its own, which is killed at any moment: the next start finds one of its worlds.
+TEST_F(saves, survive_a_killed_server)
+{
+    const auto start = [](auto run)
+    {
+        const pid_t process = fork();
+        if (process == 0)
+        {
+            run();
+            _exit(0);
+        }
+        return process;
+    };
+    const auto save_on = [](uint32_t seed)
+    {
+        game_session server("autosave_server", seed);
+        for (;;)
+        {
+            ++server.scene.game_data->currency;
+            server.save();
+        }
+    };
+    const auto check = []
+    {
+        game_session server("autosave_server", 1);
+        _exit(server.scene.tiles->seed == 77 ? 0 : 1);
+    };
+
+    std::mt19937 random(std::random_device{}());
+    pid_t server = start([&] { save_on(77); });
+    while (!std::filesystem::exists(scene_file("autosave_server")))
+        usleep(1000);
+    for (int kill_number = 0; kill_number < 5; ++kill_number)
+    {
+        usleep(random() % 200'000);
+        kill(server, SIGKILL);
+        waitpid(server, nullptr, 0);
+        int result = -1;
+        waitpid(start(check), &result, 0);
+        ASSERT_EQ(result, 0) << "a new world";
+        server = start([&] { save_on(1); });
+    }
+    kill(server, SIGKILL);
+    waitpid(server, nullptr, 0);
+    for (const std::string& name : names())
+        EXPECT_TRUE(name == "autosave_server" || name == ".autosave_server.new") << name;
 }
