@@ -5,6 +5,7 @@
 #include "environment/sky/scene_lightning.h"
 #include "environment/sky/scene_sky.h"
 #include "environment/weather/scene_weather.h"
+#include "network/events/component_events.h"
 #include "network/events/environment_events.h"
 #include "network/network_api.h"
 #include "physics/physics_scene.h"
@@ -39,10 +40,16 @@ void c_scene::update(mm_network_api& network, uint32_t previous_network_tick)
     weather->update(network.network_tick, *clock, *physics, *ocean, network.requests);
     const mm_vec3d tsunami_origin = {ocean->tsunami.origin.x, 0, ocean->tsunami.origin.y};
     ocean->tsunami_sea_floor_height = -50 * (ocean->get_wave_factor(tsunami_origin) / 0.3f);
-    ocean->update(g_is_dedicated_server ? network.network_tick : ocean->ocean_time + 1);
+    // All machines of a session have the same sea.
+    ocean->update(network.session_active ? network.network_tick : ocean->ocean_time + 1);
 
     dynamics->update_live_objects();
-    static_cast<void>(env_data->update());
+    for (const uint32_t removed_rod : env_data->update())
+    {
+        if (g_is_server)
+            network.tell_all([&](c_event_list& events)
+                             { record_sender<c_server_to_client_event_remove_drill_rod_data>()(events, removed_rod); });
+    }
     local_vehicles->update();
     ropes->update();
 }

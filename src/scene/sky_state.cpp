@@ -112,7 +112,9 @@ std::optional<mm_vec3d> c_sky_state::update(const c_world_clock& clock, const c_
     const float time = clock.get_day_fraction();
     const c_weather_look look = sample_weather_look(weather, viewer_position);
     const mm_vec2 cloud_wind = look.wind * 0.01f;
-    ocean.follow_cloud_wind(cloud_wind);
+    // The sea is one for all, so the wind that makes it is that of one place, not of the viewer's.
+    const mm_vec3 sea_wind = weather.sample({}).wind_velocity * 0.01f;
+    ocean.follow_cloud_wind({sea_wind.x, sea_wind.z});
     clouds.wind = cloud_wind;
     clouds.wanted_count = min(look.cloud_count, c_scene_clouds::most_clouds);
 
