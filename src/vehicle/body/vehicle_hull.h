@@ -73,7 +73,7 @@ public:
     /// A component that needs a room on the side that it looks to, even where no other wall would show one.
     void add_room_seed(const mm_vec3i& voxel, const mm_vec3i& direction);
     /// The room at this voxel is filled up.
-    void add_solid_room(const mm_vec3i& voxel) { solid_rooms.push_back(voxel); }
+    void add_solid_room(const mm_vec3i& voxel) { materials.solid_rooms.push_back(voxel); }
     /// Finds the hull, its rooms and their doors. Solid rooms become part of the body's physics cells.
     void build(const mm_ring_queue<std::unique_ptr<c_vehicle_door_opening>>& openings,
                const mm_ring_queue<std::unique_ptr<c_vehicle_opening_end>>& ends,
@@ -145,15 +145,20 @@ private:
     float water_divisor() const;
     void move_water(const c_vehicle_door_link& link, uint32_t index, const c_vehicle_hull_surroundings& surroundings);
 
+    // What the build works with, and drops afterwards.
+    struct
+    {
+        mm_octree<uint32_t, 1024> voxels;      // of the components, with their buoy pipes in the body's frame
+        std::vector<c_voxel_face> split_edges; // `kind` is the edge's id
+        std::vector<c_voxel_face> extra_seeds;
+        std::vector<mm_vec3i> solid_rooms;
+        std::map<c_voxel_face, c_vehicle_compartment*> rooms_behind_doors; // by the doors' faces
+        std::vector<c_voxel_run> interior;
+        bool has_seed = false;
+        mm_vec3i seed_voxel; // in the column where the outer hull is looked for
+    } materials;
+
     // From the build.
-    mm_octree<uint32_t, 1024> voxels;      // of the components, with their buoy pipes in the body's frame
-    std::vector<c_voxel_face> split_edges; // `kind` is the edge's id
-    std::vector<c_voxel_face> extra_seeds;
-    std::vector<mm_vec3i> solid_rooms;
-    std::map<c_voxel_face, c_vehicle_compartment*> rooms_behind_doors; // by the doors' faces
-    bool has_seed = false;
-    mm_vec3i seed_voxel; // in the column where the outer hull is looked for
-    std::vector<c_voxel_run> interior;
     std::vector<compartment_run> compartment_runs;
     mm_aabb bounds; // metres, in the body
     float outer_area = 0;

@@ -83,7 +83,7 @@ void c_vehicle_hull::add_voxel(const mm_vec3i& voxel, uint32_t buoy_pipes, const
 {
     if (!is_in_range(voxel))
         return;
-    uint32_t& pipes = find_or_add(voxels, voxel);
+    uint32_t& pipes = find_or_add(materials.voxels, voxel);
     for (uint32_t side = 0; side < 6; ++side)
         if (buoy_pipes >> side & 1)
             pipes |= 1u << voxel_direction_index(rotation * voxel_direction(side));
@@ -108,7 +108,7 @@ void c_vehicle_hull::add_room_seed(const mm_vec3i& voxel, const mm_vec3i& direct
     while (kind < 6 && voxel_face_kind_normal(kind) != direction)
         ++kind;
     if (kind < 6 && is_in_range(voxel))
-        extra_seeds.push_back({voxel + direction, kind});
+        materials.extra_seeds.push_back({voxel + direction, kind});
 }
 
 void c_vehicle_hull::add_face(const mm_vec3i& voxel, uint32_t kind, bool is_door)
@@ -122,12 +122,12 @@ void c_vehicle_hull::add_face(const mm_vec3i& voxel, uint32_t kind, bool is_door
         const bool is_diagonal =
             (edge.start.x != edge.end.x) + (edge.start.y != edge.end.y) + (edge.start.z != edge.end.z) == 2;
         if (is_diagonal)
-            split_edges.push_back({voxel, edge.id});
+            materials.split_edges.push_back({voxel, edge.id});
     }
-    if (!has_seed && voxel_face_kind_normal(kind).z < 0)
+    if (!materials.has_seed && voxel_face_kind_normal(kind).z < 0)
     {
-        has_seed = true;
-        seed_voxel = voxel;
+        materials.has_seed = true;
+        materials.seed_voxel = voxel;
     }
 }
 
@@ -200,7 +200,7 @@ bool c_vehicle_hull::is_covered(const c_vehicle_opening_end& end) const
 // Where a quarter, a slope or a corner meets a whole face in the middle, that is split to go on from there.
 void c_vehicle_hull::split_faces()
 {
-    for (const c_voxel_face& at : split_edges)
+    for (const c_voxel_face& at : materials.split_edges)
         for (const voxel_face_edge_link& link : get_voxel_face_table().edges[at.kind]->links)
             if (link.kind >= 6 && link.kind < voxel_first_slope_kind)
             {
@@ -210,7 +210,7 @@ void c_vehicle_hull::split_faces()
                 if (uint64_t* doors = door_elements.find(voxel))
                     split_face(*doors, full_face_of(link.kind));
             }
-    split_edges.clear();
+    materials.split_edges.clear();
 }
 
 bool c_vehicle_hull::can_walk(const c_voxel_face& face) const
@@ -281,7 +281,7 @@ void c_vehicle_hull::follow_pipes(const c_voxel_face& face, std::vector<c_voxel_
                 walk_to({voxel, kind}, surface);
             continue;
         }
-        const uint32_t* pipes = voxels.find(voxel);
+        const uint32_t* pipes = materials.voxels.find(voxel);
         if (!pipes || !(*pipes >> back & 1))
             continue;
         for (uint32_t side = 0; side < 6; ++side)
@@ -315,7 +315,7 @@ void c_vehicle_hull::build(const mm_ring_queue<std::unique_ptr<c_vehicle_door_op
         link_door(*opening);
     index_compartments();
 
-    for (const mm_vec3i& voxel : solid_rooms)
+    for (const mm_vec3i& voxel : materials.solid_rooms)
     {
         const uint32_t index = find_compartment(voxel);
         if (index != no_compartment)
@@ -325,6 +325,7 @@ void c_vehicle_hull::build(const mm_ring_queue<std::unique_ptr<c_vehicle_door_op
         for (const c_voxel_run& run : compartment->interior)
             for (int32_t z = run.first_z; compartment->solid && !run.is_half && z <= run.last_z; ++z)
                 physics_cells.fill_voxel({run.x, run.y, z});
+    materials = {};
 }
 
 // The lowest face that looks down, in a column that has one, belongs to the outside.
@@ -332,12 +333,12 @@ void c_vehicle_hull::find_outer_hull()
 {
     static const uint64_t looking_down = kinds_that_look_down();
     mm_vec3i min, max;
-    if (!has_seed || !elements.get_bounds(min, max))
+    if (!materials.has_seed || !elements.get_bounds(min, max))
         return;
     std::vector<c_voxel_face> surface;
     for (int32_t z = min.z; z <= max.z && surface.empty(); ++z)
     {
-        const mm_vec3i voxel = {seed_voxel.x, seed_voxel.y, z};
+        const mm_vec3i voxel = {materials.seed_voxel.x, materials.seed_voxel.y, z};
         const element* found = elements.find(voxel);
         if (found && found->present & looking_down)
             surface = walk_surface({voxel, static_cast<uint32_t>(std::countr_zero(found->present & looking_down))});
@@ -346,18 +347,19 @@ void c_vehicle_hull::find_outer_hull()
     outer_area = 0;
     for (const c_voxel_face& face : surface)
         outer_area += voxel_face_kind_area(face.kind);
-    interior = enclosed_volume(surface, e_surface_side::back);
+    materials.interior = enclosed_volume(surface, e_surface_side::back);
     total_volume = 0;
-    for (const c_voxel_run& run : interior)
+    for (const c_voxel_run& run : materials.interior)
         total_volume += run.volume();
-    const double compact_side = voxel_size * std::cbrt(voxels.count() < 3 ? 1.0 : voxels.count() - 2.0);
+    const double compact_side =
+        voxel_size * std::cbrt(materials.voxels.count() < 3 ? 1.0 : materials.voxels.count() - 2.0);
     reference_area = static_cast<float>(0.9 * 6 * compact_side * compact_side);
 
     // Large bodies are measured in larger parts.
     uint32_t volume_level = c_hull_tree::voxel_level;
     uint32_t face_level = c_hull_tree::voxel_level;
     uint32_t first_face_level = 7;
-    if (voxels.get_bounds(min, max))
+    if (materials.voxels.get_bounds(min, max))
     {
         const mm_vec3 size = vec3i_to_vec3(max - min + mm_vec3i{1, 1, 1}) * voxel_size;
         for (float length = std::max({size.x, size.y, size.z}); length > 8; length /= 2)
@@ -367,7 +369,7 @@ void c_vehicle_hull::find_outer_hull()
             first_face_level -= first_face_level >= 3;
         }
     }
-    volume_tree = c_hull_tree::of_volume(interior, volume_level);
+    volume_tree = c_hull_tree::of_volume(materials.interior, volume_level);
     face_tree = c_hull_tree::of_faces(surface, first_face_level, face_level);
 
     for (size_t i = 0; i < surface.size(); ++i)
@@ -395,34 +397,34 @@ void c_vehicle_hull::find_rooms()
             {
                 const uint32_t kind = static_cast<uint32_t>(std::countr_zero(left));
                 const mm_vec3i front = voxel + voxel_face_kind_normal(kind);
-                if (voxels.find(front))
+                if (materials.voxels.find(front))
                     continue;
-                const c_voxel_run* run = find_run(interior, front);
+                const c_voxel_run* run = find_run(materials.interior, front);
                 if (run && !run->is_half)
                     seeds.push_back({front, kind});
             }
         });
     std::sort(seeds.begin(), seeds.end());
-    std::sort(extra_seeds.begin(), extra_seeds.end());
+    std::sort(materials.extra_seeds.begin(), materials.extra_seeds.end());
 
     // What stands free in a room has unwalked faces, too: seeds in a room that is known already start none.
-    std::vector<bool> is_known[2] = {std::vector<bool>(seeds.size()), std::vector<bool>(extra_seeds.size())};
+    std::vector<bool> is_known[2] = {std::vector<bool>(seeds.size()), std::vector<bool>(materials.extra_seeds.size())};
     const auto mark_known = [&](const c_vehicle_compartment& room)
     {
-        for (const std::vector<c_voxel_face>* list : {&seeds, &extra_seeds})
+        for (const std::vector<c_voxel_face>* list : {&seeds, &materials.extra_seeds})
         {
             for (const c_voxel_run& run : room.interior)
             {
                 const c_voxel_face last({run.x, run.y, run.last_z}, voxel_face_kind_count);
                 auto seed = std::lower_bound(list->begin(), list->end(), c_voxel_face({run.x, run.y, run.first_z}, 0));
                 for (; seed != list->end() && *seed < last; ++seed)
-                    is_known[list == &extra_seeds][static_cast<size_t>(seed - list->begin())] = true;
+                    is_known[list == &materials.extra_seeds][static_cast<size_t>(seed - list->begin())] = true;
             }
         }
     };
-    for (const std::vector<c_voxel_face>* list : {&seeds, &extra_seeds})
+    for (const std::vector<c_voxel_face>* list : {&seeds, &materials.extra_seeds})
         for (size_t i = 0; i < list->size(); ++i)
-            if (!is_known[list == &extra_seeds][i] && can_walk(wall_of((*list)[i])))
+            if (!is_known[list == &materials.extra_seeds][i] && can_walk(wall_of((*list)[i])))
                 mark_known(add_compartment(wall_of((*list)[i])));
 }
 
@@ -454,7 +456,7 @@ c_vehicle_compartment& c_vehicle_hull::add_compartment(const c_voxel_face& first
     if (!door_elements.empty())
         for (const c_voxel_face& face : room.faces)
             if (const uint64_t* doors = door_elements.find(face.voxel()); doors && *doors & bit_of(face.kind))
-                rooms_behind_doors[face] = &room;
+                materials.rooms_behind_doors[face] = &room;
     return room;
 }
 
@@ -466,8 +468,8 @@ c_vehicle_compartment* c_vehicle_hull::room_in_front_of(c_voxel_face face)
         face.kind += 6; // split: its first quarter stands for it
     if (can_walk(face))
         return &add_compartment(face);
-    const auto room = rooms_behind_doors.find(face);
-    return room == rooms_behind_doors.end() ? nullptr : room->second;
+    const auto room = materials.rooms_behind_doors.find(face);
+    return room == materials.rooms_behind_doors.end() ? nullptr : room->second;
 }
 
 void c_vehicle_hull::link_door(c_vehicle_door_opening& opening)
@@ -497,6 +499,17 @@ void c_vehicle_hull::index_compartments()
     std::sort(compartment_runs.begin(), compartment_runs.end(),
               [](const compartment_run& a, const compartment_run& b)
               { return std::tie(a.x, a.y, a.first_z, a.compartment) < std::tie(b.x, b.y, b.first_z, b.compartment); });
+
+    // Where a wall isn't closed two rooms can claim a voxel. The first has it, so that a search finds all others.
+    std::vector<compartment_run> apart;
+    for (compartment_run run : compartment_runs)
+    {
+        if (!apart.empty() && apart.back().x == run.x && apart.back().y == run.y)
+            run.first_z = std::max<int16_t>(run.first_z, static_cast<int16_t>(apart.back().last_z + 1));
+        if (run.first_z <= run.last_z)
+            apart.push_back(run);
+    }
+    compartment_runs = std::move(apart);
 }
 
 uint32_t c_vehicle_hull::find_compartment(const mm_vec3i& voxel) const

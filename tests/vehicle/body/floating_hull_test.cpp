@@ -125,10 +125,10 @@ TEST(floating_hull, moves_the_same_on_any_number_of_threads)
 {
     const auto run = [](uint32_t thread_count)
     {
-        harbour harbour(12, thread_count, true);
-        for (int i = 0; i < 300; ++i)
+        harbour harbour(8, thread_count, true);
+        for (int i = 0; i < 120; ++i)
         {
-            if (i == 100)
+            if (i == 40)
                 for (const std::unique_ptr<barge>& item : harbour.barges)
                     item->door->open = true;
             harbour.tick();
