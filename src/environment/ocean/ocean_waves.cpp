@@ -76,7 +76,8 @@ c_ocean_waves::c_ocean_waves(uint32_t& random_state) : transform_(mm_fft_create_
                                      signed_index(node / side) * wave_number_step};
         wave_number_squared_[node] = vec2_length_squared(wave_number);
         const float length = std::sqrt(wave_number_squared_[node]);
-        direction_[node] = node == 0 ? mm_vec2{} : wave_number / length;
+        direction_x_[node] = node == 0 ? 0 : wave_number.x / length;
+        direction_z_[node] = node == 0 ? 0 : wave_number.y / length;
         frequency_[node] = uint8_t(std::sqrt(gravity * length) / base_frequency);
     }
 }
@@ -98,30 +99,35 @@ void c_ocean_waves::rebuild_spectrum(float amplitude, mm_vec2 wind)
     const float scale = std::sqrt(amplitude * 0.5f);
 
     // Without its direction a wave's strength is the same in all four quarters.
-    constexpr uint32_t quarter_side = side / 2 + 1;
-    float quarter[quarter_side][quarter_side];
-    for (uint32_t row = 0; row < quarter_side; ++row)
+    alignas(16) float strengths[side / 2 + 1][side];
+    for (uint32_t row = 0; row <= side / 2; ++row)
     {
         for (uint32_t column = 0; column <= row; ++column)
         {
             const float squared = wave_number_squared_[row * side + column];
-            quarter[row][column] = quarter[column][row] =
+            const float strength =
                 scale / squared * std::exp(-0.5f * (1 / (largest_squared * squared) + smallest_squared * squared));
+            strengths[row][column] = strengths[row][(side - column) % side] = strength;
+            strengths[column][row] = strengths[column][(side - row) % side] = strength;
         }
     }
+    strengths[0][0] = 0;
 
-    wave_.real[0] = wave_.imaginary[0] = 0;
-    phase_[0] = 0;
-    for (uint32_t node = 1; node < node_count; ++node)
+    for (uint32_t node = 0; node < node_count; node += 4)
     {
+        const auto at = [&](const float* values) { return *reinterpret_cast<const four_floats*>(values + node); };
+        const auto keep = [&](float* values, four_floats v) { *reinterpret_cast<four_floats*>(values + node) = v; };
         // Of a wave and the one that runs against it only the one along the wind lives.
-        const float along = direction_[node].x * wind_direction.x + direction_[node].y * wind_direction.y;
-        const float strength = std::abs(along * along * along) *
-                               quarter[std::abs(signed_index(node / side))][std::abs(signed_index(node % side))];
-        const uint32_t pair = along > 0 ? 0 : 2;
-        wave_.real[node] = gaussian_[pair][node] * strength;
-        wave_.imaginary[node] = gaussian_[pair + 1][node] * (along > 0 ? strength : -strength);
-        phase_[node] = uint8_t(frequency_[node] + (along > 0 ? 0 : frequency_count));
+        const four_floats along = at(direction_x_) * wind_direction.x + at(direction_z_) * wind_direction.y;
+        const auto is_along = along > 0;
+        const four_floats cosine = is_along ? along : -along;
+        const float* row = strengths[std::abs(signed_index(node / side))];
+        const four_floats strength =
+            cosine * cosine * cosine * *reinterpret_cast<const four_floats*>(row + node % side);
+        keep(wave_.real, (is_along ? at(gaussian_[0]) : at(gaussian_[2])) * strength);
+        keep(wave_.imaginary, (is_along ? at(gaussian_[1]) : -at(gaussian_[3])) * strength);
+        for (uint32_t n = 0; n < 4; ++n)
+            phase_[node + n] = uint8_t(frequency_[node + n] + (frequency_count & ~is_along[n]));
     }
 }
 
@@ -143,10 +149,10 @@ void c_ocean_waves::make_spectra(float time)
         const float imaginary = wave_.imaginary[node] * cosine + wave_.real[node] * sine;
         height_.real[node] = real;
         height_.imaginary[node] = imaginary;
-        move_x_.real[node] = imaginary * direction_[node].x;
-        move_x_.imaginary[node] = -real * direction_[node].x;
-        move_z_.real[node] = imaginary * direction_[node].y;
-        move_z_.imaginary[node] = -real * direction_[node].y;
+        move_x_.real[node] = imaginary * direction_x_[node];
+        move_x_.imaginary[node] = -real * direction_x_[node];
+        move_z_.real[node] = imaginary * direction_z_[node];
+        move_z_.imaginary[node] = -real * direction_z_[node];
     }
 }
 

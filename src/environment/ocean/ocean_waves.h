@@ -58,9 +58,10 @@ private:
     displacement& choose_displacement(float time);
 
     // Per wave, constant.
-    float gaussian_[4][node_count];
+    alignas(16) float gaussian_[4][node_count];
     float wave_number_squared_[node_count];
-    mm_vec2 direction_[node_count];
+    float direction_x_[node_count];
+    float direction_z_[node_count];
     uint8_t frequency_[node_count]; // in multiples of the base
 
     // Per wave, from the wind.
