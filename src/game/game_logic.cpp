@@ -192,6 +192,7 @@ void c_game_logic::join_physics_step()
         if (physics_wait_samples.size() > 120)
             physics_wait_samples.pop_front();
     }
+    scene.apply_contacts();
     scene.physics->apply_commands();
     scene.physics->sync_from_world();
 }

@@ -13,6 +13,7 @@
 #include "physics/physics_scene.h"
 #include "platform/application_data.h"
 #include "platform/content_packs.h"
+#include "scene/contact_log.h"
 #include "scene/physics_step_task.h"
 #include "scene/sky_state.h"
 #include "scene/working_folder.h"
@@ -70,6 +71,7 @@ void c_scene::build_world()
     build(ropes);
     build(dynamics);
     build(tiles);
+    build(contacts);
     build(physics);
     physics_task = std::make_unique<update_thread_task>(*physics);
     build(ocean);
@@ -247,5 +249,3 @@ void c_scene::serialize_test_location(mm_archive& archive)
         container = container ? mm_xml_document::next_sibling(container, container_name) : nullptr;
     }
 }
-
-void c_scene::on_physics_substep(btDynamicsWorld* world, double time_step) {}

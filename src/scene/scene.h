@@ -12,6 +12,7 @@
 class btDynamicsWorld;
 class c_addon_manager;
 class c_application_data;
+class c_contact_log;
 class c_map_data;
 class c_mineral_manager;
 class c_playlist_script_host;
@@ -76,6 +77,9 @@ public:
     // One logic tick of everything but the physics step, which the game logic queues afterwards.
     void update(mm_network_api& network, uint32_t previous_network_tick);
 
+    // Once the step is joined, before the commands are applied that were posted meanwhile.
+    void apply_contacts();
+
     // ---- The world ----
 
     uint32_t version = saved_version;
@@ -97,6 +101,7 @@ public:
     std::unique_ptr<c_scene_ropes> ropes;
     std::unique_ptr<c_pseudo_object_table> dynamics; // characters, animals, props: all that is no vehicle and no tile
     std::unique_ptr<c_tile_streaming_manager> tiles;
+    std::unique_ptr<c_contact_log> contacts; // of the physics step
     std::unique_ptr<mm_physics_scene> physics;
     class update_thread_task; // steps the physics world, see physics_step_task.h
     std::unique_ptr<update_thread_task> physics_task;

@@ -10,6 +10,7 @@
 #include "network/network_api.h"
 #include "physics/physics_scene.h"
 #include "platform/role.h"
+#include "scene/contact_log.h"
 #include "scene/scene.h"
 #include "scene/sky_state.h"
 #include "scene/world_clock.h"
@@ -52,4 +53,10 @@ void c_scene::update(mm_network_api& network, uint32_t previous_network_tick)
     }
     local_vehicles->update();
     ropes->update();
+    contacts->broadcast(network);
+}
+
+void c_scene::apply_contacts()
+{
+    contacts->apply(*dynamics, static_cast<uint32_t>(clock->total_ticks));
 }
