@@ -112,8 +112,10 @@ TEST(ocean, follows_the_wind_slowly_even_through_a_calm)
     }
     EXPECT_GT(highest, 3);
     EXPECT_LT(highest, 30);
+}
 
-    // The swell that the weakest and the strongest wind of the weather leave.
+TEST(ocean_slow, has_a_swell_for_every_wind)
+{
     const auto get_swell = [](const mm_vec2& cloud_wind)
     {
         ocean_world at_rest;
