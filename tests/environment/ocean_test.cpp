@@ -274,6 +274,20 @@ TEST(tsunami, goes_on_where_it_was_after_a_restart)
     EXPECT_GT(after.get_surface_height({200, 0, 0}), 20);
 }
 
+TEST(tsunami, of_a_damaged_save_is_no_higher_than_any)
+{
+    mm_archive reader(e_archive_format::xml, false);
+    ASSERT_TRUE(reader.load_text(R"(<ocean tsunami_magnitude="1e30" tsunami_scale="-5" tsunami_state="9"/>)"));
+    ASSERT_TRUE(reader.begin_object("ocean"));
+    c_scene_ocean ocean;
+    ocean.serialize_tsunami(reader);
+    ocean.update(1);
+    EXPECT_NEAR(ocean.get_surface_height({0, 0, 0}), 90, 0.1f);
+    for (uint32_t tick = 2; tick < 1810; ++tick)
+        ocean.update(tick);
+    EXPECT_EQ(ocean.get_surface_height({0, 0, 0}), 0);
+}
+
 TEST(tsunami, as_a_whirlpool_is_a_funnel_that_drifts)
 {
     c_scene_ocean ocean;

@@ -70,6 +70,8 @@ void c_ocean_tsunami::serialize(mm_archive& archive)
     archive.serialize("tsunami_state", state, e_tsunami_state::fading);
     archive.serialize("tsunami_base_time", base_time);
     archive.serialize("tsunami_type", type);
+    clamp(magnitude, 0.0f, 1.0f);
+    clamp(scale, 0.0f, 1.0f);
 }
 
 c_ocean_tsunami_sample::c_ocean_tsunami_sample(const c_ocean_tsunami& tsunami, uint32_t ocean_time,

@@ -184,4 +184,6 @@ void c_weather_tornado::serialize(mm_archive& archive)
     archive.serialize("active_factor", active_factor);
     archive.serialize("lifespan", lifespan);
     archive.serialize("intensity", intensity);
+    clamp(active_factor, 0.0f, 1.0f);
+    clamp(intensity, 0.0f, 1.0f);
 }
