@@ -39,3 +39,12 @@ struct c_logic_node_definition
 
     mm_vec3i get_direction() const;
 };
+
+/// What players read about the node with this index of a component's definition.
+mm_string get_localised_label(const mm_string& definition_name, uint32_t node_index);
+mm_string get_localised_description(const mm_string& definition_name, uint32_t node_index);
+
+/// Of links and nodes. For what isn't a type: empty, opaque black, the width of most.
+mm_string get_logic_node_type_name(e_logic_node_type type);
+mm_color8 get_logic_node_type_colour(e_logic_node_type type);
+float get_logic_link_width(e_logic_node_type type, bool highlighted);

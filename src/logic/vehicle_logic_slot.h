@@ -30,7 +30,8 @@ public:
 
     virtual void push_value() {}
 
-    uint32_t editor_connected = 0; // the editor's flags; only kept here
+    uint32_t editor_connected = 0;                 // the editor's flags; only kept here
+    const c_logic_node_definition* node = nullptr; // what the slot stands for; null until the component is bound
 };
 
 template <mm_logic_value T> class c_vehicle_logic_slot_input;
@@ -78,7 +79,6 @@ public:
 
     const e_logic_node_type type;
     const e_logic_node_mode mode;
-    const c_logic_node_definition* node = nullptr; // what the slot stands for; null until the component is bound
 
 protected:
     c_vehicle_logic_slot(e_logic_node_type type, e_logic_node_mode mode) : type(type), mode(mode) {}

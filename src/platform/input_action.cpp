@@ -163,6 +163,33 @@ mm_string get_pad_axis_name(int32_t pad, int32_t axis)
     return pad == -1 || axis == -1 ? get_localized_text(491) : get_pad_binding_name(pad, 848, axis);
 }
 
+mm_string expand_action_placeholders(const mm_string& text)
+{
+    mm_string result;
+    std::string_view rest = text;
+    for (size_t start; (start = rest.find("$[")) != std::string_view::npos;)
+    {
+        const size_t end = rest.find(']', start);
+        if (end == std::string_view::npos)
+            break;
+        mm_string name = rest.substr(start + 2, end - start - 2);
+        const size_t capitals = name.view().find('^');
+        if (capitals != std::string_view::npos)
+            name.erase_char(static_cast<uint32_t>(capitals));
+
+        result += rest.substr(0, start);
+        for (const mm_input_action& action : get_input_action_table().actions)
+            if (action.name == name)
+            {
+                const mm_string binding = action.get_binding_text();
+                result += capitals != std::string_view::npos ? binding.to_upper() : binding;
+                break;
+            }
+        rest.remove_prefix(end + 1);
+    }
+    return result + rest;
+}
+
 mm_string mm_input_action::get_binding_text() const
 {
     return key != no_key || mouse_button != no_mouse_button ? get_key_or_mouse_binding_text() : get_pad_binding_text();

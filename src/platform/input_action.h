@@ -79,6 +79,9 @@ public:
 
 mm_input_action_table& get_input_action_table();
 
+// Puts the binding of the action in place of each "$[action_use_seat]"; in capitals for "$[^action_use_seat]".
+mm_string expand_action_placeholders(const mm_string& text);
+
 mm_string get_key_name(int32_t code); // "invalid_key" for a code without a name, as below
 mm_string get_mouse_button_name(int32_t button);
 mm_string get_pad_button_name(int32_t pad, int32_t button);

@@ -38,3 +38,19 @@ constexpr uint32_t voxel_direction_index(const mm_vec3i& direction)
             return index;
     return 0;
 }
+
+/// The sides of a voxel as component definitions number them: 0 +x, 1 -x, 2 +y, 3 -y, 4 +z, 5 -z. All others are +x.
+constexpr mm_vec3i voxel_direction_to_vector(uint32_t side)
+{
+    mm_vec3i direction;
+    direction[side < 6 ? side / 2 : 0] = side < 6 && side % 2 ? -1 : 1;
+    return direction;
+}
+/// 1 for what isn't one of them.
+constexpr uint32_t vector_to_voxel_direction(const mm_vec3i& direction)
+{
+    for (uint32_t side = 0; side < 6; ++side)
+        if (direction[side / 2] == (side % 2 ? -1 : 1))
+            return side;
+    return 1;
+}

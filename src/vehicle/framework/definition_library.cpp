@@ -2,13 +2,15 @@
 
 #include "foundation/archive.h"
 
-void c_active_research::serialize(mm_archive& archive)
+// The meshes by their paths, and the texts of the files.
+struct c_vehicle_component_definition_library::assets
 {
-    archive.serialize("type", type);
-    archive.serialize("tech_id", tech_id, -1);
-    archive.serialize("component_name", component_name);
-    archive.serialize("ticks", ticks);
-}
+    std::map<std::string, c_component_mesh, std::less<>> meshes;
+    std::vector<mm_string> texts;
+};
+
+c_vehicle_component_definition_library::c_vehicle_component_definition_library() = default;
+c_vehicle_component_definition_library::~c_vehicle_component_definition_library() = default;
 
 void c_vehicle_component_definition_library::serialize_research_state(mm_archive& archive)
 {

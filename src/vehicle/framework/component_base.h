@@ -1,0 +1,406 @@
+// What all components of vehicles have in common: the three layers that every component class is built on.
+//
+// base: a part of the body's shape. dynamic: one that does something. extended: one with slots.
+// A body owns its components. One thread at a time uses them: the one that loads or ticks their vehicle.
+#pragma once
+
+#include <vector>
+
+#include "foundation/geometry.h"
+#include "foundation/matrix.h"
+#include "foundation/ring_queue.h"
+#include "foundation/string.h"
+#include "foundation/vector.h"
+#include "vehicle/framework/property_rows.h"
+
+class c_scene_vehicle_component_block;
+class c_scene_vehicle_component_buoyancy;
+class c_scene_vehicle_component_button;
+class c_scene_vehicle_component_camera;
+class c_scene_vehicle_component_composite;
+class c_scene_vehicle_component_connector;
+class c_scene_vehicle_component_door;
+class c_scene_vehicle_component_door_custom;
+class c_scene_vehicle_component_door_dock;
+class c_scene_vehicle_component_door_manual;
+class c_scene_vehicle_component_door_manual_sliding;
+class c_scene_vehicle_component_electric;
+class c_scene_vehicle_component_engine;
+class c_scene_vehicle_component_fire;
+class c_scene_vehicle_component_flare_launcher;
+class c_scene_vehicle_component_force_emitter;
+class c_scene_vehicle_component_handle;
+class c_scene_vehicle_component_indicator;
+class c_scene_vehicle_component_inventory;
+class c_scene_vehicle_component_jet_engine;
+class c_scene_vehicle_component_ladder;
+class c_scene_vehicle_component_light;
+class c_scene_vehicle_component_logic_gate;
+class c_scene_vehicle_component_magall;
+class c_scene_vehicle_component_microprocessor;
+class c_scene_vehicle_component_modular_engine;
+class c_scene_vehicle_component_monitor;
+class c_scene_vehicle_component_multibody;
+class c_scene_vehicle_component_no_sleep;
+class c_scene_vehicle_component_nuclear;
+class c_scene_vehicle_component_oil_rig;
+class c_scene_vehicle_component_parachute;
+class c_scene_vehicle_component_pump;
+class c_scene_vehicle_component_radar;
+class c_scene_vehicle_component_rope_hook;
+class c_scene_vehicle_component_rx;
+class c_scene_vehicle_component_seat;
+class c_scene_vehicle_component_sign;
+class c_scene_vehicle_component_solid_rocket;
+class c_scene_vehicle_component_sonar;
+class c_scene_vehicle_component_steam;
+class c_scene_vehicle_component_tool;
+class c_scene_vehicle_component_torque;
+class c_scene_vehicle_component_train;
+class c_scene_vehicle_component_water;
+class c_scene_vehicle_component_weapon;
+class c_scene_vehicle_component_wheel_advanced;
+class c_scene_vehicle_component_winch;
+class c_resource_manager_deferred;
+class c_scene_emitter_registry;
+class c_scene_vehicle_body;
+class c_scene_vehicle_component_dynamic_base;
+class c_sound_bank;
+class c_vehicle_hull;
+class c_vehicle_electric_slot;
+class c_vehicle_fluid_slot;
+class c_vehicle_logic_slot;
+class c_vehicle_rope_slot;
+class c_vehicle_sail_slot;
+class c_vehicle_torque_slot;
+class mm_archive;
+class mm_physics_scene;
+enum class e_logic_node_mode : uint32_t;
+enum class e_logic_node_type : uint32_t;
+struct c_component_update_context;
+struct c_logic_node_definition;
+struct c_mesh_build_data;
+struct c_mesh_render_instance;
+struct c_vehicle_component_definition;
+struct c_vehicle_component_surface;
+struct c_vehicle_coupling_slot;
+struct c_vehicle_serialize_context;
+struct lua_State;
+struct mm_mat4;
+struct mm_mat4d;
+struct mm_physics_scene_object;
+
+class c_scene_vehicle_component_base
+{
+public:
+    static constexpr uint32_t max_damage = 50;
+
+    c_scene_vehicle_component_base() = default;
+    c_scene_vehicle_component_base(const c_scene_vehicle_component_base&) = delete;
+    c_scene_vehicle_component_base& operator=(const c_scene_vehicle_component_base&) = delete;
+    virtual ~c_scene_vehicle_component_base() = default;
+
+    // ---- What it is ----
+
+    virtual uint32_t get_type() const = 0; // e_component_type
+    virtual c_scene_vehicle_component_dynamic_base* as_dynamic() { return nullptr; }
+
+    // Each class and those derived from it answer with themselves.
+    virtual c_scene_vehicle_component_block* as_block() { return nullptr; }
+    virtual c_scene_vehicle_component_buoyancy* as_buoyancy() { return nullptr; }
+    virtual c_scene_vehicle_component_seat* as_seat() { return nullptr; }
+    virtual c_scene_vehicle_component_force_emitter* as_force_emitter() { return nullptr; }
+    virtual c_scene_vehicle_component_multibody* as_multibody() { return nullptr; }
+    virtual c_scene_vehicle_component_winch* as_winch() { return nullptr; }
+    virtual c_scene_vehicle_component_button* as_button() { return nullptr; }
+    virtual c_scene_vehicle_component_inventory* as_inventory() { return nullptr; }
+    virtual c_scene_vehicle_component_light* as_light() { return nullptr; }
+    virtual c_scene_vehicle_component_connector* as_connector() { return nullptr; }
+    virtual c_scene_vehicle_component_magall* as_magall() { return nullptr; }
+    virtual c_scene_vehicle_component_ladder* as_ladder() { return nullptr; }
+    virtual c_scene_vehicle_component_handle* as_handle() { return nullptr; }
+    virtual c_scene_vehicle_component_engine* as_engine() { return nullptr; }
+    virtual c_scene_vehicle_component_jet_engine* as_jet_engine() { return nullptr; }
+    virtual c_scene_vehicle_component_door* as_door() { return nullptr; }
+    virtual c_scene_vehicle_component_water* as_water() { return nullptr; }
+    virtual c_scene_vehicle_component_torque* as_torque() { return nullptr; }
+    virtual c_scene_vehicle_component_pump* as_pump() { return nullptr; }
+    virtual c_scene_vehicle_component_fire* as_fire() { return nullptr; }
+    virtual c_scene_vehicle_component_sign* as_sign() { return nullptr; }
+    virtual c_scene_vehicle_component_radar* as_radar() { return nullptr; }
+    virtual c_scene_vehicle_component_sonar* as_sonar() { return nullptr; }
+    virtual c_scene_vehicle_component_door_dock* as_door_dock() { return nullptr; }
+    virtual c_scene_vehicle_component_door_custom* as_door_custom() { return nullptr; }
+    virtual c_scene_vehicle_component_electric* as_electric() { return nullptr; }
+    virtual c_scene_vehicle_component_parachute* as_parachute() { return nullptr; }
+    virtual c_scene_vehicle_component_logic_gate* as_logic_gate() { return nullptr; }
+    virtual c_scene_vehicle_component_microprocessor* as_microprocessor() { return nullptr; }
+    virtual c_scene_vehicle_component_train* as_train() { return nullptr; }
+    virtual c_scene_vehicle_component_weapon* as_weapon() { return nullptr; }
+    virtual c_scene_vehicle_component_composite* as_composite() { return nullptr; }
+    virtual c_scene_vehicle_component_wheel_advanced* as_wheel_advanced() { return nullptr; }
+    virtual c_scene_vehicle_component_camera* as_camera() { return nullptr; }
+    virtual c_scene_vehicle_component_monitor* as_monitor() { return nullptr; }
+    virtual c_scene_vehicle_component_rx* as_rx() { return nullptr; }
+    virtual c_scene_vehicle_component_no_sleep* as_no_sleep() { return nullptr; }
+    virtual c_scene_vehicle_component_solid_rocket* as_solid_rocket() { return nullptr; }
+    virtual c_scene_vehicle_component_rope_hook* as_rope_hook() { return nullptr; }
+    virtual c_scene_vehicle_component_flare_launcher* as_flare_launcher() { return nullptr; }
+    virtual c_scene_vehicle_component_door_manual* as_door_manual() { return nullptr; }
+    virtual c_scene_vehicle_component_door_manual_sliding* as_door_manual_sliding() { return nullptr; }
+    virtual c_scene_vehicle_component_modular_engine* as_modular_engine() { return nullptr; }
+    virtual c_scene_vehicle_component_indicator* as_indicator() { return nullptr; }
+    virtual c_scene_vehicle_component_steam* as_steam() { return nullptr; }
+    virtual c_scene_vehicle_component_nuclear* as_nuclear() { return nullptr; }
+    virtual c_scene_vehicle_component_tool* as_tool() { return nullptr; }
+    virtual c_scene_vehicle_component_oil_rig* as_oil_rig() { return nullptr; }
+
+    // ---- Making one: set_definition comes first, then serialize, then bind_definition_nodes and
+    // resize_surface_colours ----
+
+    virtual void set_definition(const c_vehicle_component_definition* new_definition) { definition = new_definition; }
+    /// Binds its slots to the nodes of the definition.
+    virtual void bind_definition_nodes() {}
+    /// The part of a vehicle that the context's flags select. Called by every override first.
+    virtual void serialize(mm_archive& archive, const c_vehicle_serialize_context& context);
+    void resize_surface_colours();
+    /// Takes over all but the place.
+    void copy_state_from(c_scene_vehicle_component_base& source, const c_vehicle_serialize_context& context);
+    virtual void set_colour(const mm_color8& colour);
+    virtual void set_damage(uint32_t value);
+
+    // ---- Its place and shape. Voxels and directions are the definition's, unless said otherwise ----
+
+    /// Whether it turns by quarter turns only, mirrored or not. What comes from a file may be anything.
+    bool has_valid_rotation() const;
+    mm_vec3i to_body_voxel(const mm_vec3i& definition_voxel) const;
+    mm_vec3i to_definition_voxel(const mm_vec3i& body_voxel) const;
+
+    virtual const c_logic_node_definition* find_logic_node_at(const mm_vec3i& voxel) const;
+    virtual const c_logic_node_definition* find_logic_node(uint32_t skip, e_logic_node_mode mode,
+                                                           e_logic_node_type type) const;
+    // The direction is the body's (voxel_direction_to_vector).
+    virtual const c_vehicle_component_surface* find_surface_at(const mm_vec3i& voxel, uint32_t direction) const;
+    virtual bool has_buoyancy_surface_at(const mm_vec3i& voxel, uint32_t direction) const;
+    virtual bool find_surface_index_at(const mm_vec3i& voxel, uint32_t direction, uint32_t& out_index) const;
+    virtual uint32_t get_surface_count() const;
+    virtual mm_vec3i get_voxel_min() const;
+    virtual mm_vec3i get_voxel_max() const;
+    virtual float get_mass() const;
+
+    // ---- What players read and set ----
+
+    virtual mm_string get_name() const;
+    virtual mm_string get_tooltip_name() const { return get_name(); }
+    virtual bool uses_custom_name() const { return false; }
+    virtual bool can_rename() const { return false; }
+    virtual void build_property_panel(c_property_rows& rows) {}
+    /// The editor has made or cut a link to the node at this voxel.
+    virtual void on_connections_changed(const mm_vec3i& voxel, e_logic_node_type type, bool connected) {}
+    virtual bool has_missing_input() const { return false; }
+    /// Appends what is wrong with it, for the tooltip of its warning.
+    virtual void update_error_tooltip(mm_string& text) const {}
+    virtual bool is_pick_mesh_tested() const { return true; }
+
+    // ---- What is drawn of it, as meshes ----
+
+    virtual uint32_t get_static_mesh_vertex_count(bool variant) const;
+    virtual void add_to_static_mesh(c_mesh_build_data& mesh, const mm_mat4& transform, bool variant) const {}
+    virtual void build_static_geometry(mm_ring_queue<c_mesh_render_instance>& list, const mm_mat4d& world_transform,
+                                       bool use_outlined) const;
+
+    uint32_t damage = 0;       // 0 is whole, from 2 up most do nothing; what players repair goes back to 0
+    uint32_t data_version = 3; // of the data that serialize reads; it writes 3
+    mm_vec3i voxel_position;   // where the definition's voxel (0, 0, 0) lies in the body
+    c_scene_vehicle_body* body = nullptr;
+    mm_mat3i rotation; // from the definition into the body
+    const c_vehicle_component_definition* definition = nullptr;
+    mm_color8 color_base = {255, 255, 255, 255};
+    mm_color8 color_base_2 = {255, 255, 255, 255};
+    mm_color8 color_base_3 = {255, 255, 255, 255};
+    mm_color8 color_additive = {255, 255, 255, 255}; // emitted
+    std::vector<mm_color8> surface_colors;           // of the definition's surfaces
+    uint32_t body_id = 0;
+};
+
+/// The components of a body that take part in each pass over it.
+struct c_component_update_lists
+{
+    using list = mm_ring_queue<c_scene_vehicle_component_dynamic_base*>;
+
+    list emitters;        // register_emitters
+    list update;          // update
+    list post_update;     // post_update
+    list after_body_tick; // after_body_tick
+    list body_forces;     // apply_body_forces
+    list contacts[4];     // what hurts those that it touches: by speed, then three kinds that always do
+};
+
+class c_scene_vehicle_component_dynamic_base : public c_scene_vehicle_component_base
+{
+public:
+    c_scene_vehicle_component_dynamic_base* as_dynamic() final { return this; }
+    void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
+    mm_string get_name() const override;
+    bool uses_custom_name() const override;
+    bool can_rename() const override;
+    void build_property_panel(c_property_rows& rows) override;
+
+    // ---- When its vehicle is built and taken apart ----
+
+    virtual void bind_sounds(c_sound_bank& sounds) {}
+    virtual void create_resources(c_resource_manager_deferred& resources) {}
+    virtual void release_resources(c_resource_manager_deferred& resources) {}
+    /// Physics objects of its own.
+    virtual void create_physics(mm_physics_scene& physics, mm_physics_scene_object& body_object,
+                                const mm_vec3& center_of_mass)
+    {
+    }
+    virtual void destroy_physics(mm_physics_scene& physics) {}
+    /// The joint with the body of its second half.
+    virtual void create_constraint(mm_physics_scene& physics, mm_physics_scene_object& body_object,
+                                   mm_physics_scene_object& secondary_object, const mm_vec3& center_of_mass,
+                                   const mm_vec3& secondary_center_of_mass)
+    {
+    }
+    virtual void destroy_constraint(mm_physics_scene& physics) {}
+    virtual c_scene_vehicle_component_base* get_secondary_component() { return nullptr; }
+    /// Looks up the room that it's in, with find_neighbour_at_offset.
+    virtual void bind_neighbours(const c_vehicle_hull& hull, uint32_t vehicle_id, uint32_t owner_body_id) {}
+    /// Sounds, and the programs and scripts of microcontrollers: a server needs it, too.
+    virtual void bind_sfx_definitions() {}
+    virtual void release_sfx_definitions() {}
+    virtual void register_update_lists(c_component_update_lists& lists) {}
+    virtual void apply_initial_state() {} // of a vehicle that spawns
+    virtual void reset() {}
+    virtual void move_physics_parts(mm_physics_scene& physics, const mm_mat4d& delta) {} // with the whole vehicle
+
+    // A body of its own, such as a wheel's: what the vehicle adds to its mass.
+    virtual bool has_vehicle_link() const { return false; }
+    virtual float* get_vehicle_link_value() { return nullptr; } // its mass
+    virtual float* get_vehicle_link_state() { return nullptr; } // its gravity
+
+    // Physics objects whose places are sent along with the body's.
+    virtual bool collect_physics_objects(mm_ring_queue<mm_physics_scene_object*>& objects) { return false; }
+    virtual void update_physics_object(mm_physics_scene& physics) {} // after they were set
+
+    // ---- The tick, in this order; for those that have registered for it ----
+
+    virtual void register_emitters(const c_component_update_context& context) {} // noise
+    virtual void update(const c_component_update_context& context) {}
+    virtual void post_update(const c_component_update_context& context) {}
+    virtual void after_body_tick() {} // what is drawn
+    /// After the physics step: reads back where its parts are.
+    virtual void apply_body_forces(mm_physics_scene& physics, mm_physics_scene_object& body_object,
+                                   const mm_vec3& center_of_mass)
+    {
+    }
+
+    // ---- Slots, in the order in which the class registers them ----
+
+    virtual uint32_t get_logic_slot_count() const { return 0; }
+    virtual c_vehicle_logic_slot* get_logic_slot(uint32_t i) { return nullptr; }
+    virtual uint32_t get_fluid_slot_count() const { return 0; }
+    virtual c_vehicle_fluid_slot* get_fluid_slot(uint32_t i) { return nullptr; }
+    virtual uint32_t get_torque_slot_count() const { return 0; }
+    virtual c_vehicle_torque_slot* get_torque_slot(uint32_t i) { return nullptr; }
+    virtual uint32_t get_electric_slot_count() const { return 0; }
+    virtual c_vehicle_electric_slot* get_electric_slot(uint32_t i) { return nullptr; }
+    virtual uint32_t get_rope_slot_count() const { return 0; }
+    virtual c_vehicle_rope_slot* get_rope_slot(uint32_t i) { return nullptr; }
+    virtual uint32_t get_sail_slot_count() const { return 0; }
+    virtual c_vehicle_sail_slot* get_sail_slot(uint32_t i) { return nullptr; }
+    virtual uint32_t get_coupling_slot_count() const { return 0; }
+    virtual c_vehicle_coupling_slot* get_coupling_slot(uint32_t i) { return nullptr; } // null behind the last
+
+    virtual void register_slots() {}          // after clear_slot_lists
+    virtual void register_coupling_slots() {} // after emptying their list
+    virtual void reset_slots() {}             // values, links and networks
+    virtual void detach_slot_networks() {}    // before the vehicle builds its networks anew
+    virtual void decay_emp() {}               // once a tick
+    virtual void add_emp(uint32_t ticks) {}
+
+    // ---- Characters. Points are in the component ----
+
+    virtual bool accepts_use_at(const mm_vec3& point) const { return false; }
+    virtual bool is_usable() const { return false; }
+    virtual bool begin_use(const mm_vec3& point) const { return false; } // whether it can be pressed there
+    virtual void use(bool press, const mm_vec3& point, bool release) {}
+    virtual void end_use() {}
+    virtual bool is_use_point(const mm_vec3& point) const { return false; } // whether it is being pressed there
+    virtual bool is_blocking_at(const mm_vec3d& world_point) const { return false; }
+    virtual mm_string get_slot_values_text() const { return {}; }
+    virtual mm_string get_tooltip_text(uint32_t detail) const;
+
+    // ---- What is drawn of it while it moves ----
+
+    virtual bool has_dynamic_render() const { return false; }
+    virtual bool is_deferred_render() const { return false; }
+    virtual void render(mm_ring_queue<c_mesh_render_instance>& list, const mm_mat4d& world_transform,
+                        const mm_mat4d& previous_transform) const
+    {
+    }
+    virtual void render_extra(mm_ring_queue<c_mesh_render_instance>& list, const mm_mat4d& world_transform) const {}
+    virtual bool has_bounds() const { return false; } // whether it reaches out of its voxels, as laser points do
+    virtual mm_aabb get_bounds() const { return {}; } // in the world
+
+    /// Pushes a table with its name and place, to which the families add; returns the table's place on the stack.
+    virtual int push_lua_data(lua_State* lua) const;
+
+    mm_string custom_name; // counts only where the definition lets players rename it
+};
+
+class c_scene_vehicle_component_extended_base : public c_scene_vehicle_component_dynamic_base
+{
+public:
+    void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
+
+    uint32_t get_logic_slot_count() const final { return logic_slots.size(); }
+    c_vehicle_logic_slot* get_logic_slot(uint32_t i) final { return logic_slots[i]; }
+    uint32_t get_fluid_slot_count() const final { return fluid_slots.size(); }
+    c_vehicle_fluid_slot* get_fluid_slot(uint32_t i) final { return fluid_slots[i]; }
+    uint32_t get_torque_slot_count() const final { return torque_slots.size(); }
+    c_vehicle_torque_slot* get_torque_slot(uint32_t i) final { return torque_slots[i]; }
+    uint32_t get_electric_slot_count() const final { return electric_slots.size(); }
+    c_vehicle_electric_slot* get_electric_slot(uint32_t i) final { return electric_slots[i]; }
+    uint32_t get_rope_slot_count() const final { return rope_slots.size(); }
+    c_vehicle_rope_slot* get_rope_slot(uint32_t i) final { return rope_slots[i]; }
+    uint32_t get_sail_slot_count() const final { return sail_slots.size(); }
+    c_vehicle_sail_slot* get_sail_slot(uint32_t i) final { return sail_slots[i]; }
+    uint32_t get_coupling_slot_count() const final { return coupling_slots.size(); }
+    c_vehicle_coupling_slot* get_coupling_slot(uint32_t i) final
+    {
+        return i < coupling_slots.size() ? coupling_slots[i] : nullptr;
+    }
+
+    void reset_slots() override;
+    void detach_slot_networks() override;
+    void decay_emp() override;
+    void add_emp(uint32_t ticks) override;
+    mm_string get_slot_values_text() const override;
+
+protected:
+    /// All but the couplings. The first step of each register_slots, which then registers its members.
+    void clear_slot_lists();
+    void register_logic_slot(c_vehicle_logic_slot& slot) { logic_slots.push_back(&slot); }
+    void register_fluid_slot(c_vehicle_fluid_slot& slot);
+    void register_torque_slot(c_vehicle_torque_slot& slot);
+    void register_electric_slot(c_vehicle_electric_slot& slot, bool stores_charge);
+    void register_rope_slot(c_vehicle_rope_slot& slot) { rope_slots.push_back(&slot); }
+
+    /// The index of the room at this offset from it, in the definition's unmirrored voxels, or none
+    /// (c_vehicle_hull::no_compartment).
+    uint32_t find_neighbour_at_offset(const c_vehicle_hull& hull, const mm_vec3i& offset) const;
+
+    // Members of the class itself.
+    mm_ring_queue<c_vehicle_logic_slot*> logic_slots;
+    mm_ring_queue<c_vehicle_fluid_slot*> fluid_slots;
+    mm_ring_queue<c_vehicle_torque_slot*> torque_slots;
+    mm_ring_queue<c_vehicle_electric_slot*> electric_slots;
+    mm_ring_queue<c_vehicle_rope_slot*> rope_slots;
+    mm_ring_queue<c_vehicle_sail_slot*> sail_slots;
+    mm_ring_queue<c_vehicle_coupling_slot*> coupling_slots;
+};
+
+/// "###0label###1value###1type", as the tooltips of components take it; the label without what stands in "$[...]".
+mm_string format_logic_node_tooltip_line(e_logic_node_type type, const mm_string& label, const mm_string& value);

@@ -1,0 +1,32 @@
+// What a tick hands to the components of vehicles and to those of their microcontrollers.
+#pragma once
+
+#include "foundation/vector.h"
+
+class c_scene_emitter_registry;
+class c_scene_ocean;
+class c_scene_oil_spill;
+class c_scene_vehicle_body;
+class c_scene_weather;
+class c_world_clock;
+class mm_network_api;
+class mm_physics_scene;
+class mm_platform_api;
+struct mm_physics_scene_object;
+
+struct c_component_update_context
+{
+    mm_physics_scene& physics;
+    mm_physics_scene_object& body_object; // of the component's body
+    mm_vec3 center_of_mass; // in the body, metres: voxel_to_position(voxel, center_of_mass) is a place in body_object
+    float group_mass = 1;   // of all bodies that joints connect with this one
+    mm_vec3 wind;           // at the body, m/s
+    const c_scene_ocean& ocean;
+    const c_scene_weather& weather;
+    const c_world_clock& clock;
+    c_scene_emitter_registry& emitters;
+    mm_network_api& network; // its peers
+    mm_platform_api& platform;
+    uint32_t vehicle_id = 0;
+    bool is_invulnerable = false;
+};
