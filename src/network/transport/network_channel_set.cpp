@@ -5,41 +5,38 @@
 void mm_network_channel_set::send_payload(const mm_buffer& payload, uint8_t channel)
 {
     if (channel < data_channel_count)
-        data[channel].push_payload(payload, channel);
+        data()[channel].push_payload(payload, channel);
 }
 
 void mm_network_channel_set::clear_outgoing()
 {
-    control.clear_outgoing();
-    for (mm_network_channel& channel : data)
+    for (mm_network_channel& channel : channels)
         channel.clear_outgoing();
+}
+
+static uint32_t build_packet(std::span<mm_network_channel> sent, uint32_t budget, mm_buffer& packet, uint32_t now,
+                             uint64_t token)
+{
+    mm_byte_stream stream(packet, true);
+    stream.serialize_value(token);
+    uint32_t examined = 0;
+    uint32_t written = 0;
+    for (mm_network_channel& channel : sent)
+    {
+        if (!channel.write_due_records(stream, now, budget, examined, written))
+            break;
+    }
+    return written ? stream.bytes_used() : 0;
 }
 
 uint32_t mm_network_channel_set::build_primary_packet(mm_buffer& packet, uint32_t now, uint64_t token)
 {
-    constexpr uint32_t budget = 32768;
-    mm_byte_stream stream(packet, true);
-    stream.serialize_value(token);
-    uint32_t examined = 0;
-    uint32_t written = 0;
-    if (control.write_due_records(stream, now, budget, examined, written))
-        static_cast<void>(data[0].write_due_records(stream, now, budget, examined, written));
-    return written ? stream.bytes_used() : 0;
+    return build_packet(std::span(channels).first<2>(), 32768, packet, now, token);
 }
 
 uint32_t mm_network_channel_set::build_secondary_packet(mm_buffer& packet, uint32_t now, uint64_t token)
 {
-    constexpr uint32_t budget = 131072;
-    mm_byte_stream stream(packet, true);
-    stream.serialize_value(token);
-    uint32_t examined = 0;
-    uint32_t written = 0;
-    for (uint8_t i = 1; i < data_channel_count; ++i)
-    {
-        if (!data[i].write_due_records(stream, now, budget, examined, written))
-            break;
-    }
-    return written ? stream.bytes_used() : 0;
+    return build_packet(std::span(channels).subspan<2>(), 131072, packet, now, token);
 }
 
 bool mm_network_channel_set::receive_record(mm_network_record&& record)
@@ -47,13 +44,13 @@ bool mm_network_channel_set::receive_record(mm_network_record&& record)
     const bool is_control = record.channel == mm_network_record::control_channel;
     if (!is_control && record.channel >= data_channel_count)
         return true;
-    mm_network_channel& channel = is_control ? control : data[record.channel];
+    mm_network_channel& channel = is_control ? control() : data()[record.channel];
     if (record.type == e_network_record_type::ack)
     {
         channel.remove_acknowledged(record.sequence);
         return true;
     }
-    if (!record.is_numbered() || record.type > e_network_record_type::data)
+    if (!record.is_numbered())
         return true;
 
     const uint16_t sequence = record.sequence;

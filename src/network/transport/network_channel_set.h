@@ -7,6 +7,7 @@
 #include "network/transport/network_channel.h"
 
 #include <array>
+#include <span>
 
 class mm_network_channel_set
 {
@@ -24,6 +25,9 @@ public:
     // False when the other side breaks the rules, so that the link must end.
     [[nodiscard]] bool receive_record(mm_network_record&& record);
 
-    mm_network_channel control;
-    std::array<mm_network_channel, data_channel_count> data;
+    mm_network_channel& control() { return channels.front(); }
+    std::span<mm_network_channel, data_channel_count> data() { return std::span(channels).last<data_channel_count>(); }
+
+private:
+    std::array<mm_network_channel, 1 + data_channel_count> channels; // the control channel, then the data channels
 };

@@ -42,16 +42,16 @@ void mm_network_link::send_due_packets(mm_network_packet_buffer& packet, uint32_
 void mm_network_link::push_disconnect()
 {
     channels.clear_outgoing();
-    channels.control.push_disconnect();
+    channels.control().push_disconnect();
 }
 
 bool mm_network_link::is_disconnect_acknowledged(const mm_network_record& received)
 {
     if (received.type != e_network_record_type::ack || received.channel != mm_network_record::control_channel)
         return false;
-    const mm_network_record* acknowledged = channels.control.find_unacknowledged(received.sequence);
+    const mm_network_record* acknowledged = channels.control().find_unacknowledged(received.sequence);
     const bool is_disconnect = acknowledged && acknowledged->type == e_network_record_type::disconnect;
-    channels.control.remove_acknowledged(received.sequence);
+    channels.control().remove_acknowledged(received.sequence);
     return is_disconnect;
 }
 
@@ -59,6 +59,6 @@ void mm_network_link::acknowledge_disconnect(const mm_network_record& received, 
                                              uint32_t now)
 {
     channels.clear_outgoing();
-    channels.control.push_ack(received.sequence, received.channel);
+    channels.control().push_ack(received.sequence, received.channel);
     send_primary_packet(packet, now);
 }

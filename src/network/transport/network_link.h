@@ -65,7 +65,7 @@ struct mm_network_link
 template <class function> void mm_network_link::deliver(function take)
 {
     mm_network_record message;
-    for (mm_network_channel& channel : channels.data)
+    for (mm_network_channel& channel : channels.data())
     {
         while (channel.deliver(message))
         {

@@ -75,7 +75,7 @@ void mm_network_object_client::connect(uint64_t server, uint32_t now)
     link.account = server;
     link.channel_pair = {0, 1};
     link.own_token = make_network_token();
-    link.channels.control.push_connect(link.own_token);
+    link.channels.control().push_connect(link.own_token);
 }
 
 void mm_network_object_client::start_disconnecting(uint32_t now)
@@ -118,7 +118,7 @@ void mm_network_object_client::receive_accept(uint32_t now)
     if (now - last_connect_ms >= connect_interval_ms)
     {
         last_connect_ms = now;
-        link.channels.control.push_connect(link.own_token);
+        link.channels.control().push_connect(link.own_token);
     }
 }
 

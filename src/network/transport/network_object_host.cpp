@@ -211,7 +211,7 @@ void mm_network_object_host::handle_acknowledged_ping(mm_network_connection& con
 {
     if (received.type != e_network_record_type::ack || received.channel != mm_network_record::control_channel)
         return;
-    const mm_network_record* ping = connection.channels.control.find_unacknowledged(received.sequence);
+    const mm_network_record* ping = connection.channels.control().find_unacknowledged(received.sequence);
     if (!ping || ping->type != e_network_record_type::ping)
         return;
     connection.round_trip_ms = now - ping->last_send_ms;
@@ -226,7 +226,7 @@ void mm_network_object_host::update_connection(mm_network_connection& connection
     if (!connection.closing && now - connection.last_ping_ms > ping_interval_ms)
     {
         connection.last_ping_ms = now;
-        connection.channels.control.push_ping();
+        connection.channels.control().push_ping();
     }
     connection.send_due_packets(packet, now);
     deliver(connection);

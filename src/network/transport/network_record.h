@@ -34,7 +34,7 @@ struct mm_network_record
     static constexpr uint32_t free_after_record = 256;
 
     // Numbered records are sent until they are acknowledged, all others once.
-    bool is_numbered() const { return type >= e_network_record_type::ping; }
+    bool is_numbered() const { return type >= e_network_record_type::ping && type <= e_network_record_type::data; }
     uint32_t wire_size() const { return header_size + payload.size; }
 
     e_network_record_type type = {};
