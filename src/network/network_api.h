@@ -75,6 +75,16 @@ public:
     void remove_peer(uint16_t id);  // the last peer takes its place
     void disconnect_peer(uint16_t id, uint32_t reason);
 
+    // ---- What administrators do to players who have joined: admin_actions.cpp. All players are told. Each but a kick
+    // is written to the settings' file at once, and administrators can't be sent away ----
+
+    void kick_peer(uint16_t id);
+    void ban_peer(mm_file_system& files, uint16_t id);
+    void add_admin(mm_file_system& files, uint16_t id);
+    void remove_admin(mm_file_system& files, uint16_t id);
+    void add_auth(mm_file_system& files, uint16_t id);
+    void remove_auth(mm_file_system& files, uint16_t id);
+
     mm_shared_ptr<mm_network_object_host> host;     // on a server
     mm_shared_ptr<mm_network_object_client> client; // on a client
     uint64_t connect_target_steam_id = 0;           // the server to join next
@@ -115,6 +125,7 @@ private:
 
     void receive(mm_network_peer& peer, const mm_buffer& payload);
     template <class function> void send_queues(mm_network_peer& peer, function post);
+    void announce(const mm_network_peer& peer, const char* text, bool tell_rights);
 
     mm_p2p_service& service;
     mm_p2p_packet_carrier carrier;

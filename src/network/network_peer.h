@@ -3,6 +3,7 @@
 
 #include "network/events/event.h"
 #include "network/messages/message.h"
+#include "network/relayed_fields.h"
 
 class c_pseudo_object;
 
@@ -24,9 +25,7 @@ struct mm_network_peer_info
     uint32_t attached_body_index = 0;
     mm_vec3d sync_position; // in the world, kept up with the body by the server; what distances are measured from
     bool has_transform = false;
-    int16_t anim_primary = 0;
-    int16_t anim_secondary = 0;
-    std::array<bool, 4> anim_flags = {};
+    c_character_animation_state animation;
 
     std::array<uint32_t, 5> statistics = {}; // of his process
 };
@@ -70,7 +69,8 @@ struct mm_network_peer : mm_network_peer_info
     void add_map_addon_zone(const c_peer_map_zone& zone);
 
     int32_t state = connected;
-    uint64_t steam_id = 0; // his account; 0 for this process
+    uint32_t connected_ms = 0; // when he came, by get_time_milliseconds
+    uint64_t steam_id = 0;     // his account; 0 for this process
     bool is_host_link = false;
 
     c_network_message_list incoming;

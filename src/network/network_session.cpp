@@ -1,3 +1,4 @@
+#include "foundation/clock.h"
 #include "network/messages/messages.h"
 #include "network/network_api.h"
 #include "platform/role.h"
@@ -86,6 +87,7 @@ mm_network_peer& mm_network_api::add_peer(uint16_t id, uint64_t steam_id)
     mm_network_peer& peer = *peers.push_back(std::make_unique<mm_network_peer>());
     peer.peer_id = id;
     peer.steam_id = steam_id;
+    peer.connected_ms = get_time_milliseconds();
     peer.name = "unnamed client";
     return peer;
 }

@@ -43,6 +43,8 @@ class mm_physics_scene;
 class mm_task_thread;
 struct c_addon_spawned_component;
 struct c_game_data;
+struct mm_buffer;
+struct mm_network_peer_info;
 struct mm_vec3d;
 
 class c_scene
@@ -79,6 +81,15 @@ public:
 
     // Once the step is joined, before the commands are applied that were posted meanwhile.
     void apply_contacts();
+
+    // ---- The players' characters: the record of each outlives his visit ----
+
+    // For a joining player: the one that his account has played before, or a new one at the given place.
+    c_pseudo_object& assign_player_character(mm_network_peer_info& player, uint64_t steam_id,
+                                             const mm_vec3d& spawn_position);
+    // On a client: what the server says the player's character is. Null for an unknown player.
+    c_pseudo_object* attach_player_object(mm_network_api& network, uint16_t peer_id, uint32_t object_id,
+                                          const mm_buffer& object_data);
 
     // ---- The world ----
 

@@ -452,6 +452,11 @@ void c_world_sync::remove_marked_objects(c_scene& scene, mm_network_api& network
             if (peer->character == &object)
                 peer->character = nullptr;
         }
+        for (const auto& player : network.players)
+        {
+            if (player->character == &object)
+                player->character = nullptr;
+        }
         network.departed_characters.remove_value(&object);
         if (scene.local_player == &object)
             scene.local_player = nullptr;

@@ -2,6 +2,7 @@
 
 #include "game_states/simulation_state.h"
 #include "game_states/spawning_state.h"
+#include "network/messages/messages.h"
 #include "network/network_api.h"
 #include "platform/application_data.h"
 #include "platform/content_packs.h"
@@ -61,7 +62,7 @@ void c_application_state_game::tick(mm_platform& platform, c_application_data& a
     application_data.update_http_tasks(platform);
 
     const c_game_state_context context = {platform, application_data, game_states->indices, game_to_logic_queue};
-    logic_step(platform, application_data, *application_data.network);
+    logic_step({*this, platform, application_data, *application_data.network});
     if (game_states->current)
         game_states->current->main_thread_update(context);
 

@@ -5,17 +5,19 @@
 
 #include <memory>
 
+#include "foundation/vector.h"
+#include "network/messages/message.h"
+#include "network/requests/request.h"
+#include "platform/p2p/p2p_service.h"
 #include "scene/logic_event_queues.h"
+#include "server/session.h"
 
-class c_application_data;
-class c_game_logic;
 class c_game_state_simulation;
 class c_game_state_spawning;
 class c_scene;
-class mm_network_api;
-class mm_platform;
 struct c_game_state_context;
 struct c_game_state_set;
+struct mm_network_peer;
 
 class c_application_state_game
 {
@@ -38,18 +40,65 @@ public:
     c_game_state_simulation* simulation = nullptr; // one of the states, as the next one
     c_game_state_spawning* spawning = nullptr;
 
-    uint32_t network_tick_rate = 60; // server updates a second
+    uint32_t network_tick_rate = 60;     // server updates a second
+    mm_vec3d spawn_position = {0, 8, 0}; // of players who come for the first time
+    bool are_all_sleeping = false;       // all players: the clock runs fast
+
+    uint32_t measured_tick_rate = 60;    // as the own player hears them
+    mm_ring_queue<mm_string> chat_lines; // of the own player, to be sent
+    bool is_voice_active = false;        // the own player speaks
 
     c_logic_to_game_queue logic_to_game_queue;
     c_game_to_logic_queue game_to_logic_queue;
 
 private:
-    // server_update.cpp
-    void logic_step(mm_platform& platform, c_application_data& application_data, mm_network_api& network);
-    void server_network_update(mm_platform& platform, c_application_data& application_data, mm_network_api& network);
+    template <class message> using message_list = mm_ring_queue<std::unique_ptr<message>>;
 
+    void logic_step(const c_session& session);
     void switch_game_state(const c_game_state_context& context);
+
+    // ---- As the server: server_update.cpp, admission.cpp, player_sync.cpp ----
+
+    void server_network_update(const c_session& session);
+    void run_own_player(const c_session& session);
+    void send_player_states(mm_network_api& network);
+    void remove_leaving_players(mm_network_api& network);
+    void on_callback_validate_auth_ticket_response(const mm_p2p_event& event);
+    void process_peer_messages(const c_session& session);
+    void sync_new_peer(const c_session& session, mm_network_peer& joining);
+
+    // ---- As a client, which the server is for its own player: client_update.cpp, server_messages.cpp ----
+
+    void client_step(const c_session& session);
+    void client_network_update(const c_session& session);
+    void play_updates(const c_session& session);
+    void handle_server_messages(const c_session& session);
+    void receive_update(std::unique_ptr<c_network_message_server_to_client_update> update);
+    void note_arrival(uint32_t network_tick);
+    void note_step();
+    void collect_local_requests(mm_network_api& network, c_request_list& out);
 
     uint32_t logic_mark_ms = 0; // up to when updates have been run
     uint32_t last_update_ms = 0;
+    uint32_t net_stats_counter = 0; // updates since the players got these, as the next one
+    uint32_t peer_transform_counter = 0;
+    mm_ring_queue<uint64_t> auth_failed_ids; // accounts whose ticket turned out to be no good
+    mm_p2p_callback auth_ticket_response;
+    message_list<c_network_message_client_to_server_request> received_request_messages;
+
+    struct update_arrival
+    {
+        uint32_t time_ms;
+        uint32_t network_tick;
+    };
+
+    bool loaded_sent = false;
+    message_list<c_network_message_server_to_client_update> received_update_lists; // by tick, to be played
+    mm_ring_queue<update_arrival> update_arrivals;                                 // the newest 180
+    float mean_arrival_interval = 16;                                              // milliseconds
+    uint32_t playback_mark_ms = 0;                                                 // up to when updates were played
+    mm_ring_queue<uint32_t> step_times;                                            // the newest 100
+    uint32_t local_step_rate = 60;                                                 // steps a second
+    uint32_t voice_state_counter = 0;
+    uint32_t statistics_counter = 0;
 };

@@ -1,36 +1,28 @@
 // The session's step: what players have sent, the world's tick, and what they are told of it.
 #include "foundation/clock.h"
 #include "game_states/simulation_state.h"
+#include "network/events/character_control_events.h"
+#include "network/events/session_events.h"
+#include "network/messages/messages.h"
 #include "network/network_api.h"
 #include "platform/application_data.h"
+#include "platform/platform.h"
 #include "platform/role.h"
 #include "scene/game_to_logic_events.h"
 #include "scene/logic_to_game_events.h"
 #include "scene/scene.h"
+#include "scene/world_sync.h"
+#include "serialisation/game_settings.h"
 #include "server/application_state_game.h"
+#include "server/events/event_handlers.h"
 #include "server/game_state_set.h"
+#include "server/requests/request_table.h"
 #include "vehicle/assembly/vehicle_local_container.h"
+#include "world_objects/pseudo_object.h"
+#include "world_objects/pseudo_object_live.h"
 
-void c_application_state_game::logic_step(mm_platform& platform, c_application_data& application_data,
-                                          mm_network_api& network)
-{
-    ++scene->logic_step_count;
-
-    // An update falls due once a period. After a stall at most one is made up for.
-    const uint32_t now = get_time_milliseconds();
-    const uint32_t period = 1000 / std::max(network_tick_rate, 1u);
-    if (now - logic_mark_ms > 2 * period)
-        logic_mark_ms = now - 2 * period;
-    if (now - logic_mark_ms > period)
-    {
-        server_network_update(platform, application_data, network);
-        logic_mark_ms += period;
-    }
-
-    if (g_is_dedicated_server && simulation->player_list_dirty)
-        post_event(logic_to_game_queue,
-                   c_event_logic_to_game_refresh_player_list_ui{static_cast<int32_t>(network_tick_rate)});
-}
+static constexpr uint32_t updates_a_statistics = 15;
+static constexpr uint32_t updates_a_transform = 10;
 
 // Where his process says he is; when that's on a vehicle, where the vehicle has taken him.
 static mm_vec3d get_sync_position(const mm_network_peer& peer, const c_vehicle_local_container& vehicles)
@@ -42,9 +34,33 @@ static mm_vec3d get_sync_position(const mm_network_peer& peer, const c_vehicle_l
     return body * peer.reported_position;
 }
 
-void c_application_state_game::server_network_update(mm_platform& platform, c_application_data& application_data,
-                                                     mm_network_api& network)
+void c_application_state_game::logic_step(const c_session& session)
 {
+    ++scene->logic_step_count;
+    if (g_is_server)
+    {
+        // An update falls due once a period. After a stall at most one is made up for.
+        const uint32_t now = get_time_milliseconds();
+        const uint32_t period = 1000 / std::max(network_tick_rate, 1u);
+        if (now - logic_mark_ms > 2 * period)
+            logic_mark_ms = now - 2 * period;
+        if (now - logic_mark_ms > period)
+        {
+            server_network_update(session);
+            logic_mark_ms += period;
+        }
+    }
+    else
+        client_step(session);
+
+    if (g_is_dedicated_server && simulation->player_list_dirty)
+        post_event(logic_to_game_queue,
+                   c_event_logic_to_game_refresh_player_list_ui{static_cast<int32_t>(network_tick_rate)});
+}
+
+void c_application_state_game::server_network_update(const c_session& session)
+{
+    mm_network_api& network = session.network;
     const uint32_t now = get_time_milliseconds();
     const uint32_t elapsed = std::min(now - last_update_ms, max_elapsed_ms);
     last_update_ms = now;
@@ -56,6 +72,7 @@ void c_application_state_game::server_network_update(mm_platform& platform, c_ap
         ++network.network_tick;
     }
     network.close_unreferenced_connections();
+    run_own_player(session);
 
     for (mm_network_peer* const peer : network.joined_peers)
     {
@@ -63,17 +80,108 @@ void c_application_state_game::server_network_update(mm_platform& platform, c_ap
         peer->sync_position = get_sync_position(*peer, *scene->local_vehicles);
     }
     for (std::unique_ptr<c_event_game_to_logic> event; game_to_logic_queue.pop(event);)
-        simulation->game_logic.handle_game_to_logic_event(platform, *event);
+        simulation->game_logic.handle_game_to_logic_event(session.platform, *event);
 
-    simulation->game_logic.tick(platform, network, logic_to_game_queue, application_data);
+    handle_server_messages(session);
+    process_peer_messages(session);
+    for (const auto& message :
+         message_list<c_network_message_client_to_server_request>(std::move(received_request_messages)))
+    {
+        if (mm_network_peer* const sender = network.find_joined_peer(message->peer_id))
+            handle_client_request(session, *sender, message->requests);
+    }
+    for (const auto& update : message_list<c_network_message_server_to_client_update>(std::move(received_update_lists)))
+        apply_game_events(session, update->events);
 
-    const bool is_switching = game_states->indices.requested != game_states->indices.current;
-    if (game_states->current && !is_switching)
-        game_states->current->update({platform, application_data, game_states->indices, game_to_logic_queue},
-                                     logic_to_game_queue);
+    simulation->game_logic.tick(session.platform, network, logic_to_game_queue, session.application_data);
+    if (game_states->current && game_states->indices.requested == game_states->indices.current)
+        game_states->current->update(
+            {session.platform, session.application_data, game_states->indices, game_to_logic_queue},
+            logic_to_game_queue);
+    scene->range_table->update(*scene, session.platform.file_system, network);
 
-    for (const uint32_t id : network.peers_to_remove)
-        network.disconnect_peer(static_cast<uint16_t>(id), 0);
-    network.peers_to_remove.clear();
+    send_player_states(network);
+    remove_leaving_players(network);
     network.flush_server_queues();
+
+    if (update_arrivals.size() > 1)
+        measured_tick_rate = 1000 * (update_arrivals.size() - 1) /
+                             std::max(update_arrivals.back().time_ms - update_arrivals[0].time_ms, 1u);
+}
+
+// The server's own player takes part as a client does.
+void c_application_state_game::run_own_player(const c_session& session)
+{
+    mm_network_api& network = session.network;
+    mm_network_peer* const host_peer = network.host_peer.get();
+    if (!host_peer)
+        return;
+    if (host_peer->state == mm_network_peer::joined && !std::exchange(loaded_sent, true))
+        queue_message_client_to_server_set_loaded(host_peer->list_queue);
+    else if (host_peer->state == mm_network_peer::joined)
+    {
+        c_request_list requests;
+        collect_local_requests(network, requests);
+        if (!requests.empty())
+            queue_message_client_to_server_request(host_peer->list_queue, network.own_peer_id).requests =
+                std::move(requests);
+        for (std::unique_ptr<c_network_message>& message : network.pending_single_messages)
+            host_peer->single_queue.push_back(std::move(message));
+        network.pending_single_messages.clear();
+    }
+    network.flush_client_queues();
+}
+
+void c_application_state_game::send_player_states(mm_network_api& network)
+{
+    const bool sends_statistics = ++net_stats_counter > updates_a_statistics;
+    const bool sends_transforms = ++peer_transform_counter >= updates_a_transform;
+    if (sends_statistics)
+        net_stats_counter = 0;
+    if (sends_transforms)
+        peer_transform_counter = 0;
+    for (mm_network_peer* const told : network.joined_peers)
+    {
+        c_event_list* const events = told->get_events();
+        for (const mm_network_peer* const peer : network.joined_peers)
+        {
+            if (events && sends_statistics)
+                record_sender<c_server_to_client_event_set_net_stats>()(*events, measured_tick_rate, peer->peer_id,
+                                                                        peer->statistics, peer->round_trip_ms);
+            if (!events || !sends_transforms || peer == told || !peer->character || !peer->has_transform)
+                continue;
+            record_sender<c_server_to_client_event_set_peer_transform>()(
+                *events, peer->peer_id, peer->reported_position, peer->attached_vehicle_id, peer->attached_body_index);
+            auto animation = std::make_unique<c_server_to_client_event_set_animation_state>();
+            animation->peer_id = peer->peer_id;
+            static_cast<c_character_animation_state&>(*animation) = peer->animation;
+            events->push_back(std::move(animation));
+        }
+    }
+}
+
+void c_application_state_game::on_callback_validate_auth_ticket_response(const mm_p2p_event& event)
+{
+    if (event.result != 0)
+        auth_failed_ids.push_back(event.account);
+}
+
+void c_application_state_game::remove_leaving_players(mm_network_api& network)
+{
+    for (const uint64_t account : mm_ring_queue<uint64_t>(std::move(auth_failed_ids)))
+    {
+        const auto is_his = [&](const auto& peer) { return peer->steam_id == account; };
+        const auto peer = std::find_if(network.peers.begin(), network.peers.end(), is_his);
+        if (peer != network.peers.end())
+            network.disconnect_peer((*peer)->peer_id, 4);
+    }
+    for (const uint32_t id : mm_ring_queue<uint32_t>(std::move(network.peers_to_remove)))
+        network.disconnect_peer(static_cast<uint16_t>(id), 0);
+
+    for (c_pseudo_object* const character : mm_ring_queue<c_pseudo_object*>(std::move(network.departed_characters)))
+    {
+        character->char_type = 1;
+        if (get_game_mode_settings().despawn_on_leave && character->live)
+            character->mark_for_removal();
+    }
 }

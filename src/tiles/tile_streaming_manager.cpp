@@ -48,14 +48,21 @@ c_tile_inventory& c_tile_streaming_manager::get_tile_inventory(const mm_vec2i& t
     return tile_inventories.push_back({tile});
 }
 
+mm_ring_queue<mm_vec2i> c_tile_streaming_manager::get_revealed_tiles() const
+{
+    mm_ring_queue<mm_vec2i> revealed;
+    revealed_tiles.query_rect_cells(revealed, {revealed_tiles.min_cell, revealed_tiles.min_cell},
+                                    {revealed_tiles.max_cell, revealed_tiles.max_cell});
+    return revealed;
+}
+
 void c_tile_streaming_manager::serialize_progress(mm_archive& archive)
 {
     archive.serialize("seed", seed);
 
     mm_ring_queue<mm_vec2i> revealed;
     if (archive.is_writing())
-        revealed_tiles.query_rect_cells(revealed, {revealed_tiles.min_cell, revealed_tiles.min_cell},
-                                        {revealed_tiles.max_cell, revealed_tiles.max_cell});
+        revealed = get_revealed_tiles();
     archive.serialize_list("discovered_tiles", "tile", revealed);
     if (!archive.is_writing())
     {

@@ -32,6 +32,8 @@ public:
     c_pseudo_data_tile* find_tile_at(const mm_vec3d& position) const; // null where there is none
     c_tile_inventory& get_tile_inventory(const mm_vec2i& tile);
 
+    mm_ring_queue<mm_vec2i> get_revealed_tiles() const;
+
     void serialize_progress(mm_archive& archive);
 
     uint32_t seed = 0;

@@ -261,9 +261,14 @@ void c_scene_weather::tell_peers(mm_network_api& network) const
         c_event_list* const events = peer->is_loopback ? nullptr : peer->get_events();
         const mm_ring_queue<uint32_t>& leaving = network.peers_to_remove;
         if (events && std::find(leaving.begin(), leaving.end(), peer->peer_id) == leaving.end())
-            record_sender<c_server_to_client_event_set_weather_parameters>()(
-                *events, rain_override.target, fog_override.target, wind_override.target, wind_direction_override);
+            tell(*events);
     }
+}
+
+void c_scene_weather::tell(c_event_list& events) const
+{
+    record_sender<c_server_to_client_event_set_weather_parameters>()(events, rain_override.target, fog_override.target,
+                                                                     wind_override.target, wind_direction_override);
 }
 
 void c_scene_weather::spawn_tornado(double x, double ground_height, double z)

@@ -12,6 +12,7 @@ class c_world_clock;
 class mm_network_api;
 class mm_physics_scene;
 struct c_client_to_server_request;
+struct c_server_to_client_event;
 template <class T> class locked_queue;
 
 struct c_weather_sample
@@ -58,6 +59,7 @@ public:
     // What the weather is to be while the settings override it. The server tells the players.
     void set_weather(float fog, float rain, float wind, mm_network_api& network);
     void set_wind_direction(float direction, mm_network_api& network);
+    void tell(mm_ring_queue<std::unique_ptr<c_server_to_client_event>>& events) const;
 
     void spawn_tornado(double x, double ground_height, double z);
     void despawn_tornadoes(); // they fade away

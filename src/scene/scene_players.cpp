@@ -1,0 +1,57 @@
+#include "network/network_api.h"
+#include "scene/scene.h"
+#include "world_objects/pseudo_object_table.h"
+
+static constexpr int32_t players_own = 0; // of char_type
+static constexpr int32_t nobodys = 1;
+
+static c_pseudo_object* find_character_of(const c_pseudo_object_table& objects, uint64_t steam_id)
+{
+    for (const std::unique_ptr<c_pseudo_object>& object : objects.objects)
+    {
+        if (object->type == e_dynamic_object_type::character && object->char_type == nobodys &&
+            object->char_steam_id == steam_id && !object->is_marked_for_removal())
+            return object.get();
+    }
+    return nullptr;
+}
+
+static void link(mm_network_peer_info& player, c_pseudo_object& character)
+{
+    character.char_type = players_own;
+    character.char_network_peer_id = player.peer_id;
+    character.network_name = player.name;
+    player.character = &character;
+}
+
+c_pseudo_object& c_scene::assign_player_character(mm_network_peer_info& player, uint64_t steam_id,
+                                                  const mm_vec3d& spawn_position)
+{
+    c_pseudo_object* character = find_character_of(*dynamics, steam_id);
+    if (!character)
+    {
+        mm_mat4d transform;
+        transform.columns[3].xyz = spawn_position;
+        character = &dynamics->spawn_character(transform, players_own, 0, 0, {});
+        character->char_steam_id = steam_id;
+    }
+    link(player, *character);
+    return *character;
+}
+
+c_pseudo_object* c_scene::attach_player_object(mm_network_api& network, uint16_t peer_id, uint32_t object_id,
+                                               const mm_buffer& object_data)
+{
+    mm_network_peer_info* const player = network.find_player(peer_id);
+    if (!player)
+        return nullptr;
+    c_pseudo_object& character = dynamics->apply_object_data(object_id, object_data);
+    link(*player, character);
+    if (peer_id == network.own_peer_id)
+    {
+        local_player = &character;
+        character.is_local_character = true;
+    }
+    dynamics->make_live_on_client(character);
+    return &character;
+}

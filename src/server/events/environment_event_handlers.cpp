@@ -1,0 +1,63 @@
+#include "environment/weather/scene_weather.h"
+#include "scene/logic_to_game_events.h"
+#include "scene/scene.h"
+#include "scene/sky_state.h"
+#include "scene/world_clock.h"
+#include "serialisation/game_settings.h"
+#include "server/application_state_game.h"
+#include "server/creative_settings.h"
+#include "server/events/event_handlers.h"
+
+void apply_event(const c_session& session, c_server_to_client_event_set_time_of_day& event)
+{
+    session.application.scene->clock->set_time(std::clamp(event.minutes, 0, 59), std::clamp(event.hours, 0, 24));
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_set_game_date& event)
+{
+    session.application.scene->clock->set_date(static_cast<int32_t>(std::min(event.day, 30u)),
+                                               static_cast<int32_t>(std::min(event.month, 11u)),
+                                               static_cast<int32_t>(std::min(event.year, 1000000u)));
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_set_time_of_day_stepping& event)
+{
+    post_event(session.application.logic_to_game_queue, c_event_logic_to_game_set_override_time{!event.stepping});
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_set_weather_parameters& event)
+{
+    session.application.scene->weather->set_weather(event.fog, event.rain, event.wind, session.network);
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_set_weather_stepping& event)
+{
+    post_event(session.application.logic_to_game_queue, c_event_logic_to_game_set_override_weather{!event.stepping});
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_set_wind_direction& event)
+{
+    session.application.scene->weather->set_wind_direction(event.wind_direction, session.network);
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_set_wind_direction_stepping& event)
+{
+    post_event(session.application.logic_to_game_queue,
+               c_event_logic_to_game_set_override_wind_direction{!event.stepping});
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_set_daylight_hours& event)
+{
+    c_game_mode_settings& rules = get_game_mode_settings();
+    rules.day_night_length = event.day_night_length;
+    rules.sunrise = event.sunrise;
+    rules.sunset = event.sunset;
+    limit_day(rules.day_night_length, rules.sunrise, rules.sunset);
+    session.application.scene->clock->prepare();
+    session.application.scene->sky_state->rebuild_keyframes();
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_sync_creative_menu_settings& event)
+{
+    set_creative_menu_settings(event.settings);
+}

@@ -1,0 +1,86 @@
+#include "game_states/spawning_state.h"
+#include "network/network_api.h"
+#include "platform/role.h"
+#include "scene/logic_to_game_events.h"
+#include "scene/scene.h"
+#include "scene/world_clock.h"
+#include "server/application_state_game.h"
+#include "server/events/event_handlers.h"
+#include "server/game_state_set.h"
+#include "world_objects/pseudo_object.h"
+
+void apply_event(const c_session& session, c_server_to_client_event_chat_message& event)
+{
+    post_event(session.application.logic_to_game_queue,
+               c_event_logic_to_game_chat_message{event.sender_name, event.message});
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_player_connected& event)
+{
+    session.network.find_or_add_player(event.peer_id, event.name, event.is_local, event.admin, event.authorised);
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_set_net_stats& event)
+{
+    if (mm_network_peer_info* const player = session.network.find_player(event.peer_id))
+        player->statistics = event.stats;
+    if (!g_is_server)
+        session.application.network_tick_rate = event.tick_rate;
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_spawn_player& event)
+{
+    mm_network_api& network = session.network;
+    c_application_state_game& application = session.application;
+    c_pseudo_object* const character =
+        application.scene->attach_player_object(network, event.peer_id, event.object_id, event.object_data);
+    if (character && event.peer_id == network.own_peer_id)
+    {
+        application.game_states->request_spawning_state();
+        character->inventory.arrange_items();
+        c_event_logic_to_game_update_inventory_ui shown;
+        std::copy(std::begin(character->inventory.slots), std::end(character->inventory.slots), shown.items);
+        shown.active_slot =
+            character->inventory.is_hand_empty ? 0 : static_cast<int32_t>(character->inventory.active_item_index);
+        post_event(application.logic_to_game_queue, shown);
+    }
+    const mm_network_peer_info* const player = network.find_player(event.peer_id);
+    if (!g_is_server && player && !player->is_host)
+        post_event(
+            application.logic_to_game_queue,
+            c_event_logic_to_game_add_peer_name{player->name, player->peer_id, player->peer_id != network.own_peer_id});
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_notify_ready_to_spawn&)
+{
+    session.application.spawning->notify_ready_to_spawn();
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_set_sleep& event)
+{
+    session.application.scene->clock->set_fast_forward(event.all_sleeping);
+    post_event(session.application.logic_to_game_queue,
+               c_event_logic_to_game_set_multiplayer_sleep_text_visible{g_is_dedicated_server && !event.all_sleeping});
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_update_peer_data& event)
+{
+    mm_network_api& network = session.network;
+    mm_network_peer_info* const player = network.find_player(event.peer_id);
+    if (!player)
+        return;
+    const auto set_rights = [&](mm_network_peer_info& changed)
+    {
+        changed.is_admin = event.admin;
+        changed.is_authorized = event.authorised;
+    };
+    set_rights(*player);
+    if (network.local_player && network.local_player->peer_id == event.peer_id)
+        set_rights(*network.local_player);
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_add_hud_notification& event)
+{
+    post_event(session.application.logic_to_game_queue,
+               c_event_logic_to_game_notification{event.title, event.message, static_cast<int32_t>(event.kind)});
+}

@@ -1,0 +1,215 @@
+#include "server/requests/request_table.h"
+
+#include <bitset>
+
+#include "network/events/environment_events.h"
+#include "network/events/map_events.h"
+#include "network/network_api.h"
+#include "network/requests/equipment_requests.h"
+#include "network/requests/interaction_requests.h"
+#include "serialisation/game_settings.h"
+#include "server/requests/request_handlers.h"
+
+namespace
+{
+
+// ---- The kinds of rows ----
+
+template <auto handler> struct handler_of;
+template <class request, void (*handler)(const c_session&, mm_network_peer&, request&)> struct handler_of<handler>
+{
+    static constexpr int32_t id = network_record_id<request>;
+    static void call(const c_session& session, mm_network_peer& sender, c_client_to_server_request& received)
+    {
+        handler(session, sender, static_cast<request&>(received));
+    }
+};
+
+template <auto handler> constexpr c_request_row handle(e_request_right right = e_request_right::anyone)
+{
+    return {handler_of<handler>::id, right, handler_of<handler>::call};
+}
+
+// Everybody who has joined hears of it, the sender too: an event with the request's fields, behind the sender's id when
+// it has one.
+template <class request, class event>
+void relay_to_all(const c_session& session, mm_network_peer& sender, request& sent)
+{
+    for (mm_network_peer* const peer : session.network.joined_peers)
+    {
+        if (c_event_list* const events = peer->get_events())
+            std::apply(
+                [&](const auto&... field)
+                {
+                    const record_sender<event> send;
+                    if constexpr (std::is_invocable_v<record_sender<event>, c_event_list&, decltype(field)...>)
+                        send(*events, field...);
+                    else
+                        send(*events, sender.peer_id, field...);
+                },
+                sent.fields());
+    }
+}
+
+template <class request, class event> constexpr c_request_row relay(e_request_right right = e_request_right::anyone)
+{
+    return handle<relay_to_all<request, event>>(right);
+}
+
+template <class request> constexpr c_request_row missing()
+{
+    return {network_record_id<request>};
+}
+
+constexpr e_request_right world = e_request_right::world;
+
+constexpr c_request_row rows[] = {
+    missing<c_client_to_server_request_set_input>(),
+    handle<send_chat_message>(),
+    missing<c_client_to_server_request_send_voice_message>(),
+    missing<c_client_to_server_request_update_voice_state>(),
+    missing<c_client_to_server_request_use_interactable>(),
+    missing<c_client_to_server_request_pickup_movable_object>(),
+    missing<c_client_to_server_request_collect_loot>(),
+    missing<c_client_to_server_request_set_throwing>(),
+    missing<c_client_to_server_request_repair_vehicle>(),
+    missing<c_client_to_server_request_use_vehicle_button>(),
+    missing<c_client_to_server_request_set_vehicle_button_float_input>(),
+    missing<c_client_to_server_request_attach_character_to_seat>(),
+    missing<c_client_to_server_request_detach_character_from_seat>(),
+    missing<c_client_to_server_request_attach_to_ladder>(),
+    missing<c_client_to_server_request_detach_from_ladder>(),
+    missing<c_client_to_server_request_attach_to_handle>(),
+    missing<c_client_to_server_request_attach_character_to_character>(),
+    missing<c_client_to_server_request_character_follow_character>(),
+    missing<c_client_to_server_request_use_workbench>(),
+    missing<c_client_to_server_request_use_wardrobe>(),
+    missing<c_client_to_server_request_leave_wardrobe>(),
+    missing<c_client_to_server_request_teleport>(),
+    missing<c_client_to_server_request_purchase_island>(),
+    missing<c_client_to_server_request_purchase_islands_all>(),
+    missing<c_client_to_server_request_get_vehicle_data>(),
+    missing<c_client_to_server_request_edit_vehicle>(),
+    missing<c_client_to_server_request_teleport_vehicle>(),
+    relay<c_client_to_server_request_set_time_of_day, c_server_to_client_event_set_time_of_day>(world),
+    missing<c_client_to_server_request_update_time_of_day>(),
+    missing<c_client_to_server_request_set_weather>(),
+    missing<c_client_to_server_request_clear_all_vehicles>(),
+    missing<c_client_to_server_request_fast_travel>(),
+    missing<c_client_to_server_request_debug_spawn_vehicle>(),
+    missing<c_client_to_server_request_debug_spawn_character>(),
+    missing<c_client_to_server_request_debug_spawn_animal>(),
+    missing<c_client_to_server_request_spawn_creature>(),
+    missing<c_client_to_server_request_spawn_fish>(),
+    missing<c_client_to_server_request_update_tile_state>(),
+    missing<c_client_to_server_request_get_vehicle_state>(),
+    missing<c_client_to_server_request_set_weather_parameters>(),
+    relay<c_client_to_server_request_clear_fow, c_server_to_client_event_clear_fow>(world),
+    relay<c_client_to_server_request_set_weather_stepping, c_server_to_client_event_set_weather_stepping>(world),
+    missing<c_client_to_server_request_play_emote_index>(),
+    missing<c_client_to_server_request_notify_waiting_to_spawn>(),
+    missing<c_client_to_server_request_set_authoritative_transform>(),
+    missing<c_client_to_server_request_set_animation_state>(),
+    missing<c_client_to_server_request_set_time_of_day_percent>(),
+    relay<c_client_to_server_request_set_time_of_day_stepping, c_server_to_client_event_set_time_of_day_stepping>(
+        world),
+    missing<c_client_to_server_request_set_sleep>(),
+    missing<c_client_to_server_request_set_net_stats>(),
+    missing<c_client_to_server_request_use_vehicle_inventory>(),
+    missing<c_client_to_server_request_respawn_player>(),
+    missing<c_client_to_server_request_notify_dead>(),
+    missing<c_client_to_server_request_recover_character>(),
+    missing<c_client_to_server_request_sync_character_health>(),
+    missing<c_client_to_server_request_spawn_rogue_wave>(),
+    missing<c_client_to_server_request_cancel_rogue_wave>(),
+    missing<c_client_to_server_request_spawn_whirlpool>(),
+    missing<c_client_to_server_request_spawn_tornado>(),
+    missing<c_client_to_server_request_despawn_tornado>(),
+    missing<c_client_to_server_request_spawn_meteor>(),
+    missing<c_client_to_server_request_spawn_volcanic_eruption>(),
+    missing<c_client_to_server_request_spawn_emp>(),
+    missing<c_client_to_server_request_set_master_data>(),
+    missing<c_client_to_server_request_strike_lightning>(),
+    missing<c_client_to_server_request_set_parachute_open>(),
+    missing<c_client_to_server_request_set_map_state>(),
+    missing<c_client_to_server_request_begin_research>(),
+    missing<c_client_to_server_request_ban_steam_id>(),
+    missing<c_client_to_server_request_sync_creative_menu_settings>(),
+    relay<c_client_to_server_request_set_wind_direction, c_server_to_client_event_set_wind_direction>(world),
+    relay<c_client_to_server_request_set_wind_direction_stepping, c_server_to_client_event_set_wind_direction_stepping>(
+        world),
+    missing<c_client_to_server_request_set_daylight_hours>(),
+    missing<c_client_to_server_request_sync_item_slot>(),
+    missing<c_client_to_server_request_collect_dynamic_item>(),
+    missing<c_client_to_server_request_discard_inventory_item>(),
+    missing<c_client_to_server_request_set_active_inventory_slot>(),
+    missing<c_client_to_server_request_on_use_inventory_equipment>(),
+    missing<c_client_to_server_request_play_equipment_sfx>(),
+    missing<c_client_to_server_request_use_rope_hook>(),
+    missing<c_client_to_server_request_reload_ammo_belt>(),
+    missing<c_client_to_server_request_load_coal>(),
+    missing<c_client_to_server_request_set_manual_door>(),
+    missing<c_client_to_server_request_launch_flare>(),
+    missing<c_client_to_server_request_launch_glowstick>(),
+    missing<c_client_to_server_request_map_vehicle_pressed>(),
+    missing<c_client_to_server_request_damage_player>(),
+    missing<c_client_to_server_request_extinguish_vehicle_body_fire>(),
+    missing<c_client_to_server_request_place_bomb>(),
+    missing<c_client_to_server_request_detonate_bomb>(),
+    missing<c_client_to_server_request_spawn_projectile>(),
+    missing<c_client_to_server_request_spawn_grenade>(),
+    missing<c_client_to_server_request_spawn_coal>(),
+    missing<c_client_to_server_request_clear_radiation>(),
+    missing<c_client_to_server_request_reload_handheld_equipment>(),
+    missing<c_client_to_server_request_damage_raycast>(),
+    missing<c_client_to_server_request_set_input_buttons>(),
+    missing<c_client_to_server_request_set_input_axis>(),
+    missing<c_client_to_server_request_set_input_move>(),
+    missing<c_client_to_server_request_pet_creature>(),
+    missing<c_client_to_server_request_sync_tree_velocity>(),
+    missing<c_client_to_server_request_weld_drill_rods>(),
+    missing<c_client_to_server_request_unweld_drill_rods>(),
+    missing<c_client_to_server_request_spawn_drill_rod_storage>(),
+};
+
+constexpr bool is_complete()
+{
+    for (uint32_t i = 0; i < std::size(rows); ++i)
+        if (rows[i].id != static_cast<int32_t>(i + 1))
+            return false;
+    return std::size(rows) == 104;
+}
+static_assert(is_complete(), "each request has its row, in the order of the ids");
+
+bool may_ask(const mm_network_peer& sender, e_request_right right)
+{
+    if (sender.is_loopback || sender.is_admin)
+        return true;
+    return right == e_request_right::anyone || !get_game_mode_settings().host_lock;
+}
+
+} // namespace
+
+const c_request_row* find_request_row(int32_t id)
+{
+    return id >= 1 && id <= static_cast<int32_t>(std::size(rows)) ? &rows[id - 1] : nullptr;
+}
+
+void handle_client_request(const c_session& session, mm_network_peer& sender, const c_request_list& requests)
+{
+    static std::bitset<std::size(rows) + 1> reported;
+    for (const std::unique_ptr<c_client_to_server_request>& request : requests)
+    {
+        const c_request_row* const row = find_request_row(request->type_id);
+        if (!row || !may_ask(sender, row->right))
+            continue;
+        if (row->handle)
+            row->handle(session, sender, *request);
+        else if (!reported[static_cast<uint32_t>(row->id)])
+        {
+            reported.set(static_cast<uint32_t>(row->id));
+            std::fprintf(stderr, "Players ask for what this server doesn't have yet: %s\n",
+                         get_request_name(static_cast<uint32_t>(row->id)));
+        }
+    }
+}

@@ -1,0 +1,29 @@
+// What the server does with each thing that a player's client asks of it.
+//
+// A new handler is a function in its topic's file, declared in request_handlers.h, and a row in request_table.cpp.
+#pragma once
+
+#include "network/requests/request.h"
+#include "server/session.h"
+
+struct mm_network_peer;
+
+// The server's own player, through whom scripts act, may do anything.
+enum class e_request_right : uint8_t
+{
+    anyone, // who has joined
+    world   // what the menu of world settings offers: administrators, or everybody while it isn't locked
+};
+
+struct c_request_row
+{
+    using function = void (*)(const c_session& session, mm_network_peer& sender, c_client_to_server_request& request);
+
+    int32_t id = 0;
+    e_request_right right = e_request_right::anyone;
+    function handle = nullptr; // none: the part of the world that it concerns isn't there yet
+};
+
+const c_request_row* find_request_row(int32_t id); // null for an unknown id
+
+void handle_client_request(const c_session& session, mm_network_peer& sender, const c_request_list& requests);
