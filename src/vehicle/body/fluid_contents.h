@@ -3,6 +3,9 @@
 
 #include <cstdint>
 
+class mm_archive;
+struct c_vehicle_serialize_context;
+
 enum e_fluid_type : uint32_t
 {
     fluid_fresh_water,
@@ -32,6 +35,8 @@ struct c_vehicle_fluid_contents
         for (const float amount : vol)
             vol_total += amount;
     }
+
+    void serialize(mm_archive& archive, const c_vehicle_serialize_context& context);
 
     /// Temperature and radiation stay.
     void clear()

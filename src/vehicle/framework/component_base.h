@@ -206,8 +206,6 @@ public:
 
     virtual uint32_t get_static_mesh_vertex_count(bool variant) const;
     virtual void add_to_static_mesh(c_mesh_build_data& mesh, const mm_mat4& transform, bool variant) const {}
-    virtual void build_static_geometry(mm_ring_queue<c_mesh_render_instance>& list, const mm_mat4d& world_transform,
-                                       bool use_outlined) const;
 
     uint32_t damage = 0;       // 0 is whole, from 2 up most do nothing; what players repair goes back to 0
     uint32_t data_version = 3; // of the data that serialize reads; it writes 3

@@ -1,0 +1,74 @@
+// Components that do next to nothing of their own: hull pieces, pipes and shafts, floats and ladders.
+#pragma once
+
+#include "logic/vehicle_logic_slot.h"
+#include "vehicle/framework/component_base.h"
+
+class c_scene_vehicle_component_block final : public c_scene_vehicle_component_base
+{
+public:
+    uint32_t get_type() const override { return 0; }
+    c_scene_vehicle_component_block* as_block() override { return this; }
+};
+
+class c_scene_vehicle_component_basic final : public c_scene_vehicle_component_base
+{
+public:
+    uint32_t get_type() const override { return 9; }
+};
+
+class c_scene_vehicle_component_buoyancy final : public c_scene_vehicle_component_dynamic_base
+{
+public:
+    uint32_t get_type() const override { return 3; }
+    c_scene_vehicle_component_buoyancy* as_buoyancy() override { return this; }
+};
+
+/// A pipe or a shaft: the networks of the slots go on through it.
+class c_scene_vehicle_component_transmission_line final : public c_scene_vehicle_component_dynamic_base
+{
+public:
+    uint32_t get_type() const override { return 6; }
+    mm_string get_tooltip_text(uint32_t detail) const override { return {}; }
+};
+
+class c_scene_vehicle_component_ladder final : public c_scene_vehicle_component_dynamic_base
+{
+public:
+    uint32_t get_type() const override { return 19; }
+    c_scene_vehicle_component_ladder* as_ladder() override { return this; }
+    bool accepts_use_at(const mm_vec3& point) const override { return true; }
+};
+
+/// Has an input that nothing follows.
+class c_scene_vehicle_component_basic_dynamic final : public c_scene_vehicle_component_extended_base
+{
+public:
+    uint32_t get_type() const override { return 12; }
+    void bind_definition_nodes() override
+    {
+        input.node = find_logic_node(0, e_logic_node_mode::input, e_logic_node_type::number);
+    }
+    void register_slots() override
+    {
+        clear_slot_lists();
+        register_logic_slot(input);
+    }
+
+    c_vehicle_logic_slot_input_f32 input;
+};
+
+class c_scene_vehicle_component_fire final : public c_scene_vehicle_component_extended_base
+{
+public:
+    uint32_t get_type() const override { return 26; }
+    c_scene_vehicle_component_fire* as_fire() override { return this; }
+};
+
+/// Its vehicle stays loaded without players near it.
+class c_scene_vehicle_component_no_sleep final : public c_scene_vehicle_component_extended_base
+{
+public:
+    uint32_t get_type() const override { return 46; }
+    c_scene_vehicle_component_no_sleep* as_no_sleep() override { return this; }
+};

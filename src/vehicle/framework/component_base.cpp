@@ -1,0 +1,202 @@
+#include "vehicle/framework/component_base.h"
+
+#include "foundation/archive.h"
+#include "foundation/values.h"
+#include "platform/localization.h"
+#include "vehicle/body/voxel_grid.h"
+#include "vehicle/framework/component_definition.h"
+
+#include <cstdlib>
+#include <lua.h>
+
+namespace
+{
+mm_mat3i inverse_turn(const mm_mat3i& turn)
+{
+    mm_mat3i result;
+    for (uint32_t row = 0; row < 3; ++row)
+        for (uint32_t column = 0; column < 3; ++column)
+            result(row, column) = turn(column, row);
+    return result;
+}
+
+/// The first surface in the side of a voxel that looks in a direction of the body; the list's size when there is none.
+uint32_t find_surface(const std::vector<c_vehicle_component_surface>& surfaces, const mm_mat3i& rotation,
+                      const mm_vec3i& voxel, uint32_t body_direction)
+{
+    const uint32_t side = vector_to_voxel_direction(inverse_turn(rotation) * voxel_direction_to_vector(body_direction));
+    uint32_t i = 0;
+    while (i < surfaces.size() &&
+           !(surfaces[i].is_face_aligned() && surfaces[i].position == voxel && surfaces[i].orientation == side))
+        ++i;
+    return i;
+}
+} // namespace
+
+// ---- Making one ----
+
+void c_scene_vehicle_component_base::set_colour(const mm_color8& colour)
+{
+    color_base = color_base_2 = color_base_3 = color_additive = colour;
+    surface_colors.assign(get_surface_count(), colour);
+}
+
+void c_scene_vehicle_component_base::set_damage(uint32_t value)
+{
+    damage = min(value, max_damage);
+}
+
+void c_scene_vehicle_component_base::resize_surface_colours()
+{
+    surface_colors.resize(get_surface_count(), color_base);
+}
+
+void c_scene_vehicle_component_base::copy_state_from(c_scene_vehicle_component_base& source,
+                                                     const c_vehicle_serialize_context& context)
+{
+    mm_archive writer(e_archive_format::binary, true);
+    source.serialize(writer, context);
+    mm_buffer state;
+    writer.get_output_buffer(state);
+
+    const mm_vec3i place = voxel_position;
+    mm_archive reader(e_archive_format::binary, false);
+    reader.load_buffer(state);
+    serialize(reader, context);
+    voxel_position = place;
+}
+
+// ---- Its place and shape ----
+
+bool c_scene_vehicle_component_base::has_valid_rotation() const
+{
+    const auto size = [this](uint32_t row, uint32_t column) { return std::abs(int64_t{rotation(row, column)}); };
+    for (uint32_t i = 0; i < 3; ++i)
+        if (size(i, 0) + size(i, 1) + size(i, 2) != 1 || size(0, i) + size(1, i) + size(2, i) != 1)
+            return false;
+    return true;
+}
+
+mm_vec3i c_scene_vehicle_component_base::to_body_voxel(const mm_vec3i& definition_voxel) const
+{
+    return rotation * definition_voxel + voxel_position;
+}
+
+mm_vec3i c_scene_vehicle_component_base::to_definition_voxel(const mm_vec3i& body_voxel) const
+{
+    return inverse_turn(rotation) * (body_voxel - voxel_position);
+}
+
+const c_logic_node_definition* c_scene_vehicle_component_base::find_logic_node_at(const mm_vec3i& voxel) const
+{
+    for (const c_logic_node_definition& node : definition->logic_nodes)
+        if (node.position == voxel)
+            return &node;
+    return nullptr;
+}
+
+const c_logic_node_definition* c_scene_vehicle_component_base::find_logic_node(uint32_t skip, e_logic_node_mode mode,
+                                                                               e_logic_node_type type) const
+{
+    return definition->find_logic_node(skip, mode, type);
+}
+
+const c_vehicle_component_surface* c_scene_vehicle_component_base::find_surface_at(const mm_vec3i& voxel,
+                                                                                   uint32_t direction) const
+{
+    uint32_t index;
+    return find_surface_index_at(voxel, direction, index) ? &definition->surfaces[index] : nullptr;
+}
+
+bool c_scene_vehicle_component_base::has_buoyancy_surface_at(const mm_vec3i& voxel, uint32_t direction) const
+{
+    const std::vector<c_vehicle_component_surface>& surfaces = definition->buoyancy_surfaces;
+    return find_surface(surfaces, rotation, voxel, direction) < surfaces.size();
+}
+
+bool c_scene_vehicle_component_base::find_surface_index_at(const mm_vec3i& voxel, uint32_t direction,
+                                                           uint32_t& out_index) const
+{
+    const uint32_t index = find_surface(definition->surfaces, rotation, voxel, direction);
+    if (index == definition->surfaces.size())
+        return false;
+    out_index = index;
+    return true;
+}
+
+uint32_t c_scene_vehicle_component_base::get_surface_count() const
+{
+    return static_cast<uint32_t>(definition->surfaces.size());
+}
+
+mm_vec3i c_scene_vehicle_component_base::get_voxel_min() const
+{
+    return definition->voxel_min;
+}
+
+mm_vec3i c_scene_vehicle_component_base::get_voxel_max() const
+{
+    return definition->voxel_max;
+}
+
+float c_scene_vehicle_component_base::get_mass() const
+{
+    return definition->mass;
+}
+
+mm_string c_scene_vehicle_component_base::get_name() const
+{
+    return definition->get_display_name();
+}
+
+uint32_t c_scene_vehicle_component_base::get_static_mesh_vertex_count(bool variant) const
+{
+    return definition->mesh_data ? static_cast<uint32_t>(definition->mesh_data->vertices.size()) : 0;
+}
+
+// ---- Those that do something ----
+
+mm_string c_scene_vehicle_component_dynamic_base::get_name() const
+{
+    return uses_custom_name() ? custom_name : c_scene_vehicle_component_base::get_name();
+}
+
+bool c_scene_vehicle_component_dynamic_base::uses_custom_name() const
+{
+    return definition->flags & component_flag_can_rename && !custom_name.empty();
+}
+
+bool c_scene_vehicle_component_dynamic_base::can_rename() const
+{
+    return definition->flags & component_flag_can_rename;
+}
+
+void c_scene_vehicle_component_dynamic_base::build_property_panel(c_property_rows& rows)
+{
+    rows.push_back({definition->get_display_name(), {}});
+    if (definition->flags & component_flag_can_rename)
+        rows.push_back({get_localized_text(1598), &custom_name});
+}
+
+mm_string c_scene_vehicle_component_dynamic_base::get_tooltip_text(uint32_t detail) const
+{
+    return detail > 1 ? get_tooltip_name() + get_slot_values_text() : get_tooltip_name();
+}
+
+int c_scene_vehicle_component_dynamic_base::push_lua_data(lua_State* lua) const
+{
+    lua_newtable(lua);
+    const int table = lua_gettop(lua);
+    const mm_string name = get_name();
+    lua_pushlstring(lua, name.c_str(), name.length());
+    lua_setfield(lua, table, "name");
+    lua_newtable(lua);
+    for (uint32_t axis = 0; axis < 3; ++axis)
+    {
+        constexpr const char* names[] = {"x", "y", "z"};
+        lua_pushinteger(lua, voxel_position[axis]);
+        lua_setfield(lua, -2, names[axis]);
+    }
+    lua_setfield(lua, table, "pos");
+    return table;
+}

@@ -1,0 +1,64 @@
+#include "vehicle/framework/component_factory.h"
+
+#include "vehicle/components/plain_components.h"
+#include "vehicle/framework/component_definition.h"
+#include "vehicle/framework/component_list.h"
+
+// This file includes every component class. What is in the list but has no class yet is a part of the body's shape with
+// a name, so that mass, hull and collision are right.
+
+#define DECLARE_COMPONENT(id, type) class type;
+COMPONENT_TYPES(DECLARE_COMPONENT)
+
+namespace
+{
+template <uint32_t id> class c_component_without_class final : public c_scene_vehicle_component_extended_base
+{
+public:
+    uint32_t get_type() const override { return id; }
+};
+
+template <class type>
+concept has_class = requires
+{
+    sizeof(type);
+};
+
+template <uint32_t id, class type> std::unique_ptr<c_scene_vehicle_component_base> create_component()
+{
+    if constexpr (has_class<type>)
+        return mm_create<c_scene_vehicle_component_base, type>();
+    else
+        return mm_create<c_scene_vehicle_component_base, c_component_without_class<id>>();
+}
+
+#define COMPONENT_ROW(id, type) {id, #type, create_component<id, type>},
+constexpr mm_class_row<c_scene_vehicle_component_base> component_rows[] = {COMPONENT_TYPES(COMPONENT_ROW)};
+} // namespace
+
+std::unique_ptr<c_scene_vehicle_component_base> create_vehicle_component_by_type(uint32_t type_id)
+{
+    return mm_create_by_id(component_rows, type_id);
+}
+
+std::unique_ptr<c_scene_vehicle_component_base>
+create_vehicle_component(const c_vehicle_component_definition& definition, const c_component_placement& placement,
+                         uint32_t body_id)
+{
+    std::unique_ptr<c_scene_vehicle_component_base> component = create_vehicle_component_by_type(definition.type);
+    if (!component)
+        return nullptr;
+    component->body_id = body_id;
+    component->voxel_position = placement.voxel;
+    component->body = placement.body;
+    component->set_definition(&definition);
+    component->bind_definition_nodes();
+    component->resize_surface_colours();
+    component->set_colour({255, 255, 255, 255});
+    if (c_scene_vehicle_component_dynamic_base* dynamic = component->as_dynamic())
+    {
+        dynamic->register_slots();
+        dynamic->register_coupling_slots();
+    }
+    return component;
+}

@@ -1,0 +1,175 @@
+// How components are stored, in vehicle files, state files and undo records.
+//
+// Files of version 3 hold a colour as its six hexadecimal digits, without leading zeros: black is the empty text.
+// Versions 1 and 2 have eight digits, alpha last. Version 0 has an element for everything.
+#include "foundation/archive.h"
+#include "serialisation/vehicle_serialize_context.h"
+#include "vehicle/body/vehicle_slots.h"
+#include "vehicle/framework/component_base.h"
+
+#include <charconv>
+
+namespace
+{
+constexpr uint32_t max_surface_colours = mm_byte_stream::max_list_count;
+constexpr mm_color8 white = {255, 255, 255, 255};
+
+/// The number that a text begins with, 0 without one.
+template <class number> number parse_number(std::string_view text, int base)
+{
+    text.remove_prefix(std::min(text.find_first_not_of(" \t\r\n"), text.size()));
+    if (text.starts_with('+'))
+        text.remove_prefix(1);
+    number result = 0;
+    std::from_chars(text.data(), text.data() + text.size(), result, base);
+    return result;
+}
+
+mm_string write_colour(const mm_color8& colour)
+{
+    const uint32_t digits = uint32_t{colour.r} << 16 | uint32_t{colour.g} << 8 | colour.b;
+    return digits ? mm_string::from_int(static_cast<int32_t>(digits), "%X") : mm_string();
+}
+
+mm_color8 parse_colour(std::string_view text, uint32_t data_version)
+{
+    const mm_string all_digits = data_version == 3 ? (mm_string(text) + "FF").view().substr(0, 8) : text;
+    const uint32_t value = parse_number<uint32_t>(all_digits, 16);
+    return {static_cast<uint8_t>(value >> 24), static_cast<uint8_t>(value >> 16), static_cast<uint8_t>(value >> 8),
+            static_cast<uint8_t>(value)};
+}
+
+mm_string write_rotation(const mm_mat3i& rotation)
+{
+    mm_string text;
+    for (uint32_t i = 0; i < 9; ++i)
+        text += (i ? "," : "") + mm_string::from_int(rotation[i], "%d");
+    return text;
+}
+
+mm_mat3i parse_rotation(const mm_string& text)
+{
+    mm_ring_queue<mm_string> pieces;
+    text.split(",", pieces);
+    mm_mat3i rotation;
+    for (uint32_t i = 0; i < 9; ++i)
+        rotation[i] = i < pieces.size() ? parse_number<int32_t>(pieces[i], 10) : 0;
+    return rotation;
+}
+
+/// "3" for three surfaces in the first colour, else "3,x,FF0000,x", where x is white.
+mm_string write_surface_colours(const std::vector<mm_color8>& colours, const mm_color8& color_base)
+{
+    mm_string text = mm_string::from_int(static_cast<int32_t>(colours.size()), "%u");
+    if (std::all_of(colours.begin(), colours.end(), [&](const mm_color8& colour) { return colour == color_base; }))
+        return text;
+    for (const mm_color8& colour : colours)
+        text += "," + (colour == white ? mm_string("x") : write_colour(colour));
+    return text;
+}
+
+std::vector<mm_color8> parse_surface_colours(const mm_string& text, const mm_color8& color_base, uint32_t data_version)
+{
+    mm_ring_queue<mm_string> pieces;
+    text.split(",", pieces);
+    const uint32_t count = parse_number<uint32_t>(pieces[0], 10);
+    std::vector<mm_color8> colours(count <= max_surface_colours ? count : 0, color_base);
+    for (uint32_t i = 0; i < colours.size() && i + 1 < pieces.size(); ++i)
+    {
+        const bool is_white = data_version == 3 && pieces[i + 1] == "x";
+        colours[i] = is_white ? white : parse_colour(pieces[i + 1], data_version);
+    }
+    return colours;
+}
+
+void serialize_design(c_scene_vehicle_component_base& component, mm_archive& archive)
+{
+    mm_string turn = write_rotation(component.rotation);
+    mm_string base = write_colour(component.color_base);
+    mm_string base_2 = write_colour(component.color_base_2);
+    mm_string base_3 = write_colour(component.color_base_3);
+    mm_string additive = write_colour(component.color_additive);
+    mm_string surfaces = write_surface_colours(component.surface_colors, component.color_base);
+
+    const uint32_t version = archive.is_writing() ? 3 : component.data_version;
+    const char* const default_colour = version == 3 ? "FFFFFF" : "FFFFFFFF";
+    archive.serialize("vp", component.voxel_position);
+    archive.serialize("r", turn, "0,0,1,-1,0,0,0,-1,0");
+    archive.serialize("bc", base, default_colour);
+    archive.serialize("bc2", base_2, base.c_str());
+    archive.serialize("bc3", base_3, base.c_str());
+    archive.serialize("ac", additive, default_colour);
+    archive.serialize_string(archive.node(), "sc", surfaces, "", false);
+    if (archive.is_writing())
+        return;
+    component.rotation = parse_rotation(turn);
+    component.color_base = parse_colour(base, version);
+    component.color_base_2 = parse_colour(base_2, version);
+    component.color_base_3 = parse_colour(base_3, version);
+    component.color_additive = parse_colour(additive, version);
+    component.surface_colors = parse_surface_colours(surfaces, component.color_base, version);
+}
+
+void read_design_of_version_0(c_scene_vehicle_component_base& component, mm_archive& archive)
+{
+    if (archive.is_binary())
+        archive.get_stream()->serialize_value(component.rotation);
+    else
+        archive.get_xml_document()->serialize_mat3i(archive.node(), "rotation", component.rotation, {});
+    archive.serialize("voxel_position", component.voxel_position);
+    archive.serialize("color_base", component.color_base, white);
+    archive.serialize("color_base_2", component.color_base_2, component.color_base);
+    archive.serialize("color_base_3", component.color_base_3, component.color_base);
+    archive.serialize("color_additive", component.color_additive, white);
+    component.surface_colors.clear();
+    archive.serialize_items("surface_colors", "color", 0,
+                            [&](uint32_t)
+                            { archive.serialize("value", component.surface_colors.emplace_back(white), white); });
+}
+} // namespace
+
+void c_scene_vehicle_component_base::serialize(mm_archive& archive, const c_vehicle_serialize_context& context)
+{
+    if (context.has_flag(context.design))
+    {
+        if (archive.is_writing() || data_version != 0)
+            serialize_design(*this, archive);
+        else
+            read_design_of_version_0(*this, archive);
+    }
+    if (context.has_flag(context.running))
+        archive.serialize("damage", damage);
+}
+
+void c_scene_vehicle_component_dynamic_base::serialize(mm_archive& archive, const c_vehicle_serialize_context& context)
+{
+    c_scene_vehicle_component_base::serialize(archive, context);
+    if (context.has_flag(context.design))
+        archive.serialize("custom_name", custom_name);
+}
+
+void c_scene_vehicle_component_extended_base::serialize(mm_archive& archive, const c_vehicle_serialize_context& context)
+{
+    c_scene_vehicle_component_dynamic_base::serialize(archive, context);
+    if (!context.has_flag(context.design))
+        return;
+    if (!archive.is_writing())
+    {
+        register_slots();
+        register_coupling_slots();
+    }
+    if (mm_byte_stream* stream = archive.get_stream()) // its lists have 16 bits for the count, this one has 32
+    {
+        uint32_t count = logic_slots.size();
+        stream->serialize_value(count);
+        for (uint32_t i = 0; i < std::min(count, logic_slots.size()); ++i)
+            logic_slots[i]->serialize(archive);
+        return;
+    }
+    archive.serialize_items("logic_slots", "slot", logic_slots.size(),
+                            [&](uint32_t i)
+                            {
+                                if (i < logic_slots.size())
+                                    logic_slots[i]->serialize(archive);
+                            });
+}

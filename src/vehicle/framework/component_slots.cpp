@@ -1,0 +1,179 @@
+// The slots of components: their lists, what the vehicle resets in them, and what players read of them.
+#include "foundation/values.h"
+#include "platform/localization.h"
+#include "vehicle/body/vehicle_hull.h"
+#include "vehicle/body/vehicle_slots.h"
+#include "vehicle/framework/component_base.h"
+#include "vehicle/framework/component_definition.h"
+
+namespace
+{
+template <class slot_type> void leave_networks(const mm_ring_queue<slot_type*>& slots)
+{
+    for (slot_type* slot : slots)
+        slot->network = nullptr;
+}
+
+mm_string truth_text(bool value)
+{
+    return get_localized_text(value ? 72 : 73);
+}
+
+mm_string number_text(float value)
+{
+    return mm_string::from_float(value, "%f");
+}
+
+/// Empty for what has no text: pictures, voices and composites.
+mm_string value_text(c_vehicle_logic_slot& slot)
+{
+    if (const c_vehicle_logic_slot_input_bool* input = slot.as_input_bool())
+        return truth_text(input->value);
+    if (const c_vehicle_logic_slot_output_bool* output = slot.as_output_bool())
+        return truth_text(output->value);
+    if (const c_vehicle_logic_slot_input_f32* input = slot.as_input_f32())
+        return number_text(input->value);
+    if (const c_vehicle_logic_slot_output_f32* output = slot.as_output_f32())
+        return number_text(output->value);
+    return {};
+}
+
+mm_string value_text(const c_vehicle_fluid_slot& slot)
+{
+    if (!slot.network)
+        return "-";
+    return mm_string::from_float(slot.moved * 60 * 10, "%.1fL/s") +
+           mm_string::from_float(slot.network->contents.vol_total * 10, " / %.0fL");
+}
+
+mm_string value_text(const c_vehicle_torque_slot& slot)
+{
+    return number_text(slot.flow);
+}
+
+mm_string value_text(const c_vehicle_electric_slot& slot)
+{
+    return number_text(slot.get_power_factor());
+}
+
+mm_string value_text(const c_vehicle_rope_slot& slot)
+{
+    return truth_text(slot.attachment != 0);
+}
+
+template <class slot_type> void append_value_lines(const mm_ring_queue<slot_type*>& slots, mm_string& text)
+{
+    for (slot_type* slot : slots)
+    {
+        const mm_string value = slot->node ? value_text(*slot) : mm_string();
+        if (!value.empty())
+            text += format_logic_node_tooltip_line(slot->node->type, slot->node->label, value);
+    }
+}
+} // namespace
+
+void c_scene_vehicle_component_extended_base::clear_slot_lists()
+{
+    logic_slots.clear();
+    fluid_slots.clear();
+    torque_slots.clear();
+    electric_slots.clear();
+    rope_slots.clear();
+    sail_slots.clear();
+}
+
+void c_scene_vehicle_component_extended_base::register_fluid_slot(c_vehicle_fluid_slot& slot)
+{
+    slot.owner = this;
+    fluid_slots.push_back(&slot);
+}
+
+void c_scene_vehicle_component_extended_base::register_torque_slot(c_vehicle_torque_slot& slot)
+{
+    slot.owner = this;
+    torque_slots.push_back(&slot);
+}
+
+void c_scene_vehicle_component_extended_base::register_electric_slot(c_vehicle_electric_slot& slot, bool stores_charge)
+{
+    slot.owner = this;
+    slot.stores_charge = stores_charge;
+    electric_slots.push_back(&slot);
+}
+
+uint32_t c_scene_vehicle_component_extended_base::find_neighbour_at_offset(const c_vehicle_hull& hull,
+                                                                           const mm_vec3i& offset) const
+{
+    return hull.find_compartment(to_body_voxel(offset * definition->get_mirror_signs()));
+}
+
+void c_scene_vehicle_component_extended_base::reset_slots()
+{
+    for (c_vehicle_logic_slot* slot : logic_slots)
+    {
+        slot->reset_value();
+        slot->clear_connections();
+    }
+    c_scene_vehicle_component_extended_base::detach_slot_networks();
+    for (c_vehicle_fluid_slot* slot : fluid_slots)
+        slot->demand = 1;
+    for (c_vehicle_torque_slot* slot : torque_slots)
+    {
+        slot->inertia = 0;
+        slot->link = nullptr;
+        slot->factor = 1;
+        slot->ratio = 1;
+    }
+}
+
+// The links, factors and ratios of shafts stay: they lead through hinges to other bodies.
+void c_scene_vehicle_component_extended_base::detach_slot_networks()
+{
+    for (c_vehicle_fluid_slot* slot : fluid_slots)
+        slot->demand = slot->flow = 0;
+    for (c_vehicle_torque_slot* slot : torque_slots)
+        slot->mass = slot->demand = slot->flow = 0;
+    leave_networks(fluid_slots);
+    leave_networks(torque_slots);
+    leave_networks(electric_slots);
+    leave_networks(rope_slots);
+}
+
+void c_scene_vehicle_component_extended_base::decay_emp()
+{
+    for (c_vehicle_electric_slot* slot : electric_slots)
+        if (slot->emp)
+            --slot->emp;
+}
+
+void c_scene_vehicle_component_extended_base::add_emp(uint32_t ticks)
+{
+    for (c_vehicle_electric_slot* slot : electric_slots)
+        slot->emp += ticks;
+}
+
+mm_string c_scene_vehicle_component_extended_base::get_slot_values_text() const
+{
+    mm_string text;
+    append_value_lines(logic_slots, text);
+    append_value_lines(fluid_slots, text);
+    append_value_lines(torque_slots, text);
+    append_value_lines(electric_slots, text);
+    append_value_lines(rope_slots, text);
+    return text;
+}
+
+mm_string format_logic_node_tooltip_line(e_logic_node_type type, const mm_string& label, const mm_string& value)
+{
+    mm_string clean = label;
+    const size_t marker = label.view().find("$[");
+    if (marker != std::string_view::npos && marker > 0)
+    {
+        // The character before the marker, a space, goes with it.
+        clean = label.view().substr(0, marker - 1);
+        const size_t end = label.view().rfind(']');
+        if (end != std::string_view::npos)
+            clean += label.view().substr(end + 1);
+    }
+    return "###0" + clean + "###1" + value + "###1" + mm_string::from_int(static_cast<int32_t>(type), "%u");
+}
