@@ -116,8 +116,9 @@ void send_environment(const c_scene& scene, c_event_list& events)
 void send_research(const c_scene& scene, c_event_list& events)
 {
     for (const c_active_research& research : scene.tech_tree->active_research)
-        queue_event_add_local_research(events, research.type, static_cast<uint32_t>(research.tech_id),
-                                       research.component_name, research.ticks);
+        queue_event_add_local_research(events, static_cast<uint32_t>(research.type),
+                                       static_cast<uint32_t>(research.tech_id), research.component_name,
+                                       research.ticks);
     auto unlocked = std::make_unique<c_server_to_client_event_set_unlocked_research>();
     unlocked->research_ids = scene.game_data->unlocked_research;
     events.push_back(std::move(unlocked));
