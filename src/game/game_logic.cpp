@@ -27,6 +27,7 @@
 #include "tiles/tile_streaming_manager.h"
 #include "tiles/tree_manager.h"
 #include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/framework/definition_library.h"
 
 c_game_logic::c_game_logic(c_scene& world) : scene(world) {}
 
@@ -47,6 +48,7 @@ void c_game_logic::initialise(mm_platform& platform, c_application_data& applica
         scene.load_tree_state(files);
     else
         scene.reset_missions(application_data);
+    scene.tech_tree->finalise_research_tree(*scene.game_data);
     scene.missions_global->load_addons(*scene.game_data);
     if (!is_loaded && g_is_server)
     {

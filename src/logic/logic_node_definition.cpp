@@ -20,7 +20,7 @@ struct
 mm_string get_localised_text(const mm_string& definition_name, uint32_t node_index, const char* what)
 {
     const mm_string index = mm_string::from_int(static_cast<int32_t>(node_index), "%u");
-    return expand_action_placeholders(translate_text("def_" + definition_name + "_node_" + index + what));
+    return expand_action_placeholders(translate_text("def_" + definition_name + "_node" + index + what));
 }
 } // namespace
 

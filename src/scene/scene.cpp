@@ -84,7 +84,8 @@ void c_scene::build_world()
     build(oil_spill);
     build(missions_global);
     cargo.clear();
-    build(tech_tree);
+    if (!tech_tree) // the definitions stay for all sessions
+        build(tech_tree);
     local_player = nullptr;
     pending_load_count = 0;
     build(game_data);
@@ -105,6 +106,7 @@ void c_scene::start_session(mm_file_system& files, const c_application_data& ses
                     gamma_to_linear(138 / 255.0f, 53 / 255.0f, 0.8f), random_state);
     clouds->initialise(session.seed);
     env_data->trees = trees.get();
+    tech_tree->load_definitions(files);
     oil_spill->start_session();
 }
 

@@ -18,6 +18,7 @@
 #include "tiles/tile_streaming_manager.h"
 #include "tiles/tree_manager.h"
 #include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/framework/definition_library.h"
 #include "world_objects/pseudo_object_table.h"
 #include "world_objects/ropes.h"
 
@@ -28,6 +29,11 @@ void c_scene::update(mm_network_api& network, uint32_t previous_network_tick)
 
     tiles->update();
     clock->advance(network.network_tick - previous_network_tick, *game_data);
+    if (g_is_server)
+    {
+        const uint32_t rate = static_cast<uint32_t>(clock->fast_forward ? clock->toggle_rate : 1);
+        tech_tree->advance_research(network, (network.network_tick - previous_network_tick) * rate);
+    }
     clouds->update(static_cast<uint32_t>(clock->rate), *weather, viewer_position);
     lightning->update();
     trees->update();

@@ -5,7 +5,6 @@
 // family of components; `type` says which of them count. Its texts end in a zero byte and live as long as the library.
 #pragma once
 
-#include <memory>
 #include <string_view>
 #include <vector>
 
@@ -62,11 +61,11 @@ struct c_component_family_meshes
     const c_component_mesh* wheel_track = nullptr;
 };
 
+/// Stands for those that aren't there.
+extern const c_component_mesh no_component_mesh;
+
 struct c_vehicle_component_definition
 {
-    c_vehicle_component_definition();
-    ~c_vehicle_component_definition();
-
     // ---- Texts ----
 
     mm_string get_display_name() const;
@@ -96,6 +95,9 @@ struct c_vehicle_component_definition
     mm_vec3i get_mirror_signs() const;
     mm_mat4 get_mirror_matrix() const; // under which the meshes are drawn
     bool mirror_flips_winding() const;
+    /// While it is loaded: on one axis.
+    void mirror(uint32_t axis);
+    void compute_voxel_bounds(const mm_vec3i& start_min = {}, const mm_vec3i& start_max = {});
 
     std::string_view name; // of the file, without ".xml": all others know the definition by it
     c_vehicle_component_definition* variants[8] = {}; // of this file, by their mirror bits
@@ -112,14 +114,14 @@ struct c_vehicle_component_definition
     mm_vec3 physics_voxel_centre;                  // metres: the mean of these
     std::vector<c_jet_engine_connection> jet_engine_connections_prev;
     std::vector<c_jet_engine_connection> jet_engine_connections_next;
-    std::unique_ptr<btConvexShape> physics_shape; // of blocks, and of what has a collision box
+    btConvexShape* physics_shape = nullptr; // of blocks, and of what has a collision box; the library owns it
 
     // The same for all variants; those of missing files are empty.
-    const c_component_mesh* mesh_data = nullptr;
-    const c_component_mesh* mesh_0 = nullptr;
-    const c_component_mesh* mesh_1 = nullptr;
-    const c_component_mesh* mesh_2 = nullptr;
-    const c_component_mesh* mesh_editor_only = nullptr;
+    const c_component_mesh* mesh_data = &no_component_mesh;
+    const c_component_mesh* mesh_0 = &no_component_mesh;
+    const c_component_mesh* mesh_1 = &no_component_mesh;
+    const c_component_mesh* mesh_2 = &no_component_mesh;
+    const c_component_mesh* mesh_editor_only = &no_component_mesh;
     const c_component_family_meshes* family_meshes = nullptr;
     const std::vector<c_sfx_definition>* sfx_definitions = nullptr;
     const std::vector<mm_string>* tags = nullptr; // for the editor's search

@@ -1,18 +1,48 @@
 #include "vehicle/framework/definition_library.h"
 
-#include "foundation/archive.h"
+#include <cstdio>
 
-// The meshes by their paths, and the texts of the files.
-struct c_vehicle_component_definition_library::assets
+#include "foundation/file_system.h"
+#include "vehicle/framework/component_definition.h"
+
+c_vehicle_component_definition_library::c_vehicle_component_definition_library()
+    : loader(std::make_unique<c_definition_loader>())
 {
-    std::map<std::string, c_component_mesh, std::less<>> meshes;
-    std::vector<mm_string> texts;
-};
+}
 
-c_vehicle_component_definition_library::c_vehicle_component_definition_library() = default;
 c_vehicle_component_definition_library::~c_vehicle_component_definition_library() = default;
 
-void c_vehicle_component_definition_library::serialize_research_state(mm_archive& archive)
+void c_vehicle_component_definition_library::load_definitions(mm_file_system& files)
 {
-    archive.serialize_list("active_research", "r", active_research);
+    if (definitions.empty())
+    {
+        mm_ring_queue<c_file_directory_entry> entries;
+        files.list_directory(entries, "xml", false, false, mm_string("rom/data/definitions/"));
+        for (const c_file_directory_entry& entry : entries)
+        {
+            const std::string_view path = entry.file_path;
+            const size_t start = path.rfind('/') + 1;
+            const mm_string name = path.substr(start, path.rfind('.') - start);
+            std::unique_ptr<c_definition_variants> variants = loader->load(files, name);
+            if (!variants)
+            {
+                std::fprintf(stderr, "The component definition \"%s\" can't be read.\n", entry.file_path.c_str());
+                continue;
+            }
+            definitions.push_back(&variants->front());
+            definitions_by_name.try_emplace(name.to_lower(), &variants->front());
+            definition_records.push_back(std::move(variants));
+        }
+        for (const c_vehicle_component_definition* definition : definitions)
+            if (!(definition->flags & component_flag_is_hidden) && definition->category < category_count)
+                category_definitions[definition->category].push_back(definition);
+    }
+    build_research_tree();
+}
+
+const c_vehicle_component_definition*
+c_vehicle_component_definition_library::find_definition(std::string_view name) const
+{
+    const auto found = definitions_by_name.find(mm_string(name).to_lower());
+    return found != definitions_by_name.end() ? found->second : nullptr;
 }

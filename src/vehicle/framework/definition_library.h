@@ -10,7 +10,8 @@
 #include <vector>
 
 #include "foundation/ring_queue.h"
-#include "vehicle/framework/component_definition.h"
+#include "foundation/string.h"
+#include "vehicle/framework/definition_loader.h"
 #include "vehicle/framework/research_node.h"
 
 class mm_file_system;
@@ -25,40 +26,46 @@ public:
     c_vehicle_component_definition_library();
     ~c_vehicle_component_definition_library();
 
-    /// At each start of a session. Later ones keep the definitions and begin with a new research tree's states.
-    void load_definitions(mm_file_system& files, const c_game_data& game_data);
+    /// At each start of a session. Later ones keep the definitions and begin a new tree of research.
+    void load_definitions(mm_file_system& files);
 
     /// The unmirrored definition of that name, whatever its case; null when there is none.
     const c_vehicle_component_definition* find_definition(std::string_view name) const;
 
-    /// After every change of what the game data say is unlocked.
-    void update_unlock_states(const c_game_data& game_data);
+    // ---- Research. `unlocked` and the nodes' states follow from the game data ----
 
-    // ---- Research ----
-
-    /// When a game starts, once the game data are loaded: names, costs and times of the nodes. Unlocks what needs no
-    /// research.
+    /// When a game starts, with its game data loaded. Unlocks what needs no research.
     void finalise_research_tree(c_game_data& game_data);
+    /// After every change of what the game data hold as unlocked.
+    void update_unlock_states(const c_game_data& game_data);
+    /// Null when there is none.
     c_research_node* find_component_node(std::string_view component_name) const;
-    c_research_node* find_technology_node(uint32_t tech_id) const;
-    c_research_node* find_node(e_research_node_type type, uint32_t tech_id, std::string_view component_name) const;
-    /// False when it isn't available, costs too much or other research goes on.
-    [[nodiscard]] bool begin_research(c_research_node& node, c_game_data& game_data);
-    /// Tells every peer when research is complete; their event unlocks it.
+    c_research_node* find_research_node(e_research_node_type type, uint32_t tech_id,
+                                        std::string_view component_name) const;
+
+    /// Pays for it. False when it isn't available, costs too much, or other research is going on.
+    [[nodiscard]] bool begin_research(const c_research_node& node, c_game_data& game_data);
+    /// Tells everybody when research is complete. On the server that also reaches its own player, whose events change
+    /// the game data.
     void advance_research(mm_network_api& network, uint32_t ticks);
+    /// Adds a component, or a technology with its components, to the game data.
     void unlock_research(const c_research_node& node, c_game_data& game_data);
     void serialize_research_state(mm_archive& archive);
 
-    std::vector<const c_vehicle_component_definition*> definitions; // unmirrored, in the order of their names
-    std::vector<const c_vehicle_component_definition*> category_definitions[category_count];
+    std::vector<const c_vehicle_component_definition*> definitions; // unmirrored, by their names
+    std::vector<const c_vehicle_component_definition*> category_definitions[category_count]; // that players can build
     c_research_node research_root;
     std::vector<std::unique_ptr<c_research_node>> research_nodes; // all but the root
     mm_ring_queue<c_active_research> active_research;             // one at most
 
 private:
-    struct assets; // what the variants share
+    void build_research_tree();
+    c_research_node& add_research_node(c_research_node& parent, e_research_node_type type);
+    void add_component_node(c_research_node& parent, std::string_view component_name);
+    void mark_hidden_research_nodes(c_research_node& node);
 
-    std::vector<std::unique_ptr<c_vehicle_component_definition[]>> definition_records; // eight variants each
-    std::unique_ptr<assets> shared_assets;
-    std::unordered_map<std::string_view, const c_vehicle_component_definition*> definitions_by_name; // in lower case
+    std::unique_ptr<c_definition_loader> loader;
+    std::vector<std::unique_ptr<c_definition_variants>> definition_records;
+    std::unordered_map<mm_string, c_vehicle_component_definition*> definitions_by_name; // in lower case
+    std::unordered_map<mm_string, c_research_node*> component_nodes;
 };

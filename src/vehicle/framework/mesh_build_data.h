@@ -31,3 +31,9 @@ struct c_mesh_build_data
     mm_mat4 transform; // of the last build
     uint32_t shape = 0;
 };
+
+/// The first triangle that the ray meets from its front, as the winding has it, and the vertex that its first index
+/// names. All indices must name vertices that are there.
+bool raycast_triangles(const std::vector<uint16_t>& indices, const std::vector<mm_vf_pos_clr_normal>& vertices,
+                       const mm_ray_dir& ray, const mm_mat4d& world_transform, bool reverse_winding,
+                       float& out_distance, uint32_t& out_first_vertex);

@@ -1,0 +1,175 @@
+#include "vehicle/framework/component_mesh.h"
+
+#include <cstdlib>
+
+#include "foundation/byte_stream.h"
+#include "foundation/file_system.h"
+
+namespace
+{
+constexpr uint32_t position_colour_normal = 19; // the only vertex format with a use
+
+// The meshes' tools paint what glows in this orange; it's drawn as pure red.
+constexpr mm_color8 glow_in_file = {0xFF, 0x64, 0x31, 0xFF};
+constexpr mm_color8 glow = {0xFF, 0x00, 0x00, 0xFF};
+
+// Where the files have these, within 2 of each channel, the component's colours go.
+constexpr mm_color8 colour_places[] = {{255, 125, 0}, {155, 125, 0}, {55, 125, 0}};
+
+mm_color8 paint(const mm_color8& colour, const c_component_colours& colours)
+{
+    const mm_color8* const replacements[] = {&colours.a, &colours.b, &colours.c};
+    for (size_t i = 0; i < std::size(colour_places); ++i)
+    {
+        const mm_color8& place = colour_places[i];
+        if (std::abs(colour.r - place.r) <= 2 && std::abs(colour.g - place.g) <= 2 && std::abs(colour.b - place.b) <= 2)
+            return *replacements[i];
+    }
+    return colour;
+}
+} // namespace
+
+bool c_component_mesh::load(mm_file_system& files, const mm_string& path)
+{
+    mm_buffer file;
+    if (files.read_file(mm_file_root::rom, path, file))
+    {
+        *this = {};
+        return false;
+    }
+    parse(file);
+    return true;
+}
+
+// Little-endian and packed: four bytes and u16, both ignored; u16 count of vertex blocks; for each u16 count of
+// vertices, u32 format and, in the first block if it has the format above, the vertices; u32 count of indices, u16
+// each; u16 count of pieces; for each u32 first index, u32 count, u16, u16 layer, six f32 bounds, two strings and three
+// f32 without a use.
+void c_component_mesh::parse(mm_buffer& file)
+{
+    *this = {};
+    loaded = true;
+    mm_byte_stream stream(file, false);
+    const auto copy_block = [&stream](auto& elements, uint64_t count)
+    {
+        const uint64_t size = count * sizeof(elements[0]);
+        if (size > stream.bytes_left)
+            return false;
+        elements.resize(count);
+        if (size != 0)
+            std::memcpy(elements.data(), stream.cursor, size);
+        stream.cursor += size;
+        stream.bytes_left -= static_cast<uint32_t>(size);
+        return true;
+    };
+
+    uint32_t header = 0;
+    uint16_t header_value = 0, block_count = 0;
+    stream.serialize(header, header_value, block_count);
+    for (uint32_t block = 0; block < block_count && !stream.has_failed(); ++block)
+    {
+        uint16_t vertex_count = 0;
+        uint32_t format = 0;
+        stream.serialize(vertex_count, format);
+        if (block == 0 && format == position_colour_normal)
+            copy_block(vertices, vertex_count);
+    }
+    for (mm_vf_pos_clr_normal& vertex : vertices)
+        if (vertex.colour == glow_in_file)
+            vertex.colour = glow;
+
+    uint32_t index_count = 0;
+    stream.serialize(index_count);
+    copy_block(indices, index_count);
+    const auto is_missing = [this](uint16_t index) { return index >= vertices.size(); };
+    if (std::any_of(indices.begin(), indices.end(), is_missing))
+        indices.clear();
+
+    uint16_t piece_count = 0;
+    stream.serialize(piece_count);
+    for (uint32_t i = 0; i < piece_count; ++i)
+    {
+        uint32_t first_index = 0, count = 0;
+        uint16_t reserved = 0, layer = 0;
+        mm_aabb bounds;
+        mm_string unused_texts[2];
+        float unused_numbers[3] = {};
+        stream.serialize(first_index, count, reserved, layer, bounds, unused_texts[0], unused_texts[1],
+                         unused_numbers[0], unused_numbers[1], unused_numbers[2]);
+        if (stream.has_failed())
+            break;
+        if (layer < layer_count)
+            pieces[layer].push_back({static_cast<uint16_t>(first_index), static_cast<uint16_t>(count), bounds});
+    }
+}
+
+bool c_component_mesh::raycast(const mm_ray_dir& ray, const mm_mat4d& world_transform, bool reverse_winding,
+                               float& out_distance, mm_color8& out_colour) const
+{
+    uint32_t first_vertex;
+    if (!raycast_triangles(indices, vertices, ray, world_transform, reverse_winding, out_distance, first_vertex))
+        return false;
+    out_colour = vertices[first_vertex].colour;
+    return true;
+}
+
+void c_component_mesh::append_pieces_to_build_data(uint32_t layer, const mm_mat4& transform, bool reverse,
+                                                   const c_component_colours& colours, c_mesh_build_data& out) const
+{
+    for (const c_component_mesh_piece& piece : pieces[layer])
+    {
+        const size_t base = out.vertices.size();
+        const size_t end = std::min<size_t>(piece.first_index + piece.index_count, indices.size());
+        for (size_t i = piece.first_index; i < end; ++i)
+        {
+            const mm_vf_pos_clr_normal& vertex = vertices[indices[i]];
+            out.vertices.push_back({transform * vertex.position, paint(vertex.colour, colours),
+                                    mat4_transform_vector(transform, vertex.normal)});
+        }
+        const size_t count = out.vertices.size() - base;
+        for (size_t i = 0; i < count; ++i)
+            out.indices.push_back(static_cast<uint16_t>(base + (reverse ? count - 1 - i : i)));
+    }
+}
+
+void c_component_mesh::add_pieces_to_render_list(c_mesh_render_list& list, uint32_t layer,
+                                                 const mm_mat4d& world_transform, const mm_mat4d& second_transform,
+                                                 bool cull_front, const c_component_colours& colours, bool flag_1,
+                                                 float value, bool option) const
+{
+    for (const c_component_mesh_piece& piece : pieces[layer])
+    {
+        c_mesh_render_instance& instance = list.emplace_back();
+        instance.mesh = this;
+        instance.world_transform = world_transform;
+        instance.second_transform = second_transform;
+        instance.first_index = piece.first_index;
+        instance.index_count = piece.index_count;
+        instance.layer = layer;
+        instance.colours = colours;
+        instance.cull_front = cull_front;
+        instance.is_coloured = true;
+        instance.flag_1 = flag_1;
+        instance.bounds = aabb_transform(world_transform, piece.bounds);
+        instance.value = value;
+        instance.option = option;
+    }
+}
+
+void c_component_mesh::add_all_pieces_to_render_list(c_mesh_render_list& list, const mm_mat4d& world_transform,
+                                                     const mm_mat4d& second_transform, bool cull_front,
+                                                     const c_component_colours& colours, bool flag_1, bool option) const
+{
+    for (uint32_t layer = 0; layer < layer_count; ++layer)
+        add_pieces_to_render_list(list, layer, world_transform, second_transform, cull_front, colours, flag_1, 5,
+                                  option && layer == 0);
+}
+
+void c_component_mesh::add_to_render_list(c_mesh_render_list& list, const mm_mat4d& transform, bool cull_front) const
+{
+    const uint32_t first = list.size();
+    const c_component_colours white = c_mesh_render_instance().colours;
+    add_pieces_to_render_list(list, 0, transform, transform, cull_front, white, false, 0, false);
+    for (uint32_t i = first; i < list.size(); ++i)
+        list[i].is_coloured = false;
+}

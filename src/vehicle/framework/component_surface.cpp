@@ -1,0 +1,153 @@
+#include "vehicle/framework/component_surface.h"
+
+#include "foundation/archive.h"
+#include "vehicle/body/voxel_grid.h"
+#include "vehicle/framework/mesh_build_data.h"
+#include "vehicle/framework/surface_shapes.h"
+
+namespace
+{
+// Turn +y to each side. Columns.
+constexpr mm_mat3i orientation_matrices[] = {
+    {{{0, -1, 0}, {1, 0, 0}, {0, 0, 1}}},  {{{0, 1, 0}, {-1, 0, 0}, {0, 0, 1}}}, {},
+    {{{-1, 0, 0}, {0, -1, 0}, {0, 0, 1}}}, {{{1, 0, 0}, {0, 0, 1}, {0, -1, 0}}}, {{{1, 0, 0}, {0, 0, -1}, {0, 1, 0}}}};
+
+// Around +y, counter-clockwise from above.
+constexpr mm_mat3i quarter_turns[] = {{},
+                                      {{{0, 0, -1}, {0, 1, 0}, {1, 0, 0}}},
+                                      {{{-1, 0, 0}, {0, 1, 0}, {0, 0, -1}}},
+                                      {{{0, 0, 1}, {0, 1, 0}, {-1, 0, 0}}}};
+
+// By shape, in its own frame: x, y, z for +x, +y, +z; X, Y, Z for -x, -y, -z; a for +z -y, b for +y -z.
+constexpr const char* fill_neighbours[] = {
+    "",     "xXZz", "xXZz", "xXZz", "xXZz", "xXZz", "xXab", "xYZ",  "Xyz",  "xXZ",  "XZ",   "xXZ",  "xZ",   "xXZ",
+    "xXZ",  "xXZ",  "XZ",   "xXZ",  "xXZ",  "xXZ",  "xZ",   "xXay", "xXYb", "xXay", "xXYy", "xXYy", "xXYb", "xYyZ",
+    "xYZ",  "xYyZ", "xYyZ", "xYyZ", "xYZ",  "xXZz", "xYz",  "xXZz", "xXZz", "xYZz", "xYz",  "xXZz", "xXZz", "XYZz",
+    "XYz",  "xXZz", "xXZz", "xXZz", "xYz",  "Xyz",  "XYyz", "Xyz",  "XYyz", "XYyz", "XYyz", "XyZ",  "XyZz", "xXZz",
+    "xXZz", "XyzZ", "XyZ",  "xXZz", "xXZz", "xyzZ", "xyZ",  "XyZ",  "xXZz", "xXZz", "XyZz"};
+
+constexpr mm_vec3i fill_neighbour(char code)
+{
+    switch (code)
+    {
+    case 'x':
+        return {1, 0, 0};
+    case 'X':
+        return {-1, 0, 0};
+    case 'y':
+        return {0, 1, 0};
+    case 'Y':
+        return {0, -1, 0};
+    case 'z':
+        return {0, 0, 1};
+    case 'Z':
+        return {0, 0, -1};
+    case 'a':
+        return {0, -1, 1};
+    default:
+        return {0, 1, -1};
+    }
+}
+
+mm_mat4 place_in_component(const mm_mat3i& rotation, const mm_vec3& position)
+{
+    mm_mat4 result;
+    for (uint32_t i = 0; i < 3; ++i)
+        result.columns[i].xyz = vec3i_to_vec3(rotation.columns[i]);
+    mat4_get_translation(result) = position;
+    return result;
+}
+} // namespace
+
+mm_mat3i build_surface_matrix(uint32_t orientation, uint32_t rotation)
+{
+    return orientation_matrices[orientation < 6 ? orientation : 2] * quarter_turns[rotation < 4 ? rotation : 0];
+}
+
+mm_mat3i build_coupling_matrix(uint32_t orientation)
+{
+    return build_surface_matrix(orientation, orientation == 3 ? 2 : 0);
+}
+
+void c_vehicle_component_surface::serialize(mm_archive& archive)
+{
+    archive.serialize("position", position);
+    archive.serialize("orientation", orientation);
+    archive.serialize("rotation", rotation);
+    archive.serialize("shape", shape);
+    archive.serialize("trans_type", trans_type);
+    if (!archive.is_writing())
+        update_matrix();
+}
+
+void c_vehicle_component_surface::update_matrix()
+{
+    matrix = build_surface_matrix(orientation, rotation);
+}
+
+bool c_vehicle_component_surface::is_face_aligned() const
+{
+    return shape <= 5 || (shape >= 9 && shape <= 20) || shape == 67;
+}
+
+mm_vec3 c_vehicle_component_surface::get_normal() const
+{
+    if (shape >= 67)
+        return {0, 1, 0};
+    if (is_face_aligned())
+        return vec3i_to_vec3(voxel_direction_to_vector(orientation));
+    return mat4_transform_vector(place_in_component(matrix, {}), get_surface_shape_polygon(shape).normal);
+}
+
+mm_vec3i c_vehicle_component_surface::get_normal_int() const
+{
+    if (shape >= 67)
+        return {0, 1, 0};
+    return is_face_aligned() ? voxel_direction_to_vector(orientation)
+                             : matrix * get_surface_shape_polygon(shape).normal_int;
+}
+
+uint32_t c_vehicle_component_surface::get_fill_neighbour_offsets(mm_vec3i (&offsets)[4]) const
+{
+    uint32_t count = 0;
+    if (shape < std::size(fill_neighbours))
+        for (const char* code = fill_neighbours[shape]; *code; ++code)
+            offsets[count++] = matrix * fill_neighbour(*code);
+    return count;
+}
+
+void c_vehicle_component_surface::build_mesh(c_mesh_build_data& out, bool outlined, bool double_sided) const
+{
+    const mm_mat4 transform = place_in_component(matrix, voxel_to_position(position));
+    if (outlined)
+        out.build_surface_mesh_outlined(shape, trans_type, transform, double_sided);
+    else
+        out.build_surface_mesh(shape, trans_type, transform, double_sided);
+}
+
+bool can_surfaces_join(const c_vehicle_component_surface* a, const c_vehicle_component_surface* b)
+{
+    const auto is_sloped = [](const c_vehicle_component_surface& surface)
+    { return surface.shape < 67 && !surface.is_face_aligned(); };
+    return a && b && !is_sloped(*a) && !is_sloped(*b);
+}
+
+void c_vehicle_component_coupling::serialize(mm_archive& archive)
+{
+    archive.serialize("position", position);
+    archive.serialize("orientation", orientation);
+    archive.serialize("alignment", alignment);
+    archive.serialize("coupling_type", coupling_type);
+    archive.serialize("coupling_name", coupling_name);
+    archive.serialize("coupling_gender", coupling_gender);
+    archive.serialize("alignment_required", alignment_required);
+    archive.serialize("allow_bipolar_alignment", allow_bipolar_alignment);
+    if (!archive.is_writing())
+        matrix = build_coupling_matrix(orientation);
+}
+
+mm_mat4 c_vehicle_component_coupling::get_transform() const
+{
+    const mm_vec3 to_face = vec3i_to_vec3(voxel_direction_to_vector(orientation)) * (0.5f * voxel_size);
+    return place_in_component(build_coupling_matrix(alignment), voxel_to_position(position) + to_face);
+}
