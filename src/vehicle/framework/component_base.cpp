@@ -20,16 +20,15 @@ mm_mat3i inverse_turn(const mm_mat3i& turn)
     return result;
 }
 
-/// The first surface in the side of a voxel that looks in a direction of the body; the list's size when there is none.
-uint32_t find_surface(const std::vector<c_vehicle_component_surface>& surfaces, const mm_mat3i& rotation,
-                      const mm_vec3i& voxel, uint32_t body_direction)
+/// The first surface in that side of the voxel, as seen in the body; null when there is none.
+const c_vehicle_component_surface* find_surface(const std::vector<c_vehicle_component_surface>& surfaces,
+                                                const mm_mat3i& rotation, const mm_vec3i& voxel, uint32_t body_side)
 {
-    const uint32_t side = vector_to_voxel_direction(inverse_turn(rotation) * voxel_direction_to_vector(body_direction));
-    uint32_t i = 0;
-    while (i < surfaces.size() &&
-           !(surfaces[i].is_face_aligned() && surfaces[i].position == voxel && surfaces[i].orientation == side))
-        ++i;
-    return i;
+    const uint32_t side = vector_to_voxel_direction(inverse_turn(rotation) * voxel_direction_to_vector(body_side));
+    for (const c_vehicle_component_surface& surface : surfaces)
+        if (surface.position == voxel && surface.orientation == side && surface.is_face_aligned())
+            return &surface;
+    return nullptr;
 }
 } // namespace
 
@@ -87,9 +86,29 @@ mm_vec3i c_scene_vehicle_component_base::to_definition_voxel(const mm_vec3i& bod
     return inverse_turn(rotation) * (body_voxel - voxel_position);
 }
 
+const std::vector<c_vehicle_component_voxel>& c_scene_vehicle_component_base::get_voxels() const
+{
+    return definition->voxels;
+}
+
+const std::vector<c_vehicle_component_surface>& c_scene_vehicle_component_base::get_surfaces() const
+{
+    return definition->surfaces;
+}
+
+const std::vector<c_vehicle_component_surface>& c_scene_vehicle_component_base::get_buoyancy_surfaces() const
+{
+    return definition->buoyancy_surfaces;
+}
+
+const std::vector<c_logic_node_definition>& c_scene_vehicle_component_base::get_logic_nodes() const
+{
+    return definition->logic_nodes;
+}
+
 const c_logic_node_definition* c_scene_vehicle_component_base::find_logic_node_at(const mm_vec3i& voxel) const
 {
-    for (const c_logic_node_definition& node : definition->logic_nodes)
+    for (const c_logic_node_definition& node : get_logic_nodes())
         if (node.position == voxel)
             return &node;
     return nullptr;
@@ -104,29 +123,26 @@ const c_logic_node_definition* c_scene_vehicle_component_base::find_logic_node(u
 const c_vehicle_component_surface* c_scene_vehicle_component_base::find_surface_at(const mm_vec3i& voxel,
                                                                                    uint32_t direction) const
 {
-    uint32_t index;
-    return find_surface_index_at(voxel, direction, index) ? &definition->surfaces[index] : nullptr;
+    return find_surface(get_surfaces(), rotation, voxel, direction);
 }
 
 bool c_scene_vehicle_component_base::has_buoyancy_surface_at(const mm_vec3i& voxel, uint32_t direction) const
 {
-    const std::vector<c_vehicle_component_surface>& surfaces = definition->buoyancy_surfaces;
-    return find_surface(surfaces, rotation, voxel, direction) < surfaces.size();
+    return find_surface(get_buoyancy_surfaces(), rotation, voxel, direction);
 }
 
 bool c_scene_vehicle_component_base::find_surface_index_at(const mm_vec3i& voxel, uint32_t direction,
                                                            uint32_t& out_index) const
 {
-    const uint32_t index = find_surface(definition->surfaces, rotation, voxel, direction);
-    if (index == definition->surfaces.size())
-        return false;
-    out_index = index;
-    return true;
+    const c_vehicle_component_surface* surface = find_surface_at(voxel, direction);
+    if (surface)
+        out_index = static_cast<uint32_t>(surface - get_surfaces().data());
+    return surface;
 }
 
 uint32_t c_scene_vehicle_component_base::get_surface_count() const
 {
-    return static_cast<uint32_t>(definition->surfaces.size());
+    return static_cast<uint32_t>(get_surfaces().size());
 }
 
 mm_vec3i c_scene_vehicle_component_base::get_voxel_min() const

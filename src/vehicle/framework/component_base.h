@@ -83,6 +83,7 @@ struct c_mesh_build_data;
 struct c_mesh_render_instance;
 struct c_vehicle_component_definition;
 struct c_vehicle_component_surface;
+struct c_vehicle_component_voxel;
 struct c_vehicle_coupling_slot;
 struct c_vehicle_serialize_context;
 struct lua_State;
@@ -176,14 +177,20 @@ public:
     mm_vec3i to_body_voxel(const mm_vec3i& definition_voxel) const;
     mm_vec3i to_definition_voxel(const mm_vec3i& body_voxel) const;
 
-    virtual const c_logic_node_definition* find_logic_node_at(const mm_vec3i& voxel) const;
+    // What it consists of: the definition's lists, or those that a microcontroller made from its program.
+    virtual const std::vector<c_vehicle_component_voxel>& get_voxels() const;
+    virtual const std::vector<c_vehicle_component_surface>& get_surfaces() const;
+    virtual const std::vector<c_vehicle_component_surface>& get_buoyancy_surfaces() const;
+    virtual const std::vector<c_logic_node_definition>& get_logic_nodes() const;
+
+    const c_logic_node_definition* find_logic_node_at(const mm_vec3i& voxel) const;
     virtual const c_logic_node_definition* find_logic_node(uint32_t skip, e_logic_node_mode mode,
                                                            e_logic_node_type type) const;
     // The direction is the body's (voxel_direction_to_vector).
-    virtual const c_vehicle_component_surface* find_surface_at(const mm_vec3i& voxel, uint32_t direction) const;
-    virtual bool has_buoyancy_surface_at(const mm_vec3i& voxel, uint32_t direction) const;
-    virtual bool find_surface_index_at(const mm_vec3i& voxel, uint32_t direction, uint32_t& out_index) const;
-    virtual uint32_t get_surface_count() const;
+    const c_vehicle_component_surface* find_surface_at(const mm_vec3i& voxel, uint32_t direction) const;
+    bool has_buoyancy_surface_at(const mm_vec3i& voxel, uint32_t direction) const;
+    bool find_surface_index_at(const mm_vec3i& voxel, uint32_t direction, uint32_t& out_index) const;
+    uint32_t get_surface_count() const;
     virtual mm_vec3i get_voxel_min() const;
     virtual mm_vec3i get_voxel_max() const;
     virtual float get_mass() const;
