@@ -8,7 +8,10 @@
 #include "logic/microprocessor_node.h"
 
 #include <memory>
+#include <vector>
 
+struct c_property_row;
+using c_property_rows = std::vector<c_property_row>;
 class c_lua_script_property_interface;
 class c_script_account;
 struct c_component_update_context;
@@ -64,8 +67,11 @@ public:
     virtual void detach() {}
     virtual void tick(const c_component_update_context& context) {}
 
-    virtual bool has_property_panel() const { return false; }
+    // The settings, for the editor's panel. The rows point into the component.
+    virtual void build_property_panel(c_property_rows& rows) {}
     virtual void describe_properties(c_microprocessor_property_summary& summary) const {}
+    // For who looks at the microcontroller on its vehicle. Empty: it has none to show at the moment.
+    virtual mm_string get_tooltip_line() const { return {}; }
 
     // Answered by property components, whose name isn't empty.
     virtual mm_string get_property_name() const { return {}; }

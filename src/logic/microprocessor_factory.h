@@ -1,0 +1,16 @@
+// Makes the components of programs.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+class c_microprocessor_component_base;
+enum class e_logic_node_mode : uint32_t;
+enum class e_logic_node_type : uint32_t;
+
+// Empty for an unknown id.
+std::unique_ptr<c_microprocessor_component_base> create_microprocessor_component(uint32_t type_id);
+std::unique_ptr<c_microprocessor_component_base> create_microprocessor_bridge(uint32_t type_id);
+// For a node of the microcontroller. Empty for the types that join networks.
+std::unique_ptr<c_microprocessor_component_base> create_microprocessor_node_bridge(e_logic_node_mode mode,
+                                                                                   e_logic_node_type type);
