@@ -74,7 +74,8 @@ function(add_server)
     endif()
 endfunction()
 
-# tests/FOLDER becomes the program tests_FOLDER, linked with the layer of src/FOLDER.
+# tests/FOLDER becomes the program tests_FOLDER, linked with the layer of src/FOLDER. Each file of tests/programs is a
+# program of its own, which those of the server start.
 function(add_tests)
     find_package(GTest REQUIRED)
     include(GoogleTest)
@@ -86,9 +87,18 @@ function(add_tests)
     target_precompile_headers(tests_support PRIVATE <support/precompiled.h>)
 
     file(GLOB_RECURSE all_tests CONFIGURE_DEPENDS RELATIVE ${CMAKE_SOURCE_DIR}/tests ${CMAKE_SOURCE_DIR}/tests/*.cpp)
+    set(test_programs ${all_tests})
+    list(FILTER test_programs INCLUDE REGEX "^programs/")
+    list(TRANSFORM test_programs REPLACE "^programs/(.*)\\.cpp$" "\\1")
+    foreach(program IN LISTS test_programs)
+        add_executable(${program} ${CMAKE_SOURCE_DIR}/tests/programs/${program}.cpp)
+        target_link_libraries(${program} PRIVATE server_lib)
+        target_precompile_headers(${program} REUSE_FROM foundation)
+    endforeach()
+
     list(TRANSFORM all_tests REPLACE "/.*" "" OUTPUT_VARIABLE folders)
     list(REMOVE_DUPLICATES folders)
-    list(REMOVE_ITEM folders support)
+    list(REMOVE_ITEM folders support programs)
     foreach(folder IN LISTS folders)
         set(sources ${all_tests})
         list(FILTER sources INCLUDE REGEX "^${folder}/")
@@ -100,8 +110,8 @@ function(add_tests)
         add_executable(tests_${folder} ${sources})
         target_link_libraries(tests_${folder} PRIVATE tests_support ${layer})
         target_precompile_headers(tests_${folder} REUSE_FROM tests_support)
-        if(folder STREQUAL "server" AND TARGET tidewright_server)
-            add_dependencies(tests_server tidewright_server)
+        if(folder STREQUAL "server")
+            add_dependencies(tests_server tidewright_server ${test_programs})
         endif()
         gtest_discover_tests(tests_${folder}
             TEST_PREFIX ${folder}/

@@ -60,12 +60,17 @@ void c_application_state_game::leave(mm_platform& platform, c_application_data& 
 void c_application_state_game::tick(mm_platform& platform, c_application_data& application_data)
 {
     application_data.update_http_tasks(platform);
+    const c_session session = {*this, platform, application_data, *application_data.network};
+    logic_step(session);
+    show_step(session);
+}
 
-    const c_game_state_context context = {platform, application_data, game_states->indices, game_to_logic_queue};
-    logic_step({*this, platform, application_data, *application_data.network});
+void c_application_state_game::show_step(const c_session& session)
+{
+    const c_game_state_context context = {session.platform, session.application_data, game_states->indices,
+                                          game_to_logic_queue};
     if (game_states->current)
         game_states->current->main_thread_update(context);
-
     for (std::unique_ptr<c_event_logic_to_game> event; logic_to_game_queue.pop(event);)
         simulation->apply_logic_to_game_event(*event);
     switch_game_state(context);

@@ -31,9 +31,15 @@ public:
     void enter(mm_platform& platform, c_application_data& application_data);
     void leave(mm_platform& platform, c_application_data& application_data);
 
-    void tick(mm_platform& platform, c_application_data& application_data); // once a turn of the main loop
+    // Once a turn of the main loop. It consists of the other two.
+    void tick(mm_platform& platform, c_application_data& application_data);
+    void logic_step(const c_session& session);
+    void show_step(const c_session& session); // what the logic has posted, and another state where one was asked for
 
     void post_game_to_logic_save_scene(); // asks for a save
+
+    // While all players sleep, time flies. Call it when one falls asleep, wakes up or leaves.
+    void hold_sleep_vote(mm_network_api& network);
 
     const std::unique_ptr<c_scene> scene;
     const std::unique_ptr<c_game_state_set> game_states;
@@ -54,7 +60,6 @@ public:
 private:
     template <class message> using message_list = mm_ring_queue<std::unique_ptr<message>>;
 
-    void logic_step(const c_session& session);
     void switch_game_state(const c_game_state_context& context);
 
     // ---- As the server: server_update.cpp, admission.cpp, player_sync.cpp ----

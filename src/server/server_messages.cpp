@@ -115,6 +115,13 @@ void c_application_state_game::handle_server_messages(const c_session& session)
         case network_record_id<c_network_message_server_to_client_handshake>:
             take_over_world(session, static_cast<const c_network_message_server_to_client_handshake&>(*message));
             break;
+        case network_record_id<c_network_message_server_to_client_fail_handshake>:
+        {
+            const auto& refusal = static_cast<const c_network_message_server_to_client_fail_handshake&>(*message);
+            std::fprintf(stderr, "The server refused the connection, for reason %u. Its version is %s.\n",
+                         refusal.reason, refusal.version.c_str());
+            break;
+        }
         case network_record_id<c_network_message_server_to_client_update>:
             receive_update(take_message<c_network_message_server_to_client_update>(message));
             break;

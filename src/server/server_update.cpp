@@ -160,6 +160,19 @@ void c_application_state_game::send_player_states(mm_network_api& network)
     }
 }
 
+void c_application_state_game::hold_sleep_vote(mm_network_api& network)
+{
+    uint32_t sleeping = 0, awake = 0;
+    for (const mm_network_peer* const peer : network.joined_peers)
+    {
+        if (!peer->is_loopback)
+            ++(peer->sleeping ? sleeping : awake);
+    }
+    const bool answer = sleeping != 0 && awake == 0;
+    if (std::exchange(are_all_sleeping, answer) != answer)
+        network.tell_all([&](c_event_list& events) { queue_event_set_sleep(events, answer); });
+}
+
 void c_application_state_game::on_callback_validate_auth_ticket_response(const mm_p2p_event& event)
 {
     if (event.result != 0)
@@ -168,6 +181,7 @@ void c_application_state_game::on_callback_validate_auth_ticket_response(const m
 
 void c_application_state_game::remove_leaving_players(mm_network_api& network)
 {
+    const uint32_t players_before = network.joined_peers.size();
     for (const uint64_t account : mm_ring_queue<uint64_t>(std::move(auth_failed_ids)))
     {
         const auto is_his = [&](const auto& peer) { return peer->steam_id == account; };
@@ -177,6 +191,9 @@ void c_application_state_game::remove_leaving_players(mm_network_api& network)
     }
     for (const uint32_t id : mm_ring_queue<uint32_t>(std::move(network.peers_to_remove)))
         network.disconnect_peer(static_cast<uint16_t>(id), 0);
+
+    if (network.joined_peers.size() != players_before)
+        hold_sleep_vote(network);
 
     for (c_pseudo_object* const character : mm_ring_queue<c_pseudo_object*>(std::move(network.departed_characters)))
     {

@@ -90,6 +90,15 @@ void c_pseudo_object_table::unregister_object(c_pseudo_object& object)
         tree.remove(std::exchange(object.octree_leaf, nullptr));
 }
 
+void c_pseudo_object_table::move_object(c_pseudo_object& object, const mm_vec3d& position)
+{
+    const bool is_registered = object.octree_leaf != nullptr;
+    unregister_object(object);
+    object.transform.columns[3].xyz = position;
+    if (is_registered)
+        register_object(object);
+}
+
 void c_pseudo_object_table::register_all()
 {
     for (const std::unique_ptr<c_pseudo_object>& object : objects)

@@ -23,8 +23,9 @@ public:
 
     void register_object(c_pseudo_object& object);
     void unregister_object(c_pseudo_object& object); // nothing when it isn't registered
-    void register_all();                             // after a load; players' characters become nobody's
-    void make_live(c_pseudo_object& object);         // one that isn't registered
+    void move_object(c_pseudo_object& object, const mm_vec3d& position);
+    void register_all();                     // after a load; players' characters become nobody's
+    void make_live(c_pseudo_object& object); // one that isn't registered
     void make_live_on_client(c_pseudo_object& object);
     // Appends the registered objects whose place is within 10 m of the box.
     void query_box(mm_ring_queue<c_pseudo_object*>& result, const mm_vec3d& min, const mm_vec3d& max) const;

@@ -1,0 +1,152 @@
+// A player without a screen: joins a server on this machine, does what the lines of its input say, and prints what the
+// player would see.
+//
+//     headless_client PORT FOLDER NAME [PASSWORD]
+//
+// The folder keeps his account. Lines: "say TEXT", "go X Y Z", "sleep 1", "where", "players", "stop" and "quit".
+#include <atomic>
+#include <iostream>
+#include <sstream>
+
+#include "characters/records/character_visual_data.h"
+#include "foundation/clock.h"
+#include "game_states/simulation_state.h"
+#include "network/network_api.h"
+#include "network/requests/player_requests.h"
+#include "platform/application_data.h"
+#include "platform/p2p/p2p_sessions.h"
+#include "platform/platform.h"
+#include "scene/logic_to_game_events.h"
+#include "scene/scene.h"
+#include "scene/world_clock.h"
+#include "server/application_state_game.h"
+#include "world_objects/pseudo_object.h"
+
+namespace
+{
+
+struct console
+{
+    console()
+    {
+        std::thread(
+            [this]
+            {
+                for (std::string line; std::getline(std::cin, line);)
+                {
+                    const std::lock_guard guard(lock);
+                    lines.push_back(line);
+                }
+                is_closed = true;
+            })
+            .detach();
+    }
+
+    std::vector<std::string> take()
+    {
+        const std::lock_guard guard(lock);
+        return std::exchange(lines, {});
+    }
+
+    std::mutex lock;
+    std::vector<std::string> lines;
+    std::atomic<bool> is_closed = false;
+};
+
+void print(const c_event_logic_to_game& event)
+{
+    if (const auto* chat = std::get_if<c_event_logic_to_game_chat_message>(&event.payload))
+        std::printf("chat %s: %s\n", chat->sender.c_str(), chat->message.c_str());
+    else if (const auto* note = std::get_if<c_event_logic_to_game_notification>(&event.payload))
+        std::printf("note %s: %s\n", note->title.c_str(), note->text.c_str());
+    else if (const auto* come = std::get_if<c_event_logic_to_game_add_peer_name>(&event.payload))
+        std::printf("%s %u %s\n", come->is_remote ? "other" : "self", come->peer_id, come->name.c_str());
+    else if (const auto* gone = std::get_if<c_event_logic_to_game_remove_peer_name>(&event.payload))
+        std::printf("gone %u\n", gone->peer_id);
+}
+
+bool act(const std::string& line, c_application_state_game& application, mm_network_api& network)
+{
+    std::istringstream words(line);
+    std::string action;
+    words >> action;
+    if (action == "say")
+        application.chat_lines.push_back(line.substr(4));
+    else if (action == "go")
+    {
+        mm_vec3d place;
+        words >> place.x >> place.y >> place.z;
+        record_sender<c_client_to_server_request_set_authoritative_transform>()(network.requests, place, place, 0u, 0u);
+    }
+    else if (action == "sleep")
+    {
+        bool sleeping = false;
+        words >> sleeping;
+        record_sender<c_client_to_server_request_set_sleep>()(network.requests, sleeping);
+    }
+    else if (action == "where" && application.scene->local_player)
+    {
+        const mm_vec3d& place = application.scene->local_player->get_position();
+        std::printf("at %g %g %g\n", place.x, place.y, place.z);
+    }
+    else if (action == "players")
+    {
+        std::string names;
+        for (const auto& player : network.players)
+            names += " " + std::string(player->name.c_str());
+        const c_clock_time time = application.scene->clock->get_time();
+        std::printf("time %s with%s\n", format_clock_time(time).c_str(), names.c_str());
+    }
+    return action != "quit";
+}
+
+} // namespace
+
+int main(int argc, char** argv)
+{
+    if (argc < 4)
+        return 2;
+    std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);
+    server_directory_override() = argv[2] + std::string("/");
+    mm_p2p_service& service = get_p2p_service();
+    const uint64_t server = make_server_id({0x7F000001, static_cast<uint16_t>(std::atoi(argv[1]))});
+    if (!service.start_client(argv[2] + std::string("/account.key"), argv[3]))
+        return 3;
+
+    mm_platform platform;
+    const auto network = std::make_shared<mm_network_api>();
+    c_application_data application_data(network, network->connect_target_steam_id,
+                                        std::make_shared<c_character_visual_data>());
+    c_application_state_game application;
+    application.enter(platform, application_data);
+    network->password = argc > 4 ? argv[4] : "";
+    network->session_active = true;
+    network->client = network->create_client(server);
+
+    const c_session session = {application, platform, application_data, *network};
+    console input;
+    bool is_running = true;
+    while (is_running && network->disconnect_text.empty())
+    {
+        const uint32_t start = get_time_milliseconds();
+        service.RunCallbacks();
+        for (const std::string& line : input.take())
+            is_running = is_running && act(line, application, *network);
+        is_running = is_running && !input.is_closed;
+        application.logic_step(session);
+        for (std::unique_ptr<c_event_logic_to_game> event; application.logic_to_game_queue.pop(event);)
+        {
+            print(*event);
+            application.simulation->apply_logic_to_game_event(*event);
+        }
+        application.show_step(session);
+        const uint32_t used = get_time_milliseconds() - start;
+        if (used < 16)
+            std::this_thread::sleep_for(std::chrono::milliseconds(16 - used));
+    }
+    if (!network->disconnect_text.empty())
+        std::printf("disconnected: %s\n", network->disconnect_text.c_str());
+    application.leave(platform, application_data);
+    std::fflush(stdout);
+    std::_Exit(0); // the thread that reads the input may never end
+}
