@@ -2,6 +2,8 @@
 
 #include <cstdio>
 
+#include "characters/records/item_definition.h"
+#include "environment/hazards/scene_emitter_registry.h"
 #include "environment/oil/scene_oil_spill.h"
 #include "foundation/archive.h"
 #include "foundation/task_thread.h"
@@ -28,6 +30,8 @@
 #include "tiles/tree_manager.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/framework/definition_library.h"
+#include "world_objects/pseudo_object_live.h"
+#include "world_objects/pseudo_object_table.h"
 
 c_game_logic::c_game_logic(c_scene& world) : scene(world) {}
 
@@ -149,6 +153,11 @@ uint32_t c_game_logic::tick(mm_platform& platform, mm_network_api& network, c_lo
         scene.physics->apply_commands();
         start_physics_step(application_data.physics_rate);
         is_scene_step_requested = false;
+        for (c_pseudo_object* object : scene.dynamics->live_objects)
+        {
+            if (object->type == e_dynamic_object_type::item || object->type == e_dynamic_object_type::bomb)
+                update_dropped_equipment(*object);
+        }
     }
     return previous_network_tick = network.network_tick;
 }
@@ -224,6 +233,36 @@ void c_game_logic::adapt_physics_rate()
         physics_rate = std::max(physics_rate - 60, 60.0f);
     else if (mean_ms < 0.5)
         physics_rate = std::min(physics_rate + 60, 180.0f);
+}
+
+// Lamps and transponders that lie around run until their charge is used up.
+void c_game_logic::update_dropped_equipment(c_pseudo_object& object)
+{
+    c_item_data& item = object.item;
+    const bool is_transponder = item.item == c_item_data::inventory_equipment_transponder;
+    const bool is_strobe = item.item == c_item_data::inventory_equipment_strobe_light ||
+                           item.item == c_item_data::inventory_equipment_strobe_light_infrared;
+    if (!g_is_server || (!is_transponder && !is_strobe))
+        return;
+
+    const c_item_definition& definition = get_item_definition(item.item);
+    if (item.is_active && definition.duration > 0)
+        item.oxygen -= definition.full_amount / definition.duration * static_cast<float>(scene.clock->rate) / 60;
+    item.oxygen = std::max(item.oxygen, 0.0f);
+    item.is_active = item.is_active && item.oxygen > 0;
+
+    if (is_transponder && item.is_active)
+    {
+        if (!object.item_beacon)
+            object.item_beacon = scene.env_data->get_character_transponder(static_cast<int32_t>(object.id));
+        object.item_beacon->position = object.get_position();
+        object.item_beacon->is_transmitting = true;
+    }
+    else if (object.item_beacon)
+    {
+        object.item_beacon->is_transmitting = false;
+        object.item_beacon.release();
+    }
 }
 
 void c_game_logic::handle_game_to_logic_event(mm_platform& platform, const c_event_game_to_logic& event)

@@ -12,6 +12,7 @@
 
 class c_application_data;
 class c_game_save_thread_task;
+class c_pseudo_object;
 class c_scene;
 class mm_file_system;
 class mm_network_api;
@@ -66,6 +67,7 @@ private:
     void join_physics_step();
     void start_physics_step(float fixed_rate);
     void adapt_physics_rate();
+    void update_dropped_equipment(c_pseudo_object& object);
 
     bool owns_default_save = false; // what lies there is this world's, or was set aside
 };

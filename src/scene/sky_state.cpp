@@ -19,9 +19,7 @@ c_weather_look sample_weather_look(const c_scene_weather& weather, const mm_vec3
     c_weather_look look;
     look.fog_density = sample.fog * sample.fog * 0.01476f + 0.00024f;
     look.precipitation = sample.rain;
-    look.snow_share = get_seasonal_flags() & seasonal_flag_christmas
-                          ? 1.0f
-                          : clamped(-weather.get_air_temperature(point, false), 0.0f, 5.0f) / 5;
+    look.snow_share = get_seasonal_flags() & seasonal_flag_christmas ? 1 : weather.get_snow_factor(point);
     look.rain = (1 - look.snow_share) * look.precipitation;
     look.wind = {sample.wind_velocity.x, sample.wind_velocity.z};
     look.cloud_count = truncate_to_u32(look.precipitation * 224 + 32);

@@ -7,6 +7,7 @@
 #include "characters/records/character_attach_state.h"
 #include "characters/records/character_inventory.h"
 #include "characters/records/character_visual_data.h"
+#include "environment/hazards/emitter_records.h"
 #include "environment/records/environment_records.h"
 #include "foundation/loose_tree.h"
 #include "foundation/shared_ptr.h"
@@ -116,6 +117,7 @@ public:
 
     int32_t loot_type = 0; // 0 a floating crate, 1 a chest that sinks
     c_item_data item;
+    mm_shared_ptr<c_scene_transponder> item_beacon; // of a transponder that is on
     int32_t weapon_cartridge_type = 7;
     bool weapon_cartridge_spent = false;
     uint32_t bomb_vehicle_id = no_id; // what it sticks to, as the next two

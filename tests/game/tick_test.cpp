@@ -1,3 +1,4 @@
+#include "environment/hazards/scene_emitter_registry.h"
 #include "game/game_session.h"
 #include "network/events/session_events.h"
 #include "network/messages/messages.h"
@@ -11,6 +12,8 @@
 #include "scene/world_clock.h"
 #include "serialisation/game_data.h"
 #include "support/test_folder.h"
+#include "world_objects/pseudo_object_live.h"
+#include "world_objects/pseudo_object_table.h"
 
 namespace
 {
@@ -126,4 +129,23 @@ TEST_F(ticks, choose_the_physics_rate_by_the_time_spent_waiting)
     EXPECT_EQ(rate_after(0.4), 180);
     session->application_data.physics_rate = 120;
     EXPECT_EQ(rate_after(1.1), 180) << "a fixed rate leaves it alone";
+}
+
+TEST_F(ticks, drain_a_transponder_that_lies_around)
+{
+    c_pseudo_object_table& dynamics = *session->scene.dynamics;
+    c_pseudo_object& object = dynamics.add_object({}, e_dynamic_object_type::item);
+    object.item = {.item = c_item_data::inventory_equipment_transponder, .oxygen = 0.002f, .is_active = true};
+    dynamics.make_live(object);
+    auto& beacons = session->scene.env_data->transponders;
+    run(1);
+    ASSERT_EQ(beacons.size(), 1u);
+    EXPECT_TRUE(beacons[0]->is_transmitting);
+    run(1); // 100 units last half an hour: 0.0009 a tick
+    EXPECT_TRUE(object.item.is_active);
+    run(2);
+    EXPECT_FALSE(object.item.is_active);
+    EXPECT_EQ(object.item.oxygen, 0);
+    EXPECT_FALSE(beacons[0]->is_transmitting);
+    EXPECT_EQ(beacons[0].owner_count(), 1) << "only the list holds it";
 }

@@ -1,0 +1,105 @@
+#include "environment/hazards/scene_emitter_registry.h"
+#include "environment/ocean/scene_ocean.h"
+#include "environment/sky/scene_clouds.h"
+#include "environment/sky/scene_sky.h"
+#include "environment/weather/scene_weather.h"
+#include "platform/role.h"
+#include "scene/sky_state.h"
+#include "scene/world_clock.h"
+#include "serialisation/game_settings.h"
+
+namespace
+{
+
+class sky_state : public testing::Test
+{
+protected:
+    sky_state()
+    {
+        g_is_server = true;
+        get_game_settings().reset(false);
+        get_seasonal_flags() = 0;
+        get_game_mode_settings().override_weather = true;
+        clock.prepare();
+        for (mm_texture_data* noise : {&weather.climate_noise_a, &weather.climate_noise_b}) // a warm sea
+        {
+            noise->type = 2;
+            noise->width = noise->height = 2;
+            noise->levels.emplace_back(std::string(16, '\xff').data(), 16u);
+        }
+        for (int i = 0; i < 3; ++i)
+            clouds.clouds.emplace_back().position = {1000.0 * i, 500, 0};
+    }
+    ~sky_state() override
+    {
+        g_is_server = false;
+        get_game_settings().reset(true);
+    }
+
+    std::vector<float> times(float sunrise, float sunset)
+    {
+        get_game_mode_settings().sunrise = sunrise;
+        get_game_mode_settings().sunset = sunset;
+        sky.rebuild_keyframes();
+        std::vector<float> found;
+        for (const c_sky_keyframe& key : sky.keyframes)
+            found.push_back(std::round(key.time * 10000) / 10000);
+        return found;
+    }
+
+    // Runs some ticks of steady rain and counts the strikes.
+    int count_strikes(float rain, int ticks)
+    {
+        weather.rain_override.current = weather.rain_override.target = rain;
+        int strikes = 0;
+        for (int i = 0; i < ticks; ++i)
+        {
+            if (const auto strike = sky.update(clock, weather, env_data, ocean, drawn, clouds, {}))
+            {
+                EXPECT_GT(strike->x, 500);
+                ++strikes;
+            }
+        }
+        return strikes;
+    }
+
+    c_sky_state sky;
+    c_world_clock clock;
+    c_scene_weather weather;
+    c_scene_emitter_registry env_data;
+    c_scene_ocean ocean;
+    c_scene_sky drawn;
+    c_scene_clouds clouds;
+};
+
+} // namespace
+
+TEST_F(sky_state, has_its_colours_follow_the_sun)
+{
+    EXPECT_EQ(times(0.25f, 0.79f), (std::vector<float>{0, 0.25f, 0.3125f, 0.375f, 0.5f, 0.665f, 0.7275f, 0.79f, 1}));
+    EXPECT_EQ(times(0.45f, 0.55f)[7], 0.7f) << "a day is a quarter at least";
+    const std::vector<float> late = times(0.9f, 0.95f);
+    EXPECT_EQ(late[1], 0.75f);
+    EXPECT_EQ(late[7], 1);
+
+    times(0.25f, 0.79f);
+    sky.sample_keyframes(0.5f, {}, 0);
+    const mm_vec3 noon = sky.colors[2];
+    sky.sample_keyframes(0, {}, 0);
+    EXPECT_GT(noon.x, 10 * sky.colors[2].x);
+    EXPECT_GE(vec3_length(sky.colors[2]), 0.0149f);
+}
+
+TEST_F(sky_state, strikes_in_heavy_storms_only)
+{
+    EXPECT_EQ(count_strikes(0.8f, 20000), 0);
+    const int light = count_strikes(0.81f, 100000);
+    EXPECT_GE(light, 100000 / 14400);
+    EXPECT_LE(light, 100000 / 3000);
+    EXPECT_GT(count_strikes(1, 100000), 3 * light);
+    get_difficulty_settings().lightning = false;
+    EXPECT_EQ(count_strikes(1, 20000), 0);
+    get_difficulty_settings().lightning = true;
+    clouds.clouds.clear();
+    EXPECT_EQ(count_strikes(1, 20000), 0);
+}
