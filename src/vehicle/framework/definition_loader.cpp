@@ -9,6 +9,7 @@
 #include "foundation/archive.h"
 #include "foundation/file_system.h"
 #include "foundation/xml_library.h"
+#include "physics/library_setup.h"
 #include "vehicle/body/voxel_grid.h"
 #include "vehicle/framework/component_definition.h"
 #include "vehicle/framework/component_list.h"
@@ -449,6 +450,7 @@ std::unique_ptr<btConvexShape> make_block_shape(const c_vehicle_component_defini
 
 void c_definition_loader::add_physics_shape(c_vehicle_component_definition& definition)
 {
+    prepare_physics_library();
     std::unique_ptr<btConvexShape> shape;
     if (definition.flags & component_flag_collision_box)
     {

@@ -1,0 +1,283 @@
+#include "vehicle/body/scene_vehicle_body.h"
+
+#include "foundation/task_thread.h"
+#include "foundation/thread_task.h"
+#include "physics/physics_scene.h"
+#include "physics/physics_scene_object.h"
+#include "platform/role.h"
+#include "vehicle/body/vehicle_body_physics_cells.h"
+#include "vehicle/body/voxel_grid.h"
+#include "vehicle/framework/component_definition.h"
+
+#include <algorithm>
+
+// Computes what the water does to the hull. The logic thread leaves the hull's forces alone until it has waited for it.
+class c_scene_vehicle_body::threaded_tick_task final : public mm_thread_task
+{
+public:
+    explicit threaded_tick_task(c_vehicle_hull& sampled) : hull(sampled) {}
+    ~threaded_tick_task() override { wait_until_unused(); }
+    void run() override { hull.sample_water(); }
+
+private:
+    c_vehicle_hull& hull;
+};
+
+c_scene_vehicle_body::c_scene_vehicle_body(uint32_t id) : unique_id(id) {}
+
+c_scene_vehicle_body::~c_scene_vehicle_body() = default;
+
+// ---- Components ----
+
+bool c_scene_vehicle_body::register_component_voxels(c_scene_vehicle_component_base& component)
+{
+    const std::vector<c_vehicle_component_voxel>& voxels = component.get_voxels();
+    for (size_t i = 0; i < voxels.size(); ++i)
+    {
+        const mm_vec3i voxel = component.to_body_voxel(voxels[i].position);
+        const bool is_in_range = std::max({voxel.x, voxel.y, voxel.z}) <= voxel_range &&
+                                 std::min({voxel.x, voxel.y, voxel.z}) >= -voxel_range;
+        if (!is_in_range || voxel_map.find(voxel))
+        {
+            unregister_component_voxels(component, i);
+            return false;
+        }
+        voxel_map.insert(voxel, {&component, voxels[i].flags & 7});
+    }
+    return true;
+}
+
+void c_scene_vehicle_body::unregister_component_voxels(const c_scene_vehicle_component_base& component, size_t count)
+{
+    for (size_t i = 0; i < count; ++i)
+        voxel_map.remove(component.to_body_voxel(component.get_voxels()[i].position));
+}
+
+bool c_scene_vehicle_body::add_component(std::unique_ptr<c_scene_vehicle_component_base>& component)
+{
+    if (!register_component_voxels(*component))
+        return false;
+    component->body = this;
+    if (c_scene_vehicle_component_dynamic_base* dynamic = component->as_dynamic())
+        dynamic_components.push_back(dynamic);
+    components.push_back(std::move(component));
+    return true;
+}
+
+bool c_scene_vehicle_body::remove_component(c_scene_vehicle_component_base* component)
+{
+    for (uint32_t i = 0; i < components.size(); ++i)
+        if (components[i].get() == component)
+            return detach_component_at(i) != nullptr;
+    return false;
+}
+
+std::unique_ptr<c_scene_vehicle_component_base> c_scene_vehicle_body::detach_component_at(uint32_t index)
+{
+    std::unique_ptr<c_scene_vehicle_component_base> component = components.take_at(index);
+    unregister_component_voxels(*component, component->get_voxels().size());
+    if (c_scene_vehicle_component_dynamic_base* dynamic = component->as_dynamic())
+        dynamic_components.remove_value(dynamic);
+    component->body = nullptr;
+    return component;
+}
+
+c_scene_vehicle_component_base* c_scene_vehicle_body::find_component_at_voxel(const mm_vec3i& voxel) const
+{
+    const c_vehicle_voxel_entry* entry = voxel_map.find(voxel);
+    return entry ? entry->component : nullptr;
+}
+
+mm_vec3 c_scene_vehicle_body::compute_centre_of_mass(float& total_mass) const
+{
+    mm_vec3 sum;
+    total_mass = 0;
+    for (const std::unique_ptr<c_scene_vehicle_component_base>& component : components)
+    {
+        mm_vec3 centre;
+        float voxel_count = 0;
+        for (const c_vehicle_component_voxel& voxel : component->get_voxels())
+            if (voxel.flags & c_vehicle_voxel_entry::solid)
+            {
+                centre += voxel_to_position(voxel.position);
+                ++voxel_count;
+            }
+        if (voxel_count > 0)
+            centre /= voxel_count;
+        const mm_vec3 position =
+            mat3i_to_mat3(component->rotation) * centre + voxel_to_position(component->voxel_position);
+        sum += position * component->get_mass();
+        total_mass += component->get_mass();
+    }
+    return total_mass > 0 ? sum / total_mass : sum;
+}
+
+bool c_scene_vehicle_body::compute_local_bounds(mm_aabb& bounds) const
+{
+    mm_vec3i min, max;
+    if (!voxel_map.get_bounds(min, max))
+        return false;
+    constexpr double half = voxel_size / 2;
+    bounds.min = vec3d_init_from_vec3(voxel_to_position(min)) - mm_vec3d{half, half, half};
+    bounds.max = vec3d_init_from_vec3(voxel_to_position(max)) + mm_vec3d{half, half, half};
+    return true;
+}
+
+// ---- The build ----
+
+void c_scene_vehicle_body::build_after_load(uint32_t vehicle_id)
+{
+    physics_user.id = vehicle_id;
+    float total_mass;
+    centre_of_mass = compute_centre_of_mass(total_mass);
+    compute_local_bounds(local_bounds);
+    physics_cells = std::make_unique<c_vehicle_body_physics_cells>();
+    collect_voxel_shapes();
+    fill_hull();
+    simulation.build(door_openings, opening_ends, *physics_cells);
+    physics_cells->build_groups();
+    for (c_scene_vehicle_component_dynamic_base* component : dynamic_components)
+        component->bind_neighbours(simulation, vehicle_id, unique_id);
+}
+
+// A component that isn't turned by quarter turns collides as full voxels, and has neither a hull nor a box of its own.
+void c_scene_vehicle_body::collect_voxel_shapes()
+{
+    for (const std::unique_ptr<c_scene_vehicle_component_base>& component : components)
+    {
+        const c_vehicle_component_definition& definition = *component->definition;
+        const bool is_turned_well = component->has_valid_rotation();
+        for (const c_vehicle_component_voxel& voxel : component->get_voxels())
+        {
+            if (!(voxel.flags & c_vehicle_voxel_entry::solid))
+                continue;
+            const mm_vec3i place = component->to_body_voxel(voxel.position);
+            if (is_turned_well)
+                physics_cells->add({voxel.physics_shape, place, definition.mirror_bits, component->rotation,
+                                    voxel.physics_shape_rotation});
+            else
+                physics_cells->fill_voxel(place);
+        }
+        if (!is_turned_well || !(definition.flags & component_flag_collision_box) || !definition.physics_shape)
+            continue;
+        const mm_mat3 turn = mat3i_to_mat3(component->rotation);
+        c_vehicle_body_extra_shape& box = physics_cells->extra_shapes.emplace_back();
+        for (uint32_t column = 0; column < 3; ++column)
+            box.transform.columns[column].xyz = turn.columns[column];
+        box.transform.columns[3].xyz = turn * ((definition.bb_physics_min + definition.bb_physics_max) / 2) +
+                                       voxel_to_position(component->voxel_position, centre_of_mass);
+        box.shape = definition.physics_shape;
+    }
+}
+
+void c_scene_vehicle_body::fill_hull()
+{
+    simulation.clear();
+    for (const std::unique_ptr<c_scene_vehicle_component_base>& component : components)
+    {
+        if (!component->has_valid_rotation())
+            continue;
+        const mm_mat3i& rotation = component->rotation;
+        for (const c_vehicle_component_voxel& voxel : component->get_voxels())
+            simulation.add_voxel(component->to_body_voxel(voxel.position), voxel.buoy_pipes, rotation);
+        for (const c_vehicle_component_surface& surface : component->get_buoyancy_surfaces())
+            simulation.add_surface(component->to_body_voxel(surface.position), rotation * surface.matrix, surface.shape,
+                                   rotation * surface.get_normal_int());
+    }
+}
+
+// ---- Physics ----
+
+static bool has_physics_of_its_own(c_scene_vehicle_component_base& component)
+{
+    return component.definition->flags & 1 || component.as_solid_rocket() || component.as_jet_engine() ||
+           component.as_steam();
+}
+
+void c_scene_vehicle_body::create_physics_object(mm_physics_scene& physics, const mm_mat4d& vehicle_transform)
+{
+    mm_mat4d transform = vehicle_transform * mat4d_init_from_mat4(local_transform);
+    const mm_vec3d centre = transform * vec3d_init_from_vec3(centre_of_mass);
+    transform.columns[3].xyz = centre;
+
+    // A client moves its bodies to where the server says they are.
+    const bool driven = !g_is_server;
+    physics_object =
+        physics.create_compound_shape(centre, physics_mass, driven ? 128 : 0, driven ? 32 : 0, driven, false);
+    physics_cells->add_shapes_to(*physics_object, centre_of_mass);
+    physics_cells.reset();
+    physics.set_transform(physics_object, transform);
+    physics.set_damping(0.1f, 0.1f, physics_object);
+    physics.set_friction(physics_object, 0.8f);
+    physics.set_gravity(gravity, physics_object);
+    physics_user.kind = e_physics_user::vehicle_body;
+    physics_user.owner = this;
+    physics_object->owner = &physics_user;
+    tick_task = std::make_unique<threaded_tick_task>(simulation);
+
+    for (c_scene_vehicle_component_dynamic_base* component : dynamic_components)
+        if (has_physics_of_its_own(*component))
+            component->create_physics(physics, *physics_object, centre_of_mass);
+}
+
+void c_scene_vehicle_body::release_physics(mm_physics_scene& physics)
+{
+    tick_task.reset();
+    update_lists = {};
+    for (c_scene_vehicle_component_dynamic_base* component : dynamic_components)
+    {
+        component->release_sfx_definitions();
+        if (has_physics_of_its_own(*component))
+            component->destroy_physics(physics);
+    }
+    door_openings.clear();
+    if (physics_object)
+        physics.destroy_compound_shape(std::exchange(physics_object, nullptr));
+}
+
+// ---- The tick ----
+
+void c_scene_vehicle_body::begin_tick(const c_scene_ocean& ocean, mm_task_thread& thread)
+{
+    c_vehicle_hull_inputs inputs;
+    mm_mat4d to_centre;
+    to_centre.columns[3].xyz = -vec3d_init_from_vec3(centre_of_mass);
+    inputs.world_transform = physics_object->transform * to_centre;
+    inputs.center_of_mass = centre_of_mass;
+    inputs.wind = wind;
+    inputs.is_static = is_static;
+    simulation.set_tick_inputs(inputs, ocean, *physics_object);
+    thread.push_task(tick_task.get());
+}
+
+void c_scene_vehicle_body::update_components(const c_component_update_context& context)
+{
+    for (c_scene_vehicle_component_dynamic_base* component : update_lists.update)
+        component->update(context);
+}
+
+void c_scene_vehicle_body::update(const c_component_update_context& context)
+{
+    for (c_scene_vehicle_component_dynamic_base* component : update_lists.post_update)
+        component->post_update(context);
+    for (c_scene_vehicle_component_dynamic_base* component : update_lists.after_body_tick)
+        component->after_body_tick();
+    for (c_scene_vehicle_component_dynamic_base* component : dynamic_components)
+        component->decay_emp();
+}
+
+void c_scene_vehicle_body::finish_tick(mm_physics_scene& physics, const c_vehicle_hull_surroundings& surroundings)
+{
+    tick_task->wait();
+    simulation.finish_tick(surroundings);
+    simulation.post_forces(physics, *physics_object);
+}
+
+void c_scene_vehicle_body::read_back(mm_physics_scene& physics, const mm_mat4d& inverse_vehicle_transform)
+{
+    mm_mat4d to_centre;
+    to_centre.columns[3].xyz = -vec3d_init_from_vec3(centre_of_mass);
+    local_transform = mat4_init_from_mat4d(inverse_vehicle_transform * physics_object->transform * to_centre);
+    for (c_scene_vehicle_component_dynamic_base* component : update_lists.body_forces)
+        component->apply_body_forces(physics, *physics_object, centre_of_mass);
+}

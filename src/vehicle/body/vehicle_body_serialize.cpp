@@ -1,0 +1,157 @@
+// A body in the vehicle file, which says what it was built from, and in the state file, which says how it is doing.
+#include "foundation/archive.h"
+#include "physics/physics_scene_object.h"
+#include "physics/physics_state.h"
+#include "serialisation/vehicle_serialize_context.h"
+#include "vehicle/body/scene_vehicle_body.h"
+#include "vehicle/framework/component_definition.h"
+#include "vehicle/framework/component_factory.h"
+#include "vehicle/framework/definition_library.h"
+
+namespace
+{
+const c_vehicle_component_definition* find_variant(const c_vehicle_serialize_context& context, const mm_string& name,
+                                                   uint32_t mirror_bits)
+{
+    const c_vehicle_component_definition* definition =
+        context.library && mirror_bits < 8 ? context.library->find_definition(name) : nullptr;
+    return definition ? &definition->get_variant(static_cast<uint8_t>(mirror_bits)) : nullptr;
+}
+
+mm_string indexed(const char* name, uint32_t index)
+{
+    return name + mm_string::from_int(static_cast<int32_t>(index), "%u");
+}
+} // namespace
+
+bool c_scene_vehicle_body::serialize(mm_archive& archive, const c_vehicle_serialize_context& context,
+                                     uint32_t data_version)
+{
+    if (context.has_flag(context.design))
+    {
+        archive.serialize("unique_id", unique_id);
+        archive.serialize("initial_local_transform", initial_local_transform);
+        archive.serialize("local_transform", local_transform);
+    }
+    if (context.has_flag(context.physics) && physics_object)
+        serialize_rigid_body_state(archive, "body_physics", *context.physics_scene, *physics_object);
+    if (archive.is_binary())
+        return serialize_components_binary(archive, context, data_version);
+    serialize_components_xml(archive, context, data_version);
+    return true;
+}
+
+void c_scene_vehicle_body::serialize_components_xml(mm_archive& archive, const c_vehicle_serialize_context& context,
+                                                    uint32_t data_version)
+{
+    struct names
+    {
+        const char *item, *definition, *default_definition, *mirror_bits, *state;
+    };
+    constexpr names old_names = {"component_class", "definition", "", "trans_index", "component"};
+    constexpr names new_names = {"c", "d", "01_block", "t", "o"};
+    const names& name = archive.is_writing() || data_version != 0 ? new_names : old_names;
+
+    archive.serialize_items("components", name.item, components.size(),
+                            [&](uint32_t i)
+                            {
+                                mm_string definition_name;
+                                uint32_t mirror_bits = 0;
+                                if (archive.is_writing())
+                                {
+                                    definition_name = components[i]->definition->name;
+                                    mirror_bits = components[i]->definition->mirror_bits;
+                                }
+                                archive.serialize(name.definition, definition_name, name.default_definition);
+                                archive.serialize(name.mirror_bits, mirror_bits);
+                                if (archive.is_writing())
+                                    return archive.serialize(name.state, *components[i], context);
+
+                                const c_vehicle_component_definition* definition =
+                                    find_variant(context, definition_name, mirror_bits);
+                                is_incomplete |= !definition && !definition_name.empty();
+                                std::unique_ptr<c_scene_vehicle_component_base> component =
+                                    definition ? make_component(*definition, data_version) : nullptr;
+                                if (!component)
+                                    return;
+                                archive.serialize(name.state, *component, context);
+                                place_loaded_component(std::move(component));
+                            });
+}
+
+bool c_scene_vehicle_body::serialize_components_binary(mm_archive& archive, const c_vehicle_serialize_context& context,
+                                                       uint32_t data_version)
+{
+    mm_byte_stream& stream = *archive.get_stream();
+    uint32_t count = components.size();
+    stream.serialize_value_or_zero(count);
+    for (uint32_t i = 0; i < count; ++i)
+    {
+        mm_string definition_name;
+        uint8_t mirror_bits = 0;
+        if (archive.is_writing())
+        {
+            definition_name = components[i]->definition->name;
+            mirror_bits = components[i]->definition->mirror_bits;
+        }
+        stream.serialize(definition_name, mirror_bits);
+        if (archive.is_writing())
+        {
+            components[i]->serialize(archive, context);
+            continue;
+        }
+        const c_vehicle_component_definition* definition = find_variant(context, definition_name, mirror_bits);
+        std::unique_ptr<c_scene_vehicle_component_base> component =
+            definition ? make_component(*definition, data_version) : nullptr;
+        if (!component)
+            return false;
+        component->serialize(archive, context);
+        place_loaded_component(std::move(component));
+    }
+    return true;
+}
+
+std::unique_ptr<c_scene_vehicle_component_base>
+c_scene_vehicle_body::make_component(const c_vehicle_component_definition& definition, uint32_t data_version) const
+{
+    std::unique_ptr<c_scene_vehicle_component_base> component = create_vehicle_component_by_type(definition.type);
+    if (component)
+    {
+        component->data_version = data_version;
+        component->body_id = unique_id;
+        component->set_definition(&definition);
+    }
+    return component;
+}
+
+void c_scene_vehicle_body::place_loaded_component(std::unique_ptr<c_scene_vehicle_component_base> component)
+{
+    component->bind_definition_nodes();
+    component->resize_surface_colours();
+    for (const c_vehicle_component_voxel& voxel : component->get_voxels())
+        if (voxel_map.find(component->to_body_voxel(voxel.position)))
+            return rejected_components.add(component->get_name(), 1);
+    add_component(component);
+}
+
+void c_scene_vehicle_body::serialize_state(mm_archive& archive, const c_vehicle_serialize_context& context)
+{
+    if (context.has_flag(context.running))
+    {
+        for (uint32_t i = 0; i < simulation.compartments.size(); ++i)
+        {
+            c_vehicle_compartment& room = *simulation.compartments[i];
+            archive.serialize(indexed("compartment_", i).c_str(), room.fill);
+            archive.serialize(indexed("volume_", i).c_str(), room.contents, context);
+            room.update_fill();
+        }
+    }
+    if (context.has_flag(context.physics))
+    {
+        archive.serialize("local_transform", local_transform);
+        if (physics_object)
+            serialize_rigid_body_state(archive, "physics", *context.physics_scene, *physics_object);
+    }
+    for (uint32_t i = 0; i < components.size(); ++i)
+        archive.serialize(indexed("c_", i).c_str(), *components[i], context);
+}

@@ -1,0 +1,28 @@
+// Counts components by their name, for lists such as those that a vehicle could not be built with.
+#pragma once
+
+#include "foundation/ring_queue.h"
+#include "foundation/string.h"
+
+struct c_component_count
+{
+    mm_string name;
+    int32_t count = 0;
+};
+
+class c_component_count_list
+{
+public:
+    void add(const mm_string& name, int32_t count)
+    {
+        for (c_component_count& entry : entries)
+            if (entry.name == name)
+            {
+                entry.count += count;
+                return;
+            }
+        entries.push_back({name, count});
+    }
+
+    mm_ring_queue<c_component_count> entries; // in the order in which the names came
+};
