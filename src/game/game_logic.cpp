@@ -159,6 +159,8 @@ uint32_t c_game_logic::tick(mm_platform& platform, mm_network_api& network, c_lo
                 update_dropped_equipment(*object);
         }
     }
+    if (g_is_server)
+        scene.tiles->update_player_tiles(network);
     return previous_network_tick = network.network_tick;
 }
 

@@ -1,6 +1,7 @@
 #include "tiles/tile_streaming_manager.h"
 
 #include "foundation/archive.h"
+#include "foundation/values.h"
 #include "network/events/session_events.h"
 #include "network/network_api.h"
 
@@ -20,11 +21,26 @@ void c_tile_streaming_manager::build_world_layout(uint32_t world_seed)
 
 void c_tile_streaming_manager::update() {}
 
+// A player belongs to a tile until he is well beyond its edge.
+static void follow_to_tile(mm_network_peer& peer)
+{
+    constexpr double tile_side = 1000, reach = 550;
+    const mm_vec3d& position = peer.sync_position;
+    if (std::abs(position.x - peer.tile_x * tile_side) > reach ||
+        std::abs(position.z - peer.tile_z * tile_side) > reach)
+    {
+        peer.tile_x = round_to_int(position.x / tile_side);
+        peer.tile_z = round_to_int(position.z / tile_side);
+    }
+}
+
 void c_tile_streaming_manager::update_player_tiles(mm_network_api& network)
 {
     for (const auto& peer : network.peers)
     {
         const bool is_in_world = peer->peer_id == 0 || (peer->state == mm_network_peer::joined && peer->character);
+        if (is_in_world)
+            follow_to_tile(*peer);
         c_event_list* const events = is_in_world && peer->waiting_to_spawn ? peer->get_events() : nullptr;
         if (!events)
             continue;

@@ -149,3 +149,13 @@ TEST_F(ticks, drain_a_transponder_that_lies_around)
     EXPECT_FALSE(beacons[0]->is_transmitting);
     EXPECT_EQ(beacons[0].owner_count(), 1) << "only the list holds it";
 }
+
+TEST_F(ticks, let_players_in_who_wait_at_the_door)
+{
+    mm_network_peer& player = network.add_peer(0, 0);
+    player.open_update(0, 16);
+    player.waiting_to_spawn = true;
+    run(2);
+    ASSERT_EQ(player.get_events()->size(), 1u);
+    EXPECT_STREQ(get_event_name(static_cast<uint32_t>((*player.get_events())[0]->type_id)), "notify_ready_to_spawn");
+}

@@ -150,13 +150,6 @@ TEST_F(world_sync, forgets_the_character_that_it_deletes)
     EXPECT_EQ(scene.local_player, nullptr);
 }
 
-TEST_F(world_sync, lets_players_in_who_wait_at_the_door)
-{
-    player.waiting_to_spawn = true;
-    run(2);
-    EXPECT_EQ(heard, (std::vector<std::string>{"notify_ready_to_spawn"}));
-}
-
 TEST_F(world_sync, keeps_the_zones_of_the_maps_up_to_date)
 {
     for (const char* name : {"first", "second"})
