@@ -23,6 +23,10 @@ void apply_event(const c_session& session, c_server_to_client_event_set_sleep& e
 void apply_event(const c_session& session, c_server_to_client_event_update_peer_data& event);
 void apply_event(const c_session& session, c_server_to_client_event_add_hud_notification& event);
 
+// ---- What players can build: research_event_handlers.cpp ----
+
+void apply_event(const c_session& session, c_server_to_client_event_unlock_research& event);
+
 // ---- Time, weather and settings: environment_event_handlers.cpp ----
 
 void apply_event(const c_session& session, c_server_to_client_event_set_time_of_day& event);

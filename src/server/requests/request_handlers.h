@@ -23,3 +23,8 @@ void set_animation_state(const c_session& session, mm_network_peer& sender,
 void set_sleep(const c_session& session, mm_network_peer& sender, c_client_to_server_request_set_sleep& request);
 void set_net_stats(const c_session& session, mm_network_peer& sender,
                    c_client_to_server_request_set_net_stats& request);
+
+// ---- Research ----
+
+void begin_research(const c_session& session, mm_network_peer& sender,
+                    c_client_to_server_request_begin_research& request);

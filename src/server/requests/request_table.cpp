@@ -132,7 +132,7 @@ constexpr c_request_row rows[] = {
     missing<c_client_to_server_request_strike_lightning>(),
     missing<c_client_to_server_request_set_parachute_open>(),
     missing<c_client_to_server_request_set_map_state>(),
-    missing<c_client_to_server_request_begin_research>(),
+    handle<begin_research>(),
     missing<c_client_to_server_request_ban_steam_id>(),
     missing<c_client_to_server_request_sync_creative_menu_settings>(),
     relay<c_client_to_server_request_set_wind_direction, c_server_to_client_event_set_wind_direction>(world),
