@@ -7,8 +7,11 @@ Everything follows from the numbers in here, so that a second run changes no byt
 what it wrote.
 """
 
+import itertools
+import math
 import pathlib
 import struct
+from xml.sax.saxutils import quoteattr
 
 ROM = pathlib.Path(__file__).resolve().parent.parent / "rom"
 
@@ -83,4 +86,247 @@ def make_climate():
         direction(x, y), 0.1 + 0.45 * wind(x, y), 0, 1))
 
 
+# ---- Meshes of components ----
+
+PAINT = (255, 125, 0)  # becomes the component's first colour, as 155 and 55 in place of 255 the others
+METAL = (140, 145, 150)
+
+
+class Mesh:
+    """Triangles in metres, whose corners run clockwise seen from outside."""
+
+    def __init__(self):
+        self.vertices = []
+        self.indices = []
+
+    def add_polygon(self, corners, colour):
+        a, b, c = corners[:3]
+        u, v = ([q - p for p, q in zip(a, other)] for other in (c, b))
+        normal = [u[1] * v[2] - u[2] * v[1], u[2] * v[0] - u[0] * v[2], u[0] * v[1] - u[1] * v[0]]
+        length = math.sqrt(sum(n * n for n in normal))
+        first = len(self.vertices)
+        self.vertices += [(corner, colour, [n / length for n in normal]) for corner in corners]
+        for i in range(1, len(corners) - 1):
+            self.indices += [first, first + i, first + i + 1]
+
+    def add_box(self, low, high, colour):
+        for axis in range(3):
+            for side in (0, 1):
+                u, v = (axis + 1) % 3, (axis + 2) % 3
+                corners = []
+                for i, j in ((0, 0), (0, 1), (1, 1), (1, 0)) if side else ((0, 0), (1, 0), (1, 1), (0, 1)):
+                    corner = [0, 0, 0]
+                    corner[axis], corner[u], corner[v] = (low, high)[side][axis], (low, high)[i][u], (low, high)[j][v]
+                    corners.append(corner)
+                self.add_polygon(corners, colour)
+
+    def add_tube(self, radius, length, colour, sides=12):
+        """Around the z axis, open at both ends."""
+        ring = [(radius * math.cos(2 * math.pi * i / sides), radius * math.sin(2 * math.pi * i / sides))
+                for i in range(sides + 1)]
+        for (x0, y0), (x1, y1) in zip(ring, ring[1:]):
+            self.add_polygon([(x0, y0, -length / 2), (x0, y0, length / 2), (x1, y1, length / 2), (x1, y1, -length / 2)],
+                             colour)
+
+    def write(self, path):
+        data = struct.pack("<4sHHHI", b"MESH", 1, 1, len(self.vertices), 19)
+        for position, colour, normal in self.vertices:
+            data += struct.pack("<3f4B3f", *position, *colour, 255, *normal)
+        data += struct.pack(f"<I{len(self.indices)}H", len(self.indices), *self.indices)
+        positions = list(zip(*(position for position, _, _ in self.vertices)))
+        bounds = [min(p) for p in positions] + [max(p) for p in positions]
+        data += struct.pack("<HIIHH6fHH3f", 1, 0, len(self.indices), 0, 0, *bounds, 0, 0, 0, 0, 0)
+        write(path, data)
+
+
+# ---- Definitions of components. A voxel is 0.25 m ----
+
+SIDES = [(1, 0, 0), (-1, 0, 0), (0, 1, 0), (0, -1, 0), (0, 0, 1), (0, 0, -1)]
+FULL, HALF, PORT, SLOPE, CORNER = 1, 2, 3, 6, 7
+# Where the shapes lie in a voxel from -1 to 1, and where they look.
+SHAPES = {
+    FULL: ((0, 1, 0), [(-1, 1, -1), (1, 1, -1), (1, 1, 1), (-1, 1, 1)]),
+    HALF: ((0, 1, 0), [(-1, 1, -1), (1, 1, -1), (-1, 1, 1)]),
+    SLOPE: ((0, 1, 1), [(-1, 1, -1), (1, 1, -1), (1, -1, 1), (-1, -1, 1)]),
+    CORNER: ((-1, 1, 1), [(-1, -1, -1), (1, 1, -1), (1, -1, 1)]),
+}
+
+
+def turned(orientation, rotation, point):
+    """As the game turns a surface: quarter turns around y, then y to the side."""
+    x, y, z = point
+    for _ in range(rotation):
+        x, z = z, -x
+    return [(y, -x, z), (-y, x, z), (x, y, z), (-x, -y, z), (x, -z, y), (x, z, -y)][orientation]
+
+
+def surface_of(normal, polygon):
+    """The surface that covers a polygon of a voxel."""
+    for shape, orientation, rotation in itertools.product(SHAPES, range(6), range(4)):
+        shape_normal, corners = SHAPES[shape]
+        if (turned(orientation, rotation, shape_normal) == normal and
+                {turned(orientation, rotation, corner) for corner in corners} == set(polygon)):
+            return shape, orientation, rotation
+    raise ValueError(polygon)
+
+
+def element(name, attributes, children=()):
+    """Leaves out what is 0, as the game does."""
+    text = f"<{name}" + "".join(f" {key}={quoteattr(str(value))}" for key, value in attributes.items() if value != 0)
+    if not children:
+        return text + "/>"
+    return text + ">" + "".join(f"\n{child}" for child in children).replace("\n", "\n    ") + f"\n</{name}>"
+
+
+def vector(name, v):
+    return element(name, dict(zip("xyz", v)))
+
+
+def surface(voxel, shape, orientation, rotation=0, trans_type=0):
+    return element("surface", {"orientation": orientation, "rotation": rotation, "shape": shape,
+                               "trans_type": trans_type}, [vector("position", voxel)])
+
+
+def write_definition(name, title, description, attributes, voxels, surfaces, nodes=(), buoyancy=None, extra=()):
+    attributes = {"name": title} | attributes
+    children = [
+        element("tooltip_properties", {"short_description": description, "description": ""}),
+        element("surfaces", {}, surfaces),
+        element("buoyancy_surfaces", {}, surfaces if buoyancy is None else buoyancy),
+        element("logic_nodes", {}, [
+            element("logic_node", {"orientation": SIDES.index(side), "label": label, "mode": mode, "type": kind,
+                                   "description": text}, [vector("position", voxel)])
+            for voxel, side, mode, kind, label, text in nodes]),
+        element("voxels", {}, voxels), *extra]
+    text = '<?xml version="1.0" encoding="UTF-8"?>\n' + element("definition", attributes, children) + "\n"
+    write(f"data/definitions/{name}.xml", text.encode())
+
+
+def solid(voxel, physics_shape=0, rotation=None):
+    turn = [element("physics_shape_rotation", dict(rotation))] if rotation else []
+    return element("voxel", {"flags": 1, "physics_shape": physics_shape}, [vector("position", voxel), *turn])
+
+
+def closed(cells, ports={}):
+    """The outer faces of full voxels. Ports replace some: {(voxel, side): what passes through}."""
+    cells = set(cells)
+    faces = []
+    for cell in sorted(cells):
+        for orientation, side in enumerate(SIDES):
+            if tuple(a + b for a, b in zip(cell, side)) not in cells:
+                port = ports.get((cell, side))
+                faces.append(surface(cell, FULL if port is None else PORT, orientation, 0, port or 0))
+    return faces
+
+
+OUTPUT, INPUT = 0, 1
+ON_OFF, NUMBER, FLUID, ELECTRIC = 0, 1, 3, 4
+FLUID_PORT = 2
+
+
+def make_blocks():
+    corners = list(itertools.product((-1, 1), repeat=3))
+    for block_type, (name, title, is_solid, physics) in enumerate([
+            ("01_block", "Block", lambda x, y, z: True, (0,)),
+            ("02_wedge", "Wedge", lambda x, y, z: y <= z, (1,)),
+            # The physics shape has its solid corner at +x.
+            ("03_pyramid", "Pyramid", lambda x, y, z: x + y - z <= -1,
+             (2, {"00": "0", "02": 1, "20": -1, "22": "0"}))]):
+        kept = [corner for corner in corners if is_solid(*corner)]
+        faces = []
+        for axis, side in itertools.product(range(3), (-1, 1)):
+            face = [corner for corner in kept if corner[axis] == side]
+            if len(face) >= 3:
+                faces.append((tuple(side * int(i == axis) for i in range(3)), face))
+        if block_type == 1:
+            faces.append(((0, 1, -1), [corner for corner in kept if corner[1] == corner[2]]))
+        if block_type == 2:
+            faces.append(((1, 1, -1), [(x, y, z) for x, y, z in kept if x + y - z == -1]))
+        write_definition(name, title, f"A {title.lower()} of the hull.",
+                         {"mass": 1, "value": 2, "block_type": block_type}, [solid((0, 0, 0), *physics)],
+                         [surface((0, 0, 0), *surface_of(*face)) for face in faces])
+
+
+def make_pipe():
+    mesh = Mesh()
+    mesh.add_tube(0.07, 0.25, PAINT)
+    mesh.write("meshes/component_pipe_straight.mesh")
+    write_definition("trans_straight", "Pipe", "Carries fluid or torque straight on.",
+                     {"category": 2, "type": 6, "mass": 1, "value": 2,
+                      "mesh_data_name": "meshes/component_pipe_straight.mesh"},
+                     [solid((0, 0, 0))], [surface((0, 0, 0), PORT, 4), surface((0, 0, 0), PORT, 5)], buoyancy=[])
+
+
+def make_door(name, title, description, plane, width, height, price):
+    """A powered door that slides along z in a frame around its hole. The plane gives its normal's axis, and that of its
+    height."""
+    normal, up = plane
+    place = lambda along, high: tuple(along if axis == 2 else high if axis == up else 0 for axis in range(3))
+    half_width, half_height = width // 2, height // 2
+    ring = [place(along, high) for along in range(-half_width - 1, half_width + 2)
+            for high in range(-half_height - 1, half_height + 2)
+            if abs(along) > half_width or abs(high) > half_height]
+    unit = lambda axis: [int(i == axis) for i in range(3)]
+    size = [0.5 if axis == normal else width if axis == 2 else height for axis in range(3)]
+
+    frame = Mesh()
+    for cell in ring:
+        frame.add_box([0.25 * c - 0.125 for c in cell], [0.25 * c + 0.125 for c in cell], PAINT)
+    frame.write(f"meshes/component_{name}_frame.mesh")
+    leaf = Mesh()
+    leaf.add_box([-0.125 * s for s in size], [0.125 * s for s in size], METAL)
+    leaf.write(f"meshes/component_{name}_leaf.mesh")
+    corner = place(-half_width - 1, -half_height - 1)
+    write_definition(
+        name, title, description,
+        {"category": 2, "type": 13, "mass": len(ring), "value": price, "door_upper_limit": width,
+         "door_side_dist": width - 1, "door_up_dist": height - 1,
+         "mesh_data_name": f"meshes/component_{name}_frame.mesh", "mesh_0_name": f"meshes/component_{name}_leaf.mesh"},
+        [solid(cell) for cell in ring], closed(ring),
+        [(corner, SIDES[2 * normal], INPUT, ON_OFF, "Open", "Opens the door while it is on."),
+         (corner, SIDES[2 * normal], INPUT, ELECTRIC, "Electric", "Power for the motor.")],
+        extra=[vector("door_size", size), vector("door_normal", unit(normal)), vector("door_side", unit(2)),
+               vector("door_up", unit(up)), vector("door_base_pos", place(-half_width, -half_height))])
+
+
+def make_battery():
+    mesh = Mesh()
+    mesh.add_box((-0.125, -0.125, -0.125), (0.125, 0.0625, 0.125), PAINT)
+    for x in (-0.0625, 0.0625):
+        mesh.add_box((x - 0.02, 0.0625, -0.02), (x + 0.02, 0.125, 0.02), METAL)
+    mesh.write("meshes/component_battery_small.mesh")
+    cell = (0, 0, 0)
+    write_definition("battery_small", "Small Battery", "Stores electric charge.",
+                     {"category": 10, "type": 31, "mass": 4, "value": 50, "electric_type": 2,
+                      "electric_charge_capacity": 5, "mesh_data_name": "meshes/component_battery_small.mesh"},
+                     [solid(cell)], closed([cell]),
+                     [(cell, SIDES[2], OUTPUT, ELECTRIC, "Electric", "Charges and discharges here."),
+                      (cell, SIDES[2], OUTPUT, NUMBER, "Charge", "How full it is, from 0 to 1.")])
+
+
+def make_tank():
+    cells = list(itertools.product((0, 1), repeat=3))
+    mesh = Mesh()
+    mesh.add_box((-0.115, -0.115, -0.115), (0.365, 0.365, 0.365), PAINT)
+    for x, z in itertools.product((-0.125, 0.325), repeat=2):
+        mesh.add_box((x, -0.125, z), (x + 0.05, 0.375, z + 0.05), METAL)
+    mesh.write("meshes/component_fluid_tank_small.mesh")
+    top, up, bottom, down = (0, 1, 0), SIDES[2], (1, 0, 1), SIDES[3]
+    write_definition("fluid_tank_small", "Small Fluid Tank", "Holds 125 litres of any fluid.",
+                     {"category": 9, "type": 24, "mass": 8, "value": 40, "water_component_type": 8,
+                      "mesh_data_name": "meshes/component_fluid_tank_small.mesh"},
+                     [solid(cell) for cell in cells],
+                     closed(cells, {(top, up): FLUID_PORT, (bottom, down): FLUID_PORT}),
+                     [(top, up, INPUT, FLUID, "Fluid", "Fills and empties the tank."),
+                      (bottom, down, INPUT, FLUID, "Fluid", "Fills and empties the tank."),
+                      (top, SIDES[1], OUTPUT, NUMBER, "Amount", "What the tank holds, in litres.")],
+                     buoyancy=closed(cells))
+
+
 make_climate()
+make_blocks()
+make_pipe()
+make_door("door", "Door", "A powered door, 3 wide and 7 high.", (0, 1), 3, 7, 100)
+make_door("hatch", "Hatch", "A powered hatch, 3 by 3.", (1, 0), 3, 3, 75)
+make_battery()
+make_tank()

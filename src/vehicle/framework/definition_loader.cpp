@@ -482,9 +482,17 @@ static mm_vec3 get_physics_voxel_centre(const c_vehicle_component_definition& de
 
 std::unique_ptr<c_definition_variants> c_definition_loader::load(mm_file_system& files, const mm_string& name)
 {
+    mm_string text;
+    return files.read_text_file(mm_file_root::rom, "data/definitions/" + name + ".xml", text)
+               ? nullptr
+               : parse(files, name, text);
+}
+
+std::unique_ptr<c_definition_variants> c_definition_loader::parse(mm_file_system& files, const mm_string& name,
+                                                                  const mm_string& text)
+{
     mm_archive archive(e_archive_format::xml, false);
-    if (!archive.get_xml_document()->load_file(files, mm_file_root::rom, "data/definitions/" + name + ".xml") ||
-        !archive.begin_object("definition"))
+    if (!archive.load_text(text) || !archive.begin_object("definition"))
         return nullptr;
 
     auto variants = std::make_unique<c_definition_variants>();

@@ -24,6 +24,8 @@ public:
 
     /// Reads "rom/data/definitions/" + name + ".xml" with its meshes. Null when there is no definition in it.
     std::unique_ptr<c_definition_variants> load(mm_file_system& files, const mm_string& name);
+    /// The same from the text of such a file.
+    std::unique_ptr<c_definition_variants> parse(mm_file_system& files, const mm_string& name, const mm_string& text);
 
 private:
     struct file_texts;

@@ -1,0 +1,36 @@
+// Reads any text as a component definition, in all its mirror images. Mirrored twice on the same axis, each is itself.
+#include "vehicle/framework/component_definition.h"
+#include "foundation/file_system.h"
+#include "require.h"
+#include "vehicle/framework/definition_loader.h"
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
+{
+    static mm_file_system files;
+    c_definition_loader loader;
+    const mm_string text = std::string_view(reinterpret_cast<const char*>(data), size);
+    const std::unique_ptr<c_definition_variants> variants = loader.parse(files, "fuzz", text);
+    if (!variants)
+        return 0;
+    const c_vehicle_component_definition& original = variants->front();
+    require(original.name == "fuzz");
+    for (uint32_t bits = 0; bits < variants->size(); ++bits)
+    {
+        const c_vehicle_component_definition& variant = (*variants)[bits];
+        require(variant.mirror_bits == bits && original.variants[bits] == &variant);
+        require(variant.voxels.size() == original.voxels.size() && variant.surfaces.size() == original.surfaces.size());
+        c_mesh_build_data mesh;
+        for (const c_vehicle_component_surface& surface : variant.surfaces)
+            if (mesh.vertices.size() < 1000)
+                surface.build_mesh(mesh, bits & 1, bits & 2);
+        variant.find_logic_node(0, e_logic_node_mode::input, e_logic_node_type::fluid, true, bits);
+    }
+
+    c_vehicle_component_definition again = (*variants)[1];
+    again.mirror(0);
+    for (size_t i = 0; i < original.surfaces.size(); ++i)
+        if (original.surfaces[i].rotation < 4 && original.surfaces[i].orientation < 6)
+            require(again.surfaces[i].matrix == original.surfaces[i].matrix &&
+                    again.surfaces[i].shape == original.surfaces[i].shape);
+    return 0;
+}
