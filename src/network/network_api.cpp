@@ -46,6 +46,19 @@ void mm_network_api::close_unreferenced_connections()
     close_unreferenced(client_handles, clients, [](mm_network_object_client& client) { client.post_disconnect(); });
 }
 
+void mm_network_api::finish_connections()
+{
+    constexpr uint32_t patience_ms = 2 * mm_network_object_host::shutdown_timeout_ms;
+    const uint32_t start = get_time_milliseconds();
+    for (close_unreferenced_connections(); !host_handles.empty() || !client_handles.empty();
+         close_unreferenced_connections())
+    {
+        if (get_time_milliseconds() - start > patience_ms)
+            return;
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+}
+
 template <class object, class function>
 void mm_network_api::close_unreferenced(mm_ring_queue<owned_object<object>>& handles, mm_ring_queue<object*>& ticked,
                                         function request_close)

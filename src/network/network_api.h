@@ -35,6 +35,7 @@ public:
 
     // Ends what nobody else holds any more. Call it now and then: the end takes several turns.
     void close_unreferenced_connections();
+    void finish_connections(); // at the end of the process: returns once the others know, or after a while
 
     // ---- The session. The content mask says which packs its world uses ----
 

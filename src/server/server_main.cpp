@@ -11,6 +11,7 @@
 #include "platform/content_packs.h"
 #include "platform/machine/console.h"
 #include "platform/machine/crash_handler.h"
+#include "platform/machine/folder_lock.h"
 #include "platform/machine/stop_signal.h"
 #include "platform/role.h"
 #include "serialisation/game_settings.h"
@@ -119,6 +120,15 @@ int server_main(int argc, const char* const* argv)
     static console_log_output console;
     g_log_output = &console;
 
+    mm_string folder;
+    folder.assign_wstring(get_user_data_folder());
+    create_directory_recursive_w(get_user_data_folder());
+    if (!lock_folder(folder.c_str()))
+    {
+        std::printf("[ERROR] Another server uses the folder %s\n", folder.c_str());
+        return EXIT_FAILURE;
+    }
+
     tidewright_server::data server;
     c_application_data& application_data = *server.application_data;
     c_server_settings& settings = server.network->settings;
@@ -152,6 +162,7 @@ int server_main(int argc, const char* const* argv)
     application.simulation->game_logic.wait_for_save();
     application.simulation->game_logic.start_save(server.file_system, "");
     application.leave(server, application_data);
+    server.network->finish_connections();
     std::printf("Server stopped.\n");
     return EXIT_SUCCESS;
 }

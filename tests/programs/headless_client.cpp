@@ -147,6 +147,7 @@ int main(int argc, char** argv)
     if (!network->disconnect_text.empty())
         std::printf("disconnected: %s\n", network->disconnect_text.c_str());
     application.leave(platform, application_data);
+    network->finish_connections();
     std::fflush(stdout);
     std::_Exit(0); // the thread that reads the input may never end
 }

@@ -1,0 +1,151 @@
+#include "server/processes.h"
+
+#include <csignal>
+#include <fstream>
+#include <random>
+#include <sstream>
+
+#include <fcntl.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "platform/p2p/account.h"
+
+using namespace std::chrono_literals;
+
+static constexpr auto patience = 60s; // for a machine that does much else
+
+running_program::running_program(const std::vector<std::string>& arguments)
+{
+    int to_program[2], from_program[2];
+    if (pipe2(to_program, O_CLOEXEC) != 0 || pipe2(from_program, O_CLOEXEC) != 0)
+        std::abort();
+    const std::string file = program_folder() + "/" + arguments[0];
+    std::vector<char*> pointers;
+    for (const std::string& argument : arguments)
+        pointers.push_back(const_cast<char*>(argument.c_str()));
+    pointers.push_back(nullptr);
+    process = fork();
+    if (process == 0)
+    {
+        dup2(to_program[0], STDIN_FILENO);
+        dup2(from_program[1], STDOUT_FILENO);
+        dup2(from_program[1], STDERR_FILENO);
+        execv(file.c_str(), pointers.data());
+        _exit(127);
+    }
+    close(to_program[0]);
+    close(from_program[1]);
+    input = to_program[1];
+    output_end = from_program[0];
+    reader = std::thread(&running_program::read_output, this);
+}
+
+running_program::~running_program()
+{
+    if (process != 0)
+    {
+        signal(SIGKILL);
+        wait();
+    }
+    reader.join();
+    close(input);
+    close(output_end);
+}
+
+void running_program::read_output()
+{
+    char block[4096];
+    for (ssize_t size; (size = read(output_end, block, sizeof(block))) > 0;)
+    {
+        const std::lock_guard guard(lock);
+        text.append(block, static_cast<size_t>(size));
+        changed.notify_all();
+    }
+    const std::lock_guard guard(lock);
+    is_at_end = true;
+    changed.notify_all();
+}
+
+void running_program::say(const std::string& line)
+{
+    const std::string sent = line + "\n";
+    EXPECT_EQ(write(input, sent.data(), sent.size()), static_cast<ssize_t>(sent.size()));
+}
+
+bool running_program::prints(const std::string& wanted)
+{
+    std::unique_lock guard(lock);
+    const auto is_there = [&] { return text.find(wanted) != text.npos; };
+    changed.wait_for(guard, patience, [&] { return is_at_end || is_there(); });
+    return is_there();
+}
+
+bool running_program::has_printed(const std::string& wanted)
+{
+    return output().find(wanted) != std::string::npos;
+}
+
+std::string running_program::output()
+{
+    const std::lock_guard guard(lock);
+    return text;
+}
+
+void running_program::signal(int number)
+{
+    kill(process, number);
+}
+
+int running_program::wait()
+{
+    int status = 0;
+    waitpid(std::exchange(process, 0), &status, 0);
+    return WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
+}
+
+running_server::running_server(const std::string& settings, const std::string& lists)
+{
+    // Another program may have the ports: then others.
+    std::mt19937 random(std::random_device{}());
+    do
+    {
+        port = static_cast<uint16_t>(20000 + random() % 10000 * 2);
+        std::ofstream(folder.path + "/server_config.xml")
+            << "<server_data port=\"" << port << "\" seed=\"77\" " << settings << ">" << lists << "</server_data>";
+        program = std::make_unique<running_program>(
+            std::vector<std::string>{"tidewright_server", "+server_dir", folder.path, "+bind_ip", "127.0.0.1"});
+    } while (!program->prints("Server created.") && program->has_printed("can't be used"));
+}
+
+void running_server::start()
+{
+    program = std::make_unique<running_program>(
+        std::vector<std::string>{"tidewright_server", "+server_dir", folder.path, "+bind_ip", "127.0.0.1"});
+    EXPECT_TRUE(program->prints("Server created.")) << program->output();
+}
+
+int running_server::stop()
+{
+    program->signal(SIGTERM);
+    return program->wait();
+}
+
+std::string running_server::read(const std::string& file) const
+{
+    std::ifstream stream(folder.path + "/" + file);
+    return {std::istreambuf_iterator<char>(stream), {}};
+}
+
+player_account::player_account(const char* player_name) : name(player_name)
+{
+    mm_account account;
+    EXPECT_TRUE(account.load_or_create(folder.path + "/account.key"));
+    id = account.id();
+}
+
+std::unique_ptr<running_program> player_account::join(const running_server& server, const std::string& password) const
+{
+    return std::make_unique<running_program>(
+        std::vector<std::string>{"headless_client", std::to_string(server.port), folder.path, name, password});
+}

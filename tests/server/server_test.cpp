@@ -1,0 +1,47 @@
+#include <csignal>
+#include <filesystem>
+#include <fstream>
+
+#include "server/processes.h"
+
+TEST(server, starts_again_with_the_world_and_the_settings_it_had)
+{
+    running_server server;
+    ASSERT_TRUE(server.program->has_printed("Please forward ports: " + std::to_string(server.port) + ", " +
+                                            std::to_string(server.port + 1)));
+    const std::string settings = server.read("server_config.xml");
+    EXPECT_EQ(server.stop(), 0);
+    const std::string world = server.read("saves/autosave_server/scene.xml");
+    EXPECT_NE(world.find("seed=\"77\""), std::string::npos);
+
+    server.start();
+    EXPECT_EQ(server.read("server_config.xml"), settings);
+    EXPECT_EQ(server.stop(), 0);
+    EXPECT_NE(server.read("saves/autosave_server/scene.xml").find("seed=\"77\""), std::string::npos);
+    EXPECT_FALSE(std::filesystem::exists(server.folder.path + "/working_server"));
+}
+
+TEST(server, refuses_to_start_and_says_why)
+{
+    running_server running;
+    const std::string settings = running.read("server_config.xml");
+    const std::string server = "tidewright_server";
+
+    running_program same_folder({server, "+server_dir", running.folder.path, "+bind_ip", "127.0.0.2"});
+    EXPECT_TRUE(same_folder.prints("Another server uses the folder"));
+    EXPECT_EQ(same_folder.wait(), 1);
+
+    const test_folder folder;
+    const std::string file = folder.path + "/server_config.xml";
+    std::filesystem::copy_file(running.folder.path + "/server_config.xml", file);
+    running_program same_ports({server, "+server_dir", folder.path, "+bind_ip", "127.0.0.1"});
+    EXPECT_TRUE(same_ports.prints("can't be used"));
+    EXPECT_EQ(same_ports.wait(), 1);
+    EXPECT_FALSE(same_ports.has_printed("Server created."));
+
+    std::ofstream(file) << settings.substr(0, settings.size() / 2);
+    running_program damaged({server, "+server_dir", folder.path, "+bind_ip", "127.0.0.1"});
+    EXPECT_TRUE(damaged.prints("repair the server_config.xml"));
+    EXPECT_EQ(damaged.wait(), 1);
+    EXPECT_EQ(std::filesystem::file_size(file), settings.size() / 2);
+}
