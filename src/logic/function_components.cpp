@@ -28,12 +28,9 @@ template <class type, size_t input_count> void c_microprocessor_component_formul
         tokenise_expression(expression, tokens, true);
         compiled = expression_to_postfix(tokens, program);
     }
-    type result = {};
+    type result;
     compiled = compiled && evaluate({}, result);
-    if (compiled && input_count > 1)
-        evaluate();
-    else if (compiled)
-        out.value = result;
+    evaluate(); // with the inputs that a saved program had: what follows it sees no gap
 }
 
 template <class type, size_t input_count>

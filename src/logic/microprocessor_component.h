@@ -74,7 +74,7 @@ public:
     virtual mm_string get_tooltip_line() const { return {}; }
 
     // Answered by property components, whose name isn't empty.
-    virtual mm_string get_property_name() const { return {}; }
+    virtual std::string_view get_property_name() const { return {}; }
     virtual float get_property_number() const { return 0; }
     virtual mm_string get_property_text() const { return {}; }
     virtual bool get_property_bool() const { return false; }

@@ -11,7 +11,7 @@ public:
     void tick(const c_component_update_context&) override { out.value = value.value; }
     void build_property_panel(c_property_rows& rows) override;
     void describe_properties(c_microprocessor_property_summary& summary) const override;
-    mm_string get_property_name() const override { return name; }
+    std::string_view get_property_name() const override { return name; }
     float get_property_number() const override { return value.value; }
     mm_string get_property_text() const override { return value.text; }
 
@@ -38,7 +38,7 @@ public:
     void tick(const c_component_update_context&) override { out.value = current_value; }
     void build_property_panel(c_property_rows& rows) override;
     void describe_properties(c_microprocessor_property_summary& summary) const override;
-    mm_string get_property_name() const override { return name; }
+    std::string_view get_property_name() const override { return name; }
     float get_property_number() const override { return current_value; }
     mm_string get_property_text() const override;
 
@@ -55,7 +55,7 @@ public:
     void tick(const c_component_update_context&) override { out.value = value; }
     void build_property_panel(c_property_rows& rows) override;
     void describe_properties(c_microprocessor_property_summary& summary) const override;
-    mm_string get_property_name() const override { return name; }
+    std::string_view get_property_name() const override { return name; }
     mm_string get_property_text() const override { return value ? on_label : off_label; }
     bool get_property_bool() const override { return value; }
 
@@ -72,7 +72,7 @@ public:
     void tick(const c_component_update_context&) override { out.value = value.value; }
     void build_property_panel(c_property_rows& rows) override;
     void describe_properties(c_microprocessor_property_summary& summary) const override;
-    mm_string get_property_name() const override { return name; }
+    std::string_view get_property_name() const override { return name; }
     float get_property_number() const override { return value.value; }
     mm_string get_property_text() const override { return value.text; }
 
@@ -86,7 +86,7 @@ public:
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
     void build_property_panel(c_property_rows& rows) override;
     void describe_properties(c_microprocessor_property_summary& summary) const override;
-    mm_string get_property_name() const override { return name; }
+    std::string_view get_property_name() const override { return name; }
     mm_string get_property_text() const override { return text; }
 
     mm_string name = "Label";

@@ -200,16 +200,6 @@ void mirror_surface_shape(uint32_t& shape, uint32_t& rotation)
         }
 }
 
-void mirror_surface(c_vehicle_component_surface& surface, uint32_t axis, const mm_vec3i& signs)
-{
-    surface.position = surface.position * signs;
-    surface.orientation = vector_to_voxel_direction(voxel_direction_to_vector(surface.orientation) * signs);
-    surface.rotation = mirror_surface_rotation(surface.rotation, surface.orientation, surface.shape, axis);
-    mirror_surface_shape(surface.shape, surface.rotation);
-    surface.rotation %= 4;
-    surface.update_matrix();
-}
-
 void grow(mm_vec3i& low, mm_vec3i& high, const mm_vec3i& voxel)
 {
     for (uint32_t axis = 0; axis < 3; ++axis)
@@ -219,6 +209,16 @@ void grow(mm_vec3i& low, mm_vec3i& high, const mm_vec3i& voxel)
     }
 }
 } // namespace
+
+void mirror_surface(c_vehicle_component_surface& surface, uint32_t axis, const mm_vec3i& signs)
+{
+    surface.position = surface.position * signs;
+    surface.orientation = vector_to_voxel_direction(voxel_direction_to_vector(surface.orientation) * signs);
+    surface.rotation = mirror_surface_rotation(surface.rotation, surface.orientation, surface.shape, axis);
+    mirror_surface_shape(surface.shape, surface.rotation);
+    surface.rotation %= 4;
+    surface.update_matrix();
+}
 
 void c_vehicle_component_definition::compute_voxel_bounds(const mm_vec3i& start_min, const mm_vec3i& start_max)
 {

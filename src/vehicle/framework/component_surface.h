@@ -29,6 +29,9 @@ struct c_vehicle_component_surface
     uint32_t trans_type = 0;  // what passes through it: the colour of its port
 };
 
+/// At the origin. The axis is 0 to 2, and the signs are -1 there and 1 elsewhere.
+void mirror_surface(c_vehicle_component_surface& surface, uint32_t axis, const mm_vec3i& signs);
+
 /// False where one of them is null or crosses its voxel.
 bool can_surfaces_join(const c_vehicle_component_surface* a, const c_vehicle_component_surface* b);
 
