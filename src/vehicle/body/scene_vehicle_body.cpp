@@ -250,7 +250,7 @@ void c_scene_vehicle_body::begin_tick(const c_scene_ocean& ocean, mm_task_thread
     thread.push_task(tick_task.get());
 }
 
-void c_scene_vehicle_body::update_components(const c_component_update_context& context)
+void c_scene_vehicle_body::post_task_update(const c_component_update_context& context)
 {
     for (c_scene_vehicle_component_dynamic_base* component : update_lists.update)
         component->update(context);

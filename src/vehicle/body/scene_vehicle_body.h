@@ -73,7 +73,7 @@ public:
     // ---- The tick, for a body with a physics object ----
 
     void begin_tick(const c_scene_ocean& ocean, mm_task_thread& thread);
-    void update_components(const c_component_update_context& context);
+    void post_task_update(const c_component_update_context& context);
     void update(const c_component_update_context& context);
     void finish_tick(mm_physics_scene& physics, const c_vehicle_hull_surroundings& surroundings);
     /// After the physics step.
@@ -84,14 +84,14 @@ public:
     mm_ring_queue<c_scene_vehicle_component_dynamic_base*> dynamic_components; // those of them that do something
     c_component_update_lists update_lists;
 
-    uint32_t unique_id; // in its vehicle
+    uint32_t unique_id;                 // in its vehicle
     c_physics_user_record physics_user; // the vehicle sets its index
-    mm_mat4 initial_local_transform; // in the vehicle, as it was built
-    mm_mat4 local_transform;         // as it is
-    mm_aabb local_bounds;            // metres
-    mm_vec3 centre_of_mass;          // metres; the physics object's origin
-    float physics_mass = 0;          // balanced with the other bodies of the vehicle
-    float gravity = 10;              // gives that mass the weight of the components
+    mm_mat4 initial_local_transform;    // in the vehicle, as it was built
+    mm_mat4 local_transform;            // as it is
+    mm_aabb local_bounds;               // metres
+    mm_vec3 centre_of_mass;             // metres; the physics object's origin
+    float physics_mass = 0;             // balanced with the other bodies of the vehicle
+    float gravity = 10;                 // gives that mass the weight of the components
     bool is_static = false;
     bool is_incomplete = false; // it has lost components that have no definition here
     c_component_count_list rejected_components;

@@ -1,0 +1,53 @@
+// A component of a player's vehicle. The first byte tells the format and the version of the data, the rest is the file.
+#include "foundation/archive.h"
+#include "require.h"
+#include "serialisation/vehicle_serialize_context.h"
+#include "vehicle/components/plain_components.h"
+#include "vehicle/framework/component_definition.h"
+
+namespace
+{
+void read(c_scene_vehicle_component_base& component, e_archive_format format, const mm_buffer& bytes,
+          const c_vehicle_serialize_context& context)
+{
+    mm_archive archive(format, false);
+    if (archive.load_buffer(bytes))
+        archive.serialize("o", component, context);
+    component.resize_surface_colours();
+}
+
+mm_buffer write(c_scene_vehicle_component_base& component, e_archive_format format,
+                const c_vehicle_serialize_context& context)
+{
+    mm_archive archive(format, true);
+    archive.serialize("o", component, context);
+    mm_buffer bytes;
+    archive.get_output_buffer(bytes);
+    return bytes;
+}
+} // namespace
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
+{
+    if (size == 0)
+        return 0;
+    c_vehicle_component_definition definition;
+    definition.surfaces.resize(3);
+    c_vehicle_serialize_context context;
+    context.flags = 5;
+
+    c_scene_vehicle_component_basic_dynamic component;
+    component.set_definition(&definition);
+    component.data_version = data[0] >> 1 & 3;
+    read(component, data[0] & 1 ? e_archive_format::binary : e_archive_format::xml,
+         mm_buffer(data + 1, static_cast<uint32_t>(size - 1)), context);
+    require(component.surface_colors.size() == 3);
+
+    // What was read once comes back as it is.
+    const mm_buffer written = write(component, e_archive_format::binary, context);
+    c_scene_vehicle_component_basic_dynamic copy;
+    copy.set_definition(&definition);
+    read(copy, e_archive_format::binary, written, context);
+    require(write(copy, e_archive_format::binary, context) == written);
+    return 0;
+}

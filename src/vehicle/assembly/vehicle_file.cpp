@@ -1,0 +1,110 @@
+// A vehicle in its two files: what it was built from, and how it is doing.
+#include "foundation/archive.h"
+#include "foundation/file_system.h"
+#include "serialisation/vehicle_serialize_context.h"
+#include "vehicle/assembly/scene_vehicle.h"
+
+namespace
+{
+constexpr uint32_t written_data_version = 3;
+
+/// Each network in an element of its own, "f_island_0" and so on.
+template <class list_type, class function>
+void serialize_islands(mm_archive& archive, const char* name, list_type& islands, function serialize_island)
+{
+    for (uint32_t i = 0; i < islands.size(); ++i)
+        if (archive.begin_object((name + mm_string::from_int(static_cast<int32_t>(i), "%u")).c_str()))
+        {
+            serialize_island(*islands[i]);
+            archive.end_object();
+        }
+}
+} // namespace
+
+void c_vehicle_author::serialize(mm_archive& archive)
+{
+    archive.serialize("steam_id", steam_id);
+    archive.serialize("username", username);
+}
+
+void c_scene_vehicle::remove_duplicate_authors()
+{
+    for (uint32_t i = 0; i < authors.size(); ++i)
+        for (uint32_t later = authors.size(); --later > i;)
+            if (authors[later].steam_id == authors[i].steam_id)
+                authors.remove_at(later);
+}
+
+void c_scene_vehicle::serialize(mm_archive& archive, const c_vehicle_serialize_context& context)
+{
+    const bool has_design = context.has_flag(context.design);
+    if (has_design)
+    {
+        archive.serialize("data_version", data_version);
+        archive.serialize("editor_placement_offset", editor_placement_offset);
+        archive.serialize_list("authors", "author", authors);
+        if (!archive.is_writing())
+            remove_duplicate_authors();
+    }
+
+    if (!archive.is_writing())
+        bodies.clear();
+    archive.serialize_items("bodies", "body", bodies.size(),
+                            [&](uint32_t i)
+                            {
+                                if (load_failed) // in the binary form nothing behind it can be read
+                                    return;
+                                c_scene_vehicle_body& body = archive.is_writing() ? *bodies[i] : add_body(0);
+                                load_failed = !body.serialize(archive, context, data_version);
+                                is_incomplete |= body.is_incomplete;
+                            });
+    if (load_failed)
+        return;
+    if (!archive.is_writing())
+    {
+        if (data_version < 2)
+            authors.clear();
+        data_version = written_data_version;
+    }
+    if (has_design)
+    {
+        archive.serialize_list("logic_node_links", "logic_node_link", logic_node_links);
+        archive.serialize("is_static", is_static);
+        archive.serialize("bodies_id", next_body_id);
+    }
+}
+
+void c_scene_vehicle::serialize_state(mm_archive& archive, const c_vehicle_serialize_context& context)
+{
+    if (is_incomplete)
+        return;
+    if (context.has_flag(context.physics))
+        archive.serialize("transform", transform);
+    if (context.has_flag(context.running))
+    {
+        serialize_islands(archive, "f_island_", fluid_islands,
+                          [&](c_vehicle_fluid_network& island)
+                          { archive.serialize("volume", island.contents, context); });
+        serialize_islands(archive, "t_island_", torque_islands,
+                          [&](c_vehicle_torque_network& island) { archive.serialize("rps", island.rps); });
+    }
+    for (uint32_t i = 0; i < bodies.size(); ++i)
+        if (archive.begin_object(("b_" + mm_string::from_int(static_cast<int32_t>(i), "%u")).c_str()))
+        {
+            bodies[i]->serialize_state(archive, context);
+            archive.end_object(false);
+        }
+}
+
+bool c_scene_vehicle::save_to_file(mm_file_system& files, const mm_string& path, bool packed)
+{
+    if (is_incomplete)
+        return false;
+    c_vehicle_serialize_context context;
+    context.flags = 1 << c_vehicle_serialize_context::design;
+    mm_archive archive(e_archive_format::xml, true);
+    archive.serialize("vehicle", *this, context);
+    mm_string text;
+    archive.get_output_text(text, false);
+    return packed ? files.write_user_text_file_bin(path, text) : files.write_user_text_file(path, text);
+}

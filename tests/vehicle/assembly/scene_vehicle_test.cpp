@@ -1,0 +1,253 @@
+#include "vehicle/assembly/scene_vehicle.h"
+
+#include "environment/hazards/scene_emitter_registry.h"
+#include "environment/ocean/scene_ocean.h"
+#include "environment/oil/scene_oil_spill.h"
+#include "environment/weather/scene_weather.h"
+#include "foundation/archive.h"
+#include "network/network_api.h"
+#include "physics/physics_scene_object.h"
+#include "physics/ticking_world.h"
+#include "platform/platform_api.h"
+#include "platform/role.h"
+#include "scene/world_clock.h"
+#include "support/near.h"
+#include "vehicle/body/part_folder.h"
+
+namespace
+{
+struct scene_vehicle : testing::Test, protected part_folder
+{
+    scene_vehicle() { context.flags = 5; }
+
+    bool load(c_scene_vehicle& vehicle, const std::string& text)
+    {
+        return vehicle.load(context, mm_buffer(text.data(), static_cast<uint32_t>(text.size())), e_archive_format::xml);
+    }
+    std::string write(c_scene_vehicle& vehicle, e_archive_format format = e_archive_format::xml)
+    {
+        mm_archive archive(format, true);
+        archive.serialize("vehicle", vehicle, context);
+        mm_buffer bytes;
+        archive.get_output_buffer(bytes);
+        return std::string(bytes.begin(), bytes.end());
+    }
+
+    c_scene_vehicle vehicle{at(10, 20, 30)};
+};
+
+// A sea with vehicles.
+struct sea
+{
+    sea() { g_is_server = true; }
+    ~sea() { g_is_server = false; }
+
+    void tick(c_scene_vehicle& vehicle)
+    {
+        const c_vehicle_tick_services services = {world.physics, ocean,   weather,  oil_spill, clock,
+                                                  emitters,      network, platform, ++ticks};
+        vehicle.queue_body_tick_tasks(services, thread);
+        vehicle.update_components(services);
+        vehicle.post_task_update(services);
+        vehicle.update(services);
+        vehicle.finish_tick(services);
+        world.tick();
+        vehicle.read_back(world.physics);
+    }
+
+    struct test_platform final : mm_platform_api
+    {
+    };
+
+    ticking_world world;
+    c_scene_ocean ocean;
+    c_scene_weather weather;
+    c_scene_oil_spill oil_spill;
+    c_world_clock clock;
+    c_scene_emitter_registry emitters;
+    mm_network_api network;
+    test_platform platform;
+    mm_task_thread thread{"vehicle_tick"};
+    uint32_t ticks = 0;
+};
+
+// An element of the list of components, and a body at a place.
+std::string part(const char* name, int x, int y, int z)
+{
+    return "<c d=\"" + std::string(name) + "\"><o r=\"1,0,0,0,1,0,0,0,1\" sc=\"6\"><vp x=\"" + std::to_string(x) +
+           "\" y=\"" + std::to_string(y) + "\" z=\"" + std::to_string(z) + "\"/></o></c>";
+}
+std::string body(uint32_t id, const std::string& components)
+{
+    return "<body unique_id=\"" + std::to_string(id) + "\"><components>" + components + "</components></body>";
+}
+std::string link(int x0, int x1, uint32_t type)
+{
+    return "<logic_node_link type=\"" + std::to_string(type) + "\"><voxel_pos_0 x=\"" + std::to_string(x0) +
+           "\"/><voxel_pos_1 x=\"" + std::to_string(x1) + "\"/></logic_node_link>";
+}
+} // namespace
+
+TEST_F(scene_vehicle, comes_back_as_it_was_saved)
+{
+    const std::string text =
+        R"(<vehicle data_version="3" bodies_id="7" is_static="true"><editor_placement_offset x="1.5"/><authors>
+        <author steam_id="76561190000000001" username="Ann"/><author steam_id="76561190000000001" username="Bob"/>
+        </authors><bodies>)" +
+        body(3, part("01_block", 0, 0, 0) + part("beam", 0, 1, 0)) + body(5, "") + body(7, part("battery", 9, 0, 0)) +
+        "</bodies></vehicle>";
+    ASSERT_TRUE(load(vehicle, text));
+    ASSERT_EQ(vehicle.bodies.size(), 2u) << "without the empty one";
+    EXPECT_EQ(vehicle.next_body_id, 7u);
+    EXPECT_EQ(vehicle.authors.size(), 1u);
+    EXPECT_EQ(vehicle.authors[0].username, "Ann");
+    EXPECT_EQ(vehicle.voxel_max, mm_vec3i(9, 1, 0));
+    EXPECT_EQ(vehicle.find_body_at_voxel({9, 0, 0}), vehicle.find_body_by_id(7));
+    EXPECT_TRUE(vehicle.bodies[0]->is_static);
+    EXPECT_EQ(vehicle.total_mass, 5) << "what stands still has none";
+
+    for (const e_archive_format format : {e_archive_format::xml, e_archive_format::binary})
+    {
+        const std::string stored = write(vehicle, format);
+        c_scene_vehicle copy({});
+        ASSERT_TRUE(copy.load(context, mm_buffer(stored.data(), static_cast<uint32_t>(stored.size())), format));
+        EXPECT_EQ(write(copy, format), stored);
+        EXPECT_EQ(copy.bodies.size(), 2u);
+    }
+}
+
+TEST_F(scene_vehicle, loses_nothing_while_definitions_are_missing)
+{
+    const std::string text = "<vehicle data_version=\"3\"><bodies>" + body(1, part("gone", 0, 0, 0)) +
+                             body(2, part("01_block", 1, 0, 0)) + "</bodies></vehicle>";
+    ASSERT_TRUE(load(vehicle, text));
+    EXPECT_TRUE(vehicle.is_incomplete);
+    EXPECT_FALSE(vehicle.save_to_file(files, "vehicle.xml", false));
+    mm_archive state(e_archive_format::xml, true);
+    ASSERT_TRUE(state.begin_object("vehicle_state"));
+    context.flags = 6;
+    vehicle.serialize_state(state, context);
+    EXPECT_EQ(mm_xml_document::first_child(state.node()), nullptr);
+}
+
+TEST_F(scene_vehicle, drops_the_authors_of_old_files)
+{
+    const std::string rest = R"(<authors><author steam_id="5"/></authors></vehicle>)";
+    ASSERT_TRUE(load(vehicle, R"(<vehicle data_version="1">)" + rest));
+    EXPECT_TRUE(vehicle.authors.empty());
+    EXPECT_EQ(vehicle.data_version, 3u);
+    ASSERT_TRUE(load(vehicle, R"(<vehicle data_version="2">)" + rest));
+    EXPECT_EQ(vehicle.authors.size(), 1u);
+    EXPECT_FALSE(load(vehicle, "<vehicle"));
+}
+
+TEST_F(scene_vehicle, bodies_do_not_reach_into_each_other)
+{
+    ASSERT_TRUE(load(vehicle, "<vehicle data_version=\"3\"><bodies>" +
+                                  body(1, part("01_block", 0, 0, 0) + part("beam", 5, 0, 0)) +
+                                  body(2, part("beam", -1, 0, 0) + part("01_block", 5, 0, 0)) + "</bodies></vehicle>"));
+    ASSERT_EQ(vehicle.bodies.size(), 2u);
+    EXPECT_EQ(vehicle.bodies[0]->components.size(), 1u) << "its beam went";
+    EXPECT_EQ(vehicle.bodies[1]->components.size(), 1u) << "and so did the other's";
+}
+
+TEST_F(scene_vehicle, repairs_links_whose_nodes_have_moved)
+{
+    // A battery has an input for numbers in its own voxel.
+    const auto links_of = [&](const std::string& links)
+    {
+        c_scene_vehicle linked({});
+        EXPECT_TRUE(
+            load(linked, "<vehicle data_version=\"3\"><bodies>" +
+                             body(1, part("sensor", 0, 0, 0) + part("battery", 4, 0, 0) + part("01_block", 6, 0, 0)) +
+                             "</bodies><logic_node_links>" + links + "</logic_node_links></vehicle>"));
+        return std::vector<c_vehicle_logic_node_link>(linked.logic_node_links.begin(), linked.logic_node_links.end());
+    };
+    add_definition("sensor", R"(<definition type="12"><voxels><voxel/><voxel><position x="1"/></voxel></voxels>
+        <logic_nodes><logic_node type="1"><position x="1"/></logic_node></logic_nodes></definition>)");
+    library = std::make_unique<c_vehicle_component_definition_library>();
+    library->load_definitions(files);
+    context.library = library.get();
+
+    EXPECT_EQ(links_of(link(1, 4, 1)).size(), 1u);
+    const std::vector<c_vehicle_logic_node_link> moved = links_of(link(0, 4, 1));
+    ASSERT_EQ(moved.size(), 1u);
+    EXPECT_EQ(moved[0].voxel_pos_0, mm_vec3i(1, 0, 0));
+    EXPECT_TRUE(links_of(link(0, 6, 1) + link(1, 6, 1) + link(1, 9, 1)).empty());
+}
+
+TEST_F(scene_vehicle, light_bodies_keep_their_weight)
+{
+    add_definition("engine", R"(<definition type="9" mass="1000"><voxels><voxel flags="1"/></voxels></definition>)");
+    library = std::make_unique<c_vehicle_component_definition_library>();
+    library->load_definitions(files);
+    context.library = library.get();
+    ASSERT_TRUE(load(vehicle, "<vehicle data_version=\"3\"><bodies>" + body(1, part("engine", 0, 0, 0)) +
+                                  body(2, part("01_block", 4, 0, 0)) + "</bodies></vehicle>"));
+    // No joint holds them together.
+    EXPECT_EQ(vehicle.bodies[0]->physics_mass, 1000);
+    EXPECT_EQ(vehicle.bodies[1]->physics_mass, 1);
+    EXPECT_EQ(vehicle.bodies[1]->gravity, 10);
+    EXPECT_EQ(vehicle.body_group_mass, (std::vector<float>{1000, 1}));
+    EXPECT_EQ(vehicle.total_mass, 1001);
+}
+
+TEST_F(scene_vehicle, goes_on_from_its_state_where_it_was)
+{
+    std::string hull;
+    for (int x = 0; x < 9; ++x)
+        for (int y = 0; y < 5; ++y)
+            for (int z = 0; z < 9; ++z)
+                if (x % 8 == 0 || y % 4 == 0 || z % 8 == 0)
+                    hull += part("01_block", x, y, z);
+    const std::string text = "<vehicle data_version=\"3\"><bodies>" + body(1, hull) +
+                             body(2, part("battery", 40, 0, 0) + part("battery", 41, 0, 0)) +
+                             "</bodies><logic_node_links>" + link(40, 41, 1) + "</logic_node_links></vehicle>";
+    sea sea;
+    context.physics_scene = &sea.world.physics;
+    vehicle.vehicle_id = 4;
+    vehicle.transform = at(100, 0, 0);
+    ASSERT_TRUE(load(vehicle, text));
+    vehicle.build(sea.world.physics);
+    for (int i = 0; i < 600; ++i)
+        sea.tick(vehicle);
+    const mm_vec3d afloat = position_of(vehicle.bodies[0]->physics_object);
+    EXPECT_NEAR(afloat.y, 0.14, 0.05);
+    EXPECT_LT(position_of(vehicle.bodies[1]->physics_object).y, -5) << "the battery sinks";
+    EXPECT_EQ(vehicle.update_count, 600u);
+    EXPECT_EQ(vehicle.bodies[1]->physics_object->owner->index, 1u);
+
+    c_vehicle_compartment& room = *vehicle.bodies[0]->simulation.compartments[0];
+    room.contents.vol[fluid_diesel] = 20;
+    room.contents.update_total();
+    room.update_fill();
+    vehicle.bodies[1]->components[0]->damage = 2;
+    c_vehicle_serialize_context state_context = context;
+    state_context.flags = 6;
+    for (const e_archive_format format : {e_archive_format::xml, e_archive_format::binary})
+    {
+        mm_archive writer(format, true);
+        ASSERT_TRUE(writer.begin_object("vehicle_state"));
+        vehicle.serialize_state(writer, state_context);
+        writer.end_object();
+        mm_buffer stored;
+        writer.get_output_buffer(stored);
+
+        c_scene_vehicle copy({});
+        ASSERT_TRUE(load(copy, text));
+        copy.build(sea.world.physics);
+        mm_archive reader(format, false);
+        ASSERT_TRUE(reader.load_buffer(stored));
+        ASSERT_TRUE(reader.begin_object("vehicle_state"));
+        copy.serialize_state(reader, state_context);
+        sea.world.physics.apply_commands();
+        EXPECT_TRUE(near(position_of(copy.bodies[0]->physics_object), afloat, 1e-5));
+        EXPECT_TRUE(near(copy.transform, vehicle.transform, 1e-5));
+        EXPECT_EQ(copy.bodies[0]->simulation.compartments[0]->contents.vol[fluid_diesel], 20);
+        EXPECT_EQ(copy.bodies[1]->components[0]->damage, 2u);
+        copy.release(sea.world.physics);
+    }
+    vehicle.release(sea.world.physics);
+    sea.world.physics.apply_commands();
+    EXPECT_EQ(sea.world.physics.compound_shapes.size(), 0u);
+}
