@@ -32,6 +32,19 @@ public:
         too_slow |= ratio > limit;
     }
 
+    // Prints the nanoseconds that each of the `count` parts of the work takes.
+    template <class work> void limit_time(const char* name, double limit, int count, work run)
+    {
+        const int repeats = repeats_for_one_round(run);
+        double best = 1e9;
+        for (int round = 0; round < 15; ++round)
+            best = std::min(best, seconds(run, repeats) / repeats);
+        const double time = best / count * 1e9;
+        std::printf("%-70s %5.1f ns, at most %.0f ns%s\n", name, time, limit, time <= limit ? "" : "  TOO SLOW");
+        std::fflush(stdout);
+        too_slow |= time > limit;
+    }
+
     // What main returns.
     int exit_code() const { return too_slow ? 1 : 0; }
 

@@ -1,0 +1,71 @@
+// A microcontroller from a player's file (XML) or vehicle (binary): read, joined with a vehicle's slots, run and
+// written again. The first byte says which, and which flags it was written with.
+#include "logic/microprocessor_definition.h"
+#include "../tests/support/update_context.h"
+#include "foundation/archive.h"
+#include "require.h"
+#include "serialisation/vehicle_serialize_context.h"
+#include "vehicle/framework/component_definition.h"
+
+namespace
+{
+void read(e_archive_format format, const mm_buffer& bytes, c_microprocessor_definition& definition, uint32_t flags)
+{
+    const c_vehicle_serialize_context context = {.flags = flags};
+    mm_archive archive(format, false);
+    if (archive.load_buffer(bytes))
+        archive.serialize("microprocessor", definition, context);
+}
+
+mm_buffer write(e_archive_format format, c_microprocessor_definition& definition)
+{
+    const c_vehicle_serialize_context context = {.flags = 5};
+    mm_archive archive(format, true);
+    archive.serialize("microprocessor", definition, context);
+    mm_buffer bytes;
+    archive.get_output_buffer(bytes);
+    return bytes;
+}
+} // namespace
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
+{
+    if (size == 0)
+        return 0;
+    const e_archive_format format = data[0] & 1 ? e_archive_format::binary : e_archive_format::xml;
+    const mm_buffer bytes(data + 1, static_cast<uint32_t>(size - 1));
+
+    c_vehicle_logic_slot_input_bool input_bool;
+    c_vehicle_logic_slot_input_f32 input_number;
+    c_vehicle_logic_slot_output_bool output_bool;
+    c_vehicle_logic_slot_output_composite output_composite;
+    c_microprocessor_definition definition;
+    read(format, bytes, definition, data[0] & 2 ? 1 : 5);
+    definition.resolve_node_components();
+    definition.build();
+    require(definition.cells.size() <= c_microprocessor_definition::max_size * c_microprocessor_definition::max_size);
+    definition.bind_slots({&input_bool, &input_number, &output_bool, &output_composite});
+    definition.group.prepare_all();
+    for (int tick = 0; tick < 3; ++tick)
+    {
+        input_bool.value = tick == 1;
+        definition.tick(unread_update_context());
+    }
+
+    // What was read once comes back as it is, in both forms.
+    const mm_buffer written = write(e_archive_format::binary, definition);
+    c_microprocessor_definition copy;
+    read(e_archive_format::binary, written, copy, 5);
+    require(write(e_archive_format::binary, copy) == written);
+    const mm_buffer text = write(e_archive_format::xml, definition);
+    c_microprocessor_definition from_text;
+    read(e_archive_format::xml, text, from_text, 5);
+    require(from_text.group.components.size() == definition.group.components.size());
+    require(from_text.nodes.size() == definition.nodes.size());
+
+    // A state may come with another design than its own.
+    read(format, bytes, copy, 4);
+    copy.resolve_node_components();
+    copy.tick(unread_update_context());
+    return 0;
+}
