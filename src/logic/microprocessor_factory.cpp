@@ -6,9 +6,8 @@
 #include "logic/function_components.h"
 #include "logic/gate_components.h"
 #include "logic/microprocessor_component_list.h"
+#include "logic/microprocessor_component_lua_script.h"
 #include "logic/property_components.h"
-
-class c_microprocessor_component_lua_script;
 
 namespace
 {
@@ -22,10 +21,7 @@ template <uint32_t id, class kind> class numbered_component final : public kind
 
 template <uint32_t id, class kind> created_component create_numbered()
 {
-    if constexpr (requires { sizeof(kind); })
-        return created_component(new numbered_component<id, kind>());
-    else
-        return {};
+    return created_component(new numbered_component<id, kind>());
 }
 
 struct component_row

@@ -11,9 +11,11 @@
 #include "platform/content_packs.h"
 #include "platform/machine/console.h"
 #include "platform/machine/crash_handler.h"
+#include "platform/machine/debug_output.h"
 #include "platform/machine/folder_lock.h"
 #include "platform/machine/stop_signal.h"
 #include "platform/role.h"
+#include "platform/script_http_ports.h"
 #include "serialisation/game_settings.h"
 #include "server/application_state_game.h"
 #include "server/data.h"
@@ -117,6 +119,8 @@ int server_main(int argc, const char* const* argv)
     std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);
     const c_server_options options(argc, argv);
     server_directory_override() = options.server_directory;
+    g_script_http_ports = options.script_http_ports;
+    g_show_debug_output = options.show_debug_output;
     static console_log_output console;
     g_log_output = &console;
 

@@ -1,7 +1,5 @@
 #include "server/server_options.h"
 
-#include "foundation/ring_queue.h"
-
 static uint32_t read_address(std::string_view text)
 {
     mm_ring_queue<mm_string> pieces;
@@ -25,5 +23,9 @@ c_server_options::c_server_options(int argc, const char* const* argv)
         }
         else if (option == "+bind_ip")
             bind_address = read_address(argv[i + 1]);
+        else if (option == "+script_http_port")
+            script_http_ports.push_back(static_cast<uint32_t>(std::atoi(argv[i + 1])));
+        else if (option == "+show_debug_output")
+            show_debug_output = std::string_view(argv[i + 1]) == "yes";
     }
 }

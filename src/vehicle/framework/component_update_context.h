@@ -11,7 +11,7 @@ class c_scene_weather;
 class c_world_clock;
 class mm_network_api;
 class mm_physics_scene;
-class mm_platform_api;
+class mm_platform;
 struct mm_physics_scene_object;
 
 struct c_component_update_context
@@ -26,7 +26,7 @@ struct c_component_update_context
     const c_world_clock& clock;
     c_scene_emitter_registry& emitters;
     mm_network_api& network; // its peers
-    mm_platform_api& platform;
+    mm_platform& platform;
     uint32_t vehicle_id = 0;
     bool is_invulnerable = false;
 };

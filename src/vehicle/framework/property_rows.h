@@ -30,8 +30,9 @@ struct c_property_range
 enum class e_property_text : uint8_t
 {
     plain,
-    formula,     // of numbers, see logic/expression.h
-    formula_bool // of signals
+    formula,      // of numbers, see logic/expression.h
+    formula_bool, // of signals
+    script        // in Lua, edited in a window of its own
 };
 
 struct c_property_row
