@@ -1,19 +1,39 @@
 // The file of a saved world, as it may come from a stranger.
+#include "environment/hazards/scene_emitter_registry.h"
+#include "environment/weather/scene_weather.h"
 #include "foundation/archive.h"
 #include "platform/role.h"
 #include "scene/scene.h"
+#include "scripting/addon_manager.h"
 #include "scripting/addon_spawned_component.h"
+#include "serialisation/game_data.h"
+#include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/vehicle_record_list.h"
+#include "vehicle/framework/definition_library.h"
+#include "world_objects/mineral_manager.h"
 #include "world_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_object_table.h"
 
 #include <cstdint>
 
+// Reading adds to some lists, and a new scene for each input would take most of the time.
+template <class... member> static void renew(std::unique_ptr<member>&... members)
+{
+    ((members = std::make_unique<member>()), ...);
+}
+
+static c_scene& get_empty_scene()
+{
+    static c_scene scene;
+    renew(scene.vehicles, scene.weather, scene.dynamics, scene.tiles, scene.env_data, scene.mineral_manager,
+          scene.missions_global, scene.tech_tree, scene.game_data);
+    return scene;
+}
+
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* bytes, size_t size)
 {
     g_is_server = g_is_dedicated_server = true;
-    static c_scene scene;
-    scene.clear_session(); // reading adds to some lists
+    c_scene& scene = get_empty_scene();
     mm_archive archive(e_archive_format::xml, false);
     if (!archive.load_text(std::string_view(reinterpret_cast<const char*>(bytes), size)) ||
         !archive.begin_object("scene"))
@@ -28,7 +48,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* bytes, size_t size)
     }
 
     // What was read is written in a form that reads the same.
-    const auto write = []
+    const auto write = [&]
     {
         mm_archive written(e_archive_format::xml, true);
         written.serialize("scene", scene);
@@ -40,7 +60,6 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* bytes, size_t size)
     mm_archive again(e_archive_format::xml, false);
     if (!again.load_text(first) || !again.begin_object("scene"))
         __builtin_trap();
-    scene.clear_session();
-    scene.serialize(again);
+    get_empty_scene().serialize(again);
     return 0;
 }
