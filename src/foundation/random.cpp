@@ -1,5 +1,7 @@
 #include "foundation/random.h"
 
+#include "foundation/vector.h"
+
 #include <atomic>
 
 static constexpr float largest = 32767.0f;
@@ -25,6 +27,12 @@ float random_range_f32(float min, float max)
 uint16_t random_range_u16(uint16_t min, uint16_t max)
 {
     return static_cast<uint16_t>(min + mm_rand() % (max - min));
+}
+
+mm_vec3 random_vec3(float extent)
+{
+    const float x = random_range_f32(-extent, extent), y = random_range_f32(-extent, extent);
+    return {x, y, random_range_f32(-extent, extent)};
 }
 
 int32_t random_lcg_next(uint32_t& state)

@@ -3,11 +3,14 @@
 
 #include <cstdint>
 
+struct mm_vec3;
+
 // 0 to 32767, from one sequence that all threads share.
 int32_t mm_rand();
 
 float random_range_f32(float min, float max);          // both ends can come out
 uint16_t random_range_u16(uint16_t min, uint16_t max); // max, which is greater than min, never comes out
+mm_vec3 random_vec3(float extent);                     // each component from -extent to extent
 
 // The seeded sequence: the caller owns the state, and equal states give equal numbers.
 int32_t random_lcg_next(uint32_t& state); // 0 to 32767

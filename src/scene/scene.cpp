@@ -1,8 +1,12 @@
 #include "scene/scene.h"
 
+#include "environment/hazards/flares_and_lights.h"
 #include "environment/hazards/scene_emitter_registry.h"
 #include "environment/ocean/scene_ocean.h"
 #include "environment/oil/scene_oil_spill.h"
+#include "environment/particles/particle_groups.h"
+#include "environment/particles/particle_manager.h"
+#include "environment/particles/water_trails.h"
 #include "environment/sky/scene_clouds.h"
 #include "environment/sky/scene_lightning.h"
 #include "environment/sky/scene_sky.h"
@@ -64,10 +68,14 @@ void c_scene::build_world()
     build(sky);
     build(clouds);
     build(lightning);
+    build(particle_groups);
+    build(ambient_field);
     build(wildlife);
     build(sky_state);
     build(local_vehicles);
+    build(particles);
     build(map_data);
+    build(water_trails);
     build(ropes);
     build(dynamics);
     build(tiles);
@@ -79,6 +87,7 @@ void c_scene::build_world()
     build(weather);
     build(clock);
     build(env_data);
+    build(flares_and_lights);
     build(volcano_manager);
     build(mineral_manager);
     build(oil_spill);
@@ -105,9 +114,12 @@ void c_scene::start_session(mm_file_system& files, const c_application_data& ses
     sky->initialise(gamma_to_linear(50 / 255.0f, 88 / 255.0f, 28 / 255.0f),
                     gamma_to_linear(138 / 255.0f, 53 / 255.0f, 0.8f), random_state);
     clouds->initialise(session.seed);
+    particles->load_definitions(files);
     env_data->trees = trees.get();
+    env_data->particles = particles.get();
     tech_tree->load_definitions(files);
     oil_spill->start_session();
+    ambient_field->initialise();
 }
 
 void c_scene::clear_session()

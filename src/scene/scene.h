@@ -15,11 +15,16 @@ class c_application_data;
 class c_contact_log;
 class c_map_data;
 class c_mineral_manager;
+class c_particle_ambient_field;
+class c_particle_group_list;
+class c_particle_manager;
+class c_particle_water_trail_list;
 class c_playlist_script_host;
 class c_pseudo_object;
 class c_pseudo_object_table;
 class c_scene_clouds;
 class c_scene_emitter_registry;
+class c_scene_flares_and_lights;
 class c_scene_lightning;
 class c_scene_ocean;
 class c_scene_oil_spill;
@@ -105,10 +110,14 @@ public:
     std::unique_ptr<c_scene_sky> sky;
     std::unique_ptr<c_scene_clouds> clouds;
     std::unique_ptr<c_scene_lightning> lightning;
+    std::unique_ptr<c_particle_group_list> particle_groups;
+    std::unique_ptr<c_particle_ambient_field> ambient_field;
     std::unique_ptr<c_wildlife_manager> wildlife;
     std::unique_ptr<c_sky_state> sky_state;
     std::unique_ptr<c_vehicle_local_container> local_vehicles; // those that are loaded
+    std::unique_ptr<c_particle_manager> particles;
     std::unique_ptr<c_map_data> map_data;
+    std::unique_ptr<c_particle_water_trail_list> water_trails; // of sprayers that belong to no vehicle
     std::unique_ptr<c_scene_ropes> ropes;
     std::unique_ptr<c_pseudo_object_table> dynamics; // characters, animals, props: all that is no vehicle and no tile
     std::unique_ptr<c_tile_streaming_manager> tiles;
@@ -122,6 +131,7 @@ public:
     std::unique_ptr<c_scene_weather> weather;
     std::unique_ptr<c_world_clock> clock;
     std::unique_ptr<c_scene_emitter_registry> env_data;
+    std::unique_ptr<c_scene_flares_and_lights> flares_and_lights;
     std::unique_ptr<c_volcano_manager> volcano_manager;
     std::unique_ptr<c_mineral_manager> mineral_manager;
     std::unique_ptr<c_scene_oil_spill> oil_spill;

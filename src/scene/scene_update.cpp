@@ -1,12 +1,17 @@
+#include "environment/hazards/flares_and_lights.h"
 #include "environment/hazards/scene_emitter_registry.h"
 #include "environment/ocean/scene_ocean.h"
 #include "environment/oil/scene_oil_spill.h"
+#include "environment/particles/particle_groups.h"
+#include "environment/particles/particle_manager.h"
+#include "environment/particles/water_trails.h"
 #include "environment/sky/scene_clouds.h"
 #include "environment/sky/scene_lightning.h"
 #include "environment/sky/scene_sky.h"
 #include "environment/weather/scene_weather.h"
 #include "network/events/component_events.h"
 #include "network/events/environment_events.h"
+#include "network/events/object_events.h"
 #include "network/network_api.h"
 #include "physics/physics_scene.h"
 #include "platform/role.h"
@@ -21,6 +26,46 @@
 #include "vehicle/framework/definition_library.h"
 #include "world_objects/pseudo_object_table.h"
 #include "world_objects/ropes.h"
+
+// Water weakens the fires that it reaches, and the players are told what they can see of it.
+static void extinguish_fires(c_scene_fire_list& fires, c_particle_water_trail_list& water, mm_network_api& network)
+{
+    static constexpr float visible_change = 0.01f;
+
+    for (const mm_shared_ptr<c_scene_fire_source>& fire : fires)
+    {
+        if (!fire->is_lit)
+            continue;
+        const float magnitude_before = fire->magnitude;
+        water.apply_to_fire(*fire);
+        fire->is_lit = fire->magnitude > 0;
+        if (fire->is_lit && !(std::abs(fire->magnitude - magnitude_before) > visible_change))
+            continue;
+        network.tell_all(
+            [&](c_event_list& events)
+            {
+                record_sender<c_server_to_client_event_sync_fire_magnitude>()(
+                    events, static_cast<uint32_t>(fire->owner_id), fire->magnitude, fire->is_lit);
+            });
+    }
+}
+
+static void announce_explosions(mm_ring_queue<c_particle_explosion_request>& explosions, mm_network_api& network)
+{
+    for (const c_particle_explosion_request& explosion : explosions)
+    {
+        network.tell_all(
+            [&](c_event_list& events)
+            {
+                if (explosion.emp_ticks > 0)
+                    queue_event_spawn_emp(events, explosion.position, explosion.emp_ticks, explosion.emp_radius * 0.5f,
+                                          explosion.emp_radius);
+                if (explosion.magnitude > 0)
+                    queue_event_spawn_explosion(events, explosion.position, explosion.magnitude, 1);
+            });
+    }
+    explosions.clear();
+}
 
 // The order is part of the simulation: each system sees what those above it have done in this tick.
 void c_scene::update(mm_network_api& network, uint32_t previous_network_tick)
@@ -50,16 +95,26 @@ void c_scene::update(mm_network_api& network, uint32_t previous_network_tick)
     // All machines of a session have the same sea.
     ocean->update(network.session_active ? network.network_tick : ocean->ocean_time + 1);
 
+    particle_groups->update();
+    ambient_field->update();
+
     dynamics->update_live_objects();
-    for (const uint32_t removed_rod : env_data->update())
+    for (const uint32_t removed_rod : env_data->update(*ocean, local_vehicles->hulls))
     {
         if (g_is_server)
             network.tell_all([&](c_event_list& events)
                              { record_sender<c_server_to_client_event_remove_drill_rod_data>()(events, removed_rod); });
     }
+    flares_and_lights->prune_flares_and_lights();
+    water_trails->update(*physics);
+    if (g_is_server)
+        extinguish_fires(env_data->fire_sources, *water_trails, network);
+    particles->update(weather->sample(viewer_position, true).wind_velocity / 60);
+
     local_vehicles->update();
     ropes->update();
     contacts->broadcast(network);
+    announce_explosions(particles->explosion_queue, network);
 }
 
 void c_scene::apply_contacts()

@@ -1,6 +1,7 @@
 #include "environment/hazards/hazards.h"
 #include "environment/hazards/scene_emitter_registry.h"
 #include "environment/ocean/scene_ocean.h"
+#include "environment/particles/particle_manager.h"
 #include "environment/weather/scene_weather.h"
 #include "foundation/archive.h"
 #include "platform/content_packs.h"
@@ -16,6 +17,8 @@ namespace
 
 // Stands for a room of a vehicle: only its address counts.
 const c_vehicle_compartment* const some_room = reinterpret_cast<const c_vehicle_compartment*>(16);
+
+const c_scene_ocean ocean; // flat
 
 float outside(const mm_vec3d& position, const c_scene_emitter_registry& registry)
 {
@@ -67,7 +70,7 @@ TEST(fallout, gathers_in_spots_and_fades)
     add_fallout({0, 0, 0}, registry, 1);
     uint32_t ticks = 0;
     for (; registry.fallout_spots.size(); ++ticks)
-        (void)registry.update();
+        (void)registry.update(ocean, {});
     EXPECT_EQ(ticks, 69063u);
     EXPECT_EQ(outside({0, 0, 0}, registry), 0);
 }
@@ -140,7 +143,7 @@ TEST(emitter_registry, lets_go_of_what_its_owner_has_left)
     registry.drill_rods.emplace_back(new c_env_drill_rod)->removed = true;
     registry.drill_rods[1]->pseudo_id = 4;
     registry.radar_returns.push_back({{}, 3});
-    const mm_ring_queue<uint32_t> removed = registry.update();
+    const mm_ring_queue<uint32_t> removed = registry.update(ocean, {});
     ASSERT_EQ(removed.size(), 1u);
     EXPECT_EQ(removed[0], 4u);
     ASSERT_EQ(registry.heat_sources.size(), 1u);
@@ -148,9 +151,9 @@ TEST(emitter_registry, lets_go_of_what_its_owner_has_left)
 
     registry.add_influence_sphere(3, {});
     for (int tick = 0; tick < 65; ++tick)
-        (void)registry.update();
+        (void)registry.update(ocean, {});
     EXPECT_EQ(registry.influence_spheres.size(), 1u);
-    (void)registry.update();
+    (void)registry.update(ocean, {});
     EXPECT_EQ(registry.influence_spheres.size(), 0u);
     EXPECT_EQ(registry.radar_returns.size(), 0u);
 }
@@ -178,8 +181,9 @@ TEST(temperature, rises_near_heat_and_fire)
     {
         float get_fire_intensity(const mm_vec3d& position) const override { return position.x > 900 ? 1.0f : 0.0f; }
     } wood;
+    c_particle_manager particles;
     c_scene_emitter_registry registry;
-    const c_scene_ocean ocean;
+    registry.particles = &particles;
     const c_scene_weather weather; // polar: air at -15 degrees, water between 1 and 2.5
     const auto at = [&](const mm_vec3d& p) { return get_local_temperature(p, registry, ocean, weather, false); };
     const float air = at({0, 1, 0});
@@ -198,8 +202,13 @@ TEST(temperature, rises_near_heat_and_fire)
     EXPECT_FLOAT_EQ(at({104.5, 1, 0}), air + 10);
     EXPECT_FLOAT_EQ(at({0, 1, 0}), air);
 
-    const mm_shared_ptr<c_scene_fire_source> fire = registry.fire_sources.emplace_back(new c_scene_fire_source);
-    fire->size = 2;
+    c_particle_effect_flare_object flare(particles.flare_effects);
+    flare.emit(mm_vec3d{50, 1, 0}, mm_color8(), false, 0.5f);
+    EXPECT_FLOAT_EQ(at({50, 1, 0}), air + 20);
+    EXPECT_FLOAT_EQ(at({52.5, 1, 0}), air + 10);
+    EXPECT_FLOAT_EQ(at({55, 1, 0}), air);
+
+    const mm_shared_ptr<c_scene_fire_source> fire = registry.create_fire_effect(2);
     fire->magnitude = 1;
     EXPECT_FLOAT_EQ(at({1, 1, 0}), air + 500); // below 0 degrees
     heater->temperature = 80;

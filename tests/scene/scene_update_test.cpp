@@ -1,8 +1,13 @@
 #include "environment/hazards/scene_emitter_registry.h"
 #include "environment/ocean/scene_ocean.h"
+#include "environment/particles/particle_manager.h"
+#include "environment/particles/water_trails.h"
 #include "network/events/component_events.h"
+#include "network/events/environment_events.h"
+#include "network/events/object_events.h"
 #include "network/messages/messages.h"
 #include "network/network_api.h"
+#include "physics/physics_scene.h"
 #include "platform/role.h"
 #include "scene/scene.h"
 #include "scene/world_clock.h"
@@ -44,4 +49,50 @@ TEST(scene_update, tells_the_players_which_drill_rods_are_gone)
     ASSERT_EQ(player.get_events()->size(), 1u);
     EXPECT_EQ(dynamic_cast<c_server_to_client_event_remove_drill_rod_data&>(*(*player.get_events())[0]).object_id, 42u);
     EXPECT_TRUE(scene.env_data->drill_rods.empty());
+}
+
+TEST(scene_update, tells_the_players_of_fires_and_explosions)
+{
+    mm_p2p_service service;
+    mm_network_api network{service};
+    mm_network_peer& player = network.add_peer(5, 5);
+    player.state = mm_network_peer::joined;
+    player.open_update(1, 16);
+    c_event_list& events = *player.get_events();
+    c_scene scene;
+    scene.clock->prepare();
+    scene.physics->init(nullptr, nullptr);
+    scene.env_data->particles = scene.particles.get();
+    const mm_shared_ptr<c_scene_fire_source> fire = scene.env_data->create_fire_effect(1);
+    fire->owner_id = 42;
+    fire->position.y = 10;
+    fire->magnitude = 0.1f;
+    const mm_shared_ptr<c_particle_water_trail> jet = scene.water_trails->add_trail(false);
+    const auto spray = [&] { jet->push({0, 10, 0}, {}, false, {}, 1); };
+    g_is_server = true;
+    scene.update(network, 0);
+    EXPECT_TRUE(events.empty());
+    spray();
+    scene.update(network, 0);
+    ASSERT_EQ(events.size(), 1u);
+    spray();
+    spray();
+    scene.particles->queue_explosion(0, 500, {1, 2, 3}, 3600);
+    scene.particles->queue_explosion(50, 1, {4, 5, 6}, 1);
+    scene.update(network, 0);
+    scene.update(network, 0);
+    g_is_server = false;
+
+    ASSERT_EQ(events.size(), 5u);
+    const auto& weakened = dynamic_cast<c_server_to_client_event_sync_fire_magnitude&>(*events[0]);
+    EXPECT_EQ(weakened.object_id, 42u);
+    EXPECT_NEAR(weakened.magnitude, 0.04f, 0.001f);
+    EXPECT_TRUE(weakened.is_lit);
+    EXPECT_FALSE(dynamic_cast<c_server_to_client_event_sync_fire_magnitude&>(*events[1]).is_lit);
+    const auto& pulse = dynamic_cast<c_server_to_client_event_spawn_emp&>(*events[2]);
+    EXPECT_EQ(pulse.duration, 3600u);
+    EXPECT_EQ(pulse.inner_radius, 250);
+    EXPECT_EQ(pulse.outer_radius, 500);
+    dynamic_cast<c_server_to_client_event_spawn_emp&>(*events[3]);
+    EXPECT_EQ(dynamic_cast<c_server_to_client_event_spawn_explosion&>(*events[4]).magnitude, 50);
 }

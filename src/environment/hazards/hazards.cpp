@@ -2,6 +2,7 @@
 
 #include "environment/hazards/scene_emitter_registry.h"
 #include "environment/ocean/scene_ocean.h"
+#include "environment/particles/particle_manager.h"
 #include "environment/weather/scene_weather.h"
 #include "foundation/values.h"
 #include "platform/content_packs.h"
@@ -168,14 +169,23 @@ float get_ambient_temperature(const mm_vec3d& position, const c_scene_ocean& oce
 float get_local_temperature(const mm_vec3d& position, const c_scene_emitter_registry& registry,
                             const c_scene_ocean& ocean, const c_scene_weather& weather, bool sheltered)
 {
-    static constexpr float fire_reach = 5; // metres beyond the flames
+    static constexpr float fire_reach = 5; // metres beyond the flames, and from a flare
     static constexpr float hottest = 500;
+    static constexpr float flare_heat = 40;
 
     float heat = 0;
     for (const mm_shared_ptr<c_scene_heat_source>& source : registry.heat_sources)
     {
         if (source)
             heat = max(source->temperature * source->get_level_at(position), heat);
+    }
+    if (registry.particles)
+    {
+        for (const auto& flare : registry.particles->flare_effects)
+        {
+            const float distance = static_cast<float>(vec3d_distance(position, flare->position));
+            heat = max((1 - clamped(distance / fire_reach, 0.0f, 1.0f)) * flare->intensity * flare_heat, heat);
+        }
     }
     float fire = registry.trees ? registry.trees->get_fire_intensity(position) : 0;
     for (const mm_shared_ptr<c_scene_fire_source>& source : registry.fire_sources)

@@ -1,41 +1,61 @@
 #include "environment/hazards/scene_emitter_registry.h"
 
+#include "environment/particles/particle_manager.h"
+#include "environment/record_list.h"
 #include "foundation/archive.h"
+#include "foundation/random.h"
 #include "foundation/values.h"
+#include "vehicle/body/vehicle_hull.h"
 
 // ---- The tick ----
 
 // Lets go of what only the registry holds on to.
 template <class record> static void release_unowned(mm_ring_queue<mm_shared_ptr<record>>& list)
 {
-    for (uint32_t i = 0; i < list.size();)
-    {
-        if (list[i].owner_count() <= 1)
-            list.remove_at(i);
-        else
-            ++i;
-    }
+    remove_ended(list, [](const mm_shared_ptr<record>& entry) { return entry.owner_count() <= 1; });
 }
 
-mm_ring_queue<uint32_t> c_scene_emitter_registry::update()
+static const c_vehicle_compartment* find_room(const mm_vec3d& position,
+                                              const mm_ring_queue<const c_vehicle_hull*>& hulls)
 {
+    for (const c_vehicle_hull* hull : hulls)
+    {
+        float level = 0;
+        uint32_t room = 0;
+        if (hull->get_water_level_at(position, level, room))
+            return hull->compartments[room].get();
+    }
+    return nullptr;
+}
+
+void c_scene_emitter_registry::update_radar_returns()
+{
+    static constexpr uint32_t chaff_flash = 29; // the particles of one
+
+    remove_ended(radar_returns,
+                 [&](c_scene_radar_return& chaff)
+                 {
+                     const mm_vec3d position = chaff.position + vec3d_init_from_vec3(random_vec3(5));
+                     if (particles)
+                         particles->emit_once(chaff_flash, {.position = position}, 1);
+                     return (chaff.strength -= 1) <= 0;
+                 });
+}
+
+mm_ring_queue<uint32_t> c_scene_emitter_registry::update(const c_scene_ocean& ocean,
+                                                         const mm_ring_queue<const c_vehicle_hull*>& hulls)
+{
+    static constexpr uint32_t water_check_interval = 61;
+    static constexpr uint32_t longest_noise = 64;
+
     release_unowned(logic_part_entries);
     release_unowned(heat_sources);
     release_unowned(fire_sources);
-    release_unowned(radiation_sources);
-    release_unowned(volcanic_sources);
-    release_unowned(audio_captures);
-    release_unowned(audio_sources);
-    release_unowned(object_points);
-    release_unowned(steam_entries);
-
-    for (uint32_t i = 0; i < radar_returns.size();)
-    {
-        if ((radar_returns[i].strength -= 1) <= 0)
-            radar_returns.remove_at(i);
-        else
-            ++i;
-    }
+    const bool checks_water = water_check_countdown == 0;
+    water_check_countdown = (checks_water ? water_check_interval : water_check_countdown) - 1;
+    if (!fire_sources.empty())
+        update_fires(fire_sources, *particles, ocean, hulls, checks_water);
+    update_radar_returns();
 
     for (uint32_t i = 0; i < fallout_spots.size();)
     {
@@ -44,28 +64,25 @@ mm_ring_queue<uint32_t> c_scene_emitter_registry::update()
         else
             ++i;
     }
+    release_unowned(radiation_sources);
+    for (const mm_shared_ptr<c_scene_radiation_source>& source : radiation_sources)
+        source->owner = find_room(source->position, hulls);
 
-    static constexpr uint32_t longest_noise = 64;
-    for (uint32_t i = 0; i < influence_spheres.size();)
-    {
-        if (influence_spheres[i].age > longest_noise)
-            influence_spheres.remove_at(i);
-        else
-            ++influence_spheres[i++].age;
-    }
+    release_unowned(volcanic_sources);
+    release_unowned(audio_captures);
+    release_unowned(audio_sources);
+    release_unowned(object_points);
+    release_unowned(steam_entries);
+    remove_ended(influence_spheres, [](c_scene_influence_sphere& noise) { return noise.age++ > longest_noise; });
 
     mm_ring_queue<uint32_t> removed_rods;
-    for (uint32_t i = 0; i < drill_rods.size();)
-    {
-        if (!drill_rods[i] || drill_rods[i]->removed)
-        {
-            if (drill_rods[i])
-                removed_rods.push_back(drill_rods[i]->pseudo_id);
-            drill_rods.remove_at(i);
-        }
-        else
-            ++i;
-    }
+    remove_ended(drill_rods,
+                 [&](const mm_shared_ptr<c_env_drill_rod>& rod)
+                 {
+                     if (rod && rod->removed)
+                         removed_rods.push_back(rod->pseudo_id);
+                     return !rod || rod->removed;
+                 });
     return removed_rods;
 }
 
@@ -123,6 +140,13 @@ void c_scene_emitter_registry::serialize_env_data(mm_archive& archive)
 template <class record> static mm_shared_ptr<record> add_shared(mm_ring_queue<mm_shared_ptr<record>>& list)
 {
     return list.emplace_back(new record);
+}
+
+mm_shared_ptr<c_scene_fire_source> c_scene_emitter_registry::create_fire_effect(float size)
+{
+    const mm_shared_ptr<c_scene_fire_source> fire = fire_sources.emplace_back(new c_scene_fire_source(*particles));
+    fire->size = size;
+    return fire;
 }
 
 mm_shared_ptr<c_scene_heat_source> c_scene_emitter_registry::add_heat_source()

@@ -10,7 +10,10 @@
 #include "foundation/loose_tree.h"
 #include "foundation/shared_ptr.h"
 
+class c_particle_manager;
+class c_scene_ocean;
 class c_tree_manager_base;
+class c_vehicle_hull;
 
 // Records with a place and a reach, found by a point in the world. It keeps the order in which they were added.
 template <class record> class c_hazard_field
@@ -58,13 +61,16 @@ private:
 class c_scene_emitter_registry
 {
 public:
-    // Once a tick. Returns the ids of drill rods that are gone: the players must be told.
-    [[nodiscard]] mm_ring_queue<uint32_t> update();
+    // Once a tick, with the hulls of all loaded vehicles. Returns the ids of drill rods that are gone: the players must
+    // be told.
+    [[nodiscard]] mm_ring_queue<uint32_t> update(const c_scene_ocean& ocean,
+                                                 const mm_ring_queue<const c_vehicle_hull*>& hulls);
 
     void serialize_env_data(mm_archive& archive); // what a save and a joining player get
 
     // ---- Adding. The handle is the caller's share ----
 
+    mm_shared_ptr<c_scene_fire_source> create_fire_effect(float size);
     mm_shared_ptr<c_scene_heat_source> add_heat_source();
     mm_shared_ptr<c_scene_logic_part_entry> add_logic_part_entry();
     mm_shared_ptr<c_scene_audio_capture> add_audio_capture();
@@ -84,7 +90,8 @@ public:
     // ---- The lists ----
 
     const c_tree_manager_base* trees = nullptr; // theirs is the forest fire
-    mm_ring_queue<mm_shared_ptr<c_scene_fire_source>> fire_sources;
+    c_particle_manager* particles = nullptr;    // theirs are flames, smoke and flares; set before anything burns
+    c_scene_fire_list fire_sources;
     mm_ring_queue<mm_shared_ptr<c_scene_heat_source>> heat_sources;
     mm_ring_queue<mm_shared_ptr<c_scene_logic_part_entry>> logic_part_entries;
     mm_ring_queue<mm_shared_ptr<c_scene_audio_capture>> audio_captures;
@@ -103,4 +110,9 @@ public:
     mm_ring_queue<c_env_meteor> meteors;
     c_hazard_field<c_scene_fallout_spot> fallout_spots;
     c_hazard_field<c_env_oil> oil_deposits;
+
+private:
+    void update_radar_returns();
+
+    uint32_t water_check_countdown = 0; // ticks until fires are next looked at for water
 };

@@ -5,6 +5,7 @@
 
 #include "foundation/ring_queue.h"
 
+class c_vehicle_hull;
 class mm_task_thread;
 class mm_thread_task_set_priority;
 struct mm_mat4d;
@@ -39,6 +40,7 @@ public:
     bool get_vehicle_transform(uint32_t vehicle_id, mm_mat4d& out) const;
 
     mm_ring_queue<std::unique_ptr<c_vehicle_local_container_entry>> entries;
+    mm_ring_queue<const c_vehicle_hull*> hulls; // of all bodies of the vehicles that are ready
 
 private:
     std::unique_ptr<mm_task_thread> save_thread;

@@ -1,0 +1,112 @@
+#include "environment/hazards/fire_source.h"
+
+#include "environment/ocean/scene_ocean.h"
+#include "environment/particles/particle_manager.h"
+#include "foundation/values.h"
+#include "vehicle/body/vehicle_hull.h"
+
+static constexpr float self_sustaining = 0.2f; // a fire above this magnitude grows, others need a bigger one
+static constexpr float growth = 0.0001f;       // a tick; what goes out does so as fast
+
+c_scene_fire_source::c_scene_fire_source(c_particle_manager& particles)
+    : fire_effect(particles.fire_effects), smoke_effect(particles.flare_effects)
+{
+}
+
+void set_fire_lit(const mm_shared_ptr<c_scene_fire_source>& fire, bool is_lit)
+{
+    static constexpr float least_lit = 0.20005f;
+    if (!fire)
+        return;
+    fire->is_lit = is_lit;
+    fire->magnitude = is_lit ? max(fire->magnitude, least_lit) : 0;
+    fire->ignition = is_lit ? 1 : 0;
+    if (!is_lit)
+        fire->is_placed = false;
+}
+
+void explode_fire(const mm_shared_ptr<c_scene_fire_source>& fire)
+{
+    if (!fire || !fire->is_explosion_node)
+        return;
+    fire->is_lit = true;
+    fire->ignition = 1;
+    fire->magnitude = min(fire->explosion_ignition_point + 2 * growth, 1.0f); // a small one loses some before its turn
+}
+
+void set_fire_magnitude(const mm_shared_ptr<c_scene_fire_source>& fire, float magnitude)
+{
+    if (fire)
+        fire->magnitude = magnitude;
+}
+
+// ---- The tick ----
+
+// The water that stands or would stand at a place: that of a vehicle's room, else the sea.
+static float get_water_level(const mm_vec3d& position, const c_scene_ocean& ocean,
+                             const mm_ring_queue<const c_vehicle_hull*>& hulls)
+{
+    for (const c_vehicle_hull* hull : hulls)
+    {
+        float level = 0;
+        uint32_t room = 0;
+        if (hull->get_water_level_at(position, level, room))
+            return level;
+    }
+    return ocean.get_surface_height(position);
+}
+
+static bool is_near_big_fire(const c_scene_fire_source& fire, const c_scene_fire_list& fires)
+{
+    for (const mm_shared_ptr<c_scene_fire_source>& other : fires)
+    {
+        if (other == &fire || !other->spreads || !(other->magnitude > self_sustaining))
+            continue;
+        const float reach = other->magnitude * other->size + fire.size;
+        if (reach * reach > static_cast<float>(vec3d_distance_squared(fire.position, other->position)))
+            return true;
+    }
+    return false;
+}
+
+static void update_explosion(c_scene_fire_source& fire, c_particle_manager& particles)
+{
+    static constexpr float warning = 0.1f; // this much below the ignition point it smokes
+
+    const bool is_armed = fire.is_explosion_node && fire.is_lit && !fire.is_explosion_detonated;
+    if (is_armed && fire.magnitude >= fire.explosion_ignition_point - warning)
+        fire.smoke_effect.emit(fire.position, mm_color8{10, 10, 10, 255}, true, 0.6f);
+    else if (c_particle_effect_flare* const smoke = fire.smoke_effect.get_effect())
+        smoke->active = false;
+    if (is_armed && fire.magnitude >= fire.explosion_ignition_point)
+    {
+        fire.is_explosion_detonated = true;
+        particles.queue_explosion(fire.explosion_magnitude, 1, fire.position, 1);
+    }
+}
+
+void update_fires(c_scene_fire_list& fires, c_particle_manager& particles, const c_scene_ocean& ocean,
+                  const mm_ring_queue<const c_vehicle_hull*>& hulls, bool checks_water)
+{
+    for (const mm_shared_ptr<c_scene_fire_source>& handle : fires)
+    {
+        c_scene_fire_source& fire = *handle;
+        if (checks_water && get_water_level(fire.position, ocean, hulls) > fire.position.y)
+            fire.magnitude -= 0.1f;
+
+        if (fire.magnitude > self_sustaining || !fire.spreads)
+            fire.magnitude += growth;
+        else if (!is_near_big_fire(fire, fires))
+            fire.magnitude -= growth;
+        else if ((fire.ignition = clamped(fire.ignition + 0.0005f, 0.0f, 1.0f)) >= 1)
+        {
+            fire.is_lit = true;
+            fire.magnitude += growth;
+        }
+        clamp(fire.magnitude, 0.0f, 1.0f);
+
+        if (fire.magnitude > 0 && fire.emits)
+            fire.fire_effect.emit(fire.position, mm_vec3(), fire.magnitude, 0.1f, false, fire.size);
+        update_explosion(fire, particles);
+    }
+}

@@ -1,0 +1,72 @@
+// Signal flares and the coloured lights of things. Owners keep one share of a record and the scene's lists another.
+#pragma once
+
+#include "environment/particles/particle_effects.h"
+#include "foundation/ring_queue.h"
+#include "foundation/shared_ptr.h"
+#include "foundation/vector.h"
+
+class c_particle_manager;
+class mm_physics_scene;
+struct mm_physics_scene_object;
+
+struct c_scene_flare
+{
+    enum class e_state : uint32_t
+    {
+        waiting = 1,
+        igniting = 2,
+        burning = 3,
+        smouldering = 4,
+        spent = 5
+    };
+
+    explicit c_scene_flare(c_particle_manager& particles);
+
+    e_state state = e_state::waiting;
+    mm_vec3d position;
+    mm_vec3d origin; // of the thing that it's on
+    mm_color8 color;
+    bool is_smoke = false;
+    bool is_drifting = false; // on a parachute
+    bool is_infrared = false;
+    float ignition_time = 0; // seconds that are left, as below
+    float burn_time = 0;
+    float smoulder_time = 30;
+    c_particle_effect_flare_object effect;
+};
+
+struct c_scene_light
+{
+    mm_vec3d position;
+    mm_vec3d origin; // of the thing that it's on
+    mm_color8 source_color;
+    mm_vec3 color;     // the source's, at full brightness
+    float fade_in = 0; // 0 to 1
+    float intensity = 1;
+};
+
+class c_scene_flares_and_lights
+{
+public:
+    // What a flare is beside its colour. A short one burns for a fifth of the time.
+    struct flare_kind
+    {
+        bool is_smoke = false;
+        bool is_drifting = false;
+        bool is_infrared = false;
+        bool is_short = false;
+    };
+
+    mm_shared_ptr<c_scene_flare> add_flare(c_particle_manager& particles, const mm_vec3d& position, mm_color8 color,
+                                           c_scene_flare::e_state state, const flare_kind& kind);
+    mm_shared_ptr<c_scene_light> add_scene_light(const mm_vec3d& position, mm_color8 color);
+
+    void prune_flares_and_lights(); // once a tick
+
+    mm_ring_queue<mm_shared_ptr<c_scene_flare>> flares;
+    mm_ring_queue<mm_shared_ptr<c_scene_light>> lights;
+};
+
+// One tick of a flare and of the body that it's on. Its owner calls this.
+void update_flare(c_scene_flare& flare, mm_physics_scene& physics, mm_physics_scene_object& body, const mm_vec3& wind);

@@ -1,0 +1,117 @@
+#include "environment/particles/particle_emitter.h"
+
+#include "environment/particles/particle_definition.h"
+#include "foundation/random.h"
+#include "foundation/values.h"
+#include "platform/role.h"
+
+static constexpr float ticks_per_second = 60;
+
+mm_color8 vary_color(mm_color8 base, mm_color8 variation)
+{
+    const auto offset = [](uint8_t spread) { return spread ? mm_rand() % (2 * spread) - spread : 0; };
+    const int32_t brightness = offset(variation.a);
+    const auto vary = [&](uint8_t channel, uint8_t spread)
+    { return static_cast<uint8_t>(clamped(channel + offset(spread) + brightness, 0, 255)); };
+    return {vary(base.r, variation.r), vary(base.g, variation.g), vary(base.b, variation.b), 255};
+}
+
+static mm_vec3 to_world(const c_particle_source& source, const mm_vec3& v)
+{
+    return source.axis_x * v.x + source.axis_y * v.y + source.axis_z * v.z;
+}
+
+c_particle& c_particle_emitter::add_particle(const c_particle_source& source, const mm_vec3& own_velocity)
+{
+    static constexpr float shortest_life = 1 / ticks_per_second; // one of none would never end
+
+    c_particle& particle = particles.emplace_back();
+    const mm_vec3 moved = source.velocity / ticks_per_second;
+    particle.velocity = moved + to_world(source, own_velocity) * source.scale;
+    particle.position = source.position + vec3d_init_from_vec3(moved) +
+                        vec3d_init_from_vec3(to_world(source, source.extents * random_vec3(0.5f)));
+    particle.size = source.size;
+    particle.lifetime =
+        max(definition.lifetime + definition.lifetime_variation * random_range_f32(-1, 1), shortest_life);
+    particle.random_a = random_range_f32(0, 1);
+    particle.random_b = random_range_f32(0, 1);
+    particle.color_start = vary_color(definition.color_start, definition.color_variation);
+    particle.color_end = vary_color(definition.color_end, definition.color_variation);
+    return particle;
+}
+
+void c_particle_emitter::emit(const c_particle_source& source, float magnitude)
+{
+    static constexpr float most_at_once = 4096; // as many as are ever drawn
+
+    if (g_is_dedicated_server)
+        return;
+    if (definition.is_strip)
+        return emit_strip(source, magnitude);
+    const float births = clamped(definition.spawn_magnitude * magnitude * 100 / ticks_per_second, 0.0f, most_at_once);
+    for (spawn_accumulator = min(spawn_accumulator + births, most_at_once); spawn_accumulator >= 1;)
+    {
+        spawn_accumulator -= 1;
+        const mm_vec3 direction = vec3_normalized(random_vec3(1));
+        c_particle& particle = add_particle(source, definition.velocity_base + definition.velocity_variation *
+                                                                                   direction * random_range_f32(0, 1));
+        // As if they had left one after the other during the tick.
+        if (births > 0)
+            particle.position += vec3d_init_from_vec3(particle.velocity * (spawn_accumulator / births));
+    }
+}
+
+// The newest point of a ribbon is its head: it stays with the source until it's far enough from the one before it.
+void c_particle_emitter::emit_strip(const c_particle_source& source, float magnitude)
+{
+    static constexpr uint32_t longest_run = 16;
+
+    if (!(magnitude > 0))
+    {
+        if (!particles.empty())
+            particles.back().chain_end = true;
+        return;
+    }
+    const mm_vec3 own_velocity = definition.velocity_base + definition.velocity_variation * random_vec3(1);
+    ++strip_run;
+    if (particles.size() >= 2 && strip_run < longest_run)
+    {
+        c_particle& head = particles.back();
+        const c_particle& previous = particles[particles.size() - 2];
+        if (!head.chain_end && !previous.chain_end &&
+            vec3d_distance_squared(head.position, previous.position) <=
+                definition.strip_threshold * definition.strip_threshold)
+        {
+            const mm_vec3 moved = source.velocity / ticks_per_second;
+            head.position = source.position + vec3d_init_from_vec3(moved);
+            head.velocity = moved + to_world(source, own_velocity) * source.scale;
+            head.life = 1;
+            return;
+        }
+    }
+    strip_run = 0;
+    const bool is_new_chain = particles.empty() || particles.back().chain_end;
+    add_particle(source, own_velocity).chain_start = is_new_chain;
+}
+
+void c_particle_emitter::emit_single(const c_particle_source& source)
+{
+    if (!g_is_dedicated_server)
+        add_particle(source, definition.velocity_base + definition.velocity_variation * random_vec3(1));
+}
+
+void c_particle_emitter::update(const mm_vec3& wind)
+{
+    while (!particles.empty() && particles.front().life <= 0)
+        particles.pop_front();
+    for (uint32_t i = 0; i < particles.size(); ++i)
+    {
+        c_particle& particle = particles[i];
+        particle.position += vec3d_init_from_vec3(particle.velocity);
+        particle.life = max(particle.life - 1 / (particle.lifetime * ticks_per_second), 0.0f);
+        particle.velocity += (wind - particle.velocity) * definition.wind_factor + definition.velocity_acceleration;
+        particle.velocity *= definition.velocity_damping;
+        bounds_min = i ? vec3d_min(bounds_min, particle.position) : particle.position;
+        bounds_max = i ? vec3d_max(bounds_max, particle.position) : particle.position;
+    }
+}
