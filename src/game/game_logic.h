@@ -13,10 +13,16 @@
 class c_application_data;
 class c_game_save_thread_task;
 class c_pseudo_object;
+class c_pseudo_object;
 class c_scene;
 class mm_file_system;
 class mm_network_api;
 class mm_platform;
+struct c_character_health;
+struct c_character_recovery;
+struct c_item_data;
+struct mm_mat4d;
+struct mm_network_peer;
 
 class c_game_logic
 {
@@ -39,6 +45,17 @@ public:
 
     // For those who end or leave the session: returns once no save is running any more.
     void wait_for_save();
+
+    // ---- On the server: what becomes of characters. All players are told: character_requests.cpp ----
+
+    // Where he is. One who can't go on drops what he carries first.
+    void on_request_respawn_player(mm_network_api& network, const mm_network_peer& sender);
+    void on_request_notify_dead(mm_network_api& network, const c_pseudo_object& character);
+    void on_request_recover_character(mm_network_api& network, const c_character_recovery& recovery);
+    void on_request_sync_character_health(mm_network_api& network, const c_character_health& health);
+    // The item of a slot comes to lie in the world, and moves there with the velocity.
+    void on_request_discard_inventory_item(mm_network_api& network, c_pseudo_object& character, uint32_t slot,
+                                           const mm_mat4d& transform, const mm_vec3& velocity);
 
     c_scene& scene;
     uint32_t previous_network_tick = 0; // as it stood at the end of the last tick

@@ -46,6 +46,22 @@ struct c_peer_map_zone
     mm_vec3d position;
 };
 
+// What a player may still ask for. It comes back with the updates.
+struct c_request_budget
+{
+    static constexpr uint32_t most_requests = 4096;
+    static constexpr uint32_t requests_an_update = 64;
+    static constexpr uint32_t most_objects = 64; // that he throws or puts into the world
+    static constexpr uint32_t updates_an_object = 15;
+
+    void refill(uint32_t network_tick);
+
+    uint32_t requests = most_requests;
+    uint32_t objects = most_objects;
+    uint32_t refill_tick = 0;
+    bool is_exceeded = false; // until it is whole again: the log says it once
+};
+
 struct mm_network_peer : mm_network_peer_info
 {
     enum e_state : int32_t
@@ -73,6 +89,7 @@ struct mm_network_peer : mm_network_peer_info
     uint64_t steam_id = 0;     // his account; 0 for this process
     bool is_host_link = false;
 
+    c_request_budget request_budget;
     c_network_message_list incoming;
     c_network_message_list list_queue;   // to be sent together
     c_network_message_list single_queue; // each by itself, on a channel where it holds up nothing else

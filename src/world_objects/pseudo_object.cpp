@@ -152,7 +152,7 @@ int c_pseudo_object::push_object_data(lua_State* lua) const
 
     set_number("object_type", static_cast<int32_t>(type));
     set_number("hp", pseudo_health);
-    set_bool("incapacitated", pseudo_incapacitated_ticks >= 1 && pseudo_incapacitated_ticks < unharmed_ticks);
+    set_bool("incapacitated", is_incapacitated());
     set_bool("dead", pseudo_incapacitated_ticks == 0);
     set_bool("interactable", char_type != 2);
     set_bool("interactible", char_type != 2);

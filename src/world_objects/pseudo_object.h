@@ -70,6 +70,10 @@ public:
 
     bool is_marked_for_removal() const { return marked_for_removal || type == e_dynamic_object_type::transient; }
     void mark_for_removal() { marked_for_removal = true; }
+    bool is_incapacitated() const
+    {
+        return pseudo_incapacitated_ticks > 0 && pseudo_incapacitated_ticks < unharmed_ticks;
+    }
     void mark_discarded() { is_discard = true; }
 
     // Only characters have slots. An outfit changes the looks, too.
@@ -152,6 +156,7 @@ public:
     bool is_local_character = false; // played on this machine
     bool is_flashlight = false;
     int32_t char_render_mode = 1;
+    bool is_speaking = false; // its player, into his microphone; not saved
 
     // ---- Characters, animals and creatures ----
 

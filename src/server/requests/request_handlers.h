@@ -23,6 +23,53 @@ void set_animation_state(const c_session& session, mm_network_peer& sender,
 void set_sleep(const c_session& session, mm_network_peer& sender, c_client_to_server_request_set_sleep& request);
 void set_net_stats(const c_session& session, mm_network_peer& sender,
                    c_client_to_server_request_set_net_stats& request);
+void set_input(const c_session& session, mm_network_peer& sender, c_client_to_server_request_set_input& request);
+void teleport(const c_session& session, mm_network_peer& sender, c_client_to_server_request_teleport& request);
+void fast_travel(const c_session& session, mm_network_peer& sender, c_client_to_server_request_fast_travel& request);
+void respawn_player(const c_session& session, mm_network_peer& sender,
+                    c_client_to_server_request_respawn_player& request);
+void notify_dead(const c_session& session, mm_network_peer& sender, c_client_to_server_request_notify_dead& request);
+void recover_character(const c_session& session, mm_network_peer& sender,
+                       c_client_to_server_request_recover_character& request);
+void sync_character_health(const c_session& session, mm_network_peer& sender,
+                           c_client_to_server_request_sync_character_health& request);
+void set_map_state(const c_session& session, mm_network_peer& sender,
+                   c_client_to_server_request_set_map_state& request);
+void ban_steam_id(const c_session& session, mm_network_peer& sender, c_client_to_server_request_ban_steam_id& request);
+void set_master_data(const c_session& session, mm_network_peer& sender,
+                     c_client_to_server_request_set_master_data& request);
+void damage_player(const c_session& session, mm_network_peer& sender,
+                   c_client_to_server_request_damage_player& request);
+
+// ---- Voice ----
+
+void send_voice_message(const c_session& session, mm_network_peer& sender,
+                        c_client_to_server_request_send_voice_message& request);
+void update_voice_state(const c_session& session, mm_network_peer& sender,
+                        c_client_to_server_request_update_voice_state& request);
+
+// ---- The world ----
+
+void update_time_of_day(const c_session& session, mm_network_peer& sender,
+                        c_client_to_server_request_update_time_of_day& request);
+void set_time_of_day_percent(const c_session& session, mm_network_peer& sender,
+                             c_client_to_server_request_set_time_of_day_percent& request);
+void set_daylight_hours(const c_session& session, mm_network_peer& sender,
+                        c_client_to_server_request_set_daylight_hours& request);
+void set_weather_parameters(const c_session& session, mm_network_peer& sender,
+                            c_client_to_server_request_set_weather_parameters& request);
+void strike_lightning(const c_session& session, mm_network_peer& sender,
+                      c_client_to_server_request_strike_lightning& request);
+void spawn_rogue_wave(const c_session& session, mm_network_peer& sender,
+                      c_client_to_server_request_spawn_rogue_wave& request);
+void spawn_whirlpool(const c_session& session, mm_network_peer& sender,
+                     c_client_to_server_request_spawn_whirlpool& request);
+void cancel_rogue_wave(const c_session& session, mm_network_peer& sender,
+                       c_client_to_server_request_cancel_rogue_wave& request);
+void clear_all_vehicles(const c_session& session, mm_network_peer& sender,
+                        c_client_to_server_request_clear_all_vehicles& request);
+void sync_creative_menu_settings(const c_session& session, mm_network_peer& sender,
+                                 c_client_to_server_request_sync_creative_menu_settings& request);
 
 // ---- Research ----
 

@@ -2,6 +2,7 @@
 
 #include <bitset>
 
+#include "network/events/character_control_events.h"
 #include "network/events/environment_events.h"
 #include "network/events/map_events.h"
 #include "network/network_api.h"
@@ -56,6 +57,9 @@ template <class request, class event> constexpr c_request_row relay(e_request_ri
     return handle<relay_to_all<request, event>>(right);
 }
 
+// Of older clients.
+template <class request> void ignore(const c_session&, mm_network_peer&, request&) {}
+
 template <class request> constexpr c_request_row missing()
 {
     return {network_record_id<request>};
@@ -64,14 +68,14 @@ template <class request> constexpr c_request_row missing()
 constexpr e_request_right world = e_request_right::world;
 
 constexpr c_request_row rows[] = {
-    missing<c_client_to_server_request_set_input>(),
+    handle<set_input>(),
     handle<send_chat_message>(),
-    missing<c_client_to_server_request_send_voice_message>(),
-    missing<c_client_to_server_request_update_voice_state>(),
+    handle<send_voice_message>(),
+    handle<update_voice_state>(),
     missing<c_client_to_server_request_use_interactable>(),
     missing<c_client_to_server_request_pickup_movable_object>(),
     missing<c_client_to_server_request_collect_loot>(),
-    missing<c_client_to_server_request_set_throwing>(),
+    relay<c_client_to_server_request_set_throwing, c_server_to_client_event_set_throwing>(),
     missing<c_client_to_server_request_repair_vehicle>(),
     missing<c_client_to_server_request_use_vehicle_button>(),
     missing<c_client_to_server_request_set_vehicle_button_float_input>(),
@@ -85,17 +89,17 @@ constexpr c_request_row rows[] = {
     missing<c_client_to_server_request_use_workbench>(),
     missing<c_client_to_server_request_use_wardrobe>(),
     missing<c_client_to_server_request_leave_wardrobe>(),
-    missing<c_client_to_server_request_teleport>(),
+    handle<teleport>(),
     missing<c_client_to_server_request_purchase_island>(),
     missing<c_client_to_server_request_purchase_islands_all>(),
     missing<c_client_to_server_request_get_vehicle_data>(),
     missing<c_client_to_server_request_edit_vehicle>(),
     missing<c_client_to_server_request_teleport_vehicle>(),
     relay<c_client_to_server_request_set_time_of_day, c_server_to_client_event_set_time_of_day>(world),
-    missing<c_client_to_server_request_update_time_of_day>(),
-    missing<c_client_to_server_request_set_weather>(),
-    missing<c_client_to_server_request_clear_all_vehicles>(),
-    missing<c_client_to_server_request_fast_travel>(),
+    handle<update_time_of_day>(),
+    handle<ignore<c_client_to_server_request_set_weather>>(),
+    handle<clear_all_vehicles>(world),
+    handle<fast_travel>(),
     missing<c_client_to_server_request_debug_spawn_vehicle>(),
     missing<c_client_to_server_request_debug_spawn_character>(),
     missing<c_client_to_server_request_debug_spawn_animal>(),
@@ -103,42 +107,42 @@ constexpr c_request_row rows[] = {
     missing<c_client_to_server_request_spawn_fish>(),
     missing<c_client_to_server_request_update_tile_state>(),
     missing<c_client_to_server_request_get_vehicle_state>(),
-    missing<c_client_to_server_request_set_weather_parameters>(),
+    handle<set_weather_parameters>(world),
     relay<c_client_to_server_request_clear_fow, c_server_to_client_event_clear_fow>(world),
     relay<c_client_to_server_request_set_weather_stepping, c_server_to_client_event_set_weather_stepping>(world),
-    missing<c_client_to_server_request_play_emote_index>(),
+    relay<c_client_to_server_request_play_emote_index, c_server_to_client_event_play_emote_index>(),
     handle<notify_waiting_to_spawn>(),
     handle<set_authoritative_transform>(),
     handle<set_animation_state>(),
-    missing<c_client_to_server_request_set_time_of_day_percent>(),
+    handle<set_time_of_day_percent>(world),
     relay<c_client_to_server_request_set_time_of_day_stepping, c_server_to_client_event_set_time_of_day_stepping>(
         world),
     handle<set_sleep>(),
     handle<set_net_stats>(),
     missing<c_client_to_server_request_use_vehicle_inventory>(),
-    missing<c_client_to_server_request_respawn_player>(),
-    missing<c_client_to_server_request_notify_dead>(),
-    missing<c_client_to_server_request_recover_character>(),
-    missing<c_client_to_server_request_sync_character_health>(),
-    missing<c_client_to_server_request_spawn_rogue_wave>(),
-    missing<c_client_to_server_request_cancel_rogue_wave>(),
-    missing<c_client_to_server_request_spawn_whirlpool>(),
-    missing<c_client_to_server_request_spawn_tornado>(),
-    missing<c_client_to_server_request_despawn_tornado>(),
+    handle<respawn_player>(),
+    handle<notify_dead>(),
+    handle<recover_character>(),
+    handle<sync_character_health>(),
+    handle<spawn_rogue_wave>(world),
+    handle<cancel_rogue_wave>(world),
+    handle<spawn_whirlpool>(world),
+    relay<c_client_to_server_request_spawn_tornado, c_server_to_client_event_spawn_tornado>(world),
+    relay<c_client_to_server_request_despawn_tornado, c_server_to_client_event_despawn_tornado>(world),
     missing<c_client_to_server_request_spawn_meteor>(),
     missing<c_client_to_server_request_spawn_volcanic_eruption>(),
     missing<c_client_to_server_request_spawn_emp>(),
-    missing<c_client_to_server_request_set_master_data>(),
-    missing<c_client_to_server_request_strike_lightning>(),
-    missing<c_client_to_server_request_set_parachute_open>(),
-    missing<c_client_to_server_request_set_map_state>(),
+    handle<set_master_data>(),
+    handle<strike_lightning>(world),
+    relay<c_client_to_server_request_set_parachute_open, c_server_to_client_event_set_parachute_open>(),
+    handle<set_map_state>(),
     handle<begin_research>(),
-    missing<c_client_to_server_request_ban_steam_id>(),
-    missing<c_client_to_server_request_sync_creative_menu_settings>(),
+    handle<ban_steam_id>(),
+    handle<sync_creative_menu_settings>(),
     relay<c_client_to_server_request_set_wind_direction, c_server_to_client_event_set_wind_direction>(world),
     relay<c_client_to_server_request_set_wind_direction_stepping, c_server_to_client_event_set_wind_direction_stepping>(
         world),
-    missing<c_client_to_server_request_set_daylight_hours>(),
+    handle<set_daylight_hours>(world),
     missing<c_client_to_server_request_sync_item_slot>(),
     missing<c_client_to_server_request_collect_dynamic_item>(),
     missing<c_client_to_server_request_discard_inventory_item>(),
@@ -152,19 +156,19 @@ constexpr c_request_row rows[] = {
     missing<c_client_to_server_request_launch_flare>(),
     missing<c_client_to_server_request_launch_glowstick>(),
     missing<c_client_to_server_request_map_vehicle_pressed>(),
-    missing<c_client_to_server_request_damage_player>(),
+    handle<damage_player>(),
     missing<c_client_to_server_request_extinguish_vehicle_body_fire>(),
     missing<c_client_to_server_request_place_bomb>(),
     missing<c_client_to_server_request_detonate_bomb>(),
     missing<c_client_to_server_request_spawn_projectile>(),
     missing<c_client_to_server_request_spawn_grenade>(),
     missing<c_client_to_server_request_spawn_coal>(),
-    missing<c_client_to_server_request_clear_radiation>(),
+    relay<c_client_to_server_request_clear_radiation, c_server_to_client_event_clear_radiation>(world),
     missing<c_client_to_server_request_reload_handheld_equipment>(),
     missing<c_client_to_server_request_damage_raycast>(),
-    missing<c_client_to_server_request_set_input_buttons>(),
-    missing<c_client_to_server_request_set_input_axis>(),
-    missing<c_client_to_server_request_set_input_move>(),
+    relay<c_client_to_server_request_set_input_buttons, c_server_to_client_event_set_input_buttons>(),
+    relay<c_client_to_server_request_set_input_axis, c_server_to_client_event_set_input_axis>(),
+    relay<c_client_to_server_request_set_input_move, c_server_to_client_event_set_input_move>(),
     missing<c_client_to_server_request_pet_creature>(),
     missing<c_client_to_server_request_sync_tree_velocity>(),
     missing<c_client_to_server_request_weld_drill_rods>(),
@@ -188,6 +192,33 @@ bool may_ask(const mm_network_peer& sender, e_request_right right)
     return right == e_request_right::anyone || !get_game_mode_settings().host_lock;
 }
 
+constexpr bool makes_object(int32_t id)
+{
+    return id == network_record_id<c_client_to_server_request_discard_inventory_item> ||
+           id == network_record_id<c_client_to_server_request_launch_flare> ||
+           id == network_record_id<c_client_to_server_request_launch_glowstick> ||
+           id == network_record_id<c_client_to_server_request_place_bomb> ||
+           id == network_record_id<c_client_to_server_request_spawn_grenade>;
+}
+
+// Counts the request. False when it's too much.
+bool spend(mm_network_peer& sender, int32_t id)
+{
+    c_request_budget& budget = sender.request_budget;
+    if (sender.is_loopback)
+        return true;
+    if (budget.requests > 0 && (!makes_object(id) || budget.objects > 0))
+    {
+        --budget.requests;
+        budget.objects -= makes_object(id);
+        return true;
+    }
+    if (!std::exchange(budget.is_exceeded, true))
+        std::fprintf(stderr, "Player %u (%s) asks for too much at once. Some of it is ignored.\n", sender.peer_id,
+                     sender.name.c_str());
+    return false;
+}
+
 } // namespace
 
 const c_request_row* find_request_row(int32_t id)
@@ -198,10 +229,11 @@ const c_request_row* find_request_row(int32_t id)
 void handle_client_request(const c_session& session, mm_network_peer& sender, const c_request_list& requests)
 {
     static std::bitset<std::size(rows) + 1> reported;
+    sender.request_budget.refill(session.network.network_tick);
     for (const std::unique_ptr<c_client_to_server_request>& request : requests)
     {
         const c_request_row* const row = find_request_row(request->type_id);
-        if (!row || !may_ask(sender, row->right))
+        if (!row || !spend(sender, row->id) || !may_ask(sender, row->right))
             continue;
         if (row->handle)
             row->handle(session, sender, *request);

@@ -1,0 +1,108 @@
+// The world as a whole: time, weather, hazards, and the session's rules.
+#include "environment/ocean/scene_ocean.h"
+#include "environment/weather/scene_weather.h"
+#include "network/events/environment_events.h"
+#include "network/events/interface_events.h"
+#include "network/network_api.h"
+#include "scene/scene.h"
+#include "scene/sky_state.h"
+#include "scene/world_clock.h"
+#include "serialisation/game_settings.h"
+#include "server/application_state_game.h"
+#include "server/creative_settings.h"
+#include "server/requests/request_handlers.h"
+#include "vehicle/assembly/vehicle_record_list.h"
+
+// ---- Time ----
+
+void update_time_of_day(const c_session& session, mm_network_peer& sender,
+                        c_client_to_server_request_update_time_of_day&)
+{
+    const c_clock_time time = session.application.scene->clock->get_time();
+    if (c_event_list* const events = sender.get_events())
+        queue_event_set_time_of_day(*events, time.minutes, time.hours);
+}
+
+void set_time_of_day_percent(const c_session& session, mm_network_peer&,
+                             c_client_to_server_request_set_time_of_day_percent& request)
+{
+    c_world_clock& clock = *session.application.scene->clock;
+    clock.set_time_from_fraction(std::clamp(request.fraction, 0.0f, 1.0f));
+    const c_clock_time time = clock.get_time();
+    session.network.tell_all([&](c_event_list& events)
+                             { queue_event_set_time_of_day(events, time.minutes, time.hours); });
+}
+
+void set_daylight_hours(const c_session& session, mm_network_peer&,
+                        c_client_to_server_request_set_daylight_hours& request)
+{
+    limit_day(request.day_night_length, request.sunrise, request.sunset);
+    session.network.tell_all(
+        [&](c_event_list& events)
+        { queue_event_set_daylight_hours(events, request.sunrise, request.sunset, request.day_night_length); });
+}
+
+// ---- Weather and hazards ----
+
+void set_weather_parameters(const c_session& session, mm_network_peer&,
+                            c_client_to_server_request_set_weather_parameters& request)
+{
+    session.application.scene->weather->set_weather(request.fog, request.rain, request.wind, session.network);
+}
+
+void strike_lightning(const c_session& session, mm_network_peer&, c_client_to_server_request_strike_lightning&)
+{
+    session.application.scene->sky_state->lightning_countdown = 0; // in the next tick in which it is possible
+}
+
+static void send_tsunami(const c_session& session)
+{
+    const c_ocean_tsunami& wave = session.application.scene->ocean->tsunami;
+    session.network.tell_all(
+        [&](c_event_list& events)
+        {
+            queue_event_spawn_rogue_wave(events, wave.origin, wave.lifetime, static_cast<uint32_t>(wave.state),
+                                         wave.magnitude, wave.scale, wave.base_time, static_cast<int32_t>(wave.type));
+        });
+}
+
+void spawn_rogue_wave(const c_session& session, mm_network_peer&, c_client_to_server_request_spawn_rogue_wave& request)
+{
+    if (session.application.scene->ocean->start_tsunami(e_tsunami_type::tsunami, request.position, request.magnitude))
+        send_tsunami(session);
+}
+
+void spawn_whirlpool(const c_session& session, mm_network_peer&, c_client_to_server_request_spawn_whirlpool& request)
+{
+    if (session.application.scene->ocean->start_tsunami(e_tsunami_type::whirlpool, request.position, request.magnitude))
+        send_tsunami(session);
+}
+
+void cancel_rogue_wave(const c_session& session, mm_network_peer&, c_client_to_server_request_cancel_rogue_wave&)
+{
+    if (session.application.scene->ocean->cancel_tsunami())
+        send_tsunami(session);
+}
+
+// ---- Vehicles ----
+
+// Those of addons stay.
+void clear_all_vehicles(const c_session& session, mm_network_peer&, c_client_to_server_request_clear_all_vehicles&)
+{
+    for (const auto& vehicle : session.application.scene->vehicles->records)
+    {
+        if (vehicle->player_created)
+            vehicle->request_removal();
+    }
+}
+
+// ---- The rules ----
+
+// Who may not change them has changed them for himself already: the answer puts his right again.
+void sync_creative_menu_settings(const c_session& session, mm_network_peer& sender,
+                                 c_client_to_server_request_sync_creative_menu_settings& request)
+{
+    const bool may_change = sender.is_admin || sender.is_loopback || !get_game_mode_settings().host_lock;
+    const c_creative_menu_settings settings = may_change ? request.settings : get_creative_menu_settings();
+    session.network.tell_all([&](c_event_list& events) { queue_event_sync_creative_menu_settings(events, settings); });
+}
