@@ -18,7 +18,7 @@ class c_scene_oil_spill;
 class c_world_clock;
 class mm_file_system;
 class mm_network_api;
-class mm_platform_api;
+class mm_platform;
 enum class e_archive_format : uint32_t;
 struct c_vehicle_serialize_context;
 
@@ -40,7 +40,7 @@ struct c_vehicle_tick_services
     const c_world_clock& clock;
     c_scene_emitter_registry& emitters;
     mm_network_api& network;
-    mm_platform_api& platform;
+    mm_platform& platform;
     uint32_t tick = 0;
     bool is_invulnerable = false;
 };

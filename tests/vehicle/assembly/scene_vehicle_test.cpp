@@ -8,7 +8,7 @@
 #include "network/network_api.h"
 #include "physics/physics_scene_object.h"
 #include "physics/ticking_world.h"
-#include "platform/platform_api.h"
+#include "platform/platform.h"
 #include "platform/role.h"
 #include "scene/world_clock.h"
 #include "support/near.h"
@@ -55,10 +55,6 @@ struct sea
         vehicle.read_back(world.physics);
     }
 
-    struct test_platform final : mm_platform_api
-    {
-    };
-
     ticking_world world;
     c_scene_ocean ocean;
     c_scene_weather weather;
@@ -66,7 +62,7 @@ struct sea
     c_world_clock clock;
     c_scene_emitter_registry emitters;
     mm_network_api network;
-    test_platform platform;
+    mm_platform platform;
     mm_task_thread thread{"vehicle_tick"};
     uint32_t ticks = 0;
 };
