@@ -7,13 +7,15 @@
 
 namespace
 {
-void read(c_scene_vehicle_component_base& component, e_archive_format format, const mm_buffer& bytes,
+bool read(c_scene_vehicle_component_base& component, e_archive_format format, const mm_buffer& bytes,
           const c_vehicle_serialize_context& context)
 {
     mm_archive archive(format, false);
-    if (archive.load_buffer(bytes))
-        archive.serialize("o", component, context);
+    if (!archive.load_buffer(bytes) || !archive.begin_object("o"))
+        return false;
+    component.serialize(archive, context);
     component.resize_surface_colours();
+    return true;
 }
 
 mm_buffer write(c_scene_vehicle_component_base& component, e_archive_format format,
@@ -39,15 +41,16 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
     c_scene_vehicle_component_basic_dynamic component;
     component.set_definition(&definition);
     component.data_version = data[0] >> 1 & 3;
-    read(component, data[0] & 1 ? e_archive_format::binary : e_archive_format::xml,
-         mm_buffer(data + 1, static_cast<uint32_t>(size - 1)), context);
+    if (!read(component, data[0] & 1 ? e_archive_format::binary : e_archive_format::xml,
+              mm_buffer(data + 1, static_cast<uint32_t>(size - 1)), context))
+        return 0;
     require(component.surface_colors.size() == 3);
 
     // What was read once comes back as it is.
     const mm_buffer written = write(component, e_archive_format::binary, context);
     c_scene_vehicle_component_basic_dynamic copy;
     copy.set_definition(&definition);
-    read(copy, e_archive_format::binary, written, context);
+    require(read(copy, e_archive_format::binary, written, context));
     require(write(copy, e_archive_format::binary, context) == written);
     return 0;
 }

@@ -4,6 +4,7 @@
 #include "vehicle/body/vehicle_slots.h"
 #include "vehicle/body/voxel_grid.h"
 #include "vehicle/components/plain_components.h"
+#include "vehicle/framework/component_construction_info.h"
 #include "vehicle/framework/component_definition.h"
 #include "vehicle/framework/component_factory.h"
 #include "vehicle/framework/component_list.h"
@@ -229,4 +230,50 @@ TEST(component_slots, tell_their_values)
     EXPECT_EQ(part.get_slot_values_text(), "###0Pipe###130.0L/s / 5L###13");
     EXPECT_EQ(format_logic_node_tooltip_line(e_logic_node_type::on_off, "$[x] whole", "1"), "###0$[x] whole###11###10");
     EXPECT_EQ(format_logic_node_tooltip_line(e_logic_node_type::on_off, "Horn ($[x])", "1"), "###0Horn )###11###10");
+}
+
+TEST(component_construction_info, makes_a_component_anew)
+{
+    // A component with a second half, as hinges have it.
+    struct hinge final : c_scene_vehicle_component_dynamic_base
+    {
+        uint32_t get_type() const override { return 3; }
+        c_scene_vehicle_component_base* get_secondary_component() override { return &second_half; }
+
+        c_scene_vehicle_component_block second_half;
+    };
+    constexpr mm_color8 red = {255, 0, 0, 255}, blue = {0, 0, 255, 255};
+    c_vehicle_component_definition definition;
+    definition.type = 3;
+    definition.surfaces.resize(2);
+    hinge part;
+    part.set_definition(&definition);
+    part.set_colour(red);
+    part.voxel_position = {1, 2, 3};
+    part.rotation.columns[0].x = -1;
+    part.custom_name = "Rudder";
+    part.body_id = 4;
+    part.damage = 9;
+    part.second_half.set_definition(&definition);
+    part.second_half.set_colour(blue);
+    part.second_half.body_id = 5;
+    EXPECT_FALSE(c_scene_object_construction_info_vehicle_component(part).secondary);
+
+    definition.flags = component_flag_has_second_half;
+    const c_scene_object_construction_info_vehicle_component info(part);
+    const auto copy = info;
+    const std::unique_ptr<c_scene_vehicle_component_base> made = copy.make_component();
+    EXPECT_EQ(made->voxel_position, part.voxel_position);
+    EXPECT_EQ(made->rotation, part.rotation);
+    EXPECT_EQ(made->surface_colors, part.surface_colors);
+    EXPECT_EQ(made->as_dynamic()->custom_name, "Rudder");
+    EXPECT_EQ(made->body_id, 4u);
+    EXPECT_EQ(made->damage, 0u);
+    EXPECT_EQ(copy.secondary_body_id, 5u);
+    EXPECT_EQ(copy.secondary, info.secondary);
+    c_scene_vehicle_component_block second_half;
+    second_half.set_definition(&definition);
+    copy.secondary->apply_to(second_half);
+    EXPECT_EQ(second_half.color_base, blue);
+    EXPECT_EQ(second_half.surface_colors, part.second_half.surface_colors);
 }

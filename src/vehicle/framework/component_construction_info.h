@@ -1,0 +1,52 @@
+// What the vehicle editor remembers of components and bodies, so that it can make them anew after they are gone.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "foundation/matrix.h"
+#include "foundation/string.h"
+#include "vehicle/body/vehicle_slots.h"
+
+struct c_vehicle_component_definition;
+
+struct c_scene_object_construction_info
+{
+    virtual ~c_scene_object_construction_info() = default;
+};
+
+/// The looks of a component's second half, which is made along with it.
+struct c_scene_object_construction_info_reconstruct_secondary_component final : c_scene_object_construction_info
+{
+    explicit c_scene_object_construction_info_reconstruct_secondary_component(
+        const c_scene_vehicle_component_base& second_half);
+
+    void apply_to(c_scene_vehicle_component_base& second_half) const;
+
+    mm_color8 color_base, color_base_2, color_base_3;
+    std::vector<mm_color8> surface_colors;
+};
+
+struct c_scene_object_construction_info_vehicle_component final : c_scene_object_construction_info
+{
+    explicit c_scene_object_construction_info_vehicle_component(c_scene_vehicle_component_base& component);
+
+    /// As it was, but whole and at rest. In no body yet.
+    std::unique_ptr<c_scene_vehicle_component_base> make_component() const;
+
+    const c_vehicle_component_definition* definition;
+    mm_vec3i voxel_position;
+    mm_buffer state;
+    uint32_t body_id;
+    // Of a component with a second half in a body of its own. Copies of the record share it.
+    std::shared_ptr<const c_scene_object_construction_info_reconstruct_secondary_component> secondary;
+    uint32_t secondary_body_id = 0;
+    mm_ring_queue<c_vehicle_logic_node_link> links; // the editor's
+};
+
+struct c_scene_object_construction_info_merge_bodies final : c_scene_object_construction_info
+{
+    uint32_t body_id = 0;
+    uint32_t merged_body_id = 0;
+    std::vector<mm_vec3i> merged_positions; // of the components that came from the merged body
+};
