@@ -108,6 +108,11 @@ void send_environment(const c_scene& scene, c_event_list& events)
     environment->minerals = to_buffer([&](mm_archive& archive) { scene.mineral_manager->serialize(archive); });
     environment->oil_spill = to_buffer([&](mm_archive& archive) { scene.oil_spill->serialize_settings(archive); });
     events.push_back(std::move(environment));
+    for (const c_weather_tornado& tornado : scene.weather->tornadoes)
+    {
+        if (tornado.is_active)
+            queue_event_spawn_tornado(events, tornado.top_pos);
+    }
 
     for (const std::unique_ptr<c_pseudo_object>& object : scene.dynamics->objects)
         queue_event_add_object(events, object->id, pseudo_object_to_buffer(*object));
