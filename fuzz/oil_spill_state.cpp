@@ -1,0 +1,32 @@
+// The oil on the sea, as a save or another machine gives it: the saved settings up to the first zero byte, then the
+// grids.
+#include "environment/oil/scene_oil_spill.h"
+#include "foundation/archive.h"
+#include "require.h"
+
+#include <algorithm>
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
+{
+    const uint8_t* const settings_end = std::find(data, data + size, 0);
+    mm_archive archive(e_archive_format::xml, false);
+    static c_scene_oil_spill oil; // large
+    oil.start_session();
+    if (archive.load_text(std::string_view(reinterpret_cast<const char*>(data), settings_end - data)) &&
+        archive.begin_object("oil_spill"))
+        oil.serialize_settings(archive);
+    // The rest again and again, until both grids are full.
+    const uint8_t* const rest = std::min(settings_end + 1, data + size);
+    mm_buffer bytes;
+    bytes.resize(2 * c_scene_oil_spill::cell_count * sizeof(float));
+    for (uint32_t i = 0; rest < data + size && i < bytes.size; ++i)
+        bytes.data[i] = rest[i % (data + size - rest)];
+    mm_byte_stream stream(bytes, false);
+    oil.serialize_data(stream);
+
+    oil.add_oil(10, -1, {1e300, 0, -7});
+    for (int step = 0; step < 3; ++step)
+        static_cast<void>(oil.update());
+    require(std::isfinite(oil.get_oil_amount({0, 0, 0})));
+    return 0;
+}
