@@ -5,6 +5,7 @@
 #include "characters/records/item_definition.h"
 #include "environment/hazards/scene_emitter_registry.h"
 #include "environment/oil/scene_oil_spill.h"
+#include "environment/particles/particle_manager.h"
 #include "foundation/archive.h"
 #include "foundation/task_thread.h"
 #include "network/events/session_events.h"
@@ -288,6 +289,8 @@ void c_game_logic::handle_game_to_logic_event(mm_platform& platform, const c_eve
             is_scene_paused = payload.paused;
         else if constexpr (std::is_same_v<type, c_event_game_to_logic_debug_scene_step>)
             is_scene_step_requested = true;
+        else if constexpr (std::is_same_v<type, c_event_game_to_logic_debug_reload_particles>)
+            scene.particles->load_definitions(platform.file_system);
         else if constexpr (std::is_same_v<type, c_event_game_to_logic_debug_toggle_physics_timing>)
             is_physics_wait_timed = !is_physics_wait_timed;
         else if constexpr (std::is_same_v<type, c_event_game_to_logic_oil_spill>)

@@ -1,0 +1,80 @@
+// Turns particles into quads that face the camera, once a frame. Only a machine that draws calls this, and not during
+// the tick.
+#pragma once
+
+#include <vector>
+
+#include "environment/particles/particle_groups.h"
+#include "vehicle/framework/mesh_build_data.h"
+
+class c_particle_manager;
+class c_particle_water_trail_list;
+
+// ---- Vertices, as the shaders read them ----
+
+struct c_particle_sprite_vertex
+{
+    mm_vec3 position;
+    mm_color8 color;
+    mm_vec2 uv;
+    float values[3] = {}; // of particles: how far dissolved, and their two random numbers
+};
+static_assert(sizeof(c_particle_sprite_vertex) == 36);
+
+struct c_particle_fire_vertex
+{
+    mm_vec3 position;
+    mm_vec2 uv;
+    float values[3] = {}; // dissolved or heat, and the two random numbers
+};
+static_assert(sizeof(c_particle_fire_vertex) == 32);
+
+// Four vertices a quad, never more than fit into the geometry that they are for. It keeps its storage.
+template <class vertex_type> struct c_quad_buffer
+{
+    explicit c_quad_buffer(uint32_t most) : capacity(most) {}
+
+    uint32_t count() const { return static_cast<uint32_t>(vertices.size() / 4); }
+    bool has_room(uint32_t quads = 1) const { return count() + quads <= capacity; }
+
+    std::vector<vertex_type> vertices;
+    uint32_t capacity;
+};
+
+struct c_particle_draw_buffers
+{
+    static constexpr uint32_t capacity = 4096;
+
+    c_quad_buffer<c_particle_fire_vertex> fire{capacity};
+    c_quad_buffer<c_particle_sprite_vertex> flare{capacity};
+    c_quad_buffer<c_particle_fire_vertex> forest_fire{capacity};
+    c_quad_buffer<c_particle_sprite_vertex> sprites{capacity}; // and ribbons
+    c_quad_buffer<mm_vf_pos_clr_normal> sparks{capacity};      // without normals
+};
+
+// Two vectors of the camera's plane, at right angles: quads stand on their corner between them.
+struct c_particle_view
+{
+    mm_vec3 a, b;
+};
+
+// ---- Filling them, in place of what they held ----
+
+void build_draw_data(const c_particle_manager& particles, const c_particle_view& view, c_particle_draw_buffers& out);
+void build_draw_data(const c_particle_group& group, const c_particle_view& view, mm_color8 color,
+                     c_quad_buffer<c_particle_sprite_vertex>& splash, c_quad_buffer<mm_vec3>& droplets);
+void build_draw_data(const c_particle_ambient_field& field, const mm_vec3d& camera, const c_particle_view& view,
+                     c_quad_buffer<mm_vec3>& out);
+void build_draw_data(const c_particle_water_trail_list& water, const c_particle_view& view, mm_color8 color,
+                     float width_factor, c_quad_buffer<c_particle_sprite_vertex>& out);
+void build_droplet_draw_data(const c_particle_droplets& droplets, const c_particle_view& view,
+                             c_quad_buffer<mm_vec3>& out); // those of a vehicle body
+
+// These add to the buffers. The factor is one of all sizes.
+void build_fire_draw_data(const c_particle_manager& particles, const c_particle_view& view, float size_factor,
+                          c_particle_draw_buffers& out);
+void build_forest_fire_draw_data(const c_particle_manager& particles, const c_particle_view& view, float size_factor,
+                                 c_particle_draw_buffers& out);
+void build_flare_draw_data(const c_particle_manager& particles, const c_particle_view& view,
+                           c_particle_draw_buffers& out);
+void build_spark_draw_data(const c_particle_manager& particles, c_particle_draw_buffers& out);
