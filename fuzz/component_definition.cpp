@@ -30,7 +30,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
     again.mirror(0);
     for (size_t i = 0; i < original.surfaces.size(); ++i)
         if (original.surfaces[i].rotation < 4 && original.surfaces[i].orientation < 6)
-            require(again.surfaces[i].matrix == original.surfaces[i].matrix &&
+            require(again.surfaces[i].get_matrix() == original.surfaces[i].get_matrix() &&
                     again.surfaces[i].shape == original.surfaces[i].shape);
     return 0;
 }

@@ -11,9 +11,57 @@ struct mm_xml_document::tree : rapidxml::xml_document<char>
 {
 };
 
+namespace
+{
+
+// The tree's memory comes in blocks that are nearly all alike. Each thread keeps the last one for its next document:
+// given back, it would be cut up by what the reader of the document has made meanwhile.
+class block_allocator
+{
+public:
+    static void* allocate(size_t size)
+    {
+        if (size <= kept_size && spare.block)
+            return std::exchange(spare.block, nullptr);
+        const size_t block_size = std::max(size, kept_size);
+        auto* const start = static_cast<char*>(mm_aligned_alloc(header_size + block_size));
+        std::memcpy(start, &block_size, sizeof(block_size));
+        return start + header_size;
+    }
+
+    static void free(void* block)
+    {
+        char* const start = static_cast<char*>(block) - header_size;
+        size_t size;
+        std::memcpy(&size, start, sizeof(size));
+        if (size == kept_size && !spare.block)
+            spare.block = block;
+        else
+            mm_aligned_free(start);
+    }
+
+private:
+    static constexpr size_t header_size = 16;
+    static constexpr size_t kept_size = RAPIDXML_DYNAMIC_POOL_SIZE + 64; // with what the library adds to it
+
+    struct spare_block
+    {
+        ~spare_block()
+        {
+            if (block)
+                mm_aligned_free(static_cast<char*>(block) - header_size);
+        }
+        void* block = nullptr;
+    };
+    static thread_local spare_block spare;
+};
+thread_local block_allocator::spare_block block_allocator::spare;
+
+} // namespace
+
 mm_xml_document::mm_xml_document(bool writing) : document(std::make_unique<tree>()), writing(writing)
 {
-    document->set_allocator(mm_aligned_alloc, mm_aligned_free);
+    document->set_allocator(block_allocator::allocate, block_allocator::free);
     if (writing)
     {
         mm_xml_node* const declaration = document->allocate_node(rapidxml::node_declaration);
@@ -47,6 +95,12 @@ public:
 
     bool is_deeper_than(uint32_t max_depth)
     {
+        const char* tag = position; // few tags can't be deep
+        for (uint32_t tags = 0; (tag = std::strchr(tag, '<')); ++tag)
+            if (++tags > max_depth)
+                break;
+        if (!tag)
+            return false;
         uint32_t depth = 0;
         while (position && (position = std::strchr(position, '<')))
         {

@@ -247,13 +247,12 @@ void c_microprocessor_definition::build_surfaces()
     surfaces.clear();
     bottom_surfaces.clear();
     const auto add =
-        [](std::vector<c_vehicle_component_surface>& list, uint32_t x, uint32_t z, uint32_t orientation, uint32_t shape)
+        [](std::vector<c_vehicle_component_surface>& list, uint32_t x, uint32_t z, uint8_t orientation, uint8_t shape)
     {
         c_vehicle_component_surface& surface = list.emplace_back();
         surface.position = {static_cast<int32_t>(x), 0, static_cast<int32_t>(z)};
         surface.orientation = orientation;
         surface.shape = shape;
-        surface.update_matrix();
     };
     for (uint32_t x = 0; x < width; ++x)
         for (uint32_t z = 0; z < length; ++z)

@@ -181,7 +181,7 @@ void c_scene_vehicle_body::fill_hull()
         for (const c_vehicle_component_voxel& voxel : component->get_voxels())
             simulation.add_voxel(component->to_body_voxel(voxel.position), voxel.buoy_pipes, rotation);
         for (const c_vehicle_component_surface& surface : component->get_buoyancy_surfaces())
-            simulation.add_surface(component->to_body_voxel(surface.position), rotation * surface.matrix, surface.shape,
+            simulation.add_surface(component->to_body_voxel(surface.position), rotation * surface.get_matrix(), surface.shape,
                                    rotation * surface.get_normal_int());
     }
 }

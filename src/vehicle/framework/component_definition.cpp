@@ -182,23 +182,11 @@ uint32_t mirror_surface_rotation(uint32_t rotation, uint32_t new_orientation, ui
 struct shape_twin
 {
     uint32_t first, count; // shapes
-    int32_t to_twin;       // added to the first half of them, taken from the second
+    uint32_t to_twin;      // added to the first half of them, taken from the second
     uint32_t turns;
 };
 constexpr shape_twin shape_twins[] = {{9, 4, 2, 1},  {13, 8, 4, 1}, {33, 2, 0, 2}, {35, 8, 4, 3},
                                       {43, 4, 0, 2}, {53, 2, 0, 2}, {55, 8, 4, 3}, {63, 4, 0, 2}};
-
-void mirror_surface_shape(uint32_t& shape, uint32_t& rotation)
-{
-    for (const shape_twin& twin : shape_twins)
-        if (shape - twin.first < twin.count)
-        {
-            const bool is_first_half = shape - twin.first < twin.count / 2;
-            shape = static_cast<uint32_t>(static_cast<int32_t>(shape) + (is_first_half ? twin.to_twin : -twin.to_twin));
-            rotation += twin.turns;
-            return;
-        }
-}
 
 void grow(mm_vec3i& low, mm_vec3i& high, const mm_vec3i& voxel)
 {
@@ -213,11 +201,20 @@ void grow(mm_vec3i& low, mm_vec3i& high, const mm_vec3i& voxel)
 void mirror_surface(c_vehicle_component_surface& surface, uint32_t axis, const mm_vec3i& signs)
 {
     surface.position = surface.position * signs;
-    surface.orientation = vector_to_voxel_direction(voxel_direction_to_vector(surface.orientation) * signs);
-    surface.rotation = mirror_surface_rotation(surface.rotation, surface.orientation, surface.shape, axis);
-    mirror_surface_shape(surface.shape, surface.rotation);
-    surface.rotation %= 4;
-    surface.update_matrix();
+    const uint32_t orientation = vector_to_voxel_direction(voxel_direction_to_vector(surface.orientation) * signs);
+    uint32_t rotation = mirror_surface_rotation(surface.rotation, orientation, surface.shape, axis);
+    uint32_t shape = surface.shape;
+    for (const shape_twin& twin : shape_twins)
+        if (shape - twin.first < twin.count)
+        {
+            const bool is_first_half = shape - twin.first < twin.count / 2;
+            shape = is_first_half ? shape + twin.to_twin : shape - twin.to_twin;
+            rotation += twin.turns;
+            break;
+        }
+    surface.orientation = static_cast<uint8_t>(orientation);
+    surface.rotation = rotation % 4;
+    surface.shape = static_cast<uint8_t>(shape);
 }
 
 void c_vehicle_component_definition::compute_voxel_bounds(const mm_vec3i& start_min, const mm_vec3i& start_max)

@@ -1,6 +1,7 @@
 #include "vehicle/framework/component_surface.h"
 
 #include "foundation/archive.h"
+#include "foundation/values.h"
 #include "vehicle/body/voxel_grid.h"
 #include "vehicle/framework/mesh_build_data.h"
 #include "vehicle/framework/surface_shapes.h"
@@ -17,6 +18,18 @@ constexpr mm_mat3i quarter_turns[] = {{},
                                       {{{0, 0, -1}, {0, 1, 0}, {1, 0, 0}}},
                                       {{{-1, 0, 0}, {0, 1, 0}, {0, 0, -1}}},
                                       {{{0, 0, 1}, {0, 1, 0}, {-1, 0, 0}}}};
+
+constexpr struct matrix_table
+{
+    constexpr matrix_table()
+    {
+        for (uint32_t orientation = 0; orientation < 6; ++orientation)
+            for (uint32_t rotation = 0; rotation < 4; ++rotation)
+                of[orientation][rotation] = orientation_matrices[orientation] * quarter_turns[rotation];
+    }
+
+    mm_mat3i of[6][4];
+} surface_matrices;
 
 // By shape, in its own frame: x, y, z for +x, +y, +z; X, Y, Z for -x, -y, -z; a for +z -y, b for +y -z.
 constexpr const char* fill_neighbours[] = {
@@ -59,9 +72,9 @@ mm_mat4 place_in_component(const mm_mat3i& rotation, const mm_vec3& position)
 }
 } // namespace
 
-mm_mat3i build_surface_matrix(uint32_t orientation, uint32_t rotation)
+const mm_mat3i& build_surface_matrix(uint32_t orientation, uint32_t rotation)
 {
-    return orientation_matrices[orientation < 6 ? orientation : 2] * quarter_turns[rotation < 4 ? rotation : 0];
+    return surface_matrices.of[orientation < 6 ? orientation : 2][rotation < 4 ? rotation : 0];
 }
 
 mm_mat3i build_coupling_matrix(uint32_t orientation)
@@ -71,18 +84,17 @@ mm_mat3i build_coupling_matrix(uint32_t orientation)
 
 void c_vehicle_component_surface::serialize(mm_archive& archive)
 {
+    const auto serialize_small = [&archive](const char* name, uint8_t& value)
+    {
+        uint32_t number = value;
+        archive.serialize(name, number);
+        value = static_cast<uint8_t>(min(number, 255u));
+    };
     archive.serialize("position", position);
-    archive.serialize("orientation", orientation);
-    archive.serialize("rotation", rotation);
-    archive.serialize("shape", shape);
-    archive.serialize("trans_type", trans_type);
-    if (!archive.is_writing())
-        update_matrix();
-}
-
-void c_vehicle_component_surface::update_matrix()
-{
-    matrix = build_surface_matrix(orientation, rotation);
+    serialize_small("orientation", orientation);
+    serialize_small("rotation", rotation);
+    serialize_small("shape", shape);
+    serialize_small("trans_type", trans_type);
 }
 
 bool c_vehicle_component_surface::is_face_aligned() const
@@ -96,7 +108,7 @@ mm_vec3 c_vehicle_component_surface::get_normal() const
         return {0, 1, 0};
     if (is_face_aligned())
         return vec3i_to_vec3(voxel_direction_to_vector(orientation));
-    return mat4_transform_vector(place_in_component(matrix, {}), get_surface_shape_polygon(shape).normal);
+    return mat4_transform_vector(place_in_component(get_matrix(), {}), get_surface_shape_polygon(shape).normal);
 }
 
 mm_vec3i c_vehicle_component_surface::get_normal_int() const
@@ -104,7 +116,7 @@ mm_vec3i c_vehicle_component_surface::get_normal_int() const
     if (shape >= 67)
         return {0, 1, 0};
     return is_face_aligned() ? voxel_direction_to_vector(orientation)
-                             : matrix * get_surface_shape_polygon(shape).normal_int;
+                             : get_matrix() * get_surface_shape_polygon(shape).normal_int;
 }
 
 uint32_t c_vehicle_component_surface::get_fill_neighbour_offsets(mm_vec3i (&offsets)[4]) const
@@ -112,13 +124,13 @@ uint32_t c_vehicle_component_surface::get_fill_neighbour_offsets(mm_vec3i (&offs
     uint32_t count = 0;
     if (shape < std::size(fill_neighbours))
         for (const char* code = fill_neighbours[shape]; *code; ++code)
-            offsets[count++] = matrix * fill_neighbour(*code);
+            offsets[count++] = get_matrix() * fill_neighbour(*code);
     return count;
 }
 
 void c_vehicle_component_surface::build_mesh(c_mesh_build_data& out, bool outlined, bool double_sided) const
 {
-    const mm_mat4 transform = place_in_component(matrix, voxel_to_position(position));
+    const mm_mat4 transform = place_in_component(get_matrix(), voxel_to_position(position));
     if (outlined)
         out.build_surface_mesh_outlined(shape, trans_type, transform, double_sided);
     else

@@ -7,11 +7,14 @@
 class mm_archive;
 struct c_mesh_build_data;
 
+const mm_mat3i& build_surface_matrix(uint32_t orientation, uint32_t rotation);
+
 struct c_vehicle_component_surface
 {
     void serialize(mm_archive& archive);
-    void update_matrix(); // after a change of orientation or rotation
 
+    /// Turns the shape, which looks to +y, into the component's frame.
+    const mm_mat3i& get_matrix() const { return build_surface_matrix(orientation, rotation); }
     /// Whether it lies in the side of its voxel, and not across the voxel.
     bool is_face_aligned() const;
     mm_vec3 get_normal() const;
@@ -21,12 +24,12 @@ struct c_vehicle_component_surface
     /// Its face as a mesh in the component's frame.
     void build_mesh(c_mesh_build_data& out, bool outlined, bool double_sided) const;
 
-    mm_vec3i position;        // the voxel
-    uint32_t orientation = 0; // the side that it looks to, see voxel_direction_to_vector
-    uint32_t rotation = 0;    // quarter turns around that side, 0 to 3
-    mm_mat3i matrix;          // turns the shape, which looks to +y, into the component's frame
-    uint32_t shape = 0;       // 0 to 67, see surface_shapes.h
-    uint32_t trans_type = 0;  // what passes through it: the colour of its port
+    // Definitions hold many of them.
+    mm_vec3i position;       // the voxel
+    uint8_t orientation = 0; // the side that it looks to, see voxel_direction_to_vector
+    uint8_t rotation = 0;    // quarter turns around that side, 0 to 3
+    uint8_t shape = 0;       // 0 to 67, see surface_shapes.h
+    uint8_t trans_type = 0;  // what passes through it: the colour of its port
 };
 
 /// At the origin. The axis is 0 to 2, and the signs are -1 there and 1 elsewhere.
@@ -51,5 +54,4 @@ struct c_vehicle_component_coupling
     bool allow_bipolar_alignment = false;
 };
 
-mm_mat3i build_surface_matrix(uint32_t orientation, uint32_t rotation);
 mm_mat3i build_coupling_matrix(uint32_t orientation);

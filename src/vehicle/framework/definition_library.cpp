@@ -20,17 +20,14 @@ void c_vehicle_component_definition_library::load_definitions(mm_file_system& fi
         files.list_directory(entries, "xml", false, false, mm_string("rom/data/definitions/"));
         for (const c_file_directory_entry& entry : entries)
         {
-            const std::string_view path = entry.file_path;
-            const size_t start = path.rfind('/') + 1;
-            const mm_string name = path.substr(start, path.rfind('.') - start);
-            std::unique_ptr<c_definition_variants> variants = loader->load(files, name);
+            std::unique_ptr<c_definition_variants> variants = loader->load(files, entry.file_path);
             if (!variants)
             {
                 std::fprintf(stderr, "The component definition \"%s\" can't be read.\n", entry.file_path.c_str());
                 continue;
             }
             definitions.push_back(&variants->front());
-            definitions_by_name.try_emplace(name.to_lower(), &variants->front());
+            definitions_by_name.try_emplace(mm_string(variants->front().name).to_lower(), &variants->front());
             definition_records.push_back(std::move(variants));
         }
         for (const c_vehicle_component_definition* definition : definitions)

@@ -480,19 +480,26 @@ static mm_vec3 get_physics_voxel_centre(const c_vehicle_component_definition& de
 
 // ---- All of it ----
 
-std::unique_ptr<c_definition_variants> c_definition_loader::load(mm_file_system& files, const mm_string& name)
+std::unique_ptr<c_definition_variants> c_definition_loader::load(mm_file_system& files, const mm_string& path)
 {
-    mm_string text;
-    return files.read_text_file(mm_file_root::rom, "data/definitions/" + name + ".xml", text)
-               ? nullptr
-               : parse(files, name, text);
+    const size_t start = path.view().rfind('/') + 1;
+    const mm_string name = path.view().substr(start, path.view().rfind('.') - start);
+    mm_archive archive(e_archive_format::xml, false);
+    return archive.get_xml_document()->load_file(files, mm_file_root::plain, path) ? build(files, name, archive)
+                                                                                   : nullptr;
 }
 
 std::unique_ptr<c_definition_variants> c_definition_loader::parse(mm_file_system& files, const mm_string& name,
                                                                   const mm_string& text)
 {
     mm_archive archive(e_archive_format::xml, false);
-    if (!archive.load_text(text) || !archive.begin_object("definition"))
+    return archive.load_text(text) ? build(files, name, archive) : nullptr;
+}
+
+std::unique_ptr<c_definition_variants> c_definition_loader::build(mm_file_system& files, const mm_string& name,
+                                                                  mm_archive& archive)
+{
+    if (!archive.begin_object("definition"))
         return nullptr;
 
     auto variants = std::make_unique<c_definition_variants>();

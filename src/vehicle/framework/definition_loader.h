@@ -22,8 +22,9 @@ public:
     c_definition_loader();
     ~c_definition_loader();
 
-    /// Reads "rom/data/definitions/" + name + ".xml" with its meshes. Null when there is no definition in it.
-    std::unique_ptr<c_definition_variants> load(mm_file_system& files, const mm_string& name);
+    /// Reads a file, given by its full path, and the meshes that it names. The definition has the file's name. Null when
+    /// there is none in it.
+    std::unique_ptr<c_definition_variants> load(mm_file_system& files, const mm_string& path);
     /// The same from the text of such a file.
     std::unique_ptr<c_definition_variants> parse(mm_file_system& files, const mm_string& name, const mm_string& text);
 
@@ -31,6 +32,7 @@ private:
     struct file_texts;
     struct shared_parts;
 
+    std::unique_ptr<c_definition_variants> build(mm_file_system& files, const mm_string& name, mm_archive& archive);
     void read(mm_archive& archive, c_vehicle_component_definition& definition, file_texts& texts);
     void load_meshes(mm_file_system& files, c_vehicle_component_definition& definition, const file_texts& texts);
     void add_physics_shape(c_vehicle_component_definition& definition);

@@ -150,8 +150,7 @@ TEST(surface_mesh, lies_on_its_voxel)
     surface.orientation = 4;
     surface.rotation = 1;
     surface.shape = 1;
-    surface.update_matrix();
-    EXPECT_EQ(surface.matrix, (mm_mat3i{{{0, 1, 0}, {0, 0, 1}, {1, 0, 0}}}));
+    EXPECT_EQ(surface.get_matrix(), (mm_mat3i{{{0, 1, 0}, {0, 0, 1}, {1, 0, 0}}}));
     EXPECT_EQ(surface.get_normal(), mm_vec3(0, 0, 1));
 
     c_mesh_build_data mesh;
@@ -166,7 +165,6 @@ TEST(surface_mesh, lies_on_its_voxel)
     surface.orientation = 2;
     surface.rotation = 0;
     surface.shape = 6;
-    surface.update_matrix();
     mm_vec3i neighbours[4];
     ASSERT_EQ(surface.get_fill_neighbour_offsets(neighbours), 4u);
     EXPECT_EQ(neighbours[2], mm_vec3i(0, -1, 1));

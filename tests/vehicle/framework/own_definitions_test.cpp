@@ -15,7 +15,7 @@ static float get_hull_volume(const c_vehicle_component_definition& definition)
     for (const c_vehicle_component_voxel& voxel : definition.voxels)
         hull.add_voxel(voxel.position, voxel.buoy_pipes, {});
     for (const c_vehicle_component_surface& surface : definition.buoyancy_surfaces)
-        hull.add_surface(surface.position, surface.matrix, surface.shape, surface.get_normal_int());
+        hull.add_surface(surface.position, surface.get_matrix(), surface.shape, surface.get_normal_int());
     hull.build({}, {}, cells);
     return hull.get_interior_volume() / voxel_volume;
 }
