@@ -4,8 +4,7 @@
 #include <cstdint>
 
 uint64_t get_time_nanoseconds();
-uint64_t get_coarse_time_nanoseconds(); // several times as quick, but it moves in steps of a few milliseconds
-uint32_t get_time_milliseconds();       // since its own first call; wraps after 49.7 days
+uint32_t get_time_milliseconds(); // since its own first call; wraps after 49.7 days
 
 // What the calling thread has computed so far. Dearer than the others, since it asks the system.
 uint64_t get_thread_time_nanoseconds();

@@ -160,8 +160,6 @@ bool c_lua_script::create_script_state()
             open_library(lua, LUA_TABLIBNAME, luaopen_table, script_table_functions);
             open_library(lua, LUA_STRLIBNAME, luaopen_string, script_string_functions);
             register_api(lua);
-            lua_pushliteral(lua, "onTick");
-            on_tick_name = luaL_ref(lua, LUA_REGISTRYINDEX);
         });
     if (!is_complete)
     {
@@ -215,21 +213,6 @@ static void push_argument(lua_State* lua, const c_lua_script_argument& argument)
         return push_lua_matrix(lua, argument.matrix);
     }
     lua_pushnil(lua);
-}
-
-bool c_lua_script::call_on_tick()
-{
-    if (!state || !lua_checkstack(state, 3))
-        return !state;
-    // Nothing before the call allocates: raw access to values that exist.
-    const int top = lua_gettop(state);
-    lua_rawgeti(state, LUA_REGISTRYINDEX, LUA_RIDX_GLOBALS);
-    lua_rawgeti(state, LUA_REGISTRYINDEX, on_tick_name);
-    const bool succeeded = lua_rawget(state, -2) != LUA_TFUNCTION || lua_pcall(state, 0, 0, 0) == LUA_OK;
-    if (!succeeded)
-        report_error();
-    lua_settop(state, top);
-    return succeeded;
 }
 
 bool c_lua_script::call_function(const char* name, const mm_ring_queue<c_lua_script_argument>& arguments)

@@ -52,8 +52,7 @@ public:
     // Text only. False when it doesn't compile or fails; the reason is the last of `errors`.
     virtual bool run_source(const mm_string& source);
 
-    // The script's function "onTick", in the shortest way. One that it doesn't have is no error, here and below.
-    bool call_on_tick();
+    // A function that the script doesn't have is no error.
     bool call_function(const char* name, const mm_ring_queue<c_lua_script_argument>& arguments = {});
 
     lua_State* get_state() const { return state; }
@@ -107,7 +106,6 @@ private:
     void report_error();
 
     lua_State* state = nullptr;
-    int on_tick_name = 0; // the registry's reference to the text, which therefore needs no memory any more
     const size_t max_memory;
     size_t memory_used = 0;
     size_t memory_reserved = 0; // taken from take_memory in larger pieces

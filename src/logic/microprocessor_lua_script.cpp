@@ -216,31 +216,37 @@ void c_microprocessor_lua_script::register_api(lua_State* lua)
 
 // ---- Time ----
 
-// Reading a precise clock would take longer than most ticks of scripts. The coarse one moves every few milliseconds,
-// and who runs at that moment pays for all of them, which in the long run comes to the same. Only as much is paid as
-// the thread has computed meanwhile: a process that stood still kills no script.
+// What the thread's clocks showed a short while ago. Only its processor clock tells work from a process that stood
+// still, but it is too dear for every call.
 struct c_clock_sample
 {
     uint64_t time = 0;
-    uint64_t work = 0; // of the thread
+    uint64_t work = 0;
+
+    void take(uint64_t now) { *this = {now, get_thread_time_nanoseconds()}; }
 };
 static thread_local c_clock_sample last_sample;
 
 void c_microprocessor_lua_script::start_clock()
 {
-    last_clock_time = get_coarse_time_nanoseconds();
+    last_clock_time = get_time_nanoseconds();
     if (last_clock_time - last_sample.time > 10'000'000)
-        last_sample = {last_clock_time, get_thread_time_nanoseconds()};
+        last_sample.take(last_clock_time);
 }
 
 void c_microprocessor_lua_script::spend_time()
 {
-    const uint64_t now = get_coarse_time_nanoseconds();
-    const uint64_t passed = now - std::exchange(last_clock_time, now);
-    if (passed == 0)
-        return;
-    const uint64_t work_before = std::exchange(last_sample, {now, get_thread_time_nanoseconds()}).work;
-    account->spend(static_cast<int64_t>(min(passed, last_sample.work - work_before)));
+    const uint64_t now = get_time_nanoseconds();
+    uint64_t passed = now - std::exchange(last_clock_time, now);
+    if (passed > 1'000'000)
+    {
+        const uint64_t work_before = last_sample.work;
+        last_sample.take(now);
+        passed = min(passed, last_sample.work - min(work_before, last_sample.work));
+    }
+    else
+        last_sample.work += passed; // so that it isn't taken for part of a later, longer time
+    account->spend(static_cast<int64_t>(passed));
 }
 
 void c_microprocessor_lua_script::test_time(lua_State* lua)
@@ -303,22 +309,25 @@ bool c_microprocessor_lua_script::run_source(const mm_string& source)
     return succeeded;
 }
 
+bool c_microprocessor_lua_script::call_timed(const char* function,
+                                             const mm_ring_queue<c_lua_script_argument>& arguments)
+{
+    start_clock();
+    const bool succeeded = call_function(function, arguments);
+    spend_time();
+    return succeeded;
+}
+
 void c_microprocessor_lua_script::tick(mm_platform& platform)
 {
     if (!get_state() || !account->has_time())
         return;
     if (is_source_waiting)
         run_waiting_source();
-    if (script_state == e_script_state::running)
-    {
-        io.in_tick = true;
-        start_clock();
-        const bool succeeded = call_on_tick();
-        spend_time();
-        io.in_tick = false;
-        if (!succeeded)
-            fail(e_script_state::tick_failed);
-    }
+    io.in_tick = true;
+    if (script_state == e_script_state::running && !call_timed("onTick"))
+        fail(e_script_state::tick_failed);
+    io.in_tick = false;
     if (!pending_requests.empty() || !active_requests.empty())
         update_requests(platform);
 }
@@ -382,9 +391,6 @@ void c_microprocessor_lua_script::call_http_reply(uint32_t port, const mm_string
     arguments.push_back({.type = integer2, .integer2 = port});
     arguments.push_back({.type = string, .text = path});
     arguments.push_back({.type = string, .text = reply});
-    start_clock();
-    const bool succeeded = call_function("httpReply", arguments);
-    spend_time();
-    if (!succeeded)
+    if (!call_timed("httpReply", arguments))
         fail(e_script_state::reply_failed);
 }

@@ -66,6 +66,7 @@ private:
     void test_time(lua_State* lua) override;
 
     bool run_waiting_source();
+    bool call_timed(const char* function, const mm_ring_queue<c_lua_script_argument>& arguments = {});
     void start_clock();
     void spend_time();
     void fail(e_script_state state);

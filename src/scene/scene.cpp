@@ -10,6 +10,7 @@
 #include "environment/sky/scene_clouds.h"
 #include "environment/sky/scene_lightning.h"
 #include "environment/sky/scene_sky.h"
+#include "environment/sky/scene_weather_particles.h"
 #include "environment/weather/scene_weather.h"
 #include "foundation/archive.h"
 #include "foundation/file_system.h"
@@ -66,6 +67,7 @@ void c_scene::build_world()
     script_ui_id_counter = 0;
     test_location = {};
     build(sky);
+    build(weather_particles);
     build(clouds);
     build(lightning);
     build(particle_groups);
@@ -113,6 +115,7 @@ void c_scene::start_session(mm_file_system& files, const c_application_data& ses
     sky_state->lightning_random_state = session.seed;
     sky->initialise(gamma_to_linear(50 / 255.0f, 88 / 255.0f, 28 / 255.0f),
                     gamma_to_linear(138 / 255.0f, 53 / 255.0f, 0.8f), random_state);
+    weather_particles->initialise(random_state);
     clouds->initialise(session.seed);
     particles->load_definitions(files);
     env_data->trees = trees.get();

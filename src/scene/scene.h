@@ -31,6 +31,7 @@ class c_scene_oil_spill;
 class c_scene_ropes;
 class c_scene_sky;
 class c_scene_weather;
+class c_scene_weather_particles;
 class c_sky_state;
 class c_tile_streaming_manager;
 class c_tree_manager;
@@ -108,6 +109,7 @@ public:
         mm_ring_queue<uint32_t> vehicles, objects, zones; // ids
     } test_location;                                      // what test locations have spawned
     std::unique_ptr<c_scene_sky> sky;
+    std::unique_ptr<c_scene_weather_particles> weather_particles;
     std::unique_ptr<c_scene_clouds> clouds;
     std::unique_ptr<c_scene_lightning> lightning;
     std::unique_ptr<c_particle_group_list> particle_groups;

@@ -8,7 +8,9 @@
 #include "environment/sky/scene_clouds.h"
 #include "environment/sky/scene_lightning.h"
 #include "environment/sky/scene_sky.h"
+#include "environment/sky/scene_weather_particles.h"
 #include "environment/weather/scene_weather.h"
+#include "foundation/values.h"
 #include "network/events/component_events.h"
 #include "network/events/environment_events.h"
 #include "network/events/object_events.h"
@@ -26,6 +28,19 @@
 #include "vehicle/framework/definition_library.h"
 #include "world_objects/pseudo_object_table.h"
 #include "world_objects/ropes.h"
+
+static void let_it_rain(c_scene_weather_particles& particles, const c_weather_look& look)
+{
+    static constexpr float most_splashes = 1000; // in 60 ticks
+
+    const auto use = [](c_scene_weather_particles::pool& pool, float share)
+    { pool.active_count = truncate_to_u32(static_cast<float>(pool.particles.size()) * share); };
+    use(particles.pools[0], look.rain);
+    use(particles.pools[1], look.precipitation * look.snow_share);
+    use(particles.pools[2], look.precipitation * look.snow_share);
+    particles.burst_rate = truncate_to_i32(look.rain * most_splashes);
+    particles.wind = mm_vec3{look.wind.x, 0, look.wind.y} / 60;
+}
 
 // Water weakens the fires that it reaches, and the players are told what they can see of it.
 static void extinguish_fires(c_scene_fire_list& fires, c_particle_water_trail_list& water, mm_network_api& network)
@@ -87,6 +102,9 @@ void c_scene::update(mm_network_api& network, uint32_t previous_network_tick)
     if (strike)
         network.tell_all([&](c_event_list& events)
                          { record_sender<c_server_to_client_event_strike_lightning>()(events, *strike); });
+
+    let_it_rain(*weather_particles, sample_weather_look(*weather, viewer_position));
+    weather_particles->update(viewer_position);
 
     static_cast<void>(oil_spill->update());
     weather->update(network.network_tick, *clock, *physics, *ocean, network.requests);

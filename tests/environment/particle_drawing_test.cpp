@@ -1,6 +1,7 @@
 #include "environment/particles/particle_draw_data.h"
 #include "environment/particles/particle_manager.h"
 #include "environment/particles/water_trails.h"
+#include "environment/weather/weather_tornado.h"
 
 #include <gtest/gtest.h>
 
@@ -105,7 +106,7 @@ TEST_F(particle_drawing, shows_effects_and_sparks_while_they_glow)
     EXPECT_EQ(out.forest_fire.count(), 1u);
     EXPECT_EQ(out.flare.count(), 1u);
     ASSERT_EQ(out.sparks.count(), 4u);
-    EXPECT_EQ(out.sparks.vertices[2].colour, (mm_color8{127, 96, 16, 255}));
+    EXPECT_EQ(out.sparks.vertices[2].color, (mm_color8{127, 96, 16, 255}));
     EXPECT_EQ(out.sparks.vertices[2].position.x, 2);
 
     fire.get_effect()->intensity = 0;
@@ -126,4 +127,17 @@ TEST_F(particle_drawing, keeps_the_specks_around_the_camera)
             for (uint32_t axis = 0; axis < 3; ++axis)
                 ASSERT_NEAR(corner[axis], camera[axis], 2.51);
     }
+}
+
+TEST_F(particle_drawing, lets_debris_grow_as_it_ends)
+{
+    c_weather_tornado tornado;
+    tornado.debris.push_back({.size = 10, .initial_life = 200, .remaining_life = 200});
+    tornado.debris.push_back({.size = 10, .initial_life = 200, .remaining_life = 100});
+    c_quad_buffer<c_particle_sprite_vertex> sprites(1024);
+    render_debris(tornado, view, sprites);
+    ASSERT_EQ(sprites.count(), 2u);
+    EXPECT_EQ(sprites.vertices[1].position, (mm_vec3{5, 0, 0}));
+    EXPECT_EQ(sprites.vertices[5].position, (mm_vec3{7.5f, 0, 0}));
+    EXPECT_EQ(sprites.vertices[5].values[2], 0.25f);
 }

@@ -2,6 +2,7 @@
 
 #include "environment/particles/particle_manager.h"
 #include "environment/particles/water_trails.h"
+#include "environment/weather/weather_tornado.h"
 #include "foundation/values.h"
 
 namespace
@@ -216,11 +217,11 @@ void build_spark_draw_data(const c_particle_manager& particles, c_particle_draw_
             for (const mm_vec3& axis : {spark.side, spark.binormal})
             {
                 const mm_vec3 edge = axis * half_width;
-                const mm_vf_pos_clr_normal corners[4] = {{tail - edge, {0, 0, 0, 255}},
-                                                         {tail + edge, {0, 0, 0, 255}},
-                                                         {head + edge, bright},
-                                                         {head - edge, bright}};
-                std::vector<mm_vf_pos_clr_normal>& vertices = out.sparks.vertices;
+                const c_particle_spark_vertex corners[4] = {{tail - edge, {0, 0, 0, 255}},
+                                                            {tail + edge, {0, 0, 0, 255}},
+                                                            {head + edge, bright},
+                                                            {head - edge, bright}};
+                std::vector<c_particle_spark_vertex>& vertices = out.sparks.vertices;
                 vertices.insert(vertices.end(), std::begin(corners), std::end(corners));
                 vertices.insert(vertices.end(), std::rbegin(corners), std::rend(corners));
             }
@@ -307,7 +308,21 @@ void build_draw_data(const c_particle_water_trail_list& water, const c_particle_
     }
 }
 
-// ---- Specks ----
+// ---- Debris and specks ----
+
+void render_debris(const c_weather_tornado& tornado, const c_particle_view& view,
+                   c_quad_buffer<c_particle_sprite_vertex>& out)
+{
+    const float flicker = std::sin(tornado.time) * 0.1f;
+    out.vertices.clear();
+    for (const c_weather_tornado_debris& piece : tornado.debris)
+    {
+        const float life = static_cast<float>(piece.remaining_life) / static_cast<float>(piece.initial_life);
+        if (out.has_room())
+            add_sprite(out, facing_quad(view, piece.position, piece.size * (2 - life) / 2), centred_uv, piece.color, 0,
+                       0, flicker + 0.5f * life);
+    }
+}
 
 void build_draw_data(const c_particle_ambient_field& field, const mm_vec3d& camera, const c_particle_view& view,
                      c_quad_buffer<mm_vec3>& out)

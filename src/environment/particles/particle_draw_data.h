@@ -5,10 +5,10 @@
 #include <vector>
 
 #include "environment/particles/particle_groups.h"
-#include "vehicle/framework/mesh_build_data.h"
 
 class c_particle_manager;
 class c_particle_water_trail_list;
+class c_weather_tornado;
 
 // ---- Vertices, as the shaders read them ----
 
@@ -28,6 +28,14 @@ struct c_particle_fire_vertex
     float values[3] = {}; // dissolved or heat, and the two random numbers
 };
 static_assert(sizeof(c_particle_fire_vertex) == 32);
+
+struct c_particle_spark_vertex
+{
+    mm_vec3 position;
+    mm_color8 color;
+    mm_vec3 unused; // what else the layout of plain meshes has
+};
+static_assert(sizeof(c_particle_spark_vertex) == 28);
 
 // Four vertices a quad, never more than fit into the geometry that they are for. It keeps its storage.
 template <class vertex_type> struct c_quad_buffer
@@ -49,7 +57,7 @@ struct c_particle_draw_buffers
     c_quad_buffer<c_particle_sprite_vertex> flare{capacity};
     c_quad_buffer<c_particle_fire_vertex> forest_fire{capacity};
     c_quad_buffer<c_particle_sprite_vertex> sprites{capacity}; // and ribbons
-    c_quad_buffer<mm_vf_pos_clr_normal> sparks{capacity};      // without normals
+    c_quad_buffer<c_particle_spark_vertex> sparks{capacity};
 };
 
 // Two vectors of the camera's plane, at right angles: quads stand on their corner between them.
@@ -67,6 +75,8 @@ void build_draw_data(const c_particle_ambient_field& field, const mm_vec3d& came
                      c_quad_buffer<mm_vec3>& out);
 void build_draw_data(const c_particle_water_trail_list& water, const c_particle_view& view, mm_color8 color,
                      float width_factor, c_quad_buffer<c_particle_sprite_vertex>& out);
+void render_debris(const c_weather_tornado& tornado, const c_particle_view& view,
+                   c_quad_buffer<c_particle_sprite_vertex>& out);
 void build_droplet_draw_data(const c_particle_droplets& droplets, const c_particle_view& view,
                              c_quad_buffer<mm_vec3>& out); // those of a vehicle body
 
