@@ -49,6 +49,7 @@ public:
     bool run_source(const mm_string& source) override;
 
     void tick(mm_platform& platform);
+    uint32_t get_active_request_count() const { return active_requests.size(); }
     void add_request(uint32_t port, std::string_view path); // for the next ticks; dropped when too many wait
 
     const uint32_t number; // in this process, never 0 and never used again

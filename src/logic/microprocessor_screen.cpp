@@ -59,28 +59,31 @@ void c_screen_draw_list::add_rectangle_filled(mm_vec2 corner, mm_vec2 size, mm_c
 
 static constexpr float full_turn = 6.2831855f;
 
-// The outline meets its own start once more where rounding leaves the last angle short of a full turn.
-static std::vector<mm_vec2> circle_points(mm_vec2 centre, float radius, bool is_outline)
+// Around the circle, and the first one again.
+static std::vector<mm_vec2> circle_points(mm_vec2 centre, float radius)
 {
     radius = std::fabs(radius);
-    const float step = full_turn / static_cast<float>(truncate_to_u32(clamped(radius * 0.5f, 8.0f, 16.0f)));
+    const uint32_t count = truncate_to_u32(clamped(radius * 0.5f, 8.0f, 16.0f));
     std::vector<mm_vec2> points;
-    for (float angle = 0; is_outline ? angle <= full_turn : angle < full_turn; angle += step)
+    for (uint32_t i = 0; i < count; ++i)
+    {
+        const float angle = full_turn / static_cast<float>(count) * static_cast<float>(i);
         points.push_back({centre.x + std::cos(angle) * radius, centre.y + std::sin(angle) * radius});
+    }
     points.push_back(points.front());
     return points;
 }
 
 void c_screen_draw_list::add_circle(mm_vec2 centre, float radius, mm_color8 colour)
 {
-    const std::vector<mm_vec2> points = circle_points(centre, radius, true);
+    const std::vector<mm_vec2> points = circle_points(centre, radius);
     for (size_t i = 1; i < points.size(); ++i)
         add_line(points[i - 1], points[i], colour);
 }
 
 void c_screen_draw_list::add_circle_filled(mm_vec2 centre, float radius, mm_color8 colour)
 {
-    const std::vector<mm_vec2> points = circle_points(centre, radius, false);
+    const std::vector<mm_vec2> points = circle_points(centre, radius);
     for (size_t i = 1; i < points.size(); ++i)
         add_triangle(centre, points[i], points[i - 1], colour);
 }

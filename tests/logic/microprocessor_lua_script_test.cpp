@@ -3,8 +3,12 @@
 #include "foundation/clock.h"
 #include "logic/logic_data.h"
 #include "platform/platform.h"
+#include "platform/role.h"
+#include "platform/script_http_ports.h"
 
 #include <gtest/gtest.h>
+
+#include "support/http_listener.h"
 
 struct c_running_script
 {
@@ -104,6 +108,55 @@ TEST(microprocessor_lua_script, errors_stop_it_with_their_line)
         EXPECT_EQ(running.script.script_state, row.state) << row.source;
         EXPECT_EQ(running.script.error_text, row.message) << row.source;
     }
+}
+
+// On a server that the operator keeps for others, scripts reach only the ports that he names.
+TEST(microprocessor_lua_script, asks_the_programs_that_it_may)
+{
+    http_listener listener;
+    const std::string port = std::to_string(listener.port);
+    const std::string source = "answers = 0\n"
+                               "function onTick() if not asked then asked = true\n"
+                               "  for i = 1, 3 do async.httpGet(" +
+                               port +
+                               ", '/fish?n=' .. i) end end end\n"
+                               "function httpReply(port, path, reply)\n"
+                               "  answers = answers + 1 last = port .. path .. ' ' .. reply end";
+    const char* const show_answers =
+        "function onTick() output.setNumber(1, answers) output.setBool(1, last:find(' port not') ~= nil) end";
+    g_is_dedicated_server = true;
+    {
+        c_running_script running(source);
+        for (int i = 0; i < 4; ++i)
+            running.tick();
+        EXPECT_TRUE(running.script.run_source(show_answers));
+        running.tick();
+        EXPECT_EQ(running.output.channels[0], 3);
+        EXPECT_TRUE(running.output.get_bool(0));
+    }
+    g_script_http_ports.push_back(listener.port);
+    {
+        c_running_script running(source);
+        running.tick();
+        for (int i = 1; i <= 3; ++i)
+        {
+            running.tick();
+            EXPECT_NE(listener.receive().find("GET /fish?n=" + std::to_string(i)), std::string::npos);
+            listener.send("HTTP/1.1 200 OK\r\n\r\nanswer");
+            listener.hang_up();
+        }
+        for (int i = 0; i < 5000 && running.script.get_active_request_count(); ++i)
+        {
+            running.tick();
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        EXPECT_TRUE(running.script.run_source(show_answers));
+        running.tick();
+        EXPECT_EQ(running.output.channels[0], 3);
+        EXPECT_FALSE(running.output.get_bool(0));
+    }
+    g_script_http_ports.clear();
+    g_is_dedicated_server = false;
 }
 
 static size_t process_memory()

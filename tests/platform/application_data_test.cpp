@@ -2,7 +2,7 @@
 
 #include "foundation/clock.h"
 #include "platform/content_packs.h"
-#include "platform/http_listener.h"
+#include "support/http_listener.h"
 #include "platform/http_task.h"
 #include "platform/platform.h"
 

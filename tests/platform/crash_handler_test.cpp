@@ -1,6 +1,6 @@
 #include "platform/machine/crash_handler.h"
 
-#include "platform/http_listener.h"
+#include "support/http_listener.h"
 #include "support/test_folder.h"
 
 #include <gmock/gmock.h>

@@ -1,6 +1,6 @@
 #include "platform/http_task.h"
 
-#include "platform/http_listener.h"
+#include "support/http_listener.h"
 #include "platform/platform.h"
 
 #include <gmock/gmock.h>
