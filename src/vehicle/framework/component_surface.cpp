@@ -97,6 +97,11 @@ void c_vehicle_component_surface::serialize(mm_archive& archive)
     serialize_small("trans_type", trans_type);
 }
 
+mm_mat4 c_vehicle_component_surface::get_transform() const
+{
+    return place_in_component(get_matrix(), voxel_to_position(position));
+}
+
 bool c_vehicle_component_surface::is_face_aligned() const
 {
     return shape <= 5 || (shape >= 9 && shape <= 20) || shape == 67;
@@ -130,7 +135,7 @@ uint32_t c_vehicle_component_surface::get_fill_neighbour_offsets(mm_vec3i (&offs
 
 void c_vehicle_component_surface::build_mesh(c_mesh_build_data& out, bool outlined, bool double_sided) const
 {
-    const mm_mat4 transform = place_in_component(get_matrix(), voxel_to_position(position));
+    const mm_mat4 transform = get_transform();
     if (outlined)
         out.build_surface_mesh_outlined(shape, trans_type, transform, double_sided);
     else

@@ -15,6 +15,7 @@ struct c_vehicle_component_surface
 
     /// Turns the shape, which looks to +y, into the component's frame.
     const mm_mat3i& get_matrix() const { return build_surface_matrix(orientation, rotation); }
+    mm_mat4 get_transform() const; // the same with the voxel's place
     /// Whether it lies in the side of its voxel, and not across the voxel.
     bool is_face_aligned() const;
     mm_vec3 get_normal() const;

@@ -18,7 +18,7 @@ public:
         std::filesystem::create_directories(folder.path + "/rom/meshes");
         std::filesystem::current_path(folder.path);
     }
-    ~definition_folder() { std::filesystem::current_path(previous_folder); }
+    ~definition_folder() { std::filesystem::current_path(project_folder); }
 
     // Below "rom/".
     void add_file(const std::string& path, const std::string& content)
@@ -43,7 +43,8 @@ public:
     std::unique_ptr<c_vehicle_component_definition_library> library =
         std::make_unique<c_vehicle_component_definition_library>();
 
+    const std::filesystem::path project_folder = std::filesystem::current_path();
+
 private:
-    const std::filesystem::path previous_folder = std::filesystem::current_path();
     test_folder folder;
 };
