@@ -13,15 +13,13 @@
 struct c_property_row;
 using c_property_rows = std::vector<c_property_row>;
 class c_lua_script_property_interface;
-class c_script_account;
 struct c_component_update_context;
 
 // What the components of a vehicle's microcontroller get to know when it starts to run.
 struct c_microprocessor_runtime
 {
     c_lua_script_property_interface* properties = nullptr;
-    uint32_t context_value = 0;                // of the vehicle's component; marks what its scripts draw
-    std::shared_ptr<c_script_account> account; // the time and memory that all scripts of a vehicle share
+    uint32_t context_value = 0; // of the vehicle's component; marks what its scripts draw
 };
 
 // The lines that the editor shows below a component: its settings by name.

@@ -23,13 +23,21 @@ void c_microprocessor_component_lua_script::attach(const c_microprocessor_runtim
     script.io.input = &data_input.value;
     script.io.output = &data_output.value;
     script.property_source = runtime.properties;
-    script.start(script_text, runtime.account);
+    is_start_due = true;
+}
+
+void c_microprocessor_component_lua_script::detach()
+{
+    is_start_due = false;
+    script.close_state();
 }
 
 void c_microprocessor_component_lua_script::tick(const c_component_update_context& context)
 {
     video_output.value = video_input.value;
     video_output.value.add_draw_source(context_value, script.number);
+    if (std::exchange(is_start_due, false))
+        script.start(script_text, context.script_account);
     script.tick(context.platform);
 }
 

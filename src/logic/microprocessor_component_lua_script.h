@@ -10,7 +10,7 @@ class c_microprocessor_component_lua_script : public c_microprocessor_component_
 public:
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
     void attach(const c_microprocessor_runtime& runtime) override;
-    void detach() override { script.close_state(); }
+    void detach() override;
     void tick(const c_component_update_context& context) override;
     void build_property_panel(c_property_rows& rows) override;
     mm_string get_tooltip_line() const override { return script.error_text; }
@@ -22,4 +22,7 @@ public:
     mm_string script_text;
     c_microprocessor_lua_script script;
     uint32_t context_value = 0; // of the vehicle's component
+
+private:
+    bool is_start_due = false; // at the first tick, which brings what the scripts of the vehicle share
 };

@@ -3,6 +3,7 @@
 #include "environment/weather/scene_weather.h"
 #include "foundation/archive.h"
 #include "foundation/values.h"
+#include "logic/script_account.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "vehicle/body/voxel_grid.h"
@@ -375,7 +376,8 @@ c_component_update_context c_scene_vehicle::make_context(const c_vehicle_tick_se
             .network = services.network,
             .platform = services.platform,
             .vehicle_id = vehicle_id,
-            .is_invulnerable = services.is_invulnerable};
+            .is_invulnerable = services.is_invulnerable,
+            .script_account = script_account};
 }
 
 void c_scene_vehicle::queue_body_tick_tasks(const c_vehicle_tick_services& services, mm_task_thread& thread)
@@ -392,6 +394,9 @@ void c_scene_vehicle::queue_body_tick_tasks(const c_vehicle_tick_services& servi
 void c_scene_vehicle::update_components(const c_vehicle_tick_services& services)
 {
     ++update_count;
+    if (!script_account)
+        script_account = std::make_shared<c_script_account>();
+    script_account->refill();
     for (uint32_t i = 0; i < bodies.size(); ++i)
         for (c_scene_vehicle_component_dynamic_base* component : bodies[i]->update_lists.emitters)
             component->register_emitters(make_context(services, i));

@@ -15,6 +15,7 @@
 #include "vehicle/body/scene_vehicle_body.h"
 
 class c_scene_oil_spill;
+class c_script_account;
 class c_world_clock;
 class mm_file_system;
 class mm_network_api;
@@ -92,6 +93,7 @@ public:
     c_electric_network_list electric_islands;
     c_rope_network_list rope_islands;
 
+    std::shared_ptr<c_script_account> script_account; // made by the first tick
     uint32_t vehicle_id = 0;
     uint32_t next_body_id = 0; // the last one handed out
     uint32_t update_count = 0; // since the build

@@ -3,11 +3,14 @@
 
 #include "foundation/vector.h"
 
+#include <memory>
+
 class c_scene_emitter_registry;
 class c_scene_ocean;
 class c_scene_oil_spill;
 class c_scene_vehicle_body;
 class c_scene_weather;
+class c_script_account;
 class c_world_clock;
 class mm_network_api;
 class mm_physics_scene;
@@ -29,4 +32,5 @@ struct c_component_update_context
     mm_platform& platform;
     uint32_t vehicle_id = 0;
     bool is_invulnerable = false;
+    std::shared_ptr<c_script_account> script_account; // the time and memory that all scripts of the vehicle share
 };
