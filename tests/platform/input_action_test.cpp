@@ -122,3 +122,17 @@ TEST(input_actions, every_action_that_a_text_mentions_exists)
         }
     EXPECT_GT(mentions, 0u);
 }
+
+TEST(input_actions, put_bindings_in_the_places_of_action_names)
+{
+    const mm_string binding = get_input_action_table().actions[action_use_seat].get_binding_text();
+    const std::pair<const char*, mm_string> cases[] = {
+        {"[$[action_use_seat]] Sit", "[" + binding + "] Sit"},
+        {"$[^action_use_seat]$[action_use_seat]", binding.to_upper() + binding},
+        {"a $[no_such_action]b", "a b"},
+        {"Open $[action_use_seat", "Open $[action_use_seat"},
+        {"", ""},
+    };
+    for (const auto& [text, expanded] : cases)
+        EXPECT_EQ(expand_action_placeholders(text), expanded) << text;
+}

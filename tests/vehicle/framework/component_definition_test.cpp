@@ -3,6 +3,7 @@
 #include "audio/sfx_definition.h"
 #include "definition_folder.h"
 #include "foundation/values.h"
+#include "platform/localization.h"
 
 #include <btBulletCollisionCommon.h>
 
@@ -198,4 +199,20 @@ TEST_F(component_definition, brings_the_collision_shape_of_its_block)
     EXPECT_EQ(get_bounds(R"(block_type="12")", 0), "0.000 to 0.000, 0.000 to 0.000");
     EXPECT_EQ(get_bounds(R"(type="9")", 0), "0.000 to 0.000, 0.000 to 0.000");
     EXPECT_EQ(get_bounds(R"(type="9" flags="1024")", 0), "-0.125 to 0.125, -1.000 to 1.000");
+}
+
+TEST_F(component_definition, has_the_texts_of_its_file)
+{
+    const c_vehicle_component_definition& part = load(R"(<definition name="Lamp"><tooltip_properties
+        short_description="Short." description="Long."/><logic_nodes><logic_node/><logic_node label="On" type="1"/>
+        </logic_nodes></definition>)");
+    fill_localization_table(files);
+    EXPECT_EQ(part.get_display_name(), "Lamp");
+    EXPECT_EQ(part.get_variant(6).get_description(), "Short. Long.");
+    EXPECT_EQ(get_localised_label("part", 1), "On");
+    EXPECT_EQ(get_localised_label("part", 2), "def_part_node2_label");
+    EXPECT_EQ(get_logic_node_type_name(e_logic_node_type::power), "power");
+    EXPECT_EQ(get_logic_node_type_name(e_logic_node_type{9}), "");
+    EXPECT_EQ(component_category_name(15), "Windows");
+    EXPECT_EQ(component_category_name(16), "Uncategorised");
 }
