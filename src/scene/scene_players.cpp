@@ -55,3 +55,21 @@ c_pseudo_object* c_scene::attach_player_object(mm_network_api& network, uint16_t
     dynamics->make_live_on_client(character);
     return &character;
 }
+
+void c_scene::remove_pseudo_object(mm_network_api& network, const c_pseudo_object& object)
+{
+    for (const auto& peer : network.peers)
+    {
+        if (peer->character == &object)
+            peer->character = nullptr;
+    }
+    for (const auto& player : network.players)
+    {
+        if (player->character == &object)
+            player->character = nullptr;
+    }
+    network.departed_characters.remove_value(&object);
+    if (local_player == &object)
+        local_player = nullptr;
+    dynamics->remove_object(object.id);
+}

@@ -22,6 +22,7 @@
 #include "scene/sky_state.h"
 #include "scene/world_clock.h"
 #include "serialisation/game_data.h"
+#include "tiles/map_data.h"
 #include "tiles/tile_streaming_manager.h"
 #include "tiles/tree_manager.h"
 #include "vehicle/assembly/vehicle_local_container.h"
@@ -130,6 +131,7 @@ void c_scene::update(mm_network_api& network, uint32_t previous_network_tick)
     particles->update(weather->sample(viewer_position, true).wind_velocity / 60);
 
     local_vehicles->update();
+    map_data->update_map_vehicles(*local_vehicles);
     ropes->update();
     contacts->broadcast(network);
     announce_explosions(particles->explosion_queue, network);

@@ -447,19 +447,6 @@ void c_world_sync::remove_marked_objects(c_scene& scene, mm_network_api& network
         const bool is_dormant = object.state == e_pseudo_object_state::dormant;
         if (!object.is_marked_for_removal() && !(is_dormant && object.is_discard))
             continue;
-        for (const auto& peer : network.peers)
-        {
-            if (peer->character == &object)
-                peer->character = nullptr;
-        }
-        for (const auto& player : network.players)
-        {
-            if (player->character == &object)
-                player->character = nullptr;
-        }
-        network.departed_characters.remove_value(&object);
-        if (scene.local_player == &object)
-            scene.local_player = nullptr;
-        dynamics.remove_object(object.id);
+        scene.remove_pseudo_object(network, object);
     }
 }

@@ -1,10 +1,98 @@
 #include "tiles/map_data.h"
 
-void c_map_data::reveal_all()
+#include "network/events/map_events.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+
+template <class entry, class key> static entry* find_entry(mm_ring_queue<entry>& list, key entry::*id, key wanted)
 {
-    for (int32_t x = revealed.min_cell; x <= revealed.max_cell; ++x)
+    const auto found = std::find_if(list.begin(), list.end(), [&](const entry& at) { return at.*id == wanted; });
+    return found == list.end() ? nullptr : &*found;
+}
+
+template <class entry, class key> static void remove_entries(mm_ring_queue<entry>& list, key entry::*id, key unwanted)
+{
+    for (uint32_t i = list.size(); i-- > 0;)
     {
-        for (int32_t z = revealed.min_cell; z <= revealed.max_cell; ++z)
-            reveal_tile({x, z});
+        if (list[i].*id == unwanted)
+            list.remove_at(i);
     }
+}
+
+void c_map_data::add_map_vehicle(const c_server_to_client_event_add_map_vehicle& event)
+{
+    if (find_entry(map_vehicles, &map_vehicle::vehicle_id, event.vehicle_id))
+        return;
+    map_vehicle& vehicle = map_vehicles.emplace_back();
+    vehicle.vehicle_id = event.vehicle_id;
+    vehicle.map_kind = event.map_kind;
+    vehicle.is_editable = event.is_editable;
+    vehicle.previous_position = vehicle.target_position = event.position;
+    vehicle.previous_rotation = vehicle.target_rotation = event.rotation;
+}
+
+void c_map_data::update_map_vehicle(const c_server_to_client_event_update_map_vehicle& event)
+{
+    map_vehicle* const vehicle = find_entry(map_vehicles, &map_vehicle::vehicle_id, event.vehicle_id);
+    if (!vehicle)
+        return;
+    vehicle->previous_position = std::exchange(vehicle->target_position, event.position);
+    vehicle->previous_rotation = std::exchange(vehicle->target_rotation, event.rotation);
+    vehicle->blend = 0;
+}
+
+void c_map_data::remove_map_vehicle(uint32_t vehicle_id)
+{
+    remove_entries(map_vehicles, &map_vehicle::vehicle_id, vehicle_id);
+}
+
+void c_map_data::update_map_vehicles(const c_vehicle_local_container& vehicles)
+{
+    for (map_vehicle& vehicle : map_vehicles)
+    {
+        if (vehicles.get_vehicle_transform(vehicle.vehicle_id, vehicle.transform))
+        {
+            vehicle.previous_position = vehicle.target_position = vehicle.transform.columns[3].xyz;
+            vehicle.previous_rotation = vehicle.target_rotation = quat_from_mat4d(vehicle.transform);
+            vehicle.blend = 1;
+            continue;
+        }
+        vehicle.blend = std::min(vehicle.blend + 1 / 60.0f, 1.0f);
+        quat_to_mat4d_rotation(quat_slerp(vehicle.previous_rotation, vehicle.target_rotation, vehicle.blend),
+                               vehicle.transform);
+        vehicle.transform.columns[3].xyz =
+            vehicle.previous_position + (vehicle.target_position - vehicle.previous_position) * vehicle.blend;
+    }
+}
+
+void c_map_data::add_map_object(const c_server_to_client_event_add_map_object& event)
+{
+    map_objects.push_back({event.position_type, event.marker_type, event.position, event.second_position,
+                           event.vehicle_id, event.object_id, event.label, event.hover_label, event.radius,
+                           event.map_object_id, event.color});
+}
+
+void c_map_data::remove_map_object(uint32_t ui_id)
+{
+    remove_entries(map_objects, &map_object::ui_id, ui_id);
+}
+
+void c_map_data::add_map_line(const c_server_to_client_event_add_map_line& event)
+{
+    map_lines.push_back({event.start, event.end, event.width, event.map_line_id, event.color});
+}
+
+void c_map_data::remove_map_line(uint32_t ui_id)
+{
+    remove_entries(map_lines, &map_line::ui_id, ui_id);
+}
+
+void c_map_data::update_map_addon_zone(const c_server_to_client_event_update_map_addon_zone& event)
+{
+    map_addon_zone* const known = find_entry(map_addon_zones, &map_addon_zone::zone_index, event.zone_index);
+    (known ? *known : map_addon_zones.emplace_back()) = {event.zone_index, event.position, event.name, event.map_type};
+}
+
+void c_map_data::remove_map_addon_zone(int32_t zone_index)
+{
+    remove_entries(map_addon_zones, &map_addon_zone::zone_index, zone_index);
 }

@@ -72,6 +72,15 @@ mm_ring_queue<mm_vec2i> c_tile_streaming_manager::get_revealed_tiles() const
     return revealed;
 }
 
+void c_tile_streaming_manager::reveal_all()
+{
+    for (int32_t x = revealed_tiles.min_cell; x <= revealed_tiles.max_cell; ++x)
+    {
+        for (int32_t z = revealed_tiles.min_cell; z <= revealed_tiles.max_cell; ++z)
+            revealed_tiles.insert({x, z}, true);
+    }
+}
+
 void c_tile_streaming_manager::serialize_progress(mm_archive& archive)
 {
     archive.serialize("seed", seed);

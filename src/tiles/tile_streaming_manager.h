@@ -33,6 +33,7 @@ public:
     c_tile_inventory& get_tile_inventory(const mm_vec2i& tile);
 
     mm_ring_queue<mm_vec2i> get_revealed_tiles() const;
+    void reveal_all();
 
     void serialize_progress(mm_archive& archive);
 

@@ -2,12 +2,6 @@
 
 #include <bitset>
 
-#include "network/events/character_control_events.h"
-#include "network/events/character_events.h"
-#include "network/events/component_events.h"
-#include "network/events/object_events.h"
-#include "network/events/tile_events.h"
-#include "network/events/vehicle_events.h"
 #include "network/events/wildlife_events.h"
 
 namespace
@@ -43,6 +37,16 @@ constexpr bool is_complete()
 }
 static_assert(is_complete(), "found by its id");
 
+// Received, and of no use to the game itself.
+constexpr bool is_ignored(uint32_t id)
+{
+    return id == network_record_id<c_server_to_client_event_voice_message> ||
+           id == network_record_id<c_server_to_client_event_player_disconnected> ||
+           id == network_record_id<c_server_to_client_event_set_camera_position> ||
+           id == network_record_id<c_server_to_client_event_set_weather_gust_offset> ||
+           id == network_record_id<c_server_to_client_event_place_bomb>;
+}
+
 } // namespace
 
 void apply_game_events(const c_session& session, const c_event_list& events)
@@ -52,7 +56,7 @@ void apply_game_events(const c_session& session, const c_event_list& events)
     for (uint32_t i = 0; i < count; ++i)
     {
         const auto id = static_cast<uint32_t>(events[i]->type_id);
-        if (id == 0 || id > std::size(rows))
+        if (id == 0 || id > std::size(rows) || is_ignored(id))
             continue;
         if (const event_function apply = rows[id - 1].apply)
             apply(session, *events[i]);

@@ -1,7 +1,55 @@
+// What players can build, and what they build it from. A server has all of it before it tells of it.
+#include "platform/role.h"
+#include "scene/logic_to_game_events.h"
 #include "scene/scene.h"
+#include "serialisation/game_data.h"
 #include "server/application_state_game.h"
 #include "server/events/event_handlers.h"
+#include "tiles/tile_streaming_manager.h"
 #include "vehicle/framework/definition_library.h"
+
+void apply_event(const c_session& session, c_server_to_client_event_set_unlocked_research& event)
+{
+    if (g_is_server)
+        return;
+    const c_scene& scene = *session.application.scene;
+    scene.game_data->unlocked_research = event.research_ids;
+    scene.tech_tree->update_unlock_states(*scene.game_data);
+}
+
+template <class event> static bool is_meant(const c_active_research& research, const event& named)
+{
+    return research.type == static_cast<e_research_node_type>(named.kind) &&
+           (research.tech_id == static_cast<int32_t>(named.research_id) ||
+            research.component_name == named.research_name);
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_add_local_research& event)
+{
+    mm_ring_queue<c_active_research>& active = session.application.scene->tech_tree->active_research;
+    if (!g_is_server)
+    {
+        const auto is_this = [&](const c_active_research& research) { return is_meant(research, event); };
+        const auto known = std::find_if(active.begin(), active.end(), is_this);
+        c_active_research& research = known == active.end() ? active.emplace_back() : *known;
+        research = {static_cast<e_research_node_type>(event.kind), static_cast<int32_t>(event.research_id),
+                    event.research_name, event.value};
+    }
+    post_event(session.application.logic_to_game_queue,
+               c_event_logic_to_game_set_active_research{event.kind, static_cast<int32_t>(event.research_id),
+                                                         event.research_name, event.value});
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_remove_local_research& event)
+{
+    mm_ring_queue<c_active_research>& active = session.application.scene->tech_tree->active_research;
+    for (uint32_t i = active.size(); i-- > 0;)
+    {
+        if (!g_is_server && is_meant(active[i], event))
+            active.remove_at(i);
+    }
+    post_event(session.application.logic_to_game_queue, c_event_logic_to_game_set_active_research{});
+}
 
 void apply_event(const c_session& session, c_server_to_client_event_unlock_research& event)
 {
@@ -9,5 +57,41 @@ void apply_event(const c_session& session, c_server_to_client_event_unlock_resea
     const auto type = static_cast<e_research_node_type>(event.kind);
     if (const c_research_node* const node =
             scene.tech_tree->find_research_node(type, event.research_id, event.research_name))
+    {
         scene.tech_tree->unlock_research(*node, *scene.game_data);
+        if (node->type == e_research_node_type::technology)
+            post_event(session.application.logic_to_game_queue,
+                       c_event_logic_to_game_research_complete{static_cast<int32_t>(node->tech_id)});
+    }
+    post_event(session.application.logic_to_game_queue, c_event_logic_to_game_refresh_research_ui{});
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_set_inventory& event)
+{
+    if (g_is_server)
+        return;
+    const c_scene& scene = *session.application.scene;
+    scene.game_data->unlocked_components.clear();
+    for (const c_available_component& component : event.entries)
+    {
+        if (component.is_available)
+            scene.game_data->add_unlocked_component(component.name);
+    }
+    scene.tech_tree->update_unlock_states(*scene.game_data);
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_set_currency& event)
+{
+    if (g_is_server)
+        return;
+    c_game_data& game_data = *session.application.scene->game_data;
+    game_data.currency = event.currency;
+    game_data.research_points = event.research_points;
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_update_workbench_inventory& event)
+{
+    if (!g_is_server)
+        session.application.scene->tiles->get_tile_inventory({event.tile_x, event.tile_z}) = {
+            {event.tile_x, event.tile_z}, event.coal, event.uranium_ingots, event.diesel, event.jet_fuel};
 }

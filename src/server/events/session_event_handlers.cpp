@@ -38,11 +38,7 @@ void apply_event(const c_session& session, c_server_to_client_event_spawn_player
     {
         application.game_states->request_spawning_state();
         character->inventory.arrange_items();
-        c_event_logic_to_game_update_inventory_ui shown;
-        std::copy(std::begin(character->inventory.slots), std::end(character->inventory.slots), shown.items);
-        shown.active_slot =
-            character->inventory.is_hand_empty ? 0 : static_cast<int32_t>(character->inventory.active_item_index);
-        post_event(application.logic_to_game_queue, shown);
+        show_inventory(session, *character);
     }
     const mm_network_peer_info* const player = network.find_player(event.peer_id);
     if (!g_is_server && player && !player->is_host)
@@ -83,4 +79,31 @@ void apply_event(const c_session& session, c_server_to_client_event_add_hud_noti
 {
     post_event(session.application.logic_to_game_queue,
                c_event_logic_to_game_notification{event.title, event.message, static_cast<int32_t>(event.kind)});
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_set_popup& event)
+{
+    c_event_logic_to_game_set_popup popup;
+    popup.name = event.name;
+    popup.flag_1 = event.is_shown;
+    popup.flag_2 = event.is_in_world;
+    popup.text = event.text;
+    popup.position = {event.x, event.y, event.z};
+    popup.value = event.render_distance;
+    popup.ui_id = static_cast<int32_t>(event.popup_id);
+    popup.value_2 = static_cast<int32_t>(event.vehicle_id);
+    popup.value_3 = static_cast<int32_t>(event.object_id);
+    post_event(session.application.logic_to_game_queue, popup);
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_remove_popup& event)
+{
+    post_event(session.application.logic_to_game_queue,
+               c_event_logic_to_game_remove_popup{static_cast<int32_t>(event.popup_id)});
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_create_popup& event)
+{
+    post_event(session.application.logic_to_game_queue,
+               c_event_logic_to_game_create_popup{static_cast<int32_t>(event.popup_id)});
 }
