@@ -2,6 +2,9 @@
 // but its logic runs whichever state is current.
 #pragma once
 
+#include <mutex>
+
+#include "characters/records/character_input.h"
 #include "game/game_logic.h"
 #include "game_states/game_state.h"
 
@@ -21,6 +24,8 @@ public:
     void apply_logic_to_game_event(const c_event_logic_to_game& event);
 
     c_game_logic game_logic;
+    std::mutex input_lock; // guards what the player's hands do: the interface writes it, and the logic sends it
+    c_character_input player_input;
     bool player_list_dirty = false;    // the list of players is to be shown anew
     bool labels_detailed_held = false; // the key that makes labels tell more
 };

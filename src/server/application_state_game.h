@@ -7,6 +7,7 @@
 
 #include "foundation/vector.h"
 #include "network/messages/message.h"
+#include "network/relayed_fields.h"
 #include "network/requests/request.h"
 #include "platform/p2p/p2p_service.h"
 #include "scene/logic_event_queues.h"
@@ -14,6 +15,7 @@
 
 class c_game_state_simulation;
 class c_game_state_spawning;
+class c_pseudo_object;
 class c_scene;
 struct c_game_state_context;
 struct c_game_state_set;
@@ -50,9 +52,15 @@ public:
     mm_vec3d spawn_position = {0, 8, 0}; // of players who come for the first time
     bool are_all_sleeping = false;       // all players: the clock runs fast
 
-    uint32_t measured_tick_rate = 60;    // as the own player hears them
-    mm_ring_queue<mm_string> chat_lines; // of the own player, to be sent
-    bool is_voice_active = false;        // the own player speaks
+    uint32_t measured_tick_rate = 60; // as the own player hears them
+    struct voice_chunk
+    {
+        mm_buffer data;
+        int32_t tag = 0;
+    };
+    mm_ring_queue<mm_string> chat_lines; // of the own player, to be sent, as the next ones
+    mm_ring_queue<voice_chunk> voice_chunks;
+    bool is_voice_active = false; // the own player speaks
 
     c_logic_to_game_queue logic_to_game_queue;
     c_game_to_logic_queue game_to_logic_queue;
@@ -82,6 +90,8 @@ private:
     void note_arrival(uint32_t network_tick);
     void note_step();
     void collect_local_requests(mm_network_api& network, c_request_list& out);
+    void collect_input(c_request_list& out);
+    void collect_movement(mm_network_api& network, const c_pseudo_object& character, c_request_list& out);
 
     uint32_t logic_mark_ms = 0; // up to when updates have been run
     uint32_t last_update_ms = 0;
@@ -104,6 +114,7 @@ private:
     uint32_t playback_mark_ms = 0;                                                 // up to when updates were played
     mm_ring_queue<uint32_t> step_times;                                            // the newest 100
     uint32_t local_step_rate = 60;                                                 // steps a second
+    c_character_animation_state sent_animation;
     uint32_t voice_state_counter = 0;
     uint32_t statistics_counter = 0;
 };

@@ -3,7 +3,8 @@
 //
 //     headless_client PORT FOLDER NAME [PASSWORD]
 //
-// The folder keeps his account. Lines: "say TEXT", "go X Y Z", "sleep 1", "where", "players", "stop" and "quit".
+// The folder keeps his account. Lines: "say TEXT", "go X Y Z", "travel X Y Z", "find NAME", "time 0.5", "sleep 1",
+// "where", "players", "stop" and "quit".
 #include <atomic>
 #include <iostream>
 #include <sstream>
@@ -13,6 +14,7 @@
 #include "game_states/simulation_state.h"
 #include "network/network_api.h"
 #include "network/requests/player_requests.h"
+#include "network/requests/world_requests.h"
 #include "platform/application_data.h"
 #include "platform/p2p/p2p_sessions.h"
 #include "platform/platform.h"
@@ -20,7 +22,7 @@
 #include "scene/scene.h"
 #include "scene/world_clock.h"
 #include "server/application_state_game.h"
-#include "world_objects/pseudo_object.h"
+#include "world_objects/pseudo_object_table.h"
 
 namespace
 {
@@ -76,7 +78,33 @@ bool act(const std::string& line, c_application_state_game& application, mm_netw
     {
         mm_vec3d place;
         words >> place.x >> place.y >> place.z;
+        if (application.scene->local_player)
+            application.scene->dynamics->move_object(*application.scene->local_player, place);
         record_sender<c_client_to_server_request_set_authoritative_transform>()(network.requests, place, place, 0u, 0u);
+    }
+    else if (action == "travel")
+    {
+        mm_vec3d place;
+        words >> place.x >> place.y >> place.z;
+        record_sender<c_client_to_server_request_fast_travel>()(network.requests, place, false);
+    }
+    else if (action == "time")
+    {
+        float fraction = 0;
+        words >> fraction;
+        record_sender<c_client_to_server_request_set_time_of_day_percent>()(network.requests, fraction);
+    }
+    else if (action == "find")
+    {
+        std::string name;
+        words >> name;
+        for (const auto& player : network.players)
+        {
+            if (!player->character || player->name != name.c_str())
+                continue;
+            const mm_vec3d& place = player->character->get_position();
+            std::printf("%s is at %g %g %g\n", name.c_str(), place.x, place.y, place.z);
+        }
     }
     else if (action == "sleep")
     {

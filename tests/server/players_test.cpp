@@ -107,3 +107,29 @@ TEST(players, obey_administrators_only)
     server.start();
     EXPECT_TRUE(eve.join(server)->prints("refused the connection, for reason 6"));
 }
+
+TEST(players, share_one_world)
+{
+    const player_account ada("Ada"), bob("Bob");
+    const running_server server("", id_list("admins", ada.id));
+    const auto first = ada.join(server);
+    ASSERT_TRUE(first->prints("There are 1 players connected"));
+    const auto second = bob.join(server);
+    ASSERT_TRUE(second->prints("There are 2 players connected"));
+    ASSERT_TRUE(first->prints("Bob has joined the game"));
+
+    first->say("travel 100 5 -20");
+    first->say("time 0.5");
+    first->say("say one"); // overtakes the others, which the next one doesn't
+    ASSERT_TRUE(first->prints("chat Ada: one"));
+    first->say("say two");
+    ASSERT_TRUE(second->prints("chat Ada: two"));
+    second->say("find Ada");
+    EXPECT_TRUE(second->prints("Ada is at 100 5 -20"));
+    second->say("players");
+    EXPECT_TRUE(second->prints("time 12:00 with"));
+
+    ASSERT_TRUE(first->prints("chat Ada: two"));
+    first->say("where");
+    EXPECT_TRUE(first->prints("at 100 5 -20"));
+}
