@@ -53,8 +53,6 @@ c_microprocessor_component_descriptor describe_kind(const kind_row& row)
     kind.hidden = is_replaced(row.id);
 
     const auto component = create_microprocessor_component(row.id);
-    if (!component)
-        return kind;
     mm_ring_queue<mm_string> input_labels, output_labels;
     mm_string(row.inputs).split("|", input_labels);
     mm_string(row.outputs).split("|", output_labels);

@@ -416,8 +416,6 @@ TEST(microprocessor_catalogue, each_kind_has_the_nodes_that_its_row_names)
     {
         const c_microprocessor_component_descriptor& kind = catalogue[type];
         const auto component = create_microprocessor_component(type);
-        if (type == 56)
-            continue;
         ASSERT_TRUE(component) << type;
         EXPECT_EQ(component->get_type(), type);
         EXPECT_EQ(kind.type, type);

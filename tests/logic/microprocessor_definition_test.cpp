@@ -88,8 +88,6 @@ void fill_with_every_kind(c_microprocessor_definition& definition)
 {
     const auto add = [&](auto& list, auto component)
     {
-        if (!component)
-            return;
         component->id = ++definition.id_counter;
         component->position = {static_cast<float>(component->id), 0.5f};
         list.push_back(std::move(component));
@@ -162,7 +160,7 @@ TEST(microprocessor_definition, every_kind_goes_on_where_it_stood_after_both_kin
     read_record(xml, write_record(xml, copies[1], whole), copies[3], whole);
     for (c_microprocessor_definition& copy : copies)
     {
-        EXPECT_EQ(copy.group.components.size(), original.group.components.size());
+        EXPECT_EQ(copy.group.components.size(), 60u);
         EXPECT_EQ(copy.group.bridges.size(), 11u);
         EXPECT_EQ(write_xml(copy, whole), write_xml(original, whole));
         copy.resolve_node_components();
