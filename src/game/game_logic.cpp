@@ -128,12 +128,12 @@ bool c_game_logic::complete_save()
     return finished->succeeded;
 }
 
-void c_game_logic::wait_for_save()
+bool c_game_logic::wait_for_save()
 {
     if (!save_task)
-        return;
+        return true;
     save_task->wait();
-    complete_save();
+    return complete_save();
 }
 
 uint32_t c_game_logic::tick(mm_platform& platform, mm_network_api& network, c_logic_to_game_queue& logic_to_game,

@@ -43,8 +43,8 @@ public:
     // for its end. An empty name stands for the usual one.
     void start_save(mm_file_system& files, const mm_string& save_name);
 
-    // For those who end or leave the session: returns once no save is running any more.
-    void wait_for_save();
+    // For those who end or leave the session: returns once no save is running any more. False when it failed.
+    bool wait_for_save();
 
     // ---- On the server: what becomes of characters. All players are told: character_requests.cpp ----
 

@@ -163,10 +163,12 @@ int server_main(int argc, const char* const* argv)
 
     std::printf("Stopping the server...\n");
     get_p2p_service().SetAdvertiseServerActive(false);
-    application.simulation->game_logic.wait_for_save();
-    application.simulation->game_logic.start_save(server.file_system, "");
+    c_game_logic& logic = application.simulation->game_logic;
+    logic.wait_for_save();
+    logic.start_save(server.file_system, "");
+    const bool is_saved = logic.wait_for_save();
     application.leave(server, application_data);
     server.network->finish_connections();
     std::printf("Server stopped.\n");
-    return EXIT_SUCCESS;
+    return is_saved ? EXIT_SUCCESS : EXIT_FAILURE;
 }
