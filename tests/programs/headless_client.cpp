@@ -7,6 +7,7 @@
 // "where", "players", "stop" and "quit".
 #include <atomic>
 #include <iostream>
+#include <set>
 #include <sstream>
 
 #include "characters/records/character_visual_data.h"
@@ -119,9 +120,12 @@ bool act(const std::string& line, c_application_state_game& application, mm_netw
     }
     else if (action == "players")
     {
-        std::string names;
+        std::set<std::string> players;
         for (const auto& player : network.players)
-            names += " " + std::string(player->name.c_str());
+            players.insert(player->name.c_str());
+        std::string names;
+        for (const std::string& name : players)
+            names += " " + name;
         const c_clock_time time = application.scene->clock->get_time();
         std::printf("time %s with%s\n", format_clock_time(time).c_str(), names.c_str());
     }

@@ -92,6 +92,17 @@ std::string running_program::output()
     return text;
 }
 
+uint32_t running_program::memory_kb() const
+{
+    std::ifstream status("/proc/" + std::to_string(process) + "/status");
+    for (std::string line; std::getline(status, line);)
+    {
+        if (line.starts_with("VmRSS:"))
+            return static_cast<uint32_t>(std::stoul(line.substr(6)));
+    }
+    return 0;
+}
+
 void running_program::signal(int number)
 {
     kill(process, number);
@@ -146,6 +157,11 @@ player_account::player_account(const char* player_name) : name(player_name)
 
 std::unique_ptr<running_program> player_account::join(const running_server& server, const std::string& password) const
 {
+    return join(server.port, password);
+}
+
+std::unique_ptr<running_program> player_account::join(uint16_t port, const std::string& password) const
+{
     return std::make_unique<running_program>(
-        std::vector<std::string>{"headless_client", std::to_string(server.port), folder.path, name, password});
+        std::vector<std::string>{"headless_client", std::to_string(port), folder.path, name, password});
 }

@@ -27,6 +27,7 @@ public:
     bool has_printed(const std::string& text); // by now
     std::string output();
 
+    uint32_t memory_kb() const;
     void signal(int number);
     int wait(); // for its end. Returns its exit status, or minus the signal that ended it
 
@@ -66,6 +67,7 @@ struct player_account
     player_account(const char* player_name);
 
     std::unique_ptr<running_program> join(const running_server& server, const std::string& password = "") const;
+    std::unique_ptr<running_program> join(uint16_t port, const std::string& password = "") const;
 
     const test_folder folder;
     const std::string name;

@@ -1,0 +1,78 @@
+#include "server/lossy_lines.h"
+#include "server/processes.h"
+
+// The line that answers "players": the time, and who is there.
+static std::string ask_for_players(running_program& player)
+{
+    const size_t before = player.output().size();
+    player.say("players");
+    for (;;)
+    {
+        const std::string output = player.output();
+        const size_t line = output.find("time ", before);
+        const size_t end = line == output.npos ? output.npos : output.find('\n', line);
+        if (end != output.npos)
+            return output.substr(line, end - line);
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+}
+
+// 32 players walk, talk, leave and come back, while every tenth datagram gets lost. TIDEWRIGHT_CROWD_SECONDS makes it
+// last longer than the usual half a minute.
+TEST(crowd_slow, stays_together_on_bad_lines)
+{
+    constexpr uint32_t count = 32;
+    const char* const wanted_seconds = std::getenv("TIDEWRIGHT_CROWD_SECONDS");
+    const auto duration = std::chrono::seconds(wanted_seconds ? std::atoi(wanted_seconds) : 30);
+
+    running_server server("day_night_length=\"1440\"");
+    const lossy_lines lines(server.port, count, 0.1);
+    std::vector<std::unique_ptr<player_account>> accounts;
+    std::vector<std::unique_ptr<running_program>> players;
+    for (uint32_t i = 0; i < count; ++i)
+    {
+        accounts.push_back(std::make_unique<player_account>(("Player" + std::to_string(10 + i)).c_str()));
+        players.push_back(accounts[i]->join(lines.port(i)));
+    }
+    for (const auto& player : players)
+        ASSERT_TRUE(player->prints("players connected")) << player->output();
+
+    std::mt19937 random(1);
+    const auto start = std::chrono::steady_clock::now();
+    uint32_t memory_at_first = 0;
+    for (auto passed = start - start; passed < duration; passed = std::chrono::steady_clock::now() - start)
+    {
+        const uint32_t i = random() % count;
+        const auto place = [&] { return std::to_string(random() % 4000) + " "; };
+        players[i]->say("go " + place() + "2 " + place());
+        if (random() % 8 == 0)
+            players[i]->say("say I am here");
+        if (random() % 200 == 0)
+        {
+            players[i]->say("quit");
+            EXPECT_EQ(players[i]->wait(), 0);
+            EXPECT_FALSE(players[i]->has_printed("disconnected")) << players[i]->output();
+            players[i] = accounts[i]->join(lines.port(i));
+            ASSERT_TRUE(players[i]->prints("players connected")) << players[i]->output();
+        }
+        if (memory_at_first == 0 && passed > duration / 10)
+            memory_at_first = server.program->memory_kb();
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    EXPECT_LT(server.program->memory_kb(), memory_at_first * 1.2);
+
+    players[0]->say("say that's all");
+    for (const auto& player : players)
+        EXPECT_TRUE(player->prints("that's all")) << player->output();
+    std::string all;
+    for (const auto& account : accounts)
+        all += " " + account->name;
+    const std::string seen = ask_for_players(*players[0]);
+    EXPECT_TRUE(seen.ends_with("with" + all)) << seen;
+    for (const auto& player : players)
+    {
+        EXPECT_FALSE(player->has_printed("disconnected"));
+        EXPECT_EQ(ask_for_players(*player), seen);
+    }
+    EXPECT_EQ(server.stop(), 0);
+}
