@@ -88,16 +88,9 @@ void mm_network_api::tick()
 {
     const uint32_t ticked = tick_all(hosts) + tick_all(clients);
     if (ticked)
-        service.wait_for_packets(is_anybody_connected() ? 1 : 10); // what is to be sent wakes nobody
+        service.wait_for_packets(10); // no timer of the links is finer
     else
         mm_thread_object::tick(); // nobody would read what arrives
-}
-
-bool mm_network_api::is_anybody_connected()
-{
-    const std::lock_guard guard(lock);
-    return !clients.empty() || std::any_of(hosts.begin(), hosts.end(),
-                                           [](const mm_network_object_host* host) { return host->has_connections(); });
 }
 
 template <class object> uint32_t mm_network_api::tick_all(mm_ring_queue<object*>& objects)

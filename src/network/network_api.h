@@ -119,7 +119,6 @@ private:
 
     void tick() override;
     void on_end() override;
-    bool is_anybody_connected();
     template <class object> uint32_t tick_all(mm_ring_queue<object*>& objects);
     template <class object, class function>
     void close_unreferenced(mm_ring_queue<owned_object<object>>& handles, mm_ring_queue<object*>& ticked,

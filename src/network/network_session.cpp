@@ -353,6 +353,7 @@ void mm_network_api::flush_server_queues()
                         });
         else if (host_peer)
             move_queues(*peer, *host_peer);
+    service.wake_reader();
 }
 
 void mm_network_api::flush_client_queues()
@@ -360,6 +361,7 @@ void mm_network_api::flush_client_queues()
     if (!host_peer)
         return;
     if (!g_is_server)
+    {
         send_queues(*host_peer,
                     [&](mm_buffer payload, uint8_t channel)
                     {
@@ -367,6 +369,8 @@ void mm_network_api::flush_client_queues()
                             client->post_send(std::move(payload), channel);
                         return static_cast<bool>(client);
                     });
+        service.wake_reader();
+    }
     else if (mm_network_peer* const own_player = find_peer(host_peer->peer_id))
         move_queues(*host_peer, *own_player);
 }

@@ -77,7 +77,6 @@ public:
 
     // For the network thread. False when the host has finished.
     [[nodiscard]] bool tick(uint32_t now);
-    bool has_connections() const { return !connections.empty(); }
     void close(uint32_t reason);
 
 private:

@@ -137,7 +137,7 @@ void mm_p2p_service::wait_for_packets(uint32_t at_most_ms)
         const std::lock_guard guard(lock);
         handle = sessions->flush();
     }
-    mm_udp_socket::wait(handle, at_most_ms);
+    reader_wait.wait(handle, at_most_ms);
 }
 
 bool mm_p2p_service::AcceptP2PSessionWithUser(uint64_t remote)

@@ -56,8 +56,10 @@ public:
     [[nodiscard]] bool IsP2PPacketAvailable(uint32_t& size, uint16_t channel);
     // Takes the packet; what doesn't fit into the buffer is cut off. False when there is none.
     [[nodiscard]] bool ReadP2PPacket(std::span<uint8_t> buffer, uint32_t& size, uint64_t& sender, uint16_t channel);
-    // For the thread that reads them: what was sent last goes out, then it sleeps until something arrives.
+    // For the thread that reads them: what was sent last goes out, then it sleeps until something arrives or another
+    // thread wakes it, since it has something to send.
     void wait_for_packets(uint32_t at_most_ms);
+    void wake_reader() { reader_wait.wake(); }
     // Both are false when there is no session.
     bool AcceptP2PSessionWithUser(uint64_t remote);
     bool CloseP2PSessionWithUser(uint64_t remote);
@@ -103,6 +105,7 @@ private:
 
     const mm_p2p_options options;
     std::atomic<uint64_t> own_id = 0;
+    mm_datagram_wait reader_wait;
 
     mutable std::mutex lock; // guards all up to the blank line; never held while a callback runs
     mm_p2p_event_queue events;

@@ -47,7 +47,7 @@ public:
     [[nodiscard]] bool send(uint64_t remote, std::span<const uint8_t> data, uint16_t channel, uint64_t now);
     mm_unread_packets& unread_packets() { return unread; }
 
-    // Sends what the socket has kept back. The result is for mm_udp_socket::wait.
+    // Sends what the socket has kept back. The result is for mm_datagram_wait.
     int flush();
 
     [[nodiscard]] bool accept(uint64_t remote);

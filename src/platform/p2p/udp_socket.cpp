@@ -5,6 +5,7 @@
 #include <netinet/in.h>
 #include <netinet/udp.h>
 #include <poll.h>
+#include <sys/eventfd.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -210,8 +211,24 @@ std::span<const mm_udp_datagram> mm_udp_socket::receive()
     return {arrived->datagrams.data(), static_cast<size_t>(count)};
 }
 
-void mm_udp_socket::wait(int handle, uint32_t milliseconds)
+mm_datagram_wait::mm_datagram_wait() : event(eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC)) {}
+
+mm_datagram_wait::~mm_datagram_wait()
 {
-    pollfd waited = {handle, POLLIN, 0}; // one that isn't open never has anything
-    poll(&waited, 1, static_cast<int>(milliseconds));
+    ::close(event);
+}
+
+void mm_datagram_wait::wait(int socket_handle, uint32_t milliseconds)
+{
+    pollfd waited[] = {{socket_handle, POLLIN, 0}, {event, POLLIN, 0}}; // one that isn't open never has anything
+    if (poll(waited, 2, static_cast<int>(milliseconds)) > 0 && waited[1].revents != 0)
+    {
+        eventfd_t ignored;
+        eventfd_read(event, &ignored);
+    }
+}
+
+void mm_datagram_wait::wake()
+{
+    eventfd_write(event, 1);
 }

@@ -48,9 +48,7 @@ public:
     // At most `batch_size` datagrams that have arrived, valid until the next call.
     std::span<const mm_udp_datagram> receive();
 
-    // For a thread that waits while others use the socket: it keeps the handle, not the socket.
     int get_handle() const { return handle; }
-    static void wait(int handle, uint32_t milliseconds); // returns as soon as a datagram is there
 
 private:
     struct receive_batch;
@@ -63,4 +61,21 @@ private:
     lose_function lose;
     std::unique_ptr<receive_batch> arrived;
     std::unique_ptr<send_batch> waiting; // null when the system doesn't take several at once
+};
+
+// What a thread sleeps on that reads a socket. Others may use the socket meanwhile: this keeps the handle alone.
+class mm_datagram_wait
+{
+public:
+    mm_datagram_wait();
+    ~mm_datagram_wait();
+    mm_datagram_wait(const mm_datagram_wait&) = delete;
+    mm_datagram_wait& operator=(const mm_datagram_wait&) = delete;
+
+    // Returns as soon as a datagram is there, or somebody has called wake, since the last wait or during this one.
+    void wait(int socket_handle, uint32_t milliseconds);
+    void wake();
+
+private:
+    int event;
 };
