@@ -147,7 +147,10 @@ bool c_lua_script::create_script_state()
     close_state();
     state = lua_newstate(allocate, this);
     if (!state)
+    {
+        close_state(); // gives back what the attempt took
         return false;
+    }
     *static_cast<c_lua_script**>(lua_getextraspace(state)) = this;
     for (uint64_t& part : random_state)
         for (int i = 0; i < 5; ++i)
@@ -172,9 +175,8 @@ bool c_lua_script::create_script_state()
 
 void c_lua_script::close_state()
 {
-    if (!state)
-        return;
-    lua_close(std::exchange(state, nullptr));
+    if (state)
+        lua_close(std::exchange(state, nullptr));
     give_back_memory(std::exchange(memory_reserved, 0));
     memory_used = largest_block = steps_since_test = 0;
 }

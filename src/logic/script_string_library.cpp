@@ -2,6 +2,7 @@
 #include "logic/script_library.h"
 #include "logic/script_pattern.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include <lauxlib.h>
@@ -234,18 +235,14 @@ static int script_string_rep(lua_State* lua)
         return luaL_error(lua, "resulting string too large");
     const size_t total = piece * static_cast<size_t>(count) - separator_length;
     luaL_Buffer buffer;
-    char* out = luaL_buffinitsize(lua, &buffer, total);
-    c_lua_script& script = c_lua_script::get_script(lua);
-    for (lua_Integer i = 1;; ++i)
-    {
-        std::memcpy(out, text.data(), text.size());
-        out += text.size();
-        if (i == count)
-            break;
-        std::memcpy(out, separator, separator_length);
-        out += separator_length;
-        script.count_steps(4 + piece / 16);
-    }
+    char* const out = luaL_buffinitsize(lua, &buffer, total);
+    c_lua_script::get_script(lua).count_steps(total / 16);
+    std::memcpy(out, text.data(), text.size());
+    if (count > 1)
+        std::memcpy(out + text.size(), separator, separator_length);
+    // What is there already is copied behind itself, twice as much each time.
+    for (size_t filled = std::min(piece, total); filled < total; filled *= 2)
+        std::memcpy(out + filled, out, std::min(filled, total - filled));
     luaL_pushresultsize(&buffer, total);
     return 1;
 }

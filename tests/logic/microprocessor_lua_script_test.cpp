@@ -159,6 +159,26 @@ TEST(microprocessor_lua_script, asks_the_programs_that_it_may)
     g_is_dedicated_server = false;
 }
 
+TEST(microprocessor_lua_script, scripts_share_the_memory_of_their_vehicle)
+{
+    const auto account = std::make_shared<c_script_account>();
+    {
+        std::vector<std::unique_ptr<c_running_script>> scripts;
+        for (int i = 0; i < 4; ++i)
+            scripts.push_back(
+                std::make_unique<c_running_script>("text = ('x'):rep(12000000) text = text .. 'y'", account));
+        EXPECT_EQ(scripts[0]->script.error_text, "");
+        EXPECT_NE(scripts[3]->script.error_text, "");
+        EXPECT_LE(account->get_memory_taken(), c_script_account::max_memory);
+
+        ASSERT_TRUE(account->take_memory(c_script_account::max_memory - account->get_memory_taken()));
+        const size_t taken = account->get_memory_taken();
+        const c_running_script none("", account); // there isn't even room for its state
+        EXPECT_EQ(none.script.error_text, "not enough memory");
+        EXPECT_EQ(account->get_memory_taken(), taken);
+    }
+}
+
 static size_t process_memory()
 {
     size_t pages = 0, resident = 0;
