@@ -16,13 +16,18 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
         archive.begin_object("oil_spill"))
         oil.serialize_settings(archive);
     // The rest again and again, until both grids are full.
-    const uint8_t* const rest = std::min(settings_end + 1, data + size);
-    mm_buffer bytes;
+    static mm_buffer bytes;
     bytes.resize(2 * c_scene_oil_spill::cell_count * sizeof(float));
-    for (uint32_t i = 0; rest < data + size && i < bytes.size; ++i)
-        bytes.data[i] = rest[i % (data + size - rest)];
-    mm_byte_stream stream(bytes, false);
-    oil.serialize_data(stream);
+    const uint8_t* const rest = std::min(settings_end + 1, data + size);
+    size_t filled = std::min<size_t>(data + size - rest, bytes.size);
+    std::copy_n(rest, filled, bytes.data);
+    for (; filled > 0 && filled < bytes.size; filled = std::min<size_t>(2 * filled, bytes.size))
+        std::copy_n(bytes.data, std::min(filled, bytes.size - filled), bytes.data + filled);
+    if (filled > 0)
+    {
+        mm_byte_stream stream(bytes, false);
+        oil.serialize_data(stream);
+    }
 
     oil.add_oil(10, -1, {1e300, 0, -7});
     for (int step = 0; step < 3; ++step)
