@@ -55,8 +55,13 @@ void c_microprocessor_pid::serialize(mm_archive& archive)
     archive.serialize("pes", has_previous_error);
 }
 
-float c_microprocessor_pid::advance(float error, const c_gains& gains)
+float c_microprocessor_pid::tick(bool is_active, float error, const c_gains& gains)
 {
+    if (!is_active)
+    {
+        *this = {};
+        return 0;
+    }
     integral += error;
     const float derivative = has_previous_error ? error - previous_error : 0;
     previous_error = error;
@@ -80,11 +85,8 @@ void c_microprocessor_component_pid_controller::serialize(mm_archive& archive,
 
 void c_microprocessor_component_pid_controller::tick(const c_component_update_context&)
 {
-    if (!is_active.value)
-        state = {};
-    out.value = is_active.value ? state.advance(setpoint.value - process_variable.value,
-                                                {proportional_gain.value, integral_gain.value, derivative_gain.value})
-                                : 0;
+    out.value = state.tick(is_active.value, setpoint.value - process_variable.value,
+                           {proportional_gain.value, integral_gain.value, derivative_gain.value});
 }
 
 void c_microprocessor_component_pid_controller::build_property_panel(c_property_rows& rows)
@@ -110,11 +112,8 @@ void c_microprocessor_component_advanced_pid::serialize(mm_archive& archive, con
 
 void c_microprocessor_component_advanced_pid::tick(const c_component_update_context&)
 {
-    if (!is_active.value)
-        state = {};
-    out.value = is_active.value ? state.advance(setpoint.value - process_variable.value,
-                                                {proportional_gain.value, integral_gain.value, derivative_gain.value})
-                                : 0;
+    out.value = state.tick(is_active.value, setpoint.value - process_variable.value,
+                           {proportional_gain.value, integral_gain.value, derivative_gain.value});
 }
 
 // ---- Capacitor ----

@@ -48,8 +48,8 @@ struct c_microprocessor_pid
         float derivative = 0;
     };
 
-    void serialize(mm_archive& archive); // in the element at hand
-    float advance(float error, const c_gains& gains);
+    void serialize(mm_archive& archive);                           // in the element at hand
+    float tick(bool is_active, float error, const c_gains& gains); // forgets everything while it isn't active
 
     float integral = 0;
     float previous_error = 0;
