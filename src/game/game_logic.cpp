@@ -150,7 +150,7 @@ uint32_t c_game_logic::tick(mm_platform& platform, mm_network_api& network, c_lo
         if (scripts_started)
             scene.scripts->tick();
         join_physics_step();
-        scene.update(network, previous_network_tick);
+        scene.update(platform, network, previous_network_tick);
         scene.physics->apply_commands();
         start_physics_step(application_data.physics_rate);
         is_scene_step_requested = false;
@@ -209,6 +209,7 @@ void c_game_logic::join_physics_step()
     scene.apply_contacts();
     scene.physics->apply_commands();
     scene.physics->sync_from_world();
+    scene.read_back_vehicles();
 }
 
 void c_game_logic::start_physics_step(float fixed_rate)

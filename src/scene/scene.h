@@ -46,6 +46,7 @@ class mm_archive;
 class mm_file_system;
 class mm_network_api;
 class mm_physics_scene;
+class mm_platform;
 class mm_task_thread;
 struct c_addon_spawned_component;
 struct c_game_data;
@@ -83,10 +84,12 @@ public:
     void serialize(mm_archive& archive); // the fields of the element "scene"
 
     // One logic tick of everything but the physics step, which the game logic queues afterwards.
-    void update(mm_network_api& network, uint32_t previous_network_tick);
+    void update(mm_platform& platform, mm_network_api& network, uint32_t previous_network_tick);
 
     // Once the step is joined, before the commands are applied that were posted meanwhile.
     void apply_contacts();
+    // Once the physics objects show where the step has left them.
+    void read_back_vehicles();
 
     // ---- The players' characters: the record of each outlives his visit ----
 

@@ -25,7 +25,9 @@
 #include "tiles/map_data.h"
 #include "tiles/tile_streaming_manager.h"
 #include "tiles/tree_manager.h"
+#include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/assembly/vehicle_record_list.h"
 #include "vehicle/framework/definition_library.h"
 #include "world_objects/pseudo_object_table.h"
 #include "world_objects/ropes.h"
@@ -84,7 +86,7 @@ static void announce_explosions(mm_ring_queue<c_particle_explosion_request>& exp
 }
 
 // The order is part of the simulation: each system sees what those above it have done in this tick.
-void c_scene::update(mm_network_api& network, uint32_t previous_network_tick)
+void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t previous_network_tick)
 {
     const mm_vec3d viewer_position = local_player ? local_player->get_position() : mm_vec3d();
 
@@ -113,6 +115,9 @@ void c_scene::update(mm_network_api& network, uint32_t previous_network_tick)
     ocean->tsunami_sea_floor_height = -50 * (ocean->get_wave_factor(tsunami_origin) / 0.3f);
     // All machines of a session have the same sea.
     ocean->update(network.session_active ? network.network_tick : ocean->ocean_time + 1);
+    const c_vehicle_tick_services vehicle_services = {*physics,  *ocean,  *weather, *oil_spill,          *clock,
+                                                      *env_data, network, platform, network.network_tick};
+    local_vehicles->queue_body_tick_tasks(vehicle_services);
 
     particle_groups->update();
     ambient_field->update();
@@ -130,7 +135,7 @@ void c_scene::update(mm_network_api& network, uint32_t previous_network_tick)
         extinguish_fires(env_data->fire_sources, *water_trails, network);
     particles->update(weather->sample(viewer_position, true).wind_velocity / 60);
 
-    local_vehicles->update();
+    local_vehicles->update(vehicle_services);
     map_data->update_map_vehicles(*local_vehicles);
     ropes->update();
     contacts->broadcast(network);
@@ -140,4 +145,10 @@ void c_scene::update(mm_network_api& network, uint32_t previous_network_tick)
 void c_scene::apply_contacts()
 {
     contacts->apply(*dynamics, static_cast<uint32_t>(clock->total_ticks));
+}
+
+void c_scene::read_back_vehicles()
+{
+    local_vehicles->read_back(*physics);
+    vehicles->refresh_from_container(*local_vehicles);
 }

@@ -8,6 +8,7 @@
 #include "network/messages/messages.h"
 #include "network/network_api.h"
 #include "physics/physics_scene.h"
+#include "platform/platform.h"
 #include "platform/role.h"
 #include "scene/scene.h"
 #include "scene/world_clock.h"
@@ -16,21 +17,23 @@
 
 TEST(scene_update, gives_all_machines_of_a_session_the_same_sea)
 {
+    mm_platform platform;
     mm_p2p_service service;
     mm_network_api network{service};
     c_scene scene;
     scene.clock->prepare();
-    scene.update(network, 0);
-    scene.update(network, 0);
+    scene.update(platform, network, 0);
+    scene.update(platform, network, 0);
     EXPECT_EQ(scene.ocean->ocean_time, 2u); // alone
     network.session_active = true;
     network.network_tick = 5000;
-    scene.update(network, 4999);
+    scene.update(platform, network, 4999);
     EXPECT_EQ(scene.ocean->ocean_time, 5000u);
 }
 
 TEST(scene_update, tells_the_players_which_drill_rods_are_gone)
 {
+    mm_platform platform;
     mm_p2p_service service;
     mm_network_api network{service};
     mm_network_peer& player = network.add_peer(5, 5);
@@ -41,10 +44,10 @@ TEST(scene_update, tells_the_players_which_drill_rods_are_gone)
     c_env_drill_rod& rod = *scene.env_data->drill_rods.emplace_back(new c_env_drill_rod);
     rod.pseudo_id = 42;
     g_is_server = true;
-    scene.update(network, 0);
+    scene.update(platform, network, 0);
     EXPECT_TRUE(player.get_events()->empty());
     rod.removed = true;
-    scene.update(network, 0);
+    scene.update(platform, network, 0);
     g_is_server = false;
     ASSERT_EQ(player.get_events()->size(), 1u);
     EXPECT_EQ(dynamic_cast<c_server_to_client_event_remove_drill_rod_data&>(*(*player.get_events())[0]).object_id, 42u);
@@ -53,6 +56,7 @@ TEST(scene_update, tells_the_players_which_drill_rods_are_gone)
 
 TEST(scene_update, tells_the_players_of_fires_and_explosions)
 {
+    mm_platform platform;
     mm_p2p_service service;
     mm_network_api network{service};
     mm_network_peer& player = network.add_peer(5, 5);
@@ -70,17 +74,17 @@ TEST(scene_update, tells_the_players_of_fires_and_explosions)
     const mm_shared_ptr<c_particle_water_trail> jet = scene.water_trails->add_trail(false);
     const auto spray = [&] { jet->push({0, 10, 0}, {}, false, {}, 1); };
     g_is_server = true;
-    scene.update(network, 0);
+    scene.update(platform, network, 0);
     EXPECT_TRUE(events.empty());
     spray();
-    scene.update(network, 0);
+    scene.update(platform, network, 0);
     ASSERT_EQ(events.size(), 1u);
     spray();
     spray();
     scene.particles->queue_explosion(0, 500, {1, 2, 3}, 3600);
     scene.particles->queue_explosion(50, 1, {4, 5, 6}, 1);
-    scene.update(network, 0);
-    scene.update(network, 0);
+    scene.update(platform, network, 0);
+    scene.update(platform, network, 0);
     g_is_server = false;
 
     ASSERT_EQ(events.size(), 5u);

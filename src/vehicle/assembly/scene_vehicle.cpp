@@ -39,6 +39,20 @@ c_scene_vehicle_component_base* c_scene_vehicle::find_component_at_voxel(const m
     return body ? body->find_component_at_voxel(voxel) : nullptr;
 }
 
+bool c_scene_vehicle::get_bounds(mm_aabb& bounds) const
+{
+    for (uint32_t i = 0; i < bodies.size(); ++i)
+    {
+        const mm_aabb box = aabb_transform(mat4d_init_from_mat4(bodies[i]->local_transform), bodies[i]->local_bounds);
+        for (uint32_t axis = 0; axis < 3; ++axis)
+        {
+            bounds.min[axis] = i ? min(bounds.min[axis], box.min[axis]) : box.min[axis];
+            bounds.max[axis] = i ? max(bounds.max[axis], box.max[axis]) : box.max[axis];
+        }
+    }
+    return !bodies.empty();
+}
+
 // ---- After loading ----
 
 bool c_scene_vehicle::load(const c_vehicle_serialize_context& context, const mm_buffer& source, e_archive_format format)
@@ -376,7 +390,7 @@ c_component_update_context c_scene_vehicle::make_context(const c_vehicle_tick_se
             .network = services.network,
             .platform = services.platform,
             .vehicle_id = vehicle_id,
-            .is_invulnerable = services.is_invulnerable,
+            .is_invulnerable = is_invulnerable,
             .script_account = script_account};
 }
 
@@ -385,8 +399,8 @@ void c_scene_vehicle::queue_body_tick_tasks(const c_vehicle_tick_services& servi
     for (const std::unique_ptr<c_scene_vehicle_body>& body : bodies)
     {
         const mm_vec3d& position = body->physics_object->transform.columns[3].xyz;
-        body->wind =
-            services.weather.sample(position).wind_velocity * (1 - services.weather.get_wind_shelter(position));
+        const float shelter = body->is_hosted ? 1 : services.weather.get_wind_shelter(position);
+        body->wind = services.weather.sample(position).wind_velocity * (1 - shelter);
         body->begin_tick(services.ocean, thread);
     }
 }

@@ -43,7 +43,6 @@ struct c_vehicle_tick_services
     mm_network_api& network;
     mm_platform& platform;
     uint32_t tick = 0;
-    bool is_invulnerable = false;
 };
 
 class c_scene_vehicle
@@ -83,6 +82,8 @@ public:
     c_scene_vehicle_component_base* find_component_at_voxel(const mm_vec3i& voxel) const;
     /// The end of a signal's link, a cable or a rope.
     c_vehicle_slot_base* find_slot_at(const mm_vec3i& voxel, e_logic_node_type type) const;
+    /// In its own frame. False, and nothing is written, for a vehicle without bodies.
+    bool get_bounds(mm_aabb& bounds) const;
 
     mm_ring_queue<std::unique_ptr<c_scene_vehicle_body>> bodies;
     std::vector<uint32_t> body_group_index; // for each body: those that joints hold together share a group
@@ -101,6 +102,7 @@ public:
     float total_mass = 0;
     bool is_static = false;
     bool force_static = false; // whatever the file says
+    bool is_invulnerable = false;
     bool has_no_sleep_component = false;
     bool load_failed = false;
     bool is_incomplete = false; // it lost components without a definition: no state fits it, and it is never saved

@@ -1,14 +1,22 @@
 // The vehicles that are loaded: it reads their files, ticks them and answers questions about them.
+//
+// An entry goes from requested to loading with queue_load, and from there to ready with make_ready, once is_loaded says
+// so. Until then its vehicle belongs to the "vehicle_save" thread. All else happens on the logic thread.
 #pragma once
 
 #include <memory>
 
+#include "foundation/geometry.h"
 #include "foundation/ring_queue.h"
 
+class c_scene_vehicle;
+class c_vehicle_component_definition_library;
 class c_vehicle_hull;
+class mm_physics_scene;
 class mm_task_thread;
 class mm_thread_task_set_priority;
-struct mm_mat4d;
+struct c_vehicle_tick_services;
+struct mm_buffer;
 
 enum class e_vehicle_entry_state : uint32_t
 {
@@ -23,8 +31,14 @@ enum class e_vehicle_entry_state : uint32_t
 
 struct c_vehicle_local_container_entry
 {
-    uint32_t vehicle_id = 0;
+    c_vehicle_local_container_entry(uint32_t id, const mm_mat4d& transform);
+    ~c_vehicle_local_container_entry();
+
+    uint32_t vehicle_id;
     e_vehicle_entry_state state = e_vehicle_entry_state::requested;
+    bool is_no_sleep = false; // it stays loaded without players near it
+    std::unique_ptr<c_scene_vehicle> vehicle;
+    std::unique_ptr<class c_vehicle_local_thread_task_load> load_task; // while it loads
 };
 
 class c_vehicle_local_container
@@ -33,16 +47,42 @@ public:
     c_vehicle_local_container(); // starts its threads
     ~c_vehicle_local_container();
 
-    void update(); // once a tick
+    // ---- Coming and going ----
 
-    // False, or null, for one that isn't there or isn't ready.
+    c_vehicle_local_container_entry& add_entry(uint32_t vehicle_id, const mm_mat4d& transform);
+    /// Reads the text of a vehicle file on "vehicle_save". Nothing for an entry that isn't just requested.
+    void queue_load(c_vehicle_local_container_entry& entry, mm_buffer vehicle_file,
+                    c_vehicle_component_definition_library& definitions);
+    /// Whether the file has been read; vehicle->load_failed tells how that went.
+    bool is_loaded(c_vehicle_local_container_entry& entry) const;
+    /// Puts it into the world, where it is ticked from now on.
+    void make_ready(c_vehicle_local_container_entry& entry, mm_physics_scene& physics);
+    /// Waits for its file, if that is being read.
+    void remove_entry(uint32_t vehicle_id, mm_physics_scene& physics);
+
+    // ---- The tick. The water's forces on the bodies are computed between the two, on "vehicle_tick" ----
+
+    void queue_body_tick_tasks(const c_vehicle_tick_services& services);
+    void update(const c_vehicle_tick_services& services);
+    /// After the physics step.
+    void read_back(mm_physics_scene& physics);
+
+    // ---- Queries. False, or null, for a vehicle that isn't there or isn't ready ----
+
+    c_vehicle_local_container_entry* find_entry(uint32_t vehicle_id) const; // in any state
+    c_scene_vehicle* find_vehicle(uint32_t vehicle_id) const;
     bool get_body_transform(uint32_t vehicle_id, uint32_t body_index, mm_mat4d& out) const;
     bool get_vehicle_transform(uint32_t vehicle_id, mm_mat4d& out) const;
+    bool get_vehicle_bounds(uint32_t vehicle_id, mm_aabb& out) const; // in the world
 
     mm_ring_queue<std::unique_ptr<c_vehicle_local_container_entry>> entries;
     mm_ring_queue<const c_vehicle_hull*> hulls; // of all bodies of the vehicles that are ready
 
 private:
+    template <class function> void for_each_ready(function visit) const;
+    void find_hosts() const;
+    void collect_hulls();
+
     std::unique_ptr<mm_task_thread> save_thread;
     std::unique_ptr<mm_thread_task_set_priority> priority_task;
     std::unique_ptr<mm_task_thread> tick_thread;

@@ -1,6 +1,11 @@
 #include "vehicle/assembly/vehicle_record_list.h"
 
 #include "foundation/archive.h"
+#include "foundation/values.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+
+static constexpr double tile_size = 1000; // metres
 
 void c_vehicle_record::serialize(mm_archive& archive)
 {
@@ -46,7 +51,23 @@ c_vehicle_record* c_vehicle_record_list::find_record(uint32_t id) const
     return nullptr;
 }
 
-void c_vehicle_record_list::refresh_from_container(const c_vehicle_local_container& container) {}
+void c_vehicle_record_list::refresh_from_container(const c_vehicle_local_container& container)
+{
+    for (const std::unique_ptr<c_vehicle_local_container_entry>& entry : container.entries)
+    {
+        const c_scene_vehicle* const vehicle = container.find_vehicle(entry->vehicle_id);
+        c_vehicle_record* const record = vehicle ? find_record(entry->vehicle_id) : nullptr;
+        if (!record)
+            continue;
+        record->transform = vehicle->transform;
+        record->tile_offset = {round_to_int(record->get_position().x / tile_size),
+                               round_to_int(record->get_position().z / tile_size)};
+        record->is_no_sleep |= vehicle->has_no_sleep_component;
+        record->is_static |= vehicle->is_static;
+        entry->is_no_sleep = record->is_no_sleep;
+        vehicle->get_bounds(record->bounds);
+    }
+}
 
 void c_vehicle_record_list::serialize(mm_archive& archive)
 {

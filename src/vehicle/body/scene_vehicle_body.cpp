@@ -245,6 +245,8 @@ void c_scene_vehicle_body::begin_tick(const c_scene_ocean& ocean, mm_task_thread
     inputs.world_transform = physics_object->transform * to_centre;
     inputs.center_of_mass = centre_of_mass;
     inputs.wind = wind;
+    inputs.is_hosted = is_hosted;
+    inputs.host_water_level = host_water_level;
     inputs.is_static = is_static;
     simulation.set_tick_inputs(inputs, ocean, *physics_object);
     thread.push_task(tick_task.get());

@@ -100,7 +100,9 @@ public:
     mm_ring_queue<std::unique_ptr<c_vehicle_opening_end>> opening_ends;
     c_vehicle_hull simulation;
     mm_physics_scene_object_compound_shape* physics_object = nullptr;
-    mm_vec3 wind; // m/s
+    mm_vec3 wind;                   // m/s
+    bool is_hosted = false;         // it lies in a room of a larger body
+    float host_water_level = -1000; // in that room
 
 private:
     class threaded_tick_task;
