@@ -286,8 +286,10 @@ TEST_F(file_system, lists_by_name_or_time_and_filters)
 {
     for (const char* name : {"b.xml", "A.xml", "c.txt", "readme", ".config", "d/x.xml", ".git/x.xml"})
         write(mm_string("list/") + name, "x");
-    std::filesystem::last_write_time(full("list/b.xml"),
-                                     std::filesystem::file_time_type::clock::now() + std::chrono::hours(1));
+    const auto now = std::filesystem::file_time_type::clock::now();
+    std::filesystem::last_write_time(full("list/b.xml"), now + std::chrono::hours(1));
+    for (const char* name : {"list/A.xml", "list/readme"}) // a second may have ended between them
+        std::filesystem::last_write_time(full(name), now);
     const auto list = [&](const char* filter, bool sort, bool directories)
     {
         mm_ring_queue<c_file_directory_entry> entries;
