@@ -27,6 +27,7 @@
 #include "tiles/tile_streaming_manager.h"
 #include "tiles/tree_manager.h"
 #include "tiles/volcano_manager.h"
+#include "vehicle/framework/component_definition.h"
 #include "vehicle/framework/definition_library.h"
 #include "wildlife/wildlife_manager.h"
 #include "world_objects/mineral_manager.h"
@@ -127,6 +128,14 @@ void send_research(const c_scene& scene, c_event_list& events)
     auto unlocked = std::make_unique<c_server_to_client_event_set_unlocked_research>();
     unlocked->research_ids = scene.game_data->unlocked_research;
     events.push_back(std::move(unlocked));
+    auto components = std::make_unique<c_server_to_client_event_set_inventory>();
+    for (const c_vehicle_component_definition* const definition : scene.tech_tree->definitions)
+    {
+        if (!(definition->flags &
+              (component_flag_is_second_half | component_flag_not_researched | component_flag_is_hidden)))
+            components->entries.push_back({mm_string(definition->name), definition->unlocked});
+    }
+    events.push_back(std::move(components));
     for (const c_tile_inventory& stock : scene.tiles->tile_inventories)
         queue_event_update_workbench_inventory(events, stock.tile.x, stock.tile.y, stock.coal, stock.uranium,
                                                stock.diesel, stock.jet_fuel);

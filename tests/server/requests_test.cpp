@@ -1,90 +1,20 @@
 #include "environment/hazards/scene_emitter_registry.h"
 #include "environment/ocean/scene_ocean.h"
-#include "game_states/simulation_state.h"
 #include "network/events/character_control_events.h"
 #include "network/events/character_events.h"
 #include "network/events/environment_events.h"
 #include "network/events/interface_events.h"
 #include "network/events/session_events.h"
-#include "network/network_api.h"
 #include "network/requests/equipment_requests.h"
 #include "network/requests/player_requests.h"
 #include "network/requests/world_requests.h"
-#include "platform/application_data.h"
-#include "platform/platform.h"
-#include "scene/scene.h"
 #include "serialisation/game_settings.h"
-#include "server/application_state_game.h"
-#include "server/requests/request_table.h"
+#include "server/session_in_memory.h"
 #include "world_objects/pseudo_object_table.h"
-
-namespace
-{
-
-// A server with its own player and guests, whose requests come from the test and whose events stay where they are.
-struct server_with_players
-{
-    server_with_players()
-    {
-        application.simulation = &simulation;
-        mm_network_peer& own = join(0, {});
-        own.is_loopback = own.is_host = true;
-    }
-
-    mm_network_peer& join(uint16_t id, const mm_vec3d& position)
-    {
-        mm_network_peer& peer = network.add_peer(id, 1000 + id);
-        peer.state = mm_network_peer::joined;
-        peer.name = "Player " + mm_string(std::to_string(id));
-        network.joined_peers.push_back(&peer);
-        if (id != 0)
-            application.scene->assign_player_character(peer, peer.steam_id, position);
-        peer.sync_position = position;
-        peer.open_update(0, 0);
-        return peer;
-    }
-
-    // With the fields in wire order, or none for those of a new request.
-    template <class request, class... field> void ask(mm_network_peer& sender, const field&... fields)
-    {
-        c_request_list requests;
-        if constexpr (sizeof...(field) == 0)
-            requests.push_back(std::make_unique<request>());
-        else
-            record_sender<request>()(requests, fields...);
-        handle_client_request(session, sender, requests);
-    }
-
-    mm_platform platform;
-    uint64_t connect_target = 0;
-    c_application_data application_data{nullptr, connect_target, nullptr};
-    mm_network_api network;
-    c_application_state_game application;
-    c_game_state_simulation simulation{*application.scene};
-    const c_session session = {application, platform, application_data, network};
-};
-
-// The events of one kind that the peer has been told since the last call.
-template <class event> std::vector<event> take(mm_network_peer& peer)
-{
-    std::vector<event> found;
-    c_event_list others;
-    for (std::unique_ptr<c_server_to_client_event>& told : *peer.get_events())
-    {
-        if (told->type_id == network_record_id<event>)
-            found.push_back(static_cast<event&>(*told));
-        else
-            others.push_back(std::move(told));
-    }
-    *peer.get_events() = std::move(others);
-    return found;
-}
-
-} // namespace
 
 TEST(requests, route_voices_by_air_and_radio)
 {
-    server_with_players server;
+    session_in_memory server;
     mm_network_peer& speaker = server.join(1, {0, 0, 0});
     mm_network_peer& listener = server.join(2, {20, 0, 0});
     const struct
@@ -129,7 +59,7 @@ TEST(requests, route_voices_by_air_and_radio)
 
 TEST(requests, move_only_who_travels)
 {
-    server_with_players server;
+    session_in_memory server;
     mm_network_peer& traveller = server.join(4, {});
     mm_network_peer& other = server.join(7, {});
     server.ask<c_client_to_server_request_fast_travel>(traveller, mm_vec3d{1, 2, 1e300}, true);
@@ -144,7 +74,7 @@ TEST(requests, move_only_who_travels)
 
 TEST(requests, drop_what_an_incapacitated_player_carries)
 {
-    server_with_players server;
+    session_in_memory server;
     mm_network_peer& player = server.join(1, {5, 6, 7});
     c_pseudo_object& character = *player.character;
     character.inventory.slots[2] = {.item = c_item_data::inventory_equipment_coal, .uses = 6, .is_active = true};
@@ -171,7 +101,7 @@ TEST(requests, drop_what_an_incapacitated_player_carries)
 
 TEST(requests, need_the_right)
 {
-    server_with_players server;
+    session_in_memory server;
     mm_network_peer& admin = server.join(1, {});
     mm_network_peer& guest = server.join(2, {});
     admin.is_admin = true;
@@ -208,7 +138,7 @@ TEST(requests, need_the_right)
 
 TEST(requests, have_a_limit_that_comes_back)
 {
-    server_with_players server;
+    session_in_memory server;
     mm_network_peer& player = server.join(1, {});
     const auto count_heard = [&](uint32_t asked)
     {

@@ -65,6 +65,9 @@ void apply_event(const c_session& session, c_server_to_client_event_despawn_torn
 void apply_event(const c_session& session, c_server_to_client_event_strike_lightning& event);
 void apply_event(const c_session& session, c_server_to_client_event_spawn_chaff& event);
 void apply_event(const c_session& session, c_server_to_client_event_clear_radiation& event);
+void apply_event(const c_session& session, c_server_to_client_event_spawn_explosion& event);
+void apply_event(const c_session& session, c_server_to_client_event_launch_flare& event);
+void apply_event(const c_session& session, c_server_to_client_event_pfx_play_once& event);
 
 // ---- The environment as it is when one joins: environment_state_handlers.cpp ----
 

@@ -1,7 +1,9 @@
 #include "environment/hazards/scene_emitter_registry.h"
 #include "environment/ocean/scene_ocean.h"
+#include "environment/particles/particle_manager.h"
 #include "environment/sky/scene_lightning.h"
 #include "environment/weather/scene_weather.h"
+#include "foundation/random.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "physics/physics_user_record.h"
@@ -56,10 +58,54 @@ void apply_event(const c_session& session, c_server_to_client_event_strike_light
 
 void apply_event(const c_session& session, c_server_to_client_event_spawn_chaff& event)
 {
-    session.application.scene->env_data->radar_returns.push_back({event.position, event.value});
+    const c_scene& scene = *session.application.scene;
+    scene.env_data->radar_returns.push_back({event.position, event.value});
+    c_particle_source source = {.position = event.position, .extents = {1, 1, 1}, .size = 2};
+    source.axis_x = {0, 0, 1};
+    source.axis_y = {1, 0, 0};
+    source.axis_z = {0, 1, 0};
+    scene.particles->emit_once(11, source, 1);
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_clear_radiation&)
 {
     session.application.scene->env_data->fallout_spots.clear();
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_spawn_explosion& event)
+{
+    session.application.scene->env_data->blast_markers.push_back({event.position, (event.magnitude + 2) * 22});
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_launch_flare& event)
+{
+    c_particle_manager& particles = *session.application.scene->particles;
+    particles.add_light_flash(event.position, {24, 22, 16}, 5, 5);
+
+    const float velocity = vec3_length(event.velocity);
+    const mm_vec3 direction = velocity > 0 ? event.velocity * (1 / velocity) : mm_vec3{1, 0, 0};
+    c_particle_source smoke = {.position = event.position, .scale = 0.1f, .size = 0.5f};
+    smoke.axis_x = direction;
+    smoke.axis_y = {1, 0, 0};
+    smoke.axis_z = {0, 0, 1};
+    particles.emit_once(23, smoke, 1);
+
+    const mm_shared_ptr<c_particle_spark_set> sparks = particles.add_spark_set();
+    for (int i = 0; i < 10; ++i)
+    {
+        const float time = random_range_f32(0.1f, 0.2f);
+        const float length_of_spark = random_range_f32(0.1f, 0.4f);
+        const float speed = random_range_f32(10, 15);
+        particles.add_spark(sparks, event.position, direction + random_vec3(0.2f), speed, length_of_spark, time);
+    }
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_pfx_play_once& event)
+{
+    c_particle_source source = {.position = event.position, .extents = {1, 1, 1}, .scale = event.scale};
+    source.axis_x = {0, 1, 0};
+    source.axis_y = {0, 0, 1};
+    source.axis_z = {1, 0, 0};
+    session.application.scene->particles->emit_once(static_cast<uint32_t>(event.particle_kind), source,
+                                                    10 * event.magnitude);
 }
