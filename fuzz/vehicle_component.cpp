@@ -46,11 +46,16 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
         return 0;
     require(component.surface_colors.size() == 3);
 
-    // What was read once comes back as it is.
-    const mm_buffer written = write(component, e_archive_format::binary, context);
-    c_scene_vehicle_component_basic_dynamic copy;
-    copy.set_definition(&definition);
-    require(read(copy, e_archive_format::binary, written, context));
-    require(write(copy, e_archive_format::binary, context) == written);
+    // The alpha of old colours goes with the first copy. From then on nothing changes any more.
+    mm_buffer written = write(component, e_archive_format::binary, context);
+    for (int i = 0; i < 2; ++i)
+    {
+        c_scene_vehicle_component_basic_dynamic copy;
+        copy.set_definition(&definition);
+        require(read(copy, e_archive_format::binary, written, context));
+        const mm_buffer again = write(copy, e_archive_format::binary, context);
+        require(i == 0 || again == written);
+        written = again;
+    }
     return 0;
 }

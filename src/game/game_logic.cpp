@@ -21,6 +21,7 @@
 #include "scene/save_task.h"
 #include "scene/scene.h"
 #include "scene/sky_state.h"
+#include "scene/vehicle_streaming.h"
 #include "scene/working_folder.h"
 #include "scene/world_clock.h"
 #include "scripting/addon_manager.h"
@@ -29,6 +30,8 @@
 #include "serialisation/game_settings.h"
 #include "tiles/tile_streaming_manager.h"
 #include "tiles/tree_manager.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/framework/definition_library.h"
 #include "world_objects/pseudo_object_live.h"
@@ -117,12 +120,20 @@ void c_game_logic::start_save(mm_file_system& files, const mm_string& save_name)
     save_task->oil_spill_state.resize(2 * c_scene_oil_spill::cell_count * sizeof(float));
     mm_byte_stream stream(save_task->oil_spill_state, true);
     scene.oil_spill->serialize_data(stream);
+    for (const auto& entry : scene.local_vehicles->entries)
+    {
+        if (entry->state == e_vehicle_entry_state::ready && entry->vehicle->can_be_stored())
+            save_task->vehicle_states.push_back(
+                {get_vehicle_state_file_path(entry->vehicle_id), write_vehicle_state(scene, *entry->vehicle)});
+    }
+    scene.local_vehicles->is_being_saved = true;
     scene.streaming_thread->push_task(save_task.get());
 }
 
 bool c_game_logic::complete_save()
 {
     const std::unique_ptr<c_game_save_thread_task> finished = std::move(save_task);
+    scene.local_vehicles->is_being_saved = false;
     if (!finished->succeeded)
         std::fprintf(stderr, "The save \"%s\" failed. You may be out of disk space.\n", finished->save_name.c_str());
     return finished->succeeded;

@@ -20,6 +20,9 @@ void c_game_save_thread_task::run()
 
 bool c_game_save_thread_task::write_working_folder()
 {
+    for (const text_file& state : vehicle_states)
+        if (!file_system.write_user_text_file(state.path, state.text))
+            return false;
     return file_system.write_user_text_file(working_folder::scene_file, scene_xml) &&
            file_system.write_user_file(working_folder::tree_state_file, tree_state) &&
            file_system.write_user_file(working_folder::oil_spill_state_file, oil_spill_state);

@@ -19,9 +19,14 @@ public:
     mm_string scene_xml;
     mm_buffer tree_state;
     mm_buffer oil_spill_state;
-    mm_string save_name;     // of the folder below "saves/"
-    mm_string named_save;    // a second folder that an operator asked for; empty: none
-    bool sets_aside = false; // a save of another world is in the place: it's kept under another name
+    struct text_file
+    {
+        mm_string path, text;
+    };
+    mm_ring_queue<text_file> vehicle_states; // of those that are loaded; the others lie in the working folder
+    mm_string save_name;                     // of the folder below "saves/"
+    mm_string named_save;                    // a second folder that an operator asked for; empty: none
+    bool sets_aside = false;                 // a save of another world is in the place: it's kept under another name
     bool reloads_scripts = false;
     bool answers_players = false; // they are told how it went
 

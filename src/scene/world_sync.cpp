@@ -7,6 +7,7 @@
 #include "network/events/object_events.h"
 #include "network/network_api.h"
 #include "scene/scene.h"
+#include "scene/vehicle_streaming.h"
 #include "scripting/addon_spawned_component.h"
 #include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_record_list.h"
@@ -98,6 +99,7 @@ void c_world_sync::update(c_scene& scene, mm_file_system& files, mm_network_api&
     else
     {
         scan_countdown = 60;
+        find_streamed_vehicles(scene, files, network);
         batch_list loads, unloads;
         find_stream_candidates(scene, network, loads, unloads);
         if (!loads.empty() || !unloads.empty())
@@ -112,6 +114,7 @@ void c_world_sync::update(c_scene& scene, mm_file_system& files, mm_network_api&
         }
     }
 
+    complete_streamed_vehicles(scene, files);
     complete_load_batches(scene, network);
     complete_unload_batches(scene, network);
     sync_map_zones(scene, network);

@@ -451,3 +451,15 @@ void c_scene_vehicle::read_back(mm_physics_scene& physics)
     for (const std::unique_ptr<c_scene_vehicle_body>& body : bodies)
         body->read_back(physics, inverse);
 }
+
+void c_scene_vehicle::set_transform(mm_physics_scene& physics, const mm_mat4d& new_transform)
+{
+    const mm_mat4d delta = new_transform * mat4d_inverse(transform);
+    transform = new_transform;
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : bodies)
+    {
+        physics.set_transform(body->physics_object, delta * body->physics_object->transform);
+        for (c_scene_vehicle_component_dynamic_base* component : body->dynamic_components)
+            component->move_physics_parts(physics, delta);
+    }
+}

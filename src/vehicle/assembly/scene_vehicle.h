@@ -59,7 +59,9 @@ public:
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context);
     /// The element "vehicle_state": how it is doing. For a vehicle that was built from the same file.
     void serialize_state(mm_archive& archive, const c_vehicle_serialize_context& context);
-    /// Below the user data folder. False for an incomplete vehicle, too: its file still has what it has lost.
+    /// Not if the files that it came from hold more than it knows: they stay as they are.
+    bool can_be_stored() const { return !is_incomplete && !is_simplified; }
+    /// Below the user data folder. False, too, for one that can't be stored.
     [[nodiscard]] bool save_to_file(mm_file_system& files, const mm_string& path, bool packed);
 
     // ---- Its life in the world ----
@@ -73,6 +75,8 @@ public:
     void update(const c_vehicle_tick_services& services);
     void finish_tick(const c_vehicle_tick_services& services);
     void read_back(mm_physics_scene& physics);
+    /// Moves it with all its bodies.
+    void set_transform(mm_physics_scene& physics, const mm_mat4d& new_transform);
 
     // ---- Its parts. All bodies share the grid that the vehicle was built on; the first that has the voxel counts ----
 
@@ -105,7 +109,8 @@ public:
     bool is_invulnerable = false;
     bool has_no_sleep_component = false;
     bool load_failed = false;
-    bool is_incomplete = false; // it lost components without a definition: no state fits it, and it is never saved
+    bool is_incomplete = false; // it lost components that have no definition here: no state fits it
+    bool is_simplified = false; // it has components that have no class yet
     uint32_t data_version = 3;
     mm_ring_queue<c_vehicle_author> authors;
     mm_vec3 editor_placement_offset;

@@ -57,6 +57,7 @@ void c_scene_vehicle::serialize(mm_archive& archive, const c_vehicle_serialize_c
                                 c_scene_vehicle_body& body = archive.is_writing() ? *bodies[i] : add_body(0);
                                 load_failed = !body.serialize(archive, context, data_version);
                                 is_incomplete |= body.is_incomplete;
+                                is_simplified |= body.is_simplified;
                             });
     if (load_failed)
         return;
@@ -98,7 +99,7 @@ void c_scene_vehicle::serialize_state(mm_archive& archive, const c_vehicle_seria
 
 bool c_scene_vehicle::save_to_file(mm_file_system& files, const mm_string& path, bool packed)
 {
-    if (is_incomplete)
+    if (!can_be_stored())
         return false;
     c_vehicle_serialize_context context;
     context.flags = 1 << c_vehicle_serialize_context::design;

@@ -57,7 +57,7 @@ void c_vehicle_record_list::refresh_from_container(const c_vehicle_local_contain
     {
         const c_scene_vehicle* const vehicle = container.find_vehicle(entry->vehicle_id);
         c_vehicle_record* const record = vehicle ? find_record(entry->vehicle_id) : nullptr;
-        if (!record)
+        if (!record || vehicle->is_incomplete) // without its missing parts its centre lies elsewhere
             continue;
         record->transform = vehicle->transform;
         record->tile_offset = {round_to_int(record->get_position().x / tile_size),

@@ -21,6 +21,7 @@ struct c_vehicle_record
     void request_removal() { remove_requested = true; }
 
     bool remove_requested = false; // deleted by the next world synchronisation, with its files
+    bool is_unreadable = false;    // its file is: it isn't tried again
     bool is_discard = false;       // doesn't outlive its unloading
     uint32_t id = 0;
     mm_mat4d transform;

@@ -94,6 +94,7 @@ public:
     float gravity = 10;                 // gives that mass the weight of the components
     bool is_static = false;
     bool is_incomplete = false; // it has lost components that have no definition here
+    bool is_simplified = false; // some of its components have no class, and so lose what their files hold
     c_component_count_list rejected_components;
 
     mm_ring_queue<std::unique_ptr<c_vehicle_door_opening>> door_openings;

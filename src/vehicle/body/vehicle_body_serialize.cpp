@@ -126,6 +126,7 @@ c_scene_vehicle_body::make_component(const c_vehicle_component_definition& defin
 
 void c_scene_vehicle_body::place_loaded_component(std::unique_ptr<c_scene_vehicle_component_base> component)
 {
+    is_simplified |= !has_component_class(component->get_type());
     component->bind_definition_nodes();
     component->resize_surface_colours();
     for (const c_vehicle_component_voxel& voxel : component->get_voxels())

@@ -32,13 +32,23 @@ template <uint32_t id, class type> std::unique_ptr<c_scene_vehicle_component_bas
         return mm_create<c_scene_vehicle_component_base, c_component_without_class<id>>();
 }
 
-#define COMPONENT_ROW(id, type) {id, #type, create_component<id, type>},
-constexpr mm_class_row<c_scene_vehicle_component_base> component_rows[] = {COMPONENT_TYPES(COMPONENT_ROW)};
+struct component_row : mm_class_row<c_scene_vehicle_component_base>
+{
+    bool has_class;
+};
+#define COMPONENT_ROW(id, type) {{id, #type, create_component<id, type>}, has_class<type>},
+constexpr component_row component_rows[] = {COMPONENT_TYPES(COMPONENT_ROW)};
 } // namespace
 
 std::unique_ptr<c_scene_vehicle_component_base> create_vehicle_component_by_type(uint32_t type_id)
 {
     return mm_create_by_id(component_rows, type_id);
+}
+
+bool has_component_class(uint32_t type_id)
+{
+    const component_row* row = mm_find_row(component_rows, type_id);
+    return row && row->has_class;
 }
 
 std::unique_ptr<c_scene_vehicle_component_base>

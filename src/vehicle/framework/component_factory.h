@@ -12,6 +12,8 @@ struct c_vehicle_component_definition;
 
 /// A bare component, for a reader to fill. Empty for an id that no class has.
 std::unique_ptr<c_scene_vehicle_component_base> create_vehicle_component_by_type(uint32_t type_id);
+/// Without one a component is only a part of the shape: it knows neither its settings nor its state.
+bool has_component_class(uint32_t type_id);
 
 struct c_component_placement
 {

@@ -1,0 +1,132 @@
+#include "scene/vehicle_streaming.h"
+
+#include <cstdio>
+
+#include "foundation/archive.h"
+#include "foundation/file_system.h"
+#include "scene/scene.h"
+#include "scene/world_sync.h"
+#include "serialisation/vehicle_serialize_context.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_files.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/assembly/vehicle_record_list.h"
+
+namespace
+{
+constexpr float square(float x)
+{
+    return x * x;
+}
+
+void serialize_state(const c_scene& scene, c_scene_vehicle& vehicle, mm_archive& archive)
+{
+    const c_vehicle_serialize_context context = {.library = scene.tech_tree.get(),
+                                                 .physics_scene = scene.physics.get(),
+                                                 .flags = 1 << c_vehicle_serialize_context::physics |
+                                                          1 << c_vehicle_serialize_context::running};
+    if (!archive.begin_object("vehicle_state"))
+        return;
+    vehicle.serialize_state(archive, context);
+    archive.end_object();
+}
+
+void start_load(c_scene& scene, mm_file_system& files, c_vehicle_record& record)
+{
+    mm_string text;
+    if (!files.read_user_text_file_bin(get_vehicle_file_path(record.id), text))
+        return; // the next search tries again
+    c_vehicle_local_container_entry& entry = scene.local_vehicles->add_entry(record.id, record.transform);
+    entry.vehicle->force_static = record.is_static;
+    entry.vehicle->is_invulnerable = record.is_invulnerable;
+    record.entry = &entry;
+    scene.local_vehicles->queue_load(entry, mm_buffer(text.c_str(), text.length()), *scene.tech_tree);
+}
+
+void remove(c_scene& scene, c_vehicle_record& record)
+{
+    scene.local_vehicles->remove_entry(record.id, *scene.physics);
+    record.entry = nullptr;
+}
+
+void put_away(c_scene& scene, mm_file_system& files, c_vehicle_record& record)
+{
+    c_scene_vehicle& vehicle = *record.entry->vehicle;
+    if (record.is_discard)
+        record.request_removal();
+    else if (vehicle.can_be_stored() &&
+             !files.write_user_text_file(get_vehicle_state_file_path(record.id), write_vehicle_state(scene, vehicle)))
+        return; // it stays until its state is safe
+    remove(scene, record);
+}
+
+void put_into_world(c_scene& scene, mm_file_system& files, c_vehicle_record& record)
+{
+    c_scene_vehicle& vehicle = *record.entry->vehicle;
+    scene.local_vehicles->make_ready(*record.entry, *scene.physics);
+    if (std::exchange(record.is_first_spawn, false) || vehicle.bodies.empty())
+        return;
+    mm_string text;
+    mm_archive archive(e_archive_format::xml, false);
+    if (files.read_user_text_file(get_vehicle_state_file_path(record.id), text) && archive.load_text(text))
+        serialize_state(scene, vehicle, archive);
+    // The record tells where the first body was, not where the vehicle was built.
+    vehicle.read_back(*scene.physics);
+    vehicle.set_transform(*scene.physics, record.transform);
+}
+} // namespace
+
+mm_string write_vehicle_state(const c_scene& scene, c_scene_vehicle& vehicle)
+{
+    mm_archive archive(e_archive_format::xml, true);
+    serialize_state(scene, vehicle, archive);
+    mm_string text;
+    archive.get_output_text(text, false);
+    return text;
+}
+
+void find_streamed_vehicles(c_scene& scene, mm_file_system& files, const mm_network_api& network)
+{
+    for (const std::unique_ptr<c_vehicle_record>& record : scene.vehicles->records)
+    {
+        const float distance = get_nearest_loader_distance_sq(network, record->get_position());
+        if (!record->entry)
+        {
+            const bool is_wanted = distance < square(c_world_sync::load_radius) || record->is_no_sleep;
+            if (!is_wanted || record->remove_requested || record->is_unreadable)
+                continue;
+            record->sync_distance = distance;
+            start_load(scene, files, *record);
+            continue;
+        }
+        const bool is_left_behind =
+            (distance > square(c_world_sync::keep_radius) && distance > 1.1f * record->sync_distance) ||
+            distance > square(c_world_sync::far_radius);
+        if (is_left_behind && !record->is_no_sleep && record->entry->state == e_vehicle_entry_state::ready &&
+            !scene.local_vehicles->is_being_saved)
+            put_away(scene, files, *record);
+    }
+}
+
+void complete_streamed_vehicles(c_scene& scene, mm_file_system& files)
+{
+    for (const std::unique_ptr<c_vehicle_record>& record : scene.vehicles->records)
+    {
+        if (!record->entry)
+            continue;
+        if (scene.local_vehicles->is_loaded(*record->entry))
+        {
+            if (record->entry->vehicle->load_failed)
+            {
+                std::fprintf(stderr, "The file of vehicle %u can't be read. It is kept, and the vehicle left out.\n",
+                             record->id);
+                record->is_unreadable = true;
+                remove(scene, *record);
+                continue;
+            }
+            put_into_world(scene, files, *record);
+        }
+        if (record->remove_requested && record->entry->state == e_vehicle_entry_state::ready)
+            remove(scene, *record);
+    }
+}

@@ -1,0 +1,18 @@
+// Keeps the vehicles around the players loaded, and the state of all others in their files.
+#pragma once
+
+class c_scene;
+class c_scene_vehicle;
+class mm_file_system;
+class mm_network_api;
+class mm_string;
+
+/// Starts to read the vehicles in reach, and puts those away that were left behind. With each search of the world
+/// synchronisation.
+void find_streamed_vehicles(c_scene& scene, mm_file_system& files, const mm_network_api& network);
+/// Puts the vehicles into the world whose files have been read, and takes out those that are to be removed. After each
+/// tick.
+void complete_streamed_vehicles(c_scene& scene, mm_file_system& files);
+
+/// The text of its state file.
+mm_string write_vehicle_state(const c_scene& scene, c_scene_vehicle& vehicle);

@@ -1,0 +1,139 @@
+#include "scene/vehicle_streaming.h"
+
+#include <thread>
+
+#include "foundation/file_system.h"
+#include "network/messages/messages.h"
+#include "network/network_api.h"
+#include "physics/physics_scene.h"
+#include "physics/physics_scene_object.h"
+#include "platform/role.h"
+#include "scene/scene.h"
+#include "scene/world_sync.h"
+#include "support/near.h"
+#include "support/test_folder.h"
+#include "tiles/tile_streaming_manager.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_files.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/assembly/vehicle_record_list.h"
+#include "vehicle/framework/definition_library.h"
+#include "world_objects/pseudo_object_table.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+mm_mat4d at(double x, double y, double z)
+{
+    mm_mat4d transform;
+    transform.columns[3].xyz = {x, y, z};
+    return transform;
+}
+
+// A world with one player, who starts at its middle.
+class vehicle_streaming : public testing::Test
+{
+protected:
+    vehicle_streaming()
+    {
+        g_is_server = true;
+        server_directory_override() = folder.path + "/";
+        scene.physics->init(nullptr, nullptr);
+        scene.tech_tree->load_definitions(files);
+        player.character = &scene.dynamics->spawn_character(at(0, 0, 0), 0, 0, 0, {});
+        player.state = mm_network_peer::joined;
+    }
+    ~vehicle_streaming() override
+    {
+        g_is_server = false;
+        server_directory_override() = mm_string();
+    }
+
+    c_vehicle_record& add_vehicle(const mm_mat4d& transform, const char* components)
+    {
+        c_vehicle_record& record = scene.vehicles->add_record(transform);
+        const mm_string text = mm_string("<vehicle data_version=\"3\"><bodies><body unique_id=\"1\"><components>") +
+                               components + "</components></body></bodies></vehicle>";
+        EXPECT_TRUE(files.write_user_text_file_bin(get_vehicle_file_path(record.id), text));
+        return record;
+    }
+    // A search for what is to be loaded, and time to load it.
+    void search()
+    {
+        player.open_update(0, 16);
+        find_streamed_vehicles(scene, files, network);
+        for (const auto& entry : scene.local_vehicles->entries)
+            while (entry->state == e_vehicle_entry_state::loading && !scene.local_vehicles->is_loaded(*entry))
+                std::this_thread::yield();
+        complete_streamed_vehicles(scene, files);
+        scene.physics->apply_commands();
+    }
+
+    test_folder folder;
+    mm_file_system files;
+    mm_network_api network;
+    mm_network_peer& player = network.add_peer(1, 42);
+    c_scene scene;
+};
+
+constexpr const char* two_blocks =
+    R"(<c><o r="1,0,0,0,1,0,0,0,1"/></c><c><o r="1,0,0,0,1,0,0,0,1"><vp x="4"/></o></c>)";
+} // namespace
+
+TEST_F(vehicle_streaming, keeps_vehicles_where_they_were_left)
+{
+    c_vehicle_record& record = add_vehicle(at(100, 5, 0), two_blocks);
+    search();
+    ASSERT_TRUE(record.entry);
+    mm_mat4d transform;
+    ASSERT_TRUE(scene.local_vehicles->get_vehicle_transform(record.id, transform));
+    c_scene_vehicle& vehicle = *record.entry->vehicle;
+    EXPECT_TRUE(near(vehicle.bodies[0]->physics_object->transform.columns[3].xyz, {100.5, 5, 0}, 1e-6));
+    vehicle.bodies[0]->components[1]->damage = 3;
+
+    for (int visit = 0; visit < 3; ++visit)
+    {
+        scene.read_back_vehicles();
+        player.sync_position = {5000, 0, 0};
+        search();
+        EXPECT_FALSE(record.entry) << "left behind";
+        EXPECT_EQ(scene.physics->compound_shapes.size(), 0u);
+        player.sync_position = {};
+        search();
+        ASSERT_TRUE(record.entry);
+        const c_scene_vehicle_body& body = *record.entry->vehicle->bodies[0];
+        EXPECT_TRUE(near(body.physics_object->transform.columns[3].xyz, {100.5, 5, 0}, 1e-5)) << visit;
+        EXPECT_EQ(body.components[1]->damage, 3u);
+    }
+
+    scene.local_vehicles->is_being_saved = true;
+    player.sync_position = {5000, 0, 0};
+    search();
+    EXPECT_TRUE(record.entry) << "not while it's being saved";
+
+    record.request_removal();
+    search();
+    EXPECT_FALSE(record.entry);
+}
+
+TEST_F(vehicle_streaming, leaves_files_alone_that_hold_more_than_it_knows)
+{
+    c_vehicle_record& missing = add_vehicle(at(100, 5, 0), R"(<c d="gone"><o/></c><c><o r="1,0,0,0,1,0,0,0,1"/></c>)");
+    const mm_string state_path = get_vehicle_state_file_path(missing.id);
+    const mm_string state = R"(<vehicle_state><b_0><c_0 damage="9"/></b_0></vehicle_state>)";
+    ASSERT_TRUE(files.write_user_text_file(state_path, state));
+    missing.is_first_spawn = false;
+    c_vehicle_record& damaged = add_vehicle(at(200, 5, 0), "<c");
+    search();
+    ASSERT_TRUE(missing.entry);
+    EXPECT_EQ(missing.entry->vehicle->bodies[0]->components[0]->damage, 0u) << "the state was another one's";
+    EXPECT_FALSE(damaged.entry);
+    player.sync_position = {5000, 0, 0};
+    search();
+    EXPECT_FALSE(missing.entry);
+    mm_string kept;
+    EXPECT_TRUE(files.read_user_text_file(state_path, kept));
+    EXPECT_EQ(kept, state);
+    EXPECT_TRUE(files.read_user_text_file_bin(get_vehicle_file_path(damaged.id), kept));
+}
