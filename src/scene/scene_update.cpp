@@ -129,6 +129,7 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
             network.tell_all([&](c_event_list& events)
                              { record_sender<c_server_to_client_event_remove_drill_rod_data>()(events, removed_rod); });
     }
+    env_data->blast_markers.clear(); // all who feel them have had their turn
     flares_and_lights->prune_flares_and_lights();
     water_trails->update(*physics);
     if (g_is_server)

@@ -47,11 +47,13 @@ TEST(scene_update, tells_the_players_which_drill_rods_are_gone)
     scene.update(platform, network, 0);
     EXPECT_TRUE(player.get_events()->empty());
     rod.removed = true;
+    scene.env_data->blast_markers.push_back({});
     scene.update(platform, network, 0);
     g_is_server = false;
     ASSERT_EQ(player.get_events()->size(), 1u);
     EXPECT_EQ(dynamic_cast<c_server_to_client_event_remove_drill_rod_data&>(*(*player.get_events())[0]).object_id, 42u);
     EXPECT_TRUE(scene.env_data->drill_rods.empty());
+    EXPECT_TRUE(scene.env_data->blast_markers.empty()) << "felt for one tick";
 }
 
 TEST(scene_update, tells_the_players_of_fires_and_explosions)
