@@ -16,6 +16,7 @@
 #include "platform/machine/stop_signal.h"
 #include "platform/role.h"
 #include "platform/script_http_ports.h"
+#include "scene/scene.h"
 #include "serialisation/game_settings.h"
 #include "server/application_state_game.h"
 #include "server/data.h"
@@ -165,6 +166,8 @@ int server_main(int argc, const char* const* argv)
     get_p2p_service().SetAdvertiseServerActive(false);
     c_game_logic& logic = application.simulation->game_logic;
     logic.wait_for_save();
+    application.scene->requested_save_name = application_data.save_name; // where the next start looks for the world
+    application.scene->is_named_save_requested = true;
     logic.start_save(server.file_system, "");
     const bool is_saved = logic.wait_for_save();
     application.leave(server, application_data);

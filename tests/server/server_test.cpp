@@ -21,6 +21,18 @@ TEST(server, starts_again_with_the_world_and_the_settings_it_had)
     EXPECT_FALSE(std::filesystem::exists(server.folder.path + "/working_server"));
 }
 
+TEST(server, goes_on_with_a_world_of_another_name)
+{
+    running_server server("save_name=\"harbour\"");
+    EXPECT_EQ(server.stop(), 0);
+    const std::string world = server.read("saves/harbour/scene.xml");
+    EXPECT_NE(world.find("<scene"), std::string::npos);
+
+    server.start();
+    EXPECT_EQ(server.stop(), 0);
+    EXPECT_NE(server.read("saves/harbour/scene.xml"), world); // its time went on
+}
+
 TEST(server, refuses_to_start_and_says_why)
 {
     running_server running;
