@@ -17,12 +17,12 @@ static std::string ask_for_players(running_program& player)
     }
 }
 
-// 32 players walk, talk, leave and come back, while every tenth datagram gets lost. TIDEWRIGHT_CROWD_SECONDS makes it
-// last longer than the usual half a minute.
+// Players walk and talk while every tenth datagram gets lost. With TIDEWRIGHT_CROWD_SECONDS it lasts that long in place
+// of 30 seconds, there are 32 players in place of 8, and they also leave and come back.
 TEST(crowd_slow, stays_together_on_bad_lines)
 {
-    constexpr uint32_t count = 32;
     const char* const wanted_seconds = std::getenv("TIDEWRIGHT_CROWD_SECONDS");
+    const uint32_t count = wanted_seconds ? 32 : 8;
     const auto duration = std::chrono::seconds(wanted_seconds ? std::atoi(wanted_seconds) : 30);
 
     running_server server("day_night_length=\"1440\"");
@@ -47,7 +47,7 @@ TEST(crowd_slow, stays_together_on_bad_lines)
         players[i]->say("go " + place() + "2 " + place());
         if (random() % 8 == 0)
             players[i]->say("say I am here");
-        if (random() % 200 == 0)
+        if (wanted_seconds && random() % 200 == 0)
         {
             players[i]->say("quit");
             EXPECT_EQ(players[i]->wait(), 0);

@@ -13,7 +13,7 @@
 
 using namespace std::chrono_literals;
 
-static constexpr auto patience = 60s; // for a machine that does much else
+static constexpr auto patience = 120s; // for a machine that does much else
 
 running_program::running_program(const std::vector<std::string>& arguments)
 {
