@@ -126,7 +126,7 @@ rest_pose pose_family(const c_vehicle_component_definition& definition, const c_
         pose.local[0] = move_by(definition.constraint_pos_parent * signs);
         break;
     case c_scene_vehicle_component_button:
-        pose.local[0] = move_by(definition.button_type == 4 ? mm_vec3(0.125f, -0.085f, 0) : moving_part * signs);
+        pose.local[0] = move_by(definition.button_type == 4 ? mm_vec3{0.125f, -0.085f, 0} : moving_part * signs);
         break;
     case c_scene_vehicle_component_weapon:
         pose.is_shown[0] = definition.weapon_type != 3;
@@ -167,7 +167,7 @@ rest_pose pose_family(const c_vehicle_component_definition& definition, const c_
         break;
     case c_scene_vehicle_component_fire:
         pose.local[0] = move_by(moving_part);
-        pose.local[1] = move_by(moving_part + mm_vec3(0, 0.5f, 0));
+        pose.local[1] = move_by(moving_part + mm_vec3{0, 0.5f, 0});
         break;
     case c_scene_vehicle_component_parachute:
         pose.is_shown[1] = false;
@@ -196,7 +196,7 @@ rest_pose pose_family(const c_vehicle_component_definition& definition, const c_
         pose.local[1] = move_by(definition.constraint_pos_child * signs);
         break;
     case c_scene_vehicle_component_rx:
-        pose.local[0] = move_by(original.constraint_pos_parent + mm_vec3(0, 0.5f * definition.rx_length, 0));
+        pose.local[0] = move_by(original.constraint_pos_parent + mm_vec3{0, 0.5f * definition.rx_length, 0});
         break;
     case c_scene_vehicle_component_solid_rocket:
         for (const int quarters : {1, 3, 2, 4})
