@@ -64,7 +64,9 @@ void put_into_world(c_scene& scene, mm_file_system& files, c_vehicle_record& rec
 {
     c_scene_vehicle& vehicle = *record.entry->vehicle;
     scene.local_vehicles->make_ready(*record.entry, *scene.physics);
-    if (std::exchange(record.is_first_spawn, false) || vehicle.bodies.empty())
+    const bool is_first_spawn = record.is_first_spawn;
+    record.is_first_spawn &= vehicle.is_incomplete; // once it is whole it begins where it was to be
+    if (is_first_spawn || vehicle.bodies.empty())
         return;
     mm_string text;
     mm_archive archive(e_archive_format::xml, false);

@@ -125,8 +125,10 @@ TEST_F(vehicle_streaming, leaves_files_alone_that_hold_more_than_it_knows)
     ASSERT_TRUE(files.write_user_text_file(state_path, state));
     missing.is_first_spawn = false;
     c_vehicle_record& damaged = add_vehicle(at(200, 5, 0), "<c");
+    const c_vehicle_record& new_one = add_vehicle(at(300, 5, 0), R"(<c d="gone"><o/></c>)");
     search();
     ASSERT_TRUE(missing.entry);
+    EXPECT_TRUE(new_one.is_first_spawn) << "it hasn't really been there";
     EXPECT_EQ(missing.entry->vehicle->bodies[0]->components[0]->damage, 0u) << "the state was another one's";
     EXPECT_FALSE(damaged.entry);
     player.sync_position = {5000, 0, 0};
