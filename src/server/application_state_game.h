@@ -95,6 +95,7 @@ private:
 
     uint32_t logic_mark_ms = 0; // up to when updates have been run
     uint32_t last_update_ms = 0;
+    bool clear_fow_applied = false; // the map was revealed, as the settings want it
     uint32_t net_stats_counter = 0; // updates since the players got these, as the next one
     uint32_t peer_transform_counter = 0;
     mm_ring_queue<uint64_t> auth_failed_ids; // accounts whose ticket turned out to be no good

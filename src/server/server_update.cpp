@@ -17,6 +17,7 @@
 #include "server/events/event_handlers.h"
 #include "server/game_state_set.h"
 #include "server/requests/request_table.h"
+#include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "world_objects/pseudo_object.h"
 #include "world_objects/pseudo_object_live.h"
@@ -94,6 +95,8 @@ void c_application_state_game::server_network_update(const c_session& session)
         apply_game_events(session, update->events);
 
     simulation->game_logic.tick(session.platform, network, logic_to_game_queue, session.application_data);
+    if (get_game_mode_settings().clear_fow && !std::exchange(clear_fow_applied, true))
+        scene->tiles->reveal_all();
     if (game_states->current && game_states->indices.requested == game_states->indices.current)
         game_states->current->update(
             {session.platform, session.application_data, game_states->indices, game_to_logic_queue},

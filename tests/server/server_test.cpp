@@ -33,6 +33,14 @@ TEST(server, goes_on_with_a_world_of_another_name)
     EXPECT_NE(server.read("saves/harbour/scene.xml"), world); // its time went on
 }
 
+TEST(server, reveals_the_map_when_its_settings_say_so)
+{
+    running_server server("clear_fow=\"true\"");
+    ASSERT_TRUE(server.program->prints("Connected")); // in the first turn
+    EXPECT_EQ(server.stop(), 0);
+    EXPECT_NE(server.read("saves/autosave_server/scene.xml").find("<value x=\"-127\" y=\"-127\"/>"), std::string::npos);
+}
+
 TEST(server, refuses_to_start_and_says_why)
 {
     running_server running;
