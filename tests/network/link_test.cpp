@@ -283,6 +283,19 @@ TEST(network_link, delivers_what_came_before_the_end)
     EXPECT_EQ(client.reason, e_disconnect_reason::requested);
 }
 
+TEST(network_link, ends_at_once_when_both_sides_want_it)
+{
+    simulated_network network;
+    test_host host(network);
+    test_client client(network, 1);
+    pass(network, 100, host, client);
+    host.host.post_close_connection(1);
+    client.client.post_disconnect();
+    pass(network, 100, host, client);
+    EXPECT_EQ(host.ids(e_network_host_event::disconnected), (std::vector<uint16_t>{1}));
+    EXPECT_TRUE(client.reason);
+}
+
 TEST(network_link, shuts_down_with_or_without_an_answer)
 {
     for (const bool answers : {true, false})

@@ -39,9 +39,19 @@ void mm_network_link::send_due_packets(mm_network_packet_buffer& packet, uint32_
         packet.carrier.send(account, {packet.bytes.data, size}, channel_pair.send + mm_network_channel_pair::secondary);
 }
 
-void mm_network_link::push_disconnect()
+void mm_network_link::push_disconnect(uint32_t now)
 {
     channels.clear_outgoing();
+    channels.control().push_disconnect();
+    last_disconnect_ms = now;
+}
+
+void mm_network_link::repeat_disconnect(uint32_t now)
+{
+    constexpr uint32_t interval_ms = 100;
+    if (now - last_disconnect_ms < interval_ms)
+        return;
+    last_disconnect_ms = now;
     channels.control().push_disconnect();
 }
 

@@ -47,7 +47,10 @@ struct mm_network_link
     void send_due_packets(mm_network_packet_buffer& packet, uint32_t now);
 
     // From then on only the acknowledgement of the end counts.
-    void push_disconnect();
+    void push_disconnect(uint32_t now);
+    // For who ends soon, answered or not: on a bad line the usual resending would often be too late, and the other side
+    // would believe in the link for another minute.
+    void repeat_disconnect(uint32_t now);
     [[nodiscard]] bool is_disconnect_acknowledged(const mm_network_record& received);
     // Answers the other side's disconnect.
     void acknowledge_disconnect(const mm_network_record& received, mm_network_packet_buffer& packet, uint32_t now);
@@ -60,6 +63,7 @@ struct mm_network_link
     uint64_t remote_token = 0; // in front of each packet that we send
     mm_network_channel_pair channel_pair;
     mm_network_channel_set channels;
+    uint32_t last_disconnect_ms = 0;
 };
 
 template <class function> void mm_network_link::deliver(function take)

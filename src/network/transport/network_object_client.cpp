@@ -36,6 +36,8 @@ bool mm_network_object_client::tick(uint32_t now)
         receive_packets(now);
     if (closed)
         return false;
+    if (state == e_state::disconnecting)
+        link.repeat_disconnect(now);
     link.send_due_packets(packet, now);
     deliver();
     check_timeout(now);
@@ -82,7 +84,7 @@ void mm_network_object_client::start_disconnecting(uint32_t now)
 {
     state = e_state::disconnecting;
     last_heard_ms = now;
-    link.push_disconnect();
+    link.push_disconnect(now);
 }
 
 void mm_network_object_client::disconnect(e_disconnect_reason reason)

@@ -109,7 +109,7 @@ void mm_network_object_host::run_command(mm_network_host_command& command, uint3
         state = e_state::closing;
         closing_start_ms = now;
         for (mm_network_connection& closed_connection : connections)
-            start_closing(closed_connection);
+            start_closing(closed_connection, now);
         break;
     case e_network_host_command::send:
         if (connection && !connection->closing)
@@ -118,7 +118,7 @@ void mm_network_object_host::run_command(mm_network_host_command& command, uint3
     case e_network_host_command::close_connection:
     case e_network_host_command::session_failed:
         if (connection)
-            start_closing(*connection);
+            start_closing(*connection, now);
         break;
     }
 }
@@ -185,13 +185,6 @@ bool mm_network_object_host::handle_packet(mm_network_connection& connection, ui
         mm_network_record record;
         if (!record.read(packet.records))
             continue;
-        if (connection.closing)
-        {
-            if (!connection.is_disconnect_acknowledged(record))
-                continue;
-            remove_connection(connection.id);
-            return false;
-        }
         if (record.type == e_network_record_type::disconnect && record.channel == mm_network_record::control_channel)
         {
             connection.acknowledge_disconnect(record, packet, now);
@@ -199,9 +192,16 @@ bool mm_network_object_host::handle_packet(mm_network_connection& connection, ui
             remove_connection(connection.id);
             return false;
         }
+        if (connection.closing)
+        {
+            if (!connection.is_disconnect_acknowledged(record))
+                continue;
+            remove_connection(connection.id);
+            return false;
+        }
         handle_acknowledged_ping(connection, record, now);
         if (!connection.channels.receive_record(std::move(record)))
-            start_closing(connection);
+            start_closing(connection, now);
     }
     return true;
 }
@@ -235,7 +235,10 @@ void mm_network_object_host::update_connection(mm_network_connection& connection
 bool mm_network_object_host::update_shutdown(uint32_t now)
 {
     for (mm_network_connection& connection : connections)
+    {
+        connection.repeat_disconnect(now);
         connection.send_primary_packet(packet, now);
+    }
     if (!connections.empty() && now - closing_start_ms <= shutdown_timeout_ms)
         return true;
     close(0);
@@ -293,12 +296,12 @@ mm_network_connection* mm_network_object_host::add_connection(uint64_t account, 
     return &connection;
 }
 
-void mm_network_object_host::start_closing(mm_network_connection& connection)
+void mm_network_object_host::start_closing(mm_network_connection& connection, uint32_t now)
 {
     if (connection.closing)
         return;
     connection.closing = true;
-    connection.push_disconnect();
+    connection.push_disconnect(now);
 }
 
 void mm_network_object_host::remove_connection(uint16_t id)

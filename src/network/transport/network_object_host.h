@@ -106,7 +106,7 @@ private:
     mm_network_connection* find_connection(uint16_t id);
     mm_network_connection* find_connection_of(uint64_t account);
     mm_network_connection* add_connection(uint64_t account, uint64_t client_token, uint32_t now);
-    void start_closing(mm_network_connection& connection);
+    void start_closing(mm_network_connection& connection, uint32_t now);
     void remove_connection(uint16_t id);
 
     e_state state = e_state::created;
