@@ -1,0 +1,21 @@
+#include "audio/audio_start_loop_end_emitter.h"
+
+#include "foundation/random.h"
+
+void c_audio_start_loop_end_emitter::update(const mm_vec3d& new_position, bool on)
+{
+    if (on != is_on)
+    {
+        mm_rand(); // which of the sounds it would be: the sequence goes on as where they are heard
+        (on ? start_sound : end_sound) = {};
+    }
+    else
+    {
+        if (on)
+            loop_sound = {};
+        fade.set_target(on ? 1.0f : 0.0f);
+    }
+    fade.update();
+    is_on = on;
+    position = new_position;
+}

@@ -1,0 +1,17 @@
+// A sound of the weather: one of several starts, a loop that fades in and out, and one of several ends.
+#pragma once
+
+#include "audio/audio_positional_manager.h"
+#include "foundation/blend_value.h"
+#include "foundation/vector.h"
+
+class c_audio_start_loop_end_emitter
+{
+public:
+    void update(const mm_vec3d& new_position, bool on); // once a tick
+
+    bool is_on = false; // at the last update
+    c_audio_sound_handle loop_sound, end_sound, start_sound;
+    c_math_blend_value<float> fade{10};
+    mm_vec3d position;
+};
