@@ -1,5 +1,8 @@
 #include "scene/scene.h"
 
+#include "audio/audio_positional_manager.h"
+#include "audio/music_state.h"
+#include "audio/sound_bank.h"
 #include "environment/hazards/flares_and_lights.h"
 #include "environment/hazards/scene_emitter_registry.h"
 #include "environment/ocean/scene_ocean.h"
@@ -42,7 +45,7 @@
 #include "world_objects/pseudo_object_table.h"
 #include "world_objects/ropes.h"
 
-c_scene::c_scene()
+c_scene::c_scene() : music_state(init_music_state())
 {
     build_world();
     physics_thread = std::make_unique<mm_task_thread>("physics");
@@ -73,6 +76,9 @@ void c_scene::build_world()
     build(particle_groups);
     build(ambient_field);
     build(wildlife);
+    build(positional_audio);
+    if (!sound_bank) // its names stay for all sessions
+        build(sound_bank);
     build(sky_state);
     build(local_vehicles);
     build(particles);
@@ -104,6 +110,7 @@ void c_scene::build_world()
 
 void c_scene::start_session(mm_file_system& files, const c_application_data& session)
 {
+    fill_sound_bank(*sound_bank);
     clock->world_seed = session.seed;
     restore_clock();
 

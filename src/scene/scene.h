@@ -12,6 +12,7 @@
 class btDynamicsWorld;
 class c_addon_manager;
 class c_application_data;
+class c_audio_positional_manager;
 class c_contact_log;
 class c_map_data;
 class c_mineral_manager;
@@ -33,6 +34,7 @@ class c_scene_sky;
 class c_scene_weather;
 class c_scene_weather_particles;
 class c_sky_state;
+class c_sound_bank;
 class c_tile_streaming_manager;
 class c_tree_manager;
 class c_vehicle_component_definition_library;
@@ -50,6 +52,7 @@ class mm_platform;
 class mm_task_thread;
 struct c_addon_spawned_component;
 struct c_game_data;
+struct c_music_state;
 struct mm_buffer;
 struct mm_network_peer_info;
 struct mm_vec3d;
@@ -120,6 +123,9 @@ public:
     std::unique_ptr<c_particle_group_list> particle_groups;
     std::unique_ptr<c_particle_ambient_field> ambient_field;
     std::unique_ptr<c_wildlife_manager> wildlife;
+    std::unique_ptr<c_audio_positional_manager> positional_audio;
+    std::unique_ptr<c_sound_bank> sound_bank;
+    c_music_state& music_state; // that of the process
     std::unique_ptr<c_sky_state> sky_state;
     std::unique_ptr<c_vehicle_local_container> local_vehicles; // those that are loaded
     std::unique_ptr<c_particle_manager> particles;

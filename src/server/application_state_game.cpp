@@ -9,6 +9,8 @@
 #include "platform/localization.h"
 #include "platform/platform.h"
 #include "platform/role.h"
+#include "render/base/deferred_resources.h"
+#include "render/base/resource_manager.h"
 #include "scene/game_to_logic_events.h"
 #include "scene/logic_to_game_events.h"
 #include "scene/scene.h"
@@ -16,8 +18,13 @@
 #include "server/game_state_set.h"
 
 c_application_state_game::c_application_state_game()
-    : scene(std::make_unique<c_scene>()), game_states(std::make_unique<c_game_state_set>())
+    : resource_manager(std::make_unique<mm_resource_manager>()),
+      render_deferred_resources(std::make_unique<c_resource_manager_deferred>()),
+      deferred_resources(std::make_unique<c_resource_manager_deferred>()),
+      scene(std::make_unique<c_scene>()),
+      game_states(std::make_unique<c_game_state_set>())
 {
+    render_deferred_resources->share_meshes(*deferred_resources);
 }
 
 c_application_state_game::~c_application_state_game() = default;
@@ -74,6 +81,8 @@ void c_application_state_game::show_step(const c_session& session)
     for (std::unique_ptr<c_event_logic_to_game> event; logic_to_game_queue.pop(event);)
         simulation->apply_logic_to_game_event(*event);
     switch_game_state(context);
+    render_deferred_resources->discard(*resource_manager);
+    deferred_resources->discard(*resource_manager);
 }
 
 void c_application_state_game::switch_game_state(const c_game_state_context& context)

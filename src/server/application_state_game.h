@@ -16,7 +16,9 @@
 class c_game_state_simulation;
 class c_game_state_spawning;
 class c_pseudo_object;
+class c_resource_manager_deferred;
 class c_scene;
+class mm_resource_manager;
 struct c_game_state_context;
 struct c_game_state_set;
 struct mm_network_peer;
@@ -42,6 +44,11 @@ public:
 
     // While all players sleep, time flies. Call it when one falls asleep, wakes up or leaves.
     void hold_sleep_vote(mm_network_api& network);
+
+    // What is drawn. A dedicated server takes the requests, too, and forgets them at the end of each step.
+    const std::unique_ptr<mm_resource_manager> resource_manager;
+    const std::unique_ptr<c_resource_manager_deferred> render_deferred_resources; // asked by the states
+    const std::unique_ptr<c_resource_manager_deferred> deferred_resources;        // asked by the logic
 
     const std::unique_ptr<c_scene> scene;
     const std::unique_ptr<c_game_state_set> game_states;

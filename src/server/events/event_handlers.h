@@ -122,3 +122,8 @@ void apply_event(const c_session& session, c_server_to_client_event_sync_fire_ma
 void apply_event(const c_session& session, c_server_to_client_event_set_vehicle_tooltip& event);
 void apply_event(const c_session& session, c_server_to_client_event_set_vehicle_data& event);
 void apply_event(const c_session& session, c_server_to_client_event_remove_drill_rod_data& event);
+
+// ---- Sounds: sound_event_handlers.cpp ----
+
+void apply_event(const c_session& session, c_server_to_client_event_play_sfx& event);
+void apply_event(const c_session& session, c_server_to_client_event_set_audio_mood& event);

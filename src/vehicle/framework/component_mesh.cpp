@@ -4,6 +4,7 @@
 
 #include "foundation/byte_stream.h"
 #include "foundation/file_system.h"
+#include "render/base/mesh_file.h"
 
 namespace
 {
@@ -41,28 +42,13 @@ bool c_component_mesh::load(mm_file_system& files, const mm_string& path)
     return true;
 }
 
-// Little-endian and packed: four bytes and u16, both ignored; u16 count of vertex blocks; for each u16 count of
-// vertices, u32 format and, in the first block if it has the format above, the vertices; u32 count of indices, u16
-// each; u16 count of pieces; for each u32 first index, u32 count, u16, u16 layer, six f32 bounds, two strings and three
-// f32 without a use.
+// As the files of other meshes, but only the first block has vertices, and only in the format above. A piece's tag is
+// its layer.
 void c_component_mesh::parse(mm_buffer& file)
 {
     *this = {};
     loaded = true;
     mm_byte_stream stream(file, false);
-    const auto copy_block = [&stream](auto& elements, uint64_t count)
-    {
-        const uint64_t size = count * sizeof(elements[0]);
-        if (size > stream.bytes_left)
-            return false;
-        elements.resize(count);
-        if (size != 0)
-            std::memcpy(elements.data(), stream.cursor, size);
-        stream.cursor += size;
-        stream.bytes_left -= static_cast<uint32_t>(size);
-        return true;
-    };
-
     uint32_t header = 0;
     uint16_t header_value = 0, block_count = 0;
     stream.serialize(header, header_value, block_count);
@@ -72,7 +58,7 @@ void c_component_mesh::parse(mm_buffer& file)
         uint32_t format = 0;
         stream.serialize(vertex_count, format);
         if (block == 0 && format == position_colour_normal)
-            copy_block(vertices, vertex_count);
+            read_mesh_elements(stream, vertices, vertex_count);
     }
     for (mm_vf_pos_clr_normal& vertex : vertices)
         if (vertex.colour == glow_in_file)
@@ -80,7 +66,7 @@ void c_component_mesh::parse(mm_buffer& file)
 
     uint32_t index_count = 0;
     stream.serialize(index_count);
-    copy_block(indices, index_count);
+    read_mesh_elements(stream, indices, index_count);
     const auto is_missing = [this](uint16_t index) { return index >= vertices.size(); };
     if (std::any_of(indices.begin(), indices.end(), is_missing))
         indices.clear();
@@ -89,17 +75,13 @@ void c_component_mesh::parse(mm_buffer& file)
     stream.serialize(piece_count);
     for (uint32_t i = 0; i < piece_count; ++i)
     {
-        uint32_t first_index = 0, count = 0;
-        uint16_t reserved = 0, layer = 0;
-        mm_aabb bounds;
-        mm_string unused_texts[2];
-        float unused_numbers[3] = {};
-        stream.serialize(first_index, count, reserved, layer, bounds, unused_texts[0], unused_texts[1],
-                         unused_numbers[0], unused_numbers[1], unused_numbers[2]);
+        mm_mesh_piece piece;
+        stream.serialize(piece);
         if (stream.has_failed())
             break;
-        if (layer < layer_count)
-            pieces[layer].push_back({static_cast<uint16_t>(first_index), static_cast<uint16_t>(count), bounds});
+        if (piece.tag < layer_count)
+            pieces[piece.tag].push_back(
+                {static_cast<uint16_t>(piece.first_index), static_cast<uint16_t>(piece.index_count), piece.bounds});
     }
 }
 

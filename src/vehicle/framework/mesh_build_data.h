@@ -5,15 +5,7 @@
 
 #include "foundation/geometry.h"
 #include "foundation/matrix.h"
-
-/// A vertex as meshes store and draw it.
-struct mm_vf_pos_clr_normal
-{
-    mm_vec3 position;
-    mm_color8 colour = {255, 255, 255, 255};
-    mm_vec3 normal;
-};
-static_assert(sizeof(mm_vf_pos_clr_normal) == 28);
+#include "render/base/geometry_data.h"
 
 struct c_mesh_build_data
 {

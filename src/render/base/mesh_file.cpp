@@ -1,0 +1,37 @@
+#include "render/base/mesh_file.h"
+
+void mm_mesh_piece::serialize(mm_byte_stream& stream)
+{
+    mm_string unused_texts[2];
+    mm_vec3 unused_numbers;
+    stream.serialize(first_index, index_count, block, tag, bounds, unused_texts[0], unused_texts[1], unused_numbers);
+}
+
+void mm_mesh_file::parse(mm_buffer& file)
+{
+    *this = {};
+    mm_byte_stream stream(file, false);
+    uint32_t header = 0;
+    uint16_t header_value = 0, block_count = 0;
+    stream.serialize(header, header_value, block_count);
+    for (uint32_t i = 0; i < block_count && !stream.has_failed(); ++i)
+    {
+        uint16_t vertex_count = 0;
+        uint32_t format = 0;
+        stream.serialize(vertex_count, format);
+        read_mesh_elements(stream, blocks.emplace_back(), vertex_count);
+    }
+    uint32_t index_count = 0;
+    stream.serialize(index_count);
+    read_mesh_elements(stream, indices, index_count);
+    uint16_t piece_count = 0;
+    stream.serialize(piece_count);
+    for (uint32_t i = 0; i < piece_count; ++i)
+    {
+        mm_mesh_piece piece;
+        stream.serialize(piece);
+        if (stream.has_failed())
+            break;
+        pieces.push_back(piece);
+    }
+}
