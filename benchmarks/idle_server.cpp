@@ -75,8 +75,8 @@ struct server_process
     ~server_process()
     {
         kill(process, SIGTERM);
-        close(reader);
         waitpid(process, nullptr, 0);
+        close(reader);
     }
 
     pid_t process = 0;
