@@ -17,7 +17,6 @@ TEST(sfx_definition, takes_the_usual_for_what_is_missing)
 {
     c_sfx_definition sound;
     sound.sfx_range_outer = 3;
-    sound.layers.resize(3);
     read_xml("<record><sfx_layers><sfx_layer/></sfx_layers></record>", sound);
     EXPECT_EQ(sound.sfx_range_inner, 1);
     EXPECT_EQ(sound.sfx_range_outer, 10);
