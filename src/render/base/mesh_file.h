@@ -3,7 +3,6 @@
 // vertices, u32 format and the vertices; u32 count of indices, u16 each; u16 count of pieces.
 #pragma once
 
-#include <cstring>
 #include <vector>
 
 #include "foundation/byte_stream.h"
@@ -23,21 +22,11 @@ struct mm_mesh_piece
 
 struct mm_mesh_file
 {
-    void parse(mm_buffer& file); // takes what is there of a file that was cut off
+    // Takes what is there of a file that was cut off. In the files of vehicle components only the first block has
+    // vertices, and only in the format of mm_vf_pos_clr_normal.
+    void parse(mm_buffer& file, bool is_of_component = false);
 
     std::vector<std::vector<mm_vf_pos_clr_normal>> blocks;
     std::vector<uint16_t> indices;
     std::vector<mm_mesh_piece> pieces;
 };
-
-// All or, when the bytes end before, none.
-template <class element> void read_mesh_elements(mm_byte_stream& stream, std::vector<element>& elements, uint64_t count)
-{
-    const uint64_t size = count * sizeof(element);
-    if (size == 0 || size > stream.bytes_left)
-        return;
-    elements.resize(count);
-    std::memcpy(elements.data(), stream.cursor, size);
-    stream.cursor += size;
-    stream.bytes_left -= static_cast<uint32_t>(size);
-}

@@ -2,14 +2,11 @@
 
 #include <cstdlib>
 
-#include "foundation/byte_stream.h"
 #include "foundation/file_system.h"
 #include "render/base/mesh_file.h"
 
 namespace
 {
-constexpr uint32_t position_colour_normal = 19; // the only vertex format with a use
-
 // The meshes' tools paint what glows in this orange; it's drawn as pure red.
 constexpr mm_color8 glow_in_file = {0xFF, 0x64, 0x31, 0xFF};
 constexpr mm_color8 glow = {0xFF, 0x00, 0x00, 0xFF};
@@ -42,47 +39,26 @@ bool c_component_mesh::load(mm_file_system& files, const mm_string& path)
     return true;
 }
 
-// As the files of other meshes, but only the first block has vertices, and only in the format above. A piece's tag is
-// its layer.
 void c_component_mesh::parse(mm_buffer& file)
 {
+    mm_mesh_file content;
+    content.parse(file, true);
     *this = {};
     loaded = true;
-    mm_byte_stream stream(file, false);
-    uint32_t header = 0;
-    uint16_t header_value = 0, block_count = 0;
-    stream.serialize(header, header_value, block_count);
-    for (uint32_t block = 0; block < block_count && !stream.has_failed(); ++block)
-    {
-        uint16_t vertex_count = 0;
-        uint32_t format = 0;
-        stream.serialize(vertex_count, format);
-        if (block == 0 && format == position_colour_normal)
-            read_mesh_elements(stream, vertices, vertex_count);
-    }
+    if (!content.blocks.empty())
+        vertices = std::move(content.blocks[0]);
     for (mm_vf_pos_clr_normal& vertex : vertices)
         if (vertex.colour == glow_in_file)
             vertex.colour = glow;
 
-    uint32_t index_count = 0;
-    stream.serialize(index_count);
-    read_mesh_elements(stream, indices, index_count);
     const auto is_missing = [this](uint16_t index) { return index >= vertices.size(); };
-    if (std::any_of(indices.begin(), indices.end(), is_missing))
-        indices.clear();
+    if (std::none_of(content.indices.begin(), content.indices.end(), is_missing))
+        indices = std::move(content.indices);
 
-    uint16_t piece_count = 0;
-    stream.serialize(piece_count);
-    for (uint32_t i = 0; i < piece_count; ++i)
-    {
-        mm_mesh_piece piece;
-        stream.serialize(piece);
-        if (stream.has_failed())
-            break;
+    for (const mm_mesh_piece& piece : content.pieces) // the tag is the layer
         if (piece.tag < layer_count)
             pieces[piece.tag].push_back(
                 {static_cast<uint16_t>(piece.first_index), static_cast<uint16_t>(piece.index_count), piece.bounds});
-    }
 }
 
 bool c_component_mesh::raycast(const mm_ray_dir& ray, const mm_mat4d& world_transform, bool reverse_winding,
