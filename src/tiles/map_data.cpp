@@ -64,35 +64,33 @@ void c_map_data::update_map_vehicles(const c_vehicle_local_container& vehicles)
     }
 }
 
-void c_map_data::add_map_object(const c_server_to_client_event_add_map_object& event)
+void c_map_data::add_map_object(const c_map_object& object)
 {
-    map_objects.push_back({event.position_type, event.marker_type, event.position, event.second_position,
-                           event.vehicle_id, event.object_id, event.label, event.hover_label, event.radius,
-                           event.map_object_id, event.color});
+    map_objects.push_back(object);
 }
 
-void c_map_data::remove_map_object(uint32_t ui_id)
+void c_map_data::remove_map_object(uint32_t id)
 {
-    remove_entries(map_objects, &map_object::ui_id, ui_id);
+    remove_entries(map_objects, &c_map_object::map_object_id, id);
 }
 
-void c_map_data::add_map_line(const c_server_to_client_event_add_map_line& event)
+void c_map_data::add_map_line(const c_map_line& line)
 {
-    map_lines.push_back({event.start, event.end, event.width, event.map_line_id, event.color});
+    map_lines.push_back(line);
 }
 
-void c_map_data::remove_map_line(uint32_t ui_id)
+void c_map_data::remove_map_line(uint32_t id)
 {
-    remove_entries(map_lines, &map_line::ui_id, ui_id);
+    remove_entries(map_lines, &c_map_line::map_line_id, id);
 }
 
-void c_map_data::update_map_addon_zone(const c_server_to_client_event_update_map_addon_zone& event)
+void c_map_data::update_map_addon_zone(const c_map_addon_zone& zone)
 {
-    map_addon_zone* const known = find_entry(map_addon_zones, &map_addon_zone::zone_index, event.zone_index);
-    (known ? *known : map_addon_zones.emplace_back()) = {event.zone_index, event.position, event.name, event.map_type};
+    c_map_addon_zone* const known = find_entry(map_addon_zones, &c_map_addon_zone::zone_index, zone.zone_index);
+    (known ? *known : map_addon_zones.emplace_back()) = zone;
 }
 
 void c_map_data::remove_map_addon_zone(int32_t zone_index)
 {
-    remove_entries(map_addon_zones, &map_addon_zone::zone_index, zone_index);
+    remove_entries(map_addon_zones, &c_map_addon_zone::zone_index, zone_index);
 }

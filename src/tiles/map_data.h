@@ -3,13 +3,10 @@
 
 #include "foundation/matrix.h"
 #include "foundation/ring_queue.h"
-#include "foundation/string.h"
+#include "tiles/records/map_marks.h"
 
 class c_vehicle_local_container;
-struct c_server_to_client_event_add_map_line;
-struct c_server_to_client_event_add_map_object;
 struct c_server_to_client_event_add_map_vehicle;
-struct c_server_to_client_event_update_map_addon_zone;
 struct c_server_to_client_event_update_map_vehicle;
 
 class c_map_data
@@ -27,52 +24,20 @@ public:
         mm_mat4d transform; // that it's drawn with
     };
 
-    struct map_object
-    {
-        int32_t position_type = 0;
-        int32_t marker_type = 0;
-        mm_vec3d position;
-        mm_vec3d second_position;
-        uint32_t vehicle_id = 0;
-        uint32_t object_id = 0;
-        mm_string label;
-        mm_string hover_label;
-        float radius = 0;
-        uint32_t ui_id = 0; // what one script shows has one id
-        mm_color8 color;
-    };
-
-    struct map_line
-    {
-        mm_vec3d start;
-        mm_vec3d end;
-        float width = 1;
-        uint32_t ui_id = 0;
-        mm_color8 color;
-    };
-
-    struct map_addon_zone
-    {
-        int32_t zone_index = 0;
-        mm_vec3d position;
-        mm_string name;
-        int32_t map_type = 0;
-    };
-
     void add_map_vehicle(const c_server_to_client_event_add_map_vehicle& event);
     void update_map_vehicle(const c_server_to_client_event_update_map_vehicle& event);
     void remove_map_vehicle(uint32_t vehicle_id);
     void update_map_vehicles(const c_vehicle_local_container& vehicles); // once a tick
 
-    void add_map_object(const c_server_to_client_event_add_map_object& event);
-    void remove_map_object(uint32_t ui_id); // all that have it
-    void add_map_line(const c_server_to_client_event_add_map_line& event);
-    void remove_map_line(uint32_t ui_id);
-    void update_map_addon_zone(const c_server_to_client_event_update_map_addon_zone& event);
+    void add_map_object(const c_map_object& object);
+    void remove_map_object(uint32_t id); // all that have it
+    void add_map_line(const c_map_line& line);
+    void remove_map_line(uint32_t id);
+    void update_map_addon_zone(const c_map_addon_zone& zone);
     void remove_map_addon_zone(int32_t zone_index);
 
     mm_ring_queue<map_vehicle> map_vehicles;
-    mm_ring_queue<map_object> map_objects;
-    mm_ring_queue<map_line> map_lines;
-    mm_ring_queue<map_addon_zone> map_addon_zones;
+    mm_ring_queue<c_map_object> map_objects;
+    mm_ring_queue<c_map_line> map_lines;
+    mm_ring_queue<c_map_addon_zone> map_addon_zones;
 };

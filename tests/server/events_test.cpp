@@ -109,7 +109,7 @@ TEST_F(events, draw_the_map)
         tell<c_server_to_client_event_add_map_line>(mm_vec3d(), mm_vec3d(), 1.0f, id, mm_color8());
     tell<c_server_to_client_event_remove_map_line>(5u);
     ASSERT_EQ(map.map_lines.size(), 1u);
-    EXPECT_EQ(map.map_lines[0].ui_id, 6u);
+    EXPECT_EQ(map.map_lines[0].map_line_id, 6u);
     for (const char* const name : {"a", "b"})
         tell<c_server_to_client_event_update_map_addon_zone>(mm_vec3d(), mm_string(name), 2, 0);
     ASSERT_EQ(map.map_addon_zones.size(), 1u);

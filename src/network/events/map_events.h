@@ -3,6 +3,7 @@
 
 #include "network/events/event.h"
 #include "tiles/records/island_position.h"
+#include "tiles/records/map_marks.h"
 
 struct c_map_label
 {
@@ -86,25 +87,10 @@ struct c_server_to_client_event_update_map_vehicle final : event_record<c_server
     auto fields() { return std::tie(vehicle_id, position, rotation); }
 };
 
-struct c_server_to_client_event_add_map_object final : event_record<c_server_to_client_event_add_map_object>
+struct c_server_to_client_event_add_map_object final : event_record<c_server_to_client_event_add_map_object>,
+                                                       c_map_object
 {
-    int32_t position_type = 0;
-    int32_t marker_type = 0;
-    mm_vec3d position;
-    mm_vec3d second_position;
-    uint32_t vehicle_id = 0;
-    uint32_t object_id = 0;
-    mm_string label;
-    mm_string hover_label;
-    float radius = 0;
-    uint32_t map_object_id = 0;
-    mm_color8 color;
-
-    auto fields()
-    {
-        return std::tie(position_type, marker_type, position, second_position, vehicle_id, object_id, label,
-                        hover_label, radius, map_object_id, color);
-    }
+    using c_map_object::fields;
 };
 
 struct c_server_to_client_event_remove_map_object final : event_record<c_server_to_client_event_remove_map_object>
@@ -114,15 +100,9 @@ struct c_server_to_client_event_remove_map_object final : event_record<c_server_
     auto fields() { return std::tie(map_object_id); }
 };
 
-struct c_server_to_client_event_add_map_line final : event_record<c_server_to_client_event_add_map_line>
+struct c_server_to_client_event_add_map_line final : event_record<c_server_to_client_event_add_map_line>, c_map_line
 {
-    mm_vec3d start;
-    mm_vec3d end;
-    float width = 1;
-    uint32_t map_line_id = 0;
-    mm_color8 color = {255, 255, 255, 255};
-
-    auto fields() { return std::tie(start, end, width, map_line_id, color); }
+    using c_map_line::fields;
 };
 
 struct c_server_to_client_event_remove_map_line final : event_record<c_server_to_client_event_remove_map_line>
@@ -184,14 +164,10 @@ struct c_server_to_client_event_clear_fow final : event_record<c_server_to_clien
 };
 
 struct c_server_to_client_event_update_map_addon_zone final
-    : event_record<c_server_to_client_event_update_map_addon_zone>
+    : event_record<c_server_to_client_event_update_map_addon_zone>,
+      c_map_addon_zone
 {
-    mm_vec3d position;
-    mm_string name;
-    int32_t zone_index = 0;
-    int32_t map_type = 0;
-
-    auto fields() { return std::tie(position, name, zone_index, map_type); }
+    using c_map_addon_zone::fields;
 };
 
 struct c_server_to_client_event_set_map_vehicle_popup final
