@@ -94,6 +94,7 @@ private:
     void play_updates(const c_session& session);
     void handle_server_messages(const c_session& session);
     void receive_update(std::unique_ptr<c_network_message_server_to_client_update> update);
+    void forget_arrival(uint16_t peer_id);
     void note_arrival(uint32_t network_tick);
     void note_step();
     void collect_local_requests(mm_network_api& network, c_request_list& out);

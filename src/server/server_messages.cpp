@@ -3,6 +3,7 @@
 
 #include "foundation/archive.h"
 #include "foundation/clock.h"
+#include "network/events/session_events.h"
 #include "network/messages/messages.h"
 #include "network/network_api.h"
 #include "platform/content_packs.h"
@@ -103,6 +104,21 @@ void c_application_state_game::receive_update(std::unique_ptr<c_network_message_
         std::swap(received_update_lists[i - 1], received_update_lists[i]);
 }
 
+// Updates wait to be played, but a departure is heard at once: nobody may arrive after he has left.
+void c_application_state_game::forget_arrival(uint16_t peer_id)
+{
+    for (const auto& update : received_update_lists)
+    {
+        for (uint32_t i = update->events.size(); i-- > 0;)
+        {
+            const c_server_to_client_event& event = *update->events[i];
+            if (event.type_id == network_record_id<c_server_to_client_event_player_connected> &&
+                static_cast<const c_server_to_client_event_player_connected&>(event).peer_id == peer_id)
+                update->events.remove_at(i);
+        }
+    }
+}
+
 void c_application_state_game::handle_server_messages(const c_session& session)
 {
     mm_network_api& network = session.network;
@@ -141,6 +157,7 @@ void c_application_state_game::handle_server_messages(const c_session& session)
             const auto& leaving = static_cast<const c_network_message_server_to_client_player_disconnected&>(*message);
             if (leaving.peer_id != network.own_peer_id)
             {
+                forget_arrival(leaving.peer_id);
                 remove_player(session, leaving.peer_id);
                 break;
             }
