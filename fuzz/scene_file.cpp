@@ -61,5 +61,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* bytes, size_t size)
     if (!again.load_text(first) || !again.begin_object("scene"))
         __builtin_trap();
     get_empty_scene().serialize(again);
+    if (write() != first)
+        __builtin_trap();
     return 0;
 }
