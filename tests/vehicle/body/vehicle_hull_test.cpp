@@ -1,6 +1,8 @@
 #include "support/near.h"
 #include "vehicle/body/block_body.h"
 
+#include <ctime>
+
 #include "environment/ocean/scene_ocean.h"
 #include "physics/physics_scene_object.h"
 #include "platform/role.h"
@@ -201,7 +203,7 @@ TEST(vehicle_hull, pipes_join_the_faces_at_their_ends)
 // with the number of rooms or pipes squared.
 TEST(vehicle_hull, is_built_quickly_whatever_the_shape)
 {
-    const auto start = std::chrono::steady_clock::now();
+    const std::clock_t start = std::clock(); // the processor's time: the machine may do much else
     for (int i = 0; i < 100; ++i)
     {
         block_body corners;
@@ -229,7 +231,7 @@ TEST(vehicle_hull, is_built_quickly_whatever_the_shape)
                 pipes.add_block({x, y, z}, 63);
     pipes.build();
     EXPECT_EQ(pipes.hull.compartments.count(), 1u);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+    EXPECT_LT(std::clock() - start, 10 * CLOCKS_PER_SEC);
 }
 
 // ---- the sea ----
