@@ -2,6 +2,8 @@
 
 #include "network/simulated_network.h"
 
+#include <deque>
+
 namespace
 {
 
@@ -52,33 +54,21 @@ std::vector<uint32_t> sequences(const std::vector<mm_network_record>& records)
     return result;
 }
 
-} // namespace
-
-TEST(network_channels, deliver_once_whole_and_in_order_over_a_bad_line)
+// Two sides of a link on a network that loses packets.
+struct linked_pair
 {
-    simulated_network network;
-    network.loss = 0.3;
-    network.doubling = 0.2;
-    network.max_delay_ms = 300;
-    simulated_carrier carriers[] = {{network, 1}, {network, 2}};
-    mm_network_packet_buffer packets[] = {mm_network_packet_buffer(carriers[0]), mm_network_packet_buffer(carriers[1])};
-    mm_network_link links[2];
-    for (int i = 0; i < 2; ++i)
+    linked_pair()
     {
-        links[i].account = 2 - i;
-        links[i].own_token = 10 + i;
-        links[i].remote_token = 11 - i;
-        links[i].channel_pair = {0, 0};
+        for (int i = 0; i < 2; ++i)
+        {
+            links[i].account = 2 - i;
+            links[i].own_token = 10 + i;
+            links[i].remote_token = 11 - i;
+            links[i].channel_pair = {0, 0};
+        }
     }
 
-    // 278 fragments a round: more than the sequence numbers there are.
-    constexpr uint32_t sizes[] = {600, 1, 70000};
-    constexpr uint32_t payload_count = 236 * 3;
-    for (uint32_t i = 0; i < payload_count; ++i)
-        links[0].channels.send_payload(make_payload(sizes[i % 3], i), 2);
-
-    uint32_t delivered = 0;
-    for (; delivered < payload_count && network.time < 100'000'000; network.time += 100)
+    void exchange()
     {
         for (int i = 0; i < 2; ++i)
         {
@@ -94,7 +84,36 @@ TEST(network_channels, deliver_once_whole_and_in_order_over_a_bad_line)
             }
             links[i].send_due_packets(packets[i], static_cast<uint32_t>(network.time));
         }
-        links[1].deliver(
+    }
+
+    simulated_network network;
+    simulated_carrier carriers[2] = {{network, 1}, {network, 2}};
+    mm_network_packet_buffer packets[2] = {mm_network_packet_buffer(carriers[0]),
+                                           mm_network_packet_buffer(carriers[1])};
+    mm_network_link links[2];
+};
+
+} // namespace
+
+TEST(network_channels, deliver_once_whole_and_in_order_over_a_bad_line)
+{
+    linked_pair pair;
+    simulated_network& network = pair.network;
+    network.loss = 0.3;
+    network.doubling = 0.2;
+    network.max_delay_ms = 300;
+
+    // 278 fragments a round: more than the sequence numbers there are.
+    constexpr uint32_t sizes[] = {600, 1, 70000};
+    constexpr uint32_t payload_count = 236 * 3;
+    for (uint32_t i = 0; i < payload_count; ++i)
+        pair.links[0].channels.send_payload(make_payload(sizes[i % 3], i), 2);
+
+    uint32_t delivered = 0;
+    for (; delivered < payload_count && network.time < 100'000'000; network.time += 100)
+    {
+        pair.exchange();
+        pair.links[1].deliver(
             [&](mm_buffer&& payload)
             {
                 ASSERT_EQ(payload, make_payload(sizes[delivered % 3], delivered)) << "payload " << delivered;
@@ -121,18 +140,42 @@ TEST(network_channels, cut_payloads_into_fragments)
     EXPECT_EQ(send(channels, 0, true).size(), 0);
 }
 
-TEST(network_channels, resend_ever_more_rarely)
+// One record that gets lost again and again holds up all behind it, and many play for long.
+TEST(network_channels, never_hold_up_a_game_for_long)
+{
+    linked_pair pair;
+    pair.network.loss = 0.1;
+    pair.network.max_delay_ms = 50;
+    constexpr uint64_t duration = 32 * 600'000; // 32 players for ten minutes
+    std::deque<uint64_t> under_way;             // when they were sent
+    uint64_t longest = 0;
+    for (; pair.network.time < duration; pair.network.time += 16)
+    {
+        pair.links[0].channels.send_payload(make_payload(200, 0), 0);
+        under_way.push_back(pair.network.time);
+        pair.exchange();
+        pair.links[1].deliver(
+            [&](mm_buffer&&)
+            {
+                longest = std::max(longest, pair.network.time - under_way.front());
+                under_way.pop_front();
+            });
+    }
+    EXPECT_LT(longest, 10'000u);
+}
+
+TEST(network_channels, resend_until_there_is_an_answer)
 {
     mm_network_channel_set channels;
     channels.send_payload(make_payload(1, 0), 1);
     std::vector<uint32_t> sent;
     constexpr uint32_t start = 0xfffff000; // the clock wraps on the way
-    for (uint32_t passed = 0; passed < 20000; ++passed)
+    for (uint32_t passed = 0; passed < 5000; ++passed)
     {
         if (!send(channels, start + passed).empty())
             sent.push_back(passed);
     }
-    EXPECT_EQ(sent, (std::vector<uint32_t>{0, 501, 1502, 3503, 7504, 15505}));
+    EXPECT_EQ(sent, (std::vector<uint32_t>{0, 501, 1502, 2503, 3504, 4505}));
 }
 
 TEST(network_channels, hold_back_what_is_too_far_ahead_of_the_oldest)

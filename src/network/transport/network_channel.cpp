@@ -101,7 +101,7 @@ bool mm_network_channel::write_due_records(mm_byte_stream& packet, uint32_t now,
             return false;
         if (distance(outgoing.front().sequence, record.sequence) >= window)
             return true;
-        const uint64_t wait = uint64_t(first_resend_ms) << std::min(record.send_count - 1, 32u);
+        const uint32_t wait = record.send_count == 1 ? first_resend_ms : later_resend_ms;
         if (record.send_count > 0 && now - record.last_send_ms <= wait)
             continue;
         if (!record.write(packet))

@@ -13,7 +13,8 @@ public:
     static constexpr uint32_t fragment_size = 256;
     static constexpr uint32_t max_fragment_count = 40960; // a message of 10 MB
     static constexpr uint32_t max_undelivered = max_fragment_count + window;
-    static constexpr uint32_t first_resend_ms = 500; // doubled each time
+    static constexpr uint32_t first_resend_ms = 500;
+    static constexpr uint32_t later_resend_ms = 1000; // what is lost again and again holds up all behind it
 
     void push_payload(const mm_buffer& payload, uint8_t channel);
     void push_ping() { push_numbered(e_network_record_type::ping, mm_network_record::control_channel); }
