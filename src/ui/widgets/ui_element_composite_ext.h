@@ -1,0 +1,57 @@
+// The base of the game's widgets: each tells its listener, normally its parent, what the player does with it.
+#pragma once
+
+#include "render/base/ui_element.h"
+
+class c_ui_element_composite_ext : public mm_ui_element_composite
+{
+public:
+    using mm_ui_element_composite::mm_ui_element_composite;
+
+    // As the base does; widgets also get this one as their listener.
+    template <class element>
+    element& add_child(mm_ui_draw_context& ui, std::unique_ptr<element> child, bool is_below = false)
+    {
+        element& added = mm_ui_element_composite::add_child(ui, std::move(child), is_below);
+        if constexpr (std::is_base_of_v<c_ui_element_composite_ext, element>)
+            added.set_listener(this);
+        return added;
+    }
+
+    virtual void set_listener(c_ui_element_composite_ext* new_listener) { listener = new_listener; }
+    virtual void set_visible(mm_ui_draw_context& ui, uint8_t opacity) {}
+    virtual void set_size(mm_ui_draw_context& ui, mm_vec2 new_size) {}
+    virtual void show_highlight(mm_ui_draw_context& ui, uint32_t kind) {}
+    virtual void hide_highlight() {}
+
+    // What a child tells. Unless it's of use here it goes on to the listener, as from this widget.
+    virtual void on_child_drag(mm_ui_draw_context& ui, c_ui_element_composite_ext& child, int32_t amount);
+    virtual void on_child_hover(mm_ui_draw_context& ui, c_ui_element_composite_ext& child,
+                                c_ui_element_composite_ext& hovered, uint32_t flag);
+    virtual void on_child_clicked(mm_ui_draw_context& ui, c_ui_element_composite_ext& child, uint32_t flag);
+
+    void release(mm_ui_draw_context& ui) override;
+    void on_hover_begin(mm_ui_draw_context& ui) override;
+    void on_release(mm_ui_draw_context& ui, mm_vec2 point) override;
+    void on_pointer_move(mm_ui_draw_context& ui, mm_vec2 point, mm_vec2 moved, int32_t wheel_steps) override;
+
+    // The listener's answer; false without one.
+    bool handle_char(mm_ui_draw_context& ui, uint32_t character) override;
+    bool handle_key(mm_ui_draw_context& ui, int32_t key, int32_t action) override;
+    bool handle_key_repeat(mm_ui_draw_context& ui, int32_t key) override;
+
+protected:
+    c_ui_element_composite_ext* listener = nullptr;
+};
+
+// Passes on what its children tell as if they belonged to its listener.
+class c_ui_element_group final : public c_ui_element_composite_ext
+{
+public:
+    using c_ui_element_composite_ext::c_ui_element_composite_ext;
+
+    void on_child_drag(mm_ui_draw_context& ui, c_ui_element_composite_ext& child, int32_t amount) override;
+    void on_child_hover(mm_ui_draw_context& ui, c_ui_element_composite_ext& child, c_ui_element_composite_ext& hovered,
+                        uint32_t flag) override;
+    void on_child_clicked(mm_ui_draw_context& ui, c_ui_element_composite_ext& child, uint32_t flag) override;
+};
