@@ -3,6 +3,7 @@
 #include "audio/audio_positional_manager.h"
 #include "audio/music_state.h"
 #include "audio/sound_bank.h"
+#include "environment/drawing/environment_resources.h"
 #include "environment/hazards/flares_and_lights.h"
 #include "environment/hazards/scene_emitter_registry.h"
 #include "environment/ocean/scene_ocean.h"
@@ -106,6 +107,7 @@ void c_scene::build_world()
     local_player = nullptr;
     pending_load_count = 0;
     build(game_data);
+    environment_resources.reset();
 }
 
 void c_scene::start_session(mm_file_system& files, const c_application_data& session)
@@ -130,6 +132,12 @@ void c_scene::start_session(mm_file_system& files, const c_application_data& ses
     tech_tree->load_definitions(files);
     oil_spill->start_session();
     ambient_field->initialise();
+}
+
+void c_scene::create_resources(mm_file_system& files, c_resource_manager_deferred& resources)
+{
+    environment_resources = std::make_unique<c_environment_resources>(files, resources, *sky);
+    oil_spill->create_textures(resources);
 }
 
 void c_scene::clear_session()

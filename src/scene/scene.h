@@ -14,6 +14,7 @@ class c_addon_manager;
 class c_application_data;
 class c_audio_positional_manager;
 class c_contact_log;
+class c_environment_resources;
 class c_map_data;
 class c_mineral_manager;
 class c_particle_ambient_field;
@@ -23,6 +24,7 @@ class c_particle_water_trail_list;
 class c_playlist_script_host;
 class c_pseudo_object;
 class c_pseudo_object_table;
+class c_resource_manager_deferred;
 class c_scene_clouds;
 class c_scene_emitter_registry;
 class c_scene_flares_and_lights;
@@ -72,6 +74,8 @@ public:
 
     void start_session(mm_file_system& files, const c_application_data& session);
     void clear_session();
+    // After start_session, on a machine that draws. The manager outlives the scene.
+    void create_resources(mm_file_system& files, c_resource_manager_deferred& resources);
 
     // Fills the world from the working folder. False when there is no world of this version; then it's unchanged.
     [[nodiscard]] bool load_scene_file(mm_file_system& files);
@@ -156,6 +160,7 @@ public:
     uint32_t pending_load_count = 0;         // while it isn't 0, no tile is unloaded
     std::unique_ptr<c_game_data> game_data;
     uint32_t logic_step_count = 0;
+    std::unique_ptr<c_environment_resources> environment_resources; // null on a dedicated server
 
     // What the operators' commands want from the next save; start_save takes it over.
     bool is_script_reload_requested = false;

@@ -34,6 +34,8 @@ void c_application_state_game::enter(mm_platform& platform, c_application_data& 
     fill_localization_table(platform.file_system);
     application_data.state_flags = {true, get_game_mode_settings().infinite_money, false, g_is_dedicated_server};
     scene->start_session(platform.file_system, application_data);
+    if (!g_is_dedicated_server)
+        scene->create_resources(platform.file_system, *deferred_resources);
 
     auto simulation_state = std::make_unique<c_game_state_simulation>(*scene);
     auto spawning_state = std::make_unique<c_game_state_spawning>();

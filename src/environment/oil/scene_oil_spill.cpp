@@ -2,6 +2,8 @@
 
 #include "foundation/archive.h"
 #include "foundation/values.h"
+#include "render/base/owned_resource.h"
+#include "render/base/resource_texture.h"
 
 static constexpr uint32_t side = c_scene_oil_spill::side;
 static constexpr uint32_t chunk_side = 8;
@@ -49,7 +51,16 @@ private:
     }
 };
 
+struct c_scene_oil_spill::pictures
+{
+    c_resource_manager_deferred& resources;
+    c_owned_texture textures[3] = {};
+    bool full_upload_pending = true;
+};
+
 c_scene_oil_spill::c_scene_oil_spill() : buffers(std::make_unique<buffer[]>(2)) {}
+
+c_scene_oil_spill::~c_scene_oil_spill() = default;
 
 void c_scene_oil_spill::start_session()
 {
@@ -111,6 +122,8 @@ void c_scene_oil_spill::change_cells(const mm_vec3d& position, float amount, int
 mm_ring_queue<c_scene_oil_spill_change> c_scene_oil_spill::update()
 {
     const std::lock_guard hold(mutex);
+    if (drawn && drawn->full_upload_pending)
+        upload_textures();
     if (chunk_index >= chunk_count)
     {
         chunk_index = 0;
@@ -123,6 +136,8 @@ mm_ring_queue<c_scene_oil_spill_change> c_scene_oil_spill::update()
     }
     progress = static_cast<float>(chunk_index) / chunk_count;
     advance_chunk();
+    if (drawn)
+        upload_chunk();
     ++chunk_index;
     return std::exchange(changes, {});
 }
@@ -167,8 +182,68 @@ void c_scene_oil_spill::advance_chunk()
     }
 }
 
+// ---- Pictures ----
+
+void c_scene_oil_spill::create_textures(c_resource_manager_deferred& resources)
+{
+    drawn.reset(new pictures{resources});
+    mm_buffer clean;
+    clean.resize(cell_count);
+    for (c_owned_texture& texture : drawn->textures)
+        resources.create_texture_from_data(side, side, clean, texture.bind(resources), e_texture_filter::linear);
+}
+
+const c_resource_object_texture& c_scene_oil_spill::get_texture_before() const
+{
+    return *drawn->textures[texture_src].get().object;
+}
+
+const c_resource_object_texture& c_scene_oil_spill::get_texture_after() const
+{
+    return *drawn->textures[texture_dst].get().object;
+}
+
+static uint8_t get_pixel(float amount)
+{
+    return static_cast<uint8_t>(clamped(amount * 0.001f, 0.0f, 1.0f) * 255);
+}
+
+void c_scene_oil_spill::upload_textures()
+{
+    const auto send = [this](int32_t texture, int32_t data)
+    {
+        mm_buffer pixels;
+        pixels.resize(cell_count);
+        std::transform(std::begin(buffers[data].cells), std::end(buffers[data].cells), pixels.begin(), get_pixel);
+        drawn->resources.update_texture(drawn->textures[texture].get(), side, side, std::move(pixels));
+    };
+    send(texture_src, data_src);
+    send(texture_dst, data_src);
+    send(texture_upload, data_dst);
+    drawn->full_upload_pending = false;
+}
+
+void c_scene_oil_spill::upload_chunk()
+{
+    const uint32_t first_i = chunk_index % chunks_in_row * chunk_side;
+    const uint32_t first_j = chunk_index / chunks_in_row * chunk_side;
+    mm_buffer pixels;
+    pixels.resize(chunk_side * chunk_side);
+    for (uint32_t row = 0; row < chunk_side; ++row)
+    {
+        const float* const cells = buffers[data_dst].cells + (first_j + row) * side + first_i;
+        std::transform(cells, cells + chunk_side, pixels.begin() + row * chunk_side, get_pixel);
+    }
+    drawn->resources.update_texture_region(drawn->textures[texture_upload].get(), first_i, first_j, chunk_side,
+                                           chunk_side, std::move(pixels));
+}
+
+// ---- State ----
+
 void c_scene_oil_spill::serialize_settings(mm_archive& archive)
 {
+    if (drawn && !archive.is_writing())
+        drawn->full_upload_pending = true;
     archive.serialize("oil_chunk_index", chunk_index);
     archive.serialize("oil_data_src", data_src, 0);
     archive.serialize("oil_data_dst", data_dst, 1);
@@ -192,6 +267,8 @@ void c_scene_oil_spill::serialize_settings(mm_archive& archive)
 
 void c_scene_oil_spill::serialize_data(mm_byte_stream& stream)
 {
+    if (drawn && !stream.writing)
+        drawn->full_upload_pending = true;
     for (uint32_t i = 0; i < 2; ++i)
     {
         if (stream.bytes_left < sizeof(buffer) && !stream.grows) // a part of one is no state

@@ -10,8 +10,10 @@
 #include <memory>
 #include <mutex>
 
+class c_resource_manager_deferred;
 class mm_archive;
 class mm_byte_stream;
+struct c_resource_object_texture;
 
 // An increase, to be told to the addons.
 struct c_scene_oil_spill_change
@@ -30,6 +32,7 @@ public:
     static constexpr uint32_t cell_count = side * side;
 
     c_scene_oil_spill();
+    ~c_scene_oil_spill();
 
     void start_session(); // logic thread: an empty sea
 
@@ -47,8 +50,14 @@ public:
 
     // How far the sweep is from one state of the grid to the next, 0 to 1: for drawing.
     float get_progress() const { return progress; }
+    // The pictures of these two states, one byte a square: only after create_textures, which a machine that draws calls
+    // once the session has started.
+    void create_textures(c_resource_manager_deferred& resources);
+    const c_resource_object_texture& get_texture_before() const;
+    const c_resource_object_texture& get_texture_after() const;
 
 private:
+    struct pictures;
     struct buffer
     {
         float cells[cell_count] = {};
@@ -58,6 +67,8 @@ private:
     float& current_cell(uint32_t i, uint32_t j) const;
     void change_cells(const mm_vec3d& position, float amount, int32_t source, bool replace);
     void advance_chunk();
+    void upload_textures();
+    void upload_chunk();
 
     // A sweep makes the next state in 1024 steps of 8 x 8 squares; what is behind it is read there already.
     uint32_t chunk_index = 0;
@@ -68,6 +79,7 @@ private:
     int32_t texture_src = 0; // the textures' parts in drawing
     int32_t texture_dst = 1;
     int32_t texture_upload = 2;
+    std::unique_ptr<pictures> drawn; // null on a dedicated server
 
     mutable std::mutex mutex;
     mm_ring_queue<c_scene_oil_spill_change> changes;

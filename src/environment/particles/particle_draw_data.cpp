@@ -2,6 +2,7 @@
 
 #include "environment/particles/particle_manager.h"
 #include "environment/particles/water_trails.h"
+#include "environment/sky/scene_weather_particles.h"
 #include "environment/weather/weather_tornado.h"
 #include "foundation/values.h"
 
@@ -249,6 +250,24 @@ void build_draw_data(const c_particle_manager& particles, const c_particle_view&
     build_spark_draw_data(particles, out);
 }
 
+void c_particle_draw_buffers::create_resources(c_resource_manager_deferred& resources)
+{
+    fire.create_resources(resources);
+    flare.create_resources(resources);
+    forest_fire.create_resources(resources);
+    sprites.create_resources(resources);
+    sparks.create_resources(resources);
+}
+
+void c_particle_draw_buffers::send(c_resource_manager_deferred& resources) const
+{
+    fire.send(resources);
+    flare.send(resources);
+    forest_fire.send(resources);
+    sprites.send(resources);
+    sparks.send(resources);
+}
+
 // ---- Water ----
 
 static void build_droplets(const c_particle_droplets& droplets, const c_particle_view& view, float reach_a_tick,
@@ -304,6 +323,24 @@ void build_draw_data(const c_particle_water_trail_list& water, const c_particle_
                 add_sprite(out, facing_quad(view, centre, reach), centred_uv, point.custom_color ? point.color : color,
                            point.offset_a + t, point.offset_b + t, fade);
             }
+        }
+    }
+}
+
+void build_draw_data(const c_scene_weather_particles& weather, const c_particle_view& view,
+                     c_quad_buffer<c_weather_burst_vertex>& out)
+{
+    out.vertices.clear();
+    for (const c_weather_particle_burst& burst : weather.bursts)
+    {
+        const mm_vec3 origin = vec3_init_from_vec3d(burst.origin);
+        for (const c_weather_particle_burst::particle& drop : burst.particles)
+        {
+            if (drop.remaining_life == 0 || !out.has_room())
+                continue;
+            const float reach = 0.03f * static_cast<float>(drop.remaining_life) / 20;
+            for (const mm_vec3& corner : facing_quad(view, drop.position, reach).corners)
+                out.vertices.push_back({corner, origin});
         }
     }
 }

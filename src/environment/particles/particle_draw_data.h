@@ -5,9 +5,11 @@
 #include <vector>
 
 #include "environment/particles/particle_groups.h"
+#include "render/base/owned_resource.h"
 
 class c_particle_manager;
 class c_particle_water_trail_list;
+class c_scene_weather_particles;
 class c_weather_tornado;
 
 // ---- Vertices, as the shaders read them ----
@@ -37,6 +39,13 @@ struct c_particle_spark_vertex
 };
 static_assert(sizeof(c_particle_spark_vertex) == 28);
 
+// Of drops that splash up from a point.
+struct c_weather_burst_vertex
+{
+    mm_vec3 position; // from the origin
+    mm_vec3 origin;
+};
+
 // Four vertices a quad, never more than fit into the geometry that they are for. It keeps its storage.
 template <class vertex_type> struct c_quad_buffer
 {
@@ -45,13 +54,35 @@ template <class vertex_type> struct c_quad_buffer
     uint32_t count() const { return static_cast<uint32_t>(vertices.size() / 4); }
     bool has_room(uint32_t quads = 1) const { return count() + quads <= capacity; }
 
+    // The indices are sent only here.
+    void create_resources(c_resource_manager_deferred& resources)
+    {
+        resources.create_geometry(geometry.bind(resources));
+        mm_geometry_data<vertex_type> data(capacity * 4, capacity * 6);
+        data.fill_quad_indices(capacity);
+        resources.update_object_geometry(geometry.get(), data);
+    }
+    // So many quads are to be drawn as there are now; without any, the geometry keeps the old ones.
+    void send(c_resource_manager_deferred& resources) const
+    {
+        if (vertices.empty())
+            return;
+        mm_geometry_data<vertex_type> data(count() * 4, 0);
+        std::copy(vertices.begin(), vertices.end(), data.get_vertices());
+        resources.update_object_geometry_vertices(geometry.get(), data);
+    }
+
     std::vector<vertex_type> vertices;
     uint32_t capacity;
+    c_owned_geometry geometry;
 };
 
 struct c_particle_draw_buffers
 {
     static constexpr uint32_t capacity = 4096;
+
+    void create_resources(c_resource_manager_deferred& resources);
+    void send(c_resource_manager_deferred& resources) const;
 
     c_quad_buffer<c_particle_fire_vertex> fire{capacity};
     c_quad_buffer<c_particle_sprite_vertex> flare{capacity};
@@ -75,6 +106,8 @@ void build_draw_data(const c_particle_ambient_field& field, const mm_vec3d& came
                      c_quad_buffer<mm_vec3>& out);
 void build_draw_data(const c_particle_water_trail_list& water, const c_particle_view& view, mm_color8 color,
                      float width_factor, c_quad_buffer<c_particle_sprite_vertex>& out);
+void build_draw_data(const c_scene_weather_particles& weather, const c_particle_view& view,
+                     c_quad_buffer<c_weather_burst_vertex>& out);
 void render_debris(const c_weather_tornado& tornado, const c_particle_view& view,
                    c_quad_buffer<c_particle_sprite_vertex>& out);
 void build_droplet_draw_data(const c_particle_droplets& droplets, const c_particle_view& view,

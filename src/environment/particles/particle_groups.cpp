@@ -129,6 +129,8 @@ void c_particle_group_list::update()
 void c_particle_ambient_field::initialise()
 {
     static constexpr float drift_speed = 0.0002f;
+    if (g_is_dedicated_server)
+        return;
 
     motes.resize(512);
     for (mote& speck : motes)

@@ -1,13 +1,15 @@
 #include "environment/sky/scene_sky.h"
 
 #include "foundation/random.h"
+#include "platform/role.h"
 
 void c_scene_sky::initialise(const mm_vec3& first, const mm_vec3& second, uint32_t& random_state)
 {
     mat4d_set_scale_uniform(dome_transform, 20000);
     first_color = first;
     second_color = second;
-    build_stars(random_state);
+    if (!g_is_dedicated_server)
+        build_stars(random_state);
 }
 
 // A direction that leaves out a gap around each pole.

@@ -38,6 +38,8 @@ void fill(c_scene_weather_particles::pool& pool, const pool_kind& kind, draw_fun
 
 void c_scene_weather_particles::initialise(uint32_t& random_state)
 {
+    if (g_is_dedicated_server) // nobody there to see them
+        return;
     const auto seeded = [&](float min, float max) { return random_lcg_range_f32(random_state, min, max); };
     fill(pools[0], kinds[0], seeded);
     fill(pools[1], kinds[1], seeded);
@@ -46,7 +48,7 @@ void c_scene_weather_particles::initialise(uint32_t& random_state)
 
 void c_scene_weather_particles::update(const mm_vec3d& centre)
 {
-    if (g_is_dedicated_server) // nobody there to see them
+    if (g_is_dedicated_server)
         return;
     for (uint32_t i = 0; i < 3; ++i)
     {

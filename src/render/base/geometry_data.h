@@ -25,6 +25,18 @@ template <class format> struct mm_geometry_data
     format* get_vertices() { return reinterpret_cast<format*>(vertices.data); }
     uint16_t* get_indices() { return reinterpret_cast<uint16_t*>(indices.data); }
 
+    // Two triangles for each four vertices. Returns where the next index goes.
+    uint16_t* fill_quad_indices(uint32_t quad_count)
+    {
+        uint16_t* next = get_indices();
+        for (uint32_t first = 0; first < quad_count * 4; first += 4)
+        {
+            for (const uint32_t corner : {1, 0, 3, 3, 2, 1})
+                *next++ = static_cast<uint16_t>(first + corner);
+        }
+        return next;
+    }
+
     mm_buffer vertices;
     mm_buffer indices; // u16
     uint32_t vertex_count;

@@ -1,0 +1,136 @@
+#include "environment/drawing/environment_resources.h"
+#include "environment/oil/scene_oil_spill.h"
+#include "environment/sky/scene_sky.h"
+#include "environment/sky/scene_weather_particles.h"
+#include "environment/weather/scene_weather.h"
+#include "foundation/file_system.h"
+#include "foundation/texture_file.h"
+#include "render/base/resource_geometry.h"
+#include "render/base/resource_manager.h"
+#include "render/base/resource_texture.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+
+class environment_drawing : public testing::Test
+{
+protected:
+    environment_drawing()
+    {
+        uint32_t random_state = 1;
+        sky.initialise({}, {}, random_state);
+        drawn.emplace(files, deferred, sky);
+        deferred.flush(resources);
+    }
+
+    static uint32_t count(const mm_resource_list& list)
+    {
+        uint32_t found = 0;
+        list.find([&](const mm_resource&) { return ++found, false; });
+        return found;
+    }
+    template <class vertex_type> static uint32_t get_sent_vertices(const c_quad_buffer<vertex_type>& buffer)
+    {
+        return buffer.geometry.get().object->resource->vertices.pending_count;
+    }
+
+    mm_file_system files;
+    mm_resource_manager resources;
+    c_resource_manager_deferred deferred;
+    c_scene_sky sky;
+    std::optional<c_environment_resources> drawn;
+    const c_particle_view view = {{1, 0, 0}, {0, 1, 0}};
+};
+
+} // namespace
+
+TEST_F(environment_drawing, names_only_vertices_that_exist)
+{
+    struct
+    {
+        const c_owned_geometry& geometry;
+        uint32_t index_count, vertex_count;
+    } const expected[] = {{drawn->stars, 60000, 40000},
+                          {drawn->disc, 6, 4},
+                          {drawn->water[0], 64 * 64 * 6, 65 * 65},
+                          {drawn->water[5], 2 * 2 * 6, 3 * 3},
+                          {drawn->weather_pools[0], 96000, 4000 * 6},
+                          {drawn->weather_pools[1], 96000, 16000 * 4},
+                          {drawn->weather_pools[2], 96000, 16000 * 4},
+                          {drawn->bursts.geometry, 32538, 5423 * 4},
+                          {drawn->particles.sprites.geometry, 4096 * 6, 4096 * 4}};
+    for (const auto& e : expected)
+    {
+        const mm_resource_geometry::buffer& indices = e.geometry.get().object->resource->indices;
+        ASSERT_EQ(indices.pending_count, e.index_count);
+        ASSERT_EQ(indices.pending.size, e.index_count * 2);
+        std::vector<uint16_t> sorted(e.index_count);
+        std::memcpy(sorted.data(), indices.pending.data, indices.pending.size);
+        std::sort(sorted.begin(), sorted.end());
+        sorted.erase(std::unique(sorted.begin(), sorted.end()), sorted.end());
+        EXPECT_EQ(sorted.size(), e.vertex_count) << "each is used";
+        EXPECT_EQ(sorted.back(), e.vertex_count - 1);
+    }
+}
+
+TEST_F(environment_drawing, sends_what_there_is_and_gives_all_back)
+{
+    c_particle_group_list groups;
+    groups.create_particle_group({}, 3);
+    groups.create_particle_group({}, 0)->emit_particle_burst(5, 0.5f, {});
+    c_scene_weather stormy;
+    stormy.spawn_tornado(0, 0, 0);
+    stormy.tornadoes[0].debris.push_back({.size = 1, .initial_life = 2, .remaining_life = 1});
+    c_scene_weather_particles rain;
+    rain.burst_rate = 120;
+    rain.update({1000, 0, 0});
+    for (int frame = 0; frame < 2; ++frame)
+    {
+        drawn->send(groups, view, {});
+        drawn->send(stormy, view);
+        drawn->send(rain, view);
+        deferred.flush(resources);
+        ASSERT_EQ(drawn->groups.size(), 2u);
+        EXPECT_EQ(get_sent_vertices(drawn->groups[0].splash_geometry), 60u * 4);
+        EXPECT_EQ(get_sent_vertices(drawn->groups[1].droplet_geometry), 10u * 4);
+        ASSERT_EQ(drawn->tornadoes.size(), 1u);
+        EXPECT_EQ(get_sent_vertices(drawn->tornadoes[0]), 4u);
+        EXPECT_EQ(get_sent_vertices(drawn->bursts), 2u * 16 * 4);
+    }
+    EXPECT_NEAR(drawn->bursts.vertices[0].origin.x, 1000, 37.5f);
+    EXPECT_NEAR(drawn->bursts.vertices[0].position.x, 0, 0.1f);
+
+    EXPECT_EQ(count(resources.textures), 10u);
+    drawn.reset();
+    deferred.flush(resources);
+    EXPECT_EQ(count(resources.textures), 0u);
+    EXPECT_EQ(count(resources.geometries), 0u);
+}
+
+TEST_F(environment_drawing, shows_oil_one_sweep_behind)
+{
+    const auto get_pixel = [](const c_resource_object_texture& texture, uint32_t i, uint32_t j)
+    { return texture.resource->pending_image->levels[0].data[j * 256 + i]; };
+    c_scene_oil_spill spill;
+    spill.create_textures(deferred);
+    spill.add_oil(1000, -1, {});
+    const auto run = [&](int steps)
+    {
+        for (int i = 0; i < steps; ++i)
+            (void)spill.update();
+        deferred.flush(resources);
+    };
+    run(1);
+    EXPECT_EQ(get_pixel(spill.get_texture_before(), 128, 128), 255);
+    EXPECT_EQ(get_pixel(spill.get_texture_after(), 128, 128), 255);
+    EXPECT_EQ(get_pixel(spill.get_texture_after(), 129, 128), 0);
+    run(1024);
+    EXPECT_EQ(get_pixel(spill.get_texture_before(), 128, 128), 255);
+    EXPECT_EQ(get_pixel(spill.get_texture_after(), 128, 128), 248); // 976.25
+    EXPECT_EQ(get_pixel(spill.get_texture_after(), 129, 128), 5);   // 20.625
+    run(1024);
+    EXPECT_EQ(get_pixel(spill.get_texture_before(), 128, 128), 248);
+    EXPECT_EQ(get_pixel(spill.get_texture_after(), 128, 128), 243);
+}
