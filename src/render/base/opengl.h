@@ -1,4 +1,4 @@
-// OpenGL 3.3 as the system's library exports it. Only source files of this folder include it.
+// OpenGL 3.3 as the system's library exports it. Only source files below render/ include it.
 #pragma once
 
 #define GL_GLEXT_PROTOTYPES

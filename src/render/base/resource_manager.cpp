@@ -2,6 +2,7 @@
 
 #include "render/base/resource_buffer_instance.h"
 #include "render/base/resource_geometry.h"
+#include "render/base/resource_program.h"
 #include "render/base/resource_target.h"
 #include "render/base/resource_texture.h"
 
@@ -27,6 +28,11 @@ mm_resource_target* mm_resource_manager::create_target(uint32_t width, uint32_t 
     return targets.add(std::make_unique<mm_resource_target>(width, height, colour_format, depth_format, name));
 }
 
+mm_resource_program* mm_resource_manager::create_program(mm_file_root root, const mm_string& path)
+{
+    return programs.add(std::make_unique<mm_resource_program>(root, path));
+}
+
 mm_resource_buffer_instance* mm_resource_manager::create_instance_buffer(uint32_t element_count)
 {
     return buffers.add(std::make_unique<mm_resource_buffer_instance>(element_count));
@@ -49,18 +55,19 @@ void mm_resource_manager::release_geometry(mm_resource_geometry* geometry)
 
 void mm_resource_manager::create_pending(mm_file_system& files)
 {
-    for (mm_resource_list* list : {&targets, &textures, &buffers, &geometries})
+    for (mm_resource_list* list : {&programs, &targets, &textures, &buffers, &geometries})
         list->create_pending(files);
 }
 
 bool mm_resource_manager::process_pending(mm_file_system& files)
 {
-    for (mm_resource_list* list : {&targets, &buffers, &geometries})
+    for (mm_resource_list* list : {&programs, &targets, &buffers, &geometries})
     {
         while (list->release_one())
             ;
         list->create_pending(files);
     }
+    programs.upload_changed();
     buffers.upload_changed();
     geometries.upload_changed();
     return textures.release_one();

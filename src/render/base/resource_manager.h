@@ -6,6 +6,7 @@
 
 class mm_resource_buffer_instance;
 class mm_resource_geometry;
+class mm_resource_program;
 class mm_resource_target;
 class mm_resource_texture;
 class mm_string;
@@ -21,6 +22,8 @@ public:
     mm_resource_texture* create_texture(mm_file_root root, const mm_string& path, const mm_texture_modes& modes);
     mm_resource_target* create_target(uint32_t width, uint32_t height, e_target_format colour_format,
                                       e_target_format depth_format, const mm_string& name);
+    // To be told its defines and names before the next pass.
+    mm_resource_program* create_program(mm_file_root root, const mm_string& path);
     mm_resource_buffer_instance* create_instance_buffer(uint32_t element_count);
     mm_resource_geometry* create_geometry();
     void release_buffer(mm_resource_buffer_instance* buffer);
@@ -32,5 +35,5 @@ public:
     // Sends all changes and deletes what nobody uses any more, but only one texture. False when nothing was left.
     bool process_pending(mm_file_system& files);
 
-    mm_resource_list textures, targets, buffers, geometries;
+    mm_resource_list programs, textures, targets, buffers, geometries;
 };

@@ -1,0 +1,13 @@
+uniform mat4 mat_view_proj;
+uniform mat4 mat_world;
+
+in vec3 vertexPosition_in;
+in vec4 vertexColor_in;
+
+out vec4 color;
+
+void main()
+{
+    color = vertexColor_in;
+    gl_Position = mat_view_proj * mat_world * vec4(vertexPosition_in, 1.0);
+}
