@@ -5,6 +5,7 @@
 #include "environment/weather/scene_weather.h"
 #include "foundation/file_system.h"
 #include "foundation/texture_file.h"
+#include "platform/role.h"
 #include "render/base/resource_geometry.h"
 #include "render/base/resource_manager.h"
 #include "render/base/resource_texture.h"
@@ -107,6 +108,24 @@ TEST_F(environment_drawing, sends_what_there_is_and_gives_all_back)
     deferred.flush(resources);
     EXPECT_EQ(count(resources.textures), 0u);
     EXPECT_EQ(count(resources.geometries), 0u);
+}
+
+TEST(environment_drawing_nowhere, costs_a_dedicated_server_no_memory)
+{
+    g_is_dedicated_server = true;
+    c_scene_sky sky;
+    c_scene_weather_particles rain;
+    c_particle_ambient_field specks;
+    uint32_t random_state = 1;
+    sky.initialise({}, {}, random_state);
+    rain.initialise(random_state);
+    specks.initialise();
+    rain.pools[0].active_count = 4000; // the weather sets it everywhere
+    rain.update({1e6, 0, 0});
+    rain.wrap({1e6, 0, 0});
+    specks.update();
+    EXPECT_EQ(sky.stars.size() + rain.pools[0].particles.size() + specks.motes.size(), 0u);
+    g_is_dedicated_server = false;
 }
 
 TEST_F(environment_drawing, shows_oil_one_sweep_behind)

@@ -16,7 +16,7 @@ public:
         mm_color8 color; // r: which star, for its twinkling; g: brightness
     };
 
-    // The random state goes on from the ocean's waves to the rain.
+    // The random state goes on from the ocean's waves to the rain. A dedicated server needs no stars.
     void initialise(const mm_vec3& first_color, const mm_vec3& second_color, uint32_t& random_state);
     void build_stars(uint32_t& random_state);
 

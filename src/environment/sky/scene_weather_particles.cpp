@@ -1,6 +1,7 @@
 #include "environment/sky/scene_weather_particles.h"
 
 #include "foundation/random.h"
+#include "foundation/values.h"
 #include "platform/role.h"
 
 #include <cmath>
@@ -94,7 +95,7 @@ void c_scene_weather_particles::wrap(const mm_vec3d& centre)
 {
     for (pool& pool : pools)
     {
-        for (uint32_t n = 0; n < pool.active_count; ++n)
+        for (uint32_t n = 0; n < min(pool.active_count, pool.particles.size()); ++n)
         {
             mm_vec3d& position = pool.particles[n].position;
             for (uint32_t axis = 0; axis < 3; ++axis)
