@@ -1,5 +1,8 @@
 #include <csignal>
 
+#include "network/messages/messages.h"
+#include "network/network_api.h"
+#include "platform/p2p/p2p_sessions.h"
 #include "server/processes.h"
 
 static std::string id_list(const char* name, uint64_t id)
@@ -53,6 +56,67 @@ TEST(players, are_refused_for_a_reason)
         EXPECT_FALSE(inside->has_printed("let me in"));
         EXPECT_FALSE(outside->has_printed("chat"));
     }
+}
+
+// Joins with a handshake of its own, and returns the reason why it is refused.
+static std::optional<uint32_t> ask_to_join(const running_server& server, const player_account& account,
+                                           void change(c_network_message_client_to_server_handshake&))
+{
+    mm_p2p_service service;
+    EXPECT_TRUE(service.start_client(account.folder.path + "/account.key", account.name));
+    mm_network_api network(service);
+    network.client = network.create_client(make_server_id({0x7F000001, server.port}));
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);
+    for (bool is_asked = false; std::chrono::steady_clock::now() < end;)
+    {
+        network.update_client(0);
+        if (network.host_peer && !std::exchange(is_asked, true))
+        {
+            change(static_cast<c_network_message_client_to_server_handshake&>(*network.host_peer->list_queue[0]));
+            network.flush_client_queues();
+        }
+        else if (network.host_peer && !network.host_peer->incoming.empty())
+        {
+            const c_network_message& answer = *network.host_peer->incoming[0];
+            if (answer.type_id != network_record_id<c_network_message_server_to_client_fail_handshake>)
+                return {};
+            return static_cast<const c_network_message_server_to_client_fail_handshake&>(answer).reason;
+        }
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    return {};
+}
+
+TEST(players, are_refused_with_another_version_or_a_false_ticket)
+{
+    const running_server server;
+    const player_account eve("Eve");
+    using handshake = c_network_message_client_to_server_handshake;
+    EXPECT_EQ(ask_to_join(server, eve, [](handshake& said) { said.version = "v0.1.0"; }), 2u);
+    EXPECT_EQ(ask_to_join(server, eve, [](handshake& said) { said.auth_ticket = ""; }), 9u);
+    EXPECT_EQ(ask_to_join(server, eve, [](handshake& said) { said.auth_ticket.data()[20] ^= 1; }), 9u);
+    EXPECT_EQ(ask_to_join(server, eve, [](handshake&) {}), std::nullopt);
+}
+
+// The server doesn't know yet that his program has died.
+TEST(players, come_back_with_the_second_try_after_a_crash)
+{
+    const running_server server;
+    const player_account ada("Ada");
+    auto client = ada.join(server);
+    ASSERT_TRUE(client->prints("There are 1 players connected"));
+    client->say("go 120 3 -450");
+    client->say("say done");
+    ASSERT_TRUE(client->prints("chat Ada: done"));
+    client->signal(SIGKILL);
+    client = ada.join(server);
+    ASSERT_TRUE(client->prints("refused the connection, for reason 8"));
+    client->say("quit");
+    EXPECT_EQ(client->wait(), 0);
+    client = ada.join(server);
+    ASSERT_TRUE(client->prints("There are 1 players connected")) << client->output();
+    client->say("where");
+    EXPECT_TRUE(client->prints("at 120 3 -450"));
 }
 
 TEST(players, come_back_to_where_they_were)
