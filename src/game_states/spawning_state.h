@@ -14,6 +14,7 @@ public:
     void update(const c_game_state_context& context, c_logic_to_game_queue& logic_to_game) override;
 
     void notify_ready_to_spawn(); // the server's word
+    bool is_done() const { return spawn_phase == e_phase::done; }
 
 private:
     enum class e_phase : uint32_t

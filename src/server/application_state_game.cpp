@@ -1,5 +1,6 @@
 #include "server/application_state_game.h"
 
+#include "foundation/clock.h"
 #include "game_states/simulation_state.h"
 #include "game_states/spawning_state.h"
 #include "network/messages/messages.h"
@@ -11,11 +12,13 @@
 #include "platform/role.h"
 #include "render/base/deferred_resources.h"
 #include "render/base/resource_manager.h"
+#include "render/base/ui.h"
 #include "scene/game_to_logic_events.h"
 #include "scene/logic_to_game_events.h"
 #include "scene/scene.h"
 #include "serialisation/game_settings.h"
 #include "server/game_state_set.h"
+#include "server/ui_network_debug.h"
 
 c_application_state_game::c_application_state_game()
     : resource_manager(std::make_unique<mm_resource_manager>()),
@@ -47,6 +50,12 @@ void c_application_state_game::enter(mm_platform& platform, c_application_data& 
     add(e_game_state::spawning, std::move(spawning_state));
     game_states->initialise(platform, application_data, *scene, logic_to_game_queue);
     game_states->request_spawning_state();
+    if (g_is_dedicated_server)
+        return;
+    ui = std::make_unique<mm_ui>(platform, *resource_manager, application_data.interface_font.font);
+    ui->add_child(ui->context, std::make_unique<c_ui_network_debug>(mm_vec2{0.05f, -0.05f}, mm_vec2{1.8f, 0.075f},
+                                                                    e_ui_anchor::top_left))
+        .is_visible = false;
 }
 
 void c_application_state_game::leave(mm_platform& platform, c_application_data& application_data)
@@ -61,6 +70,7 @@ void c_application_state_game::leave(mm_platform& platform, c_application_data& 
             state->unload(platform, application_data);
     }
     scene->clear_session();
+    ui.reset();
     c_content_pack_mask content;
     content.set_from_flags();
     application_data.network->end_session(content.mask);
@@ -80,6 +90,8 @@ void c_application_state_game::show_step(const c_session& session)
                                           game_to_logic_queue};
     if (game_states->current)
         game_states->current->main_thread_update(context);
+    if (ui)
+        ui->update(get_time_milliseconds());
     for (std::unique_ptr<c_event_logic_to_game> event; logic_to_game_queue.pop(event);)
         simulation->apply_logic_to_game_event(*event);
     switch_game_state(context);

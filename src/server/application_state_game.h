@@ -19,9 +19,12 @@ class c_pseudo_object;
 class c_resource_manager_deferred;
 class c_scene;
 class mm_resource_manager;
+class mm_ui;
 struct c_game_state_context;
 struct c_game_state_set;
+struct mm_joystick_state;
 struct mm_network_peer;
+struct mm_pointer_event;
 
 class c_application_state_game
 {
@@ -40,6 +43,17 @@ public:
     void logic_step(const c_session& session);
     void show_step(const c_session& session); // what the logic has posted, and another state where one was asked for
 
+    // ---- What the player at this machine does: input_routing.cpp ----
+    // The interface comes first, then the state shown, then his character. A dedicated server has no such player.
+
+    void on_char_input(const c_session& session, uint32_t character);
+    void on_key(const c_session& session, int32_t key, int32_t action); // 1: pressed, as in the next ones
+    void on_key_repeat(const c_session& session, int32_t key);
+    void on_mouse_move(const c_session& session, const mm_pointer_event& pointer, mm_vec2 moved, int32_t wheel_steps);
+    void on_mouse_button(const c_session& session, const mm_pointer_event& pointer, int32_t button, int32_t action);
+    void on_gamepad_axes(const c_session& session, const mm_joystick_state& gamepad);
+    void on_gamepad_buttons(const c_session& session, const mm_joystick_state& gamepad, int32_t button, int32_t action);
+
     void post_game_to_logic_save_scene(); // asks for a save
 
     // While all players sleep, time flies. Call it when one falls asleep, wakes up or leaves.
@@ -49,6 +63,8 @@ public:
     const std::unique_ptr<mm_resource_manager> resource_manager;
     const std::unique_ptr<c_resource_manager_deferred> render_deferred_resources; // asked by the states
     const std::unique_ptr<c_resource_manager_deferred> deferred_resources;        // asked by the logic
+
+    std::unique_ptr<mm_ui> ui; // none on a dedicated server
 
     const std::unique_ptr<c_scene> scene;
     const std::unique_ptr<c_game_state_set> game_states;

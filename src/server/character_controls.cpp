@@ -1,0 +1,90 @@
+#include "server/character_controls.h"
+
+#include "characters/records/character_input.h"
+#include "platform/input_action.h"
+#include "platform/platform_api.h"
+
+#include <algorithm>
+#include <cmath>
+
+// Sticks rest anywhere within this part of their way.
+static constexpr float stick_dead_zone = 0.3f;
+
+static constexpr struct
+{
+    e_input_action action;
+    e_character_button button;
+} character_actions[] = {{action_left, character_button_left},
+                         {action_right, character_button_right},
+                         {action_up, character_button_up},
+                         {action_down, character_button_down},
+                         {action_jump, character_button_jump},
+                         {action_crouch, character_button_crouch},
+                         {action_trim, character_button_trim},
+                         {action_sprint, character_button_sprint},
+                         {action_walk, character_button_walk},
+                         {action_trigger, character_button_trigger},
+                         {action_pedal_left, character_button_pedal_left},
+                         {action_pedal_right, character_button_pedal_right},
+                         {action_throttle_up, character_button_throttle_up},
+                         {action_throttle_down, character_button_throttle_down}};
+
+template <class predicate> static void map_buttons(c_character_input& input, bool is_pressed, predicate is_bound)
+{
+    const auto& actions = get_input_action_table().actions;
+    uint64_t bits = 0;
+    for (const auto& [action, button] : character_actions)
+        bits |= static_cast<uint64_t>(is_bound(actions[action])) << button;
+    for (uint32_t i = 0; i <= action_hotkey_48 - action_hotkey_1; ++i)
+        bits |= static_cast<uint64_t>(is_bound(actions[action_hotkey_1 + i])) << (character_button_hotkey_1 + i);
+    const uint64_t buttons = is_pressed ? input.buttons | bits : input.buttons & ~bits;
+    input.buttons_changed |= buttons != input.buttons;
+    input.buttons = buttons;
+}
+
+void map_character_keys(c_character_input& input, int32_t key, bool is_pressed)
+{
+    map_buttons(input, is_pressed, [=](const mm_input_action& action) { return key != no_key && action.key == key; });
+}
+
+void map_character_mouse_buttons(c_character_input& input, int32_t button, bool is_pressed)
+{
+    map_buttons(input, is_pressed,
+                [=](const mm_input_action& action)
+                { return button != no_mouse_button && action.mouse_button == button; });
+}
+
+void map_character_pad_buttons(c_character_input& input, int32_t pad, int32_t button, bool is_pressed)
+{
+    map_buttons(input, is_pressed,
+                [=](const mm_input_action& action)
+                { return button != no_pad_button && action.pad == pad && action.pad_button == button; });
+}
+
+float get_action_axis(const mm_platform_input& devices, const mm_input_action& action)
+{
+    const uint32_t pad = static_cast<uint32_t>(action.pad), axis = static_cast<uint32_t>(action.pad_axis);
+    if (pad >= devices.joysticks.size() || axis >= devices.joysticks[pad].axes.size())
+        return 0;
+    const float value = devices.joysticks[pad].axes[axis];
+    return action.invert_axis ? -value : value;
+}
+
+void map_character_axes(c_character_input& input, const mm_platform_input& devices)
+{
+    const auto& actions = get_input_action_table().actions;
+    const mm_vec2 stick = {get_action_axis(devices, actions[action_axis_move_x]),
+                           get_action_axis(devices, actions[action_axis_move_y])};
+    const float deflection = std::sqrt(vec2_length_squared(stick));
+    const float speed = std::clamp((deflection - stick_dead_zone) / (1 - stick_dead_zone), 0.0f, 1.0f);
+    const mm_vec2 move = speed > 0 ? stick * (speed / deflection) : mm_vec2();
+    input.move_changed |= move != input.move;
+    input.move = move;
+    for (uint32_t i = 0; i < std::size(input.axes); ++i)
+    {
+        const float value = get_action_axis(devices, actions[action_axis_1 + i]);
+        if (value != input.axes[i])
+            input.axes_changed |= 1 << i;
+        input.axes[i] = value;
+    }
+}
