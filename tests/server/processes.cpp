@@ -49,6 +49,8 @@ running_program::~running_program()
         wait();
     }
     reader.join();
+    // A race doesn't stop it, and a test that doesn't ask for its exit code wouldn't see it.
+    EXPECT_EQ(text.find("Sanitizer:"), text.npos) << text;
     close(input);
     close(output_end);
 }
