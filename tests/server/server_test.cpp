@@ -25,12 +25,16 @@ TEST(server, goes_on_with_a_world_of_another_name)
 {
     running_server server("save_name=\"harbour\"");
     EXPECT_EQ(server.stop(), 0);
-    const std::string world = server.read("saves/harbour/scene.xml");
-    EXPECT_NE(world.find("<scene"), std::string::npos);
+    const std::string file = "saves/harbour/scene.xml";
+    std::string world = server.read(file);
+    const std::string money = "currency=\"20000\"";
+    ASSERT_NE(world.find(money), std::string::npos);
+    world.replace(world.find(money), money.size(), "currency=\"12345\"");
+    std::ofstream(server.folder.path + "/" + file) << world;
 
     server.start();
     EXPECT_EQ(server.stop(), 0);
-    EXPECT_NE(server.read("saves/harbour/scene.xml"), world); // its time went on
+    EXPECT_NE(server.read(file).find("currency=\"12345\""), std::string::npos);
 }
 
 TEST(server, reveals_the_map_when_its_settings_say_so)
