@@ -55,12 +55,7 @@ mm_geometry_data<mm_vf_pos_uv_clr> mm_text_geometry::build_vertices(const mm_str
         }
         line_top -= line_height * line_spacing;
     }
-    uint16_t* index = result.get_indices();
-    for (uint32_t first = 0; first < count * 4; first += 4)
-    {
-        for (const uint32_t corner : {1, 0, 3, 3, 2, 1})
-            *index++ = static_cast<uint16_t>(first + corner);
-    }
+    result.fill_quad_indices(count);
     return result;
 }
 
