@@ -67,12 +67,15 @@ TEST(crowd_slow, stays_together_on_bad_lines)
     std::string all;
     for (const auto& account : accounts)
         all += " " + account->name;
-    const std::string seen = ask_for_players(*players[0]);
+    std::string seen = ask_for_players(*players[0]);
     EXPECT_TRUE(seen.ends_with("with" + all)) << seen;
     for (const auto& player : players)
     {
         EXPECT_FALSE(player->has_printed("disconnected"));
-        EXPECT_EQ(ask_for_players(*player), seen);
+        const std::string own = ask_for_players(*player);
+        if (own != seen)
+            seen = ask_for_players(*players[0]); // the clock has gone on meanwhile
+        EXPECT_EQ(own, seen);
     }
     EXPECT_EQ(server.stop(), 0);
 }
