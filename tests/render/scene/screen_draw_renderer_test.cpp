@@ -1,53 +1,24 @@
 #include "render/scene/screen_draw_renderer.h"
 
-#include "foundation/file_system.h"
 #include "logic/microprocessor_screen.h"
 #include "render/base/bitmap_font.h"
-#include "render/base/gl_context.h"
-#include "render/base/resource_manager.h"
+#include "render/base/off_screen_test.h"
 #include "render/base/resource_program.h"
-#include "render/base/resource_target.h"
 #include "render/base/resource_texture.h"
 
-// With software rendering: the sanitizers would report its libraries.
-class screen_draw_renderer_slow : public testing::Test
+class screen_draw_renderer_slow : public off_screen_test
 {
-protected:
-    static constexpr uint32_t side = 8;
-
-    void SetUp() override { ASSERT_TRUE(context.is_current()); }
-    void TearDown() override { EXPECT_EQ(glGetError(), 0u); }
-
-    // Row by row from the top: a letter for each colour.
-    static std::string read_picture()
-    {
-        uint8_t pixels[side][side][4];
-        glReadPixels(0, 0, side, side, GL_RGBA, GL_UNSIGNED_BYTE, pixels);
-        std::string picture;
-        for (uint32_t y = side; y-- > 0; picture += '\n')
-        {
-            for (const auto& pixel : pixels[y])
-                picture += ".rgybmcw"[(pixel[0] > 127) + 2 * (pixel[1] > 127) + 4 * (pixel[2] > 127)];
-        }
-        return picture;
-    }
-
-    gl_context context;
-    mm_file_system files;
-    mm_resource_manager resources;
 };
 
 TEST_F(screen_draw_renderer_slow, fills_the_pixels_that_scripts_mean)
 {
-    const mm_resource_target& target =
-        *resources.create_target(side, side, e_target_format::rgba8, e_target_format::depth, "monitor");
     const uint8_t letter[] = {255, 255, 255, 255, 0, 0, 0, 0, 0, 0, 0, 0, 255, 255, 255, 255}; // the lower row first
     mm_resource_texture& font = *resources.create_texture(
         mm_file_root::plain, "",
         {.magnification = e_texture_filter::nearest, .minification = e_texture_filter::nearest});
     ASSERT_TRUE(font.set_texture_data(2, 2, 2, {letter, 16}));
     c_screen_draw_renderer renderer(resources);
-    resources.create_pending(files);
+    bind_target();
 
     c_screen_draw_list list;
     list.add_command(c_screen_draw_command::e_kind::clear).colour = {0, 0, 0, 255};
@@ -58,8 +29,6 @@ TEST_F(screen_draw_renderer_slow, fills_the_pixels_that_scripts_mean)
     list.add_command(c_screen_draw_command::e_kind::map).colour = {1, 2, 3, 4};
     list.add_line({4, 6}, {8, 6}, {0, 0, 255, 255});
 
-    glBindFramebuffer(GL_FRAMEBUFFER, target.gl_framebuffer);
-    glViewport(0, 0, side, side);
     mm_color8 ground;
     renderer.render(list, side, side, font, [&](mm_color8 colour) { ground = colour; });
     EXPECT_EQ(read_picture(), "rr.ggggg\n"

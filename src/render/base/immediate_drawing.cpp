@@ -1,0 +1,224 @@
+#include "render/base/immediate_drawing.h"
+
+#include "foundation/file_system.h"
+#include "render/base/camera.h"
+#include "render/base/opengl.h"
+#include "render/base/resource_manager.h"
+#include "render/base/resource_program.h"
+
+static constexpr double pi = 3.14159265358979323846;
+
+// The origin and the ends of the x and y axes: a matrix takes them to the ends of any line, the corners of any
+// triangle.
+class mm_immediate_corners final : public mm_resource
+{
+public:
+    void create(mm_file_system&) override
+    {
+        static constexpr float points[3][3] = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}};
+        glGenVertexArrays(1, &vertex_array);
+        glGenBuffers(1, &vertices);
+        glBindBuffer(GL_ARRAY_BUFFER, vertices);
+        glBufferData(GL_ARRAY_BUFFER, sizeof(points), points, GL_STATIC_DRAW);
+        glBindBuffer(GL_ARRAY_BUFFER, 0);
+    }
+    void release() override
+    {
+        glDeleteVertexArrays(1, &vertex_array);
+        glDeleteBuffers(1, &vertices);
+    }
+
+    uint32_t vertex_array = 0, vertices = 0;
+};
+
+mm_immediate_drawing::mm_immediate_drawing(mm_resource_manager& manager)
+    : resources(manager),
+      program(*manager.create_program(mm_file_root::system, "basic_shader_line")),
+      position(program.add_attribute("vertexPosition_in")),
+      view_projection(program.add_uniform("mat_view_proj")),
+      world(program.add_uniform("mat_world")),
+      colour_value(program.add_uniform("color")),
+      corners(*manager.buffers.add(std::make_unique<mm_immediate_corners>()))
+{
+}
+
+mm_immediate_drawing::~mm_immediate_drawing()
+{
+    resources.buffers.release_resource(&corners);
+    resources.programs.release_resource(&program);
+}
+
+void mm_immediate_drawing::draw_corners(const mm_camera& camera, const mm_vec3d& a, const mm_vec3d& b,
+                                        const mm_vec3d& c, mm_color8 colour, uint32_t kind, int32_t count)
+{
+    mm_mat4d matrix;
+    matrix.columns[0].xyz = b - a;
+    matrix.columns[1].xyz = c - a;
+    matrix.columns[3].xyz = a;
+    const mm_mat4 sent = mat4_init_from_mat4d(matrix);
+
+    glBindVertexArray(corners.vertex_array);
+    if (program.bind())
+    {
+        glUniformMatrix4fv(view_projection, 1, GL_FALSE, &camera.view_projection[0]);
+        glUniformMatrix4fv(world, 1, GL_FALSE, &sent[0]);
+        const auto channel = [](uint8_t value) { return static_cast<float>(value) / 255; };
+        glUniform4f(colour_value, channel(colour.r), channel(colour.g), channel(colour.b), channel(colour.a));
+        glBindBuffer(GL_ARRAY_BUFFER, corners.vertices);
+        glVertexAttribPointer(static_cast<uint32_t>(position), 3, GL_FLOAT, GL_FALSE, 12, nullptr);
+        glDrawArrays(kind, 0, count);
+        glBindBuffer(GL_ARRAY_BUFFER, 0);
+        glUseProgram(0);
+    }
+    glBindVertexArray(0);
+}
+
+void mm_immediate_drawing::draw_line(const mm_camera& camera, const mm_vec3d& from, const mm_vec3d& to,
+                                     mm_color8 colour)
+{
+    draw_corners(camera, from, to, from, colour, GL_LINES, 2);
+}
+
+void mm_immediate_drawing::draw_line_transformed(const mm_camera& camera, const mm_mat4d& matrix, const mm_vec3d& from,
+                                                 const mm_vec3d& to, mm_color8 colour)
+{
+    draw_line(camera, matrix * from, matrix * to, colour);
+}
+
+void mm_immediate_drawing::draw_triangle(const mm_camera& camera, const mm_vec3d& a, const mm_vec3d& b,
+                                         const mm_vec3d& c, mm_color8 colour)
+{
+    draw_corners(camera, a, b, c, colour, GL_TRIANGLES, 3);
+}
+
+void mm_immediate_drawing::draw_quad_outline(const mm_camera& camera, const mm_mat4d& matrix, const mm_vec3d& a,
+                                             const mm_vec3d& b, const mm_vec3d& c, const mm_vec3d& d, mm_color8 colour)
+{
+    const mm_vec3d points[4] = {matrix * a, matrix * b, matrix * c, matrix * d};
+    for (uint32_t i = 0; i < 4; ++i)
+        draw_line(camera, points[i], points[(i + 1) % 4], colour);
+}
+
+// ---- Boxes. A corner's number has a bit for each axis: set where it lies at the maximum ----
+
+static constexpr uint32_t corner_count = 8;
+
+static void get_corners(const mm_mat4d& matrix, const mm_aabb& box, mm_vec3d (&corners)[corner_count])
+{
+    for (uint32_t i = 0; i < corner_count; ++i)
+        corners[i] = matrix * mm_vec3d{(i & 1 ? box.max : box.min).x, (i & 2 ? box.max : box.min).y,
+                                       (i & 4 ? box.max : box.min).z};
+}
+
+static mm_aabb get_centred_box(const mm_vec3d& size)
+{
+    return {size * -0.5, size * 0.5};
+}
+
+void mm_immediate_drawing::draw_box(const mm_camera& camera, const mm_mat4d& matrix, mm_color8 colour,
+                                    const mm_aabb& box)
+{
+    mm_vec3d points[corner_count];
+    get_corners(matrix, box, points);
+    for (const uint32_t axis : {1u, 2u, 4u})
+    {
+        for (uint32_t i = 0; i < corner_count; ++i)
+        {
+            if (!(i & axis))
+                draw_line(camera, points[i], points[i | axis], colour);
+        }
+    }
+}
+
+void mm_immediate_drawing::draw_box_sized(const mm_camera& camera, const mm_mat4d& matrix, const mm_vec3d& size,
+                                          mm_color8 colour)
+{
+    draw_box(camera, matrix, colour, get_centred_box(size));
+}
+
+void mm_immediate_drawing::draw_box_solid(const mm_camera& camera, const mm_mat4d& matrix, mm_color8 colour,
+                                          const mm_aabb& box)
+{
+    draw_box(camera, matrix, colour, box);
+    mm_vec3d points[corner_count];
+    get_corners(matrix, box, points);
+    for (uint32_t axis = 0; axis < 3; ++axis)
+    {
+        const uint32_t second = 1u << (axis + 1) % 3, third = 1u << (axis + 2) % 3;
+        const auto draw_face = [&](uint32_t first, uint32_t b, uint32_t c)
+        {
+            draw_triangle(camera, points[first], points[first | b], points[first | b | c], colour);
+            draw_triangle(camera, points[first], points[first | b | c], points[first | c], colour);
+        };
+        // Each turned so that its front is outside.
+        draw_face(0, second, third);
+        draw_face(1u << axis, third, second);
+    }
+}
+
+void mm_immediate_drawing::draw_box_solid_sized(const mm_camera& camera, const mm_mat4d& matrix, const mm_vec3d& size,
+                                                mm_color8 colour)
+{
+    draw_box_solid(camera, matrix, colour, get_centred_box(size));
+}
+
+// ---- Round bodies ----
+
+// The last point is the first one again.
+static mm_vec3d get_ellipse_point(float radius_x, float radius_y, uint32_t index, uint32_t segments)
+{
+    const double angle = 2 * pi * (index % segments) / segments;
+    return {radius_x * std::cos(angle), radius_y * std::sin(angle), 0};
+}
+
+void mm_immediate_drawing::draw_circle(const mm_camera& camera, const mm_mat4d& matrix, float radius_x, float radius_y,
+                                       uint32_t segments, mm_color8 colour)
+{
+    for (uint32_t i = 0; i < segments; ++i)
+        draw_line_transformed(camera, matrix, get_ellipse_point(radius_x, radius_y, i, segments),
+                              get_ellipse_point(radius_x, radius_y, i + 1, segments), colour);
+}
+
+void mm_immediate_drawing::draw_ellipse_solid(const mm_camera& camera, const mm_mat4d& matrix, float radius_x,
+                                              float radius_y, uint32_t segments, mm_color8 colour)
+{
+    for (uint32_t i = 0; i < segments; ++i)
+        draw_triangle(camera, mat4d_get_translation(matrix),
+                      matrix * get_ellipse_point(radius_x, radius_y, i + 1, segments),
+                      matrix * get_ellipse_point(radius_x, radius_y, i, segments), colour);
+}
+
+void mm_immediate_drawing::draw_disc_solid(const mm_camera& camera, const mm_mat4d& rotation, const mm_vec3d& centre,
+                                           float radius, mm_color8 colour)
+{
+    mm_mat4d half_turn;
+    mat4d_set_rotation_y(half_turn, pi);
+    mm_mat4d matrix = rotation * half_turn;
+    mat4d_get_translation(matrix) = centre;
+    draw_ellipse_solid(camera, matrix, radius, radius, 8, colour);
+}
+
+void mm_immediate_drawing::draw_cylinder(const mm_camera& camera, const mm_mat4d& matrix, float radius, float height,
+                                         uint32_t segments, mm_color8 colour)
+{
+    const mm_vec3d half = {0, 0, height / 2.0};
+    for (uint32_t i = 0; i < segments; ++i)
+    {
+        const mm_vec3d from = get_ellipse_point(radius, radius, i, segments);
+        const mm_vec3d to = get_ellipse_point(radius, radius, i + 1, segments);
+        draw_quad_outline(camera, matrix, from - half, to - half, to + half, from + half, colour);
+    }
+}
+
+void mm_immediate_drawing::draw_sphere(const mm_camera& camera, const mm_mat4d& matrix, float radius, uint32_t segments,
+                                       mm_color8 colour)
+{
+    mm_mat4d quarter_turn, turn;
+    mat4d_set_rotation_z(quarter_turn, pi / 2);
+    for (uint32_t i = 0; i < segments; ++i)
+    {
+        mat4d_set_rotation_y(turn, pi * i / segments);
+        draw_circle(camera, matrix * turn, radius, radius, segments, colour);
+        draw_circle(camera, matrix * quarter_turn * turn, radius, radius, segments, colour);
+    }
+}

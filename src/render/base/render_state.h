@@ -1,0 +1,62 @@
+// How what is drawn next meets what is there already. For the thread that draws, with a current OpenGL context.
+#pragma once
+
+#include <cstdint>
+
+// When a value passes, compared with the one that is there.
+enum class e_compare_function : uint8_t
+{
+    never,
+    less,
+    equal,
+    less_or_equal,
+    greater,
+    not_equal,
+    greater_or_equal,
+    always
+};
+
+enum class e_blend_factor : uint8_t
+{
+    zero,
+    one,
+    source_colour,
+    target_alpha,
+    one_minus_source_colour,
+    one_minus_target_alpha,
+    source_alpha,
+    target_colour,
+    one_minus_source_alpha,
+    one_minus_target_colour
+};
+
+enum class e_stencil_operation : uint8_t
+{
+    keep,
+    increase, // both wrap around
+    decrease,
+    replace
+};
+
+enum class e_face : uint8_t
+{
+    front,
+    back
+};
+
+struct mm_render_state
+{
+    static void set_cull_face(e_face face);
+    static void set_cull_enabled(bool enabled);
+    static void set_depth(bool test, bool write);
+    static void set_depth_func(e_compare_function function);
+    static void set_depth_clamp(bool enabled);
+    static void set_stencil_enabled(bool enabled);
+    static void set_stencil_func(e_compare_function function, int32_t reference);
+    // What becomes of the stencil where the depth test fails, and where all passes.
+    static void set_stencil_op(e_face face, e_stencil_operation depth_fail, e_stencil_operation pass);
+    static void set_blend_enabled(bool enabled);
+    static void set_blend_func(e_blend_factor source, e_blend_factor target);
+    static void set_polygon_offset_fill(bool enabled);
+    static void set_polygon_offset(float factor, float units);
+};
