@@ -6,8 +6,10 @@
 #include "foundation/file_system.h"
 #include "foundation/texture_file.h"
 #include "platform/role.h"
+#include "render/base/camera.h"
+#include "render/base/immediate_drawing.h"
+#include "render/base/off_screen_test.h"
 #include "render/base/resource_geometry.h"
-#include "render/base/resource_manager.h"
 #include "render/base/resource_texture.h"
 
 #include <gtest/gtest.h>
@@ -152,4 +154,40 @@ TEST_F(environment_drawing, shows_oil_one_sweep_behind)
     run(1024);
     EXPECT_EQ(get_pixel(spill.get_texture_before(), 128, 128), 248);
     EXPECT_EQ(get_pixel(spill.get_texture_after(), 128, 128), 243);
+}
+
+class oil_drawing_slow : public off_screen_test
+{
+};
+
+TEST_F(oil_drawing_slow, puts_boxes_where_oil_is_and_where_it_will_be)
+{
+    mm_immediate_drawing drawing(resources);
+    bind_target();
+    // A pixel is 25 m. No edge lies where two pixels meet.
+    mm_camera_orthographic camera;
+    camera.set_bounds(-100, 100, -100, 100);
+    mat4d_get_translation(camera.transform) = {2000 - 16.25, -16.25, -3200};
+    camera.update();
+    const auto draw = [&](const c_scene_oil_spill& oil)
+    {
+        glClearColor(0, 0, 1, 1);
+        glClear(GL_COLOR_BUFFER_BIT);
+        oil.draw_debug(camera, drawing);
+        return read_picture();
+    };
+
+    c_scene_oil_spill oil;
+    oil.add_oil(2500, -1, {2000, 0, -3000});
+    EXPECT_EQ(draw(oil), "bbbbbbbb\n"
+                         "bbwwwwwb\n"
+                         "bbwwwwwb\n"
+                         "bbwwwwwb\n"
+                         "bbwwwwwb\n"
+                         "bbwwwwwb\n"
+                         "bbbbbbbb\n"
+                         "bbbbbbbb\n");
+    for (uint32_t i = 0; i < 1024; ++i)
+        (void)oil.update();
+    EXPECT_EQ(draw(oil)[3 * 9 + 3], '.');
 }

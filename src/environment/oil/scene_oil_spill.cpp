@@ -1,7 +1,9 @@
 #include "environment/oil/scene_oil_spill.h"
 
 #include "foundation/archive.h"
+#include "foundation/geometry.h"
 #include "foundation/values.h"
+#include "render/base/immediate_drawing.h"
 #include "render/base/owned_resource.h"
 #include "render/base/resource_texture.h"
 
@@ -236,6 +238,26 @@ void c_scene_oil_spill::upload_chunk()
     }
     drawn->resources.update_texture_region(drawn->textures[texture_upload].get(), first_i, first_j, chunk_side,
                                            chunk_side, std::move(pixels));
+}
+
+void c_scene_oil_spill::draw_debug(const mm_camera& camera, mm_immediate_drawing& drawing) const
+{
+    const auto draw_cell = [&](uint32_t index, int32_t data, mm_color8 colour)
+    {
+        const float amount = buffers[data].cells[index];
+        if (amount == 0)
+            return;
+        mm_mat4d matrix;
+        mat4d_get_translation(matrix) = {(index % side - side / 2.0) * cell_size, 0,
+                                         (index / side - side / 2.0) * cell_size};
+        const double height = std::max(amount / 50, 1.0f);
+        drawing.draw_box_solid(camera, matrix, colour, {{-50, -height, -50}, {50, height, 50}});
+    };
+    for (uint32_t index = 0; index < cell_count; ++index)
+    {
+        draw_cell(index, data_src, {255, 255, 255, 255});
+        draw_cell(index, data_dst, {0, 0, 0, 255});
+    }
 }
 
 // ---- State ----

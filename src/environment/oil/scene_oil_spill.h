@@ -13,6 +13,8 @@
 class c_resource_manager_deferred;
 class mm_archive;
 class mm_byte_stream;
+class mm_camera;
+class mm_immediate_drawing;
 struct c_resource_object_texture;
 
 // An increase, to be told to the addons.
@@ -55,6 +57,9 @@ public:
     void create_textures(c_resource_manager_deferred& resources);
     const c_resource_object_texture& get_texture_before() const;
     const c_resource_object_texture& get_texture_after() const;
+    // Logic thread, while no vehicle's task runs: a white box for each square with oil, and a black one for what the
+    // sweep has made of it. 50 units are a metre up and one down.
+    void draw_debug(const mm_camera& camera, mm_immediate_drawing& drawing) const;
 
 private:
     struct pictures;
