@@ -5,6 +5,8 @@
 #include "platform/localization.h"
 #include "vehicle/body/voxel_grid.h"
 #include "vehicle/framework/component_definition.h"
+#include "vehicle/framework/component_geometry.h"
+#include "vehicle/framework/component_list.h"
 
 #include <cstdlib>
 #include <lua.h>
@@ -165,9 +167,29 @@ mm_string c_scene_vehicle_component_base::get_name() const
     return definition->get_display_name();
 }
 
+// ---- What is drawn of it ----
+
+static bool is_in_static_mesh(const c_vehicle_component_definition& definition, bool variant)
+{
+    return !variant || definition.type != static_cast<uint32_t>(e_component_type::c_scene_vehicle_component_block);
+}
+
 uint32_t c_scene_vehicle_component_base::get_static_mesh_vertex_count(bool variant) const
 {
-    return definition->mesh_data ? static_cast<uint32_t>(definition->mesh_data->vertices.size()) : 0;
+    return is_in_static_mesh(*definition, variant) ? definition->mesh_data->get_build_vertex_count() : 0;
+}
+
+void c_scene_vehicle_component_base::add_to_static_mesh(c_mesh_build_data& mesh, const mm_mat4& transform,
+                                                        bool variant) const
+{
+    if (is_in_static_mesh(*definition, variant))
+        ::add_to_static_mesh(*definition, mesh, transform, {color_base, color_base_2, color_base_3});
+}
+
+void c_scene_vehicle_component_base::build_static_geometry(c_mesh_render_list& list, const mm_mat4d& world_transform,
+                                                           bool use_outlined, const c_component_colours& colours) const
+{
+    build_component_geometry(*definition, list, world_transform, use_outlined, colours);
 }
 
 // ---- Those that do something ----

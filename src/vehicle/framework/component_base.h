@@ -77,6 +77,7 @@ class mm_archive;
 class mm_physics_scene;
 enum class e_logic_node_mode : uint32_t;
 enum class e_logic_node_type : uint32_t;
+struct c_component_colours;
 struct c_component_update_context;
 struct c_logic_node_definition;
 struct c_mesh_build_data;
@@ -211,8 +212,12 @@ public:
 
     // ---- What is drawn of it, as meshes ----
 
+    // Its part of the merged mesh of the body. The variant is the one that leaves out blocks.
     virtual uint32_t get_static_mesh_vertex_count(bool variant) const;
-    virtual void add_to_static_mesh(c_mesh_build_data& mesh, const mm_mat4& transform, bool variant) const {}
+    virtual void add_to_static_mesh(c_mesh_build_data& mesh, const mm_mat4& transform, bool variant) const;
+    /// The whole component at rest, in the given colours.
+    virtual void build_static_geometry(mm_ring_queue<c_mesh_render_instance>& list, const mm_mat4d& world_transform,
+                                       bool use_outlined, const c_component_colours& colours) const;
 
     uint32_t damage = 0;       // 0 is whole, from 2 up most do nothing; what players repair goes back to 0
     uint32_t data_version = 3; // of the data that serialize reads; it writes 3

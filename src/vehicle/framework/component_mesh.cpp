@@ -71,13 +71,27 @@ bool c_component_mesh::raycast(const mm_ray_dir& ray, const mm_mat4d& world_tran
     return true;
 }
 
+static size_t get_end(const c_component_mesh& mesh, const c_component_mesh_piece& piece)
+{
+    return std::min<size_t>(piece.first_index + piece.index_count, mesh.indices.size());
+}
+
+uint32_t c_component_mesh::get_build_vertex_count() const
+{
+    size_t count = 0;
+    for (const std::vector<c_component_mesh_piece>& layer : pieces)
+        for (const c_component_mesh_piece& piece : layer)
+            count += std::max<size_t>(get_end(*this, piece), piece.first_index) - piece.first_index;
+    return static_cast<uint32_t>(count);
+}
+
 void c_component_mesh::append_pieces_to_build_data(uint32_t layer, const mm_mat4& transform, bool reverse,
                                                    const c_component_colours& colours, c_mesh_build_data& out) const
 {
     for (const c_component_mesh_piece& piece : pieces[layer])
     {
         const size_t base = out.vertices.size();
-        const size_t end = std::min<size_t>(piece.first_index + piece.index_count, indices.size());
+        const size_t end = get_end(*this, piece);
         for (size_t i = piece.first_index; i < end; ++i)
         {
             const mm_vf_pos_clr_normal& vertex = vertices[indices[i]];

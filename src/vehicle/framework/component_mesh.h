@@ -59,6 +59,7 @@ struct c_component_mesh
     /// Adds one vertex for each index, with the component's colours where the file holds a place for them.
     void append_pieces_to_build_data(uint32_t layer, const mm_mat4& transform, bool reverse,
                                      const c_component_colours& colours, c_mesh_build_data& out) const;
+    uint32_t get_build_vertex_count() const; // that all layers add there
 
     // The given values go into each entry.
     void add_pieces_to_render_list(c_mesh_render_list& list, uint32_t layer, const mm_mat4d& world_transform,

@@ -1,6 +1,7 @@
 #include "vehicle/framework/component_geometry.h"
 
 #include "definition_folder.h"
+#include "vehicle/components/plain_components.h"
 
 class component_geometry : public testing::Test, protected definition_folder
 {
@@ -79,4 +80,46 @@ TEST_F(component_geometry, tilts_the_suspension_of_wheels)
     constexpr double eighth_turn = 0.7853981634;
     expect_at(3, {0, 0.125, -0.79}, eighth_turn);
     expect_at(4, {0, 1.04, 0.04}, eighth_turn);
+}
+
+TEST_F(component_geometry, merges_a_component_into_the_mesh_of_its_body)
+{
+    const c_vehicle_component_definition& pipe = load(R"(<definition type="6" mesh_data_name="meshes/base.mesh"/>)");
+    for (const uint8_t mirror_bits : {0, 1})
+    {
+        c_scene_vehicle_component_transmission_line component;
+        component.set_definition(&pipe.get_variant(mirror_bits));
+        component.set_colour({1, 2, 3, 255});
+        c_mesh_build_data mesh;
+        component.add_to_static_mesh(mesh, {}, true);
+        ASSERT_GT(mesh.vertices.size(), 0u);
+        EXPECT_EQ(mesh.indices.size(), mesh.vertices.size());
+        // What a body goes by to keep all indices of a mesh within 16 bits.
+        EXPECT_EQ(component.get_static_mesh_vertex_count(true), mesh.vertices.size());
+
+        c_mesh_render_list list;
+        component.build_static_geometry(list, {}, false, {});
+        EXPECT_EQ(list.size(), pipe.mesh_data->pieces[0].size() + pipe.mesh_data->pieces[1].size() +
+                                   pipe.mesh_data->pieces[2].size());
+    }
+}
+
+TEST_F(component_geometry, leaves_blocks_out_of_the_variant_of_the_mesh)
+{
+    c_component_mesh square;
+    square.vertices.resize(4);
+    square.indices = {0, 1, 2, 2, 3, 0};
+    square.pieces[0] = {{0, 3, {}}};
+    square.pieces[2] = {{3, 9, {}}}; // more than there is
+    c_vehicle_component_definition definition;
+    definition.mesh_data = &square;
+    c_scene_vehicle_component_block block;
+    block.set_definition(&definition);
+    for (const bool variant : {false, true})
+    {
+        c_mesh_build_data mesh;
+        block.add_to_static_mesh(mesh, {}, variant);
+        EXPECT_EQ(mesh.vertices.size(), variant ? 0u : 6u);
+        EXPECT_EQ(block.get_static_mesh_vertex_count(variant), mesh.vertices.size());
+    }
 }
