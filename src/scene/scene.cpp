@@ -39,6 +39,7 @@
 #include "tiles/volcano_manager.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
+#include "vehicle/framework/component_resources.h"
 #include "vehicle/framework/definition_library.h"
 #include "wildlife/wildlife_manager.h"
 #include "world_objects/mineral_manager.h"
@@ -108,6 +109,7 @@ void c_scene::build_world()
     pending_load_count = 0;
     build(game_data);
     environment_resources.reset();
+    component_resources.reset();
 }
 
 void c_scene::start_session(mm_file_system& files, const c_application_data& session)
@@ -137,6 +139,8 @@ void c_scene::start_session(mm_file_system& files, const c_application_data& ses
 void c_scene::create_resources(mm_file_system& files, c_resource_manager_deferred& resources)
 {
     environment_resources = std::make_unique<c_environment_resources>(files, resources, *sky);
+    component_resources = std::make_unique<c_component_resources>(*tech_tree, resources);
+    tech_tree->intern_sound_names(*sound_bank);
     oil_spill->create_textures(resources);
 }
 

@@ -13,6 +13,7 @@ class btDynamicsWorld;
 class c_addon_manager;
 class c_application_data;
 class c_audio_positional_manager;
+class c_component_resources;
 class c_contact_log;
 class c_environment_resources;
 class c_map_data;
@@ -160,7 +161,8 @@ public:
     uint32_t pending_load_count = 0;         // while it isn't 0, no tile is unloaded
     std::unique_ptr<c_game_data> game_data;
     uint32_t logic_step_count = 0;
-    std::unique_ptr<c_environment_resources> environment_resources; // null on a dedicated server
+    std::unique_ptr<c_environment_resources> environment_resources; // null on a dedicated server, as the next
+    std::unique_ptr<c_component_resources> component_resources;
 
     // What the operators' commands want from the next save; start_save takes it over.
     bool is_script_reload_requested = false;

@@ -2,6 +2,8 @@
 
 #include <cstdio>
 
+#include "audio/sfx_definition.h"
+#include "audio/sound_bank.h"
 #include "foundation/file_system.h"
 #include "vehicle/framework/component_definition.h"
 
@@ -42,4 +44,32 @@ c_vehicle_component_definition_library::find_definition(std::string_view name) c
 {
     const auto found = definitions_by_name.find(mm_string(name).to_lower());
     return found != definitions_by_name.end() ? found->second : nullptr;
+}
+
+std::vector<const c_component_mesh*> c_vehicle_component_definition_library::get_meshes() const
+{
+    return loader->get_meshes();
+}
+
+void c_vehicle_component_definition_library::intern_sound_names(c_sound_bank& sounds) const
+{
+    const auto intern = [&](std::string_view name)
+    {
+        if (!name.empty())
+            sounds.intern_sound_name(name);
+    };
+    for (const c_vehicle_component_definition* definition : definitions)
+    {
+        for (const std::string_view name :
+             {definition->audio_filename_start, definition->audio_filename_loop, definition->audio_filename_end,
+              definition->audio_filename_start_b, definition->audio_filename_loop_b, definition->audio_filename_end_b})
+            intern(name);
+        if (!definition->sfx_definitions)
+            continue;
+        for (const c_sfx_definition& sound : *definition->sfx_definitions)
+            for (const c_sfx_loop_definition& layer : sound.layers)
+                for (const mm_string* name :
+                     {&layer.sfx_filename_start, &layer.sfx_filename_loop, &layer.sfx_filename_end})
+                    intern(name->view());
+    }
 }

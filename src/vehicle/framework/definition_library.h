@@ -14,6 +14,7 @@
 #include "vehicle/framework/definition_loader.h"
 #include "vehicle/framework/research_node.h"
 
+class c_sound_bank;
 class mm_file_system;
 class mm_network_api;
 struct c_game_data;
@@ -31,6 +32,11 @@ public:
 
     /// The unmirrored definition of that name, whatever its case; null when there is none.
     const c_vehicle_component_definition* find_definition(std::string_view name) const;
+
+    // ---- For a machine that draws and plays sounds ----
+
+    std::vector<const c_component_mesh*> get_meshes() const; // of all definitions, each once
+    void intern_sound_names(c_sound_bank& sounds) const;
 
     // ---- Research. `unlocked` and the nodes' states follow from the game data ----
 

@@ -267,6 +267,14 @@ const c_component_mesh* c_definition_loader::get_mesh(mm_file_system& files, con
     return &found->second;
 }
 
+std::vector<const c_component_mesh*> c_definition_loader::get_meshes() const
+{
+    std::vector<const c_component_mesh*> meshes;
+    for (const auto& [path, mesh] : shared->meshes)
+        meshes.push_back(&mesh);
+    return meshes;
+}
+
 void c_definition_loader::load_meshes(mm_file_system& files, c_vehicle_component_definition& definition,
                                       const file_texts& texts)
 {

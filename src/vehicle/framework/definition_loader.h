@@ -5,6 +5,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "foundation/string.h"
 
@@ -22,11 +23,14 @@ public:
     c_definition_loader();
     ~c_definition_loader();
 
-    /// Reads a file, given by its full path, and the meshes that it names. The definition has the file's name. Null when
-    /// there is none in it.
+    /// Reads a file, given by its full path, and the meshes that it names. The definition has the file's name. Null
+    /// when there is none in it.
     std::unique_ptr<c_definition_variants> load(mm_file_system& files, const mm_string& path);
     /// The same from the text of such a file.
     std::unique_ptr<c_definition_variants> parse(mm_file_system& files, const mm_string& name, const mm_string& text);
+
+    /// Those of all definitions, each once.
+    std::vector<const c_component_mesh*> get_meshes() const;
 
 private:
     struct file_texts;
