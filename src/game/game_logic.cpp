@@ -159,7 +159,7 @@ uint32_t c_game_logic::tick(mm_platform& platform, mm_network_api& network, c_lo
     if (!is_photo_paused && !is_simulation_paused && (!is_scene_paused || is_scene_step_requested))
     {
         if (scripts_started)
-            scene.scripts->tick();
+            scene.scripts->tick(network.joined_peers, scene.clock->rate);
         join_physics_step();
         scene.update(platform, network, previous_network_tick);
         scene.physics->apply_commands();

@@ -272,7 +272,23 @@ void raise_script_error(lua_State* lua, const mm_string& message)
     std::abort(); // luaL_error never returns, but doesn't say so
 }
 
-// ---- Matrices ----
+int32_t get_calling_line(lua_State* lua)
+{
+    lua_Debug place = {};
+    for (int level = 1; level >= 0 && place.currentline <= 0; --level)
+    {
+        if (lua_getstack(lua, level, &place))
+            lua_getinfo(lua, "l", &place);
+    }
+    return max(place.currentline, 0);
+}
+
+// ---- Numbers and matrices ----
+
+float read_lua_float(lua_State* lua, int32_t index)
+{
+    return static_cast<float>(lua_tonumber(lua, index));
+}
 
 mm_mat4d read_lua_matrix(lua_State* lua, int32_t index)
 {

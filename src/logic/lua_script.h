@@ -37,6 +37,36 @@ struct c_lua_script_argument
     bool boolean = false;
 };
 
+// Appends a value as the kind that its type suggests. A position is three numbers, a list of texts one argument each.
+template <class value_type>
+void add_script_argument(mm_ring_queue<c_lua_script_argument>& arguments, const value_type& value)
+{
+    using enum c_lua_script_argument::e_type;
+    if constexpr (std::is_same_v<value_type, bool>)
+        arguments.push_back({.type = boolean, .boolean = value});
+    else if constexpr (std::is_integral_v<value_type>)
+        arguments.push_back({.type = integer, .integer = static_cast<int64_t>(value)});
+    else if constexpr (std::is_floating_point_v<value_type>)
+        arguments.push_back({.type = number, .number = value});
+    else if constexpr (mm_text<value_type>)
+        arguments.push_back({.type = string, .text = value});
+    else if constexpr (std::is_same_v<value_type, mm_mat4d>)
+        arguments.push_back({.type = matrix, .matrix = value});
+    else if constexpr (std::is_same_v<value_type, mm_vec3d>)
+        for (const double coordinate : {value.x, value.y, value.z})
+            add_script_argument(arguments, coordinate);
+    else
+        for (const mm_string& text : value)
+            add_script_argument(arguments, text);
+}
+
+template <class... value_types> mm_ring_queue<c_lua_script_argument> make_script_arguments(const value_types&... values)
+{
+    mm_ring_queue<c_lua_script_argument> arguments;
+    (add_script_argument(arguments, values), ...);
+    return arguments;
+}
+
 class c_lua_script
 {
 public:
@@ -113,10 +143,15 @@ private:
     uint64_t steps_since_test = 0;
 };
 
-// The ways of native functions to fail and to handle matrices.
+// The ways of native functions to fail and to handle numbers and matrices.
 
 // The message gets the line of the script that called the function.
 [[noreturn]] void raise_script_error(lua_State* lua, const mm_string& message);
+
+// The line from which the running function was called. Where nothing in the script did, the one it is at.
+int32_t get_calling_line(lua_State* lua);
+
+float read_lua_float(lua_State* lua, int32_t index); // 0 for what is no number
 
 // A table with the elements 1 to 16, column by column; missing ones are those of the identity.
 mm_mat4d read_lua_matrix(lua_State* lua, int32_t index);

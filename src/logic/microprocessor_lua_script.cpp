@@ -42,11 +42,6 @@ c_microprocessor_lua_script& script_of(lua_State* lua)
     return static_cast<c_microprocessor_lua_script&>(c_lua_script::get_script(lua));
 }
 
-float float_argument(lua_State* lua, int index)
-{
-    return static_cast<float>(lua_tonumber(lua, index));
-}
-
 // Channels count from 1 for the script and from 0 for us. What is no channel lies beyond the last one.
 uint32_t channel_argument(lua_State* lua, int index)
 {
@@ -94,7 +89,7 @@ int output_set_number(lua_State* lua)
         raise_script_error(lua, "attempting to use output function outside onTick");
     const uint32_t channel = channel_argument(lua, 1);
     if (io.output && channel < c_vehicle_logic_data_composite::channel_count)
-        io.output->channels[channel] = float_argument(lua, 2);
+        io.output->channels[channel] = read_lua_float(lua, 2);
     return 0;
 }
 
@@ -128,11 +123,11 @@ struct c_map_view
     float x, y, screen_width, screen_height, width, height;
 
     explicit c_map_view(lua_State* lua)
-        : x(float_argument(lua, 1)),
-          y(float_argument(lua, 2)),
-          screen_width(max(float_argument(lua, 4), 1.0f)),
-          screen_height(max(float_argument(lua, 5), 1.0f)),
-          width(clamped(float_argument(lua, 3), 0.1f, 50.0f) * 1000),
+        : x(read_lua_float(lua, 1)),
+          y(read_lua_float(lua, 2)),
+          screen_width(max(read_lua_float(lua, 4), 1.0f)),
+          screen_height(max(read_lua_float(lua, 5), 1.0f)),
+          width(clamped(read_lua_float(lua, 3), 0.1f, 50.0f) * 1000),
           height(width / (screen_width / screen_height))
     {
     }
@@ -143,7 +138,7 @@ int map_screen_to_map(lua_State* lua)
     if (lua_gettop(lua) != 7)
         return 0;
     const c_map_view view(lua);
-    const float x = float_argument(lua, 6), y = float_argument(lua, 7);
+    const float x = read_lua_float(lua, 6), y = read_lua_float(lua, 7);
     lua_pushnumber(lua, (view.x - view.width * 0.5f) + (x / view.screen_width) * view.width);
     lua_pushnumber(lua, (view.y - view.height * 0.5f) + ((view.screen_height - y) / view.screen_height) * view.height);
     return 2;
@@ -154,7 +149,7 @@ int map_map_to_screen(lua_State* lua)
     if (lua_gettop(lua) != 7)
         return 0;
     const c_map_view view(lua);
-    const float x = float_argument(lua, 6), y = float_argument(lua, 7);
+    const float x = read_lua_float(lua, 6), y = read_lua_float(lua, 7);
     lua_pushnumber(lua, ((x - view.x) + view.width * 0.5f) / view.width * view.screen_width);
     lua_pushnumber(lua, view.screen_height - ((y - view.y) + view.height * 0.5f) / view.height * view.screen_height);
     return 2;
@@ -254,15 +249,8 @@ void c_microprocessor_lua_script::test_time(lua_State* lua)
     spend_time();
     if (account->has_time())
         return;
-    // The line from which the running function was called. Where nothing in the script did, the one it is at.
-    lua_Debug place = {};
-    for (int level = 1; level >= 0 && place.currentline <= 0; --level)
-    {
-        if (lua_getstack(lua, level, &place))
-            lua_getinfo(lua, "l", &place);
-    }
     const mm_string message =
-        "max execution time exceeded (1000ms). stopped at line " + mm_string::from_int(max(place.currentline, 0), "%u");
+        "max execution time exceeded (1000ms). stopped at line " + mm_string::from_int(get_calling_line(lua), "%u");
     write_debug_output(message);
     luaL_error(lua, "%s", message.c_str());
 }
@@ -386,11 +374,6 @@ void c_microprocessor_lua_script::update_requests(mm_platform& platform)
 
 void c_microprocessor_lua_script::call_http_reply(uint32_t port, const mm_string& path, const mm_string& reply)
 {
-    using enum c_lua_script_argument::e_type;
-    mm_ring_queue<c_lua_script_argument> arguments;
-    arguments.push_back({.type = integer2, .integer2 = port});
-    arguments.push_back({.type = string, .text = path});
-    arguments.push_back({.type = string, .text = reply});
-    if (!call_timed("httpReply", arguments))
+    if (!call_timed("httpReply", make_script_arguments(port, path, reply)))
         fail(e_script_state::reply_failed);
 }

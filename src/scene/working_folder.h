@@ -11,6 +11,7 @@ inline constexpr const char* path = "working_server";
 inline constexpr const char* scene_file = "working_server/scene.xml";
 inline constexpr const char* tree_state_file = "working_server/tree_state.bin";
 inline constexpr const char* oil_spill_state_file = "working_server/oil_spill_state.bin";
+inline constexpr const char* script_data = "working_server/script_data/"; // a file for each script
 
 } // namespace working_folder
 

@@ -1,0 +1,59 @@
+#include "platform/application_data.h"
+#include "support/test_addon.h"
+
+TEST(addon_api, holds_only_what_scripts_may_use)
+{
+    c_playlist_lua_script script;
+    script.start("names = {} for name in pairs(_ENV) do names[#names + 1] = name end table.sort(names)");
+    EXPECT_EQ(test_addon::evaluate(script, "table.concat(names, ' '), next(g_savedata)"),
+              "debug g_savedata ipairs math matrix names next pairs property server string table tonumber tostring "
+              "type nil");
+}
+
+TEST(addon_api, computes_with_matrices)
+{
+    c_playlist_script_host host;
+    test_addon addon(host, R"(
+        m = matrix
+        quarter = math.pi / 2
+        function turned(by, x, y, z)
+            local p = {m.multiplyXYZW(by, x, y, z, 1)}
+            return ("%.3f %.3f %.3f"):format(p[1] + 1 - 1, p[2] + 1 - 1, p[3] + 1 - 1):gsub("%-0.000", "0.000") .. ""
+        end)");
+    const std::pair<const char*, const char*> cases[] = {
+        {"table.unpack(m.translation(1, '2', nil), 11, 16)", "1.0 0.0 1.0 2.0 0.0 1.0"},
+        {"m.position({['13'] = 4, [14] = 5, [99] = 6})", "4.0 5.0 0.0"},
+        {"m.distance(m.translation(1, 2, 3), m.translation(4, 6, 3))", "5.0"},
+        {"m.multiplyXYZW(m.identity(), 0.1, 0, 0, 2)", "0.10000000149012 0.0 0.0 2.0"},
+        {"turned(m.rotationX(quarter), 0, 1, 0)", "0.000 0.000 1.000"},
+        {"turned(m.rotationY(quarter), 0, 0, 1)", "1.000 0.000 0.000"},
+        {"turned(m.rotationZ(quarter), 1, 0, 0)", "0.000 1.000 0.000"},
+        {"turned(m.multiply(m.translation(5, 0, 0), m.rotationZ(quarter)), 1, 0, 0)", "5.000 1.000 0.000"},
+        {"turned(m.invert(m.translation(1, 2, 3)), 0, 0, 0)", "-1.000 -2.000 -3.000"},
+        {"table.unpack(m.transpose(m.translation(1, 2, 3)), 4, 13)", "1.0 0.0 1.0 0.0 2.0 0.0 0.0 1.0 3.0 0.0"},
+        {"turned(m.rotationToFaceXZ(0, 0), 0, 0, 1)", "1.000 0.000 0.000"},
+        {"turned(m.rotationToFaceXZ(-3, 4), 0, 0, 1)", "-0.600 0.000 0.800"},
+        {"turned(m.rotationToFaceXZ(3, -4), 0, 0, 1)", "0.600 0.000 -0.800"},
+        {"#m.invert({0, [6] = 0})", "16"},
+        {"m.multiply(m.identity())", "error: 1: Wrong number of args"},
+        {"m.position(nil)", "error: 1: matrix was nil"},
+        {"m.position('x')", "error: bad matrix input type: 4"},
+        {"m.position({1, 'x'})", "error: bad value in matrix: x"},
+        {"debug.log()", "error: 1: Wrong number of args"}};
+    for (const auto& [expression, result] : cases)
+        EXPECT_EQ(addon.evaluate(expression), result) << expression;
+}
+
+TEST(addon_api, hands_out_each_chosen_property_once)
+{
+    uint64_t connect_target = 0;
+    c_application_data application_data(nullptr, connect_target, nullptr);
+    application_data.addon_properties = {{"data/missions/test", {{true, 9}}},
+                                         {"rom/data/missions/test", {{true, 1}, {false, 2.5f}}}};
+    c_playlist_script_host host;
+    test_addon addon(host);
+    addon.script.context.application_data = &application_data;
+    addon.script.store = mm_file_root::rom;
+    EXPECT_EQ(addon.evaluate("property.checkbox('', false), property.slider('', 0, 1, 1, 7)"), "true 2.5");
+    EXPECT_EQ(addon.evaluate("property.checkbox('', 0), property.slider('', 0, 1, 1, 0.1)"), "true 0.10000000149012");
+}
