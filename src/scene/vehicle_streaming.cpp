@@ -11,6 +11,7 @@
 #include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
+#include "vehicle/framework/component_resources.h"
 
 namespace
 {
@@ -63,8 +64,11 @@ void put_away(c_scene& scene, mm_file_system& files, c_vehicle_record& record)
 void put_into_world(c_scene& scene, mm_file_system& files, c_vehicle_record& record)
 {
     c_scene_vehicle& vehicle = *record.entry->vehicle;
-    scene.local_vehicles->make_ready(*record.entry, *scene.physics);
     const bool is_first_spawn = record.is_first_spawn;
+    scene.local_vehicles->make_ready(*record.entry, get_vehicle_build_services(scene), is_first_spawn);
+    if (vehicle.is_incomplete)
+        std::fprintf(stderr, "Vehicle %u has components without a definition. Its files are kept as they are.\n",
+                     record.id);
     record.is_first_spawn &= vehicle.is_incomplete; // once it is whole it begins where it was to be
     if (is_first_spawn || vehicle.bodies.empty())
         return;
@@ -77,6 +81,12 @@ void put_into_world(c_scene& scene, mm_file_system& files, c_vehicle_record& rec
     vehicle.set_transform(*scene.physics, record.transform);
 }
 } // namespace
+
+c_vehicle_build_services get_vehicle_build_services(const c_scene& scene)
+{
+    return {*scene.physics, *scene.sound_bank,
+            scene.component_resources ? &scene.component_resources->manager : nullptr};
+}
 
 mm_string write_vehicle_state(const c_scene& scene, c_scene_vehicle& vehicle)
 {

@@ -6,6 +6,7 @@ class c_scene_vehicle;
 class mm_file_system;
 class mm_network_api;
 class mm_string;
+struct c_vehicle_build_services;
 
 /// Starts to read the vehicles in reach, and puts those away that were left behind. With each search of the world
 /// synchronisation.
@@ -14,5 +15,6 @@ void find_streamed_vehicles(c_scene& scene, mm_file_system& files, const mm_netw
 /// tick.
 void complete_streamed_vehicles(c_scene& scene, mm_file_system& files);
 
+c_vehicle_build_services get_vehicle_build_services(const c_scene& scene);
 /// The text of its state file.
 mm_string write_vehicle_state(const c_scene& scene, c_scene_vehicle& vehicle);

@@ -12,6 +12,13 @@
 
 // ---- Its parts ----
 
+template <class function> void c_scene_vehicle::for_each_dynamic_component(function visit) const
+{
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : bodies)
+        for (c_scene_vehicle_component_dynamic_base* component : body->dynamic_components)
+            visit(*component);
+}
+
 c_scene_vehicle_body& c_scene_vehicle::add_body(uint32_t body_id)
 {
     return *bodies.push_back(std::make_unique<c_scene_vehicle_body>(body_id));
@@ -287,9 +294,7 @@ c_vehicle_slot_base* c_scene_vehicle::find_slot_at(const mm_vec3i& voxel, e_logi
 
 void c_scene_vehicle::rebuild_link_islands()
 {
-    for (const std::unique_ptr<c_scene_vehicle_body>& body : bodies)
-        for (c_scene_vehicle_component_dynamic_base* component : body->dynamic_components)
-            component->detach_slot_networks();
+    for_each_dynamic_component([](auto& component) { component.detach_slot_networks(); });
     fluid_islands.clear();
     torque_islands.clear();
     electric_islands.clear();
@@ -331,8 +336,10 @@ bool c_scene_vehicle::is_within_group(const c_vehicle_logic_node_link& link) con
 
 // ---- Its life in the world ----
 
-void c_scene_vehicle::build(mm_physics_scene& physics)
+void c_scene_vehicle::build(const c_vehicle_build_services& services, bool is_first_spawn)
 {
+    mm_physics_scene& physics = services.physics;
+    resources = services.resources;
     for (uint32_t i = 0; i < bodies.size(); ++i)
     {
         bodies[i]->physics_user.index = i;
@@ -346,17 +353,31 @@ void c_scene_vehicle::build(mm_physics_scene& physics)
     for (const c_vehicle_logic_node_link& link : logic_node_links)
         if (c_vehicle_logic_slot* const output = link.slot_0 ? link.slot_0->as_logic_slot() : nullptr)
             output->add_connection(link.slot_1->as_logic_slot());
-    for (const std::unique_ptr<c_scene_vehicle_body>& body : bodies)
-        for (c_scene_vehicle_component_dynamic_base* component : body->dynamic_components)
-        {
-            component->bind_sfx_definitions();
-            component->register_update_lists(body->update_lists);
-        }
+    start_components(services.sounds, is_first_spawn);
     update_count = 0;
+}
+
+// Each step is through for all components before the next begins.
+void c_scene_vehicle::start_components(c_sound_bank& sounds, bool is_first_spawn)
+{
+    for_each_dynamic_component([&](auto& component) { component.bind_sounds(sounds); });
+    for_each_dynamic_component(
+        [](auto& component)
+        {
+            component.bind_sfx_definitions();
+            component.register_update_lists(component.body->update_lists);
+        });
+    if (is_first_spawn)
+        for_each_dynamic_component([](auto& component) { component.apply_initial_state(); });
+    if (resources)
+        for_each_dynamic_component([this](auto& component) { component.create_resources(*resources); });
 }
 
 void c_scene_vehicle::release(mm_physics_scene& physics)
 {
+    if (resources)
+        for_each_dynamic_component([this](auto& component) { component.release_resources(*resources); });
+    resources = nullptr;
     for (const std::unique_ptr<c_scene_vehicle_body>& body : bodies)
         for (c_scene_vehicle_component_dynamic_base* component : body->dynamic_components)
             if (component->get_secondary_component())

@@ -31,6 +31,14 @@ struct c_vehicle_author
     mm_string username;
 };
 
+/// What a vehicle needs of the world to come into it.
+struct c_vehicle_build_services
+{
+    mm_physics_scene& physics;
+    c_sound_bank& sounds;
+    c_resource_manager_deferred* resources = nullptr; // null where nothing is drawn; it outlives the vehicle
+};
+
 /// What a vehicle's tick needs of the world.
 struct c_vehicle_tick_services
 {
@@ -66,7 +74,8 @@ public:
 
     // ---- Its life in the world ----
 
-    void build(mm_physics_scene& physics);
+    /// At its first spawn the components take the state that they were built with; later the state file tells it.
+    void build(const c_vehicle_build_services& services, bool is_first_spawn);
     void release(mm_physics_scene& physics);
 
     void queue_body_tick_tasks(const c_vehicle_tick_services& services, mm_task_thread& thread);
@@ -126,5 +135,9 @@ private:
     void balance_masses_of(const std::vector<c_scene_vehicle_body*>& joined);
     void rebuild_link_islands();
     bool is_within_group(const c_vehicle_logic_node_link& link) const;
+    void start_components(c_sound_bank& sounds, bool is_first_spawn);
+    template <class function> void for_each_dynamic_component(function visit) const;
     c_component_update_context make_context(const c_vehicle_tick_services& services, uint32_t body_index) const;
+
+    c_resource_manager_deferred* resources = nullptr; // from build to release, where it is drawn
 };

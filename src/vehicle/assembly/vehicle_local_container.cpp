@@ -72,10 +72,11 @@ bool c_vehicle_local_container::is_loaded(c_vehicle_local_container_entry& entry
     return entry.state == e_vehicle_entry_state::file_loaded;
 }
 
-void c_vehicle_local_container::make_ready(c_vehicle_local_container_entry& entry, mm_physics_scene& physics)
+void c_vehicle_local_container::make_ready(c_vehicle_local_container_entry& entry,
+                                           const c_vehicle_build_services& services, bool is_first_spawn)
 {
     entry.load_task.reset();
-    entry.vehicle->build(physics);
+    entry.vehicle->build(services, is_first_spawn);
     entry.state = e_vehicle_entry_state::ready;
     collect_hulls();
 }

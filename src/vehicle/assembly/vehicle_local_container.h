@@ -15,6 +15,7 @@ class c_vehicle_hull;
 class mm_physics_scene;
 class mm_task_thread;
 class mm_thread_task_set_priority;
+struct c_vehicle_build_services;
 struct c_vehicle_tick_services;
 struct mm_buffer;
 
@@ -56,7 +57,8 @@ public:
     /// Whether the file has been read; vehicle->load_failed tells how that went.
     bool is_loaded(c_vehicle_local_container_entry& entry) const;
     /// Puts it into the world, where it is ticked from now on.
-    void make_ready(c_vehicle_local_container_entry& entry, mm_physics_scene& physics);
+    void make_ready(c_vehicle_local_container_entry& entry, const c_vehicle_build_services& services,
+                    bool is_first_spawn);
     /// Waits for its file, if that is being read.
     void remove_entry(uint32_t vehicle_id, mm_physics_scene& physics);
 

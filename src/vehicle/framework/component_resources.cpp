@@ -36,6 +36,7 @@ void c_surface_shape_mesh_set::create(c_resource_manager_deferred& resources)
 
 c_component_resources::c_component_resources(const c_vehicle_component_definition_library& library,
                                              c_resource_manager_deferred& resources)
+    : manager(resources)
 {
     surfaces.create(resources);
     for (const c_component_mesh* mesh : library.get_meshes())

@@ -34,6 +34,8 @@ public:
     const c_resource_handle<c_resource_object_target>&
     get_icon_target(const c_vehicle_component_definition& definition) const;
 
+    c_resource_manager_deferred& manager; // also of what single components make for themselves
+
 private:
     c_surface_shape_mesh_set surfaces;
     std::unordered_map<const c_component_mesh*, c_owned_geometry> meshes;

@@ -1,5 +1,6 @@
 #include "vehicle/assembly/scene_vehicle.h"
 
+#include "audio/sound_bank.h"
 #include "environment/hazards/scene_emitter_registry.h"
 #include "environment/ocean/scene_ocean.h"
 #include "environment/oil/scene_oil_spill.h"
@@ -10,6 +11,7 @@
 #include "physics/ticking_world.h"
 #include "platform/platform.h"
 #include "platform/role.h"
+#include "render/base/deferred_resources.h"
 #include "scene/world_clock.h"
 #include "support/near.h"
 #include "vehicle/body/part_folder.h"
@@ -56,6 +58,7 @@ struct sea
     }
 
     ticking_world world;
+    c_sound_bank sounds;
     c_scene_ocean ocean;
     c_scene_weather weather;
     c_scene_oil_spill oil_spill;
@@ -65,6 +68,22 @@ struct sea
     mm_platform platform;
     mm_task_thread thread{"vehicle_tick"};
     uint32_t ticks = 0;
+};
+
+// Writes down what its vehicle asks of it.
+struct reporting_component final : c_scene_vehicle_component_extended_base
+{
+    explicit reporting_component(std::string& report) : calls(report) {}
+    uint32_t get_type() const override { return 12; }
+    void bind_sounds(c_sound_bank&) override { calls += "sounds "; }
+    void bind_sfx_definitions() override { calls += "sfx "; }
+    void register_update_lists(c_component_update_lists&) override { calls += "lists "; }
+    void apply_initial_state() override { calls += "initial "; }
+    void create_resources(c_resource_manager_deferred&) override { calls += "resources "; }
+    void release_resources(c_resource_manager_deferred&) override { calls += "-resources "; }
+    void release_sfx_definitions() override { calls += "-sfx"; }
+
+    std::string& calls;
 };
 
 // An element of the list of components, and a body at a place.
@@ -188,6 +207,27 @@ TEST_F(scene_vehicle, light_bodies_keep_their_weight)
     EXPECT_EQ(vehicle.total_mass, 1001);
 }
 
+TEST_F(scene_vehicle, starts_and_ends_its_components_in_order)
+{
+    sea sea;
+    c_resource_manager_deferred resources;
+    const auto life = [&](c_resource_manager_deferred* drawn_with, bool is_first_spawn)
+    {
+        std::string calls;
+        EXPECT_TRUE(load(vehicle, "<vehicle data_version=\"3\"><bodies>" + body(1, part("01_block", 5, 0, 0)) +
+                                      "</bodies></vehicle>"));
+        std::unique_ptr<c_scene_vehicle_component_base> component = std::make_unique<reporting_component>(calls);
+        component->set_definition(library->find_definition("battery"));
+        EXPECT_TRUE(vehicle.bodies[0]->add_component(component));
+        vehicle.build({sea.world.physics, sea.sounds, drawn_with}, is_first_spawn);
+        vehicle.release(sea.world.physics);
+        sea.world.physics.apply_commands();
+        return calls;
+    };
+    EXPECT_EQ(life(&resources, true), "sounds sfx lists initial resources -resources -sfx");
+    EXPECT_EQ(life(nullptr, false), "sounds sfx lists -sfx") << "on a dedicated server, from its files";
+}
+
 TEST_F(scene_vehicle, goes_on_from_its_state_where_it_was)
 {
     std::string hull;
@@ -204,7 +244,7 @@ TEST_F(scene_vehicle, goes_on_from_its_state_where_it_was)
     vehicle.vehicle_id = 4;
     vehicle.transform = at(100, 0, 0);
     ASSERT_TRUE(load(vehicle, text));
-    vehicle.build(sea.world.physics);
+    vehicle.build({sea.world.physics, sea.sounds}, true);
     for (int i = 0; i < 600; ++i)
         sea.tick(vehicle);
     const mm_vec3d afloat = position_of(vehicle.bodies[0]->physics_object);
@@ -231,7 +271,7 @@ TEST_F(scene_vehicle, goes_on_from_its_state_where_it_was)
 
         c_scene_vehicle copy({});
         ASSERT_TRUE(load(copy, text));
-        copy.build(sea.world.physics);
+        copy.build({sea.world.physics, sea.sounds}, false);
         mm_archive reader(format, false);
         ASSERT_TRUE(reader.load_buffer(stored));
         ASSERT_TRUE(reader.begin_object("vehicle_state"));

@@ -1,5 +1,6 @@
 #include "vehicle/assembly/vehicle_local_container.h"
 
+#include "audio/sound_bank.h"
 #include "environment/hazards/scene_emitter_registry.h"
 #include "environment/ocean/scene_ocean.h"
 #include "environment/oil/scene_oil_spill.h"
@@ -33,7 +34,7 @@ struct vehicle_container : testing::Test, protected part_folder
         while (!container.is_loaded(entry))
             std::this_thread::yield();
         EXPECT_FALSE(entry.vehicle->load_failed);
-        container.make_ready(entry, world.physics);
+        container.make_ready(entry, {world.physics, sounds}, true);
         return entry;
     }
     static std::string block(int x, int y, int z)
@@ -65,6 +66,7 @@ struct vehicle_container : testing::Test, protected part_folder
     }
 
     ticking_world world;
+    c_sound_bank sounds;
     c_scene_ocean ocean;
     c_scene_weather weather;
     c_scene_oil_spill oil_spill;
