@@ -30,7 +30,7 @@ public:
 template <mm_logic_value type> class c_microprocessor_component_switchbox : public c_microprocessor_component_base
 {
 public:
-    void tick(const c_component_update_context&) override { out.value = is_on.value ? on.value : off.value; }
+    void tick(const c_component_tick&) override { out.value = is_on.value ? on.value : off.value; }
 
     c_microprocessor_logic_node_input_of<type> on{*this};
     c_microprocessor_logic_node_input_of<type> off{*this};

@@ -55,8 +55,7 @@ void c_microprocessor_component_composite_read<type>::serialize(mm_archive& arch
         archive.serialize("in2", channel_number, context);
 }
 
-template <mm_logic_value type>
-void c_microprocessor_component_composite_read<type>::tick(const c_component_update_context&)
+template <mm_logic_value type> void c_microprocessor_component_composite_read<type>::tick(const c_component_tick&)
 {
     const uint32_t read = get_channel(channel, channel_number.value);
     if constexpr (std::is_same_v<type, bool>)
@@ -91,8 +90,7 @@ void c_microprocessor_component_composite_write<type>::serialize(mm_archive& arc
         archive.serialize("i", channel);
 }
 
-template <mm_logic_value type>
-void c_microprocessor_component_composite_write<type>::tick(const c_component_update_context&)
+template <mm_logic_value type> void c_microprocessor_component_composite_write<type>::tick(const c_component_tick&)
 {
     out.value = composite.value;
     set_channel(out.value, channel & last_channel, value.value);
@@ -141,7 +139,7 @@ void c_microprocessor_component_composite_write_large<type>::serialize(mm_archiv
 }
 
 template <mm_logic_value type>
-void c_microprocessor_component_composite_write_large<type>::tick(const c_component_update_context&)
+void c_microprocessor_component_composite_write_large<type>::tick(const c_component_tick&)
 {
     out.value = composite.value;
     const uint32_t start = get_channel(start_channel, start_channel_number.value);
@@ -195,12 +193,12 @@ template class c_microprocessor_component_composite_write_large<float>;
 
 // ---- Bits of a number ----
 
-void c_microprocessor_component_number_to_composite_binary::tick(const c_component_update_context&)
+void c_microprocessor_component_number_to_composite_binary::tick(const c_component_tick&)
 {
     out.value.mask = std::bit_cast<uint32_t>(a.value);
 }
 
-void c_microprocessor_component_composite_binary_to_number::tick(const c_component_update_context&)
+void c_microprocessor_component_composite_binary_to_number::tick(const c_component_tick&)
 {
     out.value = std::bit_cast<float>(a.value.mask);
 }

@@ -17,7 +17,7 @@ public:
     c_microprocessor_component_composite_read() { channel_number.disabled = true; }
 
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
-    void tick(const c_component_update_context& context) override;
+    void tick(const c_component_tick& context) override;
     void build_property_panel(c_property_rows& rows) override;
     void describe_properties(c_microprocessor_property_summary& summary) const override;
 
@@ -36,7 +36,7 @@ template <mm_logic_value type> class c_microprocessor_component_composite_write 
 {
 public:
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
-    void tick(const c_component_update_context& context) override;
+    void tick(const c_component_tick& context) override;
     void build_property_panel(c_property_rows& rows) override;
     void describe_properties(c_microprocessor_property_summary& summary) const override;
 
@@ -61,7 +61,7 @@ public:
     c_microprocessor_component_composite_write_large() { disable_unused_inputs(); }
 
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
-    void tick(const c_component_update_context& context) override;
+    void tick(const c_component_tick& context) override;
     void build_property_panel(c_property_rows& rows) override;
     void describe_properties(c_microprocessor_property_summary& summary) const override;
 
@@ -85,12 +85,12 @@ class c_microprocessor_component_number_to_composite_binary
     : public c_microprocessor_component_unary<float, c_vehicle_logic_data_composite>
 {
 public:
-    void tick(const c_component_update_context& context) override;
+    void tick(const c_component_tick& context) override;
 };
 
 class c_microprocessor_component_composite_binary_to_number
     : public c_microprocessor_component_unary<c_vehicle_logic_data_composite, float>
 {
 public:
-    void tick(const c_component_update_context& context) override;
+    void tick(const c_component_tick& context) override;
 };

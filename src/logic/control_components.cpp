@@ -20,7 +20,7 @@ void c_microprocessor_component_memory::serialize(mm_archive& archive, const c_v
         archive.serialize("r", reset_value);
 }
 
-void c_microprocessor_component_memory::tick(const c_component_update_context&)
+void c_microprocessor_component_memory::tick(const c_component_tick&)
 {
     if (reset_input.value)
         out.value = stored_value = reset_value.value;
@@ -40,7 +40,7 @@ void c_microprocessor_component_memory::describe_properties(c_microprocessor_pro
 
 // ---- Junction ----
 
-void c_microprocessor_component_numerical_junction::tick(const c_component_update_context&)
+void c_microprocessor_component_numerical_junction::tick(const c_component_tick&)
 {
     on_path.value = is_on.value ? number.value : 0;
     off_path.value = is_on.value ? 0 : number.value;
@@ -83,7 +83,7 @@ void c_microprocessor_component_pid_controller::serialize(mm_archive& archive,
         state.serialize(archive);
 }
 
-void c_microprocessor_component_pid_controller::tick(const c_component_update_context&)
+void c_microprocessor_component_pid_controller::tick(const c_component_tick&)
 {
     out.value = state.tick(is_active.value, setpoint.value - process_variable.value,
                            {proportional_gain.value, integral_gain.value, derivative_gain.value});
@@ -110,7 +110,7 @@ void c_microprocessor_component_advanced_pid::serialize(mm_archive& archive, con
         state.serialize(archive);
 }
 
-void c_microprocessor_component_advanced_pid::tick(const c_component_update_context&)
+void c_microprocessor_component_advanced_pid::tick(const c_component_tick&)
 {
     out.value = state.tick(is_active.value, setpoint.value - process_variable.value,
                            {proportional_gain.value, integral_gain.value, derivative_gain.value});
@@ -134,7 +134,7 @@ void c_microprocessor_component_capacitor::serialize(mm_archive& archive, const 
     }
 }
 
-void c_microprocessor_component_capacitor::tick(const c_component_update_context&)
+void c_microprocessor_component_capacitor::tick(const c_component_tick&)
 {
     if (a.value != previous_input)
     {
@@ -178,7 +178,7 @@ void c_microprocessor_component_blinker::serialize(mm_archive& archive, const c_
 }
 
 // The first time it's on for on_duration; from then on a tick less, and off a tick longer than off_duration.
-void c_microprocessor_component_blinker::tick(const c_component_update_context&)
+void c_microprocessor_component_blinker::tick(const c_component_tick&)
 {
     const uint32_t on_ticks = seconds_to_ticks(on_duration);
     out.value = a.value && counter < on_ticks;
@@ -219,7 +219,7 @@ void c_microprocessor_component_up_down::serialize(mm_archive& archive, const c_
         archive.serialize("is", has_started);
 }
 
-void c_microprocessor_component_up_down::tick(const c_component_update_context&)
+void c_microprocessor_component_up_down::tick(const c_component_tick&)
 {
     if (reset_input.value || !has_started)
         out.value = reset_value.value;
@@ -280,7 +280,7 @@ void c_microprocessor_component_timer::describe_properties(c_microprocessor_prop
     summary.add_text("units", time_unit == seconds ? "seconds" : "ticks");
 }
 
-void c_microprocessor_component_ton::tick(const c_component_update_context&)
+void c_microprocessor_component_ton::tick(const c_component_tick&)
 {
     if (!enable.value)
     {
@@ -291,21 +291,21 @@ void c_microprocessor_component_ton::tick(const c_component_update_context&)
         out.value = true;
 }
 
-void c_microprocessor_component_tof::tick(const c_component_update_context&)
+void c_microprocessor_component_tof::tick(const c_component_tick&)
 {
     out.value = enable.value && !advance();
     if (!enable.value)
         elapsed = 0;
 }
 
-void c_microprocessor_component_rto::tick(const c_component_update_context&)
+void c_microprocessor_component_rto::tick(const c_component_tick&)
 {
     out.value = enable.value && advance();
     if (reset_input.value)
         elapsed = 0;
 }
 
-void c_microprocessor_component_rtf::tick(const c_component_update_context&)
+void c_microprocessor_component_rtf::tick(const c_component_tick&)
 {
     out.value = enable.value && !advance();
     if (reset_input.value)

@@ -9,7 +9,7 @@ public:
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
     void reset() override { stored_value = reset_value.value; }
     void prepare() override { out.value = stored_value; }
-    void tick(const c_component_update_context& context) override;
+    void tick(const c_component_tick& context) override;
     void build_property_panel(c_property_rows& rows) override;
     void describe_properties(c_microprocessor_property_summary& summary) const override;
 
@@ -26,7 +26,7 @@ private:
 class c_microprocessor_component_numerical_junction : public c_microprocessor_component_base
 {
 public:
-    void tick(const c_component_update_context& context) override;
+    void tick(const c_component_tick& context) override;
 
     c_microprocessor_logic_node_input_f32 number{*this};
     c_microprocessor_logic_node_input_bool is_on{*this};
@@ -60,7 +60,7 @@ class c_microprocessor_component_pid_controller : public c_microprocessor_compon
 {
 public:
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
-    void tick(const c_component_update_context& context) override;
+    void tick(const c_component_tick& context) override;
     void build_property_panel(c_property_rows& rows) override;
     void describe_properties(c_microprocessor_property_summary& summary) const override;
 
@@ -80,7 +80,7 @@ class c_microprocessor_component_advanced_pid : public c_microprocessor_componen
 {
 public:
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
-    void tick(const c_component_update_context& context) override;
+    void tick(const c_component_tick& context) override;
 
     c_microprocessor_logic_node_input_f32 setpoint{*this};
     c_microprocessor_logic_node_input_f32 process_variable{*this};
@@ -100,7 +100,7 @@ class c_microprocessor_component_capacitor : public c_microprocessor_component_u
 {
 public:
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
-    void tick(const c_component_update_context& context) override;
+    void tick(const c_component_tick& context) override;
     void build_property_panel(c_property_rows& rows) override;
     void describe_properties(c_microprocessor_property_summary& summary) const override;
 
@@ -116,7 +116,7 @@ class c_microprocessor_component_blinker : public c_microprocessor_component_una
 {
 public:
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
-    void tick(const c_component_update_context& context) override;
+    void tick(const c_component_tick& context) override;
     void build_property_panel(c_property_rows& rows) override;
     void describe_properties(c_microprocessor_property_summary& summary) const override;
 
@@ -130,7 +130,7 @@ class c_microprocessor_component_up_down : public c_microprocessor_component_bas
 {
 public:
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
-    void tick(const c_component_update_context& context) override;
+    void tick(const c_component_tick& context) override;
     void build_property_panel(c_property_rows& rows) override;
     void describe_properties(c_microprocessor_property_summary& summary) const override;
 
@@ -183,21 +183,21 @@ protected:
 class c_microprocessor_component_ton : public c_microprocessor_component_timer
 {
 public:
-    void tick(const c_component_update_context& context) override;
+    void tick(const c_component_tick& context) override;
 };
 
 // On while the time runs. Starts anew whenever it is switched off.
 class c_microprocessor_component_tof : public c_microprocessor_component_timer
 {
 public:
-    void tick(const c_component_update_context& context) override;
+    void tick(const c_component_tick& context) override;
 };
 
 // These two go on where they stood, until they are reset.
 class c_microprocessor_component_rto : public c_microprocessor_component_timer
 {
 public:
-    void tick(const c_component_update_context& context) override;
+    void tick(const c_component_tick& context) override;
 
     c_microprocessor_logic_node_input_bool reset_input{*this};
 };
@@ -205,7 +205,7 @@ public:
 class c_microprocessor_component_rtf : public c_microprocessor_component_timer
 {
 public:
-    void tick(const c_component_update_context& context) override;
+    void tick(const c_component_tick& context) override;
 
     c_microprocessor_logic_node_input_bool reset_input{*this};
 };

@@ -34,7 +34,7 @@ template <class type, size_t input_count> void c_microprocessor_component_formul
 }
 
 template <class type, size_t input_count>
-void c_microprocessor_component_formula<type, input_count>::tick(const c_component_update_context&)
+void c_microprocessor_component_formula<type, input_count>::tick(const c_component_tick&)
 {
     evaluate();
 }
@@ -95,7 +95,7 @@ void c_microprocessor_component_function::serialize(mm_archive& archive, const c
     archive.serialize("p3", last_z);
 }
 
-void c_microprocessor_component_function::tick(const c_component_update_context&)
+void c_microprocessor_component_function::tick(const c_component_tick&)
 {
     const float x = variables[0].value, y = variables[1].value, z = variables[2].value;
     if (x == last_x && y == last_y && z == last_z) // never where one is not a number

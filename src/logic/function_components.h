@@ -15,7 +15,7 @@ public:
 
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
     void prepare() override; // compiles it. A formula that fails with all variables 0 never runs
-    void tick(const c_component_update_context& context) override;
+    void tick(const c_component_tick& context) override;
     void build_property_panel(c_property_rows& rows) override;
     void describe_properties(c_microprocessor_property_summary& summary) const override;
 
@@ -43,7 +43,7 @@ class c_microprocessor_component_function : public c_microprocessor_component_fo
 {
 public:
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
-    void tick(const c_component_update_context& context) override;
+    void tick(const c_component_tick& context) override;
 
 private:
     float last_x = std::numeric_limits<float>::max();

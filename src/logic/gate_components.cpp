@@ -15,7 +15,7 @@ void c_microprocessor_component_flip_flop::serialize(mm_archive& archive, const 
     archive.serialize("p2", previous_reset);
 }
 
-void c_microprocessor_component_flip_flop::tick(const c_component_update_context&)
+void c_microprocessor_component_flip_flop::tick(const c_component_tick&)
 {
     if (set.value != previous_set || reset_input.value != previous_reset)
         out.value = get_next_state();
@@ -44,7 +44,7 @@ void c_microprocessor_component_push_to_toggle::serialize(mm_archive& archive,
         archive.serialize("p", previous_input);
 }
 
-void c_microprocessor_component_push_to_toggle::tick(const c_component_update_context&)
+void c_microprocessor_component_push_to_toggle::tick(const c_component_tick&)
 {
     if (a.value && !previous_input)
         out.value = !out.value;
@@ -62,7 +62,7 @@ void c_microprocessor_component_pulse::serialize(mm_archive& archive, const c_ve
         archive.serialize("p", previous_input);
 }
 
-void c_microprocessor_component_pulse::tick(const c_component_update_context&)
+void c_microprocessor_component_pulse::tick(const c_component_tick&)
 {
     const bool has_changed = a.value != previous_input;
     out.value = has_changed && (mode == always || (mode == off_to_on && a.value) || (mode == on_to_off && !a.value));

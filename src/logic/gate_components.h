@@ -6,43 +6,43 @@
 class c_microprocessor_component_not : public c_microprocessor_component_unary<bool, bool>
 {
 public:
-    void tick(const c_component_update_context&) override { out.value = !a.value; }
+    void tick(const c_component_tick&) override { out.value = !a.value; }
 };
 
 class c_microprocessor_component_and : public c_microprocessor_component_binary<bool, bool>
 {
 public:
-    void tick(const c_component_update_context&) override { out.value = a.value && b.value; }
+    void tick(const c_component_tick&) override { out.value = a.value && b.value; }
 };
 
 class c_microprocessor_component_or : public c_microprocessor_component_binary<bool, bool>
 {
 public:
-    void tick(const c_component_update_context&) override { out.value = a.value || b.value; }
+    void tick(const c_component_tick&) override { out.value = a.value || b.value; }
 };
 
 class c_microprocessor_component_xor : public c_microprocessor_component_binary<bool, bool>
 {
 public:
-    void tick(const c_component_update_context&) override { out.value = a.value != b.value; }
+    void tick(const c_component_tick&) override { out.value = a.value != b.value; }
 };
 
 class c_microprocessor_component_nand : public c_microprocessor_component_binary<bool, bool>
 {
 public:
-    void tick(const c_component_update_context&) override { out.value = !(a.value && b.value); }
+    void tick(const c_component_tick&) override { out.value = !(a.value && b.value); }
 };
 
 class c_microprocessor_component_nor : public c_microprocessor_component_binary<bool, bool>
 {
 public:
-    void tick(const c_component_update_context&) override { out.value = !(a.value || b.value); }
+    void tick(const c_component_tick&) override { out.value = !(a.value || b.value); }
 };
 
 class c_microprocessor_component_constant_bool : public c_microprocessor_component_source<bool>
 {
 public:
-    void tick(const c_component_update_context&) override { out.value = true; }
+    void tick(const c_component_tick&) override { out.value = true; }
 };
 
 // Latch and flip-flop act only in the ticks in which an input changes.
@@ -50,7 +50,7 @@ class c_microprocessor_component_flip_flop : public c_microprocessor_component_b
 {
 public:
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
-    void tick(const c_component_update_context& context) override;
+    void tick(const c_component_tick& context) override;
 
     c_microprocessor_logic_node_input_bool set{*this};
     c_microprocessor_logic_node_input_bool reset_input{*this};
@@ -81,7 +81,7 @@ class c_microprocessor_component_push_to_toggle : public c_microprocessor_compon
 {
 public:
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
-    void tick(const c_component_update_context& context) override;
+    void tick(const c_component_tick& context) override;
 
 private:
     bool previous_input = false;
@@ -99,7 +99,7 @@ public:
     };
 
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
-    void tick(const c_component_update_context& context) override;
+    void tick(const c_component_tick& context) override;
     void build_property_panel(c_property_rows& rows) override;
     void describe_properties(c_microprocessor_property_summary& summary) const override;
 

@@ -13,7 +13,7 @@
 struct c_property_row;
 using c_property_rows = std::vector<c_property_row>;
 class c_lua_script_property_interface;
-struct c_component_update_context;
+struct c_component_tick;
 
 // What the components of a vehicle's microcontroller get to know when it starts to run.
 struct c_microprocessor_runtime
@@ -63,7 +63,7 @@ public:
     virtual void prepare() {}                                       // compiles what is typed
     virtual void attach(const c_microprocessor_runtime& runtime) {} // the vehicle is there, the program begins to run
     virtual void detach() {}
-    virtual void tick(const c_component_update_context& context) {}
+    virtual void tick(const c_component_tick& context) {}
 
     // The settings, for the editor's panel. The rows point into the component.
     virtual void build_property_panel(c_property_rows& rows) {}

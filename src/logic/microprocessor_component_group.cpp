@@ -189,7 +189,7 @@ void c_microprocessor_component_group::link()
         (bridge->is_input_bridge() ? input_bridges : output_bridges).push_back(bridge.get());
 }
 
-void evaluate_microprocessor_group(c_microprocessor_component_group& group, const c_component_update_context& context)
+void evaluate_microprocessor_group(c_microprocessor_component_group& group, const c_component_tick& context)
 {
     for (c_microprocessor_component_base* bridge : group.input_bridges)
         bridge->inputs[0]->copy_to(*bridge->outputs[0]);

@@ -52,4 +52,4 @@ private:
 
 // One tick of the program. What arrives at an input bridge passes one component and the output bridge in the same tick;
 // each further component takes a tick.
-void evaluate_microprocessor_group(c_microprocessor_component_group& group, const c_component_update_context& context);
+void evaluate_microprocessor_group(c_microprocessor_component_group& group, const c_component_tick& context);

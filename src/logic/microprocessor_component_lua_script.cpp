@@ -2,7 +2,7 @@
 
 #include "foundation/archive.h"
 #include "serialisation/vehicle_serialize_context.h"
-#include "vehicle/framework/component_update_context.h"
+#include "vehicle/framework/component_tick.h"
 #include "vehicle/framework/property_rows.h"
 
 void c_microprocessor_component_lua_script::serialize(mm_archive& archive, const c_vehicle_serialize_context& context)
@@ -32,7 +32,7 @@ void c_microprocessor_component_lua_script::detach()
     script.close_state();
 }
 
-void c_microprocessor_component_lua_script::tick(const c_component_update_context& context)
+void c_microprocessor_component_lua_script::tick(const c_component_tick& context)
 {
     video_output.value = video_input.value;
     video_output.value.add_draw_source(context_value, script.number);

@@ -11,7 +11,7 @@ public:
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
     void attach(const c_microprocessor_runtime& runtime) override;
     void detach() override;
-    void tick(const c_component_update_context& context) override;
+    void tick(const c_component_tick& context) override;
     void build_property_panel(c_property_rows& rows) override;
     mm_string get_tooltip_line() const override { return script.error_text; }
 

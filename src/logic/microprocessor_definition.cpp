@@ -313,7 +313,7 @@ void c_microprocessor_definition::bind_slots(const mm_ring_queue<c_vehicle_logic
     }
 }
 
-void c_microprocessor_definition::tick(const c_component_update_context& context)
+void c_microprocessor_definition::tick(const c_component_tick& context)
 {
     for (const auto& bridge : group.bridges)
         bridge->inputs[0]->read_slot();

@@ -67,7 +67,7 @@ public:
     // Each valid node takes the next slot of its direction and type.
     void bind_slots(const mm_ring_queue<c_vehicle_logic_slot*>& slots);
     // From the input slots through the program to the output slots.
-    void tick(const c_component_update_context& context);
+    void tick(const c_component_tick& context);
 
     mm_string path;          // the file that it came from, if any
     uint32_t edit_state = 0; // the editor's

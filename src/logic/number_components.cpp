@@ -7,14 +7,14 @@
 
 constexpr float smallest_divisor = 1e-6f; // and what isn't larger counts as 0
 
-void c_microprocessor_component_divide::tick(const c_component_update_context&)
+void c_microprocessor_component_divide::tick(const c_component_tick&)
 {
     const bool can_divide = std::abs(b.value) > smallest_divisor;
     out.value = can_divide ? a.value / b.value : 0;
     divides_by_zero.value = !can_divide;
 }
 
-void c_microprocessor_component_modulo::tick(const c_component_update_context&)
+void c_microprocessor_component_modulo::tick(const c_component_tick&)
 {
     out.value = std::abs(b.value) > smallest_divisor ? std::fmod(a.value, b.value) : 0;
 }
@@ -28,7 +28,7 @@ void c_microprocessor_component_equal::serialize(mm_archive& archive, const c_ve
         archive.serialize("e", epsilon);
 }
 
-void c_microprocessor_component_equal::tick(const c_component_update_context&)
+void c_microprocessor_component_equal::tick(const c_component_tick&)
 {
     out.value = std::abs(a.value - b.value) < epsilon.value;
 }
@@ -83,7 +83,7 @@ void c_microprocessor_component_clamp::serialize(mm_archive& archive, const c_ve
         range.serialize(archive);
 }
 
-void c_microprocessor_component_clamp::tick(const c_component_update_context&)
+void c_microprocessor_component_clamp::tick(const c_component_tick&)
 {
     out.value = clamped(a.value, range.get_low(), range.get_high());
 }
@@ -107,7 +107,7 @@ void c_microprocessor_component_threshold::serialize(mm_archive& archive, const 
         range.serialize(archive);
 }
 
-void c_microprocessor_component_threshold::tick(const c_component_update_context&)
+void c_microprocessor_component_threshold::tick(const c_component_tick&)
 {
     out.value = a.value >= range.get_low() && a.value <= range.get_high();
 }
@@ -135,7 +135,7 @@ void c_microprocessor_component_delta::serialize(mm_archive& archive, const c_ve
     archive.serialize("ip", has_previous);
 }
 
-void c_microprocessor_component_delta::tick(const c_component_update_context&)
+void c_microprocessor_component_delta::tick(const c_component_tick&)
 {
     out.value = has_previous ? a.value - previous_value : 0;
     previous_value = a.value;

@@ -9,25 +9,25 @@
 class c_microprocessor_component_add : public c_microprocessor_component_binary<float, float>
 {
 public:
-    void tick(const c_component_update_context&) override { out.value = a.value + b.value; }
+    void tick(const c_component_tick&) override { out.value = a.value + b.value; }
 };
 
 class c_microprocessor_component_subtract : public c_microprocessor_component_binary<float, float>
 {
 public:
-    void tick(const c_component_update_context&) override { out.value = a.value - b.value; }
+    void tick(const c_component_tick&) override { out.value = a.value - b.value; }
 };
 
 class c_microprocessor_component_multiply : public c_microprocessor_component_binary<float, float>
 {
 public:
-    void tick(const c_component_update_context&) override { out.value = a.value * b.value; }
+    void tick(const c_component_tick&) override { out.value = a.value * b.value; }
 };
 
 class c_microprocessor_component_divide : public c_microprocessor_component_binary<float, float>
 {
 public:
-    void tick(const c_component_update_context& context) override;
+    void tick(const c_component_tick& context) override;
 
     c_microprocessor_logic_node_output_bool divides_by_zero{*this};
 };
@@ -35,32 +35,32 @@ public:
 class c_microprocessor_component_modulo : public c_microprocessor_component_binary<float, float>
 {
 public:
-    void tick(const c_component_update_context& context) override;
+    void tick(const c_component_tick& context) override;
 };
 
 class c_microprocessor_component_abs : public c_microprocessor_component_unary<float, float>
 {
 public:
-    void tick(const c_component_update_context&) override { out.value = std::abs(a.value); }
+    void tick(const c_component_tick&) override { out.value = std::abs(a.value); }
 };
 
 class c_microprocessor_component_greater_than : public c_microprocessor_component_binary<float, bool>
 {
 public:
-    void tick(const c_component_update_context&) override { out.value = a.value > b.value; }
+    void tick(const c_component_tick&) override { out.value = a.value > b.value; }
 };
 
 class c_microprocessor_component_less_than : public c_microprocessor_component_binary<float, bool>
 {
 public:
-    void tick(const c_component_update_context&) override { out.value = a.value < b.value; }
+    void tick(const c_component_tick&) override { out.value = a.value < b.value; }
 };
 
 class c_microprocessor_component_equal : public c_microprocessor_component_binary<float, bool>
 {
 public:
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
-    void tick(const c_component_update_context& context) override;
+    void tick(const c_component_tick& context) override;
     void build_property_panel(c_property_rows& rows) override;
     void describe_properties(c_microprocessor_property_summary& summary) const override;
 
@@ -72,7 +72,7 @@ class c_microprocessor_component_constant_number : public c_microprocessor_compo
 {
 public:
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
-    void tick(const c_component_update_context&) override { out.value = value.value; }
+    void tick(const c_component_tick&) override { out.value = value.value; }
     void build_property_panel(c_property_rows& rows) override;
     void describe_properties(c_microprocessor_property_summary& summary) const override;
 
@@ -95,7 +95,7 @@ class c_microprocessor_component_clamp : public c_microprocessor_component_unary
 {
 public:
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
-    void tick(const c_component_update_context& context) override;
+    void tick(const c_component_tick& context) override;
     void build_property_panel(c_property_rows& rows) override;
     void describe_properties(c_microprocessor_property_summary& summary) const override;
 
@@ -107,7 +107,7 @@ class c_microprocessor_component_threshold : public c_microprocessor_component_u
 {
 public:
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
-    void tick(const c_component_update_context& context) override;
+    void tick(const c_component_tick& context) override;
     void build_property_panel(c_property_rows& rows) override;
     void describe_properties(c_microprocessor_property_summary& summary) const override;
 
@@ -120,7 +120,7 @@ class c_microprocessor_component_delta : public c_microprocessor_component_unary
 {
 public:
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
-    void tick(const c_component_update_context& context) override;
+    void tick(const c_component_tick& context) override;
 
 private:
     float previous_value = 0;

@@ -8,7 +8,7 @@ class c_microprocessor_component_property_slider : public c_microprocessor_compo
 {
 public:
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
-    void tick(const c_component_update_context&) override { out.value = value.value; }
+    void tick(const c_component_tick&) override { out.value = value.value; }
     void build_property_panel(c_property_rows& rows) override;
     void describe_properties(c_microprocessor_property_summary& summary) const override;
     std::string_view get_property_name() const override { return name; }
@@ -35,7 +35,7 @@ class c_microprocessor_component_property_selector : public c_microprocessor_com
 public:
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
     void prepare() override; // takes over the number of the selected item
-    void tick(const c_component_update_context&) override { out.value = current_value; }
+    void tick(const c_component_tick&) override { out.value = current_value; }
     void build_property_panel(c_property_rows& rows) override;
     void describe_properties(c_microprocessor_property_summary& summary) const override;
     std::string_view get_property_name() const override { return name; }
@@ -52,7 +52,7 @@ class c_microprocessor_component_property_toggle : public c_microprocessor_compo
 {
 public:
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
-    void tick(const c_component_update_context&) override { out.value = value; }
+    void tick(const c_component_tick&) override { out.value = value; }
     void build_property_panel(c_property_rows& rows) override;
     void describe_properties(c_microprocessor_property_summary& summary) const override;
     std::string_view get_property_name() const override { return name; }
@@ -69,7 +69,7 @@ class c_microprocessor_component_property_number : public c_microprocessor_compo
 {
 public:
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
-    void tick(const c_component_update_context&) override { out.value = value.value; }
+    void tick(const c_component_tick&) override { out.value = value.value; }
     void build_property_panel(c_property_rows& rows) override;
     void describe_properties(c_microprocessor_property_summary& summary) const override;
     std::string_view get_property_name() const override { return name; }

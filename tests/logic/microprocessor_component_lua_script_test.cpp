@@ -3,7 +3,7 @@
 #include "platform/platform.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "support/record_copy.h"
-#include "vehicle/framework/component_update_context.h"
+#include "vehicle/framework/component_tick.h"
 
 struct c_script_component final : c_microprocessor_component_lua_script
 {
@@ -30,15 +30,15 @@ TEST(microprocessor_component_lua_script, scripts_are_entered_on_their_picture_a
     static uint64_t unread[64]; // stands for what no script reads
     const auto any = [&]<class type>(type*) -> type& { return *reinterpret_cast<type*>(unread); };
     const auto account = std::make_shared<c_script_account>();
-    const c_component_update_context context = {.physics = any((mm_physics_scene*)nullptr),
-                                                .body_object = any((mm_physics_scene_object*)nullptr),
-                                                .ocean = any((c_scene_ocean*)nullptr),
-                                                .weather = any((c_scene_weather*)nullptr),
-                                                .clock = any((c_world_clock*)nullptr),
-                                                .emitters = any((c_scene_emitter_registry*)nullptr),
-                                                .network = any((mm_network_api*)nullptr),
-                                                .platform = platform,
-                                                .script_account = account};
+    const c_component_tick context = {.physics = any((mm_physics_scene*)nullptr),
+                                      .body_object = any((mm_physics_scene_object*)nullptr),
+                                      .ocean = any((c_scene_ocean*)nullptr),
+                                      .weather = any((c_scene_weather*)nullptr),
+                                      .clock = any((c_world_clock*)nullptr),
+                                      .emitters = any((c_scene_emitter_registry*)nullptr),
+                                      .network = any((mm_network_api*)nullptr),
+                                      .platform = platform,
+                                      .script_account = account};
     c_script_component first, second;
     first.script_text = second.script_text =
         "n = 0 function onTick() n = n + 1 output.setNumber(1, n) output.setNumber(2, input.getNumber(1)) end";

@@ -8,7 +8,7 @@
 #include "physics/physics_scene_object.h"
 #include "vehicle/body/voxel_grid.h"
 #include "vehicle/framework/component_definition.h"
-#include "vehicle/framework/component_update_context.h"
+#include "vehicle/framework/component_tick.h"
 
 // ---- Its parts ----
 
@@ -395,8 +395,7 @@ void c_scene_vehicle::release(mm_physics_scene& physics)
 
 // ---- The tick ----
 
-c_component_update_context c_scene_vehicle::make_context(const c_vehicle_tick_services& services,
-                                                         uint32_t body_index) const
+c_component_tick c_scene_vehicle::make_context(const c_vehicle_tick_services& services, uint32_t body_index) const
 {
     const c_scene_vehicle_body& body = *bodies[body_index];
     return {.physics = services.physics,

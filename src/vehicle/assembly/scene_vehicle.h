@@ -137,7 +137,7 @@ private:
     bool is_within_group(const c_vehicle_logic_node_link& link) const;
     void start_components(c_sound_bank& sounds, bool is_first_spawn);
     template <class function> void for_each_dynamic_component(function visit) const;
-    c_component_update_context make_context(const c_vehicle_tick_services& services, uint32_t body_index) const;
+    c_component_tick make_context(const c_vehicle_tick_services& services, uint32_t body_index) const;
 
     c_resource_manager_deferred* resources = nullptr; // from build to release, where it is drawn
 };

@@ -181,8 +181,8 @@ void c_scene_vehicle_body::fill_hull()
         for (const c_vehicle_component_voxel& voxel : component->get_voxels())
             simulation.add_voxel(component->to_body_voxel(voxel.position), voxel.buoy_pipes, rotation);
         for (const c_vehicle_component_surface& surface : component->get_buoyancy_surfaces())
-            simulation.add_surface(component->to_body_voxel(surface.position), rotation * surface.get_matrix(), surface.shape,
-                                   rotation * surface.get_normal_int());
+            simulation.add_surface(component->to_body_voxel(surface.position), rotation * surface.get_matrix(),
+                                   surface.shape, rotation * surface.get_normal_int());
     }
 }
 
@@ -252,13 +252,13 @@ void c_scene_vehicle_body::begin_tick(const c_scene_ocean& ocean, mm_task_thread
     thread.push_task(tick_task.get());
 }
 
-void c_scene_vehicle_body::post_task_update(const c_component_update_context& context)
+void c_scene_vehicle_body::post_task_update(const c_component_tick& context)
 {
     for (c_scene_vehicle_component_dynamic_base* component : update_lists.update)
         component->update(context);
 }
 
-void c_scene_vehicle_body::update(const c_component_update_context& context)
+void c_scene_vehicle_body::update(const c_component_tick& context)
 {
     for (c_scene_vehicle_component_dynamic_base* component : update_lists.post_update)
         component->post_update(context);

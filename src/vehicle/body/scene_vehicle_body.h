@@ -18,7 +18,7 @@
 
 class c_vehicle_body_physics_cells;
 class mm_task_thread;
-struct c_component_update_context;
+struct c_component_tick;
 struct c_vehicle_component_voxel;
 struct mm_physics_scene_object_compound_shape;
 
@@ -73,8 +73,8 @@ public:
     // ---- The tick, for a body with a physics object ----
 
     void begin_tick(const c_scene_ocean& ocean, mm_task_thread& thread);
-    void post_task_update(const c_component_update_context& context);
-    void update(const c_component_update_context& context);
+    void post_task_update(const c_component_tick& context);
+    void update(const c_component_tick& context);
     void finish_tick(mm_physics_scene& physics, const c_vehicle_hull_surroundings& surroundings);
     /// After the physics step.
     void read_back(mm_physics_scene& physics, const mm_mat4d& inverse_vehicle_transform);

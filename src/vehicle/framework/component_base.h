@@ -78,7 +78,7 @@ class mm_physics_scene;
 enum class e_logic_node_mode : uint32_t;
 enum class e_logic_node_type : uint32_t;
 struct c_component_colours;
-struct c_component_update_context;
+struct c_component_tick;
 struct c_logic_node_definition;
 struct c_mesh_build_data;
 struct c_mesh_render_instance;
@@ -296,9 +296,9 @@ public:
 
     // ---- The tick, in this order; for those that have registered for it ----
 
-    virtual void register_emitters(const c_component_update_context& context) {} // noise
-    virtual void update(const c_component_update_context& context) {}
-    virtual void post_update(const c_component_update_context& context) {}
+    virtual void register_emitters(const c_component_tick& context) {} // noise
+    virtual void update(const c_component_tick& context) {}
+    virtual void post_update(const c_component_tick& context) {}
     virtual void after_body_tick() {} // what is drawn
     /// After the physics step: reads back where its parts are.
     virtual void apply_body_forces(mm_physics_scene& physics, mm_physics_scene_object& body_object,

@@ -4,7 +4,7 @@
 #include "foundation/ring_queue.h"
 #include "foundation/string.h"
 
-struct c_component_count
+struct component_with_count
 {
     mm_string name;
     int32_t count = 0;
@@ -15,7 +15,7 @@ class c_component_count_list
 public:
     void add(const mm_string& name, int32_t count)
     {
-        for (c_component_count& entry : entries)
+        for (component_with_count& entry : entries)
             if (entry.name == name)
             {
                 entry.count += count;
@@ -24,5 +24,5 @@ public:
         entries.push_back({name, count});
     }
 
-    mm_ring_queue<c_component_count> entries; // in the order in which the names came
+    mm_ring_queue<component_with_count> entries; // in the order in which the names came
 };

@@ -17,7 +17,7 @@ class mm_physics_scene;
 class mm_platform;
 struct mm_physics_scene_object;
 
-struct c_component_update_context
+struct c_component_tick
 {
     mm_physics_scene& physics;
     mm_physics_scene_object& body_object; // of the component's body
