@@ -5,6 +5,7 @@
 #include "network/events/object_events.h"
 #include "network/network_api.h"
 #include "scene/scene.h"
+#include "scripting/script_host.h"
 #include "world_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_object_table.h"
 
@@ -36,6 +37,10 @@ void c_game_logic::on_request_respawn_player(mm_network_api& network, const mm_n
 
 void c_game_logic::on_request_notify_dead(mm_network_api& network, const c_pseudo_object& character)
 {
+    const mm_network_peer* const player =
+        character.char_type == 0 ? network.find_peer(character.char_network_peer_id) : nullptr;
+    if (player)
+        scene.scripts->call_on_player_die(*player);
     network.tell_all([&](c_event_list& events) { queue_event_kill_character(events, character.id); });
 }
 
@@ -80,6 +85,7 @@ void c_game_logic::on_request_discard_inventory_item(mm_network_api& network, c_
         if (c_event_list* const events = peer->is_loopback ? nullptr : peer->get_events())
             queue_event_add_object(*events, dropped.id, data);
     }
+    scene.scripts->call_on_equipment_drop(character.id, dropped.id, item.item);
 
     if (slot == 0) // the hand: whoever it belongs to empties it himself
         return character.set_inventory_item(slot, {});

@@ -26,6 +26,7 @@
 #include "scene/world_clock.h"
 #include "scripting/addon_manager.h"
 #include "scripting/script_host.h"
+#include "scripting/script_instance.h"
 #include "serialisation/game_data.h"
 #include "serialisation/game_settings.h"
 #include "tiles/tile_streaming_manager.h"
@@ -120,6 +121,11 @@ void c_game_logic::start_save(mm_file_system& files, const mm_string& save_name)
     save_task->oil_spill_state.resize(2 * c_scene_oil_spill::cell_count * sizeof(float));
     mm_byte_stream stream(save_task->oil_spill_state, true);
     scene.oil_spill->serialize_data(stream);
+    for (const auto& instance : scene.scripts->scripts)
+    {
+        if (mm_string xml; instance->script.save_savedata(xml))
+            save_task->script_data.push_back({instance->get_savedata_path(), std::move(xml)});
+    }
     for (const auto& entry : scene.local_vehicles->entries)
     {
         if (entry->state == e_vehicle_entry_state::ready && entry->vehicle->can_be_stored())

@@ -20,10 +20,10 @@ void c_game_save_thread_task::run()
 
 bool c_game_save_thread_task::write_working_folder()
 {
-    for (const text_file& state : vehicle_states)
-        if (!file_system.write_user_text_file(state.path, state.text))
-            return false;
-    return file_system.write_user_text_file(working_folder::scene_file, scene_xml) &&
+    const auto write = [&](const text_file& file) { return file_system.write_user_text_file(file.path, file.text); };
+    return std::all_of(vehicle_states.begin(), vehicle_states.end(), write) &&
+           std::all_of(script_data.begin(), script_data.end(), write) &&
+           file_system.write_user_text_file(working_folder::scene_file, scene_xml) &&
            file_system.write_user_file(working_folder::tree_state_file, tree_state) &&
            file_system.write_user_file(working_folder::oil_spill_state_file, oil_spill_state);
 }

@@ -24,6 +24,7 @@ public:
         mm_string path, text;
     };
     mm_ring_queue<text_file> vehicle_states; // of those that are loaded; the others lie in the working folder
+    mm_ring_queue<text_file> script_data;    // each script's "g_savedata"
     mm_string save_name;                     // of the folder below "saves/"
     mm_string named_save;                    // a second folder that an operator asked for; empty: none
     bool sets_aside = false;                 // a save of another world is in the place: it's kept under another name

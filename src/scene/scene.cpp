@@ -146,6 +146,7 @@ void c_scene::create_resources(mm_file_system& files, c_resource_manager_deferre
 
 void c_scene::clear_session()
 {
+    scripts->call_on_destroy();
     physics->join_step();
     build_world();
 }

@@ -6,6 +6,7 @@
 #include "foundation/file_system.h"
 #include "scene/scene.h"
 #include "scene/world_sync.h"
+#include "scripting/script_host.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_files.h"
@@ -53,12 +54,13 @@ void remove(c_scene& scene, c_vehicle_record& record)
 void put_away(c_scene& scene, mm_file_system& files, c_vehicle_record& record)
 {
     c_scene_vehicle& vehicle = *record.entry->vehicle;
-    if (record.is_discard)
-        record.request_removal();
-    else if (vehicle.can_be_stored() &&
-             !files.write_user_text_file(get_vehicle_state_file_path(record.id), write_vehicle_state(scene, vehicle)))
+    if (!record.is_discard && vehicle.can_be_stored() &&
+        !files.write_user_text_file(get_vehicle_state_file_path(record.id), write_vehicle_state(scene, vehicle)))
         return; // it stays until its state is safe
     remove(scene, record);
+    scene.scripts->queue_notification({c_script_load_notification::e_kind::vehicle_unloaded, record.id});
+    if (record.is_discard && !std::exchange(record.remove_requested, true))
+        scene.scripts->call_on_vehicle_despawn(record.id, c_playlist_script_host::no_peer);
 }
 
 void put_into_world(c_scene& scene, mm_file_system& files, c_vehicle_record& record)
@@ -137,6 +139,7 @@ void complete_streamed_vehicles(c_scene& scene, mm_file_system& files)
                 continue;
             }
             put_into_world(scene, files, *record);
+            scene.scripts->queue_notification({c_script_load_notification::e_kind::vehicle_loaded, record->id});
         }
         if (record->remove_requested && record->entry->state == e_vehicle_entry_state::ready)
             remove(scene, *record);

@@ -9,6 +9,7 @@
 #include "scene/scene.h"
 #include "scene/vehicle_streaming.h"
 #include "scripting/addon_spawned_component.h"
+#include "scripting/script_host.h"
 #include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "world_objects/pseudo_object_live.h"
@@ -281,6 +282,7 @@ void c_world_sync::complete_load_batches(c_scene& scene, mm_network_api& network
             if (!object)
                 continue;
             scene.dynamics->make_live(*object);
+            scene.scripts->queue_notification({c_script_load_notification::e_kind::object_loaded, id});
             const mm_buffer data = pseudo_object_to_buffer(*object);
             tell_remote_peers(network, [&](c_event_list& events) { queue_event_add_object(events, id, data); });
         }
@@ -300,6 +302,7 @@ void c_world_sync::complete_unload_batches(c_scene& scene, mm_network_api& netwo
             tell_remote_peers(network, [&](c_event_list& events) { queue_event_remove_object(events, id); });
             object->destroy_scene_objects();
             object->state = e_pseudo_object_state::dormant;
+            scene.scripts->queue_notification({c_script_load_notification::e_kind::object_unloaded, id});
             if (object->is_discard)
             {
                 object->mark_for_removal();

@@ -9,6 +9,7 @@
 #include "platform/role.h"
 #include "scene/scene.h"
 #include "scene/world_clock.h"
+#include "scripting/script_host.h"
 #include "serialisation/game_settings.h"
 #include "server/application_state_game.h"
 
@@ -162,8 +163,10 @@ void c_application_state_game::process_peer_messages(const c_session& session)
                                  static_cast<const c_network_message_client_to_server_handshake&>(*message));
                 break;
             case network_record_id<c_network_message_client_to_server_set_loaded>:
-                if (peer->state == mm_network_peer::accepted)
-                    sync_new_peer(session, *peer);
+                if (peer->state != mm_network_peer::accepted)
+                    break;
+                sync_new_peer(session, *peer);
+                scene->scripts->call_on_player_join(*peer);
                 break;
             case network_record_id<c_network_message_client_to_server_request>:
                 received_request_messages.push_back(take_message<c_network_message_client_to_server_request>(message));

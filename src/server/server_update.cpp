@@ -12,6 +12,7 @@
 #include "scene/logic_to_game_events.h"
 #include "scene/scene.h"
 #include "scene/world_sync.h"
+#include "scripting/script_host.h"
 #include "serialisation/game_settings.h"
 #include "server/application_state_game.h"
 #include "server/events/event_handlers.h"
@@ -185,15 +186,21 @@ void c_application_state_game::on_callback_validate_auth_ticket_response(const m
 void c_application_state_game::remove_leaving_players(mm_network_api& network)
 {
     const uint32_t players_before = network.joined_peers.size();
+    const auto disconnect = [&](uint16_t id, uint32_t reason)
+    {
+        if (const mm_network_peer* const player = network.find_joined_peer(id)) // the scripts know no others
+            scene->scripts->call_on_player_leave(*player);
+        network.disconnect_peer(id, reason);
+    };
     for (const uint64_t account : mm_ring_queue<uint64_t>(std::move(auth_failed_ids)))
     {
         const auto is_his = [&](const auto& peer) { return peer->steam_id == account; };
         const auto peer = std::find_if(network.peers.begin(), network.peers.end(), is_his);
         if (peer != network.peers.end())
-            network.disconnect_peer((*peer)->peer_id, 4);
+            disconnect((*peer)->peer_id, 4);
     }
     for (const uint32_t id : mm_ring_queue<uint32_t>(std::move(network.peers_to_remove)))
-        network.disconnect_peer(static_cast<uint16_t>(id), 0);
+        disconnect(static_cast<uint16_t>(id), 0);
 
     if (network.joined_peers.size() != players_before)
         hold_sleep_vote(network);

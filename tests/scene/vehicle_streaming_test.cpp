@@ -11,6 +11,7 @@
 #include "scene/scene.h"
 #include "scene/world_sync.h"
 #include "support/near.h"
+#include "support/test_addon.h"
 #include "support/test_folder.h"
 #include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/scene_vehicle.h"
@@ -138,4 +139,21 @@ TEST_F(vehicle_streaming, leaves_files_alone_that_hold_more_than_it_knows)
     EXPECT_TRUE(files.read_user_text_file(state_path, kept));
     EXPECT_EQ(kept, state);
     EXPECT_TRUE(files.read_user_text_file_bin(get_vehicle_file_path(damaged.id), kept));
+}
+
+TEST_F(vehicle_streaming, tells_the_addons_what_comes_and_goes)
+{
+    test_addon addon(*scene.scripts);
+    const auto heard_after_a_search = [&]
+    {
+        search();
+        scene.scripts->tick({}, 1);
+        return addon.take_calls();
+    };
+    add_vehicle(at(100, 5, 0), two_blocks);
+    add_vehicle(at(200, 5, 0), two_blocks).is_discard = true;
+    EXPECT_THAT(heard_after_a_search(), testing::ElementsAre("onVehicleLoad 1", "onVehicleLoad 2"));
+    player.sync_position = {5000, 0, 0};
+    EXPECT_THAT(heard_after_a_search(),
+                testing::ElementsAre("onVehicleDespawn 2 -1", "onVehicleUnload 1", "onVehicleUnload 2"));
 }

@@ -8,6 +8,7 @@
 #include "scene/scene.h"
 #include "scene/world_sync.h"
 #include "scripting/addon_spawned_component.h"
+#include "support/test_addon.h"
 #include "support/test_folder.h"
 #include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/vehicle_files.h"
@@ -188,4 +189,15 @@ TEST_F(world_sync, shows_vehicles_on_the_maps_until_they_are_gone)
     EXPECT_EQ(heard, (std::vector<std::string>{"remove_map_vehicle"}));
     EXPECT_EQ(scene.vehicles->find_record(id), nullptr);
     EXPECT_FALSE(files.user_file_exists(get_vehicle_state_file_path(id)));
+}
+
+TEST_F(world_sync, tells_the_addons_which_objects_come_and_go)
+{
+    test_addon addon(*scene.scripts);
+    spawn(1000);
+    run_search();
+    go_to(-5000);
+    run_search();
+    scene.scripts->tick({}, 1);
+    EXPECT_THAT(addon.take_calls(), testing::ElementsAre("onObjectLoad 2", "onObjectUnload 2"));
 }

@@ -4,6 +4,7 @@
 #include "platform/application_data.h"
 #include "platform/platform.h"
 #include "scene/scene.h"
+#include "scripting/script_host.h"
 #include "server/application_state_game.h"
 #include "server/requests/request_handlers.h"
 
@@ -75,8 +76,10 @@ void send_chat_message(const c_session& session, mm_network_peer& sender,
 {
     if (request.message.empty())
         return;
+    c_playlist_script_host& scripts = *session.application.scene->scripts;
     if (request.message[0] != '?')
     {
+        scripts.call_on_chat_message(sender.peer_id, sender.name, request.message);
         for (mm_network_peer* const peer : session.network.joined_peers)
         {
             if (c_event_list* const events = peer->get_events())
@@ -86,5 +89,6 @@ void send_chat_message(const c_session& session, mm_network_peer& sender,
     }
     c_command command = {session, sender, {}};
     request.message.split(" ", command.words);
-    static_cast<void>(act_on_player(command) || save(command) || reload_scripts(command));
+    if (!act_on_player(command) && !save(command) && !reload_scripts(command))
+        scripts.call_on_custom_command(request.message, sender.peer_id, sender.is_admin, sender.is_authorized);
 }

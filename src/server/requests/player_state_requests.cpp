@@ -5,6 +5,7 @@
 #include "network/network_api.h"
 #include "platform/platform.h"
 #include "scene/scene.h"
+#include "scripting/script_host.h"
 #include "serialisation/game_settings.h"
 #include "server/application_state_game.h"
 #include "server/requests/request_handlers.h"
@@ -84,8 +85,10 @@ void fast_travel(const c_session& session, mm_network_peer& sender, c_client_to_
 
 void respawn_player(const c_session& session, mm_network_peer& sender, c_client_to_server_request_respawn_player&)
 {
-    if (sender.character && get_game_mode_settings().respawning)
-        session.application.simulation->game_logic.on_request_respawn_player(session.network, sender);
+    if (!sender.character || !get_game_mode_settings().respawning)
+        return;
+    session.application.simulation->game_logic.on_request_respawn_player(session.network, sender);
+    session.application.scene->scripts->call_on_player_respawn(sender.peer_id);
 }
 
 void notify_dead(const c_session& session, mm_network_peer& sender, c_client_to_server_request_notify_dead&)
@@ -107,10 +110,11 @@ void sync_character_health(const c_session& session, mm_network_peer& sender,
         session.application.simulation->game_logic.on_request_sync_character_health(session.network, request);
 }
 
-void set_map_state(const c_session&, mm_network_peer& sender, c_client_to_server_request_set_map_state& request)
+void set_map_state(const c_session& session, mm_network_peer& sender, c_client_to_server_request_set_map_state& request)
 {
     if (!sender.is_loopback)
         sender.map_open = request.map_open;
+    session.application.scene->scripts->call_on_toggle_map(sender.peer_id, request.map_open);
 }
 
 void ban_steam_id(const c_session& session, mm_network_peer& sender, c_client_to_server_request_ban_steam_id& request)

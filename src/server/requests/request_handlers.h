@@ -64,6 +64,8 @@ void spawn_rogue_wave(const c_session& session, mm_network_peer& sender,
                       c_client_to_server_request_spawn_rogue_wave& request);
 void spawn_whirlpool(const c_session& session, mm_network_peer& sender,
                      c_client_to_server_request_spawn_whirlpool& request);
+void spawn_tornado(const c_session& session, mm_network_peer& sender,
+                   c_client_to_server_request_spawn_tornado& request);
 void cancel_rogue_wave(const c_session& session, mm_network_peer& sender,
                        c_client_to_server_request_cancel_rogue_wave& request);
 void clear_all_vehicles(const c_session& session, mm_network_peer& sender,

@@ -127,7 +127,7 @@ constexpr c_request_row rows[] = {
     handle<spawn_rogue_wave>(world),
     handle<cancel_rogue_wave>(world),
     handle<spawn_whirlpool>(world),
-    relay<c_client_to_server_request_spawn_tornado, c_server_to_client_event_spawn_tornado>(world),
+    handle<spawn_tornado>(world),
     relay<c_client_to_server_request_despawn_tornado, c_server_to_client_event_despawn_tornado>(world),
     missing<c_client_to_server_request_spawn_meteor>(),
     missing<c_client_to_server_request_spawn_volcanic_eruption>(),

@@ -7,6 +7,7 @@
 #include "scene/scene.h"
 #include "scene/sky_state.h"
 #include "scene/world_clock.h"
+#include "scripting/script_host.h"
 #include "serialisation/game_settings.h"
 #include "server/application_state_game.h"
 #include "server/creative_settings.h"
@@ -55,6 +56,13 @@ void strike_lightning(const c_session& session, mm_network_peer&, c_client_to_se
     session.application.scene->sky_state->lightning_countdown = 0; // in the next tick in which it is possible
 }
 
+static mm_mat4d transform_at(const mm_vec3d& position)
+{
+    mm_mat4d transform;
+    mat4d_get_translation(transform) = position;
+    return transform;
+}
+
 static void send_tsunami(const c_session& session)
 {
     const c_ocean_tsunami& wave = session.application.scene->ocean->tsunami;
@@ -68,14 +76,20 @@ static void send_tsunami(const c_session& session)
 
 void spawn_rogue_wave(const c_session& session, mm_network_peer&, c_client_to_server_request_spawn_rogue_wave& request)
 {
-    if (session.application.scene->ocean->start_tsunami(e_tsunami_type::tsunami, request.position, request.magnitude))
-        send_tsunami(session);
+    const c_scene& scene = *session.application.scene;
+    if (!scene.ocean->start_tsunami(e_tsunami_type::tsunami, request.position, request.magnitude))
+        return;
+    scene.scripts->call_on_tsunami(transform_at(request.position), scene.ocean->tsunami.scale);
+    send_tsunami(session);
 }
 
 void spawn_whirlpool(const c_session& session, mm_network_peer&, c_client_to_server_request_spawn_whirlpool& request)
 {
-    if (session.application.scene->ocean->start_tsunami(e_tsunami_type::whirlpool, request.position, request.magnitude))
-        send_tsunami(session);
+    const c_scene& scene = *session.application.scene;
+    if (!scene.ocean->start_tsunami(e_tsunami_type::whirlpool, request.position, request.magnitude))
+        return;
+    scene.scripts->call_on_whirlpool(transform_at(request.position), scene.ocean->tsunami.scale);
+    send_tsunami(session);
 }
 
 void cancel_rogue_wave(const c_session& session, mm_network_peer&, c_client_to_server_request_cancel_rogue_wave&)
@@ -84,15 +98,26 @@ void cancel_rogue_wave(const c_session& session, mm_network_peer&, c_client_to_s
         send_tsunami(session);
 }
 
+void spawn_tornado(const c_session& session, mm_network_peer&, c_client_to_server_request_spawn_tornado& request)
+{
+    session.application.scene->scripts->call_on_tornado(transform_at(request.position));
+    session.network.tell_all([&](c_event_list& events)
+                             { record_sender<c_server_to_client_event_spawn_tornado>()(events, request.position); });
+}
+
 // ---- Vehicles ----
 
 // Those of addons stay.
 void clear_all_vehicles(const c_session& session, mm_network_peer&, c_client_to_server_request_clear_all_vehicles&)
 {
-    for (const auto& vehicle : session.application.scene->vehicles->records)
+    const c_scene& scene = *session.application.scene;
+    for (uint32_t i = 0, count = scene.vehicles->records.size(); i < count; ++i) // scripts may add some
     {
-        if (vehicle->player_created)
-            vehicle->request_removal();
+        c_vehicle_record& vehicle = *scene.vehicles->records[i];
+        if (!vehicle.player_created || vehicle.remove_requested)
+            continue;
+        scene.scripts->call_on_vehicle_despawn(vehicle.id, c_playlist_script_host::no_peer);
+        vehicle.request_removal();
     }
 }
 
