@@ -1,9 +1,11 @@
+#include "characters/records/item_definition.h"
 #include "game/game_logic.h"
 #include "network/events/character_control_events.h"
 #include "network/events/character_events.h"
 #include "network/events/interface_events.h"
 #include "network/events/object_events.h"
 #include "network/network_api.h"
+#include "network/requests/equipment_requests.h"
 #include "scene/scene.h"
 #include "scripting/script_host.h"
 #include "world_objects/pseudo_object_live.h"
@@ -11,12 +13,34 @@
 
 static constexpr uint32_t outfit_slot = c_character_inventory::slot_count - 1;
 
-static void empty_slot(mm_network_api& network, c_pseudo_object& character, uint32_t slot)
+// The server's record changes at once, so that the next request of the same update finds the slot as it is.
+static void fill_slot(mm_network_api& network, c_pseudo_object& character, uint32_t slot, const c_item_data& item)
 {
-    character.set_inventory_item(slot, {});
-    network.tell_all(
-        [&](c_event_list& events)
-        { queue_event_set_inventory_item(events, character.id, static_cast<int32_t>(slot), c_item_data(), true); });
+    character.set_inventory_item(slot, item);
+    network.tell_all([&](c_event_list& events)
+                     { queue_event_set_inventory_item(events, character.id, static_cast<int32_t>(slot), item, true); });
+}
+
+// Only what is meant to be found stays on when it leaves the hand.
+static c_item_data put_away(c_item_data item)
+{
+    const bool stays_on = item.item == c_item_data::inventory_equipment_strobe_light ||
+                          item.item == c_item_data::inventory_equipment_strobe_light_infrared ||
+                          item.item == c_item_data::inventory_equipment_transponder;
+    item.is_active = item.is_active && stays_on;
+    return item;
+}
+
+// Moves uses from one item to another of its kind. Returns whether the first is used up.
+static bool merge_items(c_item_data& from, c_item_data& into)
+{
+    const int64_t limit = get_item_definition(into.item).stack_limit;
+    if (limit <= 0)
+        return false;
+    const int64_t moved = std::max<int64_t>(std::min<int64_t>(limit - into.uses, from.uses), 0);
+    into.uses += static_cast<int32_t>(moved);
+    from.uses -= static_cast<int32_t>(moved);
+    return from.uses <= 0;
 }
 
 void c_game_logic::on_request_respawn_player(mm_network_api& network, const mm_network_peer& sender)
@@ -26,7 +50,7 @@ void c_game_logic::on_request_respawn_player(mm_network_api& network, const mm_n
     {
         for (uint32_t slot = 0; slot < outfit_slot; ++slot)
             on_request_discard_inventory_item(network, character, slot, character.transform, {});
-        empty_slot(network, character, outfit_slot);
+        fill_slot(network, character, outfit_slot, {});
     }
     network.tell_all(
         [&](c_event_list& events) {
@@ -62,16 +86,42 @@ void c_game_logic::on_request_sync_character_health(mm_network_api& network, con
         });
 }
 
+void c_game_logic::on_request_collect_dynamic_item(mm_network_api& network, c_pseudo_object& character,
+                                                   const c_client_to_server_request_collect_dynamic_item& request)
+{
+    const auto slot = static_cast<uint32_t>(request.slot_index);
+    c_pseudo_object* const lying = scene.dynamics->find_object(request.object_id);
+    if (slot >= c_character_inventory::slot_count || !lying || lying->is_marked_for_removal() ||
+        (lying->type != e_dynamic_object_type::item && lying->type != e_dynamic_object_type::bomb))
+        return;
+    if (slot != 0)
+        network.tell_all(
+            [&](c_event_list& events)
+            {
+                queue_event_on_use_inventory_equipment(events, character.id, request.held_slot_index,
+                                                       put_away(request.held_item), mm_vec3());
+            });
+
+    c_item_data item = character.inventory.slots[slot];
+    const bool is_slot_empty = item.item == c_item_data::inventory_none;
+    if (lying->item.item == c_item_data::inventory_none || (!is_slot_empty && item.item != lying->item.item))
+        return;
+    if (is_slot_empty)
+        item = lying->item;
+    if (is_slot_empty || merge_items(lying->item, item))
+        lying->mark_for_removal();
+    fill_slot(network, character, slot, item);
+    network.tell_all([&](c_event_list& events)
+                     { queue_event_set_active_inventory_slot(events, character.id, request.slot_index); });
+}
+
 void c_game_logic::on_request_discard_inventory_item(mm_network_api& network, c_pseudo_object& character, uint32_t slot,
                                                      const mm_mat4d& transform, const mm_vec3& velocity)
 {
-    c_item_data item = slot < c_character_inventory::slot_count ? character.inventory.slots[slot] : c_item_data();
-    if (item.item == c_item_data::inventory_none)
+    if (slot >= c_character_inventory::slot_count ||
+        character.inventory.slots[slot].item == c_item_data::inventory_none)
         return;
-    const bool stays_on = item.item == c_item_data::inventory_equipment_strobe_light ||
-                          item.item == c_item_data::inventory_equipment_strobe_light_infrared ||
-                          item.item == c_item_data::inventory_equipment_transponder;
-    item.is_active = item.is_active && stays_on;
+    const c_item_data item = put_away(character.inventory.slots[slot]);
 
     c_pseudo_object& dropped = scene.dynamics->add_object(transform, e_dynamic_object_type::item);
     dropped.item = item;
@@ -92,5 +142,5 @@ void c_game_logic::on_request_discard_inventory_item(mm_network_api& network, c_
     network.tell_all(
         [&](c_event_list& events)
         { queue_event_on_use_inventory_equipment(events, character.id, static_cast<int32_t>(slot), item, mm_vec3()); });
-    empty_slot(network, character, slot);
+    fill_slot(network, character, slot, {});
 }

@@ -20,6 +20,8 @@ class mm_network_api;
 class mm_platform;
 struct c_character_health;
 struct c_character_recovery;
+struct c_client_to_server_request_begin_research;
+struct c_client_to_server_request_collect_dynamic_item;
 struct c_item_data;
 struct mm_mat4d;
 struct mm_network_peer;
@@ -53,9 +55,13 @@ public:
     void on_request_notify_dead(mm_network_api& network, const c_pseudo_object& character);
     void on_request_recover_character(mm_network_api& network, const c_character_recovery& recovery);
     void on_request_sync_character_health(mm_network_api& network, const c_character_health& health);
+    // An item that lies in the world goes into an empty slot, or fills up one that holds its kind.
+    void on_request_collect_dynamic_item(mm_network_api& network, c_pseudo_object& character,
+                                         const c_client_to_server_request_collect_dynamic_item& request);
     // The item of a slot comes to lie in the world, and moves there with the velocity.
     void on_request_discard_inventory_item(mm_network_api& network, c_pseudo_object& character, uint32_t slot,
                                            const mm_mat4d& transform, const mm_vec3& velocity);
+    void on_request_begin_research(mm_network_api& network, const c_client_to_server_request_begin_research& request);
 
     c_scene& scene;
     uint32_t previous_network_tick = 0; // as it stood at the end of the last tick

@@ -40,7 +40,8 @@ void c_game_state_spawning::update(const c_game_state_context& context, c_logic_
         spawn_phase = e_phase::done;
         break;
     case e_phase::done:
-        context.states.requested = e_game_state::character_editor;
+        context.states.requested =
+            scene->is_local_appearance_ready ? e_game_state::simulation : e_game_state::character_editor;
         break;
     }
 }

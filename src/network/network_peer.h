@@ -28,6 +28,7 @@ struct mm_network_peer_info
     c_character_animation_state animation;
 
     std::array<uint32_t, 5> statistics = {}; // of his process
+    uint32_t round_trip_ms = 0;
 };
 
 // A vehicle that a peer was sent.
@@ -51,7 +52,8 @@ struct c_request_budget
 {
     static constexpr uint32_t most_requests = 4096;
     static constexpr uint32_t requests_an_update = 64;
-    static constexpr uint32_t most_objects = 64; // that he throws or puts into the world
+    static constexpr uint32_t bytes_a_request = 256; // a longer one counts as several: all players get a copy of it
+    static constexpr uint32_t most_objects = 64;     // that he throws or puts into the world
     static constexpr uint32_t updates_an_object = 15;
 
     void refill(uint32_t network_tick);
@@ -87,6 +89,7 @@ struct mm_network_peer : mm_network_peer_info
     int32_t state = connected;
     uint32_t connected_ms = 0; // when he came, by get_time_milliseconds
     uint64_t steam_id = 0;     // his account; 0 for this process
+    uint32_t handshake_count = 0;
     bool is_host_link = false;
 
     c_request_budget request_budget;
@@ -101,7 +104,6 @@ struct mm_network_peer : mm_network_peer_info
     uint32_t last_received = 0;
     uint32_t bytes_sent = 0;
     uint32_t last_sent = 0;
-    uint32_t round_trip_ms = 0;
 
     // What he knows of the world.
     mm_ring_queue<c_peer_vehicle> loaded_vehicles;

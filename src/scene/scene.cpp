@@ -106,6 +106,7 @@ void c_scene::build_world()
     if (!tech_tree) // the definitions stay for all sessions
         build(tech_tree);
     local_player = nullptr;
+    is_local_appearance_ready = false;
     pending_load_count = 0;
     build(game_data);
     environment_resources.reset();

@@ -158,6 +158,7 @@ public:
     std::unique_ptr<c_vehicle_component_definition_library> tech_tree; // definitions and research
     std::unique_ptr<mm_task_thread> streaming_thread;                  // tile files and saves
     c_pseudo_object* local_player = nullptr; // the character played on this machine; none on a dedicated server
+    bool is_local_appearance_ready = false;  // its looks have been chosen
     uint32_t pending_load_count = 0;         // while it isn't 0, no tile is unloaded
     std::unique_ptr<c_game_data> game_data;
     uint32_t logic_step_count = 0;

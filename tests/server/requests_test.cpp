@@ -163,3 +163,37 @@ TEST(requests, have_a_limit_that_comes_back)
     server.ask<c_client_to_server_request_discard_inventory_item>(player);
     EXPECT_EQ(player.request_budget.objects, 1u);
 }
+
+// Each is copied for all players.
+TEST(requests, count_by_their_size)
+{
+    session_in_memory server;
+    mm_network_peer& player = server.join(1, {});
+    c_request_list requests;
+    for (int i = 0; i < 1000; ++i)
+        queue_send_chat_message(requests, "as if it were long").wire_size = 8191;
+    handle_client_request(server.session, player, requests);
+    EXPECT_EQ(take<c_server_to_client_event_chat_message>(player).size(), 128u);
+}
+
+TEST(requests, are_open_to_those_whom_their_right_names)
+{
+    mm_network_peer guest, authorized, admin, own;
+    c_pseudo_object character;
+    guest.character = &character;
+    authorized.is_authorized = admin.is_admin = own.is_loopback = true;
+    const auto who_may = [&](e_request_right right)
+    {
+        std::string marks;
+        for (const mm_network_peer* const peer : {&guest, &authorized, &admin, &own})
+            marks += may_ask(*peer, right) ? 'x' : '-';
+        return marks;
+    };
+    get_game_mode_settings().host_lock = true;
+    EXPECT_EQ(who_may(e_request_right::own_character), "x--x");
+    EXPECT_EQ(who_may(e_request_right::workbench), "-xxx");
+    EXPECT_EQ(who_may(e_request_right::world), "--xx");
+    get_game_mode_settings().host_lock = false;
+    EXPECT_EQ(who_may(e_request_right::world), "xxxx");
+    EXPECT_EQ(who_may(e_request_right::server_only), "---x");
+}

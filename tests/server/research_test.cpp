@@ -1,3 +1,4 @@
+#include "game_states/simulation_state.h"
 #include "network/events/interface_events.h"
 #include "network/network_api.h"
 #include "platform/application_data.h"
@@ -17,6 +18,8 @@ TEST(research, reaches_the_game_data)
     c_application_data application_data{nullptr, connect_target, nullptr};
     mm_network_api network;
     c_application_state_game application;
+    c_game_state_simulation simulation(*application.scene);
+    application.simulation = &simulation;
     const c_session session = {application, platform, application_data, network};
 
     c_game_data& game_data = *application.scene->game_data;

@@ -27,13 +27,13 @@ struct c_client_to_server_request_sync_item_slot final : request_record<c_client
 struct c_client_to_server_request_collect_dynamic_item final
     : request_record<c_client_to_server_request_collect_dynamic_item>
 {
-    int32_t slot_a = 0;
-    c_item_data item_a;
+    int32_t slot_index = 0; // that it is to go into
+    c_item_data slot_item;  // what is there, if the client is to be believed
     uint32_t object_id = 0;
-    int32_t slot_b = 0;
-    c_item_data item_b;
+    int32_t held_slot_index = 0; // of what he puts away for it
+    c_item_data held_item;
 
-    auto fields() { return std::tie(slot_a, item_a, object_id, slot_b, item_b); }
+    auto fields() { return std::tie(slot_index, slot_item, object_id, held_slot_index, held_item); }
 };
 
 struct c_client_to_server_request_discard_inventory_item final

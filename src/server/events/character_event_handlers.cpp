@@ -1,3 +1,4 @@
+#include "foundation/archive.h"
 #include "network/network_api.h"
 #include "network/requests/player_requests.h"
 #include "platform/role.h"
@@ -135,8 +136,15 @@ void apply_event(const c_session& session, c_server_to_client_event_respawn_char
 
 void apply_event(const c_session& session, c_server_to_client_event_kill_character& event)
 {
-    if (c_pseudo_object* const character = session.application.scene->dynamics->find_object(event.character_id))
-        character->pseudo_health = 0;
+    c_pseudo_object* const character = session.application.scene->dynamics->find_object(event.character_id);
+    if (!character)
+        return;
+    character->pseudo_health = 0;
+    c_game_state_indices& states = session.application.game_states->indices;
+    const bool is_in_editor =
+        states.current == e_game_state::vehicle_editor || states.current == e_game_state::character_editor;
+    if (is_in_editor && character == session.application.scene->local_player)
+        states.requested = e_game_state::simulation;
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_recover_character& event)
@@ -205,4 +213,30 @@ void apply_event(const c_session& session, c_server_to_client_event_set_active_i
         return;
     character->inventory.active_item_index = static_cast<uint32_t>(event.slot_index);
     show_inventory(session, *character);
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_on_use_inventory_equipment& event)
+{
+    if (c_pseudo_object* const character = session.application.scene->dynamics->find_object(event.character_id))
+        character->set_inventory_item(static_cast<uint32_t>(event.slot_index), event.item);
+}
+
+// ---- Their looks ----
+
+void apply_event(const c_session& session, c_server_to_client_event_use_wardrobe& event)
+{
+    if (event.peer_id == session.network.own_peer_id)
+        session.application.game_states->indices.requested = e_game_state::character_editor;
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_leave_wardrobe& event)
+{
+    if (event.peer_id == session.network.own_peer_id)
+        session.application.game_states->indices.requested = e_game_state::simulation;
+    c_pseudo_object* const character = find_character(session, event.peer_id);
+    mm_archive archive(e_archive_format::binary, false);
+    if (!character || !archive.load_buffer(event.outfit_data))
+        return;
+    character->visual_data.serialize(archive);
+    character->visual_data.is_generated = true;
 }

@@ -110,6 +110,9 @@ void apply_event(const c_session& session, c_server_to_client_event_sync_charact
 void apply_event(const c_session& session, c_server_to_client_event_set_character_data& event);
 void apply_event(const c_session& session, c_server_to_client_event_set_inventory_item& event);
 void apply_event(const c_session& session, c_server_to_client_event_set_active_inventory_slot& event);
+void apply_event(const c_session& session, c_server_to_client_event_on_use_inventory_equipment& event);
+void apply_event(const c_session& session, c_server_to_client_event_use_wardrobe& event);
+void apply_event(const c_session& session, c_server_to_client_event_leave_wardrobe& event);
 
 // ---- Things and vehicles: object_event_handlers.cpp ----
 

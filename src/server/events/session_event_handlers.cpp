@@ -1,3 +1,4 @@
+#include "game_states/simulation_state.h"
 #include "game_states/spawning_state.h"
 #include "network/network_api.h"
 #include "platform/role.h"
@@ -23,7 +24,11 @@ void apply_event(const c_session& session, c_server_to_client_event_player_conne
 void apply_event(const c_session& session, c_server_to_client_event_set_net_stats& event)
 {
     if (mm_network_peer_info* const player = session.network.find_player(event.peer_id))
+    {
         player->statistics = event.stats;
+        player->round_trip_ms = event.round_trip_ms;
+        session.application.simulation->player_list_dirty = true;
+    }
     if (!g_is_server)
         session.application.network_tick_rate = event.tick_rate;
 }
@@ -37,6 +42,9 @@ void apply_event(const c_session& session, c_server_to_client_event_spawn_player
     if (character && event.peer_id == network.own_peer_id)
     {
         application.game_states->request_spawning_state();
+        application.scene->is_local_appearance_ready |= character->visual_data.is_generated;
+        post_event(application.logic_to_game_queue, c_event_logic_to_game_set_camera_orientation{
+                                                        character->char_orientation.x, character->char_orientation.y});
         character->inventory.arrange_items();
         show_inventory(session, *character);
     }

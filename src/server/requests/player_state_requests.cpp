@@ -18,8 +18,7 @@ void notify_waiting_to_spawn(const c_session&, mm_network_peer& sender,
     sender.waiting_to_spawn = true;
 }
 
-// Far beyond the world, and near enough for every part of it to compute with.
-static mm_vec3d limit_position(const mm_vec3d& position)
+mm_vec3d limit_position(const mm_vec3d& position)
 {
     const auto limit = [](double x) { return std::clamp(x, -1e6, 1e6); };
     return {limit(position.x), limit(position.y), limit(position.z)};
@@ -103,11 +102,10 @@ void recover_character(const c_session& session, mm_network_peer&,
     session.application.simulation->game_logic.on_request_recover_character(session.network, request);
 }
 
-void sync_character_health(const c_session& session, mm_network_peer& sender,
+void sync_character_health(const c_session& session, mm_network_peer&,
                            c_client_to_server_request_sync_character_health& request)
 {
-    if (sender.is_loopback || (sender.character && sender.character->id == request.character_id))
-        session.application.simulation->game_logic.on_request_sync_character_health(session.network, request);
+    session.application.simulation->game_logic.on_request_sync_character_health(session.network, request);
 }
 
 void set_map_state(const c_session& session, mm_network_peer& sender, c_client_to_server_request_set_map_state& request)
@@ -122,7 +120,7 @@ void ban_steam_id(const c_session& session, mm_network_peer& sender, c_client_to
     mm_network_api& network = session.network;
     if (!sender.is_admin && !sender.is_loopback)
         return;
-    for (const mm_network_peer* const peer : network.joined_peers)
+    for (const auto& peer : network.peers) // also who is still loading the world
     {
         if (peer->steam_id == request.steam_id && !peer->is_loopback)
             network.peers_to_remove.push_back(peer->peer_id);
@@ -143,6 +141,6 @@ void set_master_data(const c_session& session, mm_network_peer& sender,
 
 void damage_player(const c_session&, mm_network_peer& sender, c_client_to_server_request_damage_player& request)
 {
-    if (sender.character)
+    if (sender.character && std::isfinite(sender.character->pseudo_health - request.damage))
         sender.character->pseudo_health -= request.damage;
 }

@@ -1,11 +1,15 @@
 // One function for each request that isn't simply passed on. The sender has joined, and may ask for it.
 #pragma once
 
+#include "network/requests/equipment_requests.h"
 #include "network/requests/player_requests.h"
 #include "network/requests/world_requests.h"
 #include "server/session.h"
 
 struct mm_network_peer;
+
+// Far beyond the world at most, and near enough for every part of it to compute with.
+mm_vec3d limit_position(const mm_vec3d& position);
 
 // ---- Chat and commands ----
 
@@ -40,6 +44,21 @@ void set_master_data(const c_session& session, mm_network_peer& sender,
                      c_client_to_server_request_set_master_data& request);
 void damage_player(const c_session& session, mm_network_peer& sender,
                    c_client_to_server_request_damage_player& request);
+
+// ---- What he carries ----
+
+void sync_item_slot(const c_session& session, mm_network_peer& sender,
+                    c_client_to_server_request_sync_item_slot& request);
+void collect_dynamic_item(const c_session& session, mm_network_peer& sender,
+                          c_client_to_server_request_collect_dynamic_item& request);
+void discard_inventory_item(const c_session& session, mm_network_peer& sender,
+                            c_client_to_server_request_discard_inventory_item& request);
+void set_active_inventory_slot(const c_session& session, mm_network_peer& sender,
+                               c_client_to_server_request_set_active_inventory_slot& request);
+void on_use_inventory_equipment(const c_session& session, mm_network_peer& sender,
+                                c_client_to_server_request_on_use_inventory_equipment& request);
+void play_equipment_sfx(const c_session& session, mm_network_peer& sender,
+                        c_client_to_server_request_play_equipment_sfx& request);
 
 // ---- Voice ----
 

@@ -3,23 +3,35 @@
 #include <bitset>
 
 #include "network/events/character_control_events.h"
+#include "network/events/character_events.h"
 #include "network/events/environment_events.h"
+#include "network/events/interface_events.h"
 #include "network/events/map_events.h"
 #include "network/network_api.h"
 #include "network/requests/equipment_requests.h"
 #include "network/requests/interaction_requests.h"
 #include "serialisation/game_settings.h"
 #include "server/requests/request_handlers.h"
+#include "world_objects/pseudo_object.h"
 
 namespace
 {
 
 // ---- The kinds of rows ----
 
+template <class request> constexpr c_request_row make_row(e_request_right right, c_request_row::function handler)
+{
+    c_request_row row = {network_record_id<request>, right, handler};
+    if constexpr (requires { request::character_id; })
+        row.get_character_id = [](const c_client_to_server_request& received)
+        { return static_cast<uint32_t>(static_cast<const request&>(received).character_id); };
+    return row;
+}
+
 template <auto handler> struct handler_of;
 template <class request, void (*handler)(const c_session&, mm_network_peer&, request&)> struct handler_of<handler>
 {
-    static constexpr int32_t id = network_record_id<request>;
+    using type = request;
     static void call(const c_session& session, mm_network_peer& sender, c_client_to_server_request& received)
     {
         handler(session, sender, static_cast<request&>(received));
@@ -28,7 +40,7 @@ template <class request, void (*handler)(const c_session&, mm_network_peer&, req
 
 template <auto handler> constexpr c_request_row handle(e_request_right right = e_request_right::anyone)
 {
-    return {handler_of<handler>::id, right, handler_of<handler>::call};
+    return make_row<typename handler_of<handler>::type>(right, handler_of<handler>::call);
 }
 
 // Everybody who has joined hears of it, the sender too: an event with the request's fields, behind the sender's id when
@@ -60,12 +72,12 @@ template <class request, class event> constexpr c_request_row relay(e_request_ri
 // Of older clients.
 template <class request> void ignore(const c_session&, mm_network_peer&, request&) {}
 
-template <class request> constexpr c_request_row missing()
+template <class request> constexpr c_request_row missing(e_request_right right = e_request_right::anyone)
 {
-    return {network_record_id<request>};
+    return make_row<request>(right, nullptr);
 }
 
-constexpr e_request_right world = e_request_right::world;
+using enum e_request_right;
 
 constexpr c_request_row rows[] = {
     handle<set_input>(),
@@ -86,24 +98,24 @@ constexpr c_request_row rows[] = {
     missing<c_client_to_server_request_attach_to_handle>(),
     missing<c_client_to_server_request_attach_character_to_character>(),
     missing<c_client_to_server_request_character_follow_character>(),
-    missing<c_client_to_server_request_use_workbench>(),
-    missing<c_client_to_server_request_use_wardrobe>(),
-    missing<c_client_to_server_request_leave_wardrobe>(),
+    missing<c_client_to_server_request_use_workbench>(workbench),
+    relay<c_client_to_server_request_use_wardrobe, c_server_to_client_event_use_wardrobe>(own_character),
+    relay<c_client_to_server_request_leave_wardrobe, c_server_to_client_event_leave_wardrobe>(own_character),
     handle<teleport>(),
     missing<c_client_to_server_request_purchase_island>(),
-    missing<c_client_to_server_request_purchase_islands_all>(),
+    missing<c_client_to_server_request_purchase_islands_all>(world),
     missing<c_client_to_server_request_get_vehicle_data>(),
-    missing<c_client_to_server_request_edit_vehicle>(),
+    missing<c_client_to_server_request_edit_vehicle>(workbench),
     missing<c_client_to_server_request_teleport_vehicle>(),
     relay<c_client_to_server_request_set_time_of_day, c_server_to_client_event_set_time_of_day>(world),
     handle<update_time_of_day>(),
     handle<ignore<c_client_to_server_request_set_weather>>(),
     handle<clear_all_vehicles>(world),
     handle<fast_travel>(),
-    missing<c_client_to_server_request_debug_spawn_vehicle>(),
-    missing<c_client_to_server_request_debug_spawn_character>(),
-    missing<c_client_to_server_request_debug_spawn_animal>(),
-    missing<c_client_to_server_request_spawn_creature>(),
+    missing<c_client_to_server_request_debug_spawn_vehicle>(server_only),
+    missing<c_client_to_server_request_debug_spawn_character>(world),
+    missing<c_client_to_server_request_debug_spawn_animal>(world),
+    missing<c_client_to_server_request_spawn_creature>(world),
     missing<c_client_to_server_request_spawn_fish>(),
     missing<c_client_to_server_request_update_tile_state>(),
     missing<c_client_to_server_request_get_vehicle_state>(),
@@ -123,14 +135,14 @@ constexpr c_request_row rows[] = {
     handle<respawn_player>(),
     handle<notify_dead>(),
     handle<recover_character>(),
-    handle<sync_character_health>(),
+    handle<sync_character_health>(own_character),
     handle<spawn_rogue_wave>(world),
     handle<cancel_rogue_wave>(world),
     handle<spawn_whirlpool>(world),
     handle<spawn_tornado>(world),
     relay<c_client_to_server_request_despawn_tornado, c_server_to_client_event_despawn_tornado>(world),
-    missing<c_client_to_server_request_spawn_meteor>(),
-    missing<c_client_to_server_request_spawn_volcanic_eruption>(),
+    missing<c_client_to_server_request_spawn_meteor>(world),
+    missing<c_client_to_server_request_spawn_volcanic_eruption>(world),
     missing<c_client_to_server_request_spawn_emp>(),
     handle<set_master_data>(),
     handle<strike_lightning>(world),
@@ -143,12 +155,12 @@ constexpr c_request_row rows[] = {
     relay<c_client_to_server_request_set_wind_direction_stepping, c_server_to_client_event_set_wind_direction_stepping>(
         world),
     handle<set_daylight_hours>(world),
-    missing<c_client_to_server_request_sync_item_slot>(),
-    missing<c_client_to_server_request_collect_dynamic_item>(),
-    missing<c_client_to_server_request_discard_inventory_item>(),
-    missing<c_client_to_server_request_set_active_inventory_slot>(),
-    missing<c_client_to_server_request_on_use_inventory_equipment>(),
-    missing<c_client_to_server_request_play_equipment_sfx>(),
+    handle<sync_item_slot>(own_character),
+    handle<collect_dynamic_item>(own_character),
+    handle<discard_inventory_item>(own_character),
+    handle<set_active_inventory_slot>(own_character),
+    handle<on_use_inventory_equipment>(own_character),
+    handle<play_equipment_sfx>(own_character),
     missing<c_client_to_server_request_use_rope_hook>(),
     missing<c_client_to_server_request_reload_ammo_belt>(),
     missing<c_client_to_server_request_load_coal>(),
@@ -164,7 +176,8 @@ constexpr c_request_row rows[] = {
     missing<c_client_to_server_request_spawn_grenade>(),
     missing<c_client_to_server_request_spawn_coal>(),
     relay<c_client_to_server_request_clear_radiation, c_server_to_client_event_clear_radiation>(world),
-    missing<c_client_to_server_request_reload_handheld_equipment>(),
+    relay<c_client_to_server_request_reload_handheld_equipment, c_server_to_client_event_reload_handheld_equipment>(
+        own_character),
     missing<c_client_to_server_request_damage_raycast>(),
     relay<c_client_to_server_request_set_input_buttons, c_server_to_client_event_set_input_buttons>(),
     relay<c_client_to_server_request_set_input_axis, c_server_to_client_event_set_input_axis>(),
@@ -185,11 +198,12 @@ constexpr bool is_complete()
 }
 static_assert(is_complete(), "each request has its row, in the order of the ids");
 
-bool may_ask(const mm_network_peer& sender, e_request_right right)
+bool is_allowed(const mm_network_peer& sender, const c_request_row& row, const c_client_to_server_request& request)
 {
-    if (sender.is_loopback || sender.is_admin)
-        return true;
-    return right == e_request_right::anyone || !get_game_mode_settings().host_lock;
+    if (!may_ask(sender, row.right))
+        return false;
+    const bool must_be_his = row.right == own_character && row.get_character_id && !sender.is_loopback;
+    return !must_be_his || row.get_character_id(request) == sender.character->id;
 }
 
 constexpr bool makes_object(int32_t id)
@@ -202,14 +216,16 @@ constexpr bool makes_object(int32_t id)
 }
 
 // Counts the request. False when it's too much.
-bool spend(mm_network_peer& sender, int32_t id)
+bool spend(mm_network_peer& sender, const c_client_to_server_request& request)
 {
+    const int32_t id = request.type_id;
+    const uint32_t cost = 1 + static_cast<uint32_t>(request.wire_size) / c_request_budget::bytes_a_request;
     c_request_budget& budget = sender.request_budget;
     if (sender.is_loopback)
         return true;
-    if (budget.requests > 0 && (!makes_object(id) || budget.objects > 0))
+    if (budget.requests >= cost && (!makes_object(id) || budget.objects > 0))
     {
-        --budget.requests;
+        budget.requests -= cost;
         budget.objects -= makes_object(id);
         return true;
     }
@@ -220,6 +236,26 @@ bool spend(mm_network_peer& sender, int32_t id)
 }
 
 } // namespace
+
+bool may_ask(const mm_network_peer& sender, e_request_right right)
+{
+    if (sender.is_loopback)
+        return true;
+    switch (right)
+    {
+    case anyone:
+        return true;
+    case own_character:
+        return sender.character != nullptr;
+    case workbench:
+        return sender.is_authorized || sender.is_admin;
+    case world:
+        return sender.is_admin || !get_game_mode_settings().host_lock;
+    case server_only:
+        break;
+    }
+    return false;
+}
 
 const c_request_row* find_request_row(int32_t id)
 {
@@ -233,7 +269,7 @@ void handle_client_request(const c_session& session, mm_network_peer& sender, co
     for (const std::unique_ptr<c_client_to_server_request>& request : requests)
     {
         const c_request_row* const row = find_request_row(request->type_id);
-        if (!row || !spend(sender, row->id) || !may_ask(sender, row->right))
+        if (!row || !spend(sender, *request) || !is_allowed(sender, *row, *request))
             continue;
         if (row->handle)
             row->handle(session, sender, *request);

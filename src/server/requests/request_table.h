@@ -11,8 +11,11 @@ struct mm_network_peer;
 // The server's own player, through whom scripts act, may do anything.
 enum class e_request_right : uint8_t
 {
-    anyone, // who has joined
-    world   // what the menu of world settings offers: administrators, or everybody while it isn't locked
+    anyone,        // who has joined
+    own_character, // who has one; a request that names a character must name that one
+    workbench,     // who is authorized
+    world,         // what the menu of world settings offers: administrators, or everybody while it isn't locked
+    server_only
 };
 
 struct c_request_row
@@ -22,7 +25,10 @@ struct c_request_row
     int32_t id = 0;
     e_request_right right = e_request_right::anyone;
     function handle = nullptr; // none: the part of the world that it concerns isn't there yet
+    uint32_t (*get_character_id)(const c_client_to_server_request& request) = nullptr; // where the request names one
 };
+
+bool may_ask(const mm_network_peer& sender, e_request_right right);
 
 const c_request_row* find_request_row(int32_t id); // null for an unknown id
 

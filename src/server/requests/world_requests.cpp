@@ -1,6 +1,7 @@
 // The world as a whole: time, weather, hazards, and the session's rules.
 #include "environment/ocean/scene_ocean.h"
 #include "environment/weather/scene_weather.h"
+#include "game_states/simulation_state.h"
 #include "network/events/environment_events.h"
 #include "network/events/interface_events.h"
 #include "network/network_api.h"
@@ -12,6 +13,7 @@
 #include "server/application_state_game.h"
 #include "server/creative_settings.h"
 #include "server/requests/request_handlers.h"
+#include "server/requests/request_table.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 
 // ---- Time ----
@@ -127,7 +129,14 @@ void clear_all_vehicles(const c_session& session, mm_network_peer&, c_client_to_
 void sync_creative_menu_settings(const c_session& session, mm_network_peer& sender,
                                  c_client_to_server_request_sync_creative_menu_settings& request)
 {
-    const bool may_change = sender.is_admin || sender.is_loopback || !get_game_mode_settings().host_lock;
+    const bool may_change = may_ask(sender, e_request_right::world);
     const c_creative_menu_settings settings = may_change ? request.settings : get_creative_menu_settings();
     session.network.tell_all([&](c_event_list& events) { queue_event_sync_creative_menu_settings(events, settings); });
+}
+
+// ---- Research ----
+
+void begin_research(const c_session& session, mm_network_peer&, c_client_to_server_request_begin_research& request)
+{
+    session.application.simulation->game_logic.on_request_begin_research(session.network, request);
 }
