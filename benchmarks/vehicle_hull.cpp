@@ -128,14 +128,13 @@ void compare_tick(ratio_report& report, const char* name, int32_t length, const 
                 hull.get_ocean_grid().max_height, faces.size(), hull.face_tree.nodes.size(),
                 hull.volume_tree.nodes.size());
 
-    const c_hull_motion motion = {
-        object.mass, object.linear_velocity,         object.angular_velocity, {},
-        {},          static_cast<float>(position.y), length * 0.25f,          hull.get_outer_area()};
+    const c_hull_motion motion = {object.mass, object.linear_velocity, object.angular_velocity, {}, {},
+                                  position,    length * 0.25f,         hull.get_outer_area()};
     report.compare(
         name, 2.5, [&] { hull.sample_water(); },
         [&]
         {
-            c_hull_forces forces(motion, inputs.world_transform);
+            c_hull_forces forces(motion, inputs.world_transform, nullptr);
             for (const looked_at& at : faces)
             {
                 const mm_vec3d position = inputs.world_transform * vec3d_init_from_vec3(at.face->center);

@@ -21,6 +21,7 @@
 #include "scene/scene.h"
 #include "scene/sky_state.h"
 #include "scene/world_clock.h"
+#include "scripting/script_host.h"
 #include "serialisation/game_data.h"
 #include "tiles/map_data.h"
 #include "tiles/tile_streaming_manager.h"
@@ -46,16 +47,19 @@ static void let_it_rain(c_scene_weather_particles& particles, const c_weather_lo
 }
 
 // Water weakens the fires that it reaches, and the players are told what they can see of it.
-static void extinguish_fires(c_scene_fire_list& fires, c_particle_water_trail_list& water, mm_network_api& network)
+static void extinguish_fires(c_scene& scene, mm_network_api& network)
 {
     static constexpr float visible_change = 0.01f;
 
-    for (const mm_shared_ptr<c_scene_fire_source>& fire : fires)
+    mm_ring_queue<mm_vec3d> extinguished; // told afterwards: scripts may light and remove fires
+    for (const mm_shared_ptr<c_scene_fire_source>& fire : scene.env_data->fire_sources)
     {
         if (!fire->is_lit)
             continue;
         const float magnitude_before = fire->magnitude;
-        water.apply_to_fire(*fire);
+        const bool by_vehicle = scene.local_vehicles->douse_world_fire(*fire);
+        if (scene.water_trails->apply_to_fire(*fire) || by_vehicle)
+            extinguished.push_back(fire->position);
         fire->is_lit = fire->magnitude > 0;
         if (fire->is_lit && !(std::abs(fire->magnitude - magnitude_before) > visible_change))
             continue;
@@ -66,6 +70,8 @@ static void extinguish_fires(c_scene_fire_list& fires, c_particle_water_trail_li
                     events, static_cast<uint32_t>(fire->owner_id), fire->magnitude, fire->is_lit);
             });
     }
+    for (const mm_vec3d& position : extinguished)
+        scene.scripts->call_on_fire_extinguished(position);
 }
 
 static void announce_explosions(mm_ring_queue<c_particle_explosion_request>& explosions, mm_network_api& network)
@@ -109,7 +115,8 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
     let_it_rain(*weather_particles, sample_weather_look(*weather, viewer_position));
     weather_particles->update(viewer_position);
 
-    static_cast<void>(oil_spill->update());
+    for (const c_scene_oil_spill_change& change : oil_spill->update())
+        scripts->call_on_oil_spill({change.x, change.z}, change.delta, change.amount, change.source);
     weather->update(network.network_tick, *clock, *physics, *ocean, network.requests);
     const mm_vec3d tsunami_origin = {ocean->tsunami.origin.x, 0, ocean->tsunami.origin.y};
     ocean->tsunami_sea_floor_height = -50 * (ocean->get_wave_factor(tsunami_origin) / 0.3f);
@@ -132,11 +139,14 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
     env_data->blast_markers.clear(); // all who feel them have had their turn
     flares_and_lights->prune_flares_and_lights();
     water_trails->update(*physics);
+    local_vehicles->extinguish_at_hits(*water_trails);
     if (g_is_server)
-        extinguish_fires(env_data->fire_sources, *water_trails, network);
+        extinguish_fires(*this, network);
     particles->update(weather->sample(viewer_position, true).wind_velocity / 60);
 
-    local_vehicles->update(vehicle_services);
+    for (const c_vehicle_damage& damage : local_vehicles->update(vehicle_services))
+        scripts->call_on_vehicle_damaged(damage.vehicle_id, damage.amount, damage.voxel,
+                                         static_cast<int32_t>(damage.body_index));
     map_data->update_map_vehicles(*local_vehicles);
     ropes->update();
     contacts->broadcast(network);

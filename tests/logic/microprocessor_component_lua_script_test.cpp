@@ -32,6 +32,8 @@ TEST(microprocessor_component_lua_script, scripts_are_entered_on_their_picture_a
     const auto account = std::make_shared<c_script_account>();
     const c_component_tick context = {.physics = any((mm_physics_scene*)nullptr),
                                       .body_object = any((mm_physics_scene_object*)nullptr),
+                                      .droplets = any((mm_ring_queue<c_particle_droplet>*)nullptr),
+                                      .water_trails = any((c_particle_water_trail_list*)nullptr),
                                       .ocean = any((c_scene_ocean*)nullptr),
                                       .weather = any((c_scene_weather*)nullptr),
                                       .clock = any((c_world_clock*)nullptr),

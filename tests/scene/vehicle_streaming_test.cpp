@@ -157,3 +157,30 @@ TEST_F(vehicle_streaming, tells_the_addons_what_comes_and_goes)
     EXPECT_THAT(heard_after_a_search(),
                 testing::ElementsAre("onVehicleDespawn 2 -1", "onVehicleUnload 1", "onVehicleUnload 2"));
 }
+
+TEST_F(vehicle_streaming, a_fire_is_as_it_was_left_whatever_the_vehicle_came_with)
+{
+    c_vehicle_record& record = add_vehicle(at(100, 5, 0), R"(<c><o r="1,0,0,0,1,0,0,0,1"/></c></components>
+        <outer_compartment_fires count="1"><active_fire0><nodes><f type="2" active="true"/></nodes></active_fire0>
+        </outer_compartment_fires><components>)");
+    const auto come_back = [&]() -> c_scene_vehicle_body&
+    {
+        player.sync_position = {5000, 0, 0};
+        search();
+        player.sync_position = {};
+        search();
+        return *record.entry->vehicle->bodies[0];
+    };
+    c_scene_vehicle_body& body = come_back();
+    ASSERT_EQ(body.fire.active_faces.size(), 1u);
+    body.fire.active_faces[0]->timer = 123;
+    body.fire.ignite(body.simulation, {}, 0);
+    scene.read_back_vehicles();
+
+    c_vehicle_body_fire& fire = come_back().fire;
+    ASSERT_EQ(fire.active_faces.size(), 2u);
+    EXPECT_EQ(fire.active_faces[0]->timer, 123u);
+    fire.clear();
+    scene.read_back_vehicles();
+    EXPECT_EQ(come_back().fire.count_cells(), 0u);
+}

@@ -3,7 +3,8 @@
 #include "environment/ocean/scene_ocean.h"
 #include "environment/particles/particle_manager.h"
 #include "foundation/values.h"
-#include "vehicle/body/vehicle_hull.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_local_container.h"
 
 static constexpr float self_sustaining = 0.2f; // a fire above this magnitude grows, others need a bigger one
 static constexpr float growth = 0.0001f;       // a tick; what goes out does so as fast
@@ -109,4 +110,32 @@ void update_fires(c_scene_fire_list& fires, c_particle_manager& particles, const
             fire.fire_effect.emit(fire.position, mm_vec3(), fire.magnitude, 0.1f, false, fire.size);
         update_explosion(fire, particles);
     }
+}
+
+// ---- On a vehicle ----
+
+static void ignite_deck_below(const mm_vec3d& position, c_scene_vehicle_body& body)
+{
+    static constexpr int32_t depth = 8; // voxels
+    static constexpr uint32_t upper_face = 2;
+
+    mm_vec3i voxel = body.world_to_voxel(position);
+    for (int32_t i = 0; i < depth; ++i, --voxel.y)
+    {
+        if (body.simulation.has_face(voxel, upper_face) && body.fire.ignite(body.simulation, voxel, upper_face))
+            return;
+    }
+}
+
+void update_fire_attachment(c_scene_fire_source& fire, const c_vehicle_local_container& vehicles)
+{
+    const c_scene_vehicle* const parent = fire.parent_id ? vehicles.find_vehicle(fire.parent_id) : nullptr;
+    if (!parent)
+        return;
+    mm_aabb bounds;
+    parent->get_bounds(bounds);
+    const mm_vec3d offset = vec3d_init_from_vec3(fire.relative_transform.columns[3].xyz);
+    fire.position = parent->transform * ((bounds.min + bounds.max) / 2 + offset);
+    if (fire.is_lit && !std::exchange(fire.is_placed, true))
+        ignite_deck_below(fire.position, *parent->bodies[0]);
 }

@@ -9,6 +9,7 @@
 class c_particle_manager;
 class c_scene_ocean;
 class c_vehicle_hull;
+class c_vehicle_local_container;
 
 struct c_scene_fire_source
 {
@@ -44,3 +45,6 @@ void set_fire_magnitude(const mm_shared_ptr<c_scene_fire_source>& fire, float ma
 // for.
 void update_fires(c_scene_fire_list& fires, c_particle_manager& particles, const c_scene_ocean& ocean,
                   const mm_ring_queue<const c_vehicle_hull*>& hulls, bool checks_water);
+
+// Once a tick, by its owner: a fire on a vehicle moves with it, and when it's lit the deck below it catches, once.
+void update_fire_attachment(c_scene_fire_source& fire, const c_vehicle_local_container& vehicles);

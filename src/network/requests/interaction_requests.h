@@ -259,6 +259,8 @@ inline constexpr record_sender<c_client_to_server_request_attach_to_ladder> queu
 inline constexpr record_sender<c_client_to_server_request_leave_wardrobe> queue_leave_wardrobe{};
 inline constexpr record_sender<c_client_to_server_request_get_vehicle_data> queue_get_vehicle_data{};
 inline constexpr record_sender<c_client_to_server_request_set_manual_door> queue_set_manual_door{};
+inline constexpr record_sender<c_client_to_server_request_extinguish_vehicle_body_fire>
+    queue_extinguish_vehicle_body_fire{};
 inline constexpr record_sender<c_client_to_server_request_weld_drill_rods> queue_weld_drill_rods{};
 inline constexpr record_sender<c_client_to_server_request_unweld_drill_rods> queue_unweld_drill_rods{};
 inline void queue_repair_vehicle(c_request_queue& queue, const c_component_address& component, const mm_vec3d& position)

@@ -63,6 +63,7 @@ void apply_event(const c_session& session, c_server_to_client_event_spawn_rogue_
 void apply_event(const c_session& session, c_server_to_client_event_spawn_tornado& event);
 void apply_event(const c_session& session, c_server_to_client_event_despawn_tornado& event);
 void apply_event(const c_session& session, c_server_to_client_event_strike_lightning& event);
+void apply_event(const c_session& session, c_server_to_client_event_extinguish_vehicle_body_fire& event);
 void apply_event(const c_session& session, c_server_to_client_event_spawn_chaff& event);
 void apply_event(const c_session& session, c_server_to_client_event_clear_radiation& event);
 void apply_event(const c_session& session, c_server_to_client_event_spawn_explosion& event);

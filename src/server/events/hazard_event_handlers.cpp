@@ -11,6 +11,7 @@
 #include "scene/scene.h"
 #include "server/application_state_game.h"
 #include "server/events/event_handlers.h"
+#include "vehicle/assembly/vehicle_local_container.h"
 
 void apply_event(const c_session& session, c_server_to_client_event_spawn_rogue_wave& event)
 {
@@ -54,6 +55,11 @@ void apply_event(const c_session& session, c_server_to_client_event_despawn_torn
 void apply_event(const c_session& session, c_server_to_client_event_strike_lightning& event)
 {
     session.application.scene->lightning->strike(event.position);
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_extinguish_vehicle_body_fire& event)
+{
+    session.application.scene->local_vehicles->clear_fire(event.vehicle_id, event.body_id);
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_spawn_chaff& event)

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "network/requests/equipment_requests.h"
+#include "network/requests/interaction_requests.h"
 #include "network/requests/player_requests.h"
 #include "network/requests/world_requests.h"
 #include "server/session.h"
@@ -87,6 +88,8 @@ void spawn_tornado(const c_session& session, mm_network_peer& sender,
                    c_client_to_server_request_spawn_tornado& request);
 void cancel_rogue_wave(const c_session& session, mm_network_peer& sender,
                        c_client_to_server_request_cancel_rogue_wave& request);
+void extinguish_vehicle_body_fire(const c_session& session, mm_network_peer& sender,
+                                  c_client_to_server_request_extinguish_vehicle_body_fire& request);
 void clear_all_vehicles(const c_session& session, mm_network_peer& sender,
                         c_client_to_server_request_clear_all_vehicles& request);
 void sync_creative_menu_settings(const c_session& session, mm_network_peer& sender,

@@ -169,7 +169,7 @@ constexpr c_request_row rows[] = {
     missing<c_client_to_server_request_launch_glowstick>(),
     missing<c_client_to_server_request_map_vehicle_pressed>(),
     handle<damage_player>(),
-    missing<c_client_to_server_request_extinguish_vehicle_body_fire>(),
+    handle<extinguish_vehicle_body_fire>(),
     missing<c_client_to_server_request_place_bomb>(),
     missing<c_client_to_server_request_detonate_bomb>(),
     missing<c_client_to_server_request_spawn_projectile>(),

@@ -2,6 +2,7 @@
 #include "environment/ocean/scene_ocean.h"
 #include "environment/weather/scene_weather.h"
 #include "game_states/simulation_state.h"
+#include "network/events/component_events.h"
 #include "network/events/environment_events.h"
 #include "network/events/interface_events.h"
 #include "network/network_api.h"
@@ -14,6 +15,7 @@
 #include "server/creative_settings.h"
 #include "server/requests/request_handlers.h"
 #include "server/requests/request_table.h"
+#include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 
 // ---- Time ----
@@ -56,6 +58,16 @@ void set_weather_parameters(const c_session& session, mm_network_peer&,
 void strike_lightning(const c_session& session, mm_network_peer&, c_client_to_server_request_strike_lightning&)
 {
     session.application.scene->sky_state->lightning_countdown = 0; // in the next tick in which it is possible
+}
+
+// Each machine lets a hull's fire burn by itself. The first on which it has gone out ends it for all.
+void extinguish_vehicle_body_fire(const c_session& session, mm_network_peer&,
+                                  c_client_to_server_request_extinguish_vehicle_body_fire& request)
+{
+    session.application.scene->local_vehicles->clear_fire(request.vehicle_id, request.body_id);
+    session.network.tell_all(
+        [&](c_event_list& events)
+        { queue_event_extinguish_vehicle_body_fire(events, request.vehicle_id, request.body_id); });
 }
 
 static mm_mat4d transform_at(const mm_vec3d& position)

@@ -6,6 +6,7 @@
 #include "logic/script_account.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
+#include "serialisation/game_settings.h"
 #include "vehicle/body/voxel_grid.h"
 #include "vehicle/framework/component_definition.h"
 #include "vehicle/framework/component_tick.h"
@@ -397,12 +398,14 @@ void c_scene_vehicle::release(mm_physics_scene& physics)
 
 c_component_tick c_scene_vehicle::make_context(const c_vehicle_tick_services& services, uint32_t body_index) const
 {
-    const c_scene_vehicle_body& body = *bodies[body_index];
+    c_scene_vehicle_body& body = *bodies[body_index];
     return {.physics = services.physics,
             .body_object = *body.physics_object,
             .center_of_mass = body.centre_of_mass,
             .group_mass = body_group_mass[body_index],
             .wind = body.wind,
+            .droplets = body.spray.droplets,
+            .water_trails = body.spray.water_trails,
             .ocean = services.ocean,
             .weather = services.weather,
             .clock = services.clock,
@@ -445,10 +448,14 @@ void c_scene_vehicle::post_task_update(const c_vehicle_tick_services& services)
         bodies[i]->post_task_update(make_context(services, i));
 }
 
-void c_scene_vehicle::update(const c_vehicle_tick_services& services)
+void c_scene_vehicle::update(const c_vehicle_tick_services& services, c_vehicle_fire_reports& reports)
 {
     for (uint32_t i = 0; i < bodies.size(); ++i)
-        bodies[i]->update(make_context(services, i));
+    {
+        const c_component_tick context = make_context(services, i);
+        bodies[i]->update(context);
+        update_fire(context, *bodies[i], reports);
+    }
     for (const c_vehicle_logic_node_link& link : logic_node_links)
         if (link.slot_0)
             link.slot_0->push_value();
@@ -481,5 +488,47 @@ void c_scene_vehicle::set_transform(mm_physics_scene& physics, const mm_mat4d& n
         physics.set_transform(body->physics_object, delta * body->physics_object->transform);
         for (c_scene_vehicle_component_dynamic_base* component : body->dynamic_components)
             component->move_physics_parts(physics, delta);
+    }
+}
+
+// ---- Fire ----
+
+/// Of a joint; null for all other components.
+c_scene_vehicle_component_base* c_scene_vehicle::find_other_half(c_scene_vehicle_component_base& component) const
+{
+    if (component.definition->flags & component_flag_has_second_half && component.as_dynamic())
+        return component.as_dynamic()->get_secondary_component();
+    if (!(component.definition->flags & component_flag_is_second_half))
+        return nullptr;
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : bodies)
+        for (c_scene_vehicle_component_dynamic_base* first : body->dynamic_components)
+            if (first->get_secondary_component() == &component)
+                return first;
+    return nullptr;
+}
+
+/// Fire alone does the least damage that there is.
+void c_scene_vehicle::scorch(c_scene_vehicle_component_base& component, c_vehicle_fire_reports& reports) const
+{
+    if (component.damage > 0)
+        return;
+    component.set_damage(1);
+    reports.damages.push_back({vehicle_id, component.body->physics_user.index, component.voxel_position, 1});
+}
+
+void c_scene_vehicle::update_fire(const c_component_tick& context, c_scene_vehicle_body& body,
+                                  c_vehicle_fire_reports& reports) const
+{
+    std::vector<c_scene_vehicle_component_base*> reached;
+    body.update_fire(context, reached);
+    for (c_scene_vehicle_component_base* component : reached)
+    {
+        scorch(*component, reports);
+        c_scene_vehicle_component_base* const other_half = find_other_half(*component);
+        if (!other_half)
+            continue;
+        scorch(*other_half, reports);
+        if (get_difficulty_settings().vehicle_damage)
+            reports.ignition_requests.push_back(other_half);
     }
 }

@@ -6,7 +6,7 @@
 //     vehicle.queue_body_tick_tasks(services, thread); // the water's forces are computed on the thread
 //     vehicle.update_components(services);             // the networks give the components what they asked for
 //     vehicle.post_task_update(services);              // what the components do with it, and what they want next
-//     vehicle.update(services);                        // their signals
+//     vehicle.update(services, reports);               // their signals, and the fire
 //     vehicle.finish_tick(services);                   // the forces go to the physics world, which then steps
 //     vehicle.read_back(physics);                      // where the bodies are now
 #pragma once
@@ -53,6 +53,21 @@ struct c_vehicle_tick_services
     uint32_t tick = 0;
 };
 
+struct c_vehicle_damage
+{
+    uint32_t vehicle_id = 0;
+    uint32_t body_index = 0;
+    mm_vec3i voxel; // of the component
+    int32_t amount = 0;
+};
+
+/// What the vehicles' fires have done in a tick, for whoever ticks them all to carry out.
+struct c_vehicle_fire_reports
+{
+    mm_ring_queue<c_scene_vehicle_component_base*> ignition_requests; // the far halves of burning joints
+    mm_ring_queue<c_vehicle_damage> damages;
+};
+
 class c_scene_vehicle
 {
 public:
@@ -81,7 +96,7 @@ public:
     void queue_body_tick_tasks(const c_vehicle_tick_services& services, mm_task_thread& thread);
     void update_components(const c_vehicle_tick_services& services);
     void post_task_update(const c_vehicle_tick_services& services);
-    void update(const c_vehicle_tick_services& services);
+    void update(const c_vehicle_tick_services& services, c_vehicle_fire_reports& reports);
     void finish_tick(const c_vehicle_tick_services& services);
     void read_back(mm_physics_scene& physics);
     /// Moves it with all its bodies.
@@ -135,6 +150,10 @@ private:
     void balance_masses_of(const std::vector<c_scene_vehicle_body*>& joined);
     void rebuild_link_islands();
     bool is_within_group(const c_vehicle_logic_node_link& link) const;
+    c_scene_vehicle_component_base* find_other_half(c_scene_vehicle_component_base& component) const;
+    void scorch(c_scene_vehicle_component_base& component, c_vehicle_fire_reports& reports) const;
+    void update_fire(const c_component_tick& context, c_scene_vehicle_body& body,
+                     c_vehicle_fire_reports& reports) const;
     void start_components(c_sound_bank& sounds, bool is_first_spawn);
     template <class function> void for_each_dynamic_component(function visit) const;
     c_component_tick make_context(const c_vehicle_tick_services& services, uint32_t body_index) const;

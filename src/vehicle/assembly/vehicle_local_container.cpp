@@ -98,12 +98,7 @@ void c_vehicle_local_container::remove_entry(uint32_t vehicle_id, mm_physics_sce
 void c_vehicle_local_container::collect_hulls()
 {
     hulls.clear();
-    for_each_ready(
-        [&](const c_vehicle_local_container_entry& entry)
-        {
-            for (const std::unique_ptr<c_scene_vehicle_body>& body : entry.vehicle->bodies)
-                hulls.push_back(&body->simulation);
-        });
+    for_each_body([&](const c_scene_vehicle_body& body) { hulls.push_back(&body.simulation); });
 }
 
 // ---- The tick ----
@@ -115,21 +110,36 @@ template <class function> void c_vehicle_local_container::for_each_ready(functio
             visit(*entry);
 }
 
+template <class function> void c_vehicle_local_container::for_each_body(function visit) const
+{
+    for_each_ready(
+        [&](const c_vehicle_local_container_entry& entry)
+        {
+            for (const std::unique_ptr<c_scene_vehicle_body>& body : entry.vehicle->bodies)
+                visit(*body);
+        });
+}
+
 void c_vehicle_local_container::queue_body_tick_tasks(const c_vehicle_tick_services& services)
 {
     for_each_ready([&](const c_vehicle_local_container_entry& entry)
                    { entry.vehicle->queue_body_tick_tasks(services, *tick_thread); });
 }
 
-void c_vehicle_local_container::update(const c_vehicle_tick_services& services)
+mm_ring_queue<c_vehicle_damage> c_vehicle_local_container::update(const c_vehicle_tick_services& services)
 {
     const auto for_each_vehicle = [&](void (c_scene_vehicle::*step)(const c_vehicle_tick_services&))
     { for_each_ready([&](const c_vehicle_local_container_entry& entry) { (*entry.vehicle.*step)(services); }); };
     find_hosts();
     for_each_vehicle(&c_scene_vehicle::update_components);
     for_each_vehicle(&c_scene_vehicle::post_task_update);
-    for_each_vehicle(&c_scene_vehicle::update);
+    c_vehicle_fire_reports reports;
+    for_each_ready([&](const c_vehicle_local_container_entry& entry) { entry.vehicle->update(services, reports); });
+    for_each_body([&](const c_scene_vehicle_body& body) { extinguish_at_hits(body.spray.water_trails); });
+    for (const c_scene_vehicle_component_base* component : reports.ignition_requests)
+        component->body->fire.ignite_component(component->body->simulation, *component);
     for_each_vehicle(&c_scene_vehicle::finish_tick);
+    return std::move(reports.damages);
 }
 
 // A body that lies in a room of a larger one floats on the water in there, from the next tick on. Of several rooms
@@ -138,15 +148,12 @@ void c_vehicle_local_container::find_hosts() const
 {
     mm_ring_queue<c_scene_vehicle_body*> bodies;
     mm_ring_queue<c_scene_vehicle_body*> hosts;
-    for_each_ready(
-        [&](const c_vehicle_local_container_entry& entry)
+    for_each_body(
+        [&](c_scene_vehicle_body& body)
         {
-            for (const std::unique_ptr<c_scene_vehicle_body>& body : entry.vehicle->bodies)
-            {
-                bodies.push_back(body.get());
-                if (!body->simulation.compartments.empty())
-                    hosts.push_back(body.get());
-            }
+            bodies.push_back(&body);
+            if (!body.simulation.compartments.empty())
+                hosts.push_back(&body);
         });
     for (c_scene_vehicle_body* body : bodies)
     {
@@ -169,6 +176,34 @@ void c_vehicle_local_container::find_hosts() const
 void c_vehicle_local_container::read_back(mm_physics_scene& physics)
 {
     for_each_ready([&](const c_vehicle_local_container_entry& entry) { entry.vehicle->read_back(physics); });
+}
+
+// ---- Fire and water ----
+
+void c_vehicle_local_container::extinguish_at_hits(const c_particle_water_trail_list& water) const
+{
+    for (const c_particle_water_hit& hit : water.hits)
+    {
+        const c_scene_vehicle* const vehicle = find_vehicle(hit.vehicle_id);
+        if (!vehicle || hit.body_index >= vehicle->bodies.size())
+            continue;
+        c_scene_vehicle_body& body = *vehicle->bodies[hit.body_index];
+        body.fire.extinguish_around(body.world_to_voxel(hit.point));
+    }
+}
+
+bool c_vehicle_local_container::douse_world_fire(c_scene_fire_source& fire) const
+{
+    bool is_put_out = false;
+    for_each_body([&](c_scene_vehicle_body& body) { is_put_out |= body.spray.water_trails.apply_to_fire(fire); });
+    return is_put_out;
+}
+
+void c_vehicle_local_container::clear_fire(uint32_t vehicle_id, uint32_t body_id) const
+{
+    const c_scene_vehicle* const vehicle = find_vehicle(vehicle_id);
+    if (c_scene_vehicle_body* const body = vehicle ? vehicle->find_body_by_id(body_id) : nullptr)
+        body->fire.clear();
 }
 
 // ---- Queries ----

@@ -9,13 +9,16 @@
 #include "foundation/geometry.h"
 #include "foundation/ring_queue.h"
 
+class c_particle_water_trail_list;
 class c_scene_vehicle;
 class c_vehicle_component_definition_library;
 class c_vehicle_hull;
 class mm_physics_scene;
 class mm_task_thread;
 class mm_thread_task_set_priority;
+struct c_scene_fire_source;
 struct c_vehicle_build_services;
+struct c_vehicle_damage;
 struct c_vehicle_tick_services;
 struct mm_buffer;
 
@@ -65,9 +68,18 @@ public:
     // ---- The tick. The water's forces on the bodies are computed between the two, on "vehicle_tick" ----
 
     void queue_body_tick_tasks(const c_vehicle_tick_services& services);
-    void update(const c_vehicle_tick_services& services);
+    /// Returns what their fires have damaged.
+    mm_ring_queue<c_vehicle_damage> update(const c_vehicle_tick_services& services);
     /// After the physics step.
     void read_back(mm_physics_scene& physics);
+
+    // ---- Fire and water. What concerns a vehicle or a body that isn't there is dropped ----
+
+    /// Puts out the hulls' fires where these jets have hit them in their last update.
+    void extinguish_at_hits(const c_particle_water_trail_list& water) const;
+    /// The jets of all bodies weaken a fire of the world. True when that puts it out.
+    bool douse_world_fire(c_scene_fire_source& fire) const;
+    void clear_fire(uint32_t vehicle_id, uint32_t body_id) const;
 
     // ---- Queries. False, or null, for a vehicle that isn't there or isn't ready ----
 
@@ -83,6 +95,7 @@ public:
 
 private:
     template <class function> void for_each_ready(function visit) const;
+    template <class function> void for_each_body(function visit) const; // of those that are ready
     void find_hosts() const;
     void collect_hulls();
 

@@ -1,12 +1,16 @@
 #include "vehicle/body/hull_forces.h"
 
+#include "vehicle/body/vehicle_spray.h"
+
 static constexpr float air_density = 1.225f; // kg/m3
 static constexpr float calm_speed = 15;      // m/s, below which air is not felt
 static constexpr float air_viscosity_factor = 55248.62f;
 static constexpr float water_viscosity_factor = 1000000;
 
-c_hull_forces::c_hull_forces(const c_hull_motion& motion, const mm_mat4d& world_transform)
+c_hull_forces::c_hull_forces(const c_hull_motion& motion, const mm_mat4d& world_transform,
+                             c_spray_sources* spray_sources)
     : motion(motion),
+      spray_sources(spray_sources),
       mass_drag(1 + 4 * hull_heaviness(motion.mass)),
       has_air_drag(vec3_length_squared(motion.linear_velocity - motion.wind) >= calm_speed * calm_speed)
 {
@@ -32,6 +36,8 @@ void c_hull_forces::add_faces(std::span<const c_hull_tree_face> faces, float wet
         const mm_vec3 velocity = motion.linear_velocity + vec3_cross(motion.angular_velocity, offset);
         if (wet > 0)
             add(offset, water_force(normals[face.kind], offset, face.area, velocity, wet, surface));
+        if (spray_sources && wet > 0 && wet < 1)
+            add_spray_sources(normals[face.kind], offset, velocity, surface);
         if (wet < 1 && has_air_drag)
             add(offset, air_force(normals[face.kind], face.area, velocity - motion.wind));
     }
@@ -43,13 +49,18 @@ static float friction(float reynolds_number, float density, float area, float sp
     return (20 / (reynolds_number + 10) + 1.5f) * 0.00075f * density * area * speed * speed;
 }
 
-mm_vec3 c_hull_forces::water_force(const mm_vec3& normal, const mm_vec3& offset, float area, const mm_vec3& velocity,
-                                   float wet, const c_ocean_sample& surface) const
+static mm_vec3 through_water(const mm_vec3& velocity, const c_ocean_sample& surface)
 {
     mm_vec3 current = surface.velocity * 0.5f;
     if (current.y < 0)
         current.y *= 0.3f;
-    const mm_vec3 relative = velocity - current;
+    return velocity - current;
+}
+
+mm_vec3 c_hull_forces::water_force(const mm_vec3& normal, const mm_vec3& offset, float area, const mm_vec3& velocity,
+                                   float wet, const c_ocean_sample& surface) const
+{
+    const mm_vec3 relative = through_water(velocity, surface);
     const float speed = vec3_length(relative);
     if (!(speed > 0))
         return {};
@@ -64,8 +75,11 @@ mm_vec3 c_hull_forces::water_force(const mm_vec3& normal, const mm_vec3& offset,
     else
     {
         result -= normal * (head_on * head_on * std::sqrt(head_on) * (17 * speed + 15) * speed * area);
-        if (wet < 1)
-            result += slam_force(normal, offset, area, relative, surface);
+        if (const float slam = wet < 1 ? get_slam(normal, offset, relative, surface) : 0; slam > 0)
+        {
+            const float flatness = -vec3_dot(surface.normal, normal);
+            result += surface.normal * (flatness * slam * slam * motion.mass * (2 * area / motion.outer_area) * 100);
+        }
     }
     // Never more than half of what would stop the body within the tick.
     const float limit = motion.mass * speed * 0.5f / 60;
@@ -73,17 +87,33 @@ mm_vec3 c_hull_forces::water_force(const mm_vec3& normal, const mm_vec3& offset,
     return strength > limit ? result * (limit / strength) : result;
 }
 
-// A face that falls onto the surface.
-mm_vec3 c_hull_forces::slam_force(const mm_vec3& normal, const mm_vec3& offset, float area, const mm_vec3& relative,
-                                  const c_ocean_sample& surface) const
+// How hard a face falls onto the surface, from 0 to 1.
+float c_hull_forces::get_slam(const mm_vec3& normal, const mm_vec3& offset, const mm_vec3& relative,
+                              const c_ocean_sample& surface) const
 {
-    const float flatness = -vec3_dot(surface.normal, normal);
     const float impact = -vec3_dot(surface.normal, relative);
-    const float height = motion.height + offset.y;
-    if (!(flatness > 0 && impact > 0 && surface.normal.y * (surface.height - height) < impact))
-        return {};
-    const float strength = std::min(impact, 5.0f) / 5;
-    return surface.normal * (flatness * strength * strength * motion.mass * (2 * area / motion.outer_area) * 100);
+    const float height = static_cast<float>(motion.position.y) + offset.y;
+    const bool is_slam =
+        vec3_dot(surface.normal, normal) < 0 && impact > 0 && surface.normal.y * (surface.height - height) < impact;
+    return is_slam ? std::min(impact, 5.0f) / 5 : 0;
+}
+
+// For a face at the waterline.
+void c_hull_forces::add_spray_sources(const mm_vec3& normal, const mm_vec3& offset, const mm_vec3& velocity,
+                                      const c_ocean_sample& surface) const
+{
+    constexpr float tearing_speed = 5; // m/s
+    constexpr float hard_slam = 0.5f;
+
+    const mm_vec3 relative = through_water(velocity, surface);
+    const mm_vec3d position = {motion.position.x + offset.x, surface.height, motion.position.z + offset.z};
+    const c_spray_source source = {position, velocity, normal + surface.normal, vec3_length(relative)};
+    spray_sources->spray.push_back(source);
+    const float approach = vec3_dot(normal, relative);
+    if (approach < -tearing_speed)
+        spray_sources->splash.push_back(source);
+    if (const float slam = get_slam(normal, offset, relative, surface); approach > 0 && slam > hard_slam)
+        spray_sources->trail.push_back({position, velocity, surface.normal, slam});
 }
 
 mm_vec3 c_hull_forces::air_force(const mm_vec3& normal, float area, const mm_vec3& relative) const

@@ -8,6 +8,8 @@
 #include "vehicle/body/ocean_sample_grid.h"
 #include "vehicle/body/voxel_face_table.h"
 
+struct c_spray_sources;
+
 inline constexpr float water_density = 1000; // kg/m3
 
 /// From 0 for light bodies to 1 for heavy ones.
@@ -24,7 +26,7 @@ struct c_hull_motion
     mm_vec3 angular_velocity;
     mm_vec3 wind;
     mm_vec3 center_of_mass; // in the body
-    float height = 0;       // of the centre of mass in the world
+    mm_vec3d position;      // of the centre of mass in the world
     float length = 0;       // of the hull
     float outer_area = 0;
 };
@@ -32,7 +34,8 @@ struct c_hull_motion
 class c_hull_forces
 {
 public:
-    c_hull_forces(const c_hull_motion& motion, const mm_mat4d& world_transform);
+    /// Where spray comes from is added to the sources, unless they are null.
+    c_hull_forces(const c_hull_motion& motion, const mm_mat4d& world_transform, c_spray_sources* spray_sources);
 
     /// `wet` is the share of them that lies under water.
     void add_faces(std::span<const c_hull_tree_face> faces, float wet, const c_ocean_sample& surface);
@@ -46,11 +49,14 @@ private:
     mm_vec3 rotate(const mm_vec3& v) const { return rotation[0] * v.x + rotation[1] * v.y + rotation[2] * v.z; }
     mm_vec3 water_force(const mm_vec3& normal, const mm_vec3& offset, float area, const mm_vec3& velocity, float wet,
                         const c_ocean_sample& surface) const;
-    mm_vec3 slam_force(const mm_vec3& normal, const mm_vec3& offset, float area, const mm_vec3& relative,
-                       const c_ocean_sample& surface) const;
+    float get_slam(const mm_vec3& normal, const mm_vec3& offset, const mm_vec3& relative,
+                   const c_ocean_sample& surface) const;
+    void add_spray_sources(const mm_vec3& normal, const mm_vec3& offset, const mm_vec3& velocity,
+                           const c_ocean_sample& surface) const;
     mm_vec3 air_force(const mm_vec3& normal, float area, const mm_vec3& relative) const;
 
     c_hull_motion motion;
+    c_spray_sources* spray_sources;
     mm_vec3 rotation[3];
     mm_vec3 normals[voxel_face_kind_count]; // in the world
     float mass_drag;

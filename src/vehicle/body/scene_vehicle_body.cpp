@@ -1,26 +1,41 @@
 #include "vehicle/body/scene_vehicle_body.h"
 
+#include "environment/hazards/scene_emitter_registry.h"
 #include "foundation/task_thread.h"
 #include "foundation/thread_task.h"
+#include "network/network_api.h"
+#include "network/requests/interaction_requests.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "platform/role.h"
 #include "vehicle/body/vehicle_body_physics_cells.h"
 #include "vehicle/body/voxel_grid.h"
 #include "vehicle/framework/component_definition.h"
+#include "vehicle/framework/component_tick.h"
 
 #include <algorithm>
 
-// Computes what the water does to the hull. The logic thread leaves the hull's forces alone until it has waited for it.
+// Computes what the water does to the hull, and the foam and spray of that. The logic thread leaves them and the hull's
+// forces alone until it has waited for it.
 class c_scene_vehicle_body::threaded_tick_task final : public mm_thread_task
 {
 public:
-    explicit threaded_tick_task(c_vehicle_hull& sampled) : hull(sampled) {}
+    threaded_tick_task(c_vehicle_hull& sampled, c_vehicle_spray& thrown) : hull(sampled), spray(thrown) {}
     ~threaded_tick_task() override { wait_until_unused(); }
-    void run() override { hull.sample_water(); }
+
+    void run() override
+    {
+        if (g_is_dedicated_server)
+            return hull.sample_water();
+        spray.sources.clear();
+        hull.sample_water(&spray.sources);
+        spray.wake_patches.update_body(spray.sources.spray, hull.get_velocity());
+        spray.particles.update_body_spray(spray.sources, hull.get_velocity());
+    }
 
 private:
     c_vehicle_hull& hull;
+    c_vehicle_spray& spray;
 };
 
 c_scene_vehicle_body::c_scene_vehicle_body(uint32_t id) : unique_id(id) {}
@@ -136,6 +151,7 @@ void c_scene_vehicle_body::build_after_load(uint32_t vehicle_id)
     fill_hull();
     simulation.build(door_openings, opening_ends, *physics_cells);
     physics_cells->build_groups();
+    fire.fit_to(simulation);
     for (c_scene_vehicle_component_dynamic_base* component : dynamic_components)
         component->bind_neighbours(simulation, vehicle_id, unique_id);
 }
@@ -186,6 +202,15 @@ void c_scene_vehicle_body::fill_hull()
     }
 }
 
+void c_scene_vehicle_body::configure_wake()
+{
+    if (is_static || g_is_dedicated_server)
+        return;
+    const mm_vec3d extent = local_bounds.max - local_bounds.min;
+    const double diagonal = std::hypot(extent.x - voxel_size, extent.z - voxel_size); // between the voxels' centres
+    spray.wake_patches.configure(static_cast<float>(diagonal), c_wake_patch_set::most_body_patches);
+}
+
 // ---- Physics ----
 
 static bool has_physics_of_its_own(c_scene_vehicle_component_base& component)
@@ -213,7 +238,8 @@ void c_scene_vehicle_body::create_physics_object(mm_physics_scene& physics, cons
     physics_user.kind = e_physics_user::vehicle_body;
     physics_user.owner = this;
     physics_object->owner = &physics_user;
-    tick_task = std::make_unique<threaded_tick_task>(simulation);
+    configure_wake();
+    tick_task = std::make_unique<threaded_tick_task>(simulation, spray);
 
     for (c_scene_vehicle_component_dynamic_base* component : dynamic_components)
         if (has_physics_of_its_own(*component))
@@ -248,6 +274,7 @@ void c_scene_vehicle_body::begin_tick(const c_scene_ocean& ocean, mm_task_thread
     inputs.is_hosted = is_hosted;
     inputs.host_water_level = host_water_level;
     inputs.is_static = is_static;
+    inputs.is_burning = !fire.outer_region.empty();
     simulation.set_tick_inputs(inputs, ocean, *physics_object);
     thread.push_task(tick_task.get());
 }
@@ -266,6 +293,24 @@ void c_scene_vehicle_body::update(const c_component_tick& context)
         component->after_body_tick();
     for (c_scene_vehicle_component_dynamic_base* component : dynamic_components)
         component->decay_emp();
+    update_droplets(spray.droplets);
+    spray.water_trails.update(context.physics);
+}
+
+void c_scene_vehicle_body::update_fire(const c_component_tick& context,
+                                       std::vector<c_scene_vehicle_component_base*>& reached)
+{
+    std::vector<mm_vec3i> voxels;
+    if (fire.update(simulation, voxels))
+        queue_extinguish_vehicle_body_fire(context.network.requests, context.vehicle_id, unique_id);
+    if (fire.count_cells() == 0)
+        return;
+    for (const mm_vec3i& voxel : voxels)
+        if (c_scene_vehicle_component_base* const component = find_component_at_voxel(voxel))
+            reached.push_back(component);
+    if (context.emitters.particles)
+        fire.emit_fire_particles(*context.emitters.particles, *physics_object, centre_of_mass);
+    fire.extinguish_submerged(simulation);
 }
 
 void c_scene_vehicle_body::finish_tick(mm_physics_scene& physics, const c_vehicle_hull_surroundings& surroundings)
@@ -282,4 +327,13 @@ void c_scene_vehicle_body::read_back(mm_physics_scene& physics, const mm_mat4d& 
     local_transform = mat4_init_from_mat4d(inverse_vehicle_transform * physics_object->transform * to_centre);
     for (c_scene_vehicle_component_dynamic_base* component : update_lists.body_forces)
         component->apply_body_forces(physics, *physics_object, centre_of_mass);
+}
+
+// ---- Places in the world ----
+
+mm_vec3i c_scene_vehicle_body::world_to_voxel(const mm_vec3d& point) const
+{
+    constexpr double far = 1000; // metres
+    const mm_vec3d place = mat4d_inverse(physics_object->transform) * point + vec3d_init_from_vec3(centre_of_mass);
+    return position_to_voxel(vec3d_length(place) < far ? place : mm_vec3d{far, far, far});
 }

@@ -11,8 +11,10 @@
 #include "foundation/geometry.h"
 #include "foundation/matrix.h"
 #include "physics/physics_user_record.h"
+#include "vehicle/body/vehicle_body_fire.h"
 #include "vehicle/body/vehicle_door_opening.h"
 #include "vehicle/body/vehicle_hull.h"
+#include "vehicle/body/vehicle_spray.h"
 #include "vehicle/framework/component_base.h"
 #include "vehicle/framework/component_count_list.h"
 
@@ -75,9 +77,16 @@ public:
     void begin_tick(const c_scene_ocean& ocean, mm_task_thread& thread);
     void post_task_update(const c_component_tick& context);
     void update(const c_component_tick& context);
+    /// Appends the components that the fire has spread from, and tells the server when it has gone out.
+    void update_fire(const c_component_tick& context, std::vector<c_scene_vehicle_component_base*>& reached);
     void finish_tick(mm_physics_scene& physics, const c_vehicle_hull_surroundings& surroundings);
     /// After the physics step.
     void read_back(mm_physics_scene& physics, const mm_mat4d& inverse_vehicle_transform);
+
+    // ---- Places in the world, for a body with a physics object ----
+
+    /// For a point that is far away, one that is outside every body.
+    mm_vec3i world_to_voxel(const mm_vec3d& point) const;
 
     mm_octree<c_vehicle_voxel_entry> voxel_map;
     mm_ring_queue<std::unique_ptr<c_scene_vehicle_component_base>> components;
@@ -100,6 +109,8 @@ public:
     mm_ring_queue<std::unique_ptr<c_vehicle_door_opening>> door_openings;
     mm_ring_queue<std::unique_ptr<c_vehicle_opening_end>> opening_ends;
     c_vehicle_hull simulation;
+    c_vehicle_body_fire fire;
+    c_vehicle_spray spray;
     mm_physics_scene_object_compound_shape* physics_object = nullptr;
     mm_vec3 wind;                   // m/s
     bool is_hosted = false;         // it lies in a room of a larger body
@@ -112,6 +123,8 @@ private:
     void unregister_component_voxels(const c_scene_vehicle_component_base& component, size_t count);
     void collect_voxel_shapes();
     void fill_hull();
+    void configure_wake();
+    void serialize_fire_state(mm_archive& archive);
     void serialize_components_xml(mm_archive& archive, const c_vehicle_serialize_context& context,
                                   uint32_t data_version);
     bool serialize_components_binary(mm_archive& archive, const c_vehicle_serialize_context& context,
@@ -121,5 +134,5 @@ private:
     void place_loaded_component(std::unique_ptr<c_scene_vehicle_component_base> component);
 
     std::unique_ptr<c_vehicle_body_physics_cells> physics_cells; // from the build to the physics object
-    std::unique_ptr<threaded_tick_task> tick_task;               // last: it uses the hull
+    std::unique_ptr<threaded_tick_task> tick_task;               // last: it uses the hull and the spray
 };

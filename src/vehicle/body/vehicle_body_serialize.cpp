@@ -35,9 +35,12 @@ bool c_scene_vehicle_body::serialize(mm_archive& archive, const c_vehicle_serial
     }
     if (context.has_flag(context.physics) && physics_object)
         serialize_rigid_body_state(archive, "body_physics", *context.physics_scene, *physics_object);
-    if (archive.is_binary())
-        return serialize_components_binary(archive, context, data_version);
-    serialize_components_xml(archive, context, data_version);
+    if (!archive.is_binary())
+        serialize_components_xml(archive, context, data_version);
+    else if (!serialize_components_binary(archive, context, data_version))
+        return false;
+    if (context.has_flag(context.running))
+        fire.serialize(archive);
     return true;
 }
 
@@ -146,6 +149,8 @@ void c_scene_vehicle_body::serialize_state(mm_archive& archive, const c_vehicle_
             archive.serialize(indexed("volume_", i).c_str(), room.contents, context);
             room.update_fill();
         }
+        if (!archive.is_binary()) // on the wire a state has no fire: each machine lets it burn by itself
+            serialize_fire_state(archive);
     }
     if (context.has_flag(context.physics))
     {
@@ -155,4 +160,18 @@ void c_scene_vehicle_body::serialize_state(mm_archive& archive, const c_vehicle_
     }
     for (uint32_t i = 0; i < components.size(); ++i)
         archive.serialize(indexed("c_", i).c_str(), *components[i], context);
+}
+
+// The vehicle's file isn't written again while it is in the world, so what burns there is known only from its state.
+void c_scene_vehicle_body::serialize_fire_state(mm_archive& archive)
+{
+    if (archive.is_writing())
+    {
+        if (fire.count_cells() > 0)
+            fire.serialize(archive);
+        return;
+    }
+    fire.clear();
+    fire.serialize(archive);
+    fire.fit_to(simulation);
 }

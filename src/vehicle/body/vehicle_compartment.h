@@ -11,6 +11,7 @@ struct c_vehicle_compartment
 {
     /// The share of the capacity that is taken, 0 to 1. Call it after every change of the contents.
     void update_fill();
+    bool is_dry() const { return fill < 0.001f; }
     /// In the world, from the last tick.
     float get_water_level() const { return world_min_height + (world_max_height - world_min_height) * fill; }
     /// Whether one of its walls has a face in the voxel.

@@ -17,6 +17,15 @@ struct c_vehicle_opening_area
     int32_t extent_b = 0;
     mm_vec3i voxel; // the corner from which the axes span it
 
+    bool has_cell(const mm_vec3i& cell) const
+    {
+        const mm_vec3i offset = cell - voxel;
+        const auto along = [&](const mm_vec3i& axis)
+        { return offset.x * axis.x + offset.y * axis.y + offset.z * axis.z; };
+        return along(normal) == 0 && along(axis_a) >= 0 && along(axis_a) <= extent_a && along(axis_b) >= 0 &&
+               along(axis_b) <= extent_b;
+    }
+
     /// visit(voxel) for each cell.
     template <class function> void for_each_cell(function visit) const
     {

@@ -27,6 +27,7 @@ class c_scene_oil_spill;
 class c_scene_weather;
 class c_vehicle_body_physics_cells;
 class mm_physics_scene;
+struct c_spray_sources;
 struct c_vehicle_door_opening;
 struct c_vehicle_opening_end;
 struct mm_physics_scene_object;
@@ -40,6 +41,7 @@ struct c_vehicle_hull_inputs
     bool is_hosted = false;   // inside another vehicle, on still water of this level
     float host_water_level = 0;
     bool is_static = false;
+    bool is_burning = false; // then the sea is looked at even where it moves nothing
 };
 
 /// What the world gives to and takes from the water that flows through doors.
@@ -83,7 +85,8 @@ public:
 
     void set_tick_inputs(const c_vehicle_hull_inputs& inputs, const c_scene_ocean& ocean,
                          const mm_physics_scene_object& object);
-    void sample_water();
+    /// Where the hull cuts the surface is added to the sources, if there are any.
+    void sample_water(c_spray_sources* spray_sources = nullptr);
     void finish_tick(const c_vehicle_hull_surroundings& surroundings);
     void post_forces(mm_physics_scene& physics, mm_physics_scene_object& object);
 
@@ -96,6 +99,12 @@ public:
     float get_outer_area() const { return outer_area; }        // square metres
     float get_interior_volume() const { return total_volume; } // cubic metres, of all that the hull encloses
     const c_ocean_sample_grid& get_ocean_grid() const { return ocean_grid; }
+    const mm_mat4d& get_world_transform() const { return inputs.world_transform; } // of the body's frame, in this tick
+    const mm_vec3& get_velocity() const { return linear_velocity; }                // m/s, in this tick
+    bool has_face(const mm_vec3i& voxel, uint32_t kind) const;
+    bool has_door_face(const mm_vec3i& voxel, uint32_t kind) const;
+    /// Of the door that this face belongs to.
+    bool is_door_shut(const mm_vec3i& voxel, uint32_t kind) const;
 
     // What covers a voxel: bit k is set for a face of kind k (voxel_face_table.h). Of all faces, and of those of doors.
     struct element

@@ -186,12 +186,7 @@ void c_vehicle_hull::add_door(const c_vehicle_door_opening& opening)
 bool c_vehicle_hull::is_covered(const c_vehicle_opening_end& end) const
 {
     bool result = true;
-    end.for_each_cell(
-        [&](const mm_vec3i& cell)
-        {
-            const element* found = elements.find(cell);
-            result &= found && found->present & bit_of(face_kind_of(end));
-        });
+    end.for_each_cell([&](const mm_vec3i& cell) { result &= has_face(cell, face_kind_of(end)); });
     return result;
 }
 
@@ -455,7 +450,7 @@ c_vehicle_compartment& c_vehicle_hull::add_compartment(const c_voxel_face& first
         room.centroid = vec3_init_from_vec3d(weighted_center / volume * voxel_size);
     if (!door_elements.empty())
         for (const c_voxel_face& face : room.faces)
-            if (const uint64_t* doors = door_elements.find(face.voxel()); doors && *doors & bit_of(face.kind))
+            if (has_door_face(face.voxel(), face.kind))
                 materials.rooms_behind_doors[face] = &room;
     return room;
 }
@@ -516,4 +511,30 @@ uint32_t c_vehicle_hull::find_compartment(const mm_vec3i& voxel) const
 {
     const compartment_run* run = find_run(compartment_runs, voxel);
     return run ? run->compartment : no_compartment;
+}
+
+bool c_vehicle_hull::has_face(const mm_vec3i& voxel, uint32_t kind) const
+{
+    const element* found = elements.find(voxel);
+    return found && found->present & bit_of(kind);
+}
+
+bool c_vehicle_hull::has_door_face(const mm_vec3i& voxel, uint32_t kind) const
+{
+    const uint64_t* found = door_elements.find(voxel);
+    return found && *found & bit_of(kind);
+}
+
+bool c_vehicle_hull::is_door_shut(const mm_vec3i& voxel, uint32_t kind) const
+{
+    const mm_vec3i normal = voxel_face_kind_normal(kind);
+    for (const std::unique_ptr<c_vehicle_door_link>& link : door_links)
+    {
+        const c_vehicle_door_opening& door = *link->opening;
+        const bool is_its_front = normal == door.normal && door.has_cell(voxel);
+        const bool is_its_back = normal + door.normal == mm_vec3i() && door.has_cell(voxel + normal);
+        if ((is_its_front || is_its_back) && !door.open)
+            return true;
+    }
+    return false;
 }

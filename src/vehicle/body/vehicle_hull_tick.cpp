@@ -31,7 +31,7 @@ void c_vehicle_hull::set_tick_inputs(const c_vehicle_hull_inputs& tick_inputs, c
 
     if (inputs.is_hosted)
         ocean_grid.make_flat(inputs.host_water_level);
-    else if (is_active)
+    else if (is_active || inputs.is_burning)
         ocean_grid.build(ocean, aabb_transform(inputs.world_transform, bounds));
 
     if (!compartments.empty())
@@ -56,7 +56,7 @@ void c_vehicle_hull::set_tick_inputs(const c_vehicle_hull_inputs& tick_inputs, c
 
 // ---- the task ----
 
-void c_vehicle_hull::sample_water()
+void c_vehicle_hull::sample_water(c_spray_sources* spray_sources)
 {
     if (!is_active)
     {
@@ -73,10 +73,9 @@ void c_vehicle_hull::sample_water()
                        weighted_center += vec3d_init_from_vec3(node.center) * wet_volume;
                    });
 
-    c_hull_forces forces({mass, linear_velocity, angular_velocity, inputs.wind, inputs.center_of_mass,
-                          static_cast<float>(physics_position.y), static_cast<float>(bounds.max.z - bounds.min.z),
-                          outer_area},
-                         inputs.world_transform);
+    c_hull_forces forces({mass, linear_velocity, angular_velocity, inputs.wind, inputs.center_of_mass, physics_position,
+                          static_cast<float>(bounds.max.z - bounds.min.z), outer_area},
+                         inputs.world_transform, spray_sources);
     if (volume > 0)
     {
         const mm_vec3d center = inputs.world_transform * (weighted_center / volume);
@@ -120,6 +119,6 @@ bool c_vehicle_hull::get_water_level_at(const mm_vec3d& point, float& level, uin
         return false;
     const c_vehicle_compartment& room = *compartments[index];
     compartment = index;
-    level = room.fill < 0.001f ? room.world_min_height - 10 : room.get_water_level();
+    level = room.is_dry() ? room.world_min_height - 10 : room.get_water_level();
     return true;
 }

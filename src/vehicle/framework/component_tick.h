@@ -1,10 +1,12 @@
 // What a tick hands to the components of vehicles and to those of their microcontrollers.
 #pragma once
 
+#include "foundation/ring_queue.h"
 #include "foundation/vector.h"
 
 #include <memory>
 
+class c_particle_water_trail_list;
 class c_scene_emitter_registry;
 class c_scene_ocean;
 class c_scene_oil_spill;
@@ -15,6 +17,7 @@ class c_world_clock;
 class mm_network_api;
 class mm_physics_scene;
 class mm_platform;
+struct c_particle_droplet;
 struct mm_physics_scene_object;
 
 struct c_component_tick
@@ -24,6 +27,8 @@ struct c_component_tick
     mm_vec3 center_of_mass; // in the body, metres: voxel_to_position(voxel, center_of_mass) is a place in body_object
     float group_mass = 1;   // of all bodies that joints connect with this one
     mm_vec3 wind;           // at the body, m/s
+    mm_ring_queue<c_particle_droplet>& droplets; // of the body, as the next
+    c_particle_water_trail_list& water_trails;
     const c_scene_ocean& ocean;
     const c_scene_weather& weather;
     const c_world_clock& clock;

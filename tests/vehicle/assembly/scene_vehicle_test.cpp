@@ -51,7 +51,8 @@ struct sea
         vehicle.queue_body_tick_tasks(services, thread);
         vehicle.update_components(services);
         vehicle.post_task_update(services);
-        vehicle.update(services);
+        c_vehicle_fire_reports reports;
+        vehicle.update(services, reports);
         vehicle.finish_tick(services);
         world.tick();
         vehicle.read_back(world.physics);

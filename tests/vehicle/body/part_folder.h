@@ -24,6 +24,9 @@ public:
         add_definition("battery", "<definition type=\"12\" flags=\"8192\" mass=\"5\">" + block +
                                       "</voxels><logic_nodes><logic_node mode=\"1\" type=\"1\"/></logic_nodes>"
                                       "</definition>");
+        add_definition("joint_a", "<definition mass=\"1\" flags=\"64\" child_name=\"joint_b\">" + block +
+                                      "</voxels></definition>");
+        add_definition("joint_b", "<definition mass=\"1\" flags=\"128\">" + block + "</voxels></definition>");
         library->load_definitions(files);
         context.library = library.get();
         context.flags = 1;
