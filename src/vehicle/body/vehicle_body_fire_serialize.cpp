@@ -65,6 +65,19 @@ void read_xml_cells(mm_archive& archive, uint32_t count, c_vehicle_body_fire_reg
         --count;
     }
 }
+
+void remove_cells_off_the_hull(const c_vehicle_hull& hull, c_vehicle_body_fire_region& region)
+{
+    std::vector<mm_vec3i> stray;
+    region.for_each(
+        [&](const mm_vec3i& voxel, const c_vehicle_body_fire_cell&)
+        {
+            if (!hull.elements.find(voxel))
+                stray.push_back(voxel);
+        });
+    for (const mm_vec3i& voxel : stray)
+        region.remove(voxel);
+}
 } // namespace
 
 void c_vehicle_body_fire_face::serialize(mm_archive& archive)
@@ -96,6 +109,8 @@ void c_vehicle_body_fire::serialize(mm_archive& archive)
     archive.serialize_items(rooms_element, "f", size,
                             [&](uint32_t i)
                             {
+                                if (i >= mm_byte_stream::max_list_count)
+                                    return;
                                 if (i == compartment_regions.size())
                                     compartment_regions.emplace_back();
                                 compartment_regions[i].serialize(archive);
@@ -109,6 +124,9 @@ void c_vehicle_body_fire::serialize(mm_archive& archive)
 void c_vehicle_body_fire::fit_to(const c_vehicle_hull& hull)
 {
     compartment_regions.resize(hull.compartments.size());
+    remove_cells_off_the_hull(hull, outer_region);
+    for (c_vehicle_body_fire_region& region : compartment_regions)
+        remove_cells_off_the_hull(hull, region);
     collect_active_faces();
 }
 

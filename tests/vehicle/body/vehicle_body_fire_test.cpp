@@ -257,7 +257,8 @@ TEST_F(body_fire, reads_only_what_can_burn)
         <active_fire0><nodes><f type="2" timer="999" active="true"/><f type="2" active="true"/><f type="58" active="true"/>
             </nodes><pos x="1"/></active_fire0>
         <active_fire1><nodes><f type="2" active="true"/></nodes><pos x="2147483647"/></active_fire1>
-        <active_fire2><pos x="7"/></active_fire2></outer_compartment_fires>
+        <active_fire2><pos x="2"/></active_fire2>
+        <active_fire3><nodes><f active="true"/></nodes><pos y="40"/></active_fire3></outer_compartment_fires>
         <compartment_fires size="4000000000"><f count="1"><active_fire0><nodes><f active="true"/></nodes></active_fire0></f>
         </compartment_fires></body>)");
     fire.fit_to(hull);
