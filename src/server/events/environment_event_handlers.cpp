@@ -27,7 +27,9 @@ void apply_event(const c_session& session, c_server_to_client_event_set_time_of_
 
 void apply_event(const c_session& session, c_server_to_client_event_set_weather_parameters& event)
 {
-    session.application.scene->weather->set_weather(event.fog, event.rain, event.wind, session.network);
+    c_scene_weather& weather = *session.application.scene->weather;
+    weather.set_weather(event.fog, event.rain, event.wind, session.network);
+    weather.set_wind_direction(event.wind_direction, session.network); // a late joiner learns it only from here
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_set_weather_stepping& event)

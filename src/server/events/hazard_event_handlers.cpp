@@ -67,8 +67,8 @@ void apply_event(const c_session& session, c_server_to_client_event_spawn_chaff&
     const c_scene& scene = *session.application.scene;
     scene.env_data->radar_returns.push_back({event.position, event.value});
     c_particle_source source = {.position = event.position, .extents = {1, 1, 1}, .size = 2};
-    source.axis_x = {0, 0, 1};
-    source.axis_y = {1, 0, 0};
+    source.axis_x = {1, 0, 0};
+    source.axis_y = {0, 0, 1};
     source.axis_z = {0, 1, 0};
     scene.particles->emit_once(11, source, 1);
 }
@@ -91,8 +91,8 @@ void apply_event(const c_session& session, c_server_to_client_event_launch_flare
     const float velocity = vec3_length(event.velocity);
     const mm_vec3 direction = velocity > 0 ? event.velocity * (1 / velocity) : mm_vec3{1, 0, 0};
     c_particle_source smoke = {.position = event.position, .scale = 0.1f, .size = 0.5f};
-    smoke.axis_x = direction;
-    smoke.axis_y = {1, 0, 0};
+    smoke.axis_x = {1, 0, 0};
+    smoke.axis_y = direction;
     smoke.axis_z = {0, 0, 1};
     particles.emit_once(23, smoke, 1);
 
@@ -108,10 +108,7 @@ void apply_event(const c_session& session, c_server_to_client_event_launch_flare
 
 void apply_event(const c_session& session, c_server_to_client_event_pfx_play_once& event)
 {
-    c_particle_source source = {.position = event.position, .extents = {1, 1, 1}, .scale = event.scale};
-    source.axis_x = {0, 1, 0};
-    source.axis_y = {0, 0, 1};
-    source.axis_z = {1, 0, 0};
+    const c_particle_source source = {.position = event.position, .extents = {1, 1, 1}, .scale = event.scale};
     session.application.scene->particles->emit_once(static_cast<uint32_t>(event.particle_kind), source,
                                                     10 * event.magnitude);
 }
