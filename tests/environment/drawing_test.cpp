@@ -11,6 +11,8 @@
 #include "render/base/off_screen_test.h"
 #include "render/base/resource_geometry.h"
 #include "render/base/resource_texture.h"
+#include "support/near.h"
+#include "vehicle/body/vehicle_spray.h"
 
 #include <gtest/gtest.h>
 
@@ -110,6 +112,31 @@ TEST_F(environment_drawing, sends_what_there_is_and_gives_all_back)
     deferred.flush(resources);
     EXPECT_EQ(count(resources.textures), 0u);
     EXPECT_EQ(count(resources.geometries), 0u);
+}
+
+TEST_F(environment_drawing, sends_the_water_that_a_vehicle_throws)
+{
+    c_vehicle_spray calm, spray;
+    spray.wake_patches.configure(10, 500);
+    spray.wake_patches.patches[7] = {
+        .age = 25, .lifetime = 50, .position = {10, 1, 0}, .angle = std::numbers::pi_v<float> / 2, .full_half_size = 8};
+    spray.particles.particles = {{.life = 0}, {.position = {0, 5, 0}, .life = 20}};
+    emit_droplet_box(spray.droplets, 2, {}, {}, {});
+    const mm_shared_ptr<c_particle_water_trail> jet = spray.water_trails.add_trail(false);
+    for (int i = 0; i < 3; ++i)
+        jet->push({}, {}, false, {}, 1);
+    const c_vehicle_spray* const bodies[] = {&calm, &spray};
+    drawn->send(bodies, view, {}, 1, 7);
+    deferred.flush(resources);
+
+    const c_environment_resources::body_spray& sent = drawn->body_sprays[1];
+    EXPECT_EQ(get_sent_vertices(sent.droplets), 10u * 4);
+    EXPECT_EQ(get_sent_vertices(sent.water_trails), 4u * 4);
+    ASSERT_EQ(get_sent_vertices(sent.particles), 4u);
+    EXPECT_TRUE(near(vec3d_init_from_vec3(sent.particles.vertices[1].position), {0.8, 5, 0}, 1e-5));
+    ASSERT_EQ(get_sent_vertices(sent.wake_patches), 4u);
+    EXPECT_TRUE(near(vec3d_init_from_vec3(sent.wake_patches.vertices[0].position), {5, 1, 5}, 1e-4));
+    EXPECT_FLOAT_EQ(sent.wake_patches.vertices[0].values[0], 0.55f);
 }
 
 TEST(environment_drawing_nowhere, costs_a_dedicated_server_no_memory)

@@ -6,6 +6,7 @@
 #include "environment/sky/scene_weather_particles.h"
 #include "environment/weather/scene_weather.h"
 #include "render/base/resource_texture.h"
+#include "vehicle/body/vehicle_spray.h"
 
 // The files of a family are numbered.
 static mm_string get_file(const char* start, uint32_t number, const char* end)
@@ -130,6 +131,29 @@ void c_environment_resources::send(const c_particle_water_trail_list& water_list
 {
     build_draw_data(water_list, view, color, width_factor, water_trails);
     water_trails.send(resources);
+}
+
+void c_environment_resources::send(std::span<const c_vehicle_spray* const> bodies, const c_particle_view& view,
+                                   mm_color8 color, float width_factor, uint32_t level_of_detail)
+{
+    const auto for_each_buffer = [](body_spray& drawn, auto visit)
+    {
+        visit(drawn.wake_patches);
+        visit(drawn.particles);
+        visit(drawn.droplets);
+        visit(drawn.water_trails);
+    };
+    while (body_sprays.size() < bodies.size())
+        for_each_buffer(body_sprays.emplace_back(), [&](auto& buffer) { buffer.create_resources(resources); });
+    for (size_t i = 0; i < bodies.size(); ++i)
+    {
+        body_spray& drawn = body_sprays[i];
+        build_geometry(bodies[i]->wake_patches, drawn.wake_patches);
+        build_billboards(bodies[i]->particles, view, color, level_of_detail, drawn.particles);
+        build_droplet_draw_data(bodies[i]->droplets, view, drawn.droplets);
+        build_draw_data(bodies[i]->water_trails, view, color, width_factor, drawn.water_trails);
+        for_each_buffer(drawn, [&](const auto& buffer) { buffer.send(resources); });
+    }
 }
 
 void c_environment_resources::send(const c_scene_weather& weather, const c_particle_view& view)

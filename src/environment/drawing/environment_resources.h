@@ -2,11 +2,14 @@
 // session lasts; a dedicated server never makes one.
 #pragma once
 
+#include <span>
+
 #include "environment/ocean/ocean_mesh.h"
 #include "environment/particles/particle_draw_data.h"
 
 class c_scene_sky;
 class c_scene_weather;
+struct c_vehicle_spray;
 
 struct c_sky_disc_vertex
 {
@@ -30,6 +33,8 @@ public:
     void send(const c_particle_ambient_field& field, const mm_vec3d& camera, const c_particle_view& view);
     void send(const c_particle_water_trail_list& water, const c_particle_view& view, mm_color8 color,
               float width_factor);
+    void send(std::span<const c_vehicle_spray* const> bodies, const c_particle_view& view, mm_color8 color,
+              float width_factor, uint32_t level_of_detail);
     void send(const c_scene_weather& weather, const c_particle_view& view); // the debris of tornadoes
     void send(const c_scene_weather_particles& weather, const c_particle_view& view);
 
@@ -61,11 +66,20 @@ public:
         c_quad_buffer<mm_vec3> droplet_geometry{1024};
     };
 
+    struct body_spray
+    {
+        c_quad_buffer<c_wake_vertex> wake_patches{500};
+        c_quad_buffer<c_particle_sprite_vertex> particles{1024};
+        c_quad_buffer<mm_vec3> droplets{1024};
+        c_quad_buffer<c_particle_sprite_vertex> water_trails{1024};
+    };
+
     c_particle_draw_buffers particles;
     c_quad_buffer<mm_vec3> ambient{512};
     c_quad_buffer<c_particle_sprite_vertex> water_trails{1024};
     std::vector<group> groups; // in the order of the list; they stay for later ones
     std::vector<c_quad_buffer<c_particle_sprite_vertex>> tornadoes; // as these do
+    std::vector<body_spray> body_sprays;                            // and these
 
 private:
     void create_sea();

@@ -5,6 +5,7 @@
 #include "environment/sky/scene_weather_particles.h"
 #include "environment/weather/weather_tornado.h"
 #include "foundation/values.h"
+#include "vehicle/body/vehicle_spray.h"
 
 namespace
 {
@@ -334,13 +335,47 @@ void build_draw_data(const c_scene_weather_particles& weather, const c_particle_
     for (const c_weather_particle_burst& burst : weather.bursts)
     {
         const mm_vec3 origin = vec3_init_from_vec3d(burst.origin);
-        for (const c_weather_particle_burst::particle& drop : burst.particles)
+        for (const c_weather_particle_burst_particle& drop : burst.particles)
         {
             if (drop.remaining_life == 0 || !out.has_room())
                 continue;
             const float reach = 0.03f * static_cast<float>(drop.remaining_life) / 20;
             for (const mm_vec3& corner : facing_quad(view, drop.position, reach).corners)
                 out.vertices.push_back({corner, origin});
+        }
+    }
+}
+
+void build_billboards(const c_spray_particle_system& spray, const c_particle_view& view, mm_color8 color,
+                      uint32_t level, c_quad_buffer<c_particle_sprite_vertex>& out)
+{
+    static constexpr uint32_t finest_level = 8;
+
+    const float reach_a_tick = 0.02f * static_cast<float>(1u << (finest_level - min(level, finest_level)));
+    out.vertices.clear();
+    for (const c_spray_particle& particle : spray.particles)
+    {
+        const float left = static_cast<float>(particle.life);
+        if (left > 0 && out.has_room())
+            add_sprite(out, facing_quad(view, particle.position, left * reach_a_tick), centred_uv, color,
+                       particle.jitter_a, particle.jitter_b, left / 40);
+    }
+}
+
+void build_geometry(const c_wake_patch_set& wake, c_quad_buffer<c_wake_vertex>& out)
+{
+    out.vertices.clear();
+    for (const c_wake_patch& patch : wake.patches)
+    {
+        if (!patch.is_active() || !out.has_room())
+            continue;
+        const float cosine = std::cos(patch.angle), sine = std::sin(patch.angle);
+        const float fade = lerp(0.1f, 1.0f, static_cast<float>(patch.age) / static_cast<float>(patch.lifetime));
+        for (uint32_t i = 0; i < 4; ++i)
+        {
+            const mm_vec2 corner = centred_uv[i] * (2 * patch.get_half_size());
+            const mm_vec3 turned = {cosine * corner.x + sine * corner.y, 0, cosine * corner.y - sine * corner.x};
+            out.vertices.push_back({vec3_init_from_vec3d(patch.position) + turned, sprite_uv[i], {0, 1, 0}, {fade}});
         }
     }
 }

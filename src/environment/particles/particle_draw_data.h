@@ -10,6 +10,8 @@
 class c_particle_manager;
 class c_particle_water_trail_list;
 class c_scene_weather_particles;
+class c_spray_particle_system;
+class c_wake_patch_set;
 class c_weather_tornado;
 
 // ---- Vertices, as the shaders read them ----
@@ -38,6 +40,15 @@ struct c_particle_spark_vertex
     mm_vec3 unused; // what else the layout of plain meshes has
 };
 static_assert(sizeof(c_particle_spark_vertex) == 28);
+
+struct c_wake_vertex
+{
+    mm_vec3 position;
+    mm_vec2 uv;
+    mm_vec3 normal;
+    float values[3] = {}; // the first: how far it has faded
+};
+static_assert(sizeof(c_wake_vertex) == 44);
 
 // Of drops that splash up from a point.
 struct c_weather_burst_vertex
@@ -112,6 +123,11 @@ void render_debris(const c_weather_tornado& tornado, const c_particle_view& view
                    c_quad_buffer<c_particle_sprite_vertex>& out);
 void build_droplet_draw_data(const c_particle_droplets& droplets, const c_particle_view& view,
                              c_quad_buffer<mm_vec3>& out); // those of a vehicle body
+
+// Below level 8 of detail, each lower one doubles their size.
+void build_billboards(const c_spray_particle_system& spray, const c_particle_view& view, mm_color8 color,
+                      uint32_t level, c_quad_buffer<c_particle_sprite_vertex>& out);
+void build_geometry(const c_wake_patch_set& wake, c_quad_buffer<c_wake_vertex>& out);
 
 // These add to the buffers. The factor is one of all sizes.
 void build_fire_draw_data(const c_particle_manager& particles, const c_particle_view& view, float size_factor,

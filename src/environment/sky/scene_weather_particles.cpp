@@ -66,7 +66,7 @@ void c_scene_weather_particles::update(const mm_vec3d& centre)
         c_weather_particle_burst& burst = bursts.emplace_back();
         const float x = random_range_f32(-half_side, half_side), z = random_range_f32(-half_side, half_side);
         burst.origin = centre + mm_vec3d{x, 0, z};
-        for (c_weather_particle_burst::particle& drop : burst.particles)
+        for (c_weather_particle_burst_particle& drop : burst.particles)
         {
             const float sideways = random_range_f32(-0.01f, 0.01f), up = random_range_f32(0.01f, 0.02f);
             drop.velocity = {sideways, up, random_range_f32(-0.01f, 0.01f)};
@@ -75,7 +75,7 @@ void c_scene_weather_particles::update(const mm_vec3d& centre)
     for (uint32_t i = 0; i < bursts.size();)
     {
         bool is_alive = false;
-        for (c_weather_particle_burst::particle& drop : bursts[i].particles)
+        for (c_weather_particle_burst_particle& drop : bursts[i].particles)
         {
             if (drop.remaining_life == 0)
                 continue;

@@ -11,16 +11,17 @@ struct c_weather_particle
     mm_vec3 velocity; // metres a tick, as everything here
 };
 
+struct c_weather_particle_burst_particle
+{
+    uint8_t remaining_life = 20; // ticks
+    mm_vec3d position;           // from the burst's origin
+    mm_vec3 velocity;
+};
+
 // Drops that splash up from a point.
 struct c_weather_particle_burst
 {
-    struct particle
-    {
-        uint8_t remaining_life = 20; // ticks
-        mm_vec3d position;           // from the origin
-        mm_vec3 velocity;
-    };
-    particle particles[16];
+    c_weather_particle_burst_particle particles[16];
     mm_vec3d origin;
 };
 
