@@ -12,7 +12,8 @@ struct mm_vec3d;
 
 struct c_audio_sample
 {
-    mm_buffer data;
+    mm_string file; // below the game's data
+    mm_buffer data; // empty: nothing is read where nothing is heard
 };
 
 struct c_audio_sound_handle
@@ -20,6 +21,9 @@ struct c_audio_sound_handle
     mm_shared_ptr<c_audio_sample> sample; // null: nothing sounds
     uint32_t tag = 0;
 };
+
+// A handle to a sample of its own.
+c_audio_sound_handle create_sound_handle(const mm_string& file);
 
 class c_audio_positional_manager_base
 {

@@ -18,6 +18,7 @@
 #include "environment/weather/scene_weather.h"
 #include "foundation/archive.h"
 #include "foundation/file_system.h"
+#include "foundation/state_file.h"
 #include "foundation/task_thread.h"
 #include "physics/physics_scene.h"
 #include "platform/application_data.h"
@@ -125,9 +126,9 @@ void c_scene::start_session(mm_file_system& files, const c_application_data& ses
     ocean->start_session(random_state, nullptr);
     weather->load_climate_noise(files);
     sky_state->lightning_random_state = session.seed;
-    sky->initialise(gamma_to_linear(50 / 255.0f, 88 / 255.0f, 28 / 255.0f),
-                    gamma_to_linear(138 / 255.0f, 53 / 255.0f, 0.8f), random_state);
+    sky->initialise(mm_vec3{88, 50, 28} / 255, mm_vec3{53, 138, 204} / 255, random_state);
     weather_particles->initialise(random_state);
+    lightning->initialise();
     clouds->initialise(session.seed);
     particles->load_definitions(files);
     env_data->trees = trees.get();
@@ -182,10 +183,20 @@ bool c_scene::load_scene_file(mm_file_system& files)
     return true;
 }
 
+// These are written as plain bytes. One that comes compressed under a digest is understood, too.
+static bool read_state_bytes(mm_file_system& files, const mm_string& path, mm_buffer& bytes)
+{
+    if (!files.read_user_file(path, bytes))
+        return false;
+    if (mm_buffer unpacked; unpack_verified_buffer(bytes.data, bytes.size, unpacked))
+        bytes = std::move(unpacked);
+    return true;
+}
+
 bool c_scene::load_tree_state(mm_file_system& files)
 {
     mm_buffer bytes;
-    if (!files.read_user_file(working_folder::tree_state_file, bytes))
+    if (!read_state_bytes(files, working_folder::tree_state_file, bytes))
         return false;
     mm_byte_stream stream(bytes, false);
     trees->read_tree_states(stream);
@@ -195,7 +206,7 @@ bool c_scene::load_tree_state(mm_file_system& files)
 bool c_scene::load_oil_spill_state(mm_file_system& files)
 {
     mm_buffer bytes;
-    if (!files.read_user_file(working_folder::oil_spill_state_file, bytes))
+    if (!read_state_bytes(files, working_folder::oil_spill_state_file, bytes))
         return false;
     mm_byte_stream stream(bytes, false);
     oil_spill->serialize_data(stream);

@@ -26,6 +26,11 @@ static float limit_amount(float amount)
     return clamped(amount, 0.0f, most_amount);
 }
 
+struct c_scene_oil_spill_buffer
+{
+    float cells[c_scene_oil_spill::cell_count] = {};
+};
+
 // The four squares around a point, the lower ones first, and how much of a spill each one gets.
 struct c_scene_oil_spill::corners
 {
@@ -60,13 +65,13 @@ struct c_scene_oil_spill::pictures
     bool full_upload_pending = true;
 };
 
-c_scene_oil_spill::c_scene_oil_spill() : buffers(std::make_unique<buffer[]>(2)) {}
+c_scene_oil_spill::c_scene_oil_spill() : buffers(std::make_unique<c_scene_oil_spill_buffer[]>(2)) {}
 
 c_scene_oil_spill::~c_scene_oil_spill() = default;
 
 void c_scene_oil_spill::start_session()
 {
-    buffers = std::make_unique<buffer[]>(2);
+    buffers = std::make_unique<c_scene_oil_spill_buffer[]>(2);
     chunk_index = 0;
     progress = 0;
     data_src = texture_src = 0;
@@ -293,7 +298,7 @@ void c_scene_oil_spill::serialize_data(mm_byte_stream& stream)
         drawn->full_upload_pending = true;
     for (uint32_t i = 0; i < 2; ++i)
     {
-        if (stream.bytes_left < sizeof(buffer) && !stream.grows) // a part of one is no state
+        if (stream.bytes_left < sizeof(c_scene_oil_spill_buffer) && !stream.grows) // a part of one is no state
             return;
         for (float& cell : buffers[i].cells)
         {

@@ -16,6 +16,7 @@ class mm_byte_stream;
 class mm_camera;
 class mm_immediate_drawing;
 struct c_resource_object_texture;
+struct c_scene_oil_spill_buffer;
 
 // An increase, to be told to the addons.
 struct c_scene_oil_spill_change
@@ -63,10 +64,6 @@ public:
 
 private:
     struct pictures;
-    struct buffer
-    {
-        float cells[cell_count] = {};
-    };
     struct corners;
 
     float& current_cell(uint32_t i, uint32_t j) const;
@@ -78,7 +75,7 @@ private:
     // A sweep makes the next state in 1024 steps of 8 x 8 squares; what is behind it is read there already.
     uint32_t chunk_index = 0;
     float progress = 0;
-    std::unique_ptr<buffer[]> buffers;
+    std::unique_ptr<c_scene_oil_spill_buffer[]> buffers;
     int32_t data_src = 0;
     int32_t data_dst = 1;
     int32_t texture_src = 0; // the textures' parts in drawing

@@ -6,6 +6,19 @@
 
 static constexpr float brightest = 90000;
 
+void c_scene_lightning::initialise()
+{
+    const auto create = [](c_audio_sound_handle(&sounds)[thunder_count], const std::string& distance)
+    {
+        for (uint32_t i = 0; i < thunder_count; ++i)
+            sounds[i] = create_sound_handle(
+                mm_string("audio/fx5/lightning_" + distance + "_0" + std::to_string(i + 1) + ".ogg"));
+    };
+    create(close_thunder, "close");
+    create(mid_thunder, "mid");
+    create(far_thunder, "far");
+}
+
 void c_scene_lightning::strike(const mm_vec3d& position)
 {
     frame_counter = 0;

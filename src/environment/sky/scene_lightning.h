@@ -1,11 +1,13 @@
 // The flash of the last lightning strike: a bolt that changes its shape and a light that flickers and dies away.
 #pragma once
 
+#include "audio/audio_positional_manager.h"
 #include "foundation/matrix.h"
 
 class c_scene_lightning
 {
 public:
+    void initialise();                     // the sounds
     void strike(const mm_vec3d& position); // a running flash starts again here
     void update();                         // once a tick
 
@@ -15,6 +17,11 @@ public:
     static constexpr uint32_t mesh_count = 3;
     uint32_t bolt_mesh_index = 0;
     mm_mat3 bolt_rotation;
+
+    static constexpr uint32_t thunder_count = 6; // for each distance
+    c_audio_sound_handle close_thunder[thunder_count];
+    c_audio_sound_handle mid_thunder[thunder_count];
+    c_audio_sound_handle far_thunder[thunder_count];
 
     struct
     {
