@@ -13,46 +13,54 @@
 #include "foundation/string.h"
 #include "scene/logic_event_queues.h"
 
-#define GAME_TO_LOGIC_EVENTS(row)                                                                                         \
-    row(1, c_event_game_to_logic_set_is_simulation_paused) row(2, c_event_game_to_logic_save_scene) row(                  \
-        4, c_event_game_to_logic_map_hover) row(7, c_event_game_to_logic_set_is_photo_mode)                               \
-        row(8, c_event_game_to_logic_set_photo_mode_camera_parameters) row(                                               \
-            10, c_event_game_to_logic_reset_photo_mode) row(11, c_event_game_to_logic_toggle_photo_mode_paused)           \
-            row(12, c_event_game_to_logic_set_is_roll_with_player) row(                                                   \
-                13, c_event_game_to_logic_set_is_render_player) row(14, c_event_game_to_logic_toggle_cinematic_camera)    \
-                row(15, c_event_game_to_logic_spawn_rogue_wave) row(16, c_event_game_to_logic_spawn_whirlpool) row(       \
-                    17, c_event_game_to_logic_spawn_tornado) row(18, c_event_game_to_logic_spawn_meteor)                  \
-                    row(19, c_event_game_to_logic_spawn_volcanic_eruption) row(                                           \
-                        20, c_event_game_to_logic_spawn_megalodon) row(21, c_event_game_to_logic_spawn_kraken)            \
-                        row(22, c_event_game_to_logic_key_action) row(23, c_event_game_to_logic_clear_keypad_button) row( \
-                            25, c_event_game_to_logic_set_map_minimised) row(27,                                          \
-                                                                             c_event_game_to_logic_set_audio_volumes)     \
-                            row(29, c_event_game_to_logic_set_camera_controller_status) row(                              \
-                                36, c_event_game_to_logic_unlock_islands) row(37,                                         \
-                                                                              c_event_game_to_logic_unlock_components)    \
-                                row(40, c_event_game_to_logic_debug_set_vehicle_render_mode) row(                         \
-                                    41, c_event_game_to_logic_debug_set_is_scene_paused)                                  \
-                                    row(42, c_event_game_to_logic_debug_scene_step) row(                                  \
-                                        43, c_event_game_to_logic_debug_reload_particles)                                 \
-                                        row(44, c_event_game_to_logic_debug_add_damage_raycast) row(                      \
-                                            45, c_event_game_to_logic_debug_ignite_tree)                                  \
-                                            row(46, c_event_game_to_logic_debug_extinguish_all_trees) row(                \
-                                                48, c_event_game_to_logic_debug_spawn_vehicle)                            \
-                                                row(49, c_event_game_to_logic_debug_spawn_character) row(                 \
-                                                    50, c_event_game_to_logic_debug_spawn_dynamic_object)                 \
-                                                    row(51, c_event_game_to_logic_debug_spawn_animal) row(                \
-                                                        52, c_event_game_to_logic_debug_spawn_creature)                   \
-                                                        row(53, c_event_game_to_logic_debug_spawn_fish) row(              \
-                                                            54, c_event_game_to_logic_spawn_emp)                          \
-                                                            row(55, c_event_game_to_logic_debug_toggle_flying) row(       \
-                                                                56, c_event_game_to_logic_debug_toggle_physics_timing)    \
-                                                                row(57, c_event_game_to_logic_debug_physics_snapshot)     \
-                                                                    row(60, c_event_game_to_logic_clear_radiation)        \
-                                                                        row(61, c_event_game_to_logic_give_equipment)     \
-                                                                            row(62,                                       \
-                                                                                c_event_game_to_logic_set_drill_speed)    \
-                                                                                row(63,                                   \
-                                                                                    c_event_game_to_logic_oil_spill)
+// clang-format off
+#define GAME_TO_LOGIC_EVENTS(row) \
+    row(1, c_event_game_to_logic_set_is_simulation_paused) \
+    row(2, c_event_game_to_logic_save_scene) \
+    row(4, c_event_game_to_logic_map_hover) \
+    row(7, c_event_game_to_logic_set_is_photo_mode) \
+    row(8, c_event_game_to_logic_set_photo_mode_camera_parameters) \
+    row(10, c_event_game_to_logic_reset_photo_mode) \
+    row(11, c_event_game_to_logic_toggle_photo_mode_paused) \
+    row(12, c_event_game_to_logic_set_is_roll_with_player) \
+    row(13, c_event_game_to_logic_set_is_render_player) \
+    row(14, c_event_game_to_logic_toggle_cinematic_camera) \
+    row(15, c_event_game_to_logic_spawn_rogue_wave) \
+    row(16, c_event_game_to_logic_spawn_whirlpool) \
+    row(17, c_event_game_to_logic_spawn_tornado) \
+    row(18, c_event_game_to_logic_spawn_meteor) \
+    row(19, c_event_game_to_logic_spawn_volcanic_eruption) \
+    row(20, c_event_game_to_logic_spawn_megalodon) \
+    row(21, c_event_game_to_logic_spawn_kraken) \
+    row(22, c_event_game_to_logic_key_action) \
+    row(23, c_event_game_to_logic_clear_keypad_button) \
+    row(25, c_event_game_to_logic_set_map_minimised) \
+    row(27, c_event_game_to_logic_set_audio_volumes) \
+    row(29, c_event_game_to_logic_set_camera_controller_status) \
+    row(36, c_event_game_to_logic_unlock_islands) \
+    row(37, c_event_game_to_logic_unlock_components) \
+    row(40, c_event_game_to_logic_debug_set_vehicle_render_mode) \
+    row(41, c_event_game_to_logic_debug_set_is_scene_paused) \
+    row(42, c_event_game_to_logic_debug_scene_step) \
+    row(43, c_event_game_to_logic_debug_reload_particles) \
+    row(44, c_event_game_to_logic_debug_add_damage_raycast) \
+    row(45, c_event_game_to_logic_debug_ignite_tree) \
+    row(46, c_event_game_to_logic_debug_extinguish_all_trees) \
+    row(48, c_event_game_to_logic_debug_spawn_vehicle) \
+    row(49, c_event_game_to_logic_debug_spawn_character) \
+    row(50, c_event_game_to_logic_debug_spawn_dynamic_object) \
+    row(51, c_event_game_to_logic_debug_spawn_animal) \
+    row(52, c_event_game_to_logic_debug_spawn_creature) \
+    row(53, c_event_game_to_logic_debug_spawn_fish) \
+    row(54, c_event_game_to_logic_spawn_emp) \
+    row(55, c_event_game_to_logic_debug_toggle_flying) \
+    row(56, c_event_game_to_logic_debug_toggle_physics_timing) \
+    row(57, c_event_game_to_logic_debug_physics_snapshot) \
+    row(60, c_event_game_to_logic_clear_radiation) \
+    row(61, c_event_game_to_logic_give_equipment) \
+    row(62, c_event_game_to_logic_set_drill_speed) \
+    row(63, c_event_game_to_logic_oil_spill)
+// clang-format on
 
 // ---- The session ----
 

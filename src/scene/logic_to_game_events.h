@@ -15,73 +15,67 @@
 #include "scene/logic_event_queues.h"
 #include "scene/world_clock.h"
 
-#define LOGIC_TO_GAME_EVENTS(row)                                                                                                         \
-    row(1, c_event_logic_to_game_notification) row(2, c_event_logic_to_game_remove_peer_name) row(                                        \
-        3,                                                                                                                                \
-        c_event_logic_to_game_add_peer_name) row(4,                                                                                       \
-                                                 c_event_logic_to_game_chat_message) row(6,                                               \
-                                                                                         c_event_logic_to_game_show_currency_display)     \
-        row(7, c_event_logic_to_game_update_wave_data_ui) row(8, c_event_logic_to_game_set_override_weather) row(                         \
-            9, c_event_logic_to_game_set_override_time) row(10, c_event_logic_to_game_set_override_wind_direction)                        \
-            row(12, c_event_logic_to_game_add_reward_notification) row(13, c_event_logic_to_game_set_multiplayer_sleep_text_visible) row( \
-                14, c_event_logic_to_game_set_currency_display) row(15, c_event_logic_to_game_set_resume_save_name)                       \
-                row(16, c_event_logic_to_game_save_persistent_data) row(17, c_event_logic_to_game_set_is_in_bed) row(                     \
-                    18, c_event_logic_to_game_set_is_death_screen) row(19,                                                                \
-                                                                       c_event_logic_to_game_set_incapacitated_timer)                     \
-                    row(20, c_event_logic_to_game_analytics_progress) row(21, c_event_logic_to_game_update_health_ui) row(                \
-                        22,                                                                                                               \
-                        c_event_logic_to_game_update_pilot_seat_labels) row(23,                                                           \
-                                                                            c_event_logic_to_game_update_interactable_tooltip)            \
-                        row(24, c_event_logic_to_game_set_is_saving_game) row(                                                            \
-                            25,                                                                                                           \
-                            c_event_logic_to_game_set_is_face_mask_visible) row(26,                                                       \
-                                                                                c_event_logic_to_game_set_time_and_date)                  \
-                            row(27, c_event_logic_to_game_map_update_hover_data) row(                                                     \
-                                28,                                                                                                       \
-                                c_event_logic_to_game_set_is_photo_mode) row(29,                                                          \
-                                                                             c_event_logic_to_game_reset_photo_mode_ui)                   \
-                                row(30, c_event_logic_to_game_set_camera_to_photo_mode_ui) row(                                           \
-                                    33,                                                                                                   \
-                                    c_event_logic_to_game_set_camera_orientation) row(34,                                                 \
-                                                                                      c_event_logic_to_game_add_camera_shake)             \
-                                    row(35, c_event_logic_to_game_show_keypad_input) row(                                                 \
-                                        36,                                                                                               \
-                                        c_event_logic_to_game_hide_keypad_input) row(37,                                                  \
-                                                                                     c_event_logic_to_game_update_keypad_input)           \
-                                        row(38, c_event_logic_to_game_show_island_purchase_screen) row(                                   \
-                                            39, c_event_logic_to_game_toggle_map) row(41,                                                 \
-                                                                                      c_event_logic_to_game_hide_map)                     \
-                                            row(42, c_event_logic_to_game_set_map_camera_transforms) row(                                 \
-                                                43,                                                                                       \
-                                                c_event_logic_to_game_set_fade) row(44,                                                   \
-                                                                                    c_event_logic_to_game_rogue_mode_end)                 \
-                                                row(45, c_event_logic_to_game_set_weather_ui) row(                                        \
-                                                    46, c_event_logic_to_game_set_trim_ui)                                                \
-                                                    row(47, c_event_logic_to_game_set_interactable_label) row(                            \
-                                                        48, c_event_logic_to_game_set_handle_visible)                                     \
-                                                        row(49, c_event_logic_to_game_set_handle_text) row(                               \
-                                                            50, c_event_logic_to_game_set_map_render_data)                                \
-                                                            row(51, c_event_logic_to_game_set_map_label_render_data) row(                 \
-                                                                52,                                                                       \
-                                                                c_event_logic_to_game_remove_map_label_render_data)                       \
-                                                                row(53, c_event_logic_to_game_set_active_research) row(                   \
-                                                                    55, c_event_logic_to_game_research_complete)                          \
-                                                                    row(56, c_event_logic_to_game_refresh_research_ui) row(               \
-                                                                        58,                                                               \
-                                                                        c_event_logic_to_game_refresh_player_list_ui)                     \
-                                                                        row(59, c_event_logic_to_game_refresh_multiplayer_ui) row(        \
-                                                                            60,                                                           \
-                                                                            c_event_logic_to_game_update_inventory_ui)                    \
-                                                                            row(61,                                                       \
-                                                                                c_event_logic_to_game_update_inventory_ui_compass)        \
-                                                                                row(62,                                                   \
-                                                                                    c_event_logic_to_game_set_voice_chat)                 \
-                                                                                    row(63,                                               \
-                                                                                        c_event_logic_to_game_set_popup)                  \
-                                                                                        row(64,                                           \
-                                                                                            c_event_logic_to_game_remove_popup)           \
-                                                                                            row(65,                                       \
-                                                                                                c_event_logic_to_game_create_popup)
+// clang-format off
+#define LOGIC_TO_GAME_EVENTS(row) \
+    row(1, c_event_logic_to_game_notification) \
+    row(2, c_event_logic_to_game_remove_peer_name) \
+    row(3, c_event_logic_to_game_add_peer_name) \
+    row(4, c_event_logic_to_game_chat_message) \
+    row(6, c_event_logic_to_game_show_currency_display) \
+    row(7, c_event_logic_to_game_update_wave_data_ui) \
+    row(8, c_event_logic_to_game_set_override_weather) \
+    row(9, c_event_logic_to_game_set_override_time) \
+    row(10, c_event_logic_to_game_set_override_wind_direction) \
+    row(12, c_event_logic_to_game_add_reward_notification) \
+    row(13, c_event_logic_to_game_set_multiplayer_sleep_text_visible) \
+    row(14, c_event_logic_to_game_set_currency_display) \
+    row(15, c_event_logic_to_game_set_resume_save_name) \
+    row(16, c_event_logic_to_game_save_persistent_data) \
+    row(17, c_event_logic_to_game_set_is_in_bed) \
+    row(18, c_event_logic_to_game_set_is_death_screen) \
+    row(19, c_event_logic_to_game_set_incapacitated_timer) \
+    row(20, c_event_logic_to_game_analytics_progress) \
+    row(21, c_event_logic_to_game_update_health_ui) \
+    row(22, c_event_logic_to_game_update_pilot_seat_labels) \
+    row(23, c_event_logic_to_game_update_interactable_tooltip) \
+    row(24, c_event_logic_to_game_set_is_saving_game) \
+    row(25, c_event_logic_to_game_set_is_face_mask_visible) \
+    row(26, c_event_logic_to_game_set_time_and_date) \
+    row(27, c_event_logic_to_game_map_update_hover_data) \
+    row(28, c_event_logic_to_game_set_is_photo_mode) \
+    row(29, c_event_logic_to_game_reset_photo_mode_ui) \
+    row(30, c_event_logic_to_game_set_camera_to_photo_mode_ui) \
+    row(33, c_event_logic_to_game_set_camera_orientation) \
+    row(34, c_event_logic_to_game_add_camera_shake) \
+    row(35, c_event_logic_to_game_show_keypad_input) \
+    row(36, c_event_logic_to_game_hide_keypad_input) \
+    row(37, c_event_logic_to_game_update_keypad_input) \
+    row(38, c_event_logic_to_game_show_island_purchase_screen) \
+    row(39, c_event_logic_to_game_toggle_map) \
+    row(41, c_event_logic_to_game_hide_map) \
+    row(42, c_event_logic_to_game_set_map_camera_transforms) \
+    row(43, c_event_logic_to_game_set_fade) \
+    row(44, c_event_logic_to_game_rogue_mode_end) \
+    row(45, c_event_logic_to_game_set_weather_ui) \
+    row(46, c_event_logic_to_game_set_trim_ui) \
+    row(47, c_event_logic_to_game_set_interactable_label) \
+    row(48, c_event_logic_to_game_set_handle_visible) \
+    row(49, c_event_logic_to_game_set_handle_text) \
+    row(50, c_event_logic_to_game_set_map_render_data) \
+    row(51, c_event_logic_to_game_set_map_label_render_data) \
+    row(52, c_event_logic_to_game_remove_map_label_render_data) \
+    row(53, c_event_logic_to_game_set_active_research) \
+    row(55, c_event_logic_to_game_research_complete) \
+    row(56, c_event_logic_to_game_refresh_research_ui) \
+    row(58, c_event_logic_to_game_refresh_player_list_ui) \
+    row(59, c_event_logic_to_game_refresh_multiplayer_ui) \
+    row(60, c_event_logic_to_game_update_inventory_ui) \
+    row(61, c_event_logic_to_game_update_inventory_ui_compass) \
+    row(62, c_event_logic_to_game_set_voice_chat) \
+    row(63, c_event_logic_to_game_set_popup) \
+    row(64, c_event_logic_to_game_remove_popup) \
+    row(65, c_event_logic_to_game_create_popup)
+// clang-format on
 
 struct c_map_render_data;
 
