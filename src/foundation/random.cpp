@@ -6,9 +6,15 @@
 
 static constexpr float largest = 32767.0f;
 
+static std::atomic<uint32_t> shared_state = 1;
+
+void mm_srand(uint32_t seed)
+{
+    shared_state.store(seed, std::memory_order_relaxed);
+}
+
 int32_t mm_rand()
 {
-    static std::atomic<uint32_t> shared_state = 1;
     uint32_t before = shared_state.load(std::memory_order_relaxed);
     for (;;)
     {

@@ -7,6 +7,7 @@ struct mm_vec3;
 
 // 0 to 32767, from one sequence that all threads share.
 int32_t mm_rand();
+void mm_srand(uint32_t seed); // starts that sequence anew
 
 float random_range_f32(float min, float max);          // both ends can come out
 uint16_t random_range_u16(uint16_t min, uint16_t max); // max, which is greater than min, never comes out

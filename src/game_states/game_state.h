@@ -10,6 +10,7 @@ class c_application_data;
 class c_renderer;
 class c_scene;
 class mm_platform;
+class mm_resource_manager;
 struct mm_joystick_state;
 struct mm_pointer_event;
 
@@ -22,11 +23,12 @@ enum class e_game_state : uint32_t
     mission_editor = 4
 };
 
-// A state asks for a switch by writing `requested`. During enter, `current` still names the state that was left.
+// A state asks for a switch by writing `requested_index`. During enter, `current_index` still names the state that was
+// left.
 struct c_game_state_indices
 {
-    e_game_state current = e_game_state::simulation;
-    e_game_state requested = e_game_state::simulation;
+    e_game_state current_index = e_game_state::simulation;
+    e_game_state requested_index = e_game_state::simulation;
 };
 
 struct c_game_state_context
@@ -46,8 +48,8 @@ public:
     virtual ~c_game_state() = default;
 
     // For each state once, when the application starts and when it ends.
-    virtual void initialise(mm_platform& platform, c_application_data& application_data, c_scene& scene,
-                            c_logic_to_game_queue& logic_to_game)
+    virtual void initialise(mm_platform& platform, mm_resource_manager& resources, c_application_data& application_data,
+                            c_scene& scene, c_logic_to_game_queue& logic_to_game)
     {
     }
     virtual void unload(mm_platform& platform, c_application_data& application_data) {}

@@ -6,7 +6,8 @@
 #include "scene/working_folder.h"
 #include "serialisation/game_settings.h"
 
-void c_game_state_simulation::initialise(mm_platform& platform, c_application_data& application_data, c_scene& scene,
+void c_game_state_simulation::initialise(mm_platform& platform, mm_resource_manager& resources,
+                                         c_application_data& application_data, c_scene& scene,
                                          c_logic_to_game_queue& logic_to_game)
 {
     game_logic.initialise(platform, application_data);
@@ -21,7 +22,7 @@ void c_game_state_simulation::unload(mm_platform& platform, c_application_data& 
 void c_game_state_simulation::enter(const c_game_state_context& context)
 {
     labels_detailed_held = false;
-    const e_game_state left = context.states.current;
+    const e_game_state left = context.states.current_index;
     const bool was_in_editor = left == e_game_state::vehicle_editor || left == e_game_state::character_editor ||
                                left == e_game_state::mission_editor;
     if (was_in_editor && !context.application_data.no_save_on_return)

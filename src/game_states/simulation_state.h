@@ -15,8 +15,8 @@ class c_game_state_simulation final : public c_game_state
 public:
     explicit c_game_state_simulation(c_scene& scene) : game_logic(scene) {}
 
-    void initialise(mm_platform& platform, c_application_data& application_data, c_scene& scene,
-                    c_logic_to_game_queue& logic_to_game) override;
+    void initialise(mm_platform& platform, mm_resource_manager& resources, c_application_data& application_data,
+                    c_scene& scene, c_logic_to_game_queue& logic_to_game) override;
     void unload(mm_platform& platform, c_application_data& application_data) override;
     void enter(const c_game_state_context& context) override;
 

@@ -5,7 +5,8 @@
 #include "platform/application_data.h"
 #include "scene/scene.h"
 
-void c_game_state_spawning::initialise(mm_platform& platform, c_application_data& application_data, c_scene& world,
+void c_game_state_spawning::initialise(mm_platform& platform, mm_resource_manager& resources,
+                                       c_application_data& application_data, c_scene& world,
                                        c_logic_to_game_queue& logic_to_game)
 {
     scene = &world;
@@ -40,7 +41,7 @@ void c_game_state_spawning::update(const c_game_state_context& context, c_logic_
         spawn_phase = e_phase::done;
         break;
     case e_phase::done:
-        context.states.requested =
+        context.states.requested_index =
             scene->is_local_appearance_ready ? e_game_state::simulation : e_game_state::character_editor;
         break;
     }

@@ -8,8 +8,8 @@ class c_game_state_spawning final : public c_game_state
 public:
     static constexpr uint32_t ticks_before_spawn = 30;
 
-    void initialise(mm_platform& platform, c_application_data& application_data, c_scene& world,
-                    c_logic_to_game_queue& logic_to_game) override;
+    void initialise(mm_platform& platform, mm_resource_manager& resources, c_application_data& application_data,
+                    c_scene& world, c_logic_to_game_queue& logic_to_game) override;
     void enter(const c_game_state_context& context) override;
     void update(const c_game_state_context& context, c_logic_to_game_queue& logic_to_game) override;
 

@@ -1,6 +1,9 @@
 #include "server/application_state_game.h"
 
+#include <ctime>
+
 #include "foundation/clock.h"
+#include "foundation/random.h"
 #include "game_states/simulation_state.h"
 #include "game_states/spawning_state.h"
 #include "network/messages/messages.h"
@@ -35,6 +38,7 @@ c_application_state_game::~c_application_state_game() = default;
 void c_application_state_game::enter(mm_platform& platform, c_application_data& application_data)
 {
     fill_localization_table(platform.file_system);
+    mm_srand(static_cast<uint32_t>(std::time(nullptr)));
     application_data.state_flags = {true, get_game_mode_settings().infinite_money, false, g_is_dedicated_server};
     scene->start_session(platform.file_system, application_data);
     if (!g_is_dedicated_server)
@@ -48,8 +52,10 @@ void c_application_state_game::enter(mm_platform& platform, c_application_data& 
     { game_states->states[static_cast<uint32_t>(place)] = std::move(state); };
     add(e_game_state::simulation, std::move(simulation_state));
     add(e_game_state::spawning, std::move(spawning_state));
-    game_states->initialise(platform, application_data, *scene, logic_to_game_queue);
+    game_states->initialise(platform, *resource_manager, application_data, *scene, logic_to_game_queue);
+    post_audio_volumes(application_data);
     game_states->request_spawning_state();
+    deferred_resources->flush(*resource_manager);
     if (g_is_dedicated_server)
         return;
     ui = std::make_unique<mm_ui>(platform, *resource_manager, application_data.interface_font.font);
@@ -60,7 +66,7 @@ void c_application_state_game::enter(mm_platform& platform, c_application_data& 
 
 void c_application_state_game::leave(mm_platform& platform, c_application_data& application_data)
 {
-    const c_game_state_context context = {platform, application_data, game_states->indices, game_to_logic_queue};
+    const c_game_state_context context = {platform, application_data, *game_states, game_to_logic_queue};
     if (game_states->current)
         game_states->current->leave(context);
     game_states->current = nullptr;
@@ -76,6 +82,12 @@ void c_application_state_game::leave(mm_platform& platform, c_application_data& 
     application_data.network->end_session(content.mask);
 }
 
+void c_application_state_game::stop()
+{
+    deferred_resources->flush(*resource_manager);
+    render_deferred_resources->flush(*resource_manager);
+}
+
 void c_application_state_game::tick(mm_platform& platform, c_application_data& application_data)
 {
     application_data.update_http_tasks(platform);
@@ -86,7 +98,7 @@ void c_application_state_game::tick(mm_platform& platform, c_application_data& a
 
 void c_application_state_game::show_step(const c_session& session)
 {
-    const c_game_state_context context = {session.platform, session.application_data, game_states->indices,
+    const c_game_state_context context = {session.platform, session.application_data, *game_states,
                                           game_to_logic_queue};
     if (game_states->current)
         game_states->current->main_thread_update(context);
@@ -101,17 +113,27 @@ void c_application_state_game::show_step(const c_session& session)
 
 void c_application_state_game::switch_game_state(const c_game_state_context& context)
 {
-    c_game_state_indices& indices = game_states->indices;
-    const e_game_state requested = indices.requested;
-    if (requested == indices.current)
+    const e_game_state requested = game_states->requested_index;
+    if (requested == game_states->current_index)
         return;
     if (game_states->current)
         game_states->current->leave(context);
     game_states->current = game_states->states[static_cast<uint32_t>(requested)].get();
     if (game_states->current)
         game_states->current->enter(context);
-    indices.current = requested;
+    game_states->current_index = requested;
+    post_audio_volumes(context.application_data);
     context.application_data.state_flags.in_vehicle_editor = requested == e_game_state::vehicle_editor;
+}
+
+// The world is heard only in the state that shows it.
+void c_application_state_game::post_audio_volumes(const c_application_data& application_data)
+{
+    c_event_game_to_logic_set_audio_volumes event;
+    std::ranges::copy(application_data.settings.volumes, event.volumes);
+    if (game_states->current_index != e_game_state::simulation)
+        event.volumes[volume_sounds] = event.volumes[volume_environment] = 0;
+    post_event(game_to_logic_queue, event);
 }
 
 void c_application_state_game::post_game_to_logic_save_scene()

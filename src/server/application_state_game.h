@@ -37,6 +37,7 @@ public:
     // Both once. Enter loads the world, and leave ends the session; what is still being saved is saved.
     void enter(mm_platform& platform, c_application_data& application_data);
     void leave(mm_platform& platform, c_application_data& application_data);
+    void stop(); // after leave: what the session has drawn with goes back to the resource manager
 
     // Once a turn of the main loop. It consists of the other two.
     void tick(mm_platform& platform, c_application_data& application_data);
@@ -92,6 +93,7 @@ private:
     template <class message> using message_list = mm_ring_queue<std::unique_ptr<message>>;
 
     void switch_game_state(const c_game_state_context& context);
+    void post_audio_volumes(const c_application_data& application_data);
 
     // ---- As the server: server_update.cpp, admission.cpp, player_sync.cpp ----
 

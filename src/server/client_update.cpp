@@ -45,10 +45,9 @@ void c_application_state_game::client_network_update(const c_session& session)
 
     play_updates(session);
     note_step();
-    if (game_states->current && game_states->indices.requested == game_states->indices.current)
-        game_states->current->update(
-            {session.platform, session.application_data, game_states->indices, game_to_logic_queue},
-            logic_to_game_queue);
+    if (c_game_state* const state = game_states->get_settled_state())
+        state->update({session.platform, session.application_data, *game_states, game_to_logic_queue},
+                      logic_to_game_queue);
 }
 
 // At the pace at which they arrive, and faster the more of them wait.

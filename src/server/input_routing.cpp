@@ -15,8 +15,7 @@ static constexpr int32_t press_action = 1;
 static c_game_state_context make_context(const c_session& session)
 {
     c_application_state_game& application = session.application;
-    return {session.platform, session.application_data, application.game_states->indices,
-            application.game_to_logic_queue};
+    return {session.platform, session.application_data, *application.game_states, application.game_to_logic_queue};
 }
 
 void c_application_state_game::on_char_input(const c_session& session, uint32_t character)

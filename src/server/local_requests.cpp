@@ -9,7 +9,7 @@
 // What the own player does, for the next request message.
 void c_application_state_game::collect_local_requests(mm_network_api& network, c_request_list& out)
 {
-    if (game_states->indices.current == e_game_state::simulation)
+    if (game_states->current_index == e_game_state::simulation)
     {
         collect_input(out);
         const c_pseudo_object* const character = scene->local_player;

@@ -98,10 +98,9 @@ void c_application_state_game::server_network_update(const c_session& session)
     simulation->game_logic.tick(session.platform, network, logic_to_game_queue, session.application_data);
     if (get_game_mode_settings().clear_fow && !std::exchange(clear_fow_applied, true))
         scene->tiles->reveal_all();
-    if (game_states->current && game_states->indices.requested == game_states->indices.current)
-        game_states->current->update(
-            {session.platform, session.application_data, game_states->indices, game_to_logic_queue},
-            logic_to_game_queue);
+    if (c_game_state* const state = game_states->get_settled_state())
+        state->update({session.platform, session.application_data, *game_states, game_to_logic_queue},
+                      logic_to_game_queue);
     scene->range_table->update(*scene, session.platform.file_system, network);
 
     send_player_states(network);

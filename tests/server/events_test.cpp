@@ -33,7 +33,7 @@ protected:
             tell<c_server_to_client_event_player_connected>(id, mm_string("P"), false, false, false);
             tell<c_server_to_client_event_spawn_player>(id, character.id, pseudo_object_to_buffer(character));
         }
-        client.application.game_states->indices.requested = e_game_state::simulation;
+        client.application.game_states->requested_index = e_game_state::simulation;
     }
     ~events() { g_is_server = true; }
 
@@ -60,7 +60,7 @@ TEST_F(events, bring_the_own_player_back_to_life)
         EXPECT_EQ(character_of(player).pseudo_health, 100);
         EXPECT_EQ(character_of(player).get_position(), (mm_vec3d{1, 2, 3}));
     }
-    EXPECT_EQ(client.application.game_states->indices.requested, e_game_state::spawning);
+    EXPECT_EQ(client.application.game_states->requested_index, e_game_state::spawning);
 
     // The server hears where he is, and how.
     std::vector<int32_t> ids;
