@@ -170,17 +170,22 @@ bool c_scene::load_scene_file(mm_file_system& files)
     content.arid_content_enabled = dlc & 2;
     load_oil_spill_state(files);
     for (const std::unique_ptr<c_vehicle_record>& vehicle : vehicles->records)
-    {
-        for (const c_active_transponder& transponder : vehicle->active_transponders)
-            env_data
-                ->get_transponder(static_cast<int32_t>(transponder.vehicle_global_id),
-                                  static_cast<int32_t>(transponder.body_id), transponder.voxel_position)
-                ->position = transponder.position;
-    }
+        register_vehicle_transponders(*vehicle);
     dynamics->register_all();
     restore_clock();
     sky_state->rebuild_keyframes();
     return true;
+}
+
+void c_scene::register_vehicle_transponders(const c_vehicle_record& vehicle)
+{
+    for (const c_active_transponder& stored : vehicle.active_transponders)
+    {
+        const mm_shared_ptr<c_scene_transponder> beacon =
+            env_data->get_transponder(static_cast<int32_t>(stored.vehicle_global_id),
+                                      static_cast<int32_t>(stored.body_id), stored.voxel_position);
+        beacon->position = stored.position;
+    }
 }
 
 // These are written as plain bytes. One that comes compressed under a digest is understood, too.

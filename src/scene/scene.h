@@ -56,6 +56,7 @@ class mm_task_thread;
 struct c_addon_spawned_component;
 struct c_game_data;
 struct c_music_state;
+struct c_vehicle_record;
 struct mm_buffer;
 struct mm_network_peer_info;
 struct mm_vec3d;
@@ -82,6 +83,8 @@ public:
     [[nodiscard]] bool load_scene_file(mm_file_system& files);
     bool load_tree_state(mm_file_system& files);
     bool load_oil_spill_state(mm_file_system& files);
+    // So that locators find the vehicle whether it is loaded or not.
+    void register_vehicle_transponders(const c_vehicle_record& vehicle);
 
     // After the load, or instead of it.
     void set_up_tile_world(const c_application_data& session, bool is_new_world);
