@@ -50,6 +50,8 @@ void c_game_logic::initialise(mm_platform& platform, c_application_data& applica
     scene.dlc = content.mask;
     files.delete_user_directory(working_folder::path);
     const bool is_loaded = load_world(files, application_data);
+    if (is_save_inaccessible)
+        return;
 
     scene.clock->world_seed = scene.sky_state->lightning_random_state = application_data.seed;
     scene.set_up_tile_world(application_data, !is_loaded);
@@ -67,11 +69,21 @@ void c_game_logic::initialise(mm_platform& platform, c_application_data& applica
     scripts_started = true;
 }
 
+// Each save goes to the default folder too, so that one is the same world's as long as the two are alike.
+static bool is_default_save_of_same_world(mm_file_system& files, const mm_string& save_name)
+{
+    mm_string own, other;
+    return files.read_user_text_file(get_saved_scene_file(save_name), own) &&
+           files.read_user_text_file(get_saved_scene_file(default_save_name), other) && own == other;
+}
+
 bool c_game_logic::load_world(mm_file_system& files, c_application_data& application_data)
 {
     if (application_data.save_name.empty())
         return false;
     const mm_string name = get_save_name(application_data.save_name);
+    if (g_is_dedicated_server && !application_data.is_benchmark)
+        resumed_save = name;
     const bool is_copied =
         application_data.is_benchmark
             ? files.copy_directory_tree("data/benchmark/" + name, working_folder::path, mm_file_root::rom)
@@ -81,16 +93,27 @@ bool c_game_logic::load_world(mm_file_system& files, c_application_data& applica
         application_data.seed = scene.tiles->seed;
         if (g_is_dedicated_server) // a world for one life can't be a server's
             get_difficulty_settings().rogue_mode = false;
-        owns_default_save = name == default_save_name;
+        owns_default_save = !application_data.is_benchmark && is_default_save_of_same_world(files, name);
         return true;
     }
 
     files.delete_user_directory(working_folder::path);
-    const mm_string aside = application_data.is_benchmark ? mm_string() : set_save_aside(files, name, ".unreadable-");
-    if (!aside.empty())
-        std::fprintf(stderr, "The save \"%s\" can't be read. It is kept as \"%s\", and a new world begins.\n",
-                     name.c_str(), aside.c_str());
+    if (!application_data.is_benchmark)
+        keep_unloaded_save(files, name, is_copied);
     return false;
+}
+
+// A save that couldn't even be copied may be a good one on a full disk. No new world takes its place.
+void c_game_logic::keep_unloaded_save(mm_file_system& files, const mm_string& name, bool is_copied)
+{
+    if (is_copied || !has_save(files, name))
+    {
+        const mm_string aside = set_save_aside(files, name, ".unreadable-");
+        if (!aside.empty())
+            std::fprintf(stderr, "The save \"%s\" can't be read. It is kept as \"%s\", and a new world begins.\n",
+                         name.c_str(), aside.c_str());
+    }
+    is_save_inaccessible = has_save(files, name);
 }
 
 void c_game_logic::start_save(mm_file_system& files, const mm_string& save_name)
@@ -108,7 +131,7 @@ void c_game_logic::start_save(mm_file_system& files, const mm_string& save_name)
     save_task = std::make_unique<c_game_save_thread_task>(files);
     save_task->save_name = get_save_name(is_rogue ? rogue_name : save_name);
     save_task->sets_aside = save_task->save_name == default_save_name && !owns_default_save;
-    owns_default_save |= save_task->sets_aside;
+    save_task->resumed_save = resumed_save;
     save_task->reloads_scripts = std::exchange(scene.is_script_reload_requested, false);
     save_task->answers_players = std::exchange(scene.is_named_save_requested, false);
     if (save_task->answers_players)
@@ -128,9 +151,12 @@ void c_game_logic::start_save(mm_file_system& files, const mm_string& save_name)
     }
     for (const auto& entry : scene.local_vehicles->entries)
     {
-        if (entry->state == e_vehicle_entry_state::ready && entry->vehicle->can_be_stored())
-            save_task->vehicle_states.push_back(
-                {get_vehicle_state_file_path(entry->vehicle_id), write_vehicle_state(scene, *entry->vehicle)});
+        if (entry->state != e_vehicle_entry_state::ready || !entry->vehicle->can_be_stored())
+            continue;
+        save_task->vehicle_files.push_back(
+            {get_vehicle_file_path(entry->vehicle_id), write_vehicle_file(scene, *entry->vehicle)});
+        save_task->vehicle_states.push_back(
+            {get_vehicle_state_file_path(entry->vehicle_id), write_vehicle_state(scene, *entry->vehicle)});
     }
     scene.local_vehicles->is_being_saved = true;
     scene.streaming_thread->push_task(save_task.get());
@@ -140,8 +166,9 @@ bool c_game_logic::complete_save()
 {
     const std::unique_ptr<c_game_save_thread_task> finished = std::move(save_task);
     scene.local_vehicles->is_being_saved = false;
+    owns_default_save |= finished->save_name == default_save_name && !finished->sets_aside;
     if (!finished->succeeded)
-        std::fprintf(stderr, "The save \"%s\" failed. You may be out of disk space.\n", finished->save_name.c_str());
+        std::fprintf(stderr, "The save \"%s\" failed. You may be out of disk space.\n", finished->failed_save.c_str());
     return finished->succeeded;
 }
 
@@ -188,12 +215,13 @@ void c_game_logic::update_saves(mm_file_system& files, mm_network_api& network, 
     {
         const bool answers_players = save_task->answers_players;
         const mm_string save_name = save_task->save_name;
+        const char* const failure = save_task->failed_save == save_name ? "SAVE FAILED" : "SERVER SAVE FAILED";
         const bool succeeded = complete_save();
         if (!succeeded)
-            post_event(logic_to_game,
-                       c_event_logic_to_game_notification{"SAVE FAILED", "You may be out of disk space.", 10});
+            post_event(logic_to_game, c_event_logic_to_game_notification{failure, "You may be out of disk space.", 10});
         if (!g_is_dedicated_server) // it goes on with the save that it was started with
             post_event(logic_to_game, c_event_logic_to_game_set_resume_save_name{save_name});
+        post_event(logic_to_game, c_event_logic_to_game_save_persistent_data{});
         for (const auto& peer : network.peers)
         {
             if (c_event_list* const events = answers_players ? peer->get_events() : nullptr)

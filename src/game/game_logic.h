@@ -13,7 +13,6 @@
 class c_application_data;
 class c_game_save_thread_task;
 class c_pseudo_object;
-class c_pseudo_object;
 class c_scene;
 class mm_file_system;
 class mm_network_api;
@@ -32,7 +31,8 @@ public:
     explicit c_game_logic(c_scene& world);
     ~c_game_logic();
 
-    // Loads the world that the application data name, or makes a new one and saves it.
+    // Loads the world that the application data name, or makes a new one and saves it. Neither where that would cost a
+    // world: see is_save_inaccessible.
     void initialise(mm_platform& platform, c_application_data& application_data);
 
     // One step of the session. Returns the network tick that it reached.
@@ -77,6 +77,7 @@ public:
     bool is_map_minimised = true;
     bool is_physics_wait_timed = true; // the physics step runs on beside the start of the next tick
     bool scripts_started = false;
+    bool is_save_inaccessible = false; // the save could be neither loaded nor set aside: there is no world to tick
     mm_vec3d camera_position;
     uint32_t streaming_distance = 8000;           // metres
     mm_ring_queue<uint64_t> physics_wait_samples; // nanoseconds, the newest 120
@@ -85,6 +86,7 @@ public:
 
 private:
     bool load_world(mm_file_system& files, c_application_data& application_data);
+    void keep_unloaded_save(mm_file_system& files, const mm_string& name, bool is_copied);
     bool complete_save(); // whether it succeeded
     void update_saves(mm_file_system& files, mm_network_api& network, c_logic_to_game_queue& logic_to_game);
     void join_physics_step();
@@ -92,5 +94,6 @@ private:
     void adapt_physics_rate();
     void update_dropped_equipment(c_pseudo_object& object);
 
+    mm_string resumed_save;         // what a dedicated server was started with, and so writes with each save
     bool owns_default_save = false; // what lies there is this world's, or was set aside
 };

@@ -55,7 +55,8 @@ void put_away(c_scene& scene, mm_file_system& files, c_vehicle_record& record)
 {
     c_scene_vehicle& vehicle = *record.entry->vehicle;
     if (!record.is_discard && vehicle.can_be_stored() &&
-        !files.write_user_text_file(get_vehicle_state_file_path(record.id), write_vehicle_state(scene, vehicle)))
+        !(files.write_user_text_file_bin(get_vehicle_file_path(record.id), write_vehicle_file(scene, vehicle)) &&
+          files.write_user_text_file(get_vehicle_state_file_path(record.id), write_vehicle_state(scene, vehicle))))
         return; // it stays until its state is safe
     remove(scene, record);
     scene.scripts->queue_notification({c_script_load_notification::e_kind::vehicle_unloaded, record.id});
@@ -88,6 +89,18 @@ c_vehicle_build_services get_vehicle_build_services(const c_scene& scene)
 {
     return {*scene.physics, *scene.sound_bank,
             scene.component_resources ? &scene.component_resources->manager : nullptr};
+}
+
+mm_string write_vehicle_file(const c_scene& scene, c_scene_vehicle& vehicle)
+{
+    const c_vehicle_serialize_context context = {.library = scene.tech_tree.get(),
+                                                 .flags = 1 << c_vehicle_serialize_context::design |
+                                                          1 << c_vehicle_serialize_context::running};
+    mm_archive archive(e_archive_format::xml, true);
+    archive.serialize("vehicle", vehicle, context);
+    mm_string text;
+    archive.get_output_text(text, false);
+    return text;
 }
 
 mm_string write_vehicle_state(const c_scene& scene, c_scene_vehicle& vehicle)

@@ -16,5 +16,6 @@ void find_streamed_vehicles(c_scene& scene, mm_file_system& files, const mm_netw
 void complete_streamed_vehicles(c_scene& scene, mm_file_system& files);
 
 c_vehicle_build_services get_vehicle_build_services(const c_scene& scene);
-/// The text of its state file.
+/// The texts of its two files: what it is built from, with its fire, and the state that it is in.
+mm_string write_vehicle_file(const c_scene& scene, c_scene_vehicle& vehicle);
 mm_string write_vehicle_state(const c_scene& scene, c_scene_vehicle& vehicle);

@@ -20,3 +20,8 @@ inline mm_string get_save_folder(const mm_string& save_name)
 {
     return "saves/" + save_name;
 }
+
+inline mm_string get_saved_scene_file(const mm_string& save_name)
+{
+    return get_save_folder(save_name) + "/scene.xml";
+}

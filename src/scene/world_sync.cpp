@@ -11,6 +11,7 @@
 #include "scripting/addon_spawned_component.h"
 #include "scripting/script_host.h"
 #include "vehicle/assembly/vehicle_files.h"
+#include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "world_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_object_table.h"
@@ -364,7 +365,8 @@ void c_world_sync::sync_map_vehicles(c_scene& scene, mm_file_system& files, mm_n
     for (uint32_t i = 0; i < scene.vehicles->records.size();)
     {
         const c_vehicle_record& vehicle = *scene.vehicles->records[i];
-        if (vehicle.remove_requested && !vehicle.entry)
+        // A save that is being written still lists the vehicle, and needs its files.
+        if (vehicle.remove_requested && !vehicle.entry && !scene.local_vehicles->is_being_saved)
         {
             purge_vehicle(scene, files, network, i);
             continue;

@@ -77,9 +77,8 @@ void run(tidewright_server::data& server, uint32_t content_mask)
 {
     mm_p2p_service& service = get_p2p_service();
     mm_network_api& network = *server.network;
-    c_server_pace pace;
-    pace.start = get_time_milliseconds();
-    uint32_t mark = pace.start;
+    uint32_t mark = get_time_milliseconds();
+    c_server_pace pace(mark);
     while (!is_stop_requested())
     {
         service.GameServer_RunCallbacks();
@@ -108,6 +107,23 @@ void run(tidewright_server::data& server, uint32_t content_mask)
                 show_on_terminal(make_status_screen(pace, *server.application_data, *server.application_state->scene));
         }
     }
+}
+
+// False when the world couldn't be saved.
+bool shut_down(tidewright_server::data& server)
+{
+    std::printf("Stopping the server...\n");
+    get_p2p_service().SetAdvertiseServerActive(false);
+    c_application_state_game& application = *server.application_state;
+    c_game_logic& logic = application.simulation->game_logic;
+    logic.wait_for_save();
+    logic.start_save(server.file_system, "");
+    const bool is_saved = logic.wait_for_save();
+    application.leave(server, *server.application_data);
+    application.stop();
+    server.network->finish_connections();
+    std::printf("Server stopped.\n");
+    return is_saved;
 }
 
 } // namespace
@@ -157,21 +173,16 @@ int server_main(int argc, const char* const* argv)
     std::printf("Starting server on ports %u, %u...\n", settings.port, settings.port + 1);
     c_application_state_game& application = *server.application_state;
     application.enter(server, application_data);
+    if (application.simulation->game_logic.is_save_inaccessible)
+    {
+        std::printf("[ERROR] The save \"%s\" can't be opened\n"
+                    ">> Please see to free space and access rights in %s and restart\n",
+                    application_data.save_name.c_str(), folder.c_str());
+        return EXIT_FAILURE;
+    }
     std::printf("Server created.\n");
     get_p2p_service().SetAdvertiseServerActive(true);
 
-    run(server, content.mask);
-
-    std::printf("Stopping the server...\n");
-    get_p2p_service().SetAdvertiseServerActive(false);
-    c_game_logic& logic = application.simulation->game_logic;
-    logic.wait_for_save();
-    application.scene->requested_save_name = application_data.save_name; // where the next start looks for the world
-    application.scene->is_named_save_requested = true;
-    logic.start_save(server.file_system, "");
-    const bool is_saved = logic.wait_for_save();
-    application.leave(server, application_data);
-    server.network->finish_connections();
-    std::printf("Server stopped.\n");
-    return is_saved ? EXIT_SUCCESS : EXIT_FAILURE;
+    run(server, application.scene->dlc); // a loaded world has its own content packs
+    return shut_down(server) ? EXIT_SUCCESS : EXIT_FAILURE;
 }

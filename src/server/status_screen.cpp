@@ -1,9 +1,7 @@
 #include "server/status_screen.h"
 
-#include "foundation/clock.h"
 #include "foundation/file_system.h"
 #include "network/network_api.h"
-#include "network/transfer_rate.h"
 #include "platform/application_data.h"
 #include "platform/machine/crash_handler.h"
 #include "scene/scene.h"
@@ -16,6 +14,7 @@
 
 void c_server_pace::count_turn(uint32_t now, uint32_t bytes_sent, uint32_t bytes_received)
 {
+    uptime += now - std::exchange(last_turn, now);
     ++turns;
     ++turns_of_second;
     if (now - last_measured < 1000)
@@ -28,9 +27,9 @@ void c_server_pace::count_turn(uint32_t now, uint32_t bytes_sent, uint32_t bytes
     tick_rate = std::exchange(turns_of_second, 0);
 }
 
-mm_string format_uptime(int32_t milliseconds)
+mm_string format_uptime(uint64_t milliseconds)
 {
-    const int32_t seconds = milliseconds / 1000;
+    const int32_t seconds = static_cast<int32_t>(milliseconds / 1000);
     const int32_t minutes = seconds / 60;
     const int32_t hours = minutes / 60;
     const int32_t days = hours / 24;
@@ -59,8 +58,7 @@ mm_string make_status_screen(const c_server_pace& pace, const c_application_data
         {"Server Name     : ", settings.name},
         {"Server Ports    : ", number(settings.port) + " & " + number(settings.port + 1)},
         {"Server Config   : ", folder + c_server_settings::file_name},
-        {"\nUptime   : ", format_uptime(static_cast<int32_t>(get_time_milliseconds() - pace.start)) + " | " +
-                              number(pace.turns) + " ticks"},
+        {"\nUptime   : ", format_uptime(pace.uptime) + " | " + number(pace.turns) + " ticks"},
         {"Tickrate : ", number(pace.tick_rate) + " tps"},
         {"Network  : ", "out ~" + pace.sent_rate + " | in ~" + pace.received_rate},
         {"Players  : ", number(network.peers.size() - 1) + " connected"},
