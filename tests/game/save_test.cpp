@@ -1,3 +1,4 @@
+#include "environment/hazards/scene_emitter_registry.h"
 #include "environment/oil/scene_oil_spill.h"
 #include "foundation/archive.h"
 #include "game/game_session.h"
@@ -7,6 +8,7 @@
 #include "serialisation/game_data.h"
 #include "support/test_folder.h"
 #include "tiles/tile_streaming_manager.h"
+#include "vehicle/assembly/vehicle_record_list.h"
 #include "world_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_object_table.h"
 
@@ -14,6 +16,7 @@
 #include <filesystem>
 #include <fstream>
 #include <random>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -51,6 +54,27 @@ protected:
     }
 
     test_folder folder;
+};
+
+// While it lives, no file of this process grows beyond a kilobyte.
+class full_disk
+{
+public:
+    full_disk() : old_handler(std::signal(SIGXFSZ, SIG_IGN))
+    {
+        getrlimit(RLIMIT_FSIZE, &old_limit);
+        const rlimit limit = {1024, old_limit.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &limit);
+    }
+    ~full_disk()
+    {
+        setrlimit(RLIMIT_FSIZE, &old_limit);
+        std::signal(SIGXFSZ, old_handler);
+    }
+
+private:
+    const sighandler_t old_handler;
+    rlimit old_limit;
 };
 
 } // namespace
@@ -123,12 +147,72 @@ TEST_F(saves, of_another_world_are_kept)
     }
     game_session mistyped("autosave_servre", 5);
     const std::vector<std::string> all = names();
-    ASSERT_EQ(all.size(), 2u);
+    ASSERT_EQ(all.size(), 3u);
     EXPECT_EQ(all[0], "autosave_server");
     EXPECT_NE(read(scene_file(all[0])).find("seed=\"5\""), std::string::npos);
     EXPECT_NE(read(scene_file(all[1])).find("seed=\"77\""), std::string::npos);
     mistyped.save();
     EXPECT_EQ(names(), all) << "only the first save finds another world";
+}
+
+TEST_F(saves, of_another_world_are_kept_after_a_save_that_failed)
+{
+    {
+        game_session harbour("harbour", 5);
+    }
+    {
+        game_session other("autosave_server", 1);
+        other.scene.tiles->seed = 77;
+        other.save();
+    }
+    game_session harbour("harbour");
+    {
+        const full_disk disk;
+        harbour.save();
+    }
+    harbour.save();
+    const std::vector<std::string> all = names();
+    ASSERT_EQ(all.size(), 3u);
+    EXPECT_NE(read(scene_file(all[1])).find("seed=\"77\""), std::string::npos);
+}
+
+// Nobody said "?save", and the server had no time for a last one.
+TEST_F(saves, bring_a_world_of_another_name_back_as_it_was_last_saved)
+{
+    for (int32_t start = 0; start < 3; ++start)
+    {
+        game_session server("harbour.1", 77 + start);
+        EXPECT_EQ(server.scene.tiles->seed, 77u);
+        EXPECT_EQ(server.scene.game_data->currency, 20000 + start);
+        ++server.scene.game_data->currency;
+        server.save();
+    }
+    EXPECT_EQ(names(), (std::vector<std::string>{"autosave_server", "harbour.1"})) << "it's one world all the time";
+}
+
+TEST_F(saves, stay_where_they_are_when_the_disk_has_no_room_to_open_them)
+{
+    {
+        game_session first("autosave_server", 77);
+    }
+    {
+        const full_disk disk;
+        EXPECT_TRUE(game_session("autosave_server").logic.is_save_inaccessible);
+    }
+    EXPECT_EQ(names(), (std::vector<std::string>{"autosave_server"}));
+    EXPECT_EQ(game_session("autosave_server").scene.tiles->seed, 77u);
+}
+
+TEST_F(saves, bring_the_transponders_of_stored_vehicles_back)
+{
+    {
+        game_session first("autosave_server");
+        first.scene.vehicles->add_record({}).active_transponders = {{1, 2, {3, 4, 5}, true, {600, 7, -800}}};
+        first.save();
+    }
+    game_session second("autosave_server");
+    ASSERT_EQ(second.scene.env_data->transponders.size(), 1u);
+    EXPECT_EQ(second.scene.env_data->get_transponder(1, 2, {3, 4, 5})->position, (mm_vec3d{600, 7, -800}));
 }
 
 TEST_F(saves, go_to_a_second_folder_on_request)
