@@ -140,11 +140,11 @@ void apply_event(const c_session& session, c_server_to_client_event_kill_charact
     if (!character)
         return;
     character->pseudo_health = 0;
-    c_game_state_indices& states = session.application.game_states->indices;
+    c_game_state_indices& states = *session.application.game_states;
     const bool is_in_editor =
-        states.current == e_game_state::vehicle_editor || states.current == e_game_state::character_editor;
+        states.current_index == e_game_state::vehicle_editor || states.current_index == e_game_state::character_editor;
     if (is_in_editor && character == session.application.scene->local_player)
-        states.requested = e_game_state::simulation;
+        states.requested_index = e_game_state::simulation;
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_recover_character& event)
@@ -226,13 +226,13 @@ void apply_event(const c_session& session, c_server_to_client_event_on_use_inven
 void apply_event(const c_session& session, c_server_to_client_event_use_wardrobe& event)
 {
     if (event.peer_id == session.network.own_peer_id)
-        session.application.game_states->indices.requested = e_game_state::character_editor;
+        session.application.game_states->requested_index = e_game_state::character_editor;
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_leave_wardrobe& event)
 {
     if (event.peer_id == session.network.own_peer_id)
-        session.application.game_states->indices.requested = e_game_state::simulation;
+        session.application.game_states->requested_index = e_game_state::simulation;
     c_pseudo_object* const character = find_character(session, event.peer_id);
     mm_archive archive(e_archive_format::binary, false);
     if (!character || !archive.load_buffer(event.outfit_data))
