@@ -179,11 +179,12 @@ TEST_F(saves, of_another_world_are_kept_after_a_save_that_failed)
 // Nobody said "?save", and the server had no time for a last one.
 TEST_F(saves, bring_a_world_of_another_name_back_as_it_was_last_saved)
 {
-    for (int32_t start = 0; start < 3; ++start)
+    for (uint32_t start = 0; start < 3; ++start)
     {
         game_session server("harbour.1", 77 + start);
         EXPECT_EQ(server.scene.tiles->seed, 77u);
-        EXPECT_EQ(server.scene.game_data->currency, 20000 + start);
+        EXPECT_EQ(static_cast<uint32_t>(server.scene.game_data->currency),
+                  get_difficulty_settings().starting_currency + start);
         ++server.scene.game_data->currency;
         server.save();
     }
@@ -248,8 +249,9 @@ TEST_F(saves, of_a_world_for_one_life_can_be_loaded_by_a_server)
     }
     game_session second("one");
     EXPECT_FALSE(get_difficulty_settings().rogue_mode);
+    second.scene.game_data->currency = 123;
     second.save();
-    EXPECT_EQ(names().size(), 3u) << "autosave_server was another world's";
+    EXPECT_NE(read(scene_file("autosave_server")).find("currency=\"123\""), std::string::npos);
 }
 
 // Saves without end in a process of its own, which is killed at any moment: the next start finds one of its worlds.
