@@ -74,6 +74,20 @@ static void extinguish_fires(c_scene& scene, mm_network_api& network)
         scene.scripts->call_on_fire_extinguished(position);
 }
 
+static void announce_lightning(const c_lightning_strike& strike, mm_network_api& network)
+{
+    static constexpr uint32_t emp_ticks = 800;
+    static constexpr float emp_radii[] = {300, 100};
+
+    network.tell_all(
+        [&](c_event_list& events)
+        {
+            if (strike.struck_vehicle)
+                queue_event_spawn_emp(events, *strike.struck_vehicle, emp_ticks, emp_radii[0], emp_radii[1]);
+            record_sender<c_server_to_client_event_strike_lightning>()(events, strike.position);
+        });
+}
+
 static void announce_explosions(mm_ring_queue<c_particle_explosion_request>& explosions, mm_network_api& network)
 {
     for (const c_particle_explosion_request& explosion : explosions)
@@ -106,11 +120,9 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
     clouds->update(static_cast<uint32_t>(clock->rate), *weather, viewer_position);
     lightning->update();
     trees->update();
-    const std::optional<mm_vec3d> strike =
-        sky_state->update(*clock, *weather, *env_data, *ocean, *sky, *clouds, viewer_position);
-    if (strike)
-        network.tell_all([&](c_event_list& events)
-                         { record_sender<c_server_to_client_event_strike_lightning>()(events, *strike); });
+    if (const std::optional<c_lightning_strike> strike =
+            sky_state->update(*clock, *weather, *env_data, *ocean, *sky, *clouds, *local_vehicles, viewer_position))
+        announce_lightning(*strike, network);
 
     let_it_rain(*weather_particles, sample_weather_look(*weather, viewer_position));
     weather_particles->update(viewer_position);

@@ -10,6 +10,7 @@
 #include "platform/role.h"
 #include "scene/world_clock.h"
 #include "serialisation/game_settings.h"
+#include "vehicle/assembly/vehicle_local_container.h"
 
 #include <numbers>
 
@@ -103,9 +104,11 @@ void c_sky_state::update_sun_and_moon(float day_position)
     place(moon_transform, 0.5f);
 }
 
-std::optional<mm_vec3d> c_sky_state::update(const c_world_clock& clock, const c_scene_weather& weather,
-                                            const c_scene_emitter_registry& env_data, c_scene_ocean& ocean,
-                                            c_scene_sky& sky, c_scene_clouds& clouds, const mm_vec3d& viewer_position)
+std::optional<c_lightning_strike> c_sky_state::update(const c_world_clock& clock, const c_scene_weather& weather,
+                                                      const c_scene_emitter_registry& env_data, c_scene_ocean& ocean,
+                                                      c_scene_sky& sky, c_scene_clouds& clouds,
+                                                      const c_vehicle_local_container& vehicles,
+                                                      const mm_vec3d& viewer_position)
 {
     const float time = clock.get_day_fraction();
     const c_weather_look look = sample_weather_look(weather, viewer_position);
@@ -126,13 +129,15 @@ std::optional<mm_vec3d> c_sky_state::update(const c_world_clock& clock, const c_
         ocean.water_colors[i] = lerp(color, mm_vec3{grey, grey, grey}, 0.8f);
     }
 
-    const std::optional<mm_vec3d> strike = update_lightning(look, clouds, viewer_position);
+    const std::optional<c_lightning_strike> strike = update_lightning(look, clouds, vehicles, viewer_position);
     update_sun_and_moon(time);
     return strike;
 }
 
-std::optional<mm_vec3d> c_sky_state::update_lightning(const c_weather_look& look, const c_scene_clouds& clouds,
-                                                      const mm_vec3d& viewer_position)
+std::optional<c_lightning_strike> c_sky_state::update_lightning(const c_weather_look& look,
+                                                                const c_scene_clouds& clouds,
+                                                                const c_vehicle_local_container& vehicles,
+                                                                const mm_vec3d& viewer_position)
 {
     if (!g_is_server || !get_difficulty_settings().lightning || !(look.precipitation > 0.8f) || look.snow_share >= 0.8f)
         return {};
@@ -142,23 +147,49 @@ std::optional<mm_vec3d> c_sky_state::update_lightning(const c_weather_look& look
         return {};
     }
 
-    mm_ring_queue<const c_scene_cloud*> candidates;
+    mm_ring_queue<mm_vec3d> candidates;
     for (const c_scene_cloud& cloud : clouds.clouds)
     {
         constexpr double nearest = 500;
         if (vec3d_distance_squared(cloud.position, viewer_position) > nearest * nearest)
-            candidates.push_back(&cloud);
+            candidates.push_back(cloud.position);
     }
-    std::optional<mm_vec3d> strike;
+    std::optional<c_lightning_strike> strike;
     if (!candidates.empty())
-    {
-        const uint32_t chosen = static_cast<uint32_t>(random_lcg_next(lightning_random_state)) % candidates.size();
-        strike = candidates[chosen]->position;
-    }
+        strike = aim_lightning(candidates, vehicles);
 
     // One to four minutes in a light storm, a fifth of that in the heaviest.
     const float storm = clamped((look.precipitation - 0.8f) / 0.2f, 0.0f, 1.0f);
-    const uint32_t ticks = static_cast<uint32_t>(random_lcg_next(lightning_random_state)) % 10801 + 3600;
+    const uint32_t ticks = draw(10801) + 3600;
     lightning_countdown = truncate_to_u32(static_cast<float>(ticks) / (1 + 4 * storm));
     return strike;
+}
+
+// One strike in four seeks a vehicle that is high up, from the cloud next to it.
+c_lightning_strike c_sky_state::aim_lightning(const mm_ring_queue<mm_vec3d>& clouds,
+                                              const c_vehicle_local_container& vehicles)
+{
+    constexpr double lowest_target = 120; // metres above the sea
+
+    const mm_vec3d& any_cloud = clouds[draw(clouds.size())];
+    if (draw(4) != 0)
+        return {any_cloud};
+    mm_ring_queue<mm_vec3d> targets;
+    for (const auto& entry : vehicles.entries)
+    {
+        mm_mat4d transform;
+        if (vehicles.get_vehicle_transform(entry->vehicle_id, transform) && transform.columns[3].xyz.y > lowest_target)
+            targets.push_back(transform.columns[3].xyz);
+    }
+    if (targets.empty())
+        return {any_cloud};
+    const mm_vec3d& target = targets[draw(targets.size())];
+    const auto is_nearer = [&](const mm_vec3d& a, const mm_vec3d& b)
+    { return vec3d_distance_squared(a, target) < vec3d_distance_squared(b, target); };
+    return {*std::min_element(clouds.begin(), clouds.end(), is_nearer), target};
+}
+
+uint32_t c_sky_state::draw(uint32_t count)
+{
+    return static_cast<uint32_t>(random_lcg_next(lightning_random_state)) % count;
 }

@@ -11,6 +11,7 @@ class c_scene_emitter_registry;
 class c_scene_ocean;
 class c_scene_sky;
 class c_scene_weather;
+class c_vehicle_local_container;
 class c_world_clock;
 
 // Colours here are amounts of light.
@@ -37,6 +38,12 @@ struct c_weather_look
 
 c_weather_look sample_weather_look(const c_scene_weather& weather, const mm_vec3d& point);
 
+struct c_lightning_strike
+{
+    mm_vec3d position;                      // of its cloud
+    std::optional<mm_vec3d> struck_vehicle; // whose electrics it knocks out
+};
+
 class c_sky_state
 {
 public:
@@ -45,9 +52,11 @@ public:
     void rebuild_keyframes(); // from the sunrise and sunset of the game settings
 
     // One tick. Returns where lightning strikes, when it does: only the server decides that.
-    std::optional<mm_vec3d> update(const c_world_clock& clock, const c_scene_weather& weather,
-                                   const c_scene_emitter_registry& env_data, c_scene_ocean& ocean, c_scene_sky& sky,
-                                   c_scene_clouds& clouds, const mm_vec3d& viewer_position);
+    std::optional<c_lightning_strike> update(const c_world_clock& clock, const c_scene_weather& weather,
+                                             const c_scene_emitter_registry& env_data, c_scene_ocean& ocean,
+                                             c_scene_sky& sky, c_scene_clouds& clouds,
+                                             const c_vehicle_local_container& vehicles,
+                                             const mm_vec3d& viewer_position);
 
     // The colours of a time of the day, 0 to 1, in a weather. A bright light nearby takes their colour away.
     void sample_keyframes(float time, const c_weather_look& look, float nearby_light);
@@ -61,6 +70,9 @@ public:
     uint32_t lightning_random_state = 0;
 
 private:
-    std::optional<mm_vec3d> update_lightning(const c_weather_look& look, const c_scene_clouds& clouds,
-                                             const mm_vec3d& viewer_position);
+    std::optional<c_lightning_strike> update_lightning(const c_weather_look& look, const c_scene_clouds& clouds,
+                                                       const c_vehicle_local_container& vehicles,
+                                                       const mm_vec3d& viewer_position);
+    c_lightning_strike aim_lightning(const mm_ring_queue<mm_vec3d>& clouds, const c_vehicle_local_container& vehicles);
+    uint32_t draw(uint32_t count); // 0 to count - 1
 };

@@ -7,6 +7,8 @@
 #include "scene/sky_state.h"
 #include "scene/world_clock.h"
 #include "serialisation/game_settings.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_local_container.h"
 
 namespace
 {
@@ -54,9 +56,11 @@ protected:
         int strikes = 0;
         for (int i = 0; i < ticks; ++i)
         {
-            if (const auto strike = sky.update(clock, weather, env_data, ocean, drawn, clouds, {}))
+            if (const auto strike = sky.update(clock, weather, env_data, ocean, drawn, clouds, vehicles, {}))
             {
-                EXPECT_GT(strike->x, 500);
+                EXPECT_GT(strike->position.x, 500);
+                if (strike->struck_vehicle)
+                    aimed_strikes.push_back(*strike);
                 ++strikes;
             }
         }
@@ -70,6 +74,8 @@ protected:
     c_scene_ocean ocean;
     c_scene_sky drawn;
     c_scene_clouds clouds;
+    c_vehicle_local_container vehicles;
+    std::vector<c_lightning_strike> aimed_strikes;
 };
 
 } // namespace
@@ -102,4 +108,24 @@ TEST_F(sky_state, strikes_in_heavy_storms_only)
     get_difficulty_settings().lightning = true;
     clouds.clouds.clear();
     EXPECT_EQ(count_strikes(1, 20000), 0);
+}
+
+TEST_F(sky_state, aims_one_strike_in_four_at_a_vehicle_high_up)
+{
+    for (const uint32_t height : {120, 121})
+    {
+        mm_mat4d transform;
+        transform.columns[3].xyz = {9000, static_cast<double>(height), 0};
+        c_vehicle_local_container_entry& entry = vehicles.add_entry(height, transform);
+        entry.vehicle->add_body(1);
+        entry.state = e_vehicle_entry_state::ready;
+    }
+    clouds.clouds.emplace_back().position = {8000, 500, 0};
+    const int strikes = count_strikes(1, 200000);
+    EXPECT_NEAR(static_cast<double>(aimed_strikes.size()) / strikes, 0.25, 0.1);
+    for (const c_lightning_strike& strike : aimed_strikes)
+    {
+        EXPECT_EQ(strike.struck_vehicle->y, 121);
+        EXPECT_EQ(strike.position.x, 8000);
+    }
 }
