@@ -15,10 +15,20 @@ using namespace std::chrono_literals;
 
 static constexpr auto patience = 120s; // for a machine that does much else
 
-running_program::running_program(const std::vector<std::string>& arguments)
+// The end to read from first, as with a pipe.
+static bool open_output(int (&ends)[2], bool is_terminal)
+{
+    if (!is_terminal)
+        return pipe2(ends, O_CLOEXEC) == 0;
+    ends[0] = posix_openpt(O_RDWR | O_NOCTTY | O_CLOEXEC);
+    return ends[0] >= 0 && unlockpt(ends[0]) == 0 &&
+           (ends[1] = open(ptsname(ends[0]), O_WRONLY | O_NOCTTY | O_CLOEXEC)) >= 0;
+}
+
+running_program::running_program(const std::vector<std::string>& arguments, bool on_terminal)
 {
     int to_program[2], from_program[2];
-    if (pipe2(to_program, O_CLOEXEC) != 0 || pipe2(from_program, O_CLOEXEC) != 0)
+    if (pipe2(to_program, O_CLOEXEC) != 0 || !open_output(from_program, on_terminal))
         std::abort();
     const std::string file = program_folder() + "/" + arguments[0];
     std::vector<char*> pointers;
@@ -131,10 +141,11 @@ running_server::running_server(const std::string& settings, const std::string& l
     } while (!program->prints("Server created.") && program->has_printed("can't be used"));
 }
 
-void running_server::start()
+void running_server::start(bool on_terminal)
 {
     program = std::make_unique<running_program>(
-        std::vector<std::string>{"tidewright_server", "+server_dir", folder.path, "+bind_ip", "127.0.0.1"});
+        std::vector<std::string>{"tidewright_server", "+server_dir", folder.path, "+bind_ip", "127.0.0.1"},
+        on_terminal);
     EXPECT_TRUE(program->prints("Server created.")) << program->output();
 }
 

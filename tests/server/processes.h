@@ -15,8 +15,9 @@
 class running_program
 {
 public:
-    explicit running_program(const std::vector<std::string>& arguments); // the first is the program, of this build
-    ~running_program();                                                  // ends it, if need be
+    // The first argument is the program, of this build.
+    explicit running_program(const std::vector<std::string>& arguments, bool on_terminal = false);
+    ~running_program(); // ends it, if need be
     running_program(const running_program&) = delete;
     running_program& operator=(const running_program&) = delete;
 
@@ -51,8 +52,8 @@ public:
     // `settings` are attributes of its configuration, `lists` the elements in it.
     explicit running_server(const std::string& settings = "", const std::string& lists = "");
 
-    void start(); // again, after a stop
-    int stop();   // as an operator does. Returns the exit status
+    void start(bool on_terminal = false); // again, after a stop
+    int stop();                           // as an operator does. Returns the exit status
 
     std::string read(const std::string& file) const; // of its folder
 

@@ -3,6 +3,7 @@
 #include <fstream>
 
 #include "server/processes.h"
+#include "server/status_screen.h"
 
 TEST(server, starts_again_with_the_world_and_the_settings_it_had)
 {
@@ -68,4 +69,39 @@ TEST(server, refuses_to_start_and_says_why)
     EXPECT_TRUE(damaged.prints("repair the server_config.xml"));
     EXPECT_EQ(damaged.wait(), 1);
     EXPECT_EQ(std::filesystem::file_size(file), settings.size() / 2);
+}
+
+TEST(server_slow, shows_its_status_on_a_terminal_and_does_not_race_after_a_stall)
+{
+    using namespace std::chrono_literals;
+    running_server server("name=\"Harbour\"");
+    std::this_thread::sleep_for(1500ms);
+    EXPECT_EQ(server.stop(), 0);
+    EXPECT_FALSE(server.program->has_printed("Uptime")) << "not in a log";
+
+    server.start(true);
+    ASSERT_TRUE(server.program->prints(" | 60 ticks"));
+    for (const char* line :
+         {"Server Name     : Harbour", "Players  : 0 connected", "seed     : 77", "weather  : enabled"})
+        EXPECT_TRUE(server.program->prints(line)) << line;
+
+    server.program->signal(SIGSTOP);
+    std::this_thread::sleep_for(2s);
+    const std::string screens = server.program->output();
+    const int shown = std::stoi(screens.substr(screens.find("| ", screens.rfind("Uptime")) + 2));
+    const auto start = std::chrono::steady_clock::now();
+    server.program->signal(SIGCONT);
+    ASSERT_TRUE(server.program->prints(" | " + std::to_string(shown + 180) + " ticks"));
+    EXPECT_GT(std::chrono::steady_clock::now() - start, 110 * 16ms) << "120 turns at least, and few are made up for";
+}
+
+TEST(server, counts_its_uptime_beyond_the_range_of_the_clock)
+{
+    constexpr uint32_t hour = 3'600'000;
+    uint32_t now = 5;
+    c_server_pace pace(now);
+    for (int i = 0; i < 100 * 24 + 1; ++i)
+        pace.count_turn(now += hour, 0, 0);
+    pace.count_turn(now + 61'000, 0, 0);
+    EXPECT_EQ(format_uptime(pace.uptime), "100:01:01:01");
 }
