@@ -28,4 +28,7 @@ public:
     c_character_input player_input;
     bool player_list_dirty = false;    // the list of players is to be shown anew
     bool labels_detailed_held = false; // the key that makes labels tell more
+
+private:
+    c_application_data* session_data = nullptr; // from initialise on
 };
