@@ -34,6 +34,7 @@
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/framework/component_definition.h"
 #include "vehicle/framework/definition_library.h"
 #include "world_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_object_table.h"
@@ -67,6 +68,29 @@ void c_game_logic::initialise(mm_platform& platform, c_application_data& applica
         wait_for_save();
     }
     scripts_started = true;
+    if (application_data.has_starting_bonus)
+        give_starting_bonus();
+}
+
+void c_game_logic::give_starting_bonus()
+{
+    constexpr int32_t bonus_currency = 1'000'000;
+    constexpr int32_t bonus_research_points = 1000;
+    scene.game_data->currency += bonus_currency;
+    scene.game_data->research_points += bonus_research_points;
+    unlock_all_components();
+}
+
+void c_game_logic::unlock_all_components()
+{
+    constexpr uint32_t never_unlocked =
+        component_flag_is_second_half | component_flag_not_researched | component_flag_is_hidden;
+    for (const c_vehicle_component_definition* definition : scene.tech_tree->definitions)
+    {
+        if (!(definition->flags & never_unlocked) && !scene.game_data->is_component_unlocked(definition->name))
+            scene.game_data->unlocked_components.push_back(definition->name);
+    }
+    scene.tech_tree->update_unlock_states(*scene.game_data);
 }
 
 // Each save goes to the default folder too, so that one is the same world's as long as the two are alike.
@@ -330,7 +354,10 @@ void c_game_logic::handle_game_to_logic_event(mm_platform& platform, const c_eve
         else if constexpr (std::is_same_v<type, c_event_game_to_logic_set_camera_controller_status>)
             camera_position = payload.position;
         else if constexpr (std::is_same_v<type, c_event_game_to_logic_unlock_components>)
+        {
             get_game_mode_settings().unlock_all_components = true;
+            unlock_all_components();
+        }
         else if constexpr (std::is_same_v<type, c_event_game_to_logic_debug_set_is_scene_paused>)
             is_scene_paused = payload.paused;
         else if constexpr (std::is_same_v<type, c_event_game_to_logic_debug_scene_step>)

@@ -25,6 +25,16 @@ struct c_item_data;
 struct mm_mat4d;
 struct mm_network_peer;
 
+struct c_water_sample
+{
+    bool underwater = false;       // of the room, for a point in one; otherwise of the sea
+    bool in_vehicle_water = false; // it lies in a room of a vehicle, flooded or not
+    bool below_ocean_surface = false;
+    uint32_t compartment = 0; // that room's index in its body
+    float depth = 0;          // metres below the sea's surface, in a room too
+    float water_level = 0;    // the height that decides on `underwater`
+};
+
 class c_game_logic
 {
 public:
@@ -47,6 +57,11 @@ public:
 
     // For those who end or leave the session: returns once no save is running any more. False when it failed.
     bool wait_for_save();
+
+    // Of several rooms around the point the first vehicle's counts.
+    c_water_sample sample_water_at(const mm_vec3d& point) const;
+
+    void unlock_all_components(); // that research could unlock
 
     // ---- On the server: what becomes of characters. All players are told: character_requests.cpp ----
 
@@ -87,6 +102,7 @@ public:
 private:
     bool load_world(mm_file_system& files, c_application_data& application_data);
     void keep_unloaded_save(mm_file_system& files, const mm_string& name, bool is_copied);
+    void give_starting_bonus();
     bool complete_save(); // whether it succeeded
     void update_saves(mm_file_system& files, mm_network_api& network, c_logic_to_game_queue& logic_to_game);
     void join_physics_step();

@@ -10,8 +10,14 @@
 #include "scene/logic_to_game_events.h"
 #include "scene/save_task.h"
 #include "scene/world_clock.h"
+#include "scene/world_sync.h"
 #include "serialisation/game_data.h"
+#include "support/stored_vehicle.h"
 #include "support/test_folder.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/framework/component_definition.h"
+#include "vehicle/framework/definition_library.h"
 #include "world_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_object_table.h"
 
@@ -46,6 +52,28 @@ protected:
     template <class payload> void tell(const payload& told)
     {
         session->logic.handle_game_to_logic_event(session->platform, {told});
+    }
+
+    // The walls of a cube of two metres, which loads without a player.
+    c_vehicle_record& add_stored_box(const mm_vec3d& corner)
+    {
+        constexpr int size = 8;
+        std::string blocks;
+        for (int x = 0; x <= size; ++x)
+            for (int y = 0; y <= size; ++y)
+                for (int z = 0; z <= size; ++z)
+                    if (x % size == 0 || y % size == 0 || z % size == 0)
+                        blocks += block_at(x, y, z);
+        c_vehicle_record& record = store_vehicle(session->scene, session->platform.file_system, corner, blocks);
+        record.is_no_sleep = true;
+        return record;
+    }
+    void load_vehicles()
+    {
+        c_scene& scene = session->scene;
+        while (!scene.local_vehicles->find_vehicle(scene.vehicles->vehicle_counter))
+            scene.range_table->update(scene, session->platform.file_system, network);
+        run(2);
     }
 
     test_folder folder;
@@ -158,4 +186,83 @@ TEST_F(ticks, let_players_in_who_wait_at_the_door)
     run(2);
     ASSERT_EQ(player.get_events()->size(), 1u);
     EXPECT_STREQ(get_event_name(static_cast<uint32_t>((*player.get_events())[0]->type_id)), "notify_ready_to_spawn");
+}
+
+TEST_F(ticks, tell_the_water_in_a_room_from_the_sea)
+{
+    c_scene& scene = session->scene;
+    const c_water_sample open_sea = session->logic.sample_water_at({0, -50, 0});
+    EXPECT_TRUE(open_sea.underwater && open_sea.below_ocean_surface && !open_sea.in_vehicle_water);
+    EXPECT_NEAR(open_sea.depth, open_sea.water_level + 50, 1e-3);
+
+    add_stored_box({0, 100, 0}).is_static = true;
+    add_stored_box({0, -100, 0}).is_static = true;
+    load_vehicles();
+    c_vehicle_compartment& room = *scene.local_vehicles->entries[0]->vehicle->bodies[0]->simulation.compartments[0];
+    room.fill = 0.5f;
+    const c_water_sample low = session->logic.sample_water_at({1, 100.3, 1});
+    EXPECT_TRUE(low.in_vehicle_water && low.underwater && !low.below_ocean_surface);
+    EXPECT_NEAR(low.water_level, 101, 0.2);
+    EXPECT_LT(low.depth, -80);
+    const c_water_sample high = session->logic.sample_water_at({1, 101.7, 1});
+    EXPECT_TRUE(high.in_vehicle_water && !high.underwater);
+    const c_water_sample dry = session->logic.sample_water_at({1, -99, 1});
+    EXPECT_TRUE(dry.in_vehicle_water && !dry.underwater && dry.below_ocean_surface);
+}
+
+TEST_F(ticks, leave_a_running_save_the_files_of_a_vehicle_that_is_removed)
+{
+    c_vehicle_record& record = add_stored_box({0, 100, 0});
+    load_vehicles();
+    mm_file_system& files = session->platform.file_system;
+    files.delete_user_directory("working_server/vehicles"); // the save writes a loaded one anew
+    const auto synchronise = [&] { session->scene.range_table->update(session->scene, files, network); };
+
+    session->logic.start_save(files, "");
+    record.request_removal();
+    synchronise();
+    ASSERT_TRUE(session->logic.wait_for_save());
+    EXPECT_TRUE(files.user_file_exists("saves/autosave_server/vehicles/1.xml.bin"));
+    EXPECT_EQ(session->scene.vehicles->records.size(), 1u);
+    synchronise();
+    EXPECT_TRUE(session->scene.vehicles->records.empty());
+    EXPECT_FALSE(files.user_file_exists(get_vehicle_state_file_path(1)));
+}
+
+TEST_F(ticks, answer_a_save_that_failed_and_make_no_copy)
+{
+    mm_network_peer& player = network.add_peer(1, 42);
+    player.open_update(0, 16);
+    mm_file_system& files = session->platform.file_system;
+    files.delete_user_directory("working_server");
+    ASSERT_TRUE(files.write_user_text_file("working_server", "in the way"));
+    session->scene.is_named_save_requested = true;
+    session->scene.requested_save_name = "named";
+    tell(c_event_game_to_logic_save_scene{});
+    session->logic.save_task->wait();
+    run(1);
+    EXPECT_FALSE(has_save(files, "named"));
+    ASSERT_EQ(player.get_events()->size(), 1u);
+    EXPECT_EQ(static_cast<const c_server_to_client_event_chat_message&>(*(*player.get_events())[0]).message,
+              "Save failed");
+}
+
+TEST_F(ticks, join_a_running_step_though_they_no_longer_run_beside_it)
+{
+    const auto* box = session->scene.physics->create_box({0, 100, 0}, {1, 1, 1}, 10, 0, 0, false, true);
+    for (int i = 0; i < 60; ++i)
+    {
+        run(1);
+        tell(c_event_game_to_logic_debug_toggle_physics_timing{});
+    }
+    EXPECT_NEAR(100 - box->transform.columns[3].xyz.y, 4.9, 0.3) << "each step once";
+}
+
+TEST_F(ticks, unlock_each_component_once)
+{
+    c_scene& scene = session->scene;
+    scene.game_data->unlocked_components = {"DOOR"};
+    tell(c_event_game_to_logic_unlock_components{});
+    EXPECT_TRUE(scene.tech_tree->find_definition("hatch")->unlocked);
+    EXPECT_EQ(scene.game_data->unlocked_components.size(), scene.tech_tree->definitions.size());
 }
