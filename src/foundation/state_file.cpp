@@ -3,6 +3,7 @@
 #include "foundation/archive.h"
 #include "foundation/file_system.h"
 #include "foundation/md5.h"
+#include "foundation/rigid_transform.h"
 
 #include <cmath>
 #include <vector>
@@ -169,15 +170,6 @@ void apply_buffer_delta(const mm_buffer& base, const uint8_t* delta, uint32_t de
 
 // ---- Transforms ----
 
-// Neither a file nor the wire is trusted with what the physics can't bear.
-static void set_transform(const mm_vec3d& position, const mm_quat& rotation, mm_mat4d& transform)
-{
-    const mm_quat& q = rotation;
-    const bool is_unit = std::fabs(q.x * q.x + q.y * q.y + q.z * q.z + q.w * q.w - 1) < 0.01f; // false if not finite
-    quat_to_mat4d_rotation(is_unit ? rotation : mm_quat(), transform);
-    mat4d_get_translation(transform) = std::isfinite(position.x + position.y + position.z) ? position : mm_vec3d();
-}
-
 void serialize_transform(mm_byte_stream& stream, mm_mat4d& transform)
 {
     mm_vec3d position;
@@ -189,7 +181,7 @@ void serialize_transform(mm_byte_stream& stream, mm_mat4d& transform)
     }
     stream.serialize(position, rotation);
     if (!stream.writing)
-        set_transform(position, rotation, transform);
+        transform = make_rigid_transform(position, rotation);
 }
 
 void serialize_archive_transform(mm_archive& archive, const char* name, mm_mat4d& transform)
@@ -211,7 +203,7 @@ void serialize_archive_transform(mm_archive& archive, const char* name, mm_mat4d
         if (!(archive.is_writing() && rotation == mm_quat()))
             archive.get_xml_document()->serialize_rotation(archive.node(), rotation, {});
         if (!archive.is_writing())
-            set_transform(position, rotation, transform);
+            transform = make_rigid_transform(position, rotation);
     }
     archive.end_object(false);
 }

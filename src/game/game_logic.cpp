@@ -217,10 +217,12 @@ uint32_t c_game_logic::tick(mm_platform& platform, mm_network_api& network, c_lo
     {
         if (scripts_started)
             scene.scripts->tick(network.joined_peers, scene.clock->rate);
-        join_physics_step();
+        join_physics_step(network);
         scene.update(platform, network, previous_network_tick);
+        if (!g_is_server)
+            scene.local_vehicles->push_vehicle_body_transforms(*scene.physics, network.network_tick);
         scene.physics->apply_commands();
-        start_physics_step(application_data.physics_rate);
+        start_physics_step(network, application_data.physics_rate);
         is_scene_step_requested = false;
         for (c_pseudo_object* object : scene.dynamics->live_objects)
         {
@@ -264,7 +266,7 @@ void c_game_logic::update_saves(mm_file_system& files, mm_network_api& network, 
 }
 
 // The step of the tick before ran beside the scripts. Now its results are taken in, and then what was posted meanwhile.
-void c_game_logic::join_physics_step()
+void c_game_logic::join_physics_step(mm_network_api& network)
 {
     if (!scene.physics->is_step_pending())
         return;
@@ -278,10 +280,11 @@ void c_game_logic::join_physics_step()
     scene.apply_contacts();
     scene.physics->apply_commands();
     scene.physics->sync_from_world();
+    sync_vehicle_body_motion(network);
     scene.read_back_vehicles();
 }
 
-void c_game_logic::start_physics_step(float fixed_rate)
+void c_game_logic::start_physics_step(mm_network_api& network, float fixed_rate)
 {
     if (fixed_rate == 0 && --physics_rate_countdown == 0)
         adapt_physics_rate();
@@ -289,7 +292,7 @@ void c_game_logic::start_physics_step(float fixed_rate)
     scene.physics->begin_step(*scene.physics_task);
     scene.physics_thread->push_task(scene.physics_task.get());
     if (!is_physics_wait_timed)
-        join_physics_step();
+        join_physics_step(network);
 }
 
 // Keeps the logic thread's mean wait for a step between half a millisecond and one.

@@ -21,7 +21,9 @@ struct c_character_health;
 struct c_character_recovery;
 struct c_client_to_server_request_begin_research;
 struct c_client_to_server_request_collect_dynamic_item;
+struct c_client_to_server_request_teleport_vehicle;
 struct c_item_data;
+struct c_network_message_client_to_server_request_spawn_vehicle;
 struct mm_mat4d;
 struct mm_network_peer;
 
@@ -78,6 +80,18 @@ public:
                                            const mm_mat4d& transform, const mm_vec3& velocity);
     void on_request_begin_research(mm_network_api& network, const c_client_to_server_request_begin_research& request);
 
+    // ---- On the server: players' vehicles: vehicle_requests.cpp, vehicle_motion_sync.cpp ----
+
+    // Buys it, at the price of what its text holds. The next search of the world synchronisation loads it.
+    void on_message_spawn_vehicle(mm_file_system& files, mm_network_api& network, const mm_network_peer& sender,
+                                  const c_network_message_client_to_server_request_spawn_vehicle& message);
+    // One from a workbench is as new again, where it was spawned; or it goes for good.
+    void on_request_teleport_vehicle(mm_file_system& files, const mm_network_peer& sender,
+                                     const c_client_to_server_request_teleport_vehicle& request);
+    void sync_vehicle_body_motion(mm_network_api& network); // after each physics step
+    // Enough to tell somebody who hears of it once in that many ticks.
+    static bool has_moved(const mm_mat4d& last, const mm_mat4d& current, uint32_t interval);
+
     c_scene& scene;
     uint32_t previous_network_tick = 0; // as it stood at the end of the last tick
     bool is_photo_mode = false;
@@ -105,11 +119,13 @@ private:
     void give_starting_bonus();
     bool complete_save(); // whether it succeeded
     void update_saves(mm_file_system& files, mm_network_api& network, c_logic_to_game_queue& logic_to_game);
-    void join_physics_step();
-    void start_physics_step(float fixed_rate);
+    void join_physics_step(mm_network_api& network);
+    void start_physics_step(mm_network_api& network, float fixed_rate);
     void adapt_physics_rate();
     void update_dropped_equipment(c_pseudo_object& object);
 
     mm_string resumed_save;         // what a dedicated server was started with, and so writes with each save
     bool owns_default_save = false; // what lies there is this world's, or was set aside
 };
+
+void report_refused_vehicle(const mm_network_peer& sender, const char* reason); // to the operator; he gets no answer

@@ -31,12 +31,22 @@ struct mm_network_peer_info
     uint32_t round_trip_ms = 0;
 };
 
+// What a peer was last told of where a vehicle's bodies are.
+struct c_peer_vehicle_motion
+{
+    std::vector<mm_mat4d> last_transforms; // the first body in the world, the others relative to it
+    uint32_t next_send_tick = 0;
+    uint32_t interval = 0; // network ticks
+};
+
 // A vehicle that a peer was sent.
 struct c_peer_vehicle
 {
     uint32_t vehicle_id = 0;
-    bool has_baseline = false;
-    mm_buffer baseline; // the state that he has; he gets what differs from it
+    uint32_t answers_left = 16; // each can be megabytes. He needs two, and some for questions that were on their way
+    bool has_baseline = false;  // he has all of it, and follows it
+    mm_buffer baseline;         // the state that he has; he gets what differs from it
+    c_peer_vehicle_motion motion;
 };
 
 // A zone on a peer's map.

@@ -156,6 +156,8 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
         extinguish_fires(*this, network);
     particles->update(weather->sample(viewer_position, true).wind_velocity / 60);
 
+    if (!g_is_server)
+        local_vehicles->request_vehicle_states(network.requests);
     for (const c_vehicle_damage& damage : local_vehicles->update(vehicle_services))
         scripts->call_on_vehicle_damaged(damage.vehicle_id, damage.amount, damage.voxel,
                                          static_cast<int32_t>(damage.body_index));

@@ -4,7 +4,9 @@
 
 #include "foundation/archive.h"
 #include "foundation/file_system.h"
+#include "network/network_api.h"
 #include "scene/scene.h"
+#include "scene/vehicle_sync.h"
 #include "scene/world_sync.h"
 #include "scripting/script_host.h"
 #include "serialisation/vehicle_serialize_context.h"
@@ -39,26 +41,36 @@ void start_load(c_scene& scene, mm_file_system& files, c_vehicle_record& record)
     if (!files.read_user_text_file_bin(get_vehicle_file_path(record.id), text))
         return; // the next search tries again
     c_vehicle_local_container_entry& entry = scene.local_vehicles->add_entry(record.id, record.transform);
+    entry.edit_grid_id = record.edit_grid_id;
+    entry.edit_grid_position = record.edit_grid_position;
+    entry.custom_tooltip = record.custom_tooltip;
+    entry.map_mode = !record.on_map      ? e_vehicle_map_mode::hidden
+                     : record.is_mission ? e_vehicle_map_mode::mission
+                                         : e_vehicle_map_mode::shown;
+    entry.is_render_vehicle = record.is_render_vehicle;
+    entry.is_first_spawn = record.is_first_spawn;
+    entry.is_editable = record.is_editable;
     entry.vehicle->force_static = record.is_static;
     entry.vehicle->is_invulnerable = record.is_invulnerable;
     record.entry = &entry;
     scene.local_vehicles->queue_load(entry, mm_buffer(text.c_str(), text.length()), *scene.tech_tree);
 }
 
-void remove(c_scene& scene, c_vehicle_record& record)
+void remove(c_scene& scene, mm_network_api& network, c_vehicle_record& record)
 {
+    withdraw_vehicle(record.id, network);
     scene.local_vehicles->remove_entry(record.id, *scene.physics);
     record.entry = nullptr;
 }
 
-void put_away(c_scene& scene, mm_file_system& files, c_vehicle_record& record)
+void put_away(c_scene& scene, mm_file_system& files, mm_network_api& network, c_vehicle_record& record)
 {
     c_scene_vehicle& vehicle = *record.entry->vehicle;
-    if (!record.is_discard && vehicle.can_be_stored() &&
+    if (!record.is_discard && !record.is_first_spawn && vehicle.can_be_stored() &&
         !(files.write_user_text_file_bin(get_vehicle_file_path(record.id), write_vehicle_file(scene, vehicle)) &&
           files.write_user_text_file(get_vehicle_state_file_path(record.id), write_vehicle_state(scene, vehicle))))
         return; // it stays until its state is safe
-    remove(scene, record);
+    remove(scene, network, record);
     scene.scripts->queue_notification({c_script_load_notification::e_kind::vehicle_unloaded, record.id});
     if (record.is_discard && !std::exchange(record.remove_requested, true))
         scene.scripts->call_on_vehicle_despawn(record.id, c_playlist_script_host::no_peer);
@@ -82,6 +94,24 @@ void put_into_world(c_scene& scene, mm_file_system& files, c_vehicle_record& rec
     // The record tells where the first body was, not where the vehicle was built.
     vehicle.read_back(*scene.physics);
     vehicle.set_transform(*scene.physics, record.transform);
+}
+
+void complete_load(c_scene& scene, mm_file_system& files, mm_network_api& network, c_vehicle_record& record)
+{
+    c_vehicle_local_container_entry& entry = *record.entry;
+    if (entry.vehicle->load_failed)
+    {
+        std::fprintf(stderr, "The file of vehicle %u can't be read. It is kept, and the vehicle left out.\n",
+                     record.id);
+        record.is_unreadable = true;
+    }
+    if (record.is_unreadable || record.remove_requested || entry.remove_requested)
+        return remove(scene, network, record);
+    put_into_world(scene, files, record);
+    scene.scripts->queue_notification({c_script_load_notification::e_kind::vehicle_loaded, record.id});
+    for (mm_network_peer* const peer : network.joined_peers)
+        announce_vehicle(entry, *peer);
+    entry.is_first_spawn = false; // for those who join later
 }
 } // namespace
 
@@ -112,7 +142,7 @@ mm_string write_vehicle_state(const c_scene& scene, c_scene_vehicle& vehicle)
     return text;
 }
 
-void find_streamed_vehicles(c_scene& scene, mm_file_system& files, const mm_network_api& network)
+void find_streamed_vehicles(c_scene& scene, mm_file_system& files, mm_network_api& network)
 {
     for (const std::unique_ptr<c_vehicle_record>& record : scene.vehicles->records)
     {
@@ -131,30 +161,22 @@ void find_streamed_vehicles(c_scene& scene, mm_file_system& files, const mm_netw
             distance > square(c_world_sync::far_radius);
         if (is_left_behind && !record->is_no_sleep && record->entry->state == e_vehicle_entry_state::ready &&
             !scene.local_vehicles->is_being_saved)
-            put_away(scene, files, *record);
+            put_away(scene, files, network, *record);
     }
 }
 
-void complete_streamed_vehicles(c_scene& scene, mm_file_system& files)
+void complete_streamed_vehicles(c_scene& scene, mm_file_system& files, mm_network_api& network)
 {
     for (const std::unique_ptr<c_vehicle_record>& record : scene.vehicles->records)
     {
         if (!record->entry)
             continue;
+        const bool is_in_world = record->entry->state == e_vehicle_entry_state::ready;
         if (scene.local_vehicles->is_loaded(*record->entry))
-        {
-            if (record->entry->vehicle->load_failed)
-            {
-                std::fprintf(stderr, "The file of vehicle %u can't be read. It is kept, and the vehicle left out.\n",
-                             record->id);
-                record->is_unreadable = true;
-                remove(scene, *record);
-                continue;
-            }
-            put_into_world(scene, files, *record);
-            scene.scripts->queue_notification({c_script_load_notification::e_kind::vehicle_loaded, record->id});
-        }
-        if (record->remove_requested && record->entry->state == e_vehicle_entry_state::ready)
-            remove(scene, *record);
+            complete_load(scene, files, network, *record);
+        else if (is_in_world && record->remove_requested)
+            remove(scene, network, *record);
+        else if (is_in_world && record->entry->remove_requested && !scene.local_vehicles->is_being_saved)
+            put_away(scene, files, network, *record);
     }
 }

@@ -10,10 +10,10 @@ struct c_vehicle_build_services;
 
 /// Starts to read the vehicles in reach, and puts those away that were left behind. With each search of the world
 /// synchronisation.
-void find_streamed_vehicles(c_scene& scene, mm_file_system& files, const mm_network_api& network);
+void find_streamed_vehicles(c_scene& scene, mm_file_system& files, mm_network_api& network);
 /// Puts the vehicles into the world whose files have been read, and takes out those that are to be removed. After each
 /// tick.
-void complete_streamed_vehicles(c_scene& scene, mm_file_system& files);
+void complete_streamed_vehicles(c_scene& scene, mm_file_system& files, mm_network_api& network);
 
 c_vehicle_build_services get_vehicle_build_services(const c_scene& scene);
 /// The texts of its two files: what it is built from, with its fire, and the state that it is in.

@@ -8,6 +8,7 @@
 #include "network/network_api.h"
 #include "scene/scene.h"
 #include "scene/vehicle_streaming.h"
+#include "scene/vehicle_sync.h"
 #include "scripting/addon_spawned_component.h"
 #include "scripting/script_host.h"
 #include "vehicle/assembly/vehicle_files.h"
@@ -116,12 +117,29 @@ void c_world_sync::update(c_scene& scene, mm_file_system& files, mm_network_api&
         }
     }
 
-    complete_streamed_vehicles(scene, files);
+    complete_streamed_vehicles(scene, files, network);
     complete_load_batches(scene, network);
     complete_unload_batches(scene, network);
     sync_map_zones(scene, network);
     sync_map_vehicles(scene, files, network);
     remove_marked_objects(scene, network);
+    sync_next_state(scene, network);
+}
+
+// One state at a time, and the longer a pause the larger it was.
+void c_world_sync::sync_next_state(c_scene& scene, mm_network_api& network)
+{
+    constexpr uint32_t shortest_pause = 5; // updates
+    constexpr uint32_t bytes_a_second = 512;
+    if (state_sync_countdown > 0)
+    {
+        --state_sync_countdown;
+        return;
+    }
+    uint32_t priority = 0;
+    c_vehicle_local_container_entry* const vehicle = find_stalest_vehicle(scene, network, priority);
+    const uint32_t size = vehicle ? send_vehicle_state_delta(scene, *vehicle, network) : 0;
+    state_sync_countdown = std::max(shortest_pause, size * 60 / bytes_a_second);
 }
 
 void c_world_sync::find_stream_candidates(c_scene& scene, const mm_network_api& network, batch_list& loads,
@@ -397,14 +415,13 @@ void c_world_sync::sync_map_vehicle(const c_vehicle_record& vehicle, mm_network_
     }
 }
 
-void c_world_sync::purge_vehicle(c_scene& scene, mm_file_system& files, mm_network_api& network, uint32_t index)
+void c_world_sync::discard_drill_rods(c_scene& scene, uint32_t vehicle_id)
 {
-    const uint32_t id = scene.vehicles->records[index]->id;
     for (const mm_shared_ptr<c_env_drill_rod>& rod : scene.env_data->drill_rods)
     {
         const bool is_held =
             rod && std::any_of(rod->vehicle_constraints.begin(), rod->vehicle_constraints.end(),
-                               [&](const c_env_vehicle_constraint& held) { return held.vehicle_id == id; });
+                               [&](const c_env_vehicle_constraint& held) { return held.vehicle_id == vehicle_id; });
         c_pseudo_object* const object = is_held ? scene.dynamics->find_object(rod->pseudo_id) : nullptr;
         if (!object)
             continue;
@@ -412,6 +429,12 @@ void c_world_sync::purge_vehicle(c_scene& scene, mm_file_system& files, mm_netwo
         object->mark_discarded();
         purge_pending = true;
     }
+}
+
+void c_world_sync::purge_vehicle(c_scene& scene, mm_file_system& files, mm_network_api& network, uint32_t index)
+{
+    const uint32_t id = scene.vehicles->records[index]->id;
+    discard_drill_rods(scene, id);
     for (const auto& peer : network.peers)
     {
         c_event_list* const events = peer->get_events();

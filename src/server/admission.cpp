@@ -172,6 +172,11 @@ void c_application_state_game::process_peer_messages(const c_session& session)
                 received_request_messages.push_back(take_message<c_network_message_client_to_server_request>(message));
                 received_request_messages.back()->peer_id = peer->peer_id; // whatever it says
                 break;
+            case network_record_id<c_network_message_client_to_server_request_spawn_vehicle>:
+                received_spawn_vehicle_messages.push_back(
+                    take_message<c_network_message_client_to_server_request_spawn_vehicle>(message));
+                received_spawn_vehicle_messages.back()->peer_id = peer->peer_id;
+                break;
             case network_record_id<c_network_message_client_to_server_disconnect>:
                 network.peers_to_remove.push_back(peer->peer_id);
                 break;

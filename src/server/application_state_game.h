@@ -111,6 +111,7 @@ private:
     void client_network_update(const c_session& session);
     void play_updates(const c_session& session);
     void handle_server_messages(const c_session& session);
+    void handle_vehicle_messages();
     void receive_update(std::unique_ptr<c_network_message_server_to_client_update> update);
     void forget_arrival(uint16_t peer_id);
     void note_arrival(uint32_t network_tick);
@@ -127,6 +128,7 @@ private:
     mm_ring_queue<uint64_t> auth_failed_ids; // accounts whose ticket turned out to be no good
     mm_p2p_callback auth_ticket_response;
     message_list<c_network_message_client_to_server_request> received_request_messages;
+    message_list<c_network_message_client_to_server_request_spawn_vehicle> received_spawn_vehicle_messages;
 
     struct update_arrival
     {
@@ -136,11 +138,12 @@ private:
 
     bool loaded_sent = false;
     message_list<c_network_message_server_to_client_update> received_update_lists; // by tick, to be played
-    mm_ring_queue<update_arrival> update_arrivals;                                 // the newest 180
-    float mean_arrival_interval = 16;                                              // milliseconds
-    uint32_t playback_mark_ms = 0;                                                 // up to when updates were played
-    mm_ring_queue<uint32_t> step_times;                                            // the newest 100
-    uint32_t local_step_rate = 60;                                                 // steps a second
+    message_list<c_network_message_server_to_client_set_vehicle_data> received_vehicle_messages;
+    mm_ring_queue<update_arrival> update_arrivals; // the newest 180
+    float mean_arrival_interval = 16;              // milliseconds
+    uint32_t playback_mark_ms = 0;                 // up to when updates were played
+    mm_ring_queue<uint32_t> step_times;            // the newest 100
+    uint32_t local_step_rate = 60;                 // steps a second
     c_character_animation_state sent_animation;
     uint32_t voice_state_counter = 0;
     uint32_t statistics_counter = 0;

@@ -44,6 +44,7 @@ void c_application_state_game::client_network_update(const c_session& session)
     network.flush_client_queues();
 
     play_updates(session);
+    handle_vehicle_messages();
     note_step();
     if (c_game_state* const state = game_states->get_settled_state())
         state->update({session.platform, session.application_data, *game_states, game_to_logic_queue},

@@ -19,6 +19,7 @@
 #include "platform/role.h"
 #include "scene/logic_to_game_events.h"
 #include "scene/scene.h"
+#include "scene/vehicle_sync.h"
 #include "scene/world_clock.h"
 #include "serialisation/game_data.h"
 #include "serialisation/game_settings.h"
@@ -27,6 +28,7 @@
 #include "tiles/tile_streaming_manager.h"
 #include "tiles/tree_manager.h"
 #include "tiles/volcano_manager.h"
+#include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/framework/component_definition.h"
 #include "vehicle/framework/definition_library.h"
 #include "wildlife/wildlife_manager.h"
@@ -191,6 +193,11 @@ void c_application_state_game::sync_new_peer(const c_session& session, mm_networ
                                          get_localized_text_arg(3, mm_string(std::to_string(network.count_players()))),
                                          7u);
     send_map(*scene, events);
+    for (const std::unique_ptr<c_vehicle_local_container_entry>& entry : scene->local_vehicles->entries)
+    {
+        if (entry->is_ready())
+            announce_vehicle(*entry, joining);
+    }
     if (!joining.is_loopback)
         send_environment(*scene, events);
     send_research(*scene, events);

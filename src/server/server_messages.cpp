@@ -15,6 +15,7 @@
 #include "scene/world_clock.h"
 #include "serialisation/game_settings.h"
 #include "server/application_state_game.h"
+#include "vehicle/assembly/vehicle_local_container.h"
 #include "world_objects/pseudo_object.h"
 
 namespace
@@ -167,8 +168,18 @@ void c_application_state_game::handle_server_messages(const c_session& session)
             network.disconnect_text = get_own_disconnect_text(leaving.reason);
             return network.end_session(content.mask);
         }
+        case network_record_id<c_network_message_server_to_client_set_vehicle_data>:
+            received_vehicle_messages.push_back(
+                take_message<c_network_message_server_to_client_set_vehicle_data>(message));
+            break;
         default:
             break;
         }
     }
+}
+
+void c_application_state_game::handle_vehicle_messages()
+{
+    while (!received_vehicle_messages.empty())
+        scene->local_vehicles->set_vehicle_data(*received_vehicle_messages.pop_front(), *scene->tech_tree);
 }

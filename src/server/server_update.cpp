@@ -92,6 +92,12 @@ void c_application_state_game::server_network_update(const c_session& session)
         if (mm_network_peer* const sender = network.find_joined_peer(message->peer_id))
             handle_client_request(session, *sender, message->requests);
     }
+    while (!received_spawn_vehicle_messages.empty())
+    {
+        const auto message = received_spawn_vehicle_messages.pop_front();
+        if (mm_network_peer* const sender = network.find_joined_peer(message->peer_id))
+            handle_spawn_vehicle(session, *sender, *message);
+    }
     for (const auto& update : message_list<c_network_message_server_to_client_update>(std::move(received_update_lists)))
         apply_game_events(session, update->events);
 

@@ -4,16 +4,21 @@
 //     headless_client PORT FOLDER NAME [PASSWORD]
 //
 // The folder keeps his account. Lines: "say TEXT", "go X Y Z", "travel X Y Z", "find NAME", "time 0.5", "sleep 1",
-// "where", "players", "stop" and "quit".
+// "where", "players", "stop" and "quit". Of vehicles: "spawn FILE X Y Z [COMPONENT COUNT]", where the last two are what
+// he claims that it is made of, "reset ID", "despawn ID", "vehicle ID" and "money".
 #include <atomic>
+#include <fstream>
 #include <iostream>
 #include <set>
 #include <sstream>
 
 #include "characters/records/character_visual_data.h"
 #include "foundation/clock.h"
+#include "foundation/state_file.h"
 #include "game_states/simulation_state.h"
+#include "network/messages/messages.h"
 #include "network/network_api.h"
+#include "network/requests/interaction_requests.h"
 #include "network/requests/player_requests.h"
 #include "network/requests/world_requests.h"
 #include "platform/application_data.h"
@@ -22,7 +27,10 @@
 #include "scene/logic_to_game_events.h"
 #include "scene/scene.h"
 #include "scene/world_clock.h"
+#include "serialisation/game_data.h"
 #include "server/application_state_game.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_local_container.h"
 #include "world_objects/pseudo_object_table.h"
 
 namespace
@@ -66,6 +74,49 @@ void print(const c_event_logic_to_game& event)
         std::printf("%s %u %s\n", come->is_remote ? "other" : "self", come->peer_id, come->name.c_str());
     else if (const auto* gone = std::get_if<c_event_logic_to_game_remove_peer_name>(&event.payload))
         std::printf("gone %u\n", gone->peer_id);
+}
+
+void spawn_vehicle(std::istream& words, mm_network_api& network)
+{
+    std::string path, component;
+    mm_mat4d transform;
+    mm_vec3d& place = mat4d_get_translation(transform);
+    words >> path >> place.x >> place.y >> place.z;
+    mm_ring_queue<c_spawn_vehicle_entry> entries;
+    for (int32_t count = 0; words >> component >> count;)
+        entries.push_back({mm_string(component), count});
+    const std::string text = (std::ostringstream() << std::ifstream(path).rdbuf()).str();
+    mm_buffer compressed;
+    compress_buffer(mm_buffer(text.data(), static_cast<uint32_t>(text.size())), compressed);
+    queue_message_client_to_server_request_spawn_vehicle(network.pending_single_messages, transform, "bench", place,
+                                                         compressed, entries, network.own_peer_id, "Vehicle");
+}
+
+void act_on_vehicles(const std::string& action, std::istream& words, const c_scene& scene, mm_network_api& network)
+{
+    if (action == "spawn")
+        return spawn_vehicle(words, network);
+    uint32_t id = 0;
+    words >> id;
+    mm_mat4d transform;
+    if (action == "reset" || action == "despawn")
+        record_sender<c_client_to_server_request_teleport_vehicle>()(network.requests, id, action == "despawn");
+    else if (action == "money")
+        std::printf("money %d\n", scene.game_data->currency);
+    else if (action == "vehicle" && scene.local_vehicles->get_vehicle_transform(id, transform))
+        std::printf("vehicle %u is at %g %g %g\n", id, transform[12], transform[13], transform[14]);
+}
+
+// Those that have come into his world, and gone from it.
+void print_vehicles(const c_vehicle_local_container& vehicles, std::set<uint32_t>& shown)
+{
+    for (const auto& entry : vehicles.entries)
+    {
+        if (entry->is_ready() && shown.insert(entry->vehicle_id).second)
+            std::printf("vehicle %u has come with a mass of %g\n", entry->vehicle_id, entry->vehicle->total_mass);
+    }
+    std::erase_if(shown, [&](uint32_t id)
+                  { return !vehicles.find_vehicle(id) && std::printf("vehicle %u has gone\n", id) > 0; });
 }
 
 bool act(const std::string& line, c_application_state_game& application, mm_network_api& network)
@@ -129,6 +180,8 @@ bool act(const std::string& line, c_application_state_game& application, mm_netw
         const c_clock_time time = application.scene->clock->get_time();
         std::printf("time %s with%s\n", format_clock_time(time).c_str(), names.c_str());
     }
+    else
+        act_on_vehicles(action, words, *application.scene, network);
     return action != "quit";
 }
 
@@ -157,6 +210,7 @@ int main(int argc, char** argv)
 
     const c_session session = {application, platform, application_data, *network};
     console input;
+    std::set<uint32_t> shown_vehicles;
     bool is_running = true;
     while (is_running && network->disconnect_text.empty())
     {
@@ -171,6 +225,7 @@ int main(int argc, char** argv)
             print(*event);
             application.simulation->apply_logic_to_game_event(*event);
         }
+        print_vehicles(*application.scene->local_vehicles, shown_vehicles);
         application.show_step(session);
         const uint32_t used = get_time_milliseconds() - start;
         if (used < 16)

@@ -67,7 +67,7 @@ protected:
         for (const auto& entry : scene.local_vehicles->entries)
             while (entry->state == e_vehicle_entry_state::loading && !scene.local_vehicles->is_loaded(*entry))
                 std::this_thread::yield();
-        complete_streamed_vehicles(scene, files);
+        complete_streamed_vehicles(scene, files, network);
         scene.physics->apply_commands();
     }
 

@@ -5,11 +5,6 @@
 #include "platform/p2p/p2p_sessions.h"
 #include "server/processes.h"
 
-static std::string id_list(const char* name, uint64_t id)
-{
-    return "<" + std::string(name) + "><id value=\"" + std::to_string(id) + "\"/></" + name + ">";
-}
-
 TEST(players, meet_on_the_server)
 {
     running_server server;

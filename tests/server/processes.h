@@ -74,3 +74,9 @@ struct player_account
     const std::string name;
     uint64_t id;
 };
+
+// One of the lists of a server's configuration, with one account.
+inline std::string id_list(const char* name, uint64_t id)
+{
+    return "<" + std::string(name) + "><id value=\"" + std::to_string(id) + "\"/></" + name + ">";
+}

@@ -115,7 +115,7 @@ void apply_event(const c_session& session, c_server_to_client_event_on_use_inven
 void apply_event(const c_session& session, c_server_to_client_event_use_wardrobe& event);
 void apply_event(const c_session& session, c_server_to_client_event_leave_wardrobe& event);
 
-// ---- Things and vehicles: object_event_handlers.cpp ----
+// ---- Things: object_event_handlers.cpp ----
 
 void apply_event(const c_session& session, c_server_to_client_event_add_object& event);
 void apply_event(const c_session& session, c_server_to_client_event_update_object& event);
@@ -123,9 +123,18 @@ void apply_event(const c_session& session, c_server_to_client_event_remove_objec
 void apply_event(const c_session& session, c_server_to_client_event_set_flare_lit& event);
 void apply_event(const c_session& session, c_server_to_client_event_set_fire_lit& event);
 void apply_event(const c_session& session, c_server_to_client_event_sync_fire_magnitude& event);
+void apply_event(const c_session& session, c_server_to_client_event_remove_drill_rod_data& event);
+
+// ---- Vehicles: vehicle_event_handlers.cpp ----
+
+void apply_event(const c_session& session, c_server_to_client_event_add_vehicle& event);
+void apply_event(const c_session& session, c_server_to_client_event_remove_vehicle& event);
+void apply_event(const c_session& session, c_server_to_client_event_set_initial_vehicle_state& event);
+void apply_event(const c_session& session, c_server_to_client_event_delta_update_vehicle_state& event);
+void apply_event(const c_session& session, c_server_to_client_event_sync_vehicle_physics& event);
+void apply_event(const c_session& session, c_server_to_client_event_set_vehicle_body_motion_state& event);
 void apply_event(const c_session& session, c_server_to_client_event_set_vehicle_tooltip& event);
 void apply_event(const c_session& session, c_server_to_client_event_set_vehicle_data& event);
-void apply_event(const c_session& session, c_server_to_client_event_remove_drill_rod_data& event);
 
 // ---- Sounds: sound_event_handlers.cpp ----
 

@@ -2,7 +2,6 @@
 #include "scene/scene.h"
 #include "server/application_state_game.h"
 #include "server/events/event_handlers.h"
-#include "vehicle/assembly/vehicle_record_list.h"
 #include "world_objects/pseudo_object_table.h"
 
 void apply_event(const c_session& session, c_server_to_client_event_add_object& event)
@@ -41,25 +40,6 @@ void apply_event(const c_session& session, c_server_to_client_event_sync_fire_ma
         fire->fire_magnitude = event.magnitude;
         fire->is_fire_lit = event.is_lit;
     }
-}
-
-void apply_event(const c_session& session, c_server_to_client_event_set_vehicle_tooltip& event)
-{
-    if (c_vehicle_record* const vehicle = session.application.scene->vehicles->find_record(event.vehicle_id))
-        vehicle->custom_tooltip = event.tooltip;
-}
-
-void apply_event(const c_session& session, c_server_to_client_event_set_vehicle_data& event)
-{
-    c_vehicle_record* const vehicle = session.application.scene->vehicles->find_record(event.vehicle_id);
-    if (!vehicle)
-        return;
-    if (event.data_kind == 0)
-        vehicle->is_editable = event.value;
-    else if (event.data_kind == 1)
-        vehicle->on_map = event.value;
-    else if (event.data_kind == 2)
-        vehicle->is_invulnerable = event.value;
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_remove_drill_rod_data& event)

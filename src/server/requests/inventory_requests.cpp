@@ -1,4 +1,5 @@
 // What players do with the items that their characters carry. The server's own player has none.
+#include "foundation/rigid_transform.h"
 #include "game_states/simulation_state.h"
 #include "network/events/character_events.h"
 #include "network/events/interface_events.h"

@@ -1,4 +1,5 @@
 // What players' clients report of them.
+#include "foundation/rigid_transform.h"
 #include "game_states/simulation_state.h"
 #include "network/events/character_control_events.h"
 #include "network/events/session_events.h"
@@ -16,12 +17,6 @@ void notify_waiting_to_spawn(const c_session&, mm_network_peer& sender,
                              c_client_to_server_request_notify_waiting_to_spawn&)
 {
     sender.waiting_to_spawn = true;
-}
-
-mm_vec3d limit_position(const mm_vec3d& position)
-{
-    const auto limit = [](double x) { return std::clamp(x, -1e6, 1e6); };
-    return {limit(position.x), limit(position.y), limit(position.z)};
 }
 
 void set_authoritative_transform(const c_session& session, mm_network_peer& sender,

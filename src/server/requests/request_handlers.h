@@ -9,9 +9,6 @@
 
 struct mm_network_peer;
 
-// Far beyond the world at most, and near enough for every part of it to compute with.
-mm_vec3d limit_position(const mm_vec3d& position);
-
 // ---- Chat and commands ----
 
 void send_chat_message(const c_session& session, mm_network_peer& sender,
@@ -94,6 +91,15 @@ void clear_all_vehicles(const c_session& session, mm_network_peer& sender,
                         c_client_to_server_request_clear_all_vehicles& request);
 void sync_creative_menu_settings(const c_session& session, mm_network_peer& sender,
                                  c_client_to_server_request_sync_creative_menu_settings& request);
+
+// ---- Vehicles ----
+
+void get_vehicle_data(const c_session& session, mm_network_peer& sender,
+                      c_client_to_server_request_get_vehicle_data& request);
+void get_vehicle_state(const c_session& session, mm_network_peer& sender,
+                       c_client_to_server_request_get_vehicle_state& request);
+void teleport_vehicle(const c_session& session, mm_network_peer& sender,
+                      c_client_to_server_request_teleport_vehicle& request);
 
 // ---- Research ----
 

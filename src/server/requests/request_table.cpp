@@ -2,6 +2,7 @@
 
 #include <bitset>
 
+#include "game_states/simulation_state.h"
 #include "network/events/character_control_events.h"
 #include "network/events/character_events.h"
 #include "network/events/environment_events.h"
@@ -10,7 +11,9 @@
 #include "network/network_api.h"
 #include "network/requests/equipment_requests.h"
 #include "network/requests/interaction_requests.h"
+#include "platform/platform.h"
 #include "serialisation/game_settings.h"
+#include "server/application_state_game.h"
 #include "server/requests/request_handlers.h"
 #include "world_objects/pseudo_object.h"
 
@@ -104,9 +107,9 @@ constexpr c_request_row rows[] = {
     handle<teleport>(),
     missing<c_client_to_server_request_purchase_island>(),
     missing<c_client_to_server_request_purchase_islands_all>(world),
-    missing<c_client_to_server_request_get_vehicle_data>(),
+    handle<get_vehicle_data>(),
     missing<c_client_to_server_request_edit_vehicle>(workbench),
-    missing<c_client_to_server_request_teleport_vehicle>(),
+    handle<teleport_vehicle>(workbench),
     relay<c_client_to_server_request_set_time_of_day, c_server_to_client_event_set_time_of_day>(world),
     handle<update_time_of_day>(),
     handle<ignore<c_client_to_server_request_set_weather>>(),
@@ -118,7 +121,7 @@ constexpr c_request_row rows[] = {
     missing<c_client_to_server_request_spawn_creature>(world),
     missing<c_client_to_server_request_spawn_fish>(),
     missing<c_client_to_server_request_update_tile_state>(),
-    missing<c_client_to_server_request_get_vehicle_state>(),
+    handle<get_vehicle_state>(),
     handle<set_weather_parameters>(world),
     relay<c_client_to_server_request_clear_fow, c_server_to_client_event_clear_fow>(world),
     relay<c_client_to_server_request_set_weather_stepping, c_server_to_client_event_set_weather_stepping>(world),
@@ -198,8 +201,17 @@ constexpr bool is_complete()
 }
 static_assert(is_complete(), "each request has its row, in the order of the ids");
 
+bool may_use_workbench(const mm_network_peer& sender, bool is_allowed_by_rules)
+{
+    return sender.is_loopback || (is_allowed_by_rules && may_ask(sender, workbench));
+}
+
 bool is_allowed(const mm_network_peer& sender, const c_request_row& row, const c_client_to_server_request& request)
 {
+    if (row.right == workbench)
+        return may_use_workbench(sender, row.id == network_record_id<c_client_to_server_request_teleport_vehicle>
+                                             ? get_difficulty_settings().teleport_vehicle
+                                             : get_game_mode_settings().vehicle_spawning);
     if (!may_ask(sender, row.right))
         return false;
     const bool must_be_his = row.right == own_character && row.get_character_id && !sender.is_loopback;
@@ -216,17 +228,16 @@ constexpr bool makes_object(int32_t id)
 }
 
 // Counts the request. False when it's too much.
-bool spend(mm_network_peer& sender, const c_client_to_server_request& request)
+bool spend(mm_network_peer& sender, uint32_t wire_size, bool is_object)
 {
-    const int32_t id = request.type_id;
-    const uint32_t cost = 1 + static_cast<uint32_t>(request.wire_size) / c_request_budget::bytes_a_request;
+    const uint32_t cost = 1 + wire_size / c_request_budget::bytes_a_request;
     c_request_budget& budget = sender.request_budget;
     if (sender.is_loopback)
         return true;
-    if (budget.requests >= cost && (!makes_object(id) || budget.objects > 0))
+    if (budget.requests >= cost && (!is_object || budget.objects > 0))
     {
         budget.requests -= cost;
-        budget.objects -= makes_object(id);
+        budget.objects -= is_object;
         return true;
     }
     if (!std::exchange(budget.is_exceeded, true))
@@ -269,7 +280,8 @@ void handle_client_request(const c_session& session, mm_network_peer& sender, co
     for (const std::unique_ptr<c_client_to_server_request>& request : requests)
     {
         const c_request_row* const row = find_request_row(request->type_id);
-        if (!row || !spend(sender, *request) || !is_allowed(sender, *row, *request))
+        if (!row || !spend(sender, static_cast<uint32_t>(request->wire_size), makes_object(row->id)) ||
+            !is_allowed(sender, *row, *request))
             continue;
         if (row->handle)
             row->handle(session, sender, *request);
@@ -280,4 +292,16 @@ void handle_client_request(const c_session& session, mm_network_peer& sender, co
                          get_request_name(static_cast<uint32_t>(row->id)));
         }
     }
+}
+
+void handle_spawn_vehicle(const c_session& session, mm_network_peer& sender,
+                          const c_network_message_client_to_server_request_spawn_vehicle& message)
+{
+    sender.request_budget.refill(session.network.network_tick);
+    if (!spend(sender, 0, true))
+        return;
+    if (!may_use_workbench(sender, get_game_mode_settings().vehicle_spawning))
+        return report_refused_vehicle(sender, "he may not use workbenches");
+    session.application.simulation->game_logic.on_message_spawn_vehicle(session.platform.file_system, session.network,
+                                                                        sender, message);
 }

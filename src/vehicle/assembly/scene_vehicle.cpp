@@ -1,7 +1,6 @@
 #include "vehicle/assembly/scene_vehicle.h"
 
 #include "environment/weather/scene_weather.h"
-#include "foundation/archive.h"
 #include "foundation/values.h"
 #include "logic/script_account.h"
 #include "physics/physics_scene.h"
@@ -65,11 +64,7 @@ bool c_scene_vehicle::get_bounds(mm_aabb& bounds) const
 
 bool c_scene_vehicle::load(const c_vehicle_serialize_context& context, const mm_buffer& source, e_archive_format format)
 {
-    mm_archive archive(format, false);
-    if (!archive.load_buffer(source))
-        return false;
-    archive.serialize("vehicle", *this, context);
-    if (load_failed)
+    if (!read(context, source, format))
         return false;
     is_static |= force_static;
 

@@ -78,10 +78,17 @@ public:
     /// From the content of a vehicle file. False when it can't be read; the vehicle is then no good.
     [[nodiscard]] bool load(const c_vehicle_serialize_context& context, const mm_buffer& source,
                             e_archive_format format);
+    /// Its first step, which is enough to tell what the vehicle is made of.
+    [[nodiscard]] bool read(const c_vehicle_serialize_context& context, const mm_buffer& source,
+                            e_archive_format format);
+    mm_string write_text(uint32_t flags); // of a vehicle file
     /// The element "vehicle": what it was built from.
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context);
     /// The element "vehicle_state": how it is doing. For a vehicle that was built from the same file.
     void serialize_state(mm_archive& archive, const c_vehicle_serialize_context& context);
+    /// The same in the binary form, for the wire.
+    mm_buffer write_state(const c_vehicle_serialize_context& context);
+    void read_state(const c_vehicle_serialize_context& context, const mm_buffer& state);
     /// Not if the files that it came from hold more than it knows: they stay as they are.
     bool can_be_stored() const { return !is_incomplete && !is_simplified; }
     /// Below the user data folder. False, too, for one that can't be stored.

@@ -97,15 +97,44 @@ void c_scene_vehicle::serialize_state(mm_archive& archive, const c_vehicle_seria
         }
 }
 
+bool c_scene_vehicle::read(const c_vehicle_serialize_context& context, const mm_buffer& source, e_archive_format format)
+{
+    mm_archive archive(format, false);
+    if (!archive.load_buffer(source))
+        return false;
+    archive.serialize("vehicle", *this, context);
+    return !load_failed;
+}
+
+mm_string c_scene_vehicle::write_text(uint32_t flags)
+{
+    mm_archive archive(e_archive_format::xml, true);
+    archive.serialize("vehicle", *this, c_vehicle_serialize_context{.flags = flags});
+    mm_string text;
+    archive.get_output_text(text, false);
+    return text;
+}
+
 bool c_scene_vehicle::save_to_file(mm_file_system& files, const mm_string& path, bool packed)
 {
     if (!can_be_stored())
         return false;
-    c_vehicle_serialize_context context;
-    context.flags = 1 << c_vehicle_serialize_context::design;
-    mm_archive archive(e_archive_format::xml, true);
-    archive.serialize("vehicle", *this, context);
-    mm_string text;
-    archive.get_output_text(text, false);
+    const mm_string text = write_text(1 << c_vehicle_serialize_context::design);
     return packed ? files.write_user_text_file_bin(path, text) : files.write_user_text_file(path, text);
+}
+
+mm_buffer c_scene_vehicle::write_state(const c_vehicle_serialize_context& context)
+{
+    mm_archive archive(e_archive_format::binary, true);
+    serialize_state(archive, context);
+    mm_buffer state;
+    archive.get_output_buffer(state);
+    return state;
+}
+
+void c_scene_vehicle::read_state(const c_vehicle_serialize_context& context, const mm_buffer& state)
+{
+    mm_archive archive(e_archive_format::binary, false);
+    archive.load_buffer(state);
+    serialize_state(archive, context);
 }

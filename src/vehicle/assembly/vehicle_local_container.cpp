@@ -37,6 +37,11 @@ c_vehicle_local_container_entry::c_vehicle_local_container_entry(uint32_t id, co
 
 c_vehicle_local_container_entry::~c_vehicle_local_container_entry() = default;
 
+bool c_vehicle_local_container_entry::is_ready() const
+{
+    return state == e_vehicle_entry_state::ready && !vehicle->bodies.empty();
+}
+
 c_vehicle_local_container::c_vehicle_local_container()
     : save_thread(std::make_unique<mm_task_thread>("vehicle_save")),
       priority_task(std::make_unique<mm_thread_task_set_priority>()),
@@ -219,8 +224,7 @@ c_vehicle_local_container_entry* c_vehicle_local_container::find_entry(uint32_t 
 c_scene_vehicle* c_vehicle_local_container::find_vehicle(uint32_t vehicle_id) const
 {
     const c_vehicle_local_container_entry* entry = find_entry(vehicle_id);
-    const bool is_ready = entry && entry->state == e_vehicle_entry_state::ready && !entry->vehicle->bodies.empty();
-    return is_ready ? entry->vehicle.get() : nullptr;
+    return entry && entry->is_ready() ? entry->vehicle.get() : nullptr;
 }
 
 bool c_vehicle_local_container::get_body_transform(uint32_t vehicle_id, uint32_t body_index, mm_mat4d& out) const

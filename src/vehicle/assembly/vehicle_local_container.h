@@ -8,6 +8,7 @@
 
 #include "foundation/geometry.h"
 #include "foundation/ring_queue.h"
+#include "foundation/string.h"
 
 class c_particle_water_trail_list;
 class c_scene_vehicle;
@@ -17,10 +18,14 @@ class mm_physics_scene;
 class mm_task_thread;
 class mm_thread_task_set_priority;
 struct c_scene_fire_source;
+struct c_client_to_server_request;
+struct c_network_message_server_to_client_set_vehicle_data;
+struct c_server_to_client_event_add_vehicle;
+struct c_server_to_client_event_set_vehicle_body_motion_state;
 struct c_vehicle_build_services;
 struct c_vehicle_damage;
 struct c_vehicle_tick_services;
-struct mm_buffer;
+template <class element> class locked_queue;
 
 enum class e_vehicle_entry_state : uint32_t
 {
@@ -33,14 +38,36 @@ enum class e_vehicle_entry_state : uint32_t
     file_loaded = 6 // waits for the rest of its batch
 };
 
+enum class e_vehicle_map_mode : uint32_t
+{
+    hidden = 0,
+    shown = 1,
+    mission = 2
+};
+
 struct c_vehicle_local_container_entry
 {
     c_vehicle_local_container_entry(uint32_t id, const mm_mat4d& transform);
     ~c_vehicle_local_container_entry();
 
+    bool is_ready() const; // in the world, and with a body
+
     uint32_t vehicle_id;
     e_vehicle_entry_state state = e_vehicle_entry_state::requested;
-    bool is_no_sleep = false; // it stays loaded without players near it
+    bool remove_requested = false; // the next world synchronisation unloads it
+    bool is_no_sleep = false;      // it stays loaded without players near it
+
+    // As its record on the server says.
+    mm_string edit_grid_id;
+    mm_vec3d edit_grid_position;
+    mm_string custom_tooltip;
+    e_vehicle_map_mode map_mode = e_vehicle_map_mode::shown;
+    bool is_render_vehicle = true;
+    bool is_first_spawn = false;
+    bool is_editable = false;
+
+    uint32_t state_tick = 0; // on the server: when the players were last told how it is doing
+    mm_buffer state_buffer;  // on a client: what he was told, which the next difference changes
     std::unique_ptr<c_scene_vehicle> vehicle;
     std::unique_ptr<class c_vehicle_local_thread_task_load> load_task; // while it loads
 };
@@ -80,6 +107,23 @@ public:
     /// The jets of all bodies weaken a fire of the world. True when that puts it out.
     bool douse_world_fire(c_scene_fire_source& fire) const;
     void clear_fire(uint32_t vehicle_id, uint32_t body_id) const;
+
+    // ---- On a client, what the server tells: vehicle_copies.cpp. What doesn't fit the entry's state is ignored ----
+
+    void add_vehicle(const c_server_to_client_event_add_vehicle& event);
+    void set_vehicle_data(c_network_message_server_to_client_set_vehicle_data& message,
+                          c_vehicle_component_definition_library& definitions);
+    /// Once a tick: asks for the state of each whose file has been read.
+    void request_vehicle_states(locked_queue<c_client_to_server_request>& requests);
+    void apply_initial_state(uint32_t vehicle_id, const mm_buffer& delta, const c_vehicle_build_services& services,
+                             c_vehicle_component_definition_library& definitions);
+    void apply_state_delta(uint32_t vehicle_id, const mm_buffer& delta, mm_physics_scene& physics,
+                           c_vehicle_component_definition_library& definitions);
+    void sync_vehicle_physics(uint32_t vehicle_id, const mm_buffer& compressed_state, mm_physics_scene& physics,
+                              c_vehicle_component_definition_library& definitions, uint32_t tick);
+    void set_body_motion(const c_server_to_client_event_set_vehicle_body_motion_state& event);
+    /// Before each physics step.
+    void push_vehicle_body_transforms(mm_physics_scene& physics, uint32_t tick);
 
     // ---- Queries. False, or null, for a vehicle that isn't there or isn't ready ----
 

@@ -55,8 +55,9 @@ void c_vehicle_record_list::refresh_from_container(const c_vehicle_local_contain
 {
     for (const std::unique_ptr<c_vehicle_local_container_entry>& entry : container.entries)
     {
-        const c_scene_vehicle* const vehicle = container.find_vehicle(entry->vehicle_id);
-        c_vehicle_record* const record = vehicle ? find_record(entry->vehicle_id) : nullptr;
+        const c_scene_vehicle* const vehicle = entry->vehicle.get();
+        const bool is_staying = entry->is_ready() && !entry->remove_requested;
+        c_vehicle_record* const record = is_staying ? find_record(entry->vehicle_id) : nullptr;
         if (!record || vehicle->is_incomplete) // without its missing parts its centre lies elsewhere
             continue;
         record->transform = vehicle->transform;

@@ -12,6 +12,7 @@
 #include "foundation/matrix.h"
 #include "physics/physics_user_record.h"
 #include "vehicle/body/vehicle_body_fire.h"
+#include "vehicle/body/vehicle_body_motion.h"
 #include "vehicle/body/vehicle_door_opening.h"
 #include "vehicle/body/vehicle_hull.h"
 #include "vehicle/body/vehicle_spray.h"
@@ -112,6 +113,7 @@ public:
     c_vehicle_body_fire fire;
     c_vehicle_spray spray;
     mm_physics_scene_object_compound_shape* physics_object = nullptr;
+    c_vehicle_body_motion motion;   // on a client
     mm_vec3 wind;                   // m/s
     bool is_hosted = false;         // it lies in a room of a larger body
     float host_water_level = -1000; // in that room

@@ -1,0 +1,113 @@
+// Tells the players where the bodies of the vehicles are: the nearer a player is, the more often, and the smaller the
+// movements that count.
+#include <unordered_map>
+
+#include "game/game_logic.h"
+#include "network/events/vehicle_events.h"
+#include "network/network_api.h"
+#include "physics/physics_scene_object.h"
+#include "scene/scene.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+
+namespace
+{
+constexpr uint32_t shortest_interval = 5; // network ticks
+constexpr uint32_t longest_interval = 720;
+constexpr double metres_a_tick = 10; // of distance, that make the interval one tick longer
+
+struct body_sample
+{
+    mm_mat4d transform; // of the main body, the first: in the world. Of the others: relative to it
+    mm_vec3d position;  // in the world
+    double radius;
+};
+using vehicle_sample = std::vector<body_sample>;
+
+vehicle_sample take_sample(const c_scene_vehicle& vehicle)
+{
+    const mm_mat4d to_main_body = mat4d_inverse(vehicle.bodies[0]->physics_object->transform);
+    vehicle_sample sample;
+    sample.reserve(vehicle.bodies.size());
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
+    {
+        const mm_mat4d& transform = body->physics_object->transform;
+        const mm_vec3d size = body->local_bounds.max - body->local_bounds.min;
+        sample.push_back({sample.empty() ? transform : to_main_body * transform, mat4d_get_translation(transform),
+                          std::max({size.x, size.y, size.z}) / 2});
+    }
+    return sample;
+}
+
+// It shrinks by a quarter at most, so that a player who comes close isn't flooded.
+uint32_t get_interval(const body_sample& body, const mm_vec3d& viewer, uint32_t interval_before)
+{
+    const double distance = std::sqrt(vec3d_distance_squared(body.position, viewer)) - body.radius;
+    const double ticks =
+        std::min<double>(longest_interval, shortest_interval + std::max(0.0, distance) / metres_a_tick);
+    return std::max(static_cast<uint32_t>(ticks), 3 * interval_before / 4);
+}
+
+void send_sample(const vehicle_sample& sample, c_peer_vehicle& known, mm_network_peer& peer, uint32_t tick)
+{
+    c_peer_vehicle_motion& told = known.motion;
+    told.last_transforms.resize(sample.size());
+    const auto get_own_interval = [&](uint32_t i)
+    { return get_interval(sample[i], peer.sync_position, told.interval); };
+    const auto has_moved = [&](uint32_t i)
+    { return c_game_logic::has_moved(told.last_transforms[i], sample[i].transform, get_own_interval(i)); };
+
+    uint32_t interval = UINT32_MAX;
+    bool has_any_moved = false;
+    for (uint32_t i = 0; i < sample.size(); ++i)
+    {
+        interval = std::min(interval, get_own_interval(i));
+        has_any_moved = has_any_moved || has_moved(i);
+    }
+    if (!has_any_moved)
+        return;
+
+    auto& event = record_sender<c_server_to_client_event_set_vehicle_body_motion_state>()(
+        *peer.get_events(), known.vehicle_id, tick + interval, {});
+    for (uint32_t i = 0; i < sample.size(); ++i)
+    {
+        c_body_motion& entry = event.entries.emplace_back();
+        if (i != 0 && !has_moved(i))
+            continue;
+        const mm_mat4d& transform = told.last_transforms[i] = sample[i].transform;
+        entry = {i == 0 ? c_body_motion::absolute : c_body_motion::relative, quat_from_mat4d(transform),
+                 mat4d_get_translation(transform)};
+    }
+    told.interval = interval;
+    told.next_send_tick = tick + interval;
+}
+} // namespace
+
+bool c_game_logic::has_moved(const mm_mat4d& last, const mm_mat4d& current, uint32_t interval)
+{
+    constexpr double shift_a_tick = 0.002; // metres
+    constexpr double turn_a_tick = 0.001;  // of the tip of an axis
+    const auto differs = [&](uint32_t column, double limit)
+    { return vec3d_distance_squared(last.columns[column].xyz, current.columns[column].xyz) > limit * limit; };
+    const double turn = interval * turn_a_tick;
+    return differs(3, interval * shift_a_tick) || differs(0, turn) || differs(1, turn) || differs(2, turn);
+}
+
+void c_game_logic::sync_vehicle_body_motion(mm_network_api& network)
+{
+    std::unordered_map<uint32_t, vehicle_sample> samples; // by vehicle id, of those that are due for somebody
+    for (mm_network_peer* const peer : network.joined_peers)
+    {
+        for (c_peer_vehicle& known : peer->loaded_vehicles)
+        {
+            if (!known.has_baseline || network.network_tick < known.motion.next_send_tick || !peer->get_events())
+                continue;
+            vehicle_sample& sample = samples[known.vehicle_id];
+            const c_scene_vehicle* const vehicle =
+                sample.empty() ? scene.local_vehicles->find_vehicle(known.vehicle_id) : nullptr;
+            if (vehicle)
+                sample = take_sample(*vehicle);
+            send_sample(sample, known, *peer, network.network_tick);
+        }
+    }
+}

@@ -1,0 +1,127 @@
+// A client's copies of the server's vehicles. It gets one in three steps, each asked for when the one before is done:
+// the word that it is there, what it was built from, and how it is doing. From then on it is told what changes.
+#include <cstdio>
+
+#include "foundation/rigid_transform.h"
+#include "network/events/vehicle_events.h"
+#include "network/messages/messages.h"
+#include "network/peer_data.h"
+#include "network/requests/interaction_requests.h"
+#include "physics/physics_scene_object.h"
+#include "serialisation/vehicle_serialize_context.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+
+static void report_unreadable(uint32_t vehicle_id)
+{
+    std::fprintf(stderr, "What the server has sent of vehicle %u can't be read. It is left out.\n", vehicle_id);
+}
+
+void c_vehicle_local_container::add_vehicle(const c_server_to_client_event_add_vehicle& event)
+{
+    c_vehicle_local_container_entry& entry = add_entry(event.vehicle_id, event.transform);
+    entry.edit_grid_id = event.edit_grid_id;
+    entry.edit_grid_position = event.edit_grid_position;
+    entry.custom_tooltip = event.custom_tooltip;
+    entry.map_mode = static_cast<e_vehicle_map_mode>(event.on_map);
+    entry.is_render_vehicle = event.is_render_vehicle;
+    entry.is_first_spawn = event.is_first_spawn;
+    entry.is_editable = event.is_editable;
+    entry.vehicle->force_static = event.is_static;
+    entry.vehicle->is_invulnerable = event.is_invulnerable;
+}
+
+void c_vehicle_local_container::set_vehicle_data(c_network_message_server_to_client_set_vehicle_data& message,
+                                                 c_vehicle_component_definition_library& definitions)
+{
+    c_vehicle_local_container_entry* const entry = find_entry(message.vehicle_id);
+    if (!entry || entry->state != e_vehicle_entry_state::requested)
+        return;
+    mm_buffer file;
+    if (!decompress_peer_data(message.vehicle_data, file))
+        return report_unreadable(message.vehicle_id);
+    entry->state_buffer = std::move(message.vehicle_state);
+    queue_load(*entry, std::move(file), definitions);
+}
+
+void c_vehicle_local_container::request_vehicle_states(c_request_queue& requests)
+{
+    for (const std::unique_ptr<c_vehicle_local_container_entry>& entry : entries)
+    {
+        if (entry->state != e_vehicle_entry_state::loading || !is_loaded(*entry))
+            continue;
+        if (entry->vehicle->load_failed)
+        {
+            report_unreadable(entry->vehicle_id);
+            continue;
+        }
+        entry->state = e_vehicle_entry_state::waiting_for_state;
+        record_sender<c_client_to_server_request_get_vehicle_state>()(requests, entry->vehicle_id);
+    }
+}
+
+void c_vehicle_local_container::apply_initial_state(uint32_t vehicle_id, const mm_buffer& delta,
+                                                    const c_vehicle_build_services& services,
+                                                    c_vehicle_component_definition_library& definitions)
+{
+    c_vehicle_local_container_entry* const entry = find_entry(vehicle_id);
+    if (entry && entry->state == e_vehicle_entry_state::waiting_for_state)
+        make_ready(*entry, services, false);
+    apply_state_delta(vehicle_id, delta, services.physics, definitions);
+}
+
+void c_vehicle_local_container::apply_state_delta(uint32_t vehicle_id, const mm_buffer& delta,
+                                                  mm_physics_scene& physics,
+                                                  c_vehicle_component_definition_library& definitions)
+{
+    c_scene_vehicle* const vehicle = find_vehicle(vehicle_id);
+    if (!vehicle)
+        return;
+    mm_buffer& state = find_entry(vehicle_id)->state_buffer;
+    apply_buffer_delta(state, delta.data, delta.size, state);
+    vehicle->read_state({&definitions, &physics, 1 << c_vehicle_serialize_context::running}, state);
+}
+
+void c_vehicle_local_container::sync_vehicle_physics(uint32_t vehicle_id, const mm_buffer& compressed_state,
+                                                     mm_physics_scene& physics,
+                                                     c_vehicle_component_definition_library& definitions, uint32_t tick)
+{
+    c_scene_vehicle* const vehicle = find_vehicle(vehicle_id);
+    mm_buffer state;
+    if (!vehicle || !decompress_peer_data(compressed_state, state))
+        return;
+    vehicle->read_state({&definitions, &physics, 1 << c_vehicle_serialize_context::physics}, state);
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle->bodies)
+        body->motion.set_motion_target(tick, body->physics_object->transform);
+}
+
+void c_vehicle_local_container::set_body_motion(const c_server_to_client_event_set_vehicle_body_motion_state& event)
+{
+    const c_scene_vehicle* const vehicle = find_vehicle(event.vehicle_id);
+    if (!vehicle || event.entries.size() < vehicle->bodies.size())
+        return;
+    const auto get_transform = [&](uint32_t i)
+    { return make_rigid_transform(event.entries[i].position, event.entries[i].rotation); };
+    const mm_mat4d main_body = get_transform(0);
+    for (uint32_t i = 0; i < vehicle->bodies.size(); ++i)
+    {
+        c_vehicle_body_motion& motion = vehicle->bodies[i]->motion;
+        const c_body_motion::e_kind kind = event.entries[i].kind;
+        if (kind == c_body_motion::relative)
+            motion.relative_transform = get_transform(i);
+        motion.set_motion_target(event.tick, kind == c_body_motion::absolute ? get_transform(i)
+                                                                             : main_body * motion.relative_transform);
+    }
+}
+
+void c_vehicle_local_container::push_vehicle_body_transforms(mm_physics_scene& physics, uint32_t tick)
+{
+    for (const std::unique_ptr<c_vehicle_local_container_entry>& entry : entries)
+    {
+        if (entry->state != e_vehicle_entry_state::ready)
+            continue;
+        for (const std::unique_ptr<c_scene_vehicle_body>& body : entry->vehicle->bodies)
+            if (body->motion.has_target)
+                body->motion.smooth_vehicle_body(physics, *body->physics_object, tick);
+    }
+}
