@@ -4,6 +4,7 @@
 #include "foundation/geometry.h"
 #include "foundation/xml_library.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 
@@ -95,12 +96,6 @@ public:
 
     bool is_deeper_than(uint32_t max_depth)
     {
-        const char* tag = position; // few tags can't be deep
-        for (uint32_t tags = 0; (tag = std::strchr(tag, '<')); ++tag)
-            if (++tags > max_depth)
-                break;
-        if (!tag)
-            return false;
         uint32_t depth = 0;
         while (position && (position = std::strchr(position, '<')))
         {
@@ -186,11 +181,27 @@ private:
     const char* position;
 };
 
+// In blocks of a fixed size, which the compiler compares many bytes at a time.
+size_t count_tags(std::string_view text)
+{
+    constexpr size_t block_size = 128;
+    size_t count = 0;
+    for (; text.size() >= block_size; text.remove_prefix(block_size))
+    {
+        uint8_t in_block = 0;
+        for (size_t i = 0; i < block_size; ++i)
+            in_block += text[i] == '<';
+        count += in_block;
+    }
+    return count + static_cast<size_t>(std::count(text.begin(), text.end(), '<'));
+}
+
 } // namespace
 
 bool mm_xml_document::parse_source_text()
 {
-    if (!depth_scanner(source_text.c_str()).is_deeper_than(max_depth))
+    // Few tags can't be deep.
+    if (count_tags(source_text) <= max_depth || !depth_scanner(source_text.c_str()).is_deeper_than(max_depth))
     {
         try
         {
@@ -270,12 +281,19 @@ void mm_xml_document::print(mm_string& out, bool indent) const
 
 // ---- The tree ----
 
+// Names end in a zero byte, are short, and mostly differ in their first letter: a call to the library would cost more.
+static bool has_name(const rapidxml::xml_base<char>& item, const char* name)
+{
+    for (const char* own = item.name(); *own == *name; ++own, ++name)
+        if (!*name)
+            return true;
+    return false;
+}
+
 static mm_xml_node* find_element(mm_xml_node* node, const char* name)
 {
-    const size_t length = name ? std::strlen(name) : 0;
     for (; node; node = node->next_sibling())
-        if (node->type() == rapidxml::node_element &&
-            (!name || (node->name_size() == length && std::memcmp(node->name(), name, length) == 0)))
+        if (node->type() == rapidxml::node_element && (!name || has_name(*node, name)))
             break;
     return node;
 }
@@ -350,9 +368,8 @@ static bool find_text(const mm_xml_node* node, const char* name, std::string_vie
 {
     if (!node)
         return false;
-    const size_t length = std::strlen(name);
     for (const auto* attribute = node->first_attribute(); attribute; attribute = attribute->next_attribute())
-        if (attribute->name_size() == length && std::memcmp(attribute->name(), name, length) == 0)
+        if (has_name(*attribute, name))
         {
             text = {attribute->value(), attribute->value_size()};
             return true;
@@ -371,7 +388,8 @@ namespace
 // Leaves white space and a plus sign behind, as the C library's conversions do.
 std::string_view start_of_number(std::string_view text)
 {
-    text.remove_prefix(std::min(text.find_first_not_of(" \t\n\v\f\r"), text.size()));
+    while (!text.empty() && (text[0] == ' ' || (text[0] >= '\t' && text[0] <= '\r')))
+        text.remove_prefix(1);
     if (text.size() > 1 && text[0] == '+' && text[1] != '-')
         text.remove_prefix(1);
     return text;
