@@ -1,47 +1,66 @@
-// Loading 1,000 component definitions from their files in all their mirror images, against the bare library reading and
-// parsing these files.
+// Making 1,000 component definitions from their texts, in all their mirror images, against the bare library parsing
+// these texts. Both sides find them in memory; the library parses in place, so both have to copy them first.
 #include "foundation/file_system.h"
 #include "foundation/xml_library.h"
 #include "ratio.h"
-#include "vehicle/framework/component_definition.h"
 #include "vehicle/framework/definition_loader.h"
-
-#include <rapidxml/rapidxml_utils.hpp>
 
 #include <cstdio>
 #include <string>
 #include <vector>
 
-int main()
+namespace
+{
+constexpr size_t definition_count = 1000;
+
+struct definition_file
+{
+    mm_string name;
+    mm_string text; // empty when it can't be read
+};
+
+// The game's own, again and again.
+std::vector<definition_file> read_files(mm_file_system& files)
 {
     const char* const own_definitions[] = {"01_block", "02_wedge",         "03_pyramid", "battery_small",
                                            "door",     "fluid_tank_small", "hatch",      "trans_straight"};
-    std::vector<std::string> paths;
-    while (paths.size() < 1000)
-        for (const char* name : own_definitions)
-            paths.push_back("rom/data/definitions/" + std::string(name) + ".xml");
+    std::vector<definition_file> result(definition_count);
+    for (size_t i = 0; i < result.size(); ++i)
+    {
+        const mm_string name = own_definitions[i % std::size(own_definitions)];
+        result[i].name = name + std::to_string(i);
+        if (files.read_text_file(mm_file_root::rom, "data/definitions/" + name + ".xml", result[i].text))
+            std::fprintf(stderr, "The file of \"%s\" is missing.\n", name.c_str());
+    }
+    return result;
+}
+} // namespace
 
+int main()
+{
     mm_file_system files;
+    const std::vector<definition_file> sources = read_files(files);
+
     bool is_complete = true;
     const auto load = [&]
     {
         c_definition_loader loader;
-        std::vector<std::unique_ptr<c_definition_variants>> definitions;
-        for (const std::string& path : paths)
-            is_complete &= definitions.emplace_back(loader.load(files, path)) != nullptr;
+        for (const definition_file& source : sources)
+            is_complete &= loader.parse(files, source.name, source.text) != nullptr;
     };
     const auto parse = [&]
     {
-        for (const std::string& path : paths)
+        std::string text;
+        for (const definition_file& source : sources)
         {
-            rapidxml::file<> text(path.c_str());
+            text = source.text.view();
             rapidxml::xml_document<char> document;
             document.parse<rapidxml::parse_default>(text.data());
             keep(document);
         }
     };
     ratio_report report;
-    report.compare("load 1,000 component definitions against reading and parsing them", 3, load, parse);
+    report.compare("load 1,000 component definitions against parsing their texts", 3, load, parse);
     if (!is_complete)
         std::fprintf(stderr, "Some definitions can't be read.\n");
     return is_complete ? report.exit_code() : 1;

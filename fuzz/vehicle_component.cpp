@@ -34,7 +34,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
     if (size == 0)
         return 0;
     c_vehicle_component_definition definition;
-    definition.surfaces.resize(3);
+    c_vehicle_component_surface surfaces[3];
+    definition.surfaces = surfaces;
     c_vehicle_serialize_context context;
     context.flags = 5;
 

@@ -40,6 +40,8 @@ struct c_logic_node_definition
     mm_vec3i get_direction() const;
 };
 
+template <> inline constexpr bool mm_is_relocatable<c_logic_node_definition> = true;
+
 /// What players read about the node with this index of a component's definition.
 mm_string get_localised_label(const mm_string& definition_name, uint32_t node_index);
 mm_string get_localised_description(const mm_string& definition_name, uint32_t node_index);

@@ -282,9 +282,8 @@ void c_microprocessor_definition::mirror(uint32_t axis)
         cell.position = cell.position * signs;
     for (c_logic_node_definition& node : built_nodes)
         node.position = node.position * signs;
-    for (auto* list : {&surfaces, &bottom_surfaces})
-        for (c_vehicle_component_surface& surface : *list)
-            mirror_surface(surface, axis, signs);
+    mirror_surfaces(surfaces, axis);
+    mirror_surfaces(bottom_surfaces, axis);
 }
 
 void c_microprocessor_definition::set_mirror(uint8_t mask)

@@ -121,7 +121,7 @@ void c_scene_vehicle::remove_overlapping_components(uint32_t body_index)
     c_scene_vehicle_body& body = *bodies[body_index];
     const auto overlaps = [&](const c_scene_vehicle_component_base& component)
     {
-        const std::vector<c_vehicle_component_voxel>& voxels = component.get_voxels();
+        std::span<const c_vehicle_component_voxel> voxels = component.get_voxels();
         if (voxels.size() < 2)
             return false;
         const mm_mat4d to_vehicle = mat4d_init_from_mat4(body.local_transform);

@@ -46,7 +46,7 @@ c_scene_vehicle_body::~c_scene_vehicle_body() = default;
 
 bool c_scene_vehicle_body::register_component_voxels(c_scene_vehicle_component_base& component)
 {
-    const std::vector<c_vehicle_component_voxel>& voxels = component.get_voxels();
+    std::span<const c_vehicle_component_voxel> voxels = component.get_voxels();
     for (size_t i = 0; i < voxels.size(); ++i)
     {
         const mm_vec3i voxel = component.to_body_voxel(voxels[i].position);

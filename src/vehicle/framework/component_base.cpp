@@ -23,7 +23,7 @@ mm_mat3i inverse_turn(const mm_mat3i& turn)
 }
 
 /// The first surface in that side of the voxel, as seen in the body; null when there is none.
-const c_vehicle_component_surface* find_surface(const std::vector<c_vehicle_component_surface>& surfaces,
+const c_vehicle_component_surface* find_surface(std::span<const c_vehicle_component_surface> surfaces,
                                                 const mm_mat3i& rotation, const mm_vec3i& voxel, uint32_t body_side)
 {
     const uint32_t side = vector_to_voxel_direction(inverse_turn(rotation) * voxel_direction_to_vector(body_side));
@@ -88,22 +88,22 @@ mm_vec3i c_scene_vehicle_component_base::to_definition_voxel(const mm_vec3i& bod
     return inverse_turn(rotation) * (body_voxel - voxel_position);
 }
 
-const std::vector<c_vehicle_component_voxel>& c_scene_vehicle_component_base::get_voxels() const
+std::span<const c_vehicle_component_voxel> c_scene_vehicle_component_base::get_voxels() const
 {
     return definition->voxels;
 }
 
-const std::vector<c_vehicle_component_surface>& c_scene_vehicle_component_base::get_surfaces() const
+std::span<const c_vehicle_component_surface> c_scene_vehicle_component_base::get_surfaces() const
 {
     return definition->surfaces;
 }
 
-const std::vector<c_vehicle_component_surface>& c_scene_vehicle_component_base::get_buoyancy_surfaces() const
+std::span<const c_vehicle_component_surface> c_scene_vehicle_component_base::get_buoyancy_surfaces() const
 {
     return definition->buoyancy_surfaces;
 }
 
-const std::vector<c_logic_node_definition>& c_scene_vehicle_component_base::get_logic_nodes() const
+std::span<const c_logic_node_definition> c_scene_vehicle_component_base::get_logic_nodes() const
 {
     return definition->logic_nodes;
 }

@@ -4,6 +4,7 @@
 // A body owns its components. One thread at a time uses them: the one that loads or ticks their vehicle.
 #pragma once
 
+#include <span>
 #include <vector>
 
 #include "foundation/geometry.h"
@@ -74,6 +75,7 @@ class c_vehicle_rope_slot;
 class c_vehicle_sail_slot;
 class c_vehicle_torque_slot;
 class mm_archive;
+class mm_immediate_drawing;
 class mm_physics_scene;
 enum class e_logic_node_mode : uint32_t;
 enum class e_logic_node_type : uint32_t;
@@ -179,10 +181,10 @@ public:
     mm_vec3i to_definition_voxel(const mm_vec3i& body_voxel) const;
 
     // What it consists of: the definition's lists, or those that a microcontroller made from its program.
-    virtual const std::vector<c_vehicle_component_voxel>& get_voxels() const;
-    virtual const std::vector<c_vehicle_component_surface>& get_surfaces() const;
-    virtual const std::vector<c_vehicle_component_surface>& get_buoyancy_surfaces() const;
-    virtual const std::vector<c_logic_node_definition>& get_logic_nodes() const;
+    virtual std::span<const c_vehicle_component_voxel> get_voxels() const;
+    virtual std::span<const c_vehicle_component_surface> get_surfaces() const;
+    virtual std::span<const c_vehicle_component_surface> get_buoyancy_surfaces() const;
+    virtual std::span<const c_logic_node_definition> get_logic_nodes() const;
 
     const c_logic_node_definition* find_logic_node_at(const mm_vec3i& voxel) const;
     virtual const c_logic_node_definition* find_logic_node(uint32_t skip, e_logic_node_mode mode,
@@ -215,6 +217,8 @@ public:
     // Its part of the merged mesh of the body. The variant is the one that leaves out blocks.
     virtual uint32_t get_static_mesh_vertex_count(bool variant) const;
     virtual void add_to_static_mesh(c_mesh_build_data& mesh, const mm_mat4& transform, bool variant) const;
+    /// Lines that show what it does, for those who look for faults.
+    virtual void draw_debug_overlay(mm_immediate_drawing& drawing, const mm_mat4d& world_transform) const {}
     /// The whole component at rest, in the given colours.
     virtual void build_static_geometry(mm_ring_queue<c_mesh_render_instance>& list, const mm_mat4d& world_transform,
                                        bool use_outlined, const c_component_colours& colours) const;

@@ -2,23 +2,14 @@
 
 #include <algorithm>
 
-#include "audio/sfx_definition.h"
 #include "foundation/archive.h"
 #include "foundation/values.h"
 #include "platform/input_action.h"
 #include "platform/localization.h"
 #include "vehicle/body/voxel_grid.h"
+#include "vehicle/framework/definition_store.h"
 
 const c_component_mesh no_component_mesh;
-
-void c_vehicle_component_voxel::serialize(mm_archive& archive)
-{
-    archive.serialize("position", position);
-    archive.serialize("flags", flags);
-    archive.serialize("physics_shape", physics_shape);
-    archive.get_xml_document()->serialize_mat3i(archive.node(), "physics_shape_rotation", physics_shape_rotation, {});
-    archive.serialize("buoy_pipes", buoy_pipes);
-}
 
 void c_jet_engine_connection::serialize(mm_archive& archive)
 {
@@ -40,8 +31,8 @@ mm_string c_vehicle_component_definition::get_short_description() const
 
 mm_string c_vehicle_component_definition::get_description() const
 {
-    return get_short_description() + " " +
-           expand_action_placeholders(translate_text("def_" + mm_string(name) + "_desc"));
+    const mm_string key = "def_" + mm_string(name);
+    return expand_action_placeholders(translate_text(key + "_s_desc") + " " + translate_text(key + "_desc"));
 }
 
 mm_string component_category_name(uint32_t category)
@@ -110,10 +101,9 @@ const c_vehicle_component_coupling* c_vehicle_component_definition::find_couplin
 
 const c_sfx_definition* c_vehicle_component_definition::find_sfx_definition(std::string_view sfx_name) const
 {
-    if (sfx_definitions)
-        for (const c_sfx_definition& sound : *sfx_definitions)
-            if (sound.sfx_name == sfx_name)
-                return &sound;
+    for (const c_sfx_definition& sound : sfx_definitions)
+        if (sound.sfx_name == sfx_name)
+            return &sound;
     return nullptr;
 }
 
@@ -149,118 +139,90 @@ bool c_vehicle_component_definition::mirror_flips_winding() const
 
 namespace
 {
-// Which way the quarter turns of a surface run when it is mirrored depends on the symmetry of its shape.
-enum class e_shape_symmetry
+struct voxel_box
 {
-    flat,
-    slope,
-    corner
-};
-
-e_shape_symmetry get_symmetry(uint32_t shape)
-{
-    if (shape == 6 || (shape >= 21 && shape <= 26))
-        return e_shape_symmetry::slope;
-    return shape == 7 || shape == 8 || (shape >= 27 && shape <= 66) ? e_shape_symmetry::corner : e_shape_symmetry::flat;
-}
-
-uint32_t mirror_surface_rotation(uint32_t rotation, uint32_t new_orientation, uint32_t shape, uint32_t axis)
-{
-    // Around the z axis a turn looks the same from both sides of the mirror; so it does for what looks along z.
-    const bool along = axis == 2 || (axis == 1 && new_orientation >= 4);
-    switch (get_symmetry(shape))
+    void grow(const mm_vec3i& voxel)
     {
-    case e_shape_symmetry::flat:
-        return along ? rotation ^ 1 : 3 - rotation;
-    case e_shape_symmetry::slope:
-        return (along ? 2 : 4) - rotation;
-    default:
-        return along ? 3 - rotation : rotation ^ 1;
+        low = {min(low.x, voxel.x), min(low.y, voxel.y), min(low.z, voxel.z)};
+        high = {max(high.x, voxel.x), max(high.y, voxel.y), max(high.z, voxel.z)};
     }
-}
 
-struct shape_twin
-{
-    uint32_t first, count; // shapes
-    uint32_t to_twin;      // added to the first half of them, taken from the second
-    uint32_t turns;
+    mm_vec3i low, high;
 };
-constexpr shape_twin shape_twins[] = {{9, 4, 2, 1},  {13, 8, 4, 1}, {33, 2, 0, 2}, {35, 8, 4, 3},
-                                      {43, 4, 0, 2}, {53, 2, 0, 2}, {55, 8, 4, 3}, {63, 4, 0, 2}};
-
-void grow(mm_vec3i& low, mm_vec3i& high, const mm_vec3i& voxel)
-{
-    for (uint32_t axis = 0; axis < 3; ++axis)
-    {
-        low[axis] = min(low[axis], voxel[axis]);
-        high[axis] = max(high[axis], voxel[axis]);
-    }
-}
 } // namespace
-
-void mirror_surface(c_vehicle_component_surface& surface, uint32_t axis, const mm_vec3i& signs)
-{
-    surface.position = surface.position * signs;
-    const uint32_t orientation = vector_to_voxel_direction(voxel_direction_to_vector(surface.orientation) * signs);
-    uint32_t rotation = mirror_surface_rotation(surface.rotation, orientation, surface.shape, axis);
-    uint32_t shape = surface.shape;
-    for (const shape_twin& twin : shape_twins)
-        if (shape - twin.first < twin.count)
-        {
-            const bool is_first_half = shape - twin.first < twin.count / 2;
-            shape = is_first_half ? shape + twin.to_twin : shape - twin.to_twin;
-            rotation += twin.turns;
-            break;
-        }
-    surface.orientation = static_cast<uint8_t>(orientation);
-    surface.rotation = rotation % 4;
-    surface.shape = static_cast<uint8_t>(shape);
-}
 
 void c_vehicle_component_definition::compute_voxel_bounds(const mm_vec3i& start_min, const mm_vec3i& start_max)
 {
-    voxel_min = voxel_physics_min = start_min;
-    voxel_max = voxel_physics_max = start_max;
+    voxel_box all = {start_min, start_max};
+    voxel_box solid = all;
     for (const c_vehicle_component_voxel& voxel : voxels)
     {
-        grow(voxel_min, voxel_max, voxel.position);
+        all.grow(voxel.position);
         if (voxel.flags & 1)
-            grow(voxel_physics_min, voxel_physics_max, voxel.position);
+            solid.grow(voxel.position);
     }
+    voxel_min = all.low;
+    voxel_max = all.high;
+    voxel_physics_min = solid.low;
+    voxel_physics_max = solid.high;
 }
 
-void c_vehicle_component_definition::mirror(uint32_t axis)
+void c_vehicle_component_definition::mirror(uint32_t axis, c_definition_store& store)
 {
     mirror_bits ^= static_cast<uint8_t>(1 << axis);
     const mm_vec3i signs = mirror_signs_from_flags(static_cast<uint8_t>(1 << axis));
 
-    for (c_vehicle_component_voxel& voxel : voxels)
-    {
-        voxel.position = voxel.position * signs;
-        // The two sides change places.
-        const uint32_t low = voxel.buoy_pipes >> axis & 1;
-        const uint32_t high = voxel.buoy_pipes >> (axis + 3) & 1;
-        if (low != high)
-            voxel.buoy_pipes ^= 9u << axis;
-    }
-    compute_voxel_bounds({256, 256, 256}, {-256, -256, -256});
-
-    for (c_logic_node_definition& node : logic_nodes)
-    {
-        node.position = node.position * signs;
-        if (node.type == e_logic_node_type::power || node.type == e_logic_node_type::fluid)
-            node.orientation = vector_to_voxel_direction(node.get_direction() * signs);
-    }
-    for (std::vector<c_vehicle_component_surface>* list : {&surfaces, &buoyancy_surfaces})
-        for (c_vehicle_component_surface& surface : *list)
-            mirror_surface(surface, axis, signs);
-    for (std::vector<c_jet_engine_connection>* list : {&jet_engine_connections_prev, &jet_engine_connections_next})
-        for (c_jet_engine_connection& connection : *list)
+    const bool is_one_list = surfaces.data() == buoyancy_surfaces.data();
+    mirror_surfaces(store.replace_by_copy(surfaces), axis);
+    if (is_one_list)
+        buoyancy_surfaces = surfaces;
+    else
+        mirror_surfaces(store.replace_by_copy(buoyancy_surfaces), axis);
+    mirror_voxels(axis, signs, store);
+    mirror_logic_nodes(axis, signs, store);
+    for (auto* list : {&jet_engine_connections_prev, &jet_engine_connections_next})
+        for (c_jet_engine_connection& connection : store.replace_by_copy(*list))
         {
             connection.pos = connection.pos * signs;
             connection.normal = connection.normal * signs;
         }
+    mirror_places(axis, signs);
+}
 
+void c_vehicle_component_definition::mirror_voxels(uint32_t axis, const mm_vec3i& signs, c_definition_store& store)
+{
+    const auto mirror_pipes = [axis](uint32_t pipes) // the two sides change places
+    { return (pipes >> axis ^ pipes >> (axis + 3)) & 1 ? pipes ^ 9u << axis : pipes; };
+    const auto changes = [&](const c_vehicle_component_voxel& voxel)
+    { return voxel.position[axis] != 0 || mirror_pipes(voxel.buoy_pipes) != voxel.buoy_pipes; };
+    if (std::ranges::any_of(voxels, changes))
+        for (c_vehicle_component_voxel& voxel : store.replace_by_copy(voxels))
+        {
+            voxel.position = voxel.position * signs;
+            voxel.buoy_pipes = mirror_pipes(voxel.buoy_pipes);
+        }
+    compute_voxel_bounds({256, 256, 256}, {-256, -256, -256});
+}
+
+void c_vehicle_component_definition::mirror_logic_nodes(uint32_t axis, const mm_vec3i& signs, c_definition_store& store)
+{
+    const auto mirror_orientation = [&](const c_logic_node_definition& node)
+    {
+        const bool has_side = node.type == e_logic_node_type::power || node.type == e_logic_node_type::fluid;
+        return has_side ? vector_to_voxel_direction(node.get_direction() * signs) : node.orientation;
+    };
+    const auto changes = [&](const c_logic_node_definition& node)
+    { return node.position[axis] != 0 || mirror_orientation(node) != node.orientation; };
+    if (std::ranges::any_of(logic_nodes, changes))
+        for (c_logic_node_definition& node : store.replace_by_copy(logic_nodes))
+        {
+            node.position = node.position * signs;
+            node.orientation = mirror_orientation(node);
+        }
+}
+
+void c_vehicle_component_definition::mirror_places(uint32_t axis, const mm_vec3i& signs)
+{
     for (mm_vec3i* vector : {&voxel_location_child, &light_position, &light_forward, &dynamic_body_position,
                              &ladder_offset, &ladder_direction})
         *vector = *vector * signs;

@@ -70,24 +70,24 @@ void add_wheel(const c_vehicle_component_definition& definition, const c_compone
         part.world_transform = part.second_transform = drawing.world_transform * get_mirror(definition) * local;
         add_mesh_resource_to_render_list(mesh, part, definition.mirror_flips_winding());
     };
-    add(meshes.wheel_lod[0], move_by(definition.get_variant(0).constraint_pos_parent));
+    add(meshes.wheel_lod_meshes[0], move_by(definition.get_variant(0).constraint_pos_parent));
     if (definition.flags & component_flag_no_suspension)
         return;
 
-    const float length = definition.wheel_wishbone_length;
-    const float height = definition.wheel_suspension_height;
-    const float margin = definition.wheel_wishbone_margin;
-    const float base = definition.wheel_suspension_offset;
-    const float offset = definition.wheel_wishbone_offset;
+    const float length = definition.settings->wheel_wishbone_length;
+    const float height = definition.settings->wheel_suspension_height;
+    const float margin = definition.settings->wheel_wishbone_margin;
+    const float base = definition.settings->wheel_suspension_offset;
+    const float offset = definition.settings->wheel_wishbone_offset;
     const float inner_length = length - 2 * margin;
     const mm_mat4d tilt = turn({1, 0, 0}, std::atan((height - 2 * margin) / (inner_length - base)));
     mm_mat4d side;
     side(1, 1) = inner_length < 0 ? -1 : 1;
     constexpr float half = voxel_size / 2;
-    add(meshes.wheel_plate, {});
-    add(meshes.wheel_wishbone, move_by({0, margin - half, offset - margin + half}) * side);
-    add(meshes.wheel_sus_base, move_by({0, base - half, offset + margin + half - height}) * tilt);
-    add(meshes.wheel_sus_spring, move_by({0, length - margin - half, offset - margin + half}) * tilt);
+    add(meshes.wheel_plate_mesh, {});
+    add(meshes.wheel_wishbone_mesh, move_by({0, margin - half, offset - margin + half}) * side);
+    add(meshes.wheel_sus_base_mesh, move_by({0, base - half, offset + margin + half - height}) * tilt);
+    add(meshes.wheel_sus_spring_mesh, move_by({0, length - margin - half, offset - margin + half}) * tilt);
 }
 
 // Adds what is shown more than once or in colours of its own, and says where the rest goes.
@@ -110,7 +110,7 @@ rest_pose pose_family(const c_vehicle_component_definition& definition, const c_
     switch (static_cast<e_component_type>(definition.type))
     {
     case c_scene_vehicle_component_seat:
-        if (definition.seat_pose == 4)
+        if (definition.settings->seat_pose == 4)
             pose.local[0] = move_by({0, 0.375f * signs.y, 0});
         else
             pose.is_shown[0] = pose.is_shown[1] = pose.is_shown[2] = false;
@@ -126,10 +126,11 @@ rest_pose pose_family(const c_vehicle_component_definition& definition, const c_
         pose.local[0] = move_by(definition.constraint_pos_parent * signs);
         break;
     case c_scene_vehicle_component_button:
-        pose.local[0] = move_by(definition.button_type == 4 ? mm_vec3{0.125f, -0.085f, 0} : moving_part * signs);
+        pose.local[0] =
+            move_by(definition.settings->button_type == 4 ? mm_vec3{0.125f, -0.085f, 0} : moving_part * signs);
         break;
     case c_scene_vehicle_component_weapon:
-        pose.is_shown[0] = definition.weapon_type != 3;
+        pose.is_shown[0] = definition.settings->weapon_type != 3;
         pose.is_shown[1] = false;
         [[fallthrough]];
     case c_scene_vehicle_component_engine:
@@ -145,24 +146,25 @@ rest_pose pose_family(const c_vehicle_component_definition& definition, const c_
         pose.local[0] = move_by(moving_part * signs);
         break;
     case c_scene_vehicle_component_light_dynamic:
-        pose.local[0] = turn(definition.dynamic_rotation_axes,
-                             (definition.dynamic_min_rotation + definition.dynamic_max_rotation) / 2) *
-                        move_by(moving_part);
+        pose.local[0] =
+            turn(definition.settings->dynamic_rotation_axes,
+                 (definition.settings->dynamic_min_rotation + definition.settings->dynamic_max_rotation) / 2) *
+            move_by(moving_part);
         break;
     case c_scene_vehicle_component_door:
         pose.local[0] = move_by({0, 0, -voxel_size * definition.door_lower_limit});
         break;
     case c_scene_vehicle_component_logic_gate:
-        if (definition.logic_gate_type == 41)
+        if (definition.settings->logic_gate_type == 41)
             pose.local[1] = move_by({0, 0.312f, 0});
-        else if (definition.logic_gate_type == 58)
+        else if (definition.settings->logic_gate_type == 58)
             pose.local[0] = move_by({0, 0.25f, 0});
-        else if (definition.logic_gate_type == 23)
+        else if (definition.settings->logic_gate_type == 23)
             pose.local[0] = move_by(original.constraint_pos_parent);
         break;
     case c_scene_vehicle_component_indicator:
         pose.local[0] = move_by(moving_part * signs);
-        if (definition.indicator_type == 10)
+        if (definition.settings->indicator_type == 10)
             add_at_once(signal_red);
         break;
     case c_scene_vehicle_component_fire:
@@ -175,10 +177,10 @@ rest_pose pose_family(const c_vehicle_component_definition& definition, const c_
     case c_scene_vehicle_component_train:
     {
         constexpr float axle_distances[] = {0, 1.05f, 2.122f}; // from the middle, by the number of axles
-        const float height = definition.wheel_suspension_height;
-        if (definition.door_side_dist - 1 < std::size(axle_distances))
+        const float height = definition.settings->wheel_suspension_height;
+        if (definition.settings->door_side_dist - 1 < std::size(axle_distances))
         {
-            const float distance = axle_distances[definition.door_side_dist - 1];
+            const float distance = axle_distances[definition.settings->door_side_dist - 1];
             add_mesh(definition, *definition.mesh_0, drawing, move_by({-distance, height, 0}));
             if (distance != 0)
                 add_mesh(definition, *definition.mesh_0, drawing, move_by({distance, height, 0}));
@@ -196,7 +198,7 @@ rest_pose pose_family(const c_vehicle_component_definition& definition, const c_
         pose.local[1] = move_by(definition.constraint_pos_child * signs);
         break;
     case c_scene_vehicle_component_rx:
-        pose.local[0] = move_by(original.constraint_pos_parent + mm_vec3{0, 0.5f * definition.rx_length, 0});
+        pose.local[0] = move_by(original.constraint_pos_parent + mm_vec3{0, 0.5f * definition.settings->rx_length, 0});
         break;
     case c_scene_vehicle_component_solid_rocket:
         for (const int quarters : {1, 3, 2, 4})
@@ -204,15 +206,15 @@ rest_pose pose_family(const c_vehicle_component_definition& definition, const c_
         pose.is_shown[0] = pose.is_shown[1] = false;
         break;
     case c_scene_vehicle_component_steam:
-        if (definition.steam_component_type == 3)
+        if (definition.settings->steam_component_type == 3)
         {
             pose.local[1] = move_by({0, 0.075f, 0});
             pose.local[2] = move_by({0, 0.515f, 0});
         }
-        pose.is_shown[0] = pose.is_shown[1] = definition.steam_component_type != 10;
+        pose.is_shown[0] = pose.is_shown[1] = definition.settings->steam_component_type != 10;
         break;
     case c_scene_vehicle_component_oil_rig:
-        pose.is_shown[0] = definition.oil_component_type != 5;
+        pose.is_shown[0] = definition.settings->oil_component_type != 5;
         break;
     default:
         break;
@@ -305,7 +307,7 @@ void render_editor_mesh(const c_vehicle_component_definition& definition, c_mesh
         local(1, 1) = cull_front ? -1 : 1;
     }
     else if (definition.type == static_cast<uint32_t>(e_component_type::c_scene_vehicle_component_wheel_advanced) &&
-             definition.wheel_type != 0)
+             definition.settings->wheel_type != 0)
         local = local * move_by(definition.get_variant(0).constraint_pos_parent);
     const mm_mat4d transform = world_transform * local;
     definition.mesh_editor_only->add_all_pieces_to_render_list(list, transform, transform, cull_front,

@@ -1,7 +1,6 @@
 #include "vehicle/framework/component_surface.h"
 
 #include "foundation/archive.h"
-#include "foundation/values.h"
 #include "vehicle/body/voxel_grid.h"
 #include "vehicle/framework/mesh_build_data.h"
 #include "vehicle/framework/surface_shapes.h"
@@ -70,6 +69,87 @@ mm_mat4 place_in_component(const mm_mat3i& rotation, const mm_vec3& position)
     mat4_get_translation(result) = position;
     return result;
 }
+
+// Which way the quarter turns of a surface run when it is mirrored depends on the symmetry of its shape.
+enum class e_shape_symmetry : uint8_t
+{
+    flat,
+    slope,
+    corner
+};
+
+struct shape_image
+{
+    e_shape_symmetry symmetry;
+    uint8_t twin;  // the shape that it looks like in a mirror
+    uint8_t turns; // that the twin needs for this
+};
+
+constexpr shape_image mirror_surface_shape(uint32_t shape)
+{
+    constexpr struct
+    {
+        uint32_t first, count; // shapes
+        uint32_t to_twin;      // added to the first half of them, taken from the second
+        uint8_t turns;
+    } groups[] = {{9, 4, 2, 1},  {13, 8, 4, 1}, {33, 2, 0, 2}, {35, 8, 4, 3},
+                  {43, 4, 0, 2}, {53, 2, 0, 2}, {55, 8, 4, 3}, {63, 4, 0, 2}};
+
+    shape_image image = {e_shape_symmetry::flat, static_cast<uint8_t>(shape), 0};
+    if (shape == 6 || (shape >= 21 && shape <= 26))
+        image.symmetry = e_shape_symmetry::slope;
+    else if (shape == 7 || shape == 8 || (shape >= 27 && shape <= 66))
+        image.symmetry = e_shape_symmetry::corner;
+    for (const auto& group : groups)
+        if (shape - group.first < group.count)
+        {
+            const bool is_first_half = shape - group.first < group.count / 2;
+            image.twin = static_cast<uint8_t>(is_first_half ? shape + group.to_twin : shape - group.to_twin);
+            image.turns = group.turns;
+        }
+    return image;
+}
+
+constexpr uint32_t mirror_surface_rotation(uint32_t rotation, uint32_t new_orientation, e_shape_symmetry symmetry,
+                                           uint32_t axis)
+{
+    // Around the z axis a turn looks the same from both sides of the mirror; so it does for what looks along z.
+    const bool along = axis == 2 || (axis == 1 && new_orientation >= 4);
+    switch (symmetry)
+    {
+    case e_shape_symmetry::flat:
+        return along ? rotation ^ 1 : 3 - rotation;
+    case e_shape_symmetry::slope:
+        return (along ? 2 : 4) - rotation;
+    default:
+        return along ? 3 - rotation : rotation ^ 1;
+    }
+}
+
+// All answers for one axis: each start of the game mirrors surfaces by the hundred thousand.
+struct mirror_table
+{
+    constexpr explicit mirror_table(uint32_t axis)
+    {
+        signs[axis] = -1;
+        for (uint32_t number = 0; number <= UINT8_MAX; ++number)
+        {
+            sides[number] = static_cast<uint8_t>(vector_to_voxel_direction(voxel_direction_to_vector(number) * signs));
+            const shape_image image = mirror_surface_shape(number);
+            shapes[number] = image.twin;
+            for (uint32_t side = 0; side < 6; ++side)
+                for (uint32_t rotation = 0; rotation < 4; ++rotation)
+                    rotations[number][side][rotation] =
+                        (mirror_surface_rotation(rotation, side, image.symmetry, axis) + image.turns) % 4;
+        }
+    }
+
+    mm_vec3i signs = {1, 1, 1};
+    uint8_t sides[UINT8_MAX + 1] = {};
+    uint8_t shapes[UINT8_MAX + 1] = {};
+    uint8_t rotations[UINT8_MAX + 1][6][4] = {}; // by the old shape, the new side and the old rotation
+};
+constexpr mirror_table mirror_tables[] = {mirror_table(0), mirror_table(1), mirror_table(2)};
 } // namespace
 
 const mm_mat3i& build_surface_matrix(uint32_t orientation, uint32_t rotation)
@@ -80,21 +160,6 @@ const mm_mat3i& build_surface_matrix(uint32_t orientation, uint32_t rotation)
 mm_mat3i build_coupling_matrix(uint32_t orientation)
 {
     return build_surface_matrix(orientation, orientation == 3 ? 2 : 0);
-}
-
-void c_vehicle_component_surface::serialize(mm_archive& archive)
-{
-    const auto serialize_small = [&archive](const char* name, uint8_t& value)
-    {
-        uint32_t number = value;
-        archive.serialize(name, number);
-        value = static_cast<uint8_t>(min(number, 255u));
-    };
-    archive.serialize("position", position);
-    serialize_small("orientation", orientation);
-    serialize_small("rotation", rotation);
-    serialize_small("shape", shape);
-    serialize_small("trans_type", trans_type);
 }
 
 mm_mat4 c_vehicle_component_surface::get_transform() const
@@ -140,6 +205,20 @@ void c_vehicle_component_surface::build_mesh(c_mesh_build_data& out, bool outlin
         out.build_surface_mesh_outlined(shape, trans_type, transform, double_sided);
     else
         out.build_surface_mesh(shape, trans_type, transform, double_sided);
+}
+
+void mirror_surfaces(std::span<c_vehicle_component_surface> surfaces, uint32_t axis)
+{
+    const mirror_table& table = mirror_tables[axis];
+    for (c_vehicle_component_surface& surface : surfaces)
+    {
+        const c_vehicle_component_surface old = surface;
+        const uint8_t side = table.sides[old.orientation];
+        surface.position = old.position * table.signs;
+        surface.orientation = side;
+        surface.rotation = table.rotations[old.shape][side][old.rotation % 4];
+        surface.shape = table.shapes[old.shape];
+    }
 }
 
 bool can_surfaces_join(const c_vehicle_component_surface* a, const c_vehicle_component_surface* b)

@@ -1,6 +1,8 @@
 // The faces of a component's voxels, and the places where it couples to its neighbours.
 #pragma once
 
+#include <span>
+
 #include "foundation/matrix.h"
 #include "foundation/string.h"
 
@@ -11,7 +13,7 @@ const mm_mat3i& build_surface_matrix(uint32_t orientation, uint32_t rotation);
 
 struct c_vehicle_component_surface
 {
-    void serialize(mm_archive& archive);
+    bool operator==(const c_vehicle_component_surface&) const = default;
 
     /// Turns the shape, which looks to +y, into the component's frame.
     const mm_mat3i& get_matrix() const { return build_surface_matrix(orientation, rotation); }
@@ -33,8 +35,8 @@ struct c_vehicle_component_surface
     uint8_t trans_type = 0;  // what passes through it: the colour of its port
 };
 
-/// At the origin. The axis is 0 to 2, and the signs are -1 there and 1 elsewhere.
-void mirror_surface(c_vehicle_component_surface& surface, uint32_t axis, const mm_vec3i& signs);
+/// At the origin, along the axis 0 to 2.
+void mirror_surfaces(std::span<c_vehicle_component_surface> surfaces, uint32_t axis);
 
 /// False where one of them is null or crosses its voxel.
 bool can_surfaces_join(const c_vehicle_component_surface* a, const c_vehicle_component_surface* b);

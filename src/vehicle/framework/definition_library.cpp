@@ -2,7 +2,6 @@
 
 #include <cstdio>
 
-#include "audio/sfx_definition.h"
 #include "audio/sound_bank.h"
 #include "foundation/file_system.h"
 #include "vehicle/framework/component_definition.h"
@@ -21,22 +20,32 @@ void c_vehicle_component_definition_library::load_definitions(mm_file_system& fi
         mm_ring_queue<c_file_directory_entry> entries;
         files.list_directory(entries, "xml", false, false, mm_string("rom/data/definitions/"));
         for (const c_file_directory_entry& entry : entries)
-        {
-            std::unique_ptr<c_definition_variants> variants = loader->load(files, entry.file_path);
-            if (!variants)
-            {
-                std::fprintf(stderr, "The component definition \"%s\" can't be read.\n", entry.file_path.c_str());
-                continue;
-            }
-            definitions.push_back(&variants->front());
-            definitions_by_name.try_emplace(mm_string(variants->front().name).to_lower(), &variants->front());
-            definition_records.push_back(std::move(variants));
-        }
-        for (const c_vehicle_component_definition* definition : definitions)
-            if (!(definition->flags & component_flag_is_hidden) && definition->category < category_count)
-                category_definitions[definition->category].push_back(definition);
+            load_definition_file(files, entry.file_path);
+        rebuild_category_lists();
     }
     build_research_tree();
+}
+
+void c_vehicle_component_definition_library::load_definition_file(mm_file_system& files, const mm_string& path)
+{
+    c_vehicle_component_definition* const definition = loader->load_component_definition_file(files, path);
+    if (!definition)
+    {
+        std::fprintf(stderr, "The component definition \"%s\" can't be read.\n", path.c_str());
+        return;
+    }
+    definitions.push_back(definition);
+    definitions_by_name.try_emplace(mm_string(definition->name).to_lower(), definition);
+    definition_records.push_back(definition);
+}
+
+void c_vehicle_component_definition_library::rebuild_category_lists()
+{
+    for (std::vector<const c_vehicle_component_definition*>& list : category_definitions)
+        list.clear();
+    for (const c_vehicle_component_definition* definition : definitions)
+        if (!(definition->flags & component_flag_is_hidden) && definition->category < category_count)
+            category_definitions[definition->category].push_back(definition);
 }
 
 const c_vehicle_component_definition*
@@ -61,12 +70,11 @@ void c_vehicle_component_definition_library::intern_sound_names(c_sound_bank& so
     for (const c_vehicle_component_definition* definition : definitions)
     {
         for (const std::string_view name :
-             {definition->audio_filename_start, definition->audio_filename_loop, definition->audio_filename_end,
-              definition->audio_filename_start_b, definition->audio_filename_loop_b, definition->audio_filename_end_b})
+             {definition->settings->audio_filename_start, definition->settings->audio_filename_loop,
+              definition->settings->audio_filename_end, definition->settings->audio_filename_start_b,
+              definition->settings->audio_filename_loop_b, definition->settings->audio_filename_end_b})
             intern(name);
-        if (!definition->sfx_definitions)
-            continue;
-        for (const c_sfx_definition& sound : *definition->sfx_definitions)
+        for (const c_sfx_definition& sound : definition->sfx_definitions)
             for (const c_sfx_loop_definition& layer : sound.layers)
                 for (const mm_string* name :
                      {&layer.sfx_filename_start, &layer.sfx_filename_loop, &layer.sfx_filename_end})

@@ -65,13 +65,15 @@ public:
     mm_ring_queue<c_active_research> active_research;             // one at most
 
 private:
+    void load_definition_file(mm_file_system& files, const mm_string& path);
+    void rebuild_category_lists();
     void build_research_tree();
     c_research_node& add_research_node(c_research_node& parent, e_research_node_type type);
     void add_component_node(c_research_node& parent, std::string_view component_name);
     void mark_hidden_research_nodes(c_research_node& node);
 
     std::unique_ptr<c_definition_loader> loader;
-    std::vector<std::unique_ptr<c_definition_variants>> definition_records;
+    std::vector<c_vehicle_component_definition*> definition_records;                    // `definitions`, to be changed
     std::unordered_map<mm_string, c_vehicle_component_definition*> definitions_by_name; // in lower case
     std::unordered_map<mm_string, c_research_node*> component_nodes;
 };

@@ -63,9 +63,9 @@ void c_vehicle_component_definition_library::build_research_tree()
     for (const auto& node : research_nodes)
         std::stable_sort(node->children.begin(), node->children.end(), compare_research_nodes);
 
-    for (const auto& variants : definition_records)
+    for (c_vehicle_component_definition* const record : definition_records)
     {
-        c_vehicle_component_definition& definition = variants->front();
+        c_vehicle_component_definition& definition = *record;
         if (definition.flags & (component_flag_is_second_half | component_flag_not_researched))
             continue;
         if (!find_component_node(definition.name))
@@ -143,11 +143,11 @@ void c_vehicle_component_definition_library::update_unlock_states(const c_game_d
     std::unordered_set<mm_string> unlocked; // in lower case
     for (const mm_string& name : game_data.unlocked_components)
         unlocked.insert(name.to_lower());
-    for (const auto& variants : definition_records)
+    for (c_vehicle_component_definition* const definition : definition_records)
     {
-        const bool is_unlocked = unlocked.contains(mm_string(variants->front().name).to_lower());
-        for (c_vehicle_component_definition& definition : *variants)
-            definition.unlocked = is_unlocked;
+        const bool is_unlocked = unlocked.contains(mm_string(definition->name).to_lower());
+        for (c_vehicle_component_definition* const variant : definition->variants)
+            variant->unlocked = is_unlocked;
     }
 
     const mm_ring_queue<uint32_t>& technologies = game_data.unlocked_research;

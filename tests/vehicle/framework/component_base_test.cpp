@@ -18,7 +18,8 @@ TEST(component_factory, makes_every_type_with_its_id)
     {
         c_vehicle_component_definition definition;
         definition.type = id;
-        definition.surfaces.resize(2);
+        c_vehicle_component_surface surfaces[2];
+        definition.surfaces = surfaces;
         const auto bare = create_vehicle_component_by_type(id);
         const auto component = create_vehicle_component(definition, {{1, 2, 3}, nullptr}, 9);
         ASSERT_EQ(bare != nullptr, id < 60 && id != 15 && id != 23) << id;
@@ -40,12 +41,13 @@ TEST(component, knows_its_surfaces_however_it_is_turned)
 {
     // A block whose +x and +y sides are there, and a slope that lies across the voxel.
     c_vehicle_component_definition definition;
-    definition.surfaces.resize(3);
-    definition.surfaces[0].shape = 6;
-    definition.surfaces[1].shape = 1;
-    definition.surfaces[1].orientation = 0;
-    definition.surfaces[2].shape = 1;
-    definition.surfaces[2].orientation = 2;
+    c_vehicle_component_surface surfaces[3];
+    definition.surfaces = surfaces;
+    surfaces[0].shape = 6;
+    surfaces[1].shape = 1;
+    surfaces[1].orientation = 0;
+    surfaces[2].shape = 1;
+    surfaces[2].orientation = 2;
 
     uint32_t valid = 0;
     for (uint32_t i = 0; i < 6 * 6 * 6; ++i)
@@ -85,14 +87,15 @@ TEST(component, keeps_its_colours_when_its_definition_gains_surfaces)
 {
     constexpr mm_color8 a = {1, 2, 3, 4}, b = {5, 6, 7, 8}, base = {9, 9, 9, 9};
     c_vehicle_component_definition definition;
-    definition.surfaces.resize(4);
+    c_vehicle_component_surface surfaces[4];
+    definition.surfaces = surfaces;
     c_scene_vehicle_component_block block;
     block.set_definition(&definition);
     block.color_base = base;
     block.surface_colors = {a, b};
     block.resize_surface_colours();
     EXPECT_EQ(block.surface_colors, (std::vector<mm_color8>{a, b, base, base}));
-    definition.surfaces.resize(1);
+    definition.surfaces = definition.surfaces.first(1);
     block.resize_surface_colours();
     EXPECT_EQ(block.surface_colors, std::vector<mm_color8>{a});
     block.set_damage(49);
@@ -245,7 +248,8 @@ TEST(component_construction_info, makes_a_component_anew)
     constexpr mm_color8 red = {255, 0, 0, 255}, blue = {0, 0, 255, 255};
     c_vehicle_component_definition definition;
     definition.type = 3;
-    definition.surfaces.resize(2);
+    c_vehicle_component_surface surfaces[2];
+    definition.surfaces = surfaces;
     hinge part;
     part.set_definition(&definition);
     part.set_colour(red);

@@ -6,6 +6,7 @@
 #include "platform/localization.h"
 
 #include <btBulletCollisionCommon.h>
+#include <gmock/gmock.h>
 
 class component_definition : public testing::Test, protected definition_folder
 {
@@ -17,14 +18,14 @@ TEST_F(component_definition, takes_defaults_for_what_its_file_leaves_out)
     EXPECT_EQ(plain.type, 9u);
     EXPECT_EQ(plain.mass, 0);
     EXPECT_EQ(plain.value, 0u);
-    EXPECT_EQ(plain.weapon_class, 1u);
-    EXPECT_EQ(plain.rocket_type, 1u);
-    EXPECT_EQ(plain.radar_range, 20000);
-    EXPECT_EQ(plain.camera_fov_min, 1.22f);
-    EXPECT_EQ(plain.weapon_barrel_length_voxels, 8u);
-    EXPECT_EQ(plain.particle_bounds, mm_vec3(0.2f, 0.2f, 0.2f));
+    EXPECT_EQ(plain.settings->weapon_class, 1u);
+    EXPECT_EQ(plain.settings->rocket_type, 1u);
+    EXPECT_EQ(plain.settings->radar_range, 20000);
+    EXPECT_EQ(plain.settings->camera_fov_min, 1.22f);
+    EXPECT_EQ(plain.settings->weapon_barrel_length_voxels, 8u);
+    EXPECT_EQ(plain.settings->particle_bounds, mm_vec3(0.2f, 0.2f, 0.2f));
     EXPECT_EQ(plain.seat_front, mm_vec3(0, 0, 1));
-    EXPECT_EQ(plain.light_ies_map, "");
+    EXPECT_EQ(plain.settings->light_ies_map, "");
     EXPECT_EQ(plain.mesh_0, &no_component_mesh);
 }
 
@@ -41,10 +42,10 @@ TEST_F(component_definition, reads_values_in_each_form)
     EXPECT_EQ(part.mass, 1.5f); // the attribute wins
     EXPECT_EQ(part.value, 12u);
     EXPECT_FALSE(part.door_flipped);
-    EXPECT_TRUE(part.weapon_ammo_feed);
-    EXPECT_EQ(part.child_name, "other");
+    EXPECT_TRUE(part.settings->weapon_ammo_feed);
+    EXPECT_EQ(part.settings->child_name, "other");
     EXPECT_EQ(part.door_lower_limit, -0.5f);
-    EXPECT_EQ(part.inventory_default_item, -3);
+    EXPECT_EQ(part.settings->inventory_default_item, -3);
     EXPECT_EQ(part.flags, 8192u);
     EXPECT_EQ(part.seat_front, mm_vec3(2, 0, 1));
     EXPECT_EQ(part.light_forward, mm_vec3i(-1, 0, 0));
@@ -62,6 +63,88 @@ TEST_F(component_definition, reads_values_in_each_form)
     EXPECT_TRUE(part.find_coupling("shaft", "a", 1));
     EXPECT_FALSE(part.find_coupling("shaft", "ab", 1));
     EXPECT_FALSE(part.find_coupling("shaft", "a", 2));
+}
+
+// Surfaces and voxels have a reader of their own.
+TEST_F(component_definition, reads_the_numbers_of_its_parts_as_all_others)
+{
+    for (const std::string element :
+         {R"(KEY="7">)", R"(KEY="-3">)", R"(KEY="120">)", R"(KEY=" +12abc">)", R"(KEY="abc">)", R"(KEY="-">)",
+          R"(KEY="">)", R"(KEY="4294967298">)", R"(KEY="99999999999999999999">)", R"(KEY="1" KEY="2">)", R"(KEYs="1">)",
+          R"(><KEY>5</KEY><KEY>6</KEY>)", R"(KEY="4"><KEY>5</KEY>)", R"(>text<KEY/>)"})
+    {
+        const auto with = [&](const char* key)
+        { return std::string(mm_string(element).replace_all("KEY", key).view()); };
+        const c_vehicle_component_definition& part =
+            load("<definition " + with("value") + "<surfaces><surface " + with("shape") +
+                 "</surface></surfaces><voxels><voxel " + with("flags") + "<position " + with("y") +
+                 "</position></voxel></voxels></definition>");
+        EXPECT_EQ(part.voxels[0].flags, part.value) << element;
+        EXPECT_EQ(part.voxels[0].position, mm_vec3i(0, static_cast<int32_t>(part.value), 0)) << element;
+        EXPECT_EQ(part.surfaces[0].shape, min(part.value, 255u)) << element;
+    }
+}
+
+TEST_F(component_definition, has_the_meshes_of_its_type)
+{
+    std::filesystem::copy_file(project_folder / "rom/meshes/component_door_leaf.mesh", "rom/meshes/rim_m.mesh");
+    const auto load_with = [&](const std::string& attributes) -> const c_vehicle_component_definition&
+    {
+        return load("<definition " + attributes + R"( mesh_data_name="meshes/rim_m.mesh" mesh_0_name="meshes/rim"/>)")
+            .get_variant(6);
+    };
+
+    const c_vehicle_component_definition& wheel = load_with(R"(type="41" flags="8388608")");
+    EXPECT_TRUE(wheel.mesh_data->loaded);
+    EXPECT_EQ(wheel.mesh_0, &no_component_mesh) << "only the stem of its other meshes";
+    EXPECT_EQ(wheel.family_meshes->wheel_lod_meshes[1], wheel.mesh_data) << "read once";
+    EXPECT_FALSE(wheel.family_meshes->wheel_plate_mesh) << "no suspension";
+
+    const c_component_family_meshes& track = *load_with(R"(type="41" wheel_type="4")").family_meshes;
+    EXPECT_TRUE(track.wheel_track_mesh && track.wheel_plate_mesh && track.wheel_lod_meshes[0]);
+    EXPECT_FALSE(track.wheel_lod_meshes[1]);
+
+    const c_component_family_meshes& locker = *load_with(R"(type="32")").family_meshes;
+    EXPECT_TRUE(locker.item_meshes[78] && !locker.item_meshes[42]);
+    EXPECT_EQ(locker.item_meshes[23], locker.item_meshes[24]);
+    EXPECT_EQ(load_with(R"(type="37")").mesh_data, &no_component_mesh);
+    EXPECT_EQ(load_with(R"(type="60")").mesh_data, &no_component_mesh);
+}
+
+// Variants share the lists that a mirror leaves as they are, and nothing else.
+TEST_F(component_definition, mirrors_each_list_by_itself)
+{
+    const c_vehicle_component_definition& part = load(R"(<definition>
+        <surfaces><surface shape="1"/></surfaces><buoyancy_surfaces><surface shape="1" orientation="2"/></buoyancy_surfaces>
+        <voxels><voxel buoy_pipes="2"/><voxel><position z="1"/></voxel></voxels>
+        <logic_nodes><logic_node label="a label that is too long for a short text" type="3"/>
+        <logic_node><position y="2"/></logic_node></logic_nodes>
+        <jet_engine_connections_prev><j><normal z="1"/></j></jet_engine_connections_prev></definition>)");
+    for (uint8_t bits = 0; bits < mirror_variant_count; ++bits)
+    {
+        SCOPED_TRACE(int{bits});
+        const c_vehicle_component_definition& variant = part.get_variant(bits);
+        const mm_vec3i signs = variant.get_mirror_signs();
+        EXPECT_EQ(variant.surfaces[0].get_normal_int(), mm_vec3i(signs.x, 0, 0));
+        EXPECT_EQ(variant.buoyancy_surfaces[0].get_normal_int(), mm_vec3i(0, signs.y, 0));
+        EXPECT_EQ(variant.voxels[0].buoy_pipes, signs.y < 0 ? 16u : 2u);
+        EXPECT_EQ(variant.voxels[1].position.z, signs.z);
+        EXPECT_EQ(variant.logic_nodes[0].get_direction().x, signs.x);
+        EXPECT_EQ(variant.logic_nodes[0].label, "a label that is too long for a short text");
+        EXPECT_EQ(variant.logic_nodes[1].position.y, 2 * signs.y);
+        EXPECT_EQ(variant.jet_engine_connections_prev[0].normal.z, signs.z);
+    }
+}
+
+TEST_F(component_definition, may_be_larger_than_a_block_of_memory)
+{
+    std::string voxels;
+    for (int x = 1; x <= 40000; ++x)
+        voxels += "<voxel><position x=\"" + std::to_string(x) + "\"/></voxel>";
+    const c_vehicle_component_definition& part = load("<definition><voxels>" + voxels + "</voxels></definition>");
+    EXPECT_EQ(part.voxels.back().position.x, 40000);
+    EXPECT_EQ(part.get_variant(7).voxel_min.x, -40000);
+    EXPECT_EQ(part.get_variant(7).name, "part");
 }
 
 TEST_F(component_definition, is_mirrored_in_eight_ways)
@@ -203,10 +286,15 @@ TEST_F(component_definition, brings_the_collision_shape_of_its_block)
 
 TEST_F(component_definition, has_the_texts_of_its_file)
 {
-    const c_vehicle_component_definition& part = load(R"(<definition name="Lamp"><tooltip_properties
+    fill_localization_table(files); // the names of the types of nodes
+    const c_vehicle_component_definition& part = load(R"(<definition name="Lamp" tags="light,bulb"><tooltip_properties
         short_description="Short." description="Long."/><logic_nodes><logic_node/><logic_node label="On" type="1"/>
         </logic_nodes></definition>)");
     fill_localization_table(files);
+    EXPECT_EQ(part.settings->name_attribute, "Lamp");
+    EXPECT_EQ(part.settings->description, "Long.");
+    EXPECT_THAT(std::vector(part.tags.begin(), part.tags.end()),
+                testing::ElementsAre("light", "bulb", "on/off", "number"));
     EXPECT_EQ(part.get_display_name(), "Lamp");
     EXPECT_EQ(part.get_variant(6).get_description(), "Short. Long.");
     EXPECT_EQ(get_localised_label("part", 1), "On");

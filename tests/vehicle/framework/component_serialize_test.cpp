@@ -17,7 +17,7 @@ struct component_serialize : testing::Test
     component_serialize()
     {
         context.flags = 1;
-        definition.surfaces.resize(3);
+        definition.surfaces = surfaces;
     }
 
     template <class component_type> std::unique_ptr<component_type> make()
@@ -37,6 +37,7 @@ struct component_serialize : testing::Test
         return component;
     }
 
+    c_vehicle_component_surface surfaces[3];
     c_vehicle_component_definition definition;
     c_vehicle_serialize_context context;
 };
