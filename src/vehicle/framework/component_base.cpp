@@ -63,6 +63,7 @@ void c_scene_vehicle_component_base::copy_state_from(c_scene_vehicle_component_b
     const mm_vec3i place = voxel_position;
     mm_archive reader(e_archive_format::binary, false);
     reader.load_buffer(state);
+    data_version = written_data_version; // whatever it was read from before
     serialize(reader, context);
     voxel_position = place;
 }

@@ -98,6 +98,7 @@ class c_scene_vehicle_component_base
 {
 public:
     static constexpr uint32_t max_damage = 50;
+    static constexpr uint32_t written_data_version = 3;
 
     c_scene_vehicle_component_base() = default;
     c_scene_vehicle_component_base(const c_scene_vehicle_component_base&) = delete;
@@ -223,9 +224,9 @@ public:
     virtual void build_static_geometry(mm_ring_queue<c_mesh_render_instance>& list, const mm_mat4d& world_transform,
                                        bool use_outlined, const c_component_colours& colours) const;
 
-    uint32_t damage = 0;       // 0 is whole, from 2 up most do nothing; what players repair goes back to 0
-    uint32_t data_version = 3; // of the data that serialize reads; it writes 3
-    mm_vec3i voxel_position;   // where the definition's voxel (0, 0, 0) lies in the body
+    uint32_t damage = 0; // 0 is whole, from 2 up most do nothing; what players repair goes back to 0
+    uint32_t data_version = written_data_version; // of the data that serialize reads
+    mm_vec3i voxel_position;                      // where the definition's voxel (0, 0, 0) lies in the body
     c_scene_vehicle_body* body = nullptr;
     mm_mat3i rotation; // from the definition into the body
     const c_vehicle_component_definition* definition = nullptr;

@@ -91,7 +91,7 @@ void serialize_design(c_scene_vehicle_component_base& component, mm_archive& arc
     mm_string additive = write_colour(component.color_additive);
     mm_string surfaces = write_surface_colours(component.surface_colors, component.color_base);
 
-    const uint32_t version = archive.is_writing() ? 3 : component.data_version;
+    const uint32_t version = archive.is_writing() ? component.written_data_version : component.data_version;
     const char* const default_colour = version == 3 ? "FFFFFF" : "FFFFFFFF";
     archive.serialize("vp", component.voxel_position);
     archive.serialize("r", turn, "0,0,1,-1,0,0,0,-1,0");
@@ -125,6 +125,13 @@ void read_design_of_version_0(c_scene_vehicle_component_base& component, mm_arch
     archive.serialize_items("surface_colors", "color", 0,
                             [&](uint32_t)
                             { archive.serialize("value", component.surface_colors.emplace_back(white), white); });
+    if (!archive.is_binary() && archive.begin_object("surface_colors"))
+    {
+        uint32_t size = 0;
+        archive.serialize("size", size);
+        archive.end_object();
+        component.surface_colors.resize(size <= max_surface_colours ? size : 0, component.color_base);
+    }
 }
 } // namespace
 

@@ -103,6 +103,13 @@ TEST_F(component_serialize, reads_each_version)
          {10, 11, 12, 255},
          white,
          {red, white}},
+        {0,
+         R"(<record><surface_colors size="1"><color/><color/></surface_colors></record>)",
+         white,
+         white,
+         white,
+         {white}},
+        {0, R"(<record><surface_colors size="4000000000"><color/></surface_colors></record>)", white, white, white, {}},
     };
     for (const expectation& expected : expectations)
     {
@@ -165,6 +172,7 @@ TEST_F(component_serialize, copies_all_but_the_place)
     source->voxel_position = {1, 1, 1};
     const auto target = make<c_scene_vehicle_component_basic_dynamic>();
     target->voxel_position = {7, 8, 9};
+    target->data_version = 0; // it came from an old file
     target->copy_state_from(*source, context);
     EXPECT_EQ(target->color_base, red);
     EXPECT_EQ(target->surface_colors, source->surface_colors);
