@@ -253,6 +253,7 @@ void render_surfaces(const c_vehicle_component_definition& definition, c_mesh_re
         instance.world_transform = mirrored * mat4d_init_from_mat4(surface.get_transform());
         instance.colours = colours;
         instance.is_coloured = true;
+        instance.flag_1 = true;
         instance.cull_front = definition.mirror_flips_winding();
         instance.is_double_sided = buoyancy_surfaces;
         instance.is_outlined = use_outlined && !buoyancy_surfaces;
@@ -279,7 +280,9 @@ void render_mesh_1(const c_vehicle_component_definition& definition, const c_com
 
 void render_mesh_2(const c_vehicle_component_definition& definition, const c_component_drawing& drawing)
 {
-    add_mesh(definition, *definition.mesh_2, drawing);
+    c_component_drawing unflagged = drawing;
+    unflagged.flag_1 = false;
+    add_mesh(definition, *definition.mesh_2, unflagged);
 }
 
 void render_mesh_0_pieces(const c_vehicle_component_definition& definition, const c_component_drawing& drawing,

@@ -83,7 +83,7 @@ struct
 };
 
 // Both edges at the corner move inwards by the rim's width.
-mm_vec3 inset_corner(const mm_vec3& previous, const mm_vec3& corner, const mm_vec3& next, const mm_vec3& normal)
+mm_vec3 compute_inset_corner(const mm_vec3& previous, const mm_vec3& corner, const mm_vec3& next, const mm_vec3& normal)
 {
     const mm_vec3 a = vec3_cross(vec3_normalized(corner - previous), normal);
     const mm_vec3 b = vec3_cross(vec3_normalized(next - corner), normal);
@@ -104,8 +104,8 @@ struct polygon_table
             for (uint32_t i = 0; i < n; ++i)
                 polygon.vertex[i] = vec3i_to_vec3(row.vertex[i]) * 0.0625f;
             for (uint32_t i = 0; i < n; ++i)
-                polygon.inset_vertex[i] = inset_corner(polygon.vertex[(i + n - 1) % n], polygon.vertex[i],
-                                                       polygon.vertex[(i + 1) % n], polygon.normal);
+                polygon.inset_vertex[i] = compute_inset_corner(polygon.vertex[(i + n - 1) % n], polygon.vertex[i],
+                                                               polygon.vertex[(i + 1) % n], polygon.normal);
         }
 
         // The sharp corners of the oldest shapes are cut less.
@@ -124,6 +124,6 @@ struct polygon_table
 
 const c_surface_shape_polygon& get_surface_shape_polygon(uint32_t shape)
 {
-    static const polygon_table table;
-    return table.polygons[shape < surface_shape_count ? shape : 0];
+    static const polygon_table surface_shape_polygons;
+    return surface_shape_polygons.polygons[shape < surface_shape_count ? shape : 0];
 }
