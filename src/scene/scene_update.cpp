@@ -112,11 +112,11 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
 
     tiles->update();
     clock->advance(network.network_tick - previous_network_tick, *game_data);
+    const uint32_t research_rate = static_cast<uint32_t>(clock->fast_forward ? clock->toggle_rate : 1);
+    const uint32_t research_ticks = (network.network_tick - previous_network_tick) * research_rate;
     if (g_is_server)
-    {
-        const uint32_t rate = static_cast<uint32_t>(clock->fast_forward ? clock->toggle_rate : 1);
-        tech_tree->advance_research(network, (network.network_tick - previous_network_tick) * rate);
-    }
+        tech_tree->advance_research(network, research_ticks);
+    tech_tree->advance_local_research(research_ticks);
     clouds->update(static_cast<uint32_t>(clock->rate), *weather, viewer_position);
     lightning->update();
     trees->update();

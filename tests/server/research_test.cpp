@@ -40,8 +40,20 @@ TEST(research, reaches_the_game_data)
     EXPECT_EQ(game_data.research_points, 5);
     EXPECT_EQ(own_player.waiting_events.size(), 2u);
 
+    // What a player sees of it goes on between the events, but waits for the server to end it.
+    apply_game_events(session, own_player.waiting_events);
+    own_player.waiting_events.clear();
+    ASSERT_EQ(library.local_active_research.size(), 1u);
+    library.advance_local_research(7);
+    EXPECT_EQ(library.local_active_research[0].ticks, 7u);
+    library.advance_local_research(UINT32_MAX);
+    EXPECT_EQ(library.local_active_research[0].ticks,
+              library.find_research_node(e_research_node_type::technology, 0, "")->ticks);
+    EXPECT_EQ(library.active_research[0].ticks, 0u);
+
     library.advance_research(network, UINT32_MAX);
     apply_game_events(session, own_player.waiting_events);
+    EXPECT_TRUE(library.local_active_research.empty());
     ASSERT_EQ(game_data.unlocked_research.size(), 1u);
     EXPECT_EQ(game_data.unlocked_research[0], 0u);
 }

@@ -17,24 +17,15 @@ void apply_event(const c_session& session, c_server_to_client_event_set_unlocked
     scene.tech_tree->update_unlock_states(*scene.game_data);
 }
 
-template <class event> static bool is_meant(const c_active_research& research, const event& named)
+template <class event> static c_active_research get_research(const event& named, uint32_t ticks = 0)
 {
-    return research.type == static_cast<e_research_node_type>(named.kind) &&
-           (research.tech_id == static_cast<int32_t>(named.research_id) ||
-            research.component_name == named.research_name);
+    return {static_cast<e_research_node_type>(named.kind), static_cast<int32_t>(named.research_id), named.research_name,
+            ticks};
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_add_local_research& event)
 {
-    mm_ring_queue<c_active_research>& active = session.application.scene->tech_tree->active_research;
-    if (!g_is_server)
-    {
-        const auto is_this = [&](const c_active_research& research) { return is_meant(research, event); };
-        const auto known = std::find_if(active.begin(), active.end(), is_this);
-        c_active_research& research = known == active.end() ? active.emplace_back() : *known;
-        research = {static_cast<e_research_node_type>(event.kind), static_cast<int32_t>(event.research_id),
-                    event.research_name, event.value};
-    }
+    session.application.scene->tech_tree->add_local_research(get_research(event, event.value));
     post_event(session.application.logic_to_game_queue,
                c_event_logic_to_game_set_active_research{event.kind, static_cast<int32_t>(event.research_id),
                                                          event.research_name, event.value});
@@ -42,12 +33,7 @@ void apply_event(const c_session& session, c_server_to_client_event_add_local_re
 
 void apply_event(const c_session& session, c_server_to_client_event_remove_local_research& event)
 {
-    mm_ring_queue<c_active_research>& active = session.application.scene->tech_tree->active_research;
-    for (uint32_t i = active.size(); i-- > 0;)
-    {
-        if (!g_is_server && is_meant(active[i], event))
-            active.remove_at(i);
-    }
+    session.application.scene->tech_tree->remove_local_research(get_research(event));
     post_event(session.application.logic_to_game_queue, c_event_logic_to_game_set_active_research{});
 }
 

@@ -18,6 +18,7 @@ class c_sound_bank;
 class mm_file_system;
 class mm_network_api;
 struct c_game_data;
+struct c_research_row;
 
 class c_vehicle_component_definition_library
 {
@@ -58,11 +59,18 @@ public:
     void unlock_research(const c_research_node& node, c_game_data& game_data);
     void serialize_research_state(mm_archive& archive);
 
+    // ---- Research as the server has told of it, for the interface. It never ends by itself ----
+
+    void add_local_research(const c_active_research& research);
+    void remove_local_research(const c_active_research& research);
+    void advance_local_research(uint32_t ticks);
+
     std::vector<const c_vehicle_component_definition*> definitions; // unmirrored, by their names
     std::vector<const c_vehicle_component_definition*> category_definitions[category_count]; // that players can build
     c_research_node research_root;
     std::vector<std::unique_ptr<c_research_node>> research_nodes; // all but the root
-    mm_ring_queue<c_active_research> active_research;             // one at most
+    mm_ring_queue<c_active_research> active_research;             // on the server; one at most
+    mm_ring_queue<c_active_research> local_active_research;
 
 private:
     void load_definition_file(mm_file_system& files, const mm_string& path);
@@ -70,6 +78,11 @@ private:
     void build_research_tree();
     c_research_node& add_research_node(c_research_node& parent, e_research_node_type type);
     void add_component_node(c_research_node& parent, std::string_view component_name);
+    void add_technology_node(const c_research_row& row);
+    void add_component_nodes(c_research_node& parent, const char* names);
+    void sort_research_children();
+    void attach_definitions();
+    c_research_node* find_research_node(const c_active_research& research) const;
     void mark_hidden_research_nodes(c_research_node& node);
 
     std::unique_ptr<c_definition_loader> loader;

@@ -31,38 +31,53 @@ void c_vehicle_component_definition_library::add_component_node(c_research_node&
     component_nodes.emplace(node.component_name, &node);
 }
 
+/// The names are separated by spaces.
+void c_vehicle_component_definition_library::add_component_nodes(c_research_node& parent, const char* names)
+{
+    mm_ring_queue<mm_string> list;
+    mm_string(names).split(" ", list);
+    for (const mm_string& name : list)
+        add_component_node(parent, name);
+}
+
+void c_vehicle_component_definition_library::add_technology_node(const c_research_row& row)
+{
+    c_research_node* const parent =
+        row.parent < 0 ? &research_root
+                       : find_research_node(e_research_node_type::technology, static_cast<uint32_t>(row.parent), "");
+    c_research_node& node = add_research_node(*parent, e_research_node_type::technology);
+    node.tech_id = row.tech_id;
+    node.name = get_localized_text(row.name);
+    node.icon = row.icon;
+    node.cost = row.cost;
+    add_component_nodes(node, row.components);
+}
+
+void c_vehicle_component_definition_library::sort_research_children()
+{
+    for (const auto& node : research_nodes)
+        std::stable_sort(node->children.begin(), node->children.end(), compare_research_nodes);
+}
+
 void c_vehicle_component_definition_library::build_research_tree()
 {
     active_research.clear();
+    local_active_research.clear();
     component_nodes.clear();
     research_nodes.clear();
     research_root = {};
     research_root.state = e_research_node_state::researched;
 
-    const auto add_components = [this](c_research_node& parent, const char* names)
-    {
-        mm_ring_queue<mm_string> list;
-        mm_string(names).split(" ", list);
-        for (const mm_string& name : list)
-            add_component_node(parent, name);
-    };
-    add_components(research_root, unresearched_components);
+    add_component_nodes(research_root, unresearched_components);
     for (size_t i = 0; i < research_list_size; ++i)
-    {
-        const c_research_row& row = research_list[i];
-        c_research_node* const parent = row.parent < 0 ? &research_root
-                                                       : find_research_node(e_research_node_type::technology,
-                                                                            static_cast<uint32_t>(row.parent), "");
-        c_research_node& node = add_research_node(*parent, e_research_node_type::technology);
-        node.tech_id = row.tech_id;
-        node.name = get_localized_text(row.name);
-        node.icon = row.icon;
-        node.cost = row.cost;
-        add_components(node, row.components);
-    }
-    for (const auto& node : research_nodes)
-        std::stable_sort(node->children.begin(), node->children.end(), compare_research_nodes);
+        add_technology_node(research_list[i]);
+    sort_research_children();
+    attach_definitions();
+}
 
+/// Those that the list doesn't name need no research.
+void c_vehicle_component_definition_library::attach_definitions()
+{
     for (c_vehicle_component_definition* const record : definition_records)
     {
         c_vehicle_component_definition& definition = *record;
@@ -89,6 +104,11 @@ c_research_node* c_vehicle_component_definition_library::find_research_node(e_re
         if (node->type == type && node->tech_id == tech_id)
             return node.get();
     return nullptr;
+}
+
+c_research_node* c_vehicle_component_definition_library::find_research_node(const c_active_research& research) const
+{
+    return find_research_node(research.type, static_cast<uint32_t>(research.tech_id), research.component_name);
 }
 
 void c_vehicle_component_definition_library::mark_hidden_research_nodes(c_research_node& node)
@@ -138,31 +158,55 @@ void c_vehicle_component_definition_library::finalise_research_tree(c_game_data&
     update_unlock_states(game_data);
 }
 
-void c_vehicle_component_definition_library::update_unlock_states(const c_game_data& game_data)
+namespace
 {
-    std::unordered_set<mm_string> unlocked; // in lower case
-    for (const mm_string& name : game_data.unlocked_components)
-        unlocked.insert(name.to_lower());
-    for (c_vehicle_component_definition* const definition : definition_records)
+// What the game data hold as unlocked.
+class unlock_index
+{
+public:
+    explicit unlock_index(const c_game_data& game_data) : technologies(game_data.unlocked_research)
     {
-        const bool is_unlocked = unlocked.contains(mm_string(definition->name).to_lower());
-        for (c_vehicle_component_definition* const variant : definition->variants)
-            variant->unlocked = is_unlocked;
+        for (const mm_string& name : game_data.unlocked_components)
+            components.insert(name.to_lower());
     }
 
-    const mm_ring_queue<uint32_t>& technologies = game_data.unlocked_research;
-    const auto is_researched = [&](const c_research_node& node)
+    bool has_component(const mm_string& name) const { return components.contains(name.to_lower()); }
+    bool has(const c_research_node& node) const
     {
         return node.type == e_research_node_type::component
-                   ? unlocked.contains(node.component_name.to_lower())
+                   ? has_component(node.component_name)
                    : std::find(technologies.begin(), technologies.end(), node.tech_id) != technologies.end();
-    };
+    }
+
+private:
+    std::unordered_set<mm_string> components; // in lower case
+    const mm_ring_queue<uint32_t>& technologies;
+};
+
+void update_definition_unlocked(const unlock_index& unlocked, c_vehicle_component_definition& definition)
+{
+    const bool is_unlocked = unlocked.has_component(definition.name);
+    for (c_vehicle_component_definition* const variant : definition.variants)
+        variant->unlocked = is_unlocked;
+}
+
+void update_research_state(const unlock_index& unlocked, c_research_node& node)
+{
+    using enum e_research_node_state;
+    if (node.state == researched || unlocked.has(node))
+        node.state = researched;
+    else
+        node.state = node.parent->state == researched ? available : locked;
+}
+} // namespace
+
+void c_vehicle_component_definition_library::update_unlock_states(const c_game_data& game_data)
+{
+    const unlock_index unlocked(game_data);
+    for (c_vehicle_component_definition* const definition : definition_records)
+        update_definition_unlocked(unlocked, *definition);
     for (const auto& node : research_nodes) // parents come before their children
-        if (node->state == e_research_node_state::researched || is_researched(*node))
-            node->state = e_research_node_state::researched;
-        else
-            node->state = node->parent->state == e_research_node_state::researched ? e_research_node_state::available
-                                                                                   : e_research_node_state::locked;
+        update_research_state(unlocked, *node);
 }
 
 // ---- Research ----
@@ -183,7 +227,7 @@ void c_vehicle_component_definition_library::advance_research(mm_network_api& ne
     {
         c_active_research& research = active_research[i];
         const uint32_t tech_id = static_cast<uint32_t>(research.tech_id);
-        const c_research_node* const node = find_research_node(research.type, tech_id, research.component_name);
+        const c_research_node* const node = find_research_node(research);
         if (node && uint64_t(research.ticks) + ticks <= node->ticks)
         {
             research.ticks += ticks;
@@ -223,4 +267,30 @@ void c_vehicle_component_definition_library::unlock_research(const c_research_no
 void c_vehicle_component_definition_library::serialize_research_state(mm_archive& archive)
 {
     archive.serialize_list("active_research", "r", active_research);
+}
+
+// ---- As the server has told of it ----
+
+void c_vehicle_component_definition_library::add_local_research(const c_active_research& research)
+{
+    remove_local_research(research);
+    if (find_research_node(research))
+        local_active_research.push_back(research);
+}
+
+void c_vehicle_component_definition_library::remove_local_research(const c_active_research& research)
+{
+    const c_research_node* const node = find_research_node(research);
+    for (uint32_t i = 0; i < local_active_research.size(); ++i)
+        if (find_research_node(local_active_research[i]) == node)
+            return local_active_research.remove_at(i);
+}
+
+void c_vehicle_component_definition_library::advance_local_research(uint32_t ticks)
+{
+    for (c_active_research& research : local_active_research)
+    {
+        const uint64_t ticks_needed = find_research_node(research)->ticks;
+        research.ticks = static_cast<uint32_t>(std::min(uint64_t{research.ticks} + ticks, ticks_needed));
+    }
 }

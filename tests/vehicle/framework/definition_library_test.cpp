@@ -128,8 +128,11 @@ TEST_F(definition_library, researches_one_technology_at_a_time_and_tells_everybo
     // A new session in the same process.
     game_data = {};
     library->active_research.push_back({e_research_node_type::component, 0, "gone"});
+    for (const char* name : {"gyro", "gone", "turbine", "gyro"})
+        library->add_local_research({e_research_node_type::component, 0, name});
+    EXPECT_EQ(library->local_active_research.size(), 2u) << "each that there is, once";
     start_game();
-    EXPECT_TRUE(library->active_research.empty());
+    EXPECT_TRUE(library->active_research.empty() && library->local_active_research.empty());
     EXPECT_EQ(technology(0).state, e_research_node_state::available);
     EXPECT_FALSE(library->find_definition("large_rotor")->unlocked);
     EXPECT_EQ(library->definitions.size(), 2u);
