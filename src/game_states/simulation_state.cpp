@@ -7,7 +7,6 @@
 #include "scene/logic_to_game_events.h"
 #include "scene/scene.h"
 #include "scene/working_folder.h"
-#include "serialisation/game_settings.h"
 #include "vehicle/framework/definition_library.h"
 
 void c_game_state_simulation::initialise(mm_platform& platform, mm_resource_manager& resources,
@@ -43,14 +42,7 @@ void c_game_state_simulation::enter(const c_game_state_context& context)
 
 void c_game_state_simulation::apply_logic_to_game_event(const c_event_logic_to_game& event)
 {
-    c_game_mode_settings& settings = get_game_mode_settings();
-    if (const auto* weather = std::get_if<c_event_logic_to_game_set_override_weather>(&event.payload))
-        settings.override_weather = weather->enabled;
-    else if (const auto* time = std::get_if<c_event_logic_to_game_set_override_time>(&event.payload))
-        settings.override_time = time->enabled;
-    else if (const auto* wind = std::get_if<c_event_logic_to_game_set_override_wind_direction>(&event.payload))
-        settings.override_wind = wind->enabled;
-    else if (std::holds_alternative<c_event_logic_to_game_refresh_player_list_ui>(event.payload))
+    if (std::holds_alternative<c_event_logic_to_game_refresh_player_list_ui>(event.payload))
         player_list_dirty = false;
     else if (const auto* resume = std::get_if<c_event_logic_to_game_set_resume_save_name>(&event.payload))
         session_data->save_name = resume->save_name;

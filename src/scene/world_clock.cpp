@@ -81,10 +81,27 @@ c_clock_time c_world_clock::get_time() const
     return {static_cast<int32_t>(part * 60), time / hour_length, day, month, year};
 }
 
-void c_world_clock::set_time(int32_t minutes, int32_t hours)
+static int32_t to_ticks(int32_t minutes, int32_t hours, int32_t day_length)
 {
     const int32_t hour_length = day_length / 24;
-    time = hours * hour_length + minutes * (hour_length / 60);
+    return hours * hour_length + minutes * (hour_length / 60);
+}
+
+void c_world_clock::set_time(int32_t minutes, int32_t hours)
+{
+    time = to_ticks(minutes, hours, day_length);
+}
+
+c_clock_time c_world_clock::get_whole_minute() const
+{
+    const int32_t hour_length = day_length / 24;
+    return {std::min(time % hour_length / (hour_length / 60), 59), time / hour_length, day, month, year};
+}
+
+bool c_world_clock::is_at_whole_minute() const
+{
+    const c_clock_time minute = get_whole_minute();
+    return time == to_ticks(minute.minutes, minute.hours, day_length);
 }
 
 void c_world_clock::set_date(int32_t new_day, int32_t new_month, int32_t new_year)

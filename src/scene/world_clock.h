@@ -52,6 +52,10 @@ public:
     float get_day_fraction() const;
     c_clock_time get_time() const;
     void set_time(int32_t minutes, int32_t hours);
+    // What set_time takes another clock to the beginning of this one's minute with, and whether this one stands there.
+    // get_time can be a minute short of it: it rounds, and a minute needn't be a whole number of ticks.
+    c_clock_time get_whole_minute() const;
+    bool is_at_whole_minute() const;
     void set_date(int32_t new_day, int32_t new_month, int32_t new_year);
     void set_time_from_fraction(float fraction);
     void set_fast_forward(bool on);

@@ -5,7 +5,6 @@
 #include "network/messages/messages.h"
 #include "network/network_api.h"
 #include "platform/content_packs.h"
-#include "platform/p2p/p2p_service.h"
 #include "platform/role.h"
 #include "scene/scene.h"
 #include "scene/world_clock.h"
@@ -17,6 +16,7 @@ namespace
 {
 
 constexpr uint32_t max_waiting_ms = 60000; // until a connection must be admitted
+constexpr uint32_t most_handshakes = 8;    // of a connection: each may be a guess at the password, and costs time
 
 template <class list> bool contains(const list& values, uint64_t value)
 {
@@ -46,13 +46,17 @@ bool is_known_version(const mm_network_peer& peer, std::string_view version)
 }
 
 // Whoever is neither admitted nor refused yet doesn't take a place.
+bool is_other_player(const mm_network_peer& other, const mm_network_peer& peer)
+{
+    return &other != &peer && !other.is_loopback && other.state != mm_network_peer::connected;
+}
+
+// Nor does an older connection of his own: it is about to end.
 uint32_t count_other_players(const mm_network_api& network, const mm_network_peer& peer)
 {
-    return static_cast<uint32_t>(std::count_if(network.peers.begin(), network.peers.end(),
-                                               [&](const auto& other) {
-                                                   return other.get() != &peer && !other->is_loopback &&
-                                                          other->state != mm_network_peer::connected;
-                                               }));
+    return static_cast<uint32_t>(std::count_if(
+        network.peers.begin(), network.peers.end(),
+        [&](const auto& other) { return is_other_player(*other, peer) && other->steam_id != peer.steam_id; }));
 }
 
 // The reasons why a player isn't admitted. A client knows the numbers.
@@ -70,9 +74,10 @@ enum e_refusal : uint32_t
     ticket_refused = 9
 };
 
-e_refusal check_handshake(mm_network_api& network, const mm_network_peer& peer,
+e_refusal check_handshake(const c_session& session, const mm_network_peer& peer,
                           const c_network_message_client_to_server_handshake& handshake)
 {
+    mm_network_api& network = session.network;
     const c_server_settings& settings = network.settings;
     if (peer.is_loopback)
         return admitted;
@@ -92,16 +97,15 @@ e_refusal check_handshake(mm_network_api& network, const mm_network_peer& peer,
     if (!network.password.empty() && handshake.password != network.password)
         return handshake.password.empty() ? password_missing : password_wrong;
     e_refusal result = admitted;
-    for (const mm_network_peer* const joined : network.joined_peers)
+    for (const auto& other : network.peers)
     {
-        if (joined != &peer && !joined->is_loopback && joined->steam_id == peer.steam_id)
+        if (is_other_player(*other, peer) && other->steam_id == peer.steam_id)
         {
-            network.peers_to_remove.push_back(joined->peer_id);
+            network.peers_to_remove.push_back(other->peer_id);
             result = already_joined;
         }
     }
-    if (result == admitted &&
-        get_p2p_service().BeginAuthSession(decode_ticket(handshake.auth_ticket), peer.steam_id) != 0)
+    if (result == admitted && !session.application.is_ticket_valid(decode_ticket(handshake.auth_ticket), peer.steam_id))
         return ticket_refused;
     return result;
 }
@@ -135,7 +139,14 @@ void handle_handshake(const c_session& session, mm_network_peer& peer,
 {
     if (peer.state == mm_network_peer::joined && !peer.is_loopback)
         return;
-    const e_refusal refusal = check_handshake(session.network, peer, handshake);
+    if (++peer.handshake_count > most_handshakes)
+    {
+        peer.state = mm_network_peer::connected;
+        if (peer.handshake_count == most_handshakes + 1)
+            session.network.peers_to_remove.push_back(peer.peer_id);
+        return;
+    }
+    const e_refusal refusal = check_handshake(session, peer, handshake);
     if (refusal == admitted)
         return admit(session, peer, handshake.name);
     const mm_ring_queue<uint64_t>& blacklist = session.network.settings.blacklist;

@@ -28,7 +28,10 @@ c_application_state_game::c_application_state_game()
       render_deferred_resources(std::make_unique<c_resource_manager_deferred>()),
       deferred_resources(std::make_unique<c_resource_manager_deferred>()),
       scene(std::make_unique<c_scene>()),
-      game_states(std::make_unique<c_game_state_set>())
+      game_states(std::make_unique<c_game_state_set>()),
+      get_time_ms(get_time_milliseconds),
+      is_ticket_valid([](std::span<const uint8_t> ticket, uint64_t account)
+                      { return get_p2p_service().BeginAuthSession(ticket, account) == 0; })
 {
     render_deferred_resources->share_meshes(*deferred_resources);
 }

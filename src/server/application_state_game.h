@@ -3,6 +3,7 @@
 // All of it runs on the main thread. A dedicated server shows no state, but takes the logic's step in each turn.
 #pragma once
 
+#include <functional>
 #include <memory>
 
 #include "foundation/vector.h"
@@ -57,9 +58,6 @@ public:
 
     void post_game_to_logic_save_scene(); // asks for a save
 
-    // While all players sleep, time flies. Call it when one falls asleep, wakes up or leaves.
-    void hold_sleep_vote(mm_network_api& network);
-
     // What is drawn. A dedicated server takes the requests, too, and forgets them at the end of each step.
     const std::unique_ptr<mm_resource_manager> resource_manager;
     const std::unique_ptr<c_resource_manager_deferred> render_deferred_resources; // asked by the states
@@ -89,6 +87,10 @@ public:
     c_logic_to_game_queue logic_to_game_queue;
     c_game_to_logic_queue game_to_logic_queue;
 
+    // What the logic asks of the machine. A session that is simulated answers for itself.
+    std::function<uint32_t()> get_time_ms;
+    std::function<bool(std::span<const uint8_t> ticket, uint64_t account)> is_ticket_valid;
+
 private:
     template <class message> using message_list = mm_ring_queue<std::unique_ptr<message>>;
 
@@ -99,10 +101,15 @@ private:
 
     void server_network_update(const c_session& session);
     void run_own_player(const c_session& session);
+    void apply_own_updates(const c_session& session);
+    void hold_sleep_vote(mm_network_api& network);
+    void set_all_sleeping(bool all_sleeping);
+    void reveal_map_once();
     void send_player_states(mm_network_api& network);
     void remove_leaving_players(mm_network_api& network);
     void on_callback_validate_auth_ticket_response(const mm_p2p_event& event);
     void process_peer_messages(const c_session& session);
+    void catch_up_with_players(const c_session& session);
     void sync_new_peer(const c_session& session, mm_network_peer& joining);
 
     // ---- As a client, which the server is for its own player: client_update.cpp, server_messages.cpp ----

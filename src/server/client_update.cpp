@@ -1,6 +1,5 @@
 // The step of a client: it says what its player does, and plays what the server has sent, one logic tick for each of
 // the server's updates.
-#include "foundation/clock.h"
 #include "game_states/simulation_state.h"
 #include "network/messages/messages.h"
 #include "network/network_api.h"
@@ -55,7 +54,7 @@ void c_application_state_game::client_network_update(const c_session& session)
 void c_application_state_game::play_updates(const c_session& session)
 {
     constexpr uint32_t usual_backlog = 4;
-    const uint32_t now = get_time_milliseconds();
+    const uint32_t now = get_time_ms();
     const uint32_t queued = received_update_lists.size();
     if (queued == 0)
     {
@@ -76,12 +75,13 @@ void c_application_state_game::play_updates(const c_session& session)
         session.network.network_tick = update->network_tick;
         apply_game_events(session, update->events);
         simulation->game_logic.tick(session.platform, session.network, logic_to_game_queue, session.application_data);
+        reveal_map_once();
     }
 }
 
 void c_application_state_game::note_step()
 {
-    step_times.push_back(get_time_milliseconds());
+    step_times.push_back(get_time_ms());
     if (step_times.size() > 100)
         step_times.pop_front();
     const float mean = step_times.size() < 2 ? 16

@@ -25,6 +25,8 @@
 #include "serialisation/game_settings.h"
 #include "server/application_state_game.h"
 #include "server/creative_settings.h"
+#include "server/events/event_handlers.h"
+#include "server/shared_clock.h"
 #include "tiles/tile_streaming_manager.h"
 #include "tiles/tree_manager.h"
 #include "tiles/volcano_manager.h"
@@ -67,10 +69,7 @@ void send_time_and_weather(const c_session& session, c_event_list& events)
 {
     const c_scene& scene = *session.application.scene;
     const c_game_mode_settings& rules = get_game_mode_settings();
-    const c_clock_time time = scene.clock->get_time();
-    queue_event_set_time_of_day(events, time.minutes, time.hours);
-    record_sender<c_server_to_client_event_set_game_date>()(
-        events, static_cast<uint32_t>(time.day), static_cast<uint32_t>(time.month), static_cast<uint32_t>(time.year));
+    queue_time_and_date(events, *scene.clock);
     queue_event_set_weather_stepping(events, !rules.override_weather);
     queue_event_set_time_of_day_stepping(events, !rules.override_time);
     queue_event_set_wildlife_enabled(events, session.application_data.wildlife_enabled);
@@ -118,7 +117,10 @@ void send_environment(const c_scene& scene, c_event_list& events)
     }
 
     for (const std::unique_ptr<c_pseudo_object>& object : scene.dynamics->objects)
-        queue_event_add_object(events, object->id, pseudo_object_to_buffer(*object));
+    {
+        if (object->live) // of the others he hears when they come to life, as everybody does
+            queue_event_add_object(events, object->id, pseudo_object_to_buffer(*object));
+    }
 }
 
 void send_research(const c_scene& scene, c_event_list& events)
@@ -163,9 +165,22 @@ void announce(const mm_network_api& network, const mm_network_peer& joining)
 
 } // namespace
 
+// The server's world takes an event one update after the players were told. Who joins in between is told neither the
+// event nor its result, and what all are told at his coming would undo it.
+void c_application_state_game::catch_up_with_players(const c_session& session)
+{
+    apply_own_updates(session);
+    if (mm_network_peer* const own_player = session.network.find_peer(0))
+    {
+        c_event_list* const open = own_player->get_events();
+        apply_game_events(session, c_event_list(std::move(open ? *open : own_player->waiting_events)));
+    }
+}
+
 void c_application_state_game::sync_new_peer(const c_session& session, mm_network_peer& joining)
 {
     mm_network_api& network = session.network;
+    catch_up_with_players(session);
     joining.state = mm_network_peer::joined;
     network.joined_peers.push_back(&joining);
     joining.is_admin |= network.settings.is_admin(joining.steam_id);
@@ -204,7 +219,7 @@ void c_application_state_game::sync_new_peer(const c_session& session, mm_networ
 
     if (joining.peer_id != 0)
         announce(network, joining);
-    are_all_sleeping = false;
+    set_all_sleeping(false);
     for (mm_network_peer* const peer : network.joined_peers)
     {
         c_event_list* const told = peer->get_events();

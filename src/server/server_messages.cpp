@@ -2,7 +2,7 @@
 #include <numeric>
 
 #include "foundation/archive.h"
-#include "foundation/clock.h"
+#include "game_states/simulation_state.h"
 #include "network/events/session_events.h"
 #include "network/messages/messages.h"
 #include "network/network_api.h"
@@ -82,7 +82,7 @@ void remove_player(const c_session& session, uint16_t id)
 // The mean of the intervals between the updates, without the shortest quarter.
 void c_application_state_game::note_arrival(uint32_t network_tick)
 {
-    update_arrivals.push_back({get_time_milliseconds(), network_tick});
+    update_arrivals.push_back({get_time_ms(), network_tick});
     if (update_arrivals.size() > 180)
         update_arrivals.pop_front();
     if (update_arrivals.size() < 2)
@@ -146,7 +146,7 @@ void c_application_state_game::handle_server_messages(const c_session& session)
             if (!g_is_server)
             {
                 const auto& start = static_cast<const c_network_message_server_to_client_set_network_tick&>(*message);
-                network.network_tick = start.network_tick;
+                network.network_tick = simulation->game_logic.previous_network_tick = start.network_tick;
                 scene->clock->total_ticks = static_cast<int32_t>(start.total_ticks);
             }
             break;

@@ -1,5 +1,4 @@
 // The session's step: what players have sent, the world's tick, and what they are told of it.
-#include "foundation/clock.h"
 #include "game_states/simulation_state.h"
 #include "network/events/character_control_events.h"
 #include "network/events/session_events.h"
@@ -11,6 +10,7 @@
 #include "scene/game_to_logic_events.h"
 #include "scene/logic_to_game_events.h"
 #include "scene/scene.h"
+#include "scene/world_clock.h"
 #include "scene/world_sync.h"
 #include "scripting/script_host.h"
 #include "serialisation/game_settings.h"
@@ -18,6 +18,7 @@
 #include "server/events/event_handlers.h"
 #include "server/game_state_set.h"
 #include "server/requests/request_table.h"
+#include "server/shared_clock.h"
 #include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "world_objects/pseudo_object.h"
@@ -42,7 +43,7 @@ void c_application_state_game::logic_step(const c_session& session)
     if (g_is_server)
     {
         // An update falls due once a period. After a stall at most one is made up for.
-        const uint32_t now = get_time_milliseconds();
+        const uint32_t now = get_time_ms();
         const uint32_t period = 1000 / std::max(network_tick_rate, 1u);
         if (now - logic_mark_ms > 2 * period)
             logic_mark_ms = now - 2 * period;
@@ -63,7 +64,7 @@ void c_application_state_game::logic_step(const c_session& session)
 void c_application_state_game::server_network_update(const c_session& session)
 {
     mm_network_api& network = session.network;
-    const uint32_t now = get_time_milliseconds();
+    const uint32_t now = get_time_ms();
     const uint32_t elapsed = std::min(now - last_update_ms, max_elapsed_ms);
     last_update_ms = now;
 
@@ -98,12 +99,12 @@ void c_application_state_game::server_network_update(const c_session& session)
         if (mm_network_peer* const sender = network.find_joined_peer(message->peer_id))
             handle_spawn_vehicle(session, *sender, *message);
     }
-    for (const auto& update : message_list<c_network_message_server_to_client_update>(std::move(received_update_lists)))
-        apply_game_events(session, update->events);
+    hold_sleep_vote(network);
+    apply_own_updates(session);
+    keep_clocks_in_step(network, *scene->clock);
 
     simulation->game_logic.tick(session.platform, network, logic_to_game_queue, session.application_data);
-    if (get_game_mode_settings().clear_fow && !std::exchange(clear_fow_applied, true))
-        scene->tiles->reveal_all();
+    reveal_map_once();
     if (c_game_state* const state = game_states->get_settled_state())
         state->update({session.platform, session.application_data, *game_states, game_to_logic_queue},
                       logic_to_game_queue);
@@ -141,6 +142,18 @@ void c_application_state_game::run_own_player(const c_session& session)
     network.flush_client_queues();
 }
 
+void c_application_state_game::apply_own_updates(const c_session& session)
+{
+    for (const auto& update : message_list<c_network_message_server_to_client_update>(std::move(received_update_lists)))
+        apply_game_events(session, update->events);
+}
+
+void c_application_state_game::reveal_map_once()
+{
+    if (get_game_mode_settings().clear_fow && !std::exchange(clear_fow_applied, true))
+        scene->tiles->reveal_all();
+}
+
 void c_application_state_game::send_player_states(mm_network_api& network)
 {
     const bool sends_statistics = ++net_stats_counter > updates_a_statistics;
@@ -169,6 +182,7 @@ void c_application_state_game::send_player_states(mm_network_api& network)
     }
 }
 
+// While all players sleep, time flies. Who has left doesn't count any more, and an empty world doesn't sleep.
 void c_application_state_game::hold_sleep_vote(mm_network_api& network)
 {
     uint32_t sleeping = 0, awake = 0;
@@ -178,8 +192,17 @@ void c_application_state_game::hold_sleep_vote(mm_network_api& network)
             ++(peer->sleeping ? sleeping : awake);
     }
     const bool answer = sleeping != 0 && awake == 0;
-    if (std::exchange(are_all_sleeping, answer) != answer)
-        network.tell_all([&](c_event_list& events) { queue_event_set_sleep(events, answer); });
+    if (answer == are_all_sleeping)
+        return;
+    set_all_sleeping(answer);
+    network.tell_all([&](c_event_list& events) { queue_event_set_sleep(events, answer); });
+}
+
+// In the tick in which the players' clocks take it: one tick later is 400 of the world's.
+void c_application_state_game::set_all_sleeping(bool all_sleeping)
+{
+    are_all_sleeping = all_sleeping;
+    scene->clock->set_fast_forward(all_sleeping);
 }
 
 void c_application_state_game::on_callback_validate_auth_ticket_response(const mm_p2p_event& event)
@@ -190,7 +213,6 @@ void c_application_state_game::on_callback_validate_auth_ticket_response(const m
 
 void c_application_state_game::remove_leaving_players(mm_network_api& network)
 {
-    const uint32_t players_before = network.joined_peers.size();
     const auto disconnect = [&](uint16_t id, uint32_t reason)
     {
         if (const mm_network_peer* const player = network.find_joined_peer(id)) // the scripts know no others
@@ -206,9 +228,6 @@ void c_application_state_game::remove_leaving_players(mm_network_api& network)
     }
     for (const uint32_t id : mm_ring_queue<uint32_t>(std::move(network.peers_to_remove)))
         disconnect(static_cast<uint16_t>(id), 0);
-
-    if (network.joined_peers.size() != players_before)
-        hold_sleep_vote(network);
 
     for (c_pseudo_object* const character : mm_ring_queue<c_pseudo_object*>(std::move(network.departed_characters)))
     {

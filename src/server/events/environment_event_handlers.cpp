@@ -22,6 +22,7 @@ void apply_event(const c_session& session, c_server_to_client_event_set_game_dat
 
 void apply_event(const c_session& session, c_server_to_client_event_set_time_of_day_stepping& event)
 {
+    get_game_mode_settings().override_time = !event.stepping;
     post_event(session.application.logic_to_game_queue, c_event_logic_to_game_set_override_time{!event.stepping});
 }
 
@@ -34,6 +35,7 @@ void apply_event(const c_session& session, c_server_to_client_event_set_weather_
 
 void apply_event(const c_session& session, c_server_to_client_event_set_weather_stepping& event)
 {
+    get_game_mode_settings().override_weather = !event.stepping;
     post_event(session.application.logic_to_game_queue, c_event_logic_to_game_set_override_weather{!event.stepping});
 }
 
@@ -44,6 +46,7 @@ void apply_event(const c_session& session, c_server_to_client_event_set_wind_dir
 
 void apply_event(const c_session& session, c_server_to_client_event_set_wind_direction_stepping& event)
 {
+    get_game_mode_settings().override_wind = !event.stepping;
     post_event(session.application.logic_to_game_queue,
                c_event_logic_to_game_set_override_wind_direction{!event.stepping});
 }

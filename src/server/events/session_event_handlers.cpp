@@ -62,7 +62,8 @@ void apply_event(const c_session& session, c_server_to_client_event_notify_ready
 
 void apply_event(const c_session& session, c_server_to_client_event_set_sleep& event)
 {
-    session.application.scene->clock->set_fast_forward(event.all_sleeping);
+    if (!g_is_server) // which has done it when it said so
+        session.application.scene->clock->set_fast_forward(event.all_sleeping);
     post_event(session.application.logic_to_game_queue,
                c_event_logic_to_game_set_multiplayer_sleep_text_visible{g_is_dedicated_server && !event.all_sleeping});
 }

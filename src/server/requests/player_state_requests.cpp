@@ -38,10 +38,10 @@ void set_animation_state(const c_session&, mm_network_peer& sender,
     sender.animation = request;
 }
 
-void set_sleep(const c_session& session, mm_network_peer& sender, c_client_to_server_request_set_sleep& request)
+// The update holds the vote.
+void set_sleep(const c_session&, mm_network_peer& sender, c_client_to_server_request_set_sleep& request)
 {
     sender.sleeping = request.sleeping;
-    session.application.hold_sleep_vote(session.network);
 }
 
 void set_net_stats(const c_session& session, mm_network_peer& sender, c_client_to_server_request_set_net_stats& request)

@@ -23,7 +23,7 @@
 void update_time_of_day(const c_session& session, mm_network_peer& sender,
                         c_client_to_server_request_update_time_of_day&)
 {
-    const c_clock_time time = session.application.scene->clock->get_time();
+    const c_clock_time time = session.application.scene->clock->get_whole_minute();
     if (c_event_list* const events = sender.get_events())
         queue_event_set_time_of_day(*events, time.minutes, time.hours);
 }
@@ -33,7 +33,7 @@ void set_time_of_day_percent(const c_session& session, mm_network_peer&,
 {
     c_world_clock& clock = *session.application.scene->clock;
     clock.set_time_from_fraction(std::clamp(request.fraction, 0.0f, 1.0f));
-    const c_clock_time time = clock.get_time();
+    const c_clock_time time = clock.get_whole_minute();
     session.network.tell_all([&](c_event_list& events)
                              { queue_event_set_time_of_day(events, time.minutes, time.hours); });
 }
