@@ -5,6 +5,13 @@
 #include "platform/p2p/p2p_sessions.h"
 #include "server/processes.h"
 
+static bool is_listed(const running_server& server, const std::string& list, const player_account& account)
+{
+    const std::string settings = server.read("server_config.xml");
+    const size_t end = settings.find("</" + list + ">");
+    return end != settings.npos && settings.find(std::to_string(account.id), settings.find("<" + list + ">")) < end;
+}
+
 TEST(players, meet_on_the_server)
 {
     running_server server;
@@ -93,10 +100,10 @@ TEST(players, are_refused_with_another_version_or_a_false_ticket)
     EXPECT_EQ(ask_to_join(server, eve, [](handshake&) {}), std::nullopt);
 }
 
-// The server doesn't know yet that his program has died.
+// The server doesn't know yet that his program has died, and is full.
 TEST(players, come_back_with_the_second_try_after_a_crash)
 {
-    const running_server server;
+    const running_server server("max_players=\"1\"");
     const player_account ada("Ada");
     auto client = ada.join(server);
     ASSERT_TRUE(client->prints("There are 1 players connected"));
@@ -135,7 +142,7 @@ TEST(players, come_back_to_where_they_were)
 
 TEST(players, obey_administrators_only)
 {
-    const player_account ada("Ada"), eve("Eve");
+    const player_account ada("Ada"), bob("Bob"), eve("Eve");
     running_server server("", id_list("admins", ada.id));
     const auto admin = ada.join(server);
     ASSERT_TRUE(admin->prints("There are 1 players connected"));
@@ -148,23 +155,34 @@ TEST(players, obey_administrators_only)
     guest->say("say ?save mine");
     guest->say("say there");
     ASSERT_TRUE(admin->prints("chat Eve: there"));
-    EXPECT_EQ(server.read("server_config.xml").find("<blacklist><id"), std::string::npos);
+    EXPECT_FALSE(is_listed(server, "admins", eve));
 
     admin->say("say ?add_auth 2");
     ASSERT_TRUE(guest->prints("chat [Server]: Authed Eve"));
+    EXPECT_TRUE(is_listed(server, "authorized", eve));
     admin->say("say ?save my world");
     admin->say("say ?save kept");
     ASSERT_TRUE(admin->prints("chat [Server]: Saving Game.."));
     EXPECT_FALSE(server.read("saves/kept/scene.xml").empty());
     EXPECT_TRUE(server.read("saves/mine/scene.xml").empty());
 
-    admin->say("say ?ban 2");
+    const auto deputy = bob.join(server);
+    ASSERT_TRUE(deputy->prints("There are 3 players connected"));
+    admin->say("say ?add_admin 3");
+    ASSERT_TRUE(deputy->prints("chat [Server]: Admin Bob"));
+    EXPECT_TRUE(is_listed(server, "admins", bob));
+    deputy->say("say ?ban 2");
     EXPECT_TRUE(guest->prints("disconnected"));
-    const std::string settings = server.read("server_config.xml");
-    EXPECT_EQ(settings.find(std::to_string(eve.id)) != std::string::npos, true);
-    EXPECT_EQ(server.stop(), 0);
+    EXPECT_TRUE(is_listed(server, "blacklist", eve));
+
+    server.program->signal(SIGKILL); // so that it writes nothing more
+    server.program->wait();
     server.start();
     EXPECT_TRUE(eve.join(server)->prints("refused the connection, for reason 6"));
+    const auto again = bob.join(server);
+    ASSERT_TRUE(again->prints("players connected"));
+    again->say("say ?save later");
+    EXPECT_TRUE(again->prints("chat [Server]: Saving Game.."));
 }
 
 TEST(players, share_one_world)

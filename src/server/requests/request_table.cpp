@@ -241,8 +241,7 @@ bool spend(mm_network_peer& sender, uint32_t wire_size, bool is_object)
         return true;
     }
     if (!std::exchange(budget.is_exceeded, true))
-        std::fprintf(stderr, "Player %u (%s) asks for too much at once. Some of it is ignored.\n", sender.peer_id,
-                     sender.name.c_str());
+        std::fprintf(stderr, "Player %u asks for too much at once. Some of it is ignored.\n", sender.peer_id);
     return false;
 }
 
