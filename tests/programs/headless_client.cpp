@@ -4,8 +4,9 @@
 //     headless_client PORT FOLDER NAME [PASSWORD]
 //
 // The folder keeps his account. Lines: "say TEXT", "go X Y Z", "travel X Y Z", "find NAME", "time 0.5", "sleep 1",
-// "where", "players", "stop" and "quit". Of vehicles: "spawn FILE X Y Z [COMPONENT COUNT]", where the last two are what
-// he claims that it is made of, "reset ID", "despawn ID", "vehicle ID" and "money".
+// "where", "players", "clock" (the tick that he has played, the ticks since the year 1, and the weather's) and "quit".
+// Of vehicles: "spawn FILE X Y Z [COMPONENT COUNT]", where the last two are what he claims that it is made of,
+// "reset ID", "despawn ID", "vehicle ID" and "money".
 #include <atomic>
 #include <fstream>
 #include <iostream>
@@ -179,6 +180,13 @@ bool act(const std::string& line, c_application_state_game& application, mm_netw
             names += " " + name;
         const c_clock_time time = application.scene->clock->get_time();
         std::printf("time %s with%s\n", format_clock_time(time).c_str(), names.c_str());
+    }
+    else if (action == "clock")
+    {
+        const c_world_clock& clock = *application.scene->clock;
+        const int64_t days = days_from_civil(clock.year, clock.month + 1, clock.day + 1);
+        std::cout << "clock " << network.network_tick << " " << days * clock.day_length + clock.time << " "
+                  << clock.total_ticks << std::endl;
     }
     else
         act_on_vehicles(action, words, *application.scene, network);

@@ -1,84 +1,151 @@
+#include <sstream>
+
 #include "server/lossy_lines.h"
 #include "server/processes.h"
 
-// The line that answers "players": the time, and who is there.
-static std::string ask_for_players(running_program& player)
+namespace
 {
-    const size_t before = player.output().size();
-    player.say("players");
-    for (;;)
+
+constexpr uint32_t crowd_size = 32;
+constexpr uint32_t ticks_a_game_minute = 150; // while a day lasts an hour
+
+// Clients play the server's updates at different moments, so a clock counts together with the tick that it is at.
+struct crowd_clock
+{
+    uint32_t tick = 0;
+    int64_t time_at_tick_0 = 0;
+    int64_t weather_at_tick_0 = 0;
+};
+
+struct crowd_member
+{
+    crowd_member(uint32_t index, uint16_t line_port)
+        : account(("Player" + std::to_string(10 + index)).c_str()), port(line_port), client(account.join(port))
     {
-        const std::string output = player.output();
-        const size_t line = output.find("time ", before);
-        const size_t end = line == output.npos ? output.npos : output.find('\n', line);
-        if (end != output.npos)
-            return output.substr(line, end - line);
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
-}
 
-static int get_minutes(const std::string& line) // "time 12:05 with ..."
+    // Whether he is in the world. Where the server has missed his leaving, it ends that connection and refuses the new
+    // one, and he tries again.
+    bool has_arrived()
+    {
+        if (!is_in && client->has_printed("for reason 8"))
+            leave_and_come_back();
+        return is_in = is_in || client->has_printed("players connected");
+    }
+
+    void leave_and_come_back()
+    {
+        client->say("quit");
+        EXPECT_EQ(client->wait(), 0);
+        EXPECT_FALSE(client->has_printed("disconnected")) << client->output();
+        client = account.join(port);
+        is_in = false;
+    }
+
+    // Once he has played the given tick. Nothing when he doesn't answer.
+    std::optional<crowd_clock> read_clock(uint32_t earliest_tick)
+    {
+        for (crowd_clock clock;;)
+        {
+            std::istringstream answer(client->ask("clock", "clock "));
+            if (!(answer >> clock.tick >> clock.time_at_tick_0 >> clock.weather_at_tick_0))
+                return {};
+            clock.time_at_tick_0 -= clock.tick;
+            clock.weather_at_tick_0 -= clock.tick;
+            if (clock.tick >= earliest_tick)
+                return clock;
+        }
+    }
+
+    const player_account account;
+    const uint16_t port;
+    std::unique_ptr<running_program> client;
+    bool is_in = false;
+};
+
+class crowd_slow : public testing::Test
 {
-    return std::atoi(line.c_str() + 5) * 60 + std::atoi(line.c_str() + 8);
-}
+protected:
+    crowd_slow()
+    {
+        for (uint32_t i = 0; i < crowd_size; ++i)
+            members.push_back(std::make_unique<crowd_member>(i, lines.port(i)));
+    }
 
-// Players walk and talk while every tenth datagram gets lost. With TIDEWRIGHT_CROWD_SECONDS it lasts that long in place
-// of 30 seconds, there are 32 players in place of 8, and they also leave and come back.
-TEST(crowd_slow, stays_together_on_bad_lines)
+    [[nodiscard]] bool wait_for_all()
+    {
+        const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(5);
+        const auto has_arrived = [](const auto& member) { return member->has_arrived(); };
+        while (std::ranges::count_if(members, has_arrived) < crowd_size)
+        {
+            if (std::chrono::steady_clock::now() > end)
+                return false;
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+        return true;
+    }
+
+    void walk_and_talk(std::chrono::seconds duration)
+    {
+        const auto end = std::chrono::steady_clock::now() + duration;
+        for (; std::chrono::steady_clock::now() < end; std::this_thread::sleep_for(std::chrono::milliseconds(10)))
+        {
+            crowd_member& member = *members[random() % crowd_size];
+            if (!member.has_arrived())
+                continue;
+            const auto place = [&] { return std::to_string(random() % 4000) + " "; };
+            member.client->say("go " + place() + "2 " + place());
+            if (random() % 8 == 0)
+                member.client->say("say I am here");
+            if (++steps % 200 == 0)
+                member.leave_and_come_back();
+        }
+    }
+
+    running_server server{"day_night_length=\"60\""};
+    const lossy_lines lines{server.port, crowd_size, 0.1};
+    std::vector<std::unique_ptr<crowd_member>> members;
+    std::mt19937 random{1};
+    uint32_t steps = 0;
+};
+
+} // namespace
+
+// Players walk, talk, leave and come back while every tenth datagram gets lost: for half a minute, or for as long as
+// TIDEWRIGHT_CROWD_SECONDS says.
+TEST_F(crowd_slow, stays_together_on_bad_lines)
 {
     const char* const wanted_seconds = std::getenv("TIDEWRIGHT_CROWD_SECONDS");
-    const uint32_t count = wanted_seconds ? 32 : 8;
-    const auto duration = std::chrono::seconds(wanted_seconds ? std::atoi(wanted_seconds) : 30);
+    const std::chrono::seconds duration(wanted_seconds ? std::atoi(wanted_seconds) : 30);
+    ASSERT_TRUE(wait_for_all());
+    walk_and_talk(duration / 10);
+    const uint32_t memory_at_first = server.program->memory_kb();
+    walk_and_talk(duration - duration / 10);
+    ASSERT_TRUE(wait_for_all());
 
-    running_server server("day_night_length=\"1440\"");
-    const lossy_lines lines(server.port, count, 0.1);
-    std::vector<std::unique_ptr<player_account>> accounts;
-    std::vector<std::unique_ptr<running_program>> players;
-    for (uint32_t i = 0; i < count; ++i)
+    // Who has heard this has heard of every coming and going, and his clock is exact once a minute has begun.
+    members[0]->client->say("say that's all");
+    std::string names;
+    for (const auto& member : members)
     {
-        accounts.push_back(std::make_unique<player_account>(("Player" + std::to_string(10 + i)).c_str()));
-        players.push_back(accounts[i]->join(lines.port(i)));
+        ASSERT_TRUE(member->client->prints("that's all")) << member->client->output();
+        names += " " + member->account.name;
     }
-    for (const auto& player : players)
-        ASSERT_TRUE(player->prints("players connected")) << player->output();
+    const uint32_t settled_tick = members[0]->read_clock(0).value().tick + ticks_a_game_minute;
+    const crowd_clock first = members[0]->read_clock(settled_tick).value();
+    for (const auto& member : members)
+    {
+        SCOPED_TRACE(member->account.name);
+        const crowd_clock clock = member->read_clock(settled_tick).value();
+        EXPECT_EQ(clock.time_at_tick_0, first.time_at_tick_0);
+        EXPECT_EQ(clock.weather_at_tick_0, first.weather_at_tick_0);
+        EXPECT_EQ(member->client->ask("players", " with"), names);
+        EXPECT_FALSE(member->client->has_printed("disconnected"));
+    }
 
-    std::mt19937 random(1);
-    const auto start = std::chrono::steady_clock::now();
-    uint32_t memory_at_first = 0;
-    for (auto passed = start - start; passed < duration; passed = std::chrono::steady_clock::now() - start)
-    {
-        const uint32_t i = random() % count;
-        const auto place = [&] { return std::to_string(random() % 4000) + " "; };
-        players[i]->say("go " + place() + "2 " + place());
-        if (random() % 8 == 0)
-            players[i]->say("say I am here");
-        if (wanted_seconds && random() % 200 == 0)
-        {
-            players[i]->say("quit");
-            EXPECT_EQ(players[i]->wait(), 0);
-            EXPECT_FALSE(players[i]->has_printed("disconnected")) << players[i]->output();
-            players[i] = accounts[i]->join(lines.port(i));
-            ASSERT_TRUE(players[i]->prints("players connected")) << players[i]->output();
-        }
-        if (memory_at_first == 0 && passed > duration / 10)
-            memory_at_first = server.program->memory_kb();
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    }
-    EXPECT_LT(server.program->memory_kb(), memory_at_first * 1.2);
-
-    players[0]->say("say that's all");
-    for (const auto& player : players)
-        EXPECT_TRUE(player->prints("that's all")) << player->output();
-    std::string all;
-    for (const auto& account : accounts)
-        all += " " + account->name;
-    for (const auto& player : players)
-    {
-        EXPECT_FALSE(player->has_printed("disconnected"));
-        const std::string seen = ask_for_players(*player);
-        EXPECT_TRUE(seen.ends_with("with" + all)) << seen;
-        // Who joins is told the time in whole minutes, so that a step of the clock may come up to one minute later.
-        EXPECT_LE(std::abs(get_minutes(seen) - get_minutes(ask_for_players(*players[0]))), 5) << seen;
-    }
+    const uint32_t memory_at_last = server.program->memory_kb();
+    std::printf("%u ticks, %u players left and came back; the server's memory: %u KB at first, %u KB at last\n",
+                first.tick, steps / 200, memory_at_first, memory_at_last);
+    EXPECT_LT(memory_at_last, memory_at_first * 1.2);
     EXPECT_EQ(server.stop(), 0);
 }

@@ -27,6 +27,7 @@ static bool open_output(int (&ends)[2], bool is_terminal)
 
 running_program::running_program(const std::vector<std::string>& arguments, bool on_terminal)
 {
+    std::signal(SIGPIPE, SIG_IGN); // talking to a program that has died fails the test, and doesn't end it
     int to_program[2], from_program[2];
     if (pipe2(to_program, O_CLOEXEC) != 0 || !open_output(from_program, on_terminal))
         std::abort();
@@ -41,6 +42,7 @@ running_program::running_program(const std::vector<std::string>& arguments, bool
         dup2(to_program[0], STDIN_FILENO);
         dup2(from_program[1], STDOUT_FILENO);
         dup2(from_program[1], STDERR_FILENO);
+        std::signal(SIGPIPE, SIG_DFL);
         execv(file.c_str(), pointers.data());
         _exit(127);
     }
@@ -102,6 +104,19 @@ std::string running_program::output()
 {
     const std::lock_guard guard(lock);
     return text;
+}
+
+std::string running_program::ask(const std::string& line, const std::string& start)
+{
+    std::unique_lock guard(lock);
+    const size_t before = text.size();
+    guard.unlock();
+    say(line);
+    guard.lock();
+    const auto find_end = [&] { return text.find('\n', text.find(start, before)); };
+    changed.wait_for(guard, patience, [&] { return is_at_end || find_end() != text.npos; });
+    const size_t begin = text.find(start, before) + start.size();
+    return find_end() == text.npos ? "" : text.substr(begin, find_end() - begin);
 }
 
 uint32_t running_program::memory_kb() const

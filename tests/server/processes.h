@@ -27,6 +27,8 @@ public:
     [[nodiscard]] bool prints(const std::string& text);
     bool has_printed(const std::string& text); // by now
     std::string output();
+    // Says the line, and returns what follows `start` in the next line with it; nothing when there is none in time.
+    std::string ask(const std::string& line, const std::string& start);
 
     uint32_t memory_kb() const;
     void signal(int number);
