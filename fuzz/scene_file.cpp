@@ -6,6 +6,7 @@
 #include "scene/scene.h"
 #include "scripting/addon_manager.h"
 #include "scripting/addon_spawned_component.h"
+#include "scripting/script_host.h"
 #include "serialisation/game_data.h"
 #include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/vehicle_record_list.h"
@@ -26,7 +27,7 @@ static c_scene& get_empty_scene()
 {
     static c_scene scene;
     renew(scene.vehicles, scene.weather, scene.dynamics, scene.tiles, scene.env_data, scene.mineral_manager,
-          scene.missions_global, scene.tech_tree, scene.game_data);
+          scene.missions_global, scene.scripts, scene.tech_tree, scene.game_data);
     return scene;
 }
 

@@ -405,6 +405,53 @@ def make_particles():
     spray("lava_splash_small", (255, 120, 30), 1.2, 0.4, 0.1, is_fire=True)
 
 
+# ---- The addon ----
+
+LANDMARKS_SCRIPT = """\
+-- Keeps the log of the drifting cargo: how much there was, and who has come to look for it.
+g_savedata = {pieces = 0, visits = {}}
+
+function onSpawnAddonComponent(id, name, kind)
+    if kind == "object" and name == "Drifting crate" then
+        g_savedata.pieces = g_savedata.pieces + 1
+    end
+end
+
+function onCreate(is_world_create)
+    debug.log(string.format("%d crates were lost at sea.", g_savedata.pieces))
+end
+
+function onPlayerJoin(account, name)
+    g_savedata.visits[account] = (g_savedata.visits[account] or 0) + 1
+    debug.log(string.format("Visit %d of %s.", g_savedata.visits[account], name))
+end
+"""
+
+
+def make_landmarks():
+    """Three spots of the open sea, shown on the map, each with a few crates in it."""
+    def component(number, attributes, x, z, half_size):
+        corner = lambda name, value: f'<{name} x="{value}" y="{value}" z="{value}"/>'
+        return (f'\t\t\t\t\t<c id="{number}" {attributes}>\n'
+                f'\t\t\t\t\t\t<spawn_local_offset x="{x}" z="{z}"/>\n'
+                f'\t\t\t\t\t\t<spawn_bounds>{corner("min", -half_size)}{corner("max", half_size)}</spawn_bounds>\n'
+                '\t\t\t\t\t</c>\n')
+
+    zone = 'name="landmark,cargo" display_name="Lost cargo" show_zone_on_map="true" zone_type="1" zone_radius="40"'
+    crate = 'component_type="1" dynamic_object_type="2" display_name="Drifting crate"'
+    components = [component(1, zone, 0, 0, 40)]
+    components += [component(2 + i, crate, x, z, 0.5) for i, (x, z) in enumerate([(-12, 5), (3, -9), (17, 14)])]
+    playlist = ('<?xml version="1.0" encoding="UTF-8"?>\n'
+                '<playlist name="Landmarks">\n'
+                f'\t<locations location_id_counter="1" component_id_counter="{len(components)}">\n'
+                '\t\t<locations>\n'
+                '\t\t\t<l id="1" name="Lost cargo" is_env_mod="true" env_mod_spawn_num="3">\n'
+                f'\t\t\t\t<components>\n{"".join(components)}\t\t\t\t</components>\n'
+                '\t\t\t</l>\n\t\t</locations>\n\t</locations>\n</playlist>\n')
+    write("data/missions/default_landmarks/playlist.xml", playlist.encode())
+    write("data/missions/default_landmarks/script.lua", LANDMARKS_SCRIPT.encode())
+
+
 make_climate()
 make_particles()
 make_blocks()
@@ -413,3 +460,4 @@ make_door("door", "Door", "A powered door, 3 wide and 7 high.", (0, 1), 3, 7, 10
 make_door("hatch", "Hatch", "A powered hatch, 3 by 3.", (1, 0), 3, 3, 75)
 make_battery()
 make_tank()
+make_landmarks()

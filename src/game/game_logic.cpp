@@ -59,9 +59,10 @@ void c_game_logic::initialise(mm_platform& platform, c_application_data& applica
     if (is_loaded)
         scene.load_tree_state(files);
     else
-        scene.reset_missions(application_data);
+        scene.reset_missions(files, application_data);
     scene.tech_tree->finalise_research_tree(*scene.game_data);
-    scene.missions_global->load_addons(*scene.game_data);
+    if (g_is_server)
+        start_addons(platform, application_data, !is_loaded);
     if (!is_loaded && g_is_server)
     {
         start_save(files, "");
@@ -138,6 +139,19 @@ void c_game_logic::keep_unloaded_save(mm_file_system& files, const mm_string& na
                          name.c_str(), aside.c_str());
     }
     is_save_inaccessible = has_save(files, name);
+}
+
+void c_game_logic::start_addons(mm_platform& platform, c_application_data& application_data, bool is_new_world)
+{
+    mm_file_system& files = platform.file_system;
+    if (is_new_world)
+        scene.create_addon_scripts(application_data);
+    else
+        scene.missions_global->load_addons(files, scene.game_data->active_playlists);
+    scene.scripts->load_scripts({&application_data, &script_operators, &platform}, files, is_new_world);
+    if (is_new_world)
+        scene.spawn_addon_environments(files, application_data);
+    scene.scripts->call_on_create(is_new_world);
 }
 
 void c_game_logic::start_save(mm_file_system& files, const mm_string& save_name)
@@ -240,6 +254,7 @@ void c_game_logic::update_saves(mm_file_system& files, mm_network_api& network, 
     if (save_task && save_task->get_state() != e_thread_task_state::queued)
     {
         const bool answers_players = save_task->answers_players;
+        const bool reloads_scripts = save_task->reloads_scripts;
         const mm_string save_name = save_task->save_name;
         const char* const failure = save_task->failed_save == save_name ? "SAVE FAILED" : "SERVER SAVE FAILED";
         const bool succeeded = complete_save();
@@ -252,6 +267,11 @@ void c_game_logic::update_saves(mm_file_system& files, mm_network_api& network, 
         {
             if (c_event_list* const events = answers_players ? peer->get_events() : nullptr)
                 queue_event_chat_message(*events, "[Server]", succeeded ? "Saving Game.." : "Save failed");
+        }
+        if (succeeded && reloads_scripts)
+        {
+            scene.missions_global->load_addons(files, scene.game_data->active_playlists);
+            scene.scripts->reload_scripts(files);
         }
     }
 

@@ -9,6 +9,7 @@
 #include "foundation/string.h"
 #include "foundation/vector.h"
 #include "scene/logic_event_queues.h"
+#include "scripting/script_operators.h"
 
 class c_application_data;
 class c_game_save_thread_task;
@@ -93,6 +94,7 @@ public:
     static bool has_moved(const mm_mat4d& last, const mm_mat4d& current, uint32_t interval);
 
     c_scene& scene;
+    c_script_operators script_operators{scene};
     uint32_t previous_network_tick = 0; // as it stood at the end of the last tick
     bool is_photo_mode = false;
     bool is_photo_mode_paused = false;
@@ -117,6 +119,7 @@ private:
     bool load_world(mm_file_system& files, c_application_data& application_data);
     void keep_unloaded_save(mm_file_system& files, const mm_string& name, bool is_copied);
     void give_starting_bonus();
+    void start_addons(mm_platform& platform, c_application_data& application_data, bool is_new_world);
     bool complete_save(); // whether it succeeded
     void update_saves(mm_file_system& files, mm_network_api& network, c_logic_to_game_queue& logic_to_game);
     void join_physics_step(mm_network_api& network);

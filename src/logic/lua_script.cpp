@@ -283,7 +283,7 @@ int32_t get_calling_line(lua_State* lua)
     return max(place.currentline, 0);
 }
 
-// ---- Numbers and matrices ----
+// ---- Numbers, matrices and tables ----
 
 float read_lua_float(lua_State* lua, int32_t index)
 {
@@ -325,4 +325,11 @@ void push_lua_matrix(lua_State* lua, const mm_mat4d& matrix)
         lua_pushnumber(lua, matrix[i]);
         lua_rawseti(lua, -2, i + 1);
     }
+}
+
+void set_lua_field(lua_State* lua, const char* name, const c_lua_script_argument& value)
+{
+    luaL_checkstack(lua, 2, nullptr);
+    push_argument(lua, value);
+    lua_setfield(lua, -2, name);
 }

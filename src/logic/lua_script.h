@@ -37,27 +37,34 @@ struct c_lua_script_argument
     bool boolean = false;
 };
 
-// Appends a value as the kind that its type suggests. A position is three numbers, a list of texts one argument each.
-template <class value_type>
-void add_script_argument(mm_ring_queue<c_lua_script_argument>& arguments, const value_type& value)
+// Of the kind that the value's type suggests.
+template <class value_type> c_lua_script_argument make_script_argument(const value_type& value)
 {
     using enum c_lua_script_argument::e_type;
     if constexpr (std::is_same_v<value_type, bool>)
-        arguments.push_back({.type = boolean, .boolean = value});
+        return {.type = boolean, .boolean = value};
     else if constexpr (std::is_integral_v<value_type>)
-        arguments.push_back({.type = integer, .integer = static_cast<int64_t>(value)});
+        return {.type = integer, .integer = static_cast<int64_t>(value)};
     else if constexpr (std::is_floating_point_v<value_type>)
-        arguments.push_back({.type = number, .number = value});
+        return {.type = number, .number = value};
     else if constexpr (mm_text<value_type>)
-        arguments.push_back({.type = string, .text = value});
-    else if constexpr (std::is_same_v<value_type, mm_mat4d>)
-        arguments.push_back({.type = matrix, .matrix = value});
-    else if constexpr (std::is_same_v<value_type, mm_vec3d>)
-        for (const double coordinate : {value.x, value.y, value.z})
-            add_script_argument(arguments, coordinate);
+        return {.type = string, .text = value};
     else
+        return {.type = matrix, .matrix = value};
+}
+
+// A position is three numbers, a list of texts one argument each.
+template <class value_type>
+void add_script_argument(mm_ring_queue<c_lua_script_argument>& arguments, const value_type& value)
+{
+    if constexpr (std::is_same_v<value_type, mm_vec3d>)
+        for (const double coordinate : {value.x, value.y, value.z})
+            arguments.push_back(make_script_argument(coordinate));
+    else if constexpr (std::is_same_v<value_type, mm_ring_queue<mm_string>>)
         for (const mm_string& text : value)
-            add_script_argument(arguments, text);
+            arguments.push_back(make_script_argument(text));
+    else
+        arguments.push_back(make_script_argument(value));
 }
 
 template <class... value_types> mm_ring_queue<c_lua_script_argument> make_script_arguments(const value_types&... values)
@@ -156,3 +163,10 @@ float read_lua_float(lua_State* lua, int32_t index); // 0 for what is no number
 // A table with the elements 1 to 16, column by column; missing ones are those of the identity.
 mm_mat4d read_lua_matrix(lua_State* lua, int32_t index);
 void push_lua_matrix(lua_State* lua, const mm_mat4d& matrix);
+
+// In the table on top of the stack.
+void set_lua_field(lua_State* lua, const char* name, const c_lua_script_argument& value);
+template <class value_type> void set_lua_field(lua_State* lua, const char* name, const value_type& value)
+{
+    set_lua_field(lua, name, make_script_argument(value));
+}

@@ -23,6 +23,7 @@
 #include "physics/physics_scene.h"
 #include "platform/application_data.h"
 #include "platform/content_packs.h"
+#include "platform/role.h"
 #include "scene/contact_log.h"
 #include "scene/physics_step_task.h"
 #include "scene/sky_state.h"
@@ -224,11 +225,15 @@ void c_scene::set_up_tile_world(const c_application_data& session, bool is_new_w
         tiles->build_world_layout(session.seed);
 }
 
-void c_scene::reset_missions(const c_application_data& session)
+void c_scene::reset_missions(mm_file_system& files, const c_application_data& session)
 {
     version = saved_version;
     game_data->reset(session.playlists);
     restore_clock();
+    if (!g_is_server)
+        return;
+    missions_global->scan_addon_folders(files, game_data->active_playlists);
+    game_data->active_playlists = missions_global->enabled_paths; // so that each has the same index after a load
 }
 
 void c_scene::restore_clock()

@@ -53,6 +53,7 @@ class mm_network_api;
 class mm_physics_scene;
 class mm_platform;
 class mm_task_thread;
+enum class mm_file_root : uint8_t;
 struct c_addon_spawned_component;
 struct c_game_data;
 struct c_music_state;
@@ -89,8 +90,15 @@ public:
     // After the load, or instead of it.
     void set_up_tile_world(const c_application_data& session, bool is_new_world);
 
-    // The progress of a new world.
-    void reset_missions(const c_application_data& session);
+    // ---- A new world: its progress, and on a server its addons, their scripts and their locations ----
+
+    void reset_missions(mm_file_system& files, const c_application_data& session);
+    void create_addon_scripts(const c_application_data& session);
+    void spawn_addon_environments(mm_file_system& files, const c_application_data& session);
+    void spawn_addon_location(mm_file_system& files, uint32_t addon_index); // those of one that is there
+
+    // One location of the addon in that folder, for who is making it. False when it, or a tile for it, isn't there.
+    bool spawn_test_location(mm_file_system& files, const mm_string& folder, mm_file_root store, uint32_t location_id);
 
     void serialize(mm_archive& archive); // the fields of the element "scene"
 

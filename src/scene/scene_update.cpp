@@ -21,6 +21,7 @@
 #include "scene/scene.h"
 #include "scene/sky_state.h"
 #include "scene/world_clock.h"
+#include "scripting/addon_manager.h"
 #include "scripting/script_host.h"
 #include "serialisation/game_data.h"
 #include "tiles/map_data.h"
@@ -115,7 +116,10 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
     const uint32_t research_rate = static_cast<uint32_t>(clock->fast_forward ? clock->toggle_rate : 1);
     const uint32_t research_ticks = (network.network_tick - previous_network_tick) * research_rate;
     if (g_is_server)
+    {
+        missions_global->track_forest_fires(*trees, *scripts);
         tech_tree->advance_research(network, research_ticks);
+    }
     tech_tree->advance_local_research(research_ticks);
     clouds->update(static_cast<uint32_t>(clock->rate), *weather, viewer_position);
     lightning->update();

@@ -41,3 +41,8 @@ bool read_addon_file(mm_file_system& files, mm_file_root store, const mm_string&
     text = std::move(content);
     return true;
 }
+
+bool read_addon_script(mm_file_system& files, mm_file_root store, const mm_string& folder, mm_string& text)
+{
+    return read_addon_file(files, store, folder + "/script.lua", text);
+}

@@ -4,10 +4,13 @@
 #include "foundation/geometry.h"
 #include "foundation/ring_queue.h"
 #include "foundation/string.h"
+#include "scripting/addon_component_type.h"
 
 class c_pseudo_object_table;
 class c_vehicle_record_list;
 class mm_archive;
+struct c_addon_component;
+struct lua_State;
 
 struct c_addon_spawned_component
 {
@@ -17,11 +20,16 @@ struct c_addon_spawned_component
     // they were made.
     mm_mat4d get_world_transform(const c_pseudo_object_table& objects, const c_vehicle_record_list& vehicles) const;
 
-    bool is_zone() const { return component_type == 0 || component_type == 10; }
+    uint32_t get_spawned_id() const; // of the vehicle or the object; 0 for neither
     bool has_tag(std::string_view tag) const;
 
+    // For scripts. The first fills the table on top of the stack, the second pushes one.
+    void push_zone_table(lua_State* lua, const c_pseudo_object_table& objects,
+                         const c_vehicle_record_list& vehicles) const;
+    void push_component_table(lua_State* lua, const mm_mat4d& spawn_transform) const;
+
     uint32_t unique_id = 0;
-    uint32_t component_type = 0;
+    e_addon_component_type component_type = e_addon_component_type::zone;
     uint32_t vehicle_parent_id = 0; // 0 none
     mm_mat4 parent_relative_transform;
     mm_string display_name;
@@ -38,3 +46,6 @@ struct c_addon_spawned_component
     mm_ring_queue<mm_string> tags;
     bool show_zone_on_map = false;
 };
+
+// Without the object or vehicle that it will stand for.
+c_addon_spawned_component make_spawned_component(const c_addon_component& component, const mm_mat4d& transform);

@@ -5,13 +5,16 @@
 #include "logic/lua_script.h"
 
 class c_application_data;
-class mm_archive;
+class c_script_operators;
+class mm_platform;
 struct mm_network_peer;
 
 // What the functions that a script calls reach the game through. It outlives the Lua state.
 struct c_playlist_script_context
 {
     c_application_data* application_data = nullptr;
+    c_script_operators* operators = nullptr;
+    mm_platform* platform = nullptr;
 };
 
 // Only a running script gets ticks; all get the other callbacks.

@@ -2,6 +2,7 @@
 
 #include "foundation/archive.h"
 #include "network/network_peer.h"
+#include "scripting/addon_folder.h"
 #include "scripting/script_instance.h"
 
 // Those that scripts cause while they hear others come in the same tick, up to this many.
@@ -117,7 +118,12 @@ void c_playlist_script_host::serialize(mm_archive& archive)
         scripts.clear();
     archive.serialize_items("scripts", "s", scripts.size(),
                             [&](uint32_t i)
-                            { (archive.is_writing() ? *scripts[i] : add_script()).serialize(archive); });
+                            {
+                                if (archive.is_writing())
+                                    scripts[i]->serialize(archive);
+                                else if (i < max_addon_count)
+                                    add_script().serialize(archive);
+                            });
 }
 
 // ---- Players ----

@@ -15,7 +15,7 @@ void c_playlist_script_instance::serialize(mm_archive& archive)
 
 void c_playlist_script_instance::load_script(mm_file_system& files)
 {
-    if (!read_addon_file(files, store, path + "/script.lua", source))
+    if (!read_addon_script(files, store, path, source))
         std::fprintf(stderr, "The script of the addon \"%s\" can't be read. Its data are kept.\n", path.c_str());
     script.path = path;
     script.store = store;

@@ -3,6 +3,8 @@
 
 #include "scripting/playlist_lua_script.h"
 
+class mm_archive;
+
 struct c_playlist_script_instance
 {
     static constexpr const char* default_path = "data/missions/autosave";

@@ -4,6 +4,7 @@
 #include "foundation/values.h"
 #include "network/events/session_events.h"
 #include "network/network_api.h"
+#include "tiles/tile_grid.h"
 
 void c_tile_inventory::serialize(mm_archive& archive)
 {
@@ -12,6 +13,15 @@ void c_tile_inventory::serialize(mm_archive& archive)
     archive.serialize("u", uranium);
     archive.serialize("d", diesel);
     archive.serialize("j", jet_fuel);
+}
+
+void c_tile_streaming_manager::addon_node::serialize(mm_archive& archive)
+{
+    archive.serialize("pos", pos);
+    archive.serialize_items("links", "l", links.size(),
+                            [&](uint32_t i)
+                            { archive.serialize("index", archive.is_writing() ? links[i] : links.emplace_back()); });
+    archive.serialize("tags", tags);
 }
 
 void c_tile_streaming_manager::build_world_layout(uint32_t world_seed)
@@ -24,13 +34,14 @@ void c_tile_streaming_manager::update() {}
 // A player belongs to a tile until he is well beyond its edge.
 static void follow_to_tile(mm_network_peer& peer)
 {
-    constexpr double tile_side = 1000, reach = 550;
+    constexpr double reach = 550;
     const mm_vec3d& position = peer.sync_position;
     if (std::abs(position.x - peer.tile_x * tile_side) > reach ||
         std::abs(position.z - peer.tile_z * tile_side) > reach)
     {
-        peer.tile_x = round_to_int(position.x / tile_side);
-        peer.tile_z = round_to_int(position.z / tile_side);
+        const mm_vec2i tile = world_to_tile_index(position);
+        peer.tile_x = tile.x;
+        peer.tile_z = tile.y;
     }
 }
 
@@ -96,6 +107,7 @@ void c_tile_streaming_manager::serialize_progress(mm_archive& archive)
     }
 
     archive.serialize_list("purchased_tiles", "tile", purchased_tiles);
+    archive.serialize_list("addon_nodes", "node", addon_nodes);
     if (archive.begin_object("workbench"))
     {
         archive.serialize_list("inventories", "i", tile_inventories);

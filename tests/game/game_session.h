@@ -9,11 +9,13 @@
 
 struct game_session
 {
-    explicit game_session(const char* save_name, uint32_t seed = 1)
+    explicit game_session(const char* save_name, uint32_t seed = 1,
+                          const mm_ring_queue<c_server_playlist_entry>& playlists = {})
     {
         get_game_settings().reset(false);
         application_data.save_name = save_name;
         application_data.seed = seed;
+        application_data.playlists = playlists;
         scene.start_session(platform.file_system, application_data);
         logic.initialise(platform, application_data);
     }

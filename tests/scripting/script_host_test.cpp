@@ -171,8 +171,8 @@ TEST_F(script_host, a_failed_tick_or_source_ends_the_ticks_but_not_the_other_cal
 
 TEST_F(script_host, stops_scripts_that_take_all_the_memory_or_stack)
 {
-    test_addon hungry(host, "function onTick() local t = {} for i = 1, 1000 do t[i] = ('x'):rep(1 << 22) end end");
-    test_addon deep(host, "function onTick() return 1 + onTick() end");
+    test_addon hungry(host, "function onTick() kept = ('x'):rep(300 << 20) end");
+    test_addon deep(host, "function onTick() ('x'):gsub('x', onTick) end");
     test_addon wordy(host, "function onTick() matrix.invert({('x'):rep(1 << 20)}) end");
     EXPECT_THAT(tick(), ElementsAre(HasSubstr("not enough memory"), hint, HasSubstr("stack overflow"), hint,
                                     testing::SizeIs(testing::Lt(2000u)), hint));

@@ -41,12 +41,15 @@ public:
 
     // The values of a Lua expression, with blanks between them, or its error.
     std::string evaluate(const std::string& expression) { return evaluate(script, expression); }
-    static std::string evaluate(c_lua_script& script, const std::string& expression)
+    static std::string evaluate(c_playlist_lua_script& script, const std::string& expression)
     {
         const std::string source = "local values = table.pack(" + expression + ") " +
                                    "for i = 1, values.n do values[i] = tostring(values[i]) end " +
                                    "evaluated = table.concat(values, ' ')";
-        if (!script.c_lua_script::run_source(source))
+        const e_playlist_script_state state = script.state;
+        const bool succeeded = script.run_source(source);
+        script.state = state;
+        if (!succeeded)
             return "error:" +
                    std::string(script.errors.empty() ? "" : script.errors.take_at(script.errors.size() - 1).view());
         lua_getglobal(script.get_state(), "evaluated");

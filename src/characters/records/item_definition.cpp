@@ -15,3 +15,9 @@ const c_item_definition& get_item_definition(c_item_data::e_item item)
     const uint32_t index = static_cast<uint32_t>(item);
     return g_inventory_item_table[index < g_inventory_item_table.size() ? index : 0];
 }
+
+c_item_data make_full_item(c_item_data::e_item item)
+{
+    const c_item_definition& definition = get_item_definition(item);
+    return {.item = item, .oxygen = definition.full_amount, .uses = definition.full_count};
+}

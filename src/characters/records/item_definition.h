@@ -36,3 +36,5 @@ extern const std::array<c_item_definition, c_item_data::item_count> g_inventory_
 
 // An id that isn't in the table gives the definition of the empty item.
 const c_item_definition& get_item_definition(c_item_data::e_item item);
+
+c_item_data make_full_item(c_item_data::e_item item);

@@ -1,11 +1,11 @@
 #include "vehicle/assembly/vehicle_record_list.h"
 
 #include "foundation/archive.h"
-#include "foundation/values.h"
+#include "foundation/file_system.h"
+#include "tiles/tile_grid.h"
 #include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_local_container.h"
-
-static constexpr double tile_size = 1000; // metres
 
 void c_vehicle_record::serialize(mm_archive& archive)
 {
@@ -41,6 +41,19 @@ c_vehicle_record& c_vehicle_record_list::add_record(const mm_mat4d& transform)
     return record;
 }
 
+c_vehicle_record& c_vehicle_record_list::load_vehicle_file(mm_file_system& files, const mm_string& path,
+                                                           const mm_mat4d& transform, mm_file_root store)
+{
+    c_vehicle_record& record = add_record(transform);
+    record.source_path = path;
+    mm_string text;
+    const bool is_read = store == mm_file_root::user ? files.read_user_text_file_bin(path, text)
+                                                     : !files.read_text_file(store, path, text);
+    if (!is_read || !files.write_user_text_file_bin(get_vehicle_file_path(record.id), text))
+        record.request_removal();
+    return record;
+}
+
 c_vehicle_record* c_vehicle_record_list::find_record(uint32_t id) const
 {
     for (const std::unique_ptr<c_vehicle_record>& record : records)
@@ -61,8 +74,7 @@ void c_vehicle_record_list::refresh_from_container(const c_vehicle_local_contain
         if (!record || vehicle->is_incomplete) // without its missing parts its centre lies elsewhere
             continue;
         record->transform = vehicle->transform;
-        record->tile_offset = {round_to_int(record->get_position().x / tile_size),
-                               round_to_int(record->get_position().z / tile_size)};
+        record->tile_offset = world_to_tile_index(record->get_position());
         record->is_no_sleep |= vehicle->has_no_sleep_component;
         record->is_static |= vehicle->is_static;
         entry->is_no_sleep = record->is_no_sleep;

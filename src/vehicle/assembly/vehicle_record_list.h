@@ -10,6 +10,8 @@
 
 class c_vehicle_local_container;
 class mm_archive;
+class mm_file_system;
+enum class mm_file_root : uint8_t;
 struct c_vehicle_local_container_entry;
 
 struct c_vehicle_record
@@ -53,6 +55,9 @@ class c_vehicle_record_list
 {
 public:
     c_vehicle_record& add_record(const mm_mat4d& transform);
+    // With a copy of the file as its own. Where that fails, its removal is requested.
+    c_vehicle_record& load_vehicle_file(mm_file_system& files, const mm_string& path, const mm_mat4d& transform,
+                                        mm_file_root store);
     c_vehicle_record* find_record(uint32_t id) const; // null when there is none
 
     void refresh_from_container(const c_vehicle_local_container& container);

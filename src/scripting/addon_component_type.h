@@ -1,0 +1,33 @@
+// The kinds of components that an addon's location can hold. A file may name others: they spawn nothing.
+#pragma once
+
+#include <cstdint>
+
+struct mm_aabb;
+struct mm_color8;
+
+enum class e_addon_component_type : uint32_t
+{
+    zone = 0,
+    object = 1,
+    character = 2,
+    vehicle = 3,
+    flare = 4,
+    fire = 5,
+    loot = 6,
+    button = 7, // of a vehicle
+    animal = 8,
+    retired = 9, // of old files; never kept
+    cargo_zone = 10,
+    graph_node = 11, // of the routes that scripts and the map find
+    creature = 12
+};
+
+inline bool is_addon_zone(e_addon_component_type type)
+{
+    return type == e_addon_component_type::zone || type == e_addon_component_type::cargo_zone;
+}
+
+const char* get_addon_component_type_name(e_addon_component_type type); // for scripts
+mm_color8 get_addon_component_editor_colour(e_addon_component_type type);
+mm_aabb get_addon_component_default_bounds(e_addon_component_type type);

@@ -1,0 +1,15 @@
+// What is known of a tile whether it is loaded or not.
+#pragma once
+
+#include "foundation/string.h"
+#include "foundation/vector.h"
+
+class c_pseudo_data_tile
+{
+public:
+    mm_vec2i index;
+    mm_string name; // the path of its definition; empty for open ocean
+};
+
+// Those that the world has only once, far in the north.
+bool is_unique_tile_name(std::string_view name);

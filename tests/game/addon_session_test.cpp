@@ -1,0 +1,123 @@
+#include "game/game_session.h"
+#include "network/network_api.h"
+#include "platform/role.h"
+#include "scene/logic_to_game_events.h"
+#include "scene/save_task.h"
+#include "scripting/addon_spawned_component.h"
+#include "support/addon_files.h"
+#include "support/test_addon.h"
+#include "support/test_folder.h"
+#include "world_objects/pseudo_object_table.h"
+
+namespace
+{
+
+class addon_session : public testing::Test
+{
+protected:
+    addon_session()
+    {
+        server_directory_override() = folder.path + "/";
+        g_is_server = g_is_dedicated_server = true;
+    }
+    ~addon_session() override
+    {
+        g_is_server = g_is_dedicated_server = false;
+        server_directory_override() = mm_string();
+    }
+
+    void start(const mm_ring_queue<c_server_playlist_entry>& playlists = {{"data/missions/a"}})
+    {
+        session.reset();
+        session.emplace("autosave_server", 1, playlists);
+    }
+    std::string evaluate(const char* expression, uint32_t script = 0)
+    {
+        return test_addon::evaluate(session->scene.scripts->scripts[script]->script, expression);
+    }
+    void tick()
+    {
+        c_logic_to_game_queue events;
+        session->logic.tick(session->platform, network, events, session->application_data);
+    }
+    // The world goes on while the save is written.
+    void reload(const char* meanwhile)
+    {
+        session->scene.is_script_reload_requested = true;
+        session->logic.start_save(session->platform.file_system, "");
+        session->scene.scripts->scripts[0]->script.run_source(meanwhile);
+        session->logic.save_task->wait();
+        tick();
+    }
+
+    test_folder folder;
+    mm_network_api network;
+    std::optional<game_session> session;
+};
+
+} // namespace
+
+TEST_F(addon_session, serves_the_games_own_addon_by_the_worlds_list)
+{
+    start({{"rom/data/missions/default_landmarks"}});
+    write_addon(folder.path, "a", "x = 1");
+    start(); // with other settings
+    ASSERT_EQ(session->scene.scripts->scripts.size(), 1u);
+    EXPECT_EQ(evaluate("g_savedata.pieces"), "9.0");
+    EXPECT_TRUE(session->scene.scripts->scripts[0]->script.errors.empty());
+    EXPECT_EQ(session->scene.cargo.size(), 3u);
+    EXPECT_EQ(session->scene.dynamics->objects.size(), 9u);
+}
+
+TEST_F(addon_session, gives_a_script_to_each_mention_of_an_addon_that_has_one)
+{
+    write_addon(folder.path, "a", "function onTick() g_savedata.n = (g_savedata.n or 0) + 1 end");
+    write_addon(folder.path, "silent", "");
+    start({{"data/missions/a"}, {"data/missions/silent"}, {"data/missions/a"}});
+    ASSERT_EQ(session->scene.scripts->scripts.size(), 2u);
+    tick();
+    evaluate("onTick()", 1);
+    session->save();
+    start();
+    EXPECT_EQ(evaluate("g_savedata.n", 0) + " " + evaluate("g_savedata.n", 1), "1.0 2.0");
+}
+
+TEST_F(addon_session, reloads_with_the_newest_data_and_only_after_a_good_save)
+{
+    write_addon(folder.path, "a",
+                "g_savedata = {itself = {}} g_savedata.itself[1] = g_savedata function onTick() fail() end");
+    start();
+    tick();
+    write_addon(folder.path, "a", "mended = true function onTick() ticked = true end");
+
+    const std::string saves = folder.path + "/saves";
+    std::filesystem::rename(saves, saves + ".away");
+    std::ofstream(saves) << "no folder";
+    reload("");
+    EXPECT_EQ(evaluate("mended"), "nil");
+
+    std::filesystem::remove(saves);
+    reload("g_savedata.late = true");
+    EXPECT_EQ(evaluate("mended, ticked, g_savedata.late, next(g_savedata.itself[1])"), "true true true nil");
+}
+
+TEST_F(addon_session, keeps_data_that_it_cannot_read)
+{
+    write_addon(folder.path, "a", "g_savedata = {own_default = 1}");
+    start();
+    const std::string file = folder.path + "/saves/autosave_server/script_data/0.xml";
+    std::filesystem::resize_file(file, 70);
+    start();
+    EXPECT_EQ(evaluate("g_savedata.own_default"), "1");
+    session->save();
+    EXPECT_EQ(std::filesystem::file_size(file + ".unreadable"), 70u);
+}
+
+TEST_F(addon_session, ends_with_a_last_callback)
+{
+    write_addon(folder.path, "a", "function onDestroy() property.checkbox('', false) end");
+    start();
+    session->application_data.addon_properties = {{"data/missions/a", {{true, 0}}}};
+    session->scene.clear_session();
+    EXPECT_TRUE(session->application_data.addon_properties[0].values.empty()) << "the script has taken it";
+}
