@@ -76,7 +76,7 @@ protected:
         c_vehicle_local_container_entry& entry = *scene().local_vehicles->entries[0];
         while (!scene().local_vehicles->is_loaded(entry))
             std::this_thread::yield();
-        complete_streamed_vehicles(scene(), session->platform.file_system);
+        complete_streamed_vehicles(scene(), session->platform.file_system, network);
         run(1);
         return *entry.vehicle->bodies[0];
     }
