@@ -1,13 +1,12 @@
 #include "render/base/ui.h"
 
+#include "platform/key_codes.h"
 #include "platform/platform_api.h"
 
 #include <algorithm>
 #include <cmath>
 #include <limits>
 #include <numbers>
-
-static constexpr int32_t press_action = 1;
 
 mm_ui::mm_ui(mm_platform_api& platform, mm_resource_manager& resources, std::shared_ptr<const mm_bitmap_font> font)
     : mm_ui_element_composite({}, {}, e_ui_anchor::centre),
@@ -19,6 +18,7 @@ mm_ui::mm_ui(mm_platform_api& platform, mm_resource_manager& resources, std::sha
 mm_ui::~mm_ui()
 {
     mm_ui_element_composite::release(context);
+    context.release_atlases();
 }
 
 void mm_ui::take_size()
@@ -54,21 +54,6 @@ void mm_ui::render()
 
 // ---- What is pointed at ----
 
-void mm_ui::hover(mm_ui_element* next)
-{
-    // A callback may remove the next element, which then leaves the context.
-    if (mm_ui_element* const old = std::exchange(context.hover_element, next))
-    {
-        old->is_hovered = false;
-        old->on_hover_end(context);
-    }
-    if (context.hover_element)
-    {
-        context.hover_element->is_hovered = true;
-        context.hover_element->on_hover_begin(context);
-    }
-}
-
 mm_ui_element* mm_ui::find_element_below(mm_vec2 point)
 {
     mm_ui_element* const found = find_overlay_element_at(point);
@@ -103,9 +88,8 @@ bool mm_ui::release_press(const mm_ui_element* pointed, const mm_vec2* point)
 
 void mm_ui::clear_interaction()
 {
-    if (mm_ui_element* const selected = std::exchange(context.focus_element, nullptr))
-        selected->on_select_end(context);
-    hover(nullptr);
+    context.set_focus(nullptr);
+    context.set_hover(nullptr);
 }
 
 // ---- The mouse ----
@@ -117,7 +101,7 @@ bool mm_ui::handle_mouse_move(mm_vec2 pointer, mm_vec2 moved, int32_t wheel_step
     if (!is_select_held) // what is dragged stays the same
     {
         if (mm_ui_element* const found = find_element_below(point); found != context.hover_element)
-            hover(found);
+            context.set_hover(found);
     }
     if (mm_ui_element* const hovered = context.hover_element)
         hovered->on_pointer_move(context, point - hovered->get_absolute_position(), to_units(moved), wheel_steps);
@@ -140,13 +124,7 @@ bool mm_ui::handle_mouse_button(mm_vec2 pointer, int32_t button, int32_t action)
         return is_press ? press(pointed, &point) : release_press(pointed, &point);
     }
     if (is_press)
-    {
-        if (mm_ui_element* const selected = std::exchange(context.focus_element, nullptr))
-        {
-            selected->is_pressed = false;
-            selected->on_select_end(context);
-        }
-    }
+        context.set_focus(nullptr);
     return context.focus_element;
 }
 
@@ -194,7 +172,7 @@ void mm_ui::hover_navigated()
     if (!context.navigation_scope && is_choice(context.preferred_hover))
         next = std::exchange(context.preferred_hover, nullptr);
     if (!is_choice(context.hover_element))
-        hover(next);
+        context.set_hover(next);
 }
 
 static float dot(mm_vec2 a, mm_vec2 b)
@@ -276,7 +254,7 @@ bool mm_ui::handle_gamepad_axes(mm_vec2 stick)
     if (!next)
         return false;
     if (next->element != context.hover_element)
-        hover(next->element);
+        context.set_hover(next->element);
     return true;
 }
 

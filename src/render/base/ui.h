@@ -47,7 +47,6 @@ private:
     mm_ui_element* find_element_below(mm_vec2 point);
     mm_ui_element* get_tab_target();
     void take_size();
-    void hover(mm_ui_element* next);
     void hover_navigated();
     bool press(const mm_ui_element* pointed, const mm_vec2* point); // no point: with a controller
     bool release_press(const mm_ui_element* pointed, const mm_vec2* point);

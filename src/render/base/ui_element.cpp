@@ -69,7 +69,7 @@ void mm_ui_element_composite::update(mm_ui_draw_context& ui)
 void mm_ui_element_composite::render(mm_ui_draw_context& ui, mm_vec2 origin)
 {
     if (fill.a != 0)
-        ui.drawings.push_back({origin, size, fill});
+        ui.draw({origin, size, fill});
     for (const std::unique_ptr<mm_ui_element>& child : children)
     {
         if (child->is_visible)

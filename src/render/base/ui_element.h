@@ -100,6 +100,7 @@ public:
 
     virtual void set_alpha(float value) { alpha = value; }
 
+    bool contains(mm_vec2 point) const { return point.x > 0 && point.y > 0 && point.x < size.x && point.y < size.y; }
     mm_vec2 get_absolute_position() const; // of its lower left corner, from that of the topmost element
 
     mm_vec2 position; // from the anchor
