@@ -63,6 +63,15 @@ bool c_ui_element_composite_ext::handle_key_repeat(mm_ui_draw_context& ui, int32
     return listener && listener->handle_key_repeat(ui, key);
 }
 
+void set_all_visible(mm_ui_draw_context& ui, uint8_t opacity, std::initializer_list<c_ui_element_composite_ext*> parts)
+{
+    for (c_ui_element_composite_ext* const part : parts)
+    {
+        if (part)
+            part->set_visible(ui, opacity);
+    }
+}
+
 void c_ui_element_group::on_child_drag(mm_ui_draw_context& ui, c_ui_element_composite_ext& child, int32_t amount)
 {
     if (listener)

@@ -3,6 +3,21 @@
 
 #include "render/base/ui_element.h"
 
+// Where something lies, as seen from what it belongs to.
+enum class e_ui_side : uint32_t
+{
+    above,
+    below,
+    left,
+    right
+};
+
+constexpr mm_vec2 get_direction(e_ui_side side)
+{
+    constexpr mm_vec2 directions[] = {{0, 1}, {0, -1}, {-1, 0}, {1, 0}};
+    return directions[static_cast<uint32_t>(side)];
+}
+
 class c_ui_element_composite_ext : public mm_ui_element_composite
 {
 public:
@@ -18,10 +33,22 @@ public:
         return added;
     }
 
+    // Makes the child, too. `more` is what its constructor takes behind the place; a square one takes a single size.
+    template <class element, class... argument>
+    element& add(mm_ui_draw_context& ui, mm_vec2 offset, mm_vec2 extent, e_ui_anchor from, const argument&... more)
+    {
+        return add_child(ui, std::make_unique<element>(offset, extent, from, more...));
+    }
+    template <class element, class... argument>
+    element& add(mm_ui_draw_context& ui, mm_vec2 offset, float side, e_ui_anchor from, const argument&... more)
+    {
+        return add_child(ui, std::make_unique<element>(offset, side, from, more...));
+    }
+
     virtual void set_listener(c_ui_element_composite_ext* new_listener) { listener = new_listener; }
     virtual void set_visible(mm_ui_draw_context& ui, uint8_t opacity) {}
     virtual void set_size(mm_ui_draw_context& ui, mm_vec2 new_size) {}
-    virtual void show_highlight(mm_ui_draw_context& ui, uint32_t kind) {}
+    virtual void show_highlight(mm_ui_draw_context& ui, e_ui_side side) {}
     virtual void hide_highlight() {}
 
     // What a child tells. Unless it's of use here it goes on to the listener, as from this widget.
@@ -43,6 +70,9 @@ public:
 protected:
     c_ui_element_composite_ext* listener = nullptr;
 };
+
+// Gives each of the parts that exist the opacity.
+void set_all_visible(mm_ui_draw_context& ui, uint8_t opacity, std::initializer_list<c_ui_element_composite_ext*> parts);
 
 // Passes on what its children tell as if they belonged to its listener.
 class c_ui_element_group final : public c_ui_element_composite_ext

@@ -40,6 +40,20 @@ void c_ui_element_text::update_vertex_colours(mm_ui_draw_context& ui)
     geometry.recolour(ui.resource_manager, text, look.colour);
 }
 
+void c_ui_element_text::set_text(mm_ui_draw_context& ui, const mm_string& new_text)
+{
+    if (text == new_text)
+        return;
+    text = new_text;
+    update_layout(ui);
+}
+
+void c_ui_element_text::set_colour(mm_ui_draw_context& ui, mm_color8 colour)
+{
+    if (std::exchange(look.colour, colour) != colour)
+        update_vertex_colours(ui);
+}
+
 void c_ui_element_text::release(mm_ui_draw_context& ui)
 {
     geometry.release(ui.resource_manager);
@@ -49,7 +63,7 @@ void c_ui_element_text::release(mm_ui_draw_context& ui)
 void c_ui_element_text::render(mm_ui_draw_context& ui, mm_vec2 origin)
 {
     if (geometry.geometry)
-        ui.drawings.push_back({origin, size, {255, 255, 255, opacity}, geometry.geometry});
+        ui.draw({origin, size, {255, 255, 255, opacity}, geometry.geometry});
 }
 
 void c_ui_element_text::set_size(mm_ui_draw_context& ui, mm_vec2 new_size)

@@ -19,6 +19,12 @@ public:
     c_ui_element_text(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, const mm_string& text,
                       const c_ui_text_look& look);
 
+    // Each does nothing when nothing changes.
+    void set_text(mm_ui_draw_context& ui, const mm_string& new_text);
+    void set_colour(mm_ui_draw_context& ui, mm_color8 colour);
+
+    float get_text_width() const { return geometry.widest_line; }
+
     void update_layout(mm_ui_draw_context& ui);         // after a change of the text or the look
     void update_vertex_colours(mm_ui_draw_context& ui); // after a change of the colour alone; marks lose theirs
 

@@ -1,0 +1,137 @@
+// Buttons: each asks for an action when it's clicked, and tells its listener. An action of 0 is none.
+#pragma once
+
+#include "foundation/string.h"
+#include "ui/widgets/ui_element_composite_ext.h"
+
+#include <array>
+#include <functional>
+
+class c_ui_element_capsule_tooltip;
+class c_ui_element_circle;
+class c_ui_element_highlight_arrow;
+class c_ui_element_icon;
+class c_ui_element_shape;
+class c_ui_element_text;
+
+enum e_button_state : uint32_t
+{
+    button_normal,
+    button_hover, // also while a controller has chosen it
+    button_pressed,
+    button_state_count
+};
+
+using c_button_colours = std::array<mm_color8, button_state_count>;
+
+// How all of them behave.
+class c_ui_element_button : public c_ui_element_composite_ext
+{
+public:
+    static constexpr uint32_t double_click_updates = 30;
+
+    c_ui_element_button(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, uint32_t click_action)
+        : c_ui_element_composite_ext(position, size, anchor), click_action(click_action)
+    {
+    }
+
+    bool is_enabled() const { return enabled; }
+    void set_enabled(mm_ui_draw_context& ui, bool is_now_enabled);
+    virtual void apply_colours(mm_ui_draw_context& ui) = 0; // those of its state; also after the owner changed them
+
+    // A bubble that is shown while the pointer is over the button, in place of an earlier one. Returns its text.
+    c_ui_element_text& set_tooltip(mm_ui_draw_context& ui, const mm_string& text, mm_vec2 point, e_ui_side side,
+                                   float text_width);
+    c_ui_element_capsule_tooltip* get_tooltip() const { return tooltip; }
+
+    void update(mm_ui_draw_context& ui) override;
+    bool opens_navigation_entry() const override { return is_navigation_target(); }
+    bool is_navigation_target() const override { return enabled && is_visible && is_navigable; }
+    void on_hover_begin(mm_ui_draw_context& ui) override;
+    void on_hover_end(mm_ui_draw_context& ui) override;
+    void on_select_begin(mm_ui_draw_context& ui) override;
+    void on_select_end(mm_ui_draw_context& ui) override { set_state(ui, button_normal); }
+    void on_press(mm_ui_draw_context& ui, mm_vec2 point) override;
+    void on_release(mm_ui_draw_context& ui, mm_vec2 point) override;
+    void set_visible(mm_ui_draw_context& ui, uint8_t new_opacity) override;
+    void show_highlight(mm_ui_draw_context& ui, e_ui_side side) override;
+    void hide_highlight() override;
+
+    uint32_t click_action;                             // on a release over the button
+    uint32_t press_action = 0;                         // as soon as it's pressed
+    uint32_t double_action = 0;                        // before the click's, when that's the second in a short time
+    std::function<void(mm_ui_draw_context&)> callback; // after a click
+    bool is_navigable = true;
+
+protected:
+    virtual void on_click(mm_ui_draw_context& ui);
+    virtual mm_vec2 get_edge_point(e_ui_side side) const; // to point at, from its upper left corner
+
+    e_button_state state = button_normal;
+    uint8_t opacity = 255;
+
+private:
+    void set_state(mm_ui_draw_context& ui, e_button_state new_state);
+
+    bool enabled = true;
+    uint32_t double_click_updates_left = 0;
+    c_ui_element_capsule_tooltip* tooltip = nullptr;
+    c_ui_element_highlight_arrow* highlight = nullptr;
+};
+
+// A disc with an icon, and a ring around it. It's dimmed while disabled.
+class c_ui_element_point_button : public c_ui_element_button
+{
+public:
+    c_ui_element_point_button(mm_vec2 position, float size, e_ui_anchor anchor, uint32_t click_action,
+                              const mm_string& icon_name);
+
+    void set_icon(mm_ui_draw_context& ui, const mm_string& icon_name);
+    using c_ui_element_button::set_tooltip;
+    void set_tooltip(mm_ui_draw_context& ui, const mm_string& text, e_ui_side side);
+
+    void init(mm_ui_draw_context& ui) override;
+    mm_ui_element* find_element_at(mm_vec2 point) override;
+    void apply_colours(mm_ui_draw_context& ui) override;
+
+    c_button_colours icon_colours, background_colours, outline_colours;
+    float hit_radius_factor = 1;
+
+private:
+    mm_vec2 get_edge_point(e_ui_side side) const override;
+
+    const mm_string first_icon_name;
+    c_ui_element_circle* background = nullptr;
+    c_ui_element_icon* icon = nullptr;
+    c_ui_element_circle* outline = nullptr;
+};
+
+// Follows the pointer sideways while it's pressed. Its listener hears of that as a drag by 0, and keeps it in bounds.
+class c_ui_element_drag_button final : public c_ui_element_point_button
+{
+public:
+    c_ui_element_drag_button(mm_vec2 position, float size, const mm_string& icon_name)
+        : c_ui_element_point_button(position, size, e_ui_anchor::left, 0, icon_name)
+    {
+    }
+
+    void on_pointer_move(mm_ui_draw_context& ui, mm_vec2 point, mm_vec2 moved, int32_t wheel_steps) override;
+};
+
+class c_ui_element_rectangle_button final : public c_ui_element_button
+{
+public:
+    c_ui_element_rectangle_button(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, uint32_t click_action,
+                                  const c_button_colours& colours, bool is_rounded);
+
+    void init(mm_ui_draw_context& ui) override;
+    mm_ui_element* find_element_at(mm_vec2 point) override { return contains(point) ? this : nullptr; }
+    void set_size(mm_ui_draw_context& ui, mm_vec2 new_size) override;
+    void apply_colours(mm_ui_draw_context& ui) override;
+
+    c_button_colours colours;
+
+private:
+    const bool is_rounded;
+    c_ui_element_shape* background = nullptr;
+};

@@ -1,0 +1,40 @@
+// A panel that fades and slides as it opens and closes. It takes the pointer only while it's open.
+#pragma once
+
+#include "ui/widgets/ui_element_composite_ext.h"
+#include "ui/widgets/ui_style.h"
+
+class c_ui_element_rectangle;
+
+class c_ui_element_view_container : public c_ui_element_composite_ext
+{
+public:
+    using c_ui_element_composite_ext::c_ui_element_composite_ext;
+
+    bool is_open() const { return fade.is_shown; }
+    virtual void set_open(bool open, bool immediate);
+
+    void init(mm_ui_draw_context& ui) override;
+    void update(mm_ui_draw_context& ui) override;
+    void render(mm_ui_draw_context& ui, mm_vec2 origin) override;
+    mm_ui_element* find_element_at(mm_vec2 point) override;
+    void collect_navigable(mm_vec2 origin, const mm_ui_region& region,
+                           std::vector<mm_ui_navigation_entry>& out) override;
+    mm_vec2 get_content_offset() const override { return closed_offset * (1 - fade.value); }
+    void set_visible(mm_ui_draw_context& ui, uint8_t new_opacity) override;
+
+    mm_vec2 closed_offset; // where it slides to
+    mm_vec2 backdrop_size; // to be set before init
+    bool is_backdrop_shown = false;
+
+protected:
+    virtual void set_content_opacity(mm_ui_draw_context& ui, uint8_t content_opacity) {}
+
+private:
+    void apply_opacity(mm_ui_draw_context& ui);
+
+    c_ui_fade fade;
+    uint8_t opacity = 255;
+    bool is_opacity_applied = false;
+    c_ui_element_rectangle* backdrop = nullptr;
+};

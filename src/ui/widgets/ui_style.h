@@ -1,0 +1,74 @@
+// The colours, sizes and pace that all widgets share.
+#pragma once
+
+#include "ui/widgets/ui_element_text.h"
+
+namespace ui_colour
+{
+
+inline constexpr mm_color8 none = {0, 0, 0, 0};
+inline constexpr mm_color8 orange = {192, 120, 86, 255};
+inline constexpr mm_color8 blue = {64, 145, 180, 255};
+inline constexpr mm_color8 light = {230, 230, 230, 255};
+inline constexpr mm_color8 grey = {82, 81, 79, 255};
+inline constexpr mm_color8 dark = {42, 41, 39, 255};
+inline constexpr mm_color8 backdrop = {22, 22, 20, 235};
+
+} // namespace ui_colour
+
+// In interface units.
+namespace ui_size
+{
+
+inline constexpr float button = 0.14f;       // a round one, and a title
+inline constexpr float row = 0.075f;         // a line of text, a slider, an edit box
+inline constexpr float line = 0.0025f;       // between the parts of a page
+inline constexpr float track = 0.01f;        // of a slider or a scroll bar
+inline constexpr float below_title = 0.165f; // from a title's top to its line
+inline constexpr float tooltip_text = 0.42f;
+inline constexpr mm_vec2 beyond_screen = {1000, 1000}; // of what covers it, whatever its shape
+
+} // namespace ui_size
+
+namespace ui_look
+{
+
+inline constexpr c_ui_text_look title = {ui_colour::orange, 0.0006f, 0.9f, e_ui_anchor::bottom_left};
+
+constexpr c_ui_text_look plain(e_ui_anchor alignment, mm_color8 colour = ui_colour::light)
+{
+    return {colour, 0.0005f, 0.8f, alignment};
+}
+
+// As high as its lines.
+constexpr c_ui_text_look wrapped(e_ui_anchor alignment, mm_color8 colour = ui_colour::light)
+{
+    c_ui_text_look look = plain(alignment, colour);
+    look.fits_height = true;
+    return look;
+}
+
+} // namespace ui_look
+
+inline constexpr uint8_t disabled_opacity = 80;
+
+// One update of all that fades or slides: a fifth of the way that is left, and the last bit at once.
+inline void ease_towards(float& value, float target)
+{
+    constexpr float part = 0.2f, near_enough = 0.0001f;
+    value = std::abs(target - value) < near_enough ? target : value + (target - value) * part;
+}
+
+// How far something has faded in.
+struct c_ui_fade
+{
+    uint8_t advance() // by one update
+    {
+        ease_towards(value, is_shown ? 1 : 0);
+        return get_opacity();
+    }
+    uint8_t get_opacity() const { return static_cast<uint8_t>(value * 255); }
+
+    bool is_shown = false;
+    float value = 0; // 0 to 1
+};

@@ -1,0 +1,192 @@
+#include "foundation/texture_file.h"
+#include "render/base/resource_texture.h"
+#include "support/test_folder.h"
+#include "ui/widgets/date_text.h"
+#include "ui/widgets/ui_element_capsule_tooltip.h"
+#include "ui/widgets/ui_element_clip_container.h"
+#include "ui/widgets/ui_element_pictures.h"
+#include "ui/widgets/ui_element_tool_shelf.h"
+#include "ui/widgets/ui_style.h"
+#include "ui/widgets/widgets_on_screen.h"
+
+using widget_drawing = widgets_on_screen;
+
+TEST_F(widget_drawing, is_clipped_to_all_containers_around_it_unless_it_is_a_tooltip)
+{
+    auto& outer = root.add_child(
+        ui, std::make_unique<c_ui_element_clip_container>(mm_vec2(), mm_vec2{1, 1}, e_ui_anchor::bottom_left));
+    const auto fill = [&](c_ui_element_composite_ext& parent) {
+        parent.add<c_ui_element_rectangle>(ui, {}, {9, 9}, centre, ui_colour::blue);
+    };
+    fill(outer.add<c_ui_element_clip_container>(ui, {0.5f, 0.75f}, {1, 1}, e_ui_anchor::bottom_left));
+    fill(outer.add<c_ui_element_clip_container>(ui, {2, 0}, {1, 1}, e_ui_anchor::bottom_left));
+    auto& tooltip = outer.add_child(
+        ui, std::make_unique<c_ui_element_capsule_tooltip>(mm_vec2(), mm_vec2(), ui_colour::orange, e_ui_side::above));
+    tooltip.is_overlay = false;
+    tooltip.show();
+    wait(1 + tooltip.fade_steps);
+    fill(outer);
+    fill(*page);
+
+    const std::vector<mm_ui_drawing>& drawn = draw();
+    EXPECT_FALSE(drawn.at(0).clip);
+    EXPECT_EQ(drawn.at(1).clip, (mm_pixel_rectangle{270, 405, 270, 135}));
+    EXPECT_EQ(drawn.at(2).clip->width, 0);
+    EXPECT_EQ(drawn.at(3).colour, ui_colour::orange);
+    EXPECT_FALSE(drawn.at(3).clip);
+    EXPECT_EQ(drawn.back().clip, (mm_pixel_rectangle{0, 0, 540, 540}));
+}
+
+TEST_F(widget_drawing, takes_its_clips_back_after_it_left_them)
+{
+    ui.scissor.push_scissor(platform, {0, 0}, {1, 1});
+    const auto clipped = ui.scissor.get_box();
+    const mm_ui_scissor::state saved = ui.scissor.save_scissor_state();
+    ui.scissor.clear_scissor_stack();
+    EXPECT_FALSE(ui.scissor.get_box());
+    ui.scissor.push_scissor(platform, {-1, -1}, {0.5f, 0.5f});
+    EXPECT_EQ(ui.scissor.get_box()->height, 270);
+    ui.scissor.restore_scissor_state(saved);
+    EXPECT_EQ(ui.scissor.get_box(), clipped);
+    ui.scissor.pop_scissor();
+    EXPECT_FALSE(ui.scissor.get_box());
+}
+
+TEST_F(widget_drawing, of_round_shapes_covers_their_rectangle_and_keeps_the_corners_round)
+{
+    const struct
+    {
+        c_ui_element_shape& shape;
+        mm_vec2 size;
+        float radius;
+    } cases[] = {
+        {page->add<c_ui_element_capsule>(ui, {}, {1, 0.2f}, centre, ui_colour::blue), {1, 0.2f}, 0.1f},
+        {page->add<c_ui_element_capsule>(ui, {}, {0.1f, 0.2f}, centre, ui_colour::blue), {0.2f, 0.2f}, 0.1f},
+        {page->add<c_ui_element_capsule_vertical>(ui, {}, {0.2f, 0.1f}, centre, ui_colour::blue), {0.2f, 0.2f}, 0.1f},
+        {page->add<c_ui_element_rounded_rectangle>(ui, {}, {1, 0}, centre, ui_colour::blue), {1, 0.085f}, 0.0425f},
+        {page->add<c_ui_element_rounded_rectangle>(ui, {}, {1, 2}, centre, ui_colour::blue), {1, 2}, 0.0425f}};
+    for (const auto& each : cases)
+        each.shape.set_visible(ui, 0);
+    for (const auto& [shape, size, radius] : cases)
+    {
+        shape.set_visible(ui, 128);
+        float area = 0;
+        for (const mm_ui_drawing& piece : draw())
+        {
+            area += piece.size.x * piece.size.y;
+            EXPECT_EQ(piece.colour.a, 128);
+        }
+        EXPECT_NEAR(area, size.x * size.y, 1e-5f);
+        const mm_ui_drawing &first = ui.drawings.at(0), &last = ui.drawings.back();
+        EXPECT_TRUE(is_at(first.position, size * -0.5f));
+        EXPECT_TRUE(is_at(first.size, {radius, radius}));
+        EXPECT_TRUE(is_at(first.picture.uv_max, {0.5f, 0.5f}));
+        EXPECT_TRUE(is_at(last.position + last.size, size * 0.5f));
+        EXPECT_TRUE(is_at(last.picture.uv_min, {0.5f, 0.5f}));
+        shape.set_visible(ui, 0);
+    }
+}
+
+TEST_F(widget_drawing, of_a_background_fades_evenly_and_turns_back_where_it_is)
+{
+    auto& background = page->add<c_ui_element_background>(ui, {}, {1, 1}, centre, ui_colour::blue, false);
+    background.set_shown(true);
+    wait(5);
+    EXPECT_EQ(draw().at(0).colour.a, 85);
+    point_at(background);
+    EXPECT_EQ(ui.hover_element, &background);
+    background.set_shown(false);
+    wait(5);
+    EXPECT_TRUE(draw().empty());
+    point_at(background);
+    EXPECT_FALSE(ui.hover_element);
+}
+
+TEST_F(widget_drawing, of_an_icon_keeps_its_picture_when_the_new_one_is_unknown)
+{
+    ui.add_sprite("quarter", ui.add_atlas("sheet.txtr", 256, 128), 64, 128, 0, 64);
+    auto& icon = page->add<c_ui_element_icon>(ui, {}, 1, centre, "quarter", ui_colour::light, ui_colour::blue,
+                                              e_circle_style::none);
+    icon.set_icon(ui, "unknown");
+    ASSERT_EQ(draw().size(), 1u);
+    EXPECT_TRUE(is_at(ui.drawings[0].position, {-0.2f, -0.2f}));
+    EXPECT_TRUE(is_at(ui.drawings[0].picture.uv_min, {0.25f, 0}));
+    EXPECT_TRUE(is_at(ui.drawings[0].picture.uv_max, {0.5f, 0.5f}));
+}
+
+TEST_F(widget_drawing, of_an_image_shows_only_thumbnails_of_the_right_size)
+{
+    const test_folder folder;
+    server_directory_override() = folder.path + "/";
+    for (const uint16_t side : {512, 256})
+    {
+        mm_image picture;
+        picture.allocate(e_image_format::rgba, side, side);
+        std::ranges::fill(picture.data, 7);
+        ASSERT_TRUE(platform.file_system.write_user_png(picture, "thumbnail.png"));
+        auto& image =
+            page->add<c_ui_element_image>(ui, {}, {1, 1}, centre, ui_colour::light,
+                                          c_ui_image_file{&platform.file_system, mm_file_root::user, "thumbnail.png"});
+        const mm_resource_texture* const texture = draw().at(0).picture.texture;
+        EXPECT_EQ(texture->path.empty(), side == 512);
+
+        image.external_texture = ui.atlases[0].texture;
+        EXPECT_EQ(draw().at(0).picture.texture, image.external_texture);
+        page->remove_child(ui, image);
+        EXPECT_FALSE(resources.textures.find([&](const mm_resource& left) { return &left == texture; }));
+    }
+    server_directory_override() = mm_string();
+}
+
+TEST_F(widget_drawing, of_a_tooltip_wraps_its_content_and_ends_at_its_point)
+{
+    auto& tooltip = page->add_child(
+        ui, std::make_unique<c_ui_element_capsule_tooltip>(mm_vec2(), mm_vec2(), ui_colour::orange, e_ui_side::above));
+    tooltip.set_content(ui, std::make_unique<c_ui_element_rectangle>(mm_vec2(), mm_vec2{0.3f, 0.05f},
+                                                                     e_ui_anchor::top_left, ui_colour::blue));
+    EXPECT_TRUE(is_at(tooltip.size, {0.3255f, 0.125f}));
+    EXPECT_TRUE(draw().empty());
+    tooltip.show();
+    wait(tooltip.fade_steps);
+    for (const e_ui_side side : {e_ui_side::above, e_ui_side::below, e_ui_side::left, e_ui_side::right})
+    {
+        tooltip.set_side(ui, side);
+        const mm_vec2 away = get_direction(side), reach = {away.x * tooltip.size.x, away.y * tooltip.size.y};
+        EXPECT_TRUE(is_at(tooltip.get_absolute_position() - root.size * 0.5f, (reach - tooltip.size) * 0.5f));
+        const auto arrow = std::ranges::find(draw(), mm_vec2{0.04f, 0.04f}, &mm_ui_drawing::size);
+        ASSERT_NE(arrow, ui.drawings.end());
+        EXPECT_TRUE(is_at(arrow->position + arrow->size * 0.5f, away * 0.02f));
+        EXPECT_EQ(arrow->colour, ui_colour::orange);
+    }
+
+    tooltip.hide(false);
+    wait(tooltip.fade_steps / 2);
+    EXPECT_NEAR(draw().at(0).colour.a, 144, 1);
+    wait(tooltip.fade_steps);
+    EXPECT_TRUE(draw().empty());
+}
+
+TEST_F(widget_drawing, of_a_shelf_lines_up_tools_and_separators)
+{
+    auto& shelf = page->add<c_ui_element_tool_shelf>(ui, {}, 0.1f, centre);
+    const auto add_tool = [&](float height, float gap_before)
+    {
+        return &shelf.add_tool(ui,
+                               std::make_unique<c_ui_element_rectangle>(mm_vec2(), mm_vec2{0.14f, height},
+                                                                        e_ui_anchor::top_left, ui_colour::blue),
+                               gap_before);
+    };
+    add_tool(0.2f, 0);
+    shelf.add_separator(ui, 0.05f);
+    EXPECT_FLOAT_EQ(add_tool(0.05f, 0.1f)->position.x, 0.29f);
+    EXPECT_TRUE(is_at(shelf.size, {0.43f, 0.2f}));
+    EXPECT_TRUE(is_at(draw().at(1).position, {0.165f - 0.215f, -0.07f}));
+    shelf.set_visible(ui, 0);
+    EXPECT_EQ(draw().size(), 2u);
+}
+
+TEST(date_text, is_in_utc)
+{
+    EXPECT_EQ(format_date_time(1'709'251'140), "29-02-24 23:59");
+    EXPECT_EQ(format_date_time(INT64_MAX), "");
+}
