@@ -1,0 +1,91 @@
+#include "game_states/pause_menu/ui_element_chat_box.h"
+
+#include "ui/widgets/ui_element_editbox.h"
+#include "ui/widgets/ui_element_scroll_container.h"
+#include "ui/widgets/ui_element_shapes.h"
+#include "ui/widgets/ui_style.h"
+
+static constexpr const char* chat_characters =
+    "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789 _:!$%&^*()-+=/?|\\@#~'\"[].,";
+
+class c_ui_element_chat_box::chat_message final : public c_ui_element_composite_ext
+{
+public:
+    chat_message(float width, const mm_string& sender, const mm_string& message)
+        : c_ui_element_composite_ext({}, {width, ui_size::row}, e_ui_anchor::top_left), sender(sender), message(message)
+    {
+    }
+
+    void init(mm_ui_draw_context& ui) override
+    {
+        constexpr float sender_width = 0.42f;
+        constexpr e_ui_anchor corner = e_ui_anchor::top_left;
+        sender_text = &add<c_ui_element_text>(ui, {}, {sender_width, size.y}, corner, sender,
+                                              ui_look::wrapped(corner, ui_colour::orange));
+        message_text = &add<c_ui_element_text>(ui, {sender_width, 0}, {size.x - sender_width, size.y}, corner, message,
+                                               ui_look::wrapped(corner));
+        size.y = std::max(sender_text->size.y, message_text->size.y);
+    }
+
+    void set_visible(mm_ui_draw_context& ui, uint8_t opacity) override
+    {
+        set_all_visible(ui, opacity, {sender_text, message_text});
+        is_visible = opacity != 0;
+    }
+
+private:
+    const mm_string sender, message;
+    c_ui_element_text* sender_text = nullptr;
+    c_ui_element_text* message_text = nullptr;
+};
+
+c_ui_element_chat_box::c_ui_element_chat_box(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, uint32_t send_action)
+    : c_ui_element_composite_ext(position, size, anchor), send_action(send_action)
+{
+}
+
+void c_ui_element_chat_box::init(mm_ui_draw_context& ui)
+{
+    background = &add<c_ui_element_rectangle>(ui, {}, size, e_ui_anchor::top_left, ui_colour::backdrop);
+    message_list =
+        &add<c_ui_element_scroll_container>(ui, {}, {size.x, size.y - ui_size::row}, e_ui_anchor::top_left, 0.0f);
+    edit_box = &add<c_ui_element_editbox>(ui, {}, {size.x, ui_size::row}, e_ui_anchor::bottom_left, "", send_action);
+    edit_box->content->accepted_characters = chat_characters;
+    set_visible(ui, 0);
+}
+
+void c_ui_element_chat_box::set_visible(mm_ui_draw_context& ui, uint8_t opacity)
+{
+    edit_box->set_visible(ui, is_chat_entry ? opacity : 0);
+    set_all_visible(ui, opacity, {message_list, background});
+    is_visible = opacity != 0;
+}
+
+void c_ui_element_chat_box::add_message(mm_ui_draw_context& ui, const mm_string& sender, const mm_string& message)
+{
+    constexpr float scroll_bar_room = 0.02f;
+    if (!sender.is_valid_utf8() || !message.is_valid_utf8())
+        return;
+    if (message_list->get_content().size() == max_rows)
+        message_list->remove_content(ui, *message_list->get_content().front());
+    const chat_message& row =
+        message_list->add_content(ui, std::make_unique<chat_message>(size.x - scroll_bar_room, sender, message));
+    message_list->scroll_to((row.size.y - message_list->size.y) / 2 - row.position.y); // it's in the middle, or lower
+}
+
+void c_ui_element_chat_box::set_chat_entry(mm_ui_draw_context& ui, bool is_typing)
+{
+    is_chat_entry = is_typing;
+    edit_box->set_visible(ui, is_typing ? 255 : 0);
+    if (is_typing)
+        ui.set_focus(edit_box->content);
+    else
+        edit_box->unfocus(ui);
+}
+
+mm_string c_ui_element_chat_box::take_line(mm_ui_draw_context& ui)
+{
+    mm_string line = edit_box->get_text();
+    edit_box->set_text(ui, "");
+    return line;
+}

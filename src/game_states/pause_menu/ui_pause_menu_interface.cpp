@@ -1,0 +1,115 @@
+#include "game_states/pause_menu/ui_pause_menu_interface.h"
+
+#include "game_states/pause_menu/ui_element_chat_box.h"
+#include "game_states/pause_menu/ui_element_save_game_dialog.h"
+#include "game_states/pause_menu/ui_pause_menu_main_panel.h"
+#include "platform/localization.h"
+#include "platform/role.h"
+#include "ui/widgets/ui_element_dialog.h"
+#include "ui/widgets/ui_element_shapes.h"
+
+namespace
+{
+
+enum e_confirmation_text : uint32_t
+{
+    text_quit_title = 1205,
+    text_unsaved_title = 1207,
+    text_save_before_quitting = 1208,
+    text_autosave_may_be_lost = 1209,
+    text_save_and_quit = 1210,
+    text_quit_without_saving = 1211,
+    text_addon_editor_title = 1212,
+    text_mission_is_being_tested = 1213,
+    text_disconnect_question = 1214,
+    text_quit_question = 1215
+};
+
+constexpr mm_vec2 size_of_parent = {-1, -1};
+constexpr mm_vec2 chat_position = {0.05f, 0.14f}, chat_size = {1.28f, 0.6f};
+
+} // namespace
+
+c_ui_pause_menu_interface::c_ui_pause_menu_interface()
+    : c_ui_element_clip_container({}, size_of_parent, e_ui_anchor::centre)
+{
+}
+
+void c_ui_pause_menu_interface::init(mm_ui_draw_context& ui)
+{
+    background =
+        &add<c_ui_element_background>(ui, {}, ui_size::beyond_screen, e_ui_anchor::centre, ui_colour::backdrop, false);
+    main_panel = &add<c_ui_pause_menu_main_panel>(ui, {}, size_of_parent, e_ui_anchor::centre);
+    chat_box =
+        &add<c_ui_element_chat_box>(ui, chat_position, chat_size, e_ui_anchor::bottom_left, pause_action_send_chat);
+    save_dialog =
+        &add_child(ui, std::make_unique<c_ui_element_save_game_dialog>(pause_action_confirm_save, pause_action_back));
+    add_confirmations(ui);
+}
+
+void c_ui_pause_menu_interface::add_confirmations(mm_ui_draw_context& ui)
+{
+    const auto add_dialog = [&](uint32_t title, const mm_string& message, uint32_t confirm, uint32_t cancel)
+    {
+        return &add_child(ui, std::make_unique<c_ui_element_confirm_cancel_dialog_basic>(get_localized_text(title),
+                                                                                         message, confirm, cancel));
+    };
+    quit_confirmation = add_dialog(text_quit_title, "", pause_action_confirm_quit, pause_action_back);
+    unsaved_confirmation = add_dialog(text_unsaved_title,
+                                      get_localized_text(text_save_before_quitting) + "\n\n" +
+                                          get_localized_text(text_autosave_may_be_lost),
+                                      pause_action_save_and_quit, pause_action_confirm_quit);
+    unsaved_confirmation->set_confirm_tooltip(ui, get_localized_text(text_save_and_quit), "save");
+    unsaved_confirmation->set_cancel_tooltip(ui, get_localized_text(text_quit_without_saving), "mainmenu");
+    addon_editor_confirmation = add_dialog(text_addon_editor_title, get_localized_text(text_mission_is_being_tested),
+                                           pause_action_confirm_addon_editor, pause_action_back);
+}
+
+bool c_ui_pause_menu_interface::is_confirming() const
+{
+    return quit_confirmation->is_open() || unsaved_confirmation->is_open() || addon_editor_confirmation->is_open();
+}
+
+void c_ui_pause_menu_interface::set_state(mm_ui_draw_context& ui, e_pause_menu_state new_state)
+{
+    using enum e_pause_menu_state;
+    state = new_state;
+
+    // What was pressed on the old page would keep its look, and the keys.
+    ui.set_focus(nullptr);
+    ui.set_hover(nullptr);
+
+    background->set_shown(state != closed && state != chat_entry);
+    main_panel->set_open(state == main_page, false);
+    save_dialog->set_open(state == save_name, false);
+    quit_confirmation->set_open(state == confirm_quit, false);
+    unsaved_confirmation->set_open(state == confirm_unsaved_progress, false);
+    addon_editor_confirmation->set_open(state == confirm_addon_editor, false);
+    chat_box->set_chat_entry(ui, state == chat_entry);
+    if (state == confirm_quit)
+        quit_confirmation->set_message(
+            ui, get_localized_text(g_is_server ? text_quit_question : text_disconnect_question), ui_colour::light);
+}
+
+void c_ui_pause_menu_interface::update(mm_ui_draw_context& ui)
+{
+    c_ui_element_clip_container::update(ui);
+    fade_chat(ui);
+}
+
+void c_ui_pause_menu_interface::fade_chat(mm_ui_draw_context& ui)
+{
+    if (state == e_pause_menu_state::chat_entry)
+        chat_fade_timer = chat_shown_updates;
+    if (chat_fade_timer != 0)
+        --chat_fade_timer;
+    const uint32_t left = state == e_pause_menu_state::main_page ? chat_fade_updates : chat_fade_timer;
+    if (left != 0 || chat_box->is_visible)
+        chat_box->set_visible(ui, static_cast<uint8_t>(std::min(left, chat_fade_updates) * 255 / chat_fade_updates));
+}
+
+// What still fades out no longer keeps the pointer from the game.
+mm_ui_element* c_ui_pause_menu_interface::find_element_at(mm_vec2 point)
+{
+    return is_open() ? c_ui_element_clip_container::find_element_at(point) : nullptr;
+}

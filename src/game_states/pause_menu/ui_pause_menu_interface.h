@@ -1,0 +1,55 @@
+// The pause menu, which lies over whichever state is shown, and the chat. It shows one page at a time; what its buttons
+// ask for is done by the application state.
+#pragma once
+
+#include "ui/widgets/ui_element_clip_container.h"
+
+class c_ui_element_background;
+class c_ui_element_chat_box;
+class c_ui_element_confirm_cancel_dialog_basic;
+class c_ui_element_save_game_dialog;
+class c_ui_pause_menu_main_panel;
+
+enum class e_pause_menu_state : int32_t
+{
+    closed = 0,
+    main_page = 1,
+    save_name = 2,
+    confirm_quit = 6,
+    confirm_unsaved_progress = 7,
+    confirm_addon_editor = 8,
+    chat_entry = 9 // the world isn't dimmed
+};
+
+class c_ui_pause_menu_interface final : public c_ui_element_clip_container
+{
+public:
+    static constexpr uint32_t chat_shown_updates = 300;
+    static constexpr uint32_t chat_fade_updates = 60; // the last of these
+
+    c_ui_pause_menu_interface(); // as large as its parent
+
+    e_pause_menu_state get_state() const { return state; }
+    bool is_open() const { return state != e_pause_menu_state::closed; }
+    bool is_confirming() const; // it has asked a question, and waits for the answer
+    void set_state(mm_ui_draw_context& ui, e_pause_menu_state new_state);
+
+    void init(mm_ui_draw_context& ui) override;
+    void update(mm_ui_draw_context& ui) override;
+    mm_ui_element* find_element_at(mm_vec2 point) override;
+
+    uint32_t chat_fade_timer = 0; // updates for which the chat is still shown
+    c_ui_pause_menu_main_panel* main_panel = nullptr;
+    c_ui_element_save_game_dialog* save_dialog = nullptr;
+    c_ui_element_chat_box* chat_box = nullptr;
+
+private:
+    void add_confirmations(mm_ui_draw_context& ui);
+    void fade_chat(mm_ui_draw_context& ui);
+
+    e_pause_menu_state state = e_pause_menu_state::closed;
+    c_ui_element_background* background = nullptr;
+    c_ui_element_confirm_cancel_dialog_basic* quit_confirmation = nullptr;
+    c_ui_element_confirm_cancel_dialog_basic* unsaved_confirmation = nullptr;
+    c_ui_element_confirm_cancel_dialog_basic* addon_editor_confirmation = nullptr;
+};

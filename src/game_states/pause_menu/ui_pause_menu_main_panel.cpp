@@ -1,0 +1,154 @@
+#include "game_states/pause_menu/ui_pause_menu_main_panel.h"
+
+#include "platform/localization.h"
+#include "ui/widgets/ui_element_dialog.h"
+#include "ui/widgets/ui_element_shapes.h"
+#include "ui/widgets/ui_element_sliders.h"
+#include "ui/widgets/ui_element_text_icon.h"
+#include "ui/widgets/ui_element_tool_shelf.h"
+
+namespace
+{
+
+struct menu_entry
+{
+    const char* icon_name;
+    uint32_t text_id;
+    e_pause_menu_action action;
+    bool begins_group = false;
+};
+
+constexpr menu_entry menu_buttons[] = {{"resume", 1198, pause_action_resume},
+                                       {"save", 1199, pause_action_save},
+                                       {"load", 1200, pause_action_load},
+                                       {"mechanics", 578, pause_action_settings},
+                                       {"camera", 877, pause_action_photo_mode, true},
+                                       {"wake", 876, pause_action_custom_menu},
+                                       {"mission", 1202, pause_action_addon_editor},
+                                       {"mainmenu", 1184, pause_action_quit, true}};
+
+constexpr menu_entry menu_links[] = {{"video_logic", 573, pause_action_tutorials},
+                                     {"bugs", 570, pause_action_report_bug},
+                                     {"discord", 571, pause_action_community},
+                                     {"steam", 572, pause_action_workshop},
+                                     {"outfit_fire", 2401, pause_action_store}};
+
+constexpr uint32_t text_menu = 1197, text_audio = 500;
+constexpr uint32_t volume_text_ids[volume_count] = {502, 503, 504, 505, 885};
+
+constexpr float menu_column_width = 0.77f;
+constexpr float menu_gap = 0.05f;
+constexpr float links_closed_x = 0.4f; // they slide in from the right
+constexpr float percent = 100;
+
+} // namespace
+
+void c_ui_pause_menu_main_panel::init(mm_ui_draw_context& ui)
+{
+    c_ui_element_view_container::init(ui);
+    auto& column = add<c_ui_element_composite_ext>(ui, {}, {menu_column_width, 0}, e_ui_anchor::centre);
+    float y = add_heading(ui, column, 0, text_menu);
+    y = add_buttons(ui, column, y);
+    y = add_heading(ui, column, y, text_audio);
+    column.size.y = -add_volumes(ui, column, y);
+    add_links(ui);
+    set_open(false, true);
+}
+
+float c_ui_pause_menu_main_panel::add_heading(mm_ui_draw_context& ui, c_ui_element_composite_ext& column, float y,
+                                              uint32_t text_id)
+{
+    fading_parts.push_back(&add_title(column, ui, y, get_localized_text(text_id)));
+    fading_parts.push_back(&add_line(column, ui, y - ui_size::below_title));
+    return y - ui_size::below_title - menu_gap;
+}
+
+float c_ui_pause_menu_main_panel::add_buttons(mm_ui_draw_context& ui, c_ui_element_composite_ext& column, float y)
+{
+    auto& shelf = column.add<c_ui_element_tool_shelf>(ui, {0, y}, ui_size::button, e_ui_anchor::top);
+    fading_parts.push_back(&shelf);
+    for (const menu_entry& entry : menu_buttons)
+    {
+        if (entry.begins_group)
+            shelf.add_separator(ui, menu_gap);
+        auto& button =
+            shelf.add_tool(ui, std::make_unique<c_ui_element_point_button>(
+                                   mm_vec2(), ui_size::button, e_ui_anchor::top_left, entry.action, entry.icon_name));
+        button.set_tooltip(ui, get_localized_text(entry.text_id), e_ui_side::above);
+        buttons.push_back(&button);
+        fading_parts.push_back(&button);
+    }
+    return y - shelf.size.y - 2 * menu_gap;
+}
+
+float c_ui_pause_menu_main_panel::add_volumes(mm_ui_draw_context& ui, c_ui_element_composite_ext& column, float y)
+{
+    const mm_vec2 row = {column.size.x, ui_size::row};
+    for (uint32_t i = 0; i < volume_count; ++i)
+    {
+        fading_parts.push_back(&column.add<c_ui_element_text>(ui, {0, y}, row, e_ui_anchor::top_left,
+                                                              get_localized_text(volume_text_ids[i]),
+                                                              ui_look::plain(e_ui_anchor::bottom_left)));
+        sliders[i] = &column.add<c_ui_element_slider>(ui, {0, y - row.y}, row, e_ui_anchor::top_left,
+                                                      c_slider_range{0, percent, 1, "%.0f%%"});
+        fading_parts.push_back(sliders[i]);
+        y -= 2 * row.y + menu_gap;
+    }
+    return y;
+}
+
+void c_ui_pause_menu_main_panel::add_links(mm_ui_draw_context& ui)
+{
+    link_column = &add<c_ui_element_composite_ext>(ui, {links_closed_x, menu_gap}, {menu_column_width, 0},
+                                                   e_ui_anchor::bottom_right);
+    for (const menu_entry& entry : menu_links)
+    {
+        auto& link = link_column->add<c_ui_element_text_icon_button>(
+            ui, {0, -link_column->size.y}, {menu_column_width, ui_size::button}, e_ui_anchor::top_left,
+            get_localized_text(entry.text_id), entry.icon_name, entry.action);
+        link.set_enabled(ui, false); // the game has no web pages to lead to
+        link_column->size.y += link.size.y;
+        fading_parts.push_back(&link);
+    }
+}
+
+void c_ui_pause_menu_main_panel::update(mm_ui_draw_context& ui)
+{
+    ease_towards(link_column->position.x, is_open() ? -menu_gap : links_closed_x);
+    c_ui_element_view_container::update(ui);
+}
+
+void c_ui_pause_menu_main_panel::set_content_opacity(mm_ui_draw_context& ui, uint8_t content_opacity)
+{
+    for (c_ui_element_composite_ext* const part : fading_parts)
+        part->set_visible(ui, content_opacity);
+}
+
+void c_ui_pause_menu_main_panel::set_available(mm_ui_draw_context& ui, e_pause_menu_action action, bool is_available)
+{
+    for (c_ui_element_point_button* const button : buttons)
+    {
+        if (button->click_action == action)
+            button->set_enabled(ui, is_available);
+    }
+}
+
+void c_ui_pause_menu_main_panel::set_audio_volumes(mm_ui_draw_context& ui, const c_volumes& volumes)
+{
+    for (uint32_t i = 0; i < volume_count; ++i)
+        sliders[i]->set_value(ui, volumes[i] * percent);
+}
+
+bool c_ui_pause_menu_main_panel::take_moved_volumes(c_volumes& volumes) const
+{
+    constexpr float rounding = 0.6f; // a slider knows only whole percents
+    bool has_moved = false;
+    for (uint32_t i = 0; i < volume_count; ++i)
+    {
+        if (std::abs(sliders[i]->get_value() - volumes[i] * percent) < rounding)
+            continue;
+        volumes[i] = sliders[i]->get_value() / percent;
+        has_moved = true;
+    }
+    return has_moved;
+}

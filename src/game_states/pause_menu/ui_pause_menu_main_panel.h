@@ -1,0 +1,39 @@
+// The pause menu's first page: its buttons, the volumes and the links.
+#pragma once
+
+#include "game_states/pause_menu/pause_menu_actions.h"
+#include "platform/user_settings.h"
+#include "ui/widgets/ui_element_view_container.h"
+
+class c_ui_element_point_button;
+class c_ui_element_slider;
+
+class c_ui_pause_menu_main_panel final : public c_ui_element_view_container
+{
+public:
+    using c_volumes = std::array<float, volume_count>; // 0 to 1, by e_volume
+
+    using c_ui_element_view_container::c_ui_element_view_container;
+
+    void set_available(mm_ui_draw_context& ui, e_pause_menu_action action, bool is_available); // the button for it
+
+    void set_audio_volumes(mm_ui_draw_context& ui, const c_volumes& volumes);
+    bool take_moved_volumes(c_volumes& volumes) const; // those whose slider says something else; false when none does
+
+    void init(mm_ui_draw_context& ui) override;
+    void update(mm_ui_draw_context& ui) override;
+
+private:
+    void set_content_opacity(mm_ui_draw_context& ui, uint8_t content_opacity) override;
+
+    // These begin at y, counted from the top of the column, and return where they end.
+    float add_heading(mm_ui_draw_context& ui, c_ui_element_composite_ext& column, float y, uint32_t text_id);
+    float add_buttons(mm_ui_draw_context& ui, c_ui_element_composite_ext& column, float y);
+    float add_volumes(mm_ui_draw_context& ui, c_ui_element_composite_ext& column, float y);
+    void add_links(mm_ui_draw_context& ui);
+
+    std::vector<c_ui_element_composite_ext*> fading_parts;
+    std::vector<c_ui_element_point_button*> buttons;
+    c_ui_element_slider* sliders[volume_count] = {};
+    c_ui_element_composite_ext* link_column = nullptr;
+};
