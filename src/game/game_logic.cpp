@@ -227,7 +227,8 @@ uint32_t c_game_logic::tick(mm_platform& platform, mm_network_api& network, c_lo
     post_event(logic_to_game, c_event_logic_to_game_set_is_saving_game{save_requested || save_task});
 
     const bool is_photo_paused = is_photo_mode && is_photo_mode_paused && !g_is_dedicated_server;
-    if (!is_photo_paused && !is_simulation_paused && (!is_scene_paused || is_scene_step_requested))
+    const bool is_paused = g_is_server && (is_photo_paused || is_simulation_paused); // a client keeps up with its server
+    if (!is_paused && (!is_scene_paused || is_scene_step_requested))
     {
         if (scripts_started)
             scene.scripts->tick(network.joined_peers, scene.clock->rate);
@@ -361,7 +362,20 @@ void c_game_logic::update_dropped_equipment(c_pseudo_object& object)
     }
 }
 
-void c_game_logic::handle_game_to_logic_event(mm_platform& platform, const c_event_game_to_logic& event)
+void c_game_logic::set_photo_mode(bool is_on, c_logic_to_game_queue& logic_to_game)
+{
+    constexpr int32_t step_photo_mode = 5, step_none = 0;
+    is_photo_mode = is_on;
+    is_photo_mode_paused |= is_on;
+    post_event(logic_to_game, c_event_logic_to_game_set_is_photo_mode{is_on});
+    const bool has_character = scene.local_player && scene.local_player->state == e_pseudo_object_state::live;
+    if (is_on || has_character)
+        post_event(logic_to_game, c_event_logic_to_game_analytics_progress{is_on ? step_photo_mode : step_none});
+    if (has_character)
+        post_event(logic_to_game, c_event_logic_to_game_set_camera_to_photo_mode_ui{});
+}
+
+void c_game_logic::handle_game_to_logic_event(mm_platform& platform, const c_event_game_to_logic& event, c_logic_to_game_queue& logic_to_game)
 {
     const auto apply = [&](const auto& payload)
     {
@@ -370,6 +384,8 @@ void c_game_logic::handle_game_to_logic_event(mm_platform& platform, const c_eve
             is_simulation_paused = payload.paused;
         else if constexpr (std::is_same_v<type, c_event_game_to_logic_save_scene>)
             start_save(platform.file_system, "");
+        else if constexpr (std::is_same_v<type, c_event_game_to_logic_set_is_photo_mode>)
+            set_photo_mode(payload.enabled, logic_to_game);
         else if constexpr (std::is_same_v<type, c_event_game_to_logic_toggle_photo_mode_paused>)
             is_photo_mode_paused = !is_photo_mode_paused;
         else if constexpr (std::is_same_v<type, c_event_game_to_logic_set_map_minimised>)

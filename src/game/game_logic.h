@@ -52,7 +52,8 @@ public:
     uint32_t tick(mm_platform& platform, mm_network_api& network, c_logic_to_game_queue& logic_to_game,
                   const c_application_data& application_data);
 
-    void handle_game_to_logic_event(mm_platform& platform, const c_event_game_to_logic& event);
+    void handle_game_to_logic_event(mm_platform& platform, const c_event_game_to_logic& event,
+                                    c_logic_to_game_queue& logic_to_game);
 
     // Takes a picture of the world and has it written behind the ticks. While a save is running, the next one waits
     // for its end. An empty name stands for the usual one.
@@ -122,6 +123,7 @@ private:
     void start_addons(mm_platform& platform, c_application_data& application_data, bool is_new_world);
     bool complete_save(); // whether it succeeded
     void update_saves(mm_file_system& files, mm_network_api& network, c_logic_to_game_queue& logic_to_game);
+    void set_photo_mode(bool is_on, c_logic_to_game_queue& logic_to_game);
     void join_physics_step(mm_network_api& network);
     void start_physics_step(mm_network_api& network, float fixed_rate);
     void adapt_physics_rate();

@@ -23,6 +23,11 @@ enum class e_game_state : uint32_t
     mission_editor = 4
 };
 
+constexpr bool is_editor(e_game_state state)
+{
+    return state != e_game_state::simulation && state != e_game_state::spawning;
+}
+
 // A state asks for a switch by writing `requested_index`. During enter, `current_index` still names the state that was
 // left.
 struct c_game_state_indices

@@ -1,5 +1,7 @@
 #include "game_states/simulation_state.h"
 
+#include "game_states/pause_menu/ui_element_chat_box.h"
+#include "game_states/pause_menu/ui_pause_menu_multiplayer_waiting.h"
 #include "network/network_api.h"
 #include "network/requests/world_requests.h"
 #include "platform/application_data.h"
@@ -28,16 +30,20 @@ void c_game_state_simulation::enter(const c_game_state_context& context)
     {
         const std::lock_guard guard(input_lock);
         player_input.reset();
+        player_input.active = true;
     }
     labels_detailed_held = false;
     game_logic.scene.tech_tree->update_unlock_states(*game_logic.scene.game_data);
-    const e_game_state left = context.states.current_index;
-    const bool was_in_editor = left == e_game_state::vehicle_editor || left == e_game_state::character_editor ||
-                               left == e_game_state::mission_editor;
-    if (!was_in_editor)
+    if (!is_editor(context.states.current_index))
         return;
     game_logic.save_requested |= !context.application_data.no_save_on_return;
     record_sender<c_client_to_server_request_update_time_of_day>()(context.application_data.network->requests);
+}
+
+void c_game_state_simulation::leave(const c_game_state_context& context)
+{
+    const std::lock_guard guard(input_lock);
+    player_input.active = false;
 }
 
 void c_game_state_simulation::apply_logic_to_game_event(const c_event_logic_to_game& event)
@@ -46,4 +52,26 @@ void c_game_state_simulation::apply_logic_to_game_event(const c_event_logic_to_g
         player_list_dirty = false;
     else if (const auto* resume = std::get_if<c_event_logic_to_game_set_resume_save_name>(&event.payload))
         session_data->save_name = resume->save_name;
+    else if (const auto* photo = std::get_if<c_event_logic_to_game_set_is_photo_mode>(&event.payload))
+        photo_mode_active = photo->enabled;
+    else if (const auto* death = std::get_if<c_event_logic_to_game_set_is_death_screen>(&event.payload))
+        death_screen_active = death->shown;
+    else if (std::holds_alternative<c_event_logic_to_game_rogue_mode_end>(event.payload))
+        rogue_mode_ended = true;
+    else if (widgets.ui)
+        feed_widgets(event);
+}
+
+void c_game_state_simulation::feed_widgets(const c_event_logic_to_game& event)
+{
+    if (const auto* chat = std::get_if<c_event_logic_to_game_chat_message>(&event.payload))
+        widgets.chat_box->add_message(*widgets.ui, chat->sender, chat->message);
+    else if (const auto* notice = std::get_if<c_event_logic_to_game_refresh_multiplayer_ui>(&event.payload))
+    {
+        if (notice->visible)
+            widgets.multiplayer_waiting->show_notice(*widgets.ui, notice->text, notice->color, notice->has_spinner,
+                                                     notice->is_busy);
+        else
+            widgets.multiplayer_waiting->set_open(false, false);
+    }
 }

@@ -87,6 +87,7 @@ public:
 
     bool join_requested = false; // from a friend's list, see mm_network_api::connect_target_steam_id
     bool is_disconnected = false;
+    bool is_exit_requested = false;   // whoever runs a player's session is to leave it
     uint32_t vehicle_backup_slot = 0; // the next one to write, 0 to 9
     uint32_t microcontroller_backup_slot = 0;
 

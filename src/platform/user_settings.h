@@ -38,7 +38,7 @@ struct c_user_settings
     bool show_clock = true;
     bool show_player_names = true;
     bool show_keybind_hints = true;
-    bool show_new_chat_messages = false;
+    bool show_new_chat_messages = true;
     uint32_t tooltip_detail = 1;
     std::array<float, volume_count> volumes = {1, 1, 1, 1, 1}; // 0 to 1, by e_volume
     bool mouse_smoothing = true;

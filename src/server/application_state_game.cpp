@@ -4,6 +4,7 @@
 
 #include "foundation/clock.h"
 #include "foundation/random.h"
+#include "game_states/pause_menu/ui_pause_menu_interface.h"
 #include "game_states/simulation_state.h"
 #include "game_states/spawning_state.h"
 #include "network/messages/messages.h"
@@ -21,7 +22,6 @@
 #include "scene/scene.h"
 #include "serialisation/game_settings.h"
 #include "server/game_state_set.h"
-#include "server/ui_network_debug.h"
 
 c_application_state_game::c_application_state_game()
     : resource_manager(std::make_unique<mm_resource_manager>()),
@@ -59,12 +59,8 @@ void c_application_state_game::enter(mm_platform& platform, c_application_data& 
     post_audio_volumes(application_data);
     game_states->request_spawning_state();
     deferred_resources->flush(*resource_manager);
-    if (g_is_dedicated_server)
-        return;
-    ui = std::make_unique<mm_ui>(platform, *resource_manager, application_data.interface_font.font);
-    ui->add_child(ui->context, std::make_unique<c_ui_network_debug>(mm_vec2{0.05f, -0.05f}, mm_vec2{1.8f, 0.075f},
-                                                                    e_ui_anchor::top_left))
-        .is_visible = false;
+    if (!g_is_dedicated_server)
+        create_interface({*this, platform, application_data, *application_data.network});
 }
 
 void c_application_state_game::leave(mm_platform& platform, c_application_data& application_data)
@@ -79,7 +75,7 @@ void c_application_state_game::leave(mm_platform& platform, c_application_data& 
             state->unload(platform, application_data);
     }
     scene->clear_session();
-    ui.reset();
+    release_interface();
     c_content_pack_mask content;
     content.set_from_flags();
     application_data.network->end_session(content.mask);
@@ -94,6 +90,7 @@ void c_application_state_game::stop()
 void c_application_state_game::tick(mm_platform& platform, c_application_data& application_data)
 {
     application_data.update_http_tasks(platform);
+    application_data.is_exit_requested |= application_data.join_requested || application_data.is_disconnected;
     const c_session session = {*this, platform, application_data, *application_data.network};
     logic_step(session);
     show_step(session);
@@ -106,7 +103,7 @@ void c_application_state_game::show_step(const c_session& session)
     if (game_states->current)
         game_states->current->main_thread_update(context);
     if (ui)
-        ui->update(get_time_milliseconds());
+        update_interface(session, get_time_milliseconds());
     for (std::unique_ptr<c_event_logic_to_game> event; logic_to_game_queue.pop(event);)
         simulation->apply_logic_to_game_event(*event);
     switch_game_state(context);
@@ -125,6 +122,8 @@ void c_application_state_game::switch_game_state(const c_game_state_context& con
     if (game_states->current)
         game_states->current->enter(context);
     game_states->current_index = requested;
+    if (pause_menu && is_editor(requested) && pause_menu->get_state() != e_pause_menu_state::main_page)
+        pause_menu->chat_fade_timer = 0;
     post_audio_volumes(context.application_data);
     context.application_data.state_flags.in_vehicle_editor = requested == e_game_state::vehicle_editor;
 }

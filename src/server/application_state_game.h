@@ -14,15 +14,18 @@
 #include "scene/logic_event_queues.h"
 #include "server/session.h"
 
+class c_game_state;
 class c_game_state_simulation;
 class c_game_state_spawning;
 class c_pseudo_object;
 class c_resource_manager_deferred;
 class c_scene;
+class c_ui_pause_menu_interface;
 class mm_resource_manager;
 class mm_ui;
 struct c_game_state_context;
 struct c_game_state_set;
+struct c_input_control;
 struct mm_joystick_state;
 struct mm_network_peer;
 struct mm_pointer_event;
@@ -56,6 +59,16 @@ public:
     void on_gamepad_axes(const c_session& session, const mm_joystick_state& gamepad);
     void on_gamepad_buttons(const c_session& session, const mm_joystick_state& gamepad, int32_t button, int32_t action);
 
+    // ---- His menus: menu_handling.cpp ----
+
+    void create_interface(const c_session& session);                  // part of enter, as the next is of show_step
+    void update_interface(const c_session& session, uint32_t now_ms); // does what its buttons have asked for, too
+    void wake_chat(const c_application_data& application_data);       // somebody has said something
+
+    bool can_enter_photo_mode() const;
+    bool can_open_creative_menu() const;
+    bool can_open_creative_menu_as_host(const mm_network_api& network) const;
+
     void post_game_to_logic_save_scene(); // asks for a save
 
     // What is drawn. A dedicated server takes the requests, too, and forgets them at the end of each step.
@@ -63,7 +76,8 @@ public:
     const std::unique_ptr<c_resource_manager_deferred> render_deferred_resources; // asked by the states
     const std::unique_ptr<c_resource_manager_deferred> deferred_resources;        // asked by the logic
 
-    std::unique_ptr<mm_ui> ui; // none on a dedicated server
+    std::unique_ptr<mm_ui> ui;                       // none on a dedicated server
+    c_ui_pause_menu_interface* pause_menu = nullptr; // one of its elements
 
     const std::unique_ptr<c_scene> scene;
     const std::unique_ptr<c_game_state_set> game_states;
@@ -96,6 +110,36 @@ private:
 
     void switch_game_state(const c_game_state_context& context);
     void post_audio_volumes(const c_application_data& application_data);
+
+    // ---- input_routing.cpp ----
+
+    c_game_state* get_listening_state() const; // none while the pause menu is open
+    void handle_chat_key(const c_session& session, int32_t key);
+    void go_back_in_menu(const c_session& session);
+    void handle_global_key(const c_session& session, int32_t key, int32_t action);
+    void handle_global_mouse_button(const c_session& session, int32_t button, int32_t action);
+    void handle_global_pad_button(const c_session& session, int32_t pad, int32_t button, int32_t action);
+    void handle_global_press(const c_session& session, const c_input_control& control);
+    template <class mapper> void steer_character(mapper map); // unless a menu has the controls
+    void reset_character_input();
+
+    // ---- menu_handling.cpp ----
+
+    void release_interface();
+    bool can_leave_the_play() const; // what all three checks ask first
+    void refresh_pause_menu_entries(const mm_network_api& network);
+    void toggle_pause_menu(const c_session& session); // or leaves what else is open
+    void open_pause_menu(const mm_network_api& network);
+    void close_pause_menu();
+    void close_map();
+    void enter_photo_mode(); // where it's available, as the next one
+    void toggle_creative_menu();
+    void begin_chat_entry();
+    mm_string end_chat_entry(); // returns what was typed
+    void handle_ui_actions(const c_session& session);
+    void handle_ui_action(const c_session& session, uint32_t action);
+    void take_save_name(); // from the dialog, for the next save
+    void save_and_quit(const c_session& session);
 
     // ---- As the server: server_update.cpp, admission.cpp, player_sync.cpp ----
 

@@ -1,7 +1,6 @@
 #include "server/character_controls.h"
 
 #include "characters/records/character_input.h"
-#include "platform/input_action.h"
 #include "platform/platform_api.h"
 
 #include <algorithm>
@@ -29,14 +28,28 @@ static constexpr struct
                          {action_throttle_up, character_button_throttle_up},
                          {action_throttle_down, character_button_throttle_down}};
 
-template <class predicate> static void map_buttons(c_character_input& input, bool is_pressed, predicate is_bound)
+bool c_input_control::is_bound_to(e_input_action action) const
 {
-    const auto& actions = get_input_action_table().actions;
+    const mm_input_action& bound = get_input_action_table().actions[action];
+    return (key != no_key && bound.key == key) ||
+           (mouse_button != no_mouse_button && bound.mouse_button == mouse_button) ||
+           (pad_button != no_pad_button && bound.pad == pad && bound.pad_button == pad_button);
+}
+
+bool is_anything_held(const c_character_input& input)
+{
+    return input.buttons != 0 || input.move != mm_vec2() ||
+           std::ranges::any_of(input.axes, [](float axis) { return axis != 0; });
+}
+
+static void map_buttons(c_character_input& input, const c_input_control& control, bool is_pressed)
+{
     uint64_t bits = 0;
     for (const auto& [action, button] : character_actions)
-        bits |= static_cast<uint64_t>(is_bound(actions[action])) << button;
+        bits |= static_cast<uint64_t>(control.is_bound_to(action)) << button;
     for (uint32_t i = 0; i <= action_hotkey_48 - action_hotkey_1; ++i)
-        bits |= static_cast<uint64_t>(is_bound(actions[action_hotkey_1 + i])) << (character_button_hotkey_1 + i);
+        bits |= static_cast<uint64_t>(control.is_bound_to(static_cast<e_input_action>(action_hotkey_1 + i)))
+                << (character_button_hotkey_1 + i);
     const uint64_t buttons = is_pressed ? input.buttons | bits : input.buttons & ~bits;
     input.buttons_changed |= buttons != input.buttons;
     input.buttons = buttons;
@@ -44,21 +57,17 @@ template <class predicate> static void map_buttons(c_character_input& input, boo
 
 void map_character_keys(c_character_input& input, int32_t key, bool is_pressed)
 {
-    map_buttons(input, is_pressed, [=](const mm_input_action& action) { return key != no_key && action.key == key; });
+    map_buttons(input, {.key = key}, is_pressed);
 }
 
 void map_character_mouse_buttons(c_character_input& input, int32_t button, bool is_pressed)
 {
-    map_buttons(input, is_pressed,
-                [=](const mm_input_action& action)
-                { return button != no_mouse_button && action.mouse_button == button; });
+    map_buttons(input, {.mouse_button = button}, is_pressed);
 }
 
 void map_character_pad_buttons(c_character_input& input, int32_t pad, int32_t button, bool is_pressed)
 {
-    map_buttons(input, is_pressed,
-                [=](const mm_input_action& action)
-                { return button != no_pad_button && action.pad == pad && action.pad_button == button; });
+    map_buttons(input, {.pad = pad, .pad_button = button}, is_pressed);
 }
 
 float get_action_axis(const mm_platform_input& devices, const mm_input_action& action)

@@ -28,7 +28,7 @@ void c_application_state_game::client_network_update(const c_session& session)
     content.set_from_flags();
     network.update_client(content.mask);
     for (std::unique_ptr<c_event_game_to_logic> event; game_to_logic_queue.pop(event);)
-        simulation->game_logic.handle_game_to_logic_event(session.platform, *event);
+        simulation->game_logic.handle_game_to_logic_event(session.platform, *event, logic_to_game_queue);
     handle_server_messages(session);
     if (!network.host_peer)
         return;

@@ -83,7 +83,7 @@ void c_application_state_game::server_network_update(const c_session& session)
         peer->sync_position = get_sync_position(*peer, *scene->local_vehicles);
     }
     for (std::unique_ptr<c_event_game_to_logic> event; game_to_logic_queue.pop(event);)
-        simulation->game_logic.handle_game_to_logic_event(session.platform, *event);
+        simulation->game_logic.handle_game_to_logic_event(session.platform, *event, logic_to_game_queue);
 
     handle_server_messages(session);
     process_peer_messages(session);

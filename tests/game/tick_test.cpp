@@ -51,7 +51,7 @@ protected:
     }
     template <class payload> void tell(const payload& told)
     {
-        session->logic.handle_game_to_logic_event(session->platform, {told});
+        session->logic.handle_game_to_logic_event(session->platform, {told}, events);
     }
 
     // The walls of a cube of two metres, which loads without a player.
@@ -111,6 +111,11 @@ TEST_F(ticks, stand_still_while_the_session_is_paused)
     tell(c_event_game_to_logic_debug_set_is_scene_paused{false});
     run(5);
     EXPECT_EQ(session->scene.clock->time, start + 6) << "nobody's photo stops a server";
+
+    g_is_server = g_is_dedicated_server = false;
+    tell(c_event_game_to_logic_set_is_simulation_paused{true});
+    run(5);
+    EXPECT_EQ(session->scene.clock->time, start + 11) << "a client keeps up with its server, whatever it shows";
 }
 
 TEST_F(ticks, save_once_more_when_asked_during_a_save)

@@ -6,7 +6,7 @@
 // The folder keeps his account. Lines: "say TEXT", "go X Y Z", "travel X Y Z", "find NAME", "time 0.5", "sleep 1",
 // "where", "players", "clock" (the tick that he has played, the ticks since the year 1, and the weather's) and "quit".
 // Of vehicles: "spawn FILE X Y Z [COMPONENT COUNT]", where the last two are what he claims that it is made of,
-// "reset ID", "despawn ID", "vehicle ID" and "money".
+// "reset ID", "despawn ID", "vehicle ID" and "money". "type TEXT" says it through the keys and the chat box.
 #include <atomic>
 #include <fstream>
 #include <iostream>
@@ -23,6 +23,7 @@
 #include "network/requests/player_requests.h"
 #include "network/requests/world_requests.h"
 #include "platform/application_data.h"
+#include "platform/key_codes.h"
 #include "platform/p2p/p2p_sessions.h"
 #include "platform/platform.h"
 #include "scene/logic_to_game_events.h"
@@ -120,13 +121,31 @@ void print_vehicles(const c_vehicle_local_container& vehicles, std::set<uint32_t
                   { return !vehicles.find_vehicle(id) && std::printf("vehicle %u has gone\n", id) > 0; });
 }
 
-bool act(const std::string& line, c_application_state_game& application, mm_network_api& network)
+// Through the chat's line, as a player does.
+void type(const std::string& text, const c_session& session)
 {
+    const auto strike_enter = [&]
+    {
+        session.application.on_key(session, key_enter, press_action);
+        session.application.on_key(session, key_enter, 0);
+    };
+    strike_enter();
+    for (const char character : text)
+        session.application.on_char_input(session, static_cast<uint8_t>(character));
+    strike_enter();
+}
+
+bool act(const std::string& line, const c_session& session)
+{
+    c_application_state_game& application = session.application;
+    mm_network_api& network = session.network;
     std::istringstream words(line);
     std::string action;
     words >> action;
     if (action == "say")
         application.chat_lines.push_back(line.substr(4));
+    else if (action == "type")
+        type(line.substr(5), session);
     else if (action == "go")
     {
         mm_vec3d place;
@@ -225,7 +244,7 @@ int main(int argc, char** argv)
         const uint32_t start = get_time_milliseconds();
         service.RunCallbacks();
         for (const std::string& line : input.take())
-            is_running = is_running && act(line, application, *network);
+            is_running = is_running && act(line, session);
         is_running = is_running && !input.is_closed;
         application.logic_step(session);
         for (std::unique_ptr<c_event_logic_to_game> event; application.logic_to_game_queue.pop(event);)

@@ -1,34 +1,5 @@
-#include "game_states/spawning_state.h"
-#include "platform/input_action.h"
-#include "platform/pointer_event.h"
-#include "platform/role.h"
-#include "render/base/resource_manager.h"
-#include "render/base/ui.h"
 #include "server/character_controls.h"
-#include "server/game_state_set.h"
-#include "server/session_in_memory.h"
-
-struct listening_state final : c_game_state
-{
-    bool on_char_input(const c_game_state_context& context, uint32_t character) override
-    {
-        ++heard;
-        return true;
-    }
-    bool on_key(const c_game_state_context& context, int32_t key, int32_t action) override
-    {
-        ++heard;
-        return keeps_keys;
-    }
-    void on_mouse_button(const c_game_state_context& context, const mm_pointer_event& pointer, int32_t button,
-                         int32_t action) override
-    {
-        ++heard;
-    }
-
-    uint32_t heard = 0;
-    bool keeps_keys = false;
-};
+#include "server/player_at_machine.h"
 
 struct input_field final : mm_ui_element
 {
@@ -40,38 +11,12 @@ struct input_field final : mm_ui_element
     bool keeps_keys = true;
 };
 
-struct player_at_machine : session_in_memory
-{
-    player_at_machine()
-    {
-        application.spawning = &spawning;
-        application.ui = std::make_unique<mm_ui>(platform, *application.resource_manager, nullptr);
-        application.game_states->current = &state;
-        mm_ui& ui = *application.ui;
-        field = &ui.add_child(ui.context, std::make_unique<input_field>(mm_vec2(), mm_vec2(), e_ui_anchor::centre));
-    }
-
-    void spawn()
-    {
-        c_game_state_indices indices;
-        const c_game_state_context context = {platform, application_data, indices, application.game_to_logic_queue};
-        spawning.initialise(platform, *application.resource_manager, application_data, *application.scene,
-                            application.logic_to_game_queue);
-        spawning.notify_ready_to_spawn();
-        while (!spawning.is_done())
-            spawning.update(context, application.logic_to_game_queue);
-    }
-
-    void set_focus(mm_ui_element* element) { application.ui->context.focus_element = element; }
-
-    c_game_state_spawning spawning;
-    listening_state state;
-    input_field* field;
-};
-
 TEST(input_routing, asks_the_interface_then_the_state_then_the_character)
 {
     player_at_machine player;
+    mm_ui_draw_context& ui = player.application.ui->context;
+    input_field& field =
+        player.application.ui->add_child(ui, std::make_unique<input_field>(mm_vec2(), mm_vec2(), e_ui_anchor::centre));
     const int32_t forward = get_input_action_table().actions[action_up].key;
     const uint64_t& buttons = player.simulation.player_input.buttons;
     const auto press = [&] { player.application.on_key(player.session, forward, 1); };
@@ -80,14 +25,14 @@ TEST(input_routing, asks_the_interface_then_the_state_then_the_character)
     EXPECT_EQ(player.state.heard, 0u) << "before the player is in the world";
     player.spawn();
 
-    player.set_focus(player.field);
+    ui.set_focus(&field);
     player.application.on_char_input(player.session, 'w');
     press();
-    EXPECT_EQ(player.field->heard, 2u);
+    EXPECT_EQ(field.heard, 2u);
     EXPECT_EQ(player.state.heard, 0u);
     EXPECT_EQ(buttons, 0u);
 
-    player.field->keeps_keys = false;
+    field.keeps_keys = false;
     player.state.keeps_keys = true;
     press();
     EXPECT_EQ(player.state.heard, 1u);
@@ -99,11 +44,10 @@ TEST(input_routing, asks_the_interface_then_the_state_then_the_character)
     player.application.on_key(player.session, forward, 0);
     EXPECT_EQ(buttons, 0u);
 
-    player.set_focus(nullptr);
+    ui.set_focus(nullptr);
     player.application.on_char_input(player.session, 'w');
     player.application.on_mouse_button(player.session, {}, 0, 1);
     EXPECT_EQ(player.state.heard, 5u);
-    g_is_server = false;
 }
 
 TEST(character_controls, hold_the_buttons_that_are_bound)

@@ -24,6 +24,8 @@ TEST(players, meet_on_the_server)
     EXPECT_TRUE(second->prints("other 1 Ada"));
     first->say("say hello");
     EXPECT_TRUE(second->prints("chat Ada: hello"));
+    second->say("type hello; yourself!");
+    EXPECT_TRUE(first->prints("chat Bob: hello yourself!"));
     second->say("quit");
     EXPECT_TRUE(first->prints("gone 2"));
     EXPECT_EQ(second->wait(), 0);

@@ -14,6 +14,7 @@ void apply_event(const c_session& session, c_server_to_client_event_chat_message
 {
     post_event(session.application.logic_to_game_queue,
                c_event_logic_to_game_chat_message{event.sender_name, event.message});
+    session.application.wake_chat(session.application_data);
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_player_connected& event)

@@ -1,0 +1,110 @@
+// A player with a screen, the application's own interface and a state that counts what it hears.
+#pragma once
+
+#include "game_states/spawning_state.h"
+#include "platform/localization.h"
+#include "platform/pointer_event.h"
+#include "platform/role.h"
+#include "scene/game_to_logic_events.h"
+#include "scene/logic_to_game_events.h"
+#include "serialisation/game_settings.h"
+#include "server/game_state_set.h"
+#include "server/session_in_memory.h"
+#include "support/interface_on_screen.h"
+
+struct listening_state final : c_game_state
+{
+    bool on_char_input(const c_game_state_context& context, uint32_t character) override
+    {
+        ++heard;
+        return true;
+    }
+    bool on_key(const c_game_state_context& context, int32_t key, int32_t action) override
+    {
+        ++heard;
+        return keeps_keys;
+    }
+    void on_mouse_button(const c_game_state_context& context, const mm_pointer_event& pointer, int32_t button,
+                         int32_t action) override
+    {
+        ++heard;
+    }
+
+    uint32_t heard = 0;
+    bool keeps_keys = false;
+};
+
+struct player_at_machine : session_in_memory
+{
+    player_at_machine()
+    {
+        open_wide_screen(platform);
+        fill_localization_table(platform.file_system);
+        application_data.interface_font.font = make_even_font();
+        application.spawning = &spawning;
+        application.game_states->current = &state;
+        application.create_interface(session);
+    }
+    ~player_at_machine()
+    {
+        g_is_server = g_is_dedicated_server = false;
+        get_game_settings().reset(false);
+    }
+
+    void spawn()
+    {
+        c_game_state_indices indices;
+        const c_game_state_context context = {platform, application_data, indices, application.game_to_logic_queue};
+        spawning.initialise(platform, *application.resource_manager, application_data, *application.scene,
+                            application.logic_to_game_queue);
+        spawning.notify_ready_to_spawn();
+        while (!spawning.is_done())
+            spawning.update(context, application.logic_to_game_queue);
+        simulation.enter(context);
+    }
+
+    // Frames of the interface, in which the logic hears what it's asked and answers. The default lets all fades end.
+    void wait(uint32_t frames = 60)
+    {
+        for (uint32_t i = 0; i < frames; ++i)
+        {
+            for (std::unique_ptr<c_event_game_to_logic> event; application.game_to_logic_queue.pop(event);)
+            {
+                asked.push_back(*event);
+                if (!std::holds_alternative<c_event_game_to_logic_save_scene>(event->payload)) // there is no world
+                    simulation.game_logic.handle_game_to_logic_event(platform, *event, application.logic_to_game_queue);
+            }
+            for (std::unique_ptr<c_event_logic_to_game> event; application.logic_to_game_queue.pop(event);)
+                simulation.apply_logic_to_game_event(*event);
+            application.update_interface(session, now_ms += mm_ui::step_ms + 1);
+        }
+    }
+
+    void strike(int32_t key)
+    {
+        application.on_key(session, key, press_action);
+        application.on_key(session, key, 0);
+    }
+    void strike_pad(int32_t button)
+    {
+        application.on_gamepad_buttons(session, {}, button, press_action);
+        application.on_gamepad_buttons(session, {}, button, 0);
+    }
+    void type(std::string_view text)
+    {
+        for (const char character : text)
+            application.on_char_input(session, static_cast<uint8_t>(character));
+    }
+    void click(const mm_ui_element& element)
+    {
+        const mm_pointer_event pointer = {get_pointer_over(*application.ui, element)};
+        application.on_mouse_move(session, pointer, {}, 0);
+        application.on_mouse_button(session, pointer, 0, press_action);
+        application.on_mouse_button(session, pointer, 0, 0);
+    }
+
+    c_game_state_spawning spawning;
+    listening_state state;
+    std::vector<c_event_game_to_logic> asked; // of the logic
+    uint32_t now_ms = 0;
+};
