@@ -1,7 +1,7 @@
 // What the file of a component definition says that is the same in every mirror image.
 //
 // It holds the settings of every family of components; the definition's `type` says which of them count. Lengths are
-// metres. Texts end in a zero byte and live as long as the library.
+// metres. Texts live as long as the library.
 #pragma once
 
 #include <string_view>
