@@ -20,7 +20,7 @@
 //     request.fields());
 //
 // Numbers are little-endian and lie back to back; each type travels as mm_byte_stream::serialize says. A number from
-// the wire that isn't finite reads as 0.
+// the wire that isn't finite reads as 0 and fails the stream, so that a list's reader can drop its record.
 #pragma once
 
 #include <array>
@@ -28,6 +28,7 @@
 #include <tuple>
 
 #include "foundation/byte_stream.h"
+#include "foundation/finite.h"
 #include "foundation/matrix.h"
 
 inline constexpr uint16_t no_peer_id = 65535; // the server itself, or a script
@@ -41,14 +42,14 @@ template <class value_type> void serialize_network_field(mm_byte_stream& stream,
     else
         stream.serialize(value);
 
-    constexpr bool is_made_of_floats =
-        mm_is_any_of<value_type, float, mm_vec2, mm_vec3, mm_quat> || mm_is_any_of<value_type, double, mm_vec3d>;
+    constexpr bool is_made_of_floats = mm_is_any_of<value_type, float, mm_vec2, mm_vec3, mm_quat> ||
+                                       mm_is_any_of<value_type, double, mm_vec3d, mm_mat4d>;
     if constexpr (is_made_of_floats)
     {
-        using number = std::conditional_t<mm_is_any_of<value_type, double, mm_vec3d>, double, float>;
+        using number = std::conditional_t<mm_is_any_of<value_type, double, mm_vec3d, mm_mat4d>, double, float>;
         number* const numbers = reinterpret_cast<number*>(&value);
         for (uint32_t i = 0; !stream.writing && i < sizeof(value_type) / sizeof(number); ++i)
-            numbers[i] = std::isfinite(numbers[i]) ? numbers[i] : 0;
+            stream.failed |= !make_finite(numbers[i]);
     }
 }
 

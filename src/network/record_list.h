@@ -4,6 +4,7 @@
 #pragma once
 
 #include <memory>
+#include <utility>
 
 #include "foundation/byte_stream.h"
 
@@ -11,10 +12,11 @@
 template <class record> using record_list = mm_ring_queue<std::unique_ptr<record>>;
 
 // Reading appends. `create` makes the record of a type id, or nothing for an unknown one: the bytes behind that id are
-// then taken for the next record.
+// then taken for the next record. A record that fails the stream is read, but left out where `must_be_sound` says so.
 template <class record>
 void serialize_record_list(record_list<record>& list, mm_byte_stream& stream,
-                           std::unique_ptr<record> (*create)(uint32_t type_id))
+                           std::unique_ptr<record> (*create)(uint32_t type_id),
+                           bool (*must_be_sound)(uint32_t type_id) = nullptr)
 {
     uint32_t count = stream.writing ? list.size() : 0;
     stream.serialize_value(count);
@@ -36,7 +38,12 @@ void serialize_record_list(record_list<record>& list, mm_byte_stream& stream,
         std::unique_ptr<record> read = create(type_id);
         if (!read)
             continue;
+        const bool had_failed = std::exchange(stream.failed, false);
         read->serialize(stream);
+        const bool is_left_out = stream.failed && must_be_sound && must_be_sound(type_id);
+        stream.failed |= had_failed;
+        if (is_left_out)
+            continue;
         if constexpr (requires { read->wire_size; })
             read->wire_size = static_cast<int32_t>(stream.bytes_used() - start);
         list.push_back(std::move(read));

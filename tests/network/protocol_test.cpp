@@ -428,23 +428,34 @@ TEST(protocol, numbers_from_the_wire_are_fit_for_the_physics)
     const mm_mat4d rotation = turned->transform;
 
     auto input = std::make_unique<c_client_to_server_request_set_input>();
-    input->input.axes[7] = input->input.view.y = not_a_number;
-    input->input.move.x = 0.5f;
+    input->input.axes[7] = not_a_number;
+    auto nowhere = std::make_unique<c_client_to_server_request_spawn_creature>();
+    mat4d_get_translation(nowhere->transform).y = infinity;
+    auto item = std::make_unique<c_client_to_server_request_sync_item_slot>();
+    item->item.oxygen = not_a_number;
 
     c_request_list sent, received;
     sent.push_back(std::move(grenade));
     sent.push_back(std::move(stretched));
-    sent.push_back(std::move(turned));
     sent.push_back(std::move(input));
+    sent.push_back(std::move(nowhere));
+    sent.push_back(std::move(turned));
+    sent.push_back(std::move(item));
     read(write(sent), received);
-    const auto& thrown = static_cast<const c_client_to_server_request_spawn_grenade&>(*received[0]);
-    EXPECT_EQ(thrown.position, mm_vec3d(1, 0, 3));
-    EXPECT_EQ(thrown.velocity, mm_vec3(0, 5, 6));
+    ASSERT_EQ(received.size(), 2u);
     mm_mat4d upright;
     mat4d_get_translation(upright) = {7, 8, 9};
-    EXPECT_EQ(static_cast<const c_client_to_server_request_spawn_creature&>(*received[1]).transform, upright);
-    EXPECT_EQ(static_cast<const c_client_to_server_request_spawn_creature&>(*received[2]).transform, rotation);
-    c_character_input expected;
-    expected.move.x = 0.5f;
-    EXPECT_EQ(static_cast<const c_client_to_server_request_set_input&>(*received[3]).input, expected);
+    EXPECT_EQ(static_cast<const c_client_to_server_request_spawn_creature&>(*received[0]).transform, upright);
+    EXPECT_EQ(static_cast<const c_client_to_server_request_spawn_creature&>(*received[1]).transform, rotation);
+
+    // A message of requests keeps its other ones, but one that asks for a vehicle goes as a whole.
+    c_network_message_list messages, heard;
+    mm_mat4d far;
+    mat4d_get_translation(far).x = infinity;
+    for (const mm_mat4d& place : {far, upright})
+        queue_message_client_to_server_request_spawn_vehicle(messages, place, "", {}, {}, {}, 0, "");
+    queue_message_client_to_server_request(messages, 0).requests = std::move(sent);
+    read(write(messages), heard);
+    ASSERT_EQ(heard.size(), 2u);
+    EXPECT_EQ(static_cast<const c_network_message_client_to_server_request&>(*heard[1]).requests.size(), 2u);
 }

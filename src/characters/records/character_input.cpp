@@ -1,7 +1,7 @@
 #include "characters/records/character_input.h"
 
 #include "foundation/byte_stream.h"
-#include "foundation/values.h"
+#include "foundation/finite.h"
 
 void c_character_input::reset()
 {
@@ -16,10 +16,11 @@ void c_character_input::serialize(mm_byte_stream& stream)
 {
     stream.serialize(buttons, buttons_extra, move, view, active);
     for (float& axis : axes)
-    {
         stream.serialize(axis);
-        axis = finite_or_zero(axis); // the physics can't bear anything else
-    }
+    if (stream.writing)
+        return;
+    for (float& axis : axes)
+        stream.failed |= !make_finite(axis); // the physics can't bear anything else
     for (float* const value : {&move.x, &move.y, &view.x, &view.y})
-        *value = finite_or_zero(*value);
+        stream.failed |= !make_finite(*value);
 }

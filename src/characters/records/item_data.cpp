@@ -1,7 +1,7 @@
 #include "characters/records/item_data.h"
 
 #include "foundation/archive.h"
-#include "foundation/values.h"
+#include "foundation/finite.h"
 #include "platform/localization.h"
 
 mm_string get_resource_item_name(int32_t kind)
@@ -39,5 +39,5 @@ void c_item_data::serialize(mm_archive& archive)
 void c_item_data::serialize_stream(mm_byte_stream& stream)
 {
     stream.serialize(item, oxygen, uses, is_active, color, vehicle_inventory_id, is_surpressed);
-    oxygen = finite_or_zero(oxygen);
+    stream.failed |= !stream.writing && !make_finite(oxygen);
 }

@@ -17,7 +17,10 @@ const char* get_message_name(uint32_t type_id)
 
 void serialize_message_list(c_network_message_list& list, mm_byte_stream& stream)
 {
-    serialize_record_list(list, stream, create_message);
+    serialize_record_list(
+        list, stream, create_message,
+        [](uint32_t type_id)
+        { return type_id == network_record_id<c_network_message_client_to_server_request_spawn_vehicle>; });
 }
 
 template <class message> static message& append_message(c_network_message_list& list)

@@ -20,5 +20,5 @@ const char* get_request_name(uint32_t type_id)
 
 void serialize_request_list(c_request_list& list, mm_byte_stream& stream)
 {
-    serialize_record_list(list, stream, create_request);
+    serialize_record_list(list, stream, create_request, [](uint32_t) { return true; });
 }
