@@ -411,3 +411,33 @@ TEST_F(vehicles, go_back_to_where_they_were_spawned_or_away_for_good)
     EXPECT_TRUE(scene.vehicles->records.empty());
     EXPECT_EQ(read_file(1), "none");
 }
+
+TEST_F(vehicles, are_upset_by_a_pulse_the_less_the_further_they_are)
+{
+    struct upset_component : c_scene_vehicle_component_dynamic_base
+    {
+        uint32_t get_type() const override { return 0; }
+        void add_emp(uint32_t added) override { ticks += added; }
+        uint32_t ticks = 0;
+    };
+    spawn(vehicle_text({row_of_blocks(1)}));
+    update_world(63);
+    upset_component component;
+    body(0).dynamic_components.push_back(&component);
+    const mm_vec3d place = mat4d_get_translation(body(0).physics_object->transform);
+    c_event_list& own_events = *network.joined_peers[0]->get_events();
+    ada.is_admin = true;
+    for (const auto& [distance, inner, outer, ticks] : {std::tuple(5.0, 10.0f, 20.0f, 1000),
+                                                        {15.0, 10.0f, 20.0f, 500},
+                                                        {25.0, 10.0f, 20.0f, 0},
+                                                        {10.0, 10.0f, 10.0f, 0},
+                                                        {5.0, 20.0f, -1.0f, 0}})
+    {
+        component.ticks = 0;
+        own_events.clear();
+        ask<c_client_to_server_request_spawn_emp>(ada, place + mm_vec3d{distance, 0, 0}, 1000u, inner, outer);
+        apply_game_events(session, own_events);
+        EXPECT_NEAR(component.ticks, ticks, 1) << distance;
+    }
+    body(0).dynamic_components.pop_back();
+}

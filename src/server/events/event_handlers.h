@@ -67,6 +67,7 @@ void apply_event(const c_session& session, c_server_to_client_event_extinguish_v
 void apply_event(const c_session& session, c_server_to_client_event_spawn_chaff& event);
 void apply_event(const c_session& session, c_server_to_client_event_clear_radiation& event);
 void apply_event(const c_session& session, c_server_to_client_event_spawn_explosion& event);
+void apply_event(const c_session& session, c_server_to_client_event_spawn_emp& event);
 void apply_event(const c_session& session, c_server_to_client_event_launch_flare& event);
 void apply_event(const c_session& session, c_server_to_client_event_pfx_play_once& event);
 

@@ -11,6 +11,7 @@
 #include "scene/scene.h"
 #include "server/application_state_game.h"
 #include "server/events/event_handlers.h"
+#include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 
 void apply_event(const c_session& session, c_server_to_client_event_spawn_rogue_wave& event)
@@ -76,6 +77,17 @@ void apply_event(const c_session& session, c_server_to_client_event_spawn_chaff&
 void apply_event(const c_session& session, c_server_to_client_event_clear_radiation&)
 {
     session.application.scene->env_data->fallout_spots.clear();
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_spawn_emp& event)
+{
+    const c_scene& scene = *session.application.scene;
+    scene.particles->add_light_flash(event.position, {10, 11, 15}, event.outer_radius, 15);
+    for (const auto& entry : scene.local_vehicles->entries)
+    {
+        if (entry->is_ready())
+            entry->vehicle->apply_emp(event.position, event.duration, event.outer_radius, event.inner_radius);
+    }
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_spawn_explosion& event)

@@ -146,7 +146,7 @@ constexpr c_request_row rows[] = {
     relay<c_client_to_server_request_despawn_tornado, c_server_to_client_event_despawn_tornado>(world),
     missing<c_client_to_server_request_spawn_meteor>(world),
     missing<c_client_to_server_request_spawn_volcanic_eruption>(world),
-    missing<c_client_to_server_request_spawn_emp>(),
+    relay<c_client_to_server_request_spawn_emp, c_server_to_client_event_spawn_emp>(world),
     handle<set_master_data>(),
     handle<strike_lightning>(world),
     relay<c_client_to_server_request_set_parachute_open, c_server_to_client_event_set_parachute_open>(),

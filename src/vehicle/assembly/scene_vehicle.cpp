@@ -486,6 +486,20 @@ void c_scene_vehicle::set_transform(mm_physics_scene& physics, const mm_mat4d& n
     }
 }
 
+void c_scene_vehicle::apply_emp(const mm_vec3d& centre, uint32_t ticks, float outer_radius, float inner_radius)
+{
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : bodies)
+    {
+        const double distance = vec3d_distance(mat4d_get_translation(body->physics_object->transform), centre);
+        if (distance >= outer_radius)
+            continue;
+        const double share =
+            distance <= inner_radius ? 1 : (outer_radius - distance) / (double(outer_radius) - inner_radius);
+        for (c_scene_vehicle_component_dynamic_base* component : body->dynamic_components)
+            component->add_emp(static_cast<uint32_t>(share * ticks));
+    }
+}
+
 // ---- Fire ----
 
 /// Of a joint; null for all other components.

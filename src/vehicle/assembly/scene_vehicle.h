@@ -108,6 +108,8 @@ public:
     void read_back(mm_physics_scene& physics);
     /// Moves it with all its bodies.
     void set_transform(mm_physics_scene& physics, const mm_mat4d& new_transform);
+    /// A pulse that upsets its electrics: for all of the ticks within the inner radius, and for none beyond the outer.
+    void apply_emp(const mm_vec3d& centre, uint32_t ticks, float outer_radius, float inner_radius);
 
     // ---- Its parts. All bodies share the grid that the vehicle was built on; the first that has the voxel counts ----
 
