@@ -1,0 +1,121 @@
+// A whole client beside its server.
+#include "foundation/archive.h"
+#include "game_states/simulation_state.h"
+#include "network/requests/interaction_requests.h"
+#include "network/requests/player_requests.h"
+#include "server/game_state_set.h"
+#include "server/simulated_session.h"
+#include "world_objects/pseudo_object_table.h"
+
+namespace
+{
+
+class client : public testing::Test, public simulated_session
+{
+protected:
+    static constexpr uint64_t account = 10;
+
+    simulated_machine& enter_world()
+    {
+        simulated_machine& started = start_client(account);
+        EXPECT_TRUE(run_until([&] { return started.application.scene->local_player != nullptr; }));
+        run(60);
+        return started;
+    }
+    static e_game_state get_state(const simulated_machine& machine)
+    {
+        return machine.application.game_states->current_index;
+    }
+    uint32_t get_lag(const simulated_machine& machine) const
+    {
+        return network.network_tick - machine.network->network_tick;
+    }
+    mm_network_peer& get_peer() { return *network.joined_peers.back(); }
+};
+
+} // namespace
+
+TEST_F(client, catches_up_after_a_stall_by_ten_updates_a_step)
+{
+    simulated_machine& player = enter_world();
+    EXPECT_LE(get_lag(player), 6u);
+    auto stalled = std::move(clients);
+    run(100);
+    clients = std::move(stalled);
+    uint32_t longest_stride = 0;
+    for (int step = 0; step < 60; ++step)
+    {
+        const uint32_t before = player.network->network_tick;
+        run(1);
+        longest_stride = std::max(longest_stride, player.network->network_tick - before);
+    }
+    EXPECT_EQ(longest_stride, 10u);
+    EXPECT_LE(get_lag(player), 10u);
+}
+
+TEST_F(client, chooses_its_looks_once_and_then_says_where_it_is)
+{
+    simulated_machine& first_visit = enter_world();
+    EXPECT_EQ(get_state(first_visit), e_game_state::character_editor);
+    c_character_visual_data looks;
+    looks.color_mesh_hair = {1, 2, 3, 255};
+    mm_archive archive(e_archive_format::binary, true);
+    looks.serialize(archive);
+    mm_buffer chosen;
+    archive.get_output_buffer(chosen);
+    first_visit.ask<c_client_to_server_request_leave_wardrobe>(chosen);
+    run(10);
+    EXPECT_EQ(get_state(first_visit), e_game_state::simulation);
+    stop_client(first_visit);
+    ASSERT_TRUE(run_until([&] { return network.peers.size() == 1; }));
+
+    simulated_machine& second_visit = enter_world();
+    EXPECT_EQ(get_state(second_visit), e_game_state::simulation);
+    c_scene& scene = *second_visit.application.scene;
+    EXPECT_EQ(scene.local_player->visual_data.color_mesh_hair, looks.color_mesh_hair);
+    scene.dynamics->move_object(*scene.local_player, {30, 4, 50});
+    run(10);
+    EXPECT_EQ(get_peer().sync_position.x, 30);
+
+    second_visit.ask<c_client_to_server_request_use_wardrobe>();
+    run(10);
+    EXPECT_EQ(get_state(second_visit), e_game_state::character_editor);
+    second_visit.ask<c_client_to_server_request_notify_dead>();
+    run(10);
+    EXPECT_EQ(get_state(second_visit), e_game_state::simulation);
+}
+
+TEST_F(client, hears_its_statistics_and_rights_and_when_it_is_sent_away)
+{
+    network.settings.admins.push_back(20);
+    bare_client& admin = join(20);
+    simulated_machine& player = enter_world();
+    run(120);
+    const mm_network_peer_info& own = *player.network->local_player;
+    EXPECT_EQ(own.statistics[0], 62u); // steps a second
+    EXPECT_GT(own.round_trip_ms, 0u);
+
+    const struct
+    {
+        const char* command;
+        bool is_admin, is_authorized;
+    } steps[] = {
+        {"?add_admin ", true, true}, {"?kick ", true, true},          {"?remove_admin ", false, false},
+        {"?add_auth ", false, true}, {"?remove_admin ", false, true}, {"?remove_auth ", false, false},
+    };
+    for (const auto& step : steps)
+    {
+        SCOPED_TRACE(step.command);
+        queue_send_chat_message(admin.requests(), step.command + std::to_string(own.peer_id));
+        run(10);
+        EXPECT_EQ(own.is_admin, step.is_admin);
+        EXPECT_EQ(own.is_authorized, step.is_authorized);
+        EXPECT_EQ(network.settings.is_admin(account), step.is_admin);
+        EXPECT_EQ(network.settings.is_authorized(account), step.is_authorized);
+    }
+    EXPECT_FALSE(player.application_data.is_disconnected);
+    queue_send_chat_message(admin.requests(), "?kick " + std::to_string(own.peer_id));
+    run(10);
+    EXPECT_TRUE(player.application_data.is_disconnected);
+    EXPECT_EQ(player.network->disconnect_text, "Disconnected from server");
+}
