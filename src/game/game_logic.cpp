@@ -233,6 +233,7 @@ uint32_t c_game_logic::tick(mm_platform& platform, mm_network_api& network, c_lo
         if (scripts_started)
             scene.scripts->tick(network.joined_peers, scene.clock->rate);
         join_physics_step(network);
+        scene.particles->follow_settings(application_data.graphics.particle_effect_level);
         scene.update(platform, network, previous_network_tick);
         if (!g_is_server)
             scene.local_vehicles->push_vehicle_body_transforms(*scene.physics, network.network_tick);

@@ -2,6 +2,7 @@
 #include "environment/hazards/scene_emitter_registry.h"
 #include "environment/ocean/scene_ocean.h"
 #include "environment/oil/scene_oil_spill.h"
+#include "environment/particles/particle_manager.h"
 #include "environment/particles/water_trails.h"
 #include "environment/sky/scene_lightning.h"
 #include "environment/weather/scene_weather.h"
@@ -223,5 +224,22 @@ TEST_F(environment_session, tells_the_addons_once_of_a_fire_that_water_has_put_o
         run(5);
         EXPECT_FALSE(fire->is_lit);
         EXPECT_THAT(addon.take_calls("onFire"), ElementsAre("onFireExtinguished 100.0 20.0 3.5"));
+    }
+}
+
+TEST_F(environment_session, suppresses_particles_where_nobody_wants_to_see_them)
+{
+    const struct
+    {
+        bool is_dedicated;
+        uint32_t level;
+        bool is_suppressed;
+    } cases[] = {{false, 0, false}, {false, 1, true}, {false, 0, false}, {true, 0, true}};
+    for (const auto& row : cases)
+    {
+        g_is_dedicated_server = row.is_dedicated;
+        session->application_data.graphics.particle_effect_level = e_particle_effect_level{row.level};
+        run(1);
+        EXPECT_EQ(scene().particles->particles_suppressed, row.is_suppressed);
     }
 }

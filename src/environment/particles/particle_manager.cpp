@@ -57,6 +57,12 @@ void c_particle_manager::load_definitions(mm_file_system& files)
     }
 }
 
+void c_particle_manager::follow_settings(e_particle_effect_level level)
+{
+    static constexpr e_particle_effect_level reduced{1};
+    particles_suppressed = g_is_dedicated_server || level == reduced;
+}
+
 void c_particle_manager::update(const mm_vec3& wind)
 {
     remove_ended(emitters,

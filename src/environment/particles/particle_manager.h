@@ -11,6 +11,8 @@
 #include "environment/particles/particle_records.h"
 #include "foundation/shared_ptr.h"
 
+enum class e_particle_effect_level : uint32_t;
+
 class c_particle_manager
 {
 public:
@@ -21,7 +23,8 @@ public:
 
     void load_definitions(mm_file_system& files); // again at any time: what is alive follows the new values
 
-    void update(const mm_vec3& wind); // once a tick; metres a tick
+    void follow_settings(e_particle_effect_level level); // of whoever looks at them
+    void update(const mm_vec3& wind);                    // once a tick; metres a tick
 
     // ---- Emitters. A definition that doesn't exist gives none ----
 
