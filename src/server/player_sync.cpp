@@ -233,5 +233,6 @@ void c_application_state_game::sync_new_peer(const c_session& session, mm_networ
         queue_event_set_sleep(*told, are_all_sleeping);
         queue_event_sync_creative_menu_settings(*told, get_creative_menu_settings());
     }
-    scene->weather->tell(events);
+    if (!joining.is_loopback) // it would undo what is set before the event comes round
+        scene->weather->tell(events);
 }

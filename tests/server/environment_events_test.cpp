@@ -5,8 +5,12 @@
 #include "platform/role.h"
 #include "server/events/event_handlers.h"
 #include "server/session_in_memory.h"
+#include "server/simulated_session.h"
+#include "server/vehicle_texts.h"
 #include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/assembly/vehicle_record_list.h"
 
 namespace
 {
@@ -79,4 +83,52 @@ TEST_F(environment_events, particles_rise_and_the_smoke_of_a_flare_follows_it)
     ASSERT_EQ(particles.emitters.size(), 2u) << "none for a kind that doesn't exist";
     EXPECT_EQ(particles.emitters[0]->particles[0].velocity, mm_vec3(0, 1, 0));
     EXPECT_EQ(particles.emitters[1]->particles[0].velocity, mm_vec3(0, 0, -0.1f));
+}
+
+TEST(environment_over_the_wire, who_joins_late_has_the_wind_and_the_tornadoes_that_still_rage)
+{
+    simulated_session session;
+    c_scene_weather& weather = *session.server.application.scene->weather;
+    weather.wind_direction_override = 2.5f;
+    weather.spawn_tornado(-9000, 0, 0);
+    weather.tornadoes[0].active_factor = 1;
+    weather.despawn_tornadoes();
+    weather.spawn_tornado(9000, 0, 0);
+
+    const c_scene& seen = *session.start_client(2).application.scene;
+    ASSERT_TRUE(session.run_until([&] { return !seen.weather->tornadoes.empty(); }));
+    ASSERT_EQ(weather.tornadoes.size(), 2u);
+    ASSERT_EQ(seen.weather->tornadoes.size(), 1u);
+    EXPECT_NEAR(seen.weather->tornadoes[0].top_pos.x, weather.tornadoes[1].top_pos.x, 100);
+    EXPECT_EQ(seen.weather->wind_direction_override, 2.5f);
+}
+
+TEST(environment_over_the_wire, a_hose_on_either_side_puts_out_a_hull_for_both)
+{
+    simulated_session session;
+    c_scene& world = *session.server.application.scene;
+    mm_mat4d transform;
+    transform.columns[3].xyz = {50, 30, 0};
+    c_vehicle_record& record = world.vehicles->add_record(transform);
+    record.is_static = true;
+    ASSERT_TRUE(session.server.platform.file_system.write_user_text_file_bin(
+        get_vehicle_file_path(record.id), mm_string(vehicle_text({row_of_blocks(3)}))));
+    c_scene& seen = *session.start_client(2).application.scene;
+    ASSERT_TRUE(session.run_until([&] { return seen.local_vehicles->find_vehicle(record.id) != nullptr; }, 100000));
+    c_scene_vehicle_body* const bodies[] = {world.local_vehicles->find_vehicle(record.id)->bodies[0].get(),
+                                            seen.local_vehicles->find_vehicle(record.id)->bodies[0].get()};
+    const auto count_cells = [&] { return bodies[0]->fire.count_cells() + bodies[1]->fire.count_cells(); };
+
+    for (c_scene* const spraying : {&world, &seen})
+    {
+        for (c_scene_vehicle_body* body : bodies)
+            body->fire.ignite(body->simulation, {}, 2);
+        session.run(60);
+        ASSERT_EQ(count_cells(), 2u);
+        const mm_shared_ptr<c_particle_water_trail> hose = spraying->water_trails->add_trail(true);
+        for (int i = 0; i < 2; ++i)
+            hose->push({50.25, 33, 0}, {0, -0.5f, 0}, false, {}, 1);
+        EXPECT_TRUE(session.run_until([&] { return count_cells() == 0; }, 200));
+        session.run(60); // until each has told the other
+    }
 }
