@@ -111,3 +111,12 @@ TEST(addon_playlist, is_written_as_it_is_read_but_for_retired_components)
     writer.get_output_text(text, false);
     EXPECT_THAT(text.c_str(), testing::EndsWith(before + after));
 }
+
+TEST(addon_component_type, has_a_look_in_the_editor_even_when_it_is_unknown)
+{
+    using enum e_addon_component_type;
+    EXPECT_EQ(get_addon_component_default_bounds(zone), (mm_aabb{{-5, -2.5, -2.5}, {5, 2.5, 2.5}}));
+    EXPECT_EQ(get_addon_component_editor_colour(graph_node), (mm_color8{60, 244, 244, 255}));
+    EXPECT_EQ(get_addon_component_editor_colour(creature), color8_from_hsv(0.8f, 0.75f, 0.95f));
+    EXPECT_EQ(get_addon_component_editor_colour(e_addon_component_type(13)), color8_from_hsv(0.1f, 0.75f, 0.95f));
+}
