@@ -88,12 +88,12 @@ TEST(missing_definitions_slow, cost_a_saved_vehicle_nothing)
     ASSERT_EQ(server.stop(), 0);
     add_vehicle(server);
     run_with_whole_vehicle(server, player);
-    const std::string design = server.read(design_file);
 
     // Without the wedge alone, the block would get its state.
     for (const std::string missing : {"rom/data/definitions", "rom/data/definitions/02_wedge.xml"})
     {
         SCOPED_TRACE(missing);
+        const std::string design = server.read(design_file);
         const std::string state = server.read(state_file);
         const mm_string records = read_vehicle_records(server);
         fs::rename(missing, missing + ".away");
@@ -101,13 +101,13 @@ TEST(missing_definitions_slow, cost_a_saved_vehicle_nothing)
         ASSERT_TRUE(server.program->prints("Vehicle 1 has components without a definition"));
         EXPECT_TRUE(player.join(server)->prints("There are 1 players connected"));
         ASSERT_EQ(server.stop(), 0);
+        EXPECT_TRUE(server.read(design_file) == design);
         EXPECT_EQ(server.read(state_file), state);
         EXPECT_EQ(read_vehicle_records(server), records);
 
         fs::rename(missing + ".away", missing);
         run_with_whole_vehicle(server, player);
         EXPECT_FALSE(server.program->has_printed("without a definition"));
-        EXPECT_EQ(server.read(design_file), design);
         EXPECT_NE(server.read(state_file).find(R"(<c_0 damage="9"/>)"), std::string::npos);
         EXPECT_EQ(server.read(state_file).find("<c_1"), std::string::npos) << "the block is whole";
     }
