@@ -27,6 +27,7 @@
 #include "server/creative_settings.h"
 #include "server/events/event_handlers.h"
 #include "server/shared_clock.h"
+#include "tiles/map_sync.h"
 #include "tiles/tile_streaming_manager.h"
 #include "tiles/tree_manager.h"
 #include "tiles/volcano_manager.h"
@@ -76,18 +77,6 @@ void send_time_and_weather(const c_session& session, c_event_list& events)
     const c_ocean_tsunami& wave = scene.ocean->tsunami;
     queue_event_spawn_rogue_wave(events, wave.origin, wave.lifetime, static_cast<uint32_t>(wave.state), wave.magnitude,
                                  wave.scale, wave.base_time, static_cast<int32_t>(wave.type));
-}
-
-void send_map(const c_scene& scene, c_event_list& events)
-{
-    constexpr uint32_t most_tiles = 32768; // of one list
-    auto map = std::make_unique<c_server_to_client_event_initialise_map_data>();
-    mm_ring_queue<mm_vec2i> more;
-    for (const mm_vec2i& tile : scene.tiles->get_revealed_tiles())
-        (map->discovered_tiles.size() < most_tiles ? map->discovered_tiles : more).push_back(tile);
-    events.push_back(std::move(map));
-    for (const mm_vec2i& tile : more)
-        queue_event_reveal_tile(events, tile.x, tile.y);
 }
 
 void send_environment(const c_scene& scene, c_event_list& events)
@@ -207,7 +196,7 @@ void c_application_state_game::sync_new_peer(const c_session& session, mm_networ
         queue_event_add_hud_notification(events, get_localized_text(2),
                                          get_localized_text_arg(3, mm_string(std::to_string(network.count_players()))),
                                          7u);
-    send_map(*scene, events);
+    send_map(*scene->tiles, events);
     for (const std::unique_ptr<c_vehicle_local_container_entry>& entry : scene->local_vehicles->entries)
     {
         if (entry->is_ready())
