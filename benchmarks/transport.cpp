@@ -2,8 +2,8 @@
 // an end that waits for 1 ms at most, and both lose the same share of their datagrams. Ours are also encrypted, which
 // is what makes the long payloads slower than ENet's; without it they are faster.
 //
-// With loss the two part ways. A record of ours is sent again after 500 ms, then 1, 2, 4... seconds, whatever the round
-// trip; peers rely on these times. ENet measures the round trip and repeats within a few of them.
+// With loss the two part ways. A record of ours is sent again after 500 ms, then every second, whatever the round
+// trip. ENet measures the round trip and repeats within a few of them.
 #include "network/network_api.h"
 
 #include <enet/enet.h>

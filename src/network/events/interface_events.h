@@ -24,15 +24,15 @@ struct c_available_component
     bool operator==(const c_available_component&) const = default;
 };
 
-// from_server also plays the sound.
+// The sound is that of equipping, for an item that the server has put there.
 struct c_server_to_client_event_set_inventory_item final : event_record<c_server_to_client_event_set_inventory_item>
 {
     uint32_t character_id = 0;
     int32_t slot_index = 0;
     c_item_data item;
-    bool from_server = false;
+    bool plays_sound = false;
 
-    auto fields() { return std::tie(character_id, slot_index, item, from_server); }
+    auto fields() { return std::tie(character_id, slot_index, item, plays_sound); }
 };
 
 struct c_server_to_client_event_set_active_inventory_slot final
