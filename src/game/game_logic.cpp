@@ -192,7 +192,7 @@ void c_game_logic::start_save(mm_file_system& files, const mm_string& save_name)
         if (entry->state != e_vehicle_entry_state::ready || !entry->vehicle->can_be_stored())
             continue;
         save_task->vehicle_files.push_back(
-            {get_vehicle_file_path(entry->vehicle_id), write_vehicle_file(scene, *entry->vehicle)});
+            {get_vehicle_file_path(entry->vehicle_id), write_vehicle_file(*entry->vehicle)});
         save_task->vehicle_states.push_back(
             {get_vehicle_state_file_path(entry->vehicle_id), write_vehicle_state(scene, *entry->vehicle)});
     }

@@ -24,6 +24,8 @@
 
 namespace
 {
+constexpr uint32_t max_body_count = 1024; // loading and ticking take the longer the more pairs of them there are
+
 struct vehicle_bill
 {
     uint64_t component_count = 0;
@@ -58,6 +60,8 @@ const char* find_objection(const c_scene_vehicle& vehicle, const vehicle_bill& b
     const c_game_mode_settings& rules = get_game_mode_settings();
     if (bill.component_count == 0)
         return "it has no components";
+    if (vehicle.bodies.size() > max_body_count)
+        return "it has too many bodies";
     if (vehicle.is_simplified && vehicle.is_incomplete) // its text is kept as it is, so they can't be left out
         return "it has components that this server doesn't know";
     if (rules.unlock_all_components)

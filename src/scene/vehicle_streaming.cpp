@@ -67,7 +67,7 @@ void put_away(c_scene& scene, mm_file_system& files, mm_network_api& network, c_
 {
     c_scene_vehicle& vehicle = *record.entry->vehicle;
     if (!record.is_discard && !record.is_first_spawn && vehicle.can_be_stored() &&
-        !(files.write_user_text_file_bin(get_vehicle_file_path(record.id), write_vehicle_file(scene, vehicle)) &&
+        !(files.write_user_text_file_bin(get_vehicle_file_path(record.id), write_vehicle_file(vehicle)) &&
           files.write_user_text_file(get_vehicle_state_file_path(record.id), write_vehicle_state(scene, vehicle))))
         return; // it stays until its state is safe
     remove(scene, network, record);
@@ -121,16 +121,9 @@ c_vehicle_build_services get_vehicle_build_services(const c_scene& scene)
             scene.component_resources ? &scene.component_resources->manager : nullptr};
 }
 
-mm_string write_vehicle_file(const c_scene& scene, c_scene_vehicle& vehicle)
+mm_string write_vehicle_file(c_scene_vehicle& vehicle)
 {
-    const c_vehicle_serialize_context context = {.library = scene.tech_tree.get(),
-                                                 .flags = 1 << c_vehicle_serialize_context::design |
-                                                          1 << c_vehicle_serialize_context::running};
-    mm_archive archive(e_archive_format::xml, true);
-    archive.serialize("vehicle", vehicle, context);
-    mm_string text;
-    archive.get_output_text(text, false);
-    return text;
+    return vehicle.write_text(1 << c_vehicle_serialize_context::design | 1 << c_vehicle_serialize_context::running);
 }
 
 mm_string write_vehicle_state(const c_scene& scene, c_scene_vehicle& vehicle)

@@ -17,5 +17,5 @@ void complete_streamed_vehicles(c_scene& scene, mm_file_system& files, mm_networ
 
 c_vehicle_build_services get_vehicle_build_services(const c_scene& scene);
 /// The texts of its two files: what it is built from, with its fire, and the state that it is in.
-mm_string write_vehicle_file(const c_scene& scene, c_scene_vehicle& vehicle);
+mm_string write_vehicle_file(c_scene_vehicle& vehicle);
 mm_string write_vehicle_state(const c_scene& scene, c_scene_vehicle& vehicle);

@@ -6,6 +6,7 @@
 #include "network/messages/messages.h"
 #include "network/network_api.h"
 #include "scene/scene.h"
+#include "scene/vehicle_streaming.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_files.h"
@@ -103,8 +104,7 @@ void send_vehicle_data(const c_scene& scene, mm_file_system& files, uint32_t veh
         return;
     mm_string text;
     if (vehicle->can_be_stored())
-        text =
-            vehicle->write_text(1 << c_vehicle_serialize_context::design | 1 << c_vehicle_serialize_context::running);
+        text = write_vehicle_file(*vehicle);
     else if (!files.read_user_text_file_bin(get_vehicle_file_path(vehicle_id), text))
         return;
 

@@ -6,6 +6,7 @@
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "platform/role.h"
+#include "scene/vehicle_streaming.h"
 #include "scene/world_sync.h"
 #include "serialisation/game_data.h"
 #include "serialisation/game_settings.h"
@@ -150,6 +151,8 @@ protected:
     c_vehicle_local_container& copies = *client.scene.local_vehicles;
 };
 
+using vehicles_slow = vehicles;
+
 const std::string two_bodies = vehicle_text({row_of_blocks(2), part("battery_small", 8) + part("01_block", 14)});
 } // namespace
 
@@ -176,6 +179,8 @@ TEST_F(vehicles, cost_what_their_text_holds)
         {"the deepest debt", hatch, INT32_MIN + 1, INT32_MIN, true},
         {"without the unknown part", vehicle_text({part("unknown", 9) + row_of_blocks(1)}), 100, 98},
         {"which can't be cut from this", vehicle_text({part("unknown", 9) + part("battery_small", 0)}), 100, {}},
+        {"many bodies", vehicle_text(std::vector(1024, row_of_blocks(1))), 2048, 0},
+        {"too many", vehicle_text(std::vector(1025, row_of_blocks(1))), 3000, {}},
         {"empty", vehicle_text({""}), 100, {}},
         {"damaged", three_blocks.substr(0, 80), 100, {}},
     };
@@ -228,7 +233,7 @@ TEST_F(vehicles, need_the_right_to_use_workbenches)
         EXPECT_EQ(find_request_row(id)->right, e_request_right::workbench);
 }
 
-TEST_F(vehicles, come_of_64_mib_of_text_at_most)
+TEST_F(vehicles_slow, come_of_64_mib_of_text_at_most)
 {
     std::string text = two_bodies;
     text.resize((64 << 20) + 1, ' ');
@@ -259,6 +264,15 @@ TEST_F(vehicles, begin_as_new_but_keep_what_no_class_reads)
     ASSERT_TRUE(decompress_peer_data(
         static_cast<c_network_message_server_to_client_set_vehicle_data&>(*ada.single_queue[0]).vehicle_data, sent));
     EXPECT_EQ(std::string(sent.data, sent.data + sent.size), charged);
+}
+
+TEST_F(vehicles, are_put_where_the_physics_can_bear_them)
+{
+    std::string text = two_bodies;
+    text.insert(text.find("<components>"), R"(<initial_local_transform 00="0" 11="9" 22="0" 30="1e30" 33="0"/>)");
+    spawn(text);
+    update_world(2);
+    EXPECT_TRUE(near(body(0).physics_object->transform, at(1e6 + 10.125, 5, 0), 1e-6));
 }
 
 TEST_F(vehicles, cost_nothing_when_their_file_cannot_be_written)
@@ -388,6 +402,8 @@ TEST_F(vehicles, go_back_to_where_they_were_spawned_or_away_for_good)
     let_it_arrive();
     const mm_mat4d start = body(0).physics_object->transform;
     body(0).components[0]->damage = 9;
+    ASSERT_TRUE(files.write_user_text_file_bin(get_vehicle_file_path(1), // as a save does
+                                               write_vehicle_file(*scene.local_vehicles->find_vehicle(1))));
     shift_body(0, 40);
     update_world(1);
     addon.take_calls();

@@ -1,6 +1,7 @@
 #include "vehicle/assembly/scene_vehicle.h"
 
 #include "environment/weather/scene_weather.h"
+#include "foundation/rigid_transform.h"
 #include "foundation/values.h"
 #include "logic/script_account.h"
 #include "physics/physics_scene.h"
@@ -103,16 +104,16 @@ bool c_scene_vehicle::load(const c_vehicle_serialize_context& context, const mm_
 void c_scene_vehicle::validate_after_load()
 {
     for (const std::unique_ptr<c_scene_vehicle_body>& body : bodies)
-        body->local_transform = body->initial_local_transform;
+    {
+        mm_mat4d place = make_rigid_transform(mat4d_init_from_mat4(body->initial_local_transform));
+        mat4d_get_translation(place) = limit_position(mat4d_get_translation(place));
+        body->local_transform = body->initial_local_transform = mat4_init_from_mat4d(place);
+    }
     for (uint32_t i = 0; i < bodies.size(); ++i)
         remove_overlapping_components(i);
-    for (uint32_t i = 0; i < logic_node_links.size();)
-    {
-        if (repair_link(logic_node_links[i]))
-            ++i;
-        else
-            logic_node_links.remove_at(i);
-    }
+    for (c_vehicle_logic_node_link& link : mm_ring_queue<c_vehicle_logic_node_link>(std::move(logic_node_links)))
+        if (repair_link(link))
+            logic_node_links.push_back(link);
 }
 
 /// Drops the components that reach into another body. Those of a single voxel stay.

@@ -1,4 +1,6 @@
 // A vehicle in its two files: what it was built from, and how it is doing.
+#include <unordered_set>
+
 #include "foundation/archive.h"
 #include "foundation/file_system.h"
 #include "serialisation/vehicle_serialize_context.h"
@@ -29,10 +31,10 @@ void c_vehicle_author::serialize(mm_archive& archive)
 
 void c_scene_vehicle::remove_duplicate_authors()
 {
-    for (uint32_t i = 0; i < authors.size(); ++i)
-        for (uint32_t later = authors.size(); --later > i;)
-            if (authors[later].steam_id == authors[i].steam_id)
-                authors.remove_at(later);
+    std::unordered_set<uint64_t> accounts;
+    for (c_vehicle_author& author : mm_ring_queue<c_vehicle_author>(std::move(authors)))
+        if (accounts.insert(author.steam_id).second)
+            authors.push_back(std::move(author));
 }
 
 void c_scene_vehicle::serialize(mm_archive& archive, const c_vehicle_serialize_context& context)
@@ -52,6 +54,7 @@ void c_scene_vehicle::serialize(mm_archive& archive, const c_vehicle_serialize_c
     archive.serialize_items("bodies", "body", bodies.size(),
                             [&](uint32_t i)
                             {
+                                load_failed |= i >= mm_byte_stream::max_list_count; // in either form
                                 if (load_failed) // in the binary form nothing behind it can be read
                                     return;
                                 c_scene_vehicle_body& body = archive.is_writing() ? *bodies[i] : add_body(0);

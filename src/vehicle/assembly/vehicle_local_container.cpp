@@ -12,11 +12,8 @@ class c_vehicle_local_thread_task_load final : public mm_thread_task
 {
 public:
     c_vehicle_local_thread_task_load(c_scene_vehicle& loaded, mm_buffer file,
-                                     c_vehicle_component_definition_library& definitions)
-        : vehicle(loaded),
-          vehicle_file(std::move(file)),
-          context{.library = &definitions,
-                  .flags = 1 << c_vehicle_serialize_context::design | 1 << c_vehicle_serialize_context::running}
+                                     const c_vehicle_serialize_context& read_with)
+        : vehicle(loaded), vehicle_file(std::move(file)), context(read_with)
     {
     }
     ~c_vehicle_local_thread_task_load() override { wait_until_unused(); }
@@ -65,8 +62,12 @@ void c_vehicle_local_container::queue_load(c_vehicle_local_container_entry& entr
     if (entry.state != e_vehicle_entry_state::requested)
         return;
     entry.state = e_vehicle_entry_state::loading;
+    // What comes from a workbench is as new, whatever fire or damage its file holds from before a reset.
+    c_vehicle_serialize_context context = {.library = &definitions, .flags = 1 << c_vehicle_serialize_context::design};
+    if (!entry.is_first_spawn || entry.edit_grid_id.empty())
+        context.flags |= 1 << c_vehicle_serialize_context::running;
     entry.load_task =
-        std::make_unique<c_vehicle_local_thread_task_load>(*entry.vehicle, std::move(vehicle_file), definitions);
+        std::make_unique<c_vehicle_local_thread_task_load>(*entry.vehicle, std::move(vehicle_file), context);
     save_thread->push_task(entry.load_task.get());
 }
 
