@@ -10,6 +10,7 @@ what it wrote.
 import itertools
 import math
 import pathlib
+import re
 import struct
 from xml.sax.saxutils import quoteattr
 
@@ -450,6 +451,21 @@ def make_landmarks():
                 '\t\t\t</l>\n\t\t</locations>\n\t</locations>\n</playlist>\n')
     write("data/missions/default_landmarks/playlist.xml", playlist.encode())
     write("data/missions/default_landmarks/script.lua", LANDMARKS_SCRIPT.encode())
+# ---- Loose things ----
+
+def make_movables():
+    """A box for each mesh that the program's table of movables names, as large as the first type that uses it."""
+    table = (ROM.parent / "src/world_objects/movable_type.cpp").read_text()
+    sizes = {"crate_xmas": (1, 1, 1)}
+    for name, size in re.findall(r'^    \{"(\w+)", \{(.*?)\}', table, re.MULTILINE):
+        sizes.setdefault(name, [float(extent.rstrip("f")) for extent in size.split(", ")])
+    colours = {"equipment": (230, 170, 40), "dynamic": (200, 70, 50), "component": METAL, "oil": METAL}
+    for name, size in sizes.items():
+        mesh = Mesh()
+        wood = (150, 110, 70)
+        mesh.add_box([-extent / 2 for extent in size], [extent / 2 for extent in size],
+                     colours.get(name.split("_")[0], wood))
+        mesh.write(f"meshes/{name}.mesh")
 
 
 # ---- The interface's pictures ----
@@ -577,3 +593,4 @@ make_door("hatch", "Hatch", "A powered hatch, 3 by 3.", (1, 0), 3, 3, 75)
 make_battery()
 make_tank()
 make_landmarks()
+make_movables()
