@@ -128,7 +128,7 @@ void c_game_logic::on_request_discard_inventory_item(mm_network_api& network, c_
     dropped.lifespan =
         item.item == c_item_data::inventory_equipment_coal ? get_resource_item_lifespan(item.uses) : 36000;
     dropped.movable_velocity = velocity;
-    scene.dynamics->make_live(dropped);
+    scene.dynamics->make_live(scene, dropped);
     const mm_buffer data = pseudo_object_to_buffer(dropped);
     for (const auto& peer : network.peers)
     {

@@ -62,6 +62,13 @@ public:
             else if (peer->is_loopback)
                 tell(peer->waiting_events);
     }
+    // For what the server has done already.
+    template <class function> void tell_remote_peers(function tell)
+    {
+        for (const auto& peer : peers)
+            if (c_event_list* const events = peer->is_loopback ? nullptr : peer->get_events())
+                tell(*events);
+    }
 
     // ---- Peers. What isn't found is null ----
 

@@ -48,6 +48,7 @@
 #include "world_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_object_table.h"
 #include "world_objects/ropes.h"
+#include "world_objects/scene_object_movable.h"
 
 c_scene::c_scene() : music_state(init_music_state())
 {
@@ -113,6 +114,7 @@ void c_scene::build_world()
     build(game_data);
     environment_resources.reset();
     component_resources.reset();
+    movable_resources.reset();
 }
 
 void c_scene::start_session(mm_file_system& files, const c_application_data& session)
@@ -143,6 +145,7 @@ void c_scene::create_resources(mm_file_system& files, c_resource_manager_deferre
 {
     environment_resources = std::make_unique<c_environment_resources>(files, resources, *sky);
     component_resources = std::make_unique<c_component_resources>(*tech_tree, resources);
+    movable_resources = std::make_unique<c_movable_resources>(files, resources);
     tech_tree->intern_sound_names(*sound_bank);
     oil_spill->create_textures(resources);
 }

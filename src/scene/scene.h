@@ -56,6 +56,7 @@ class mm_task_thread;
 enum class mm_file_root : uint8_t;
 struct c_addon_spawned_component;
 struct c_game_data;
+struct c_movable_resources;
 struct c_music_state;
 struct c_vehicle_record;
 struct mm_buffer;
@@ -173,8 +174,9 @@ public:
     uint32_t pending_load_count = 0;         // while it isn't 0, no tile is unloaded
     std::unique_ptr<c_game_data> game_data;
     uint32_t logic_step_count = 0;
-    std::unique_ptr<c_environment_resources> environment_resources; // null on a dedicated server, as the next
+    std::unique_ptr<c_environment_resources> environment_resources; // null on a dedicated server, as the next two
     std::unique_ptr<c_component_resources> component_resources;
+    std::unique_ptr<c_movable_resources> movable_resources;
 
     // What the operators' commands want from the next save; start_save takes it over.
     bool is_script_reload_requested = false;

@@ -52,7 +52,7 @@ c_pseudo_object* c_scene::attach_player_object(mm_network_api& network, uint16_t
         local_player = &character;
         character.is_local_character = true;
     }
-    dynamics->make_live_on_client(character);
+    dynamics->make_live_on_client(*this, character);
     return &character;
 }
 
@@ -71,5 +71,5 @@ void c_scene::remove_pseudo_object(mm_network_api& network, const c_pseudo_objec
     network.departed_characters.remove_value(&object);
     if (local_player == &object)
         local_player = nullptr;
-    dynamics->remove_object(object.id);
+    dynamics->remove_object(*this, object.id);
 }

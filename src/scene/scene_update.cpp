@@ -64,7 +64,7 @@ static void extinguish_fires(c_scene& scene, mm_network_api& network)
         fire->is_lit = fire->magnitude > 0;
         if (fire->is_lit && !(std::abs(fire->magnitude - magnitude_before) > visible_change))
             continue;
-        network.tell_all(
+        network.tell_remote_peers(
             [&](c_event_list& events)
             {
                 record_sender<c_server_to_client_event_sync_fire_magnitude>()(
@@ -145,7 +145,7 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
     particle_groups->update();
     ambient_field->update();
 
-    dynamics->update_live_objects();
+    dynamics->update_live_objects(*this, network);
     for (const uint32_t removed_rod : env_data->update(*ocean, local_vehicles->hulls))
     {
         if (g_is_server)

@@ -59,7 +59,7 @@ void start_load(c_scene& scene, mm_file_system& files, c_vehicle_record& record)
 void remove(c_scene& scene, mm_network_api& network, c_vehicle_record& record)
 {
     withdraw_vehicle(record.id, network);
-    scene.local_vehicles->remove_entry(record.id, *scene.physics);
+    scene.local_vehicles->remove_entry(record.id, *scene.dynamics, *scene.physics);
     record.entry = nullptr;
 }
 

@@ -8,12 +8,12 @@
 #include "network/network_api.h"
 #include "scene/scene.h"
 #include "scene/vehicle_streaming.h"
-#include "scene/vehicle_sync.h"
 #include "scripting/addon_spawned_component.h"
 #include "scripting/script_host.h"
 #include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
+#include "world_objects/letting_go.h"
 #include "world_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_object_table.h"
 
@@ -50,16 +50,6 @@ template <class function> void for_each_loader(const mm_network_api& network, fu
     {
         if (peer->peer_id != 0 && peer->character)
             visit(*peer);
-    }
-}
-
-template <class function> void tell_remote_peers(mm_network_api& network, function tell)
-{
-    for (const auto& peer : network.peers)
-    {
-        c_event_list* const events = peer->is_loopback ? nullptr : peer->get_events();
-        if (events)
-            tell(*events);
     }
 }
 
@@ -124,22 +114,6 @@ void c_world_sync::update(c_scene& scene, mm_file_system& files, mm_network_api&
     sync_map_vehicles(scene, files, network);
     remove_marked_objects(scene, network);
     sync_next_state(scene, network);
-}
-
-// One state at a time, and the longer a pause the larger it was.
-void c_world_sync::sync_next_state(c_scene& scene, mm_network_api& network)
-{
-    constexpr uint32_t shortest_pause = 5; // updates
-    constexpr uint32_t bytes_a_second = 512;
-    if (state_sync_countdown > 0)
-    {
-        --state_sync_countdown;
-        return;
-    }
-    uint32_t priority = 0;
-    c_vehicle_local_container_entry* const vehicle = find_stalest_vehicle(scene, network, priority);
-    const uint32_t size = vehicle ? send_vehicle_state_delta(scene, *vehicle, network) : 0;
-    state_sync_countdown = std::max(shortest_pause, size * 60 / bytes_a_second);
 }
 
 void c_world_sync::find_stream_candidates(c_scene& scene, const mm_network_api& network, batch_list& loads,
@@ -300,10 +274,10 @@ void c_world_sync::complete_load_batches(c_scene& scene, mm_network_api& network
             c_pseudo_object* const object = scene.dynamics->find_object(id);
             if (!object)
                 continue;
-            scene.dynamics->make_live(*object);
+            scene.dynamics->make_live(scene, *object);
             scene.scripts->queue_notification({c_script_load_notification::e_kind::object_loaded, id});
             const mm_buffer data = pseudo_object_to_buffer(*object);
-            tell_remote_peers(network, [&](c_event_list& events) { queue_event_add_object(events, id, data); });
+            network.tell_remote_peers([&](c_event_list& events) { queue_event_add_object(events, id, data); });
         }
     }
 }
@@ -318,8 +292,8 @@ void c_world_sync::complete_unload_batches(c_scene& scene, mm_network_api& netwo
             c_pseudo_object* const object = scene.dynamics->find_object(id);
             if (!object)
                 continue;
-            tell_remote_peers(network, [&](c_event_list& events) { queue_event_remove_object(events, id); });
-            object->destroy_scene_objects();
+            network.tell_remote_peers([&](c_event_list& events) { queue_event_remove_object(events, id); });
+            object->destroy_scene_objects(scene);
             object->state = e_pseudo_object_state::dormant;
             scene.scripts->queue_notification({c_script_load_notification::e_kind::object_unloaded, id});
             if (object->is_discard)
@@ -434,6 +408,7 @@ void c_world_sync::discard_drill_rods(c_scene& scene, uint32_t vehicle_id)
 void c_world_sync::purge_vehicle(c_scene& scene, mm_file_system& files, mm_network_api& network, uint32_t index)
 {
     const uint32_t id = scene.vehicles->records[index]->id;
+    let_go_of({c_held_thing::vehicle, id}, e_parting::for_good, *scene.dynamics, *scene.physics);
     discard_drill_rods(scene, id);
     for (const auto& peer : network.peers)
     {
@@ -463,10 +438,10 @@ void c_world_sync::remove_marked_objects(c_scene& scene, mm_network_api& network
             ++i;
             continue;
         }
-        object.destroy_scene_objects();
+        object.destroy_scene_objects(scene);
         take_from_live_list(dynamics, object);
         object.state = e_pseudo_object_state::dormant;
-        tell_remote_peers(network, [&](c_event_list& events) { queue_event_remove_object(events, object.id); });
+        network.tell_remote_peers([&](c_event_list& events) { queue_event_remove_object(events, object.id); });
         purge_pending = true;
     }
 

@@ -37,6 +37,7 @@ public:
     void update(c_scene& scene, mm_file_system& files, mm_network_api& network);
     // Those that the vehicle holds go with the next update.
     void discard_drill_rods(c_scene& scene, uint32_t vehicle_id);
+    void hurry_state_sync() { state_sync_countdown = 0; } // after something has jumped
 
 private:
     using batch_list = mm_ring_queue<std::unique_ptr<c_stream_batch>>;
@@ -52,12 +53,12 @@ private:
     void purge_vehicle(c_scene& scene, mm_file_system& files, mm_network_api& network, uint32_t index);
     void sync_map_vehicle(const c_vehicle_record& vehicle, mm_network_api& network);
     void remove_marked_objects(c_scene& scene, mm_network_api& network);
-    void sync_next_state(c_scene& scene, mm_network_api& network);
+    void sync_next_state(c_scene& scene, mm_network_api& network); // state_sync.cpp
 
     batch_list pending_loads;
     batch_list pending_unloads;
-    uint32_t scan_countdown = 0; // updates until the next search
-    uint32_t state_sync_countdown = 0;
+    uint32_t scan_countdown = 0;       // updates until the next search
+    uint32_t state_sync_countdown = 0; // updates until the next state is sent
     uint32_t map_sync_counter = 0;
     bool is_map_sync = false;  // in every 60th update the players' maps are brought up to date
     bool purge_pending = true; // objects that are not live may be marked for removal: after a load, too

@@ -18,8 +18,28 @@ c_pseudo_object::c_pseudo_object(uint32_t object_id, const mm_mat4d& world_trans
 
 c_pseudo_object::~c_pseudo_object()
 {
+    if (item_beacon)
+        item_beacon->is_transmitting = false;
     if (g_is_server && marked_for_removal && drill_rod)
-        drill_rod->destroy = true;
+        drill_rod->removed = true;
+}
+
+bool c_pseudo_object::is_living_thing() const
+{
+    return type == e_dynamic_object_type::character || type == e_dynamic_object_type::animal ||
+           type == e_dynamic_object_type::creature;
+}
+
+bool c_pseudo_object::is_flare() const
+{
+    return type == e_dynamic_object_type::flare || type == e_dynamic_object_type::small_flare ||
+           type == e_dynamic_object_type::big_flare;
+}
+
+bool c_pseudo_object::is_material() const
+{
+    return type == e_dynamic_object_type::coal ||
+           (type == e_dynamic_object_type::item && item.item == c_item_data::inventory_equipment_coal);
 }
 
 // A save or a server may name kinds that no table has.
@@ -51,7 +71,7 @@ void c_pseudo_object::serialize(mm_archive& archive)
     const bool is_character = type == e_dynamic_object_type::character;
     const bool is_animal = type == e_dynamic_object_type::animal;
     const bool is_creature = type == e_dynamic_object_type::creature;
-    if (is_character || is_animal || is_creature)
+    if (is_living_thing())
     {
         archive.serialize("pseudo_health", pseudo_health, 100);
         archive.serialize("pseudo_max_health", pseudo_max_health, 100);
@@ -113,7 +133,10 @@ void c_pseudo_object::serialize(mm_archive& archive)
         archive.serialize("bomb_component_voxel", bomb_component_voxel);
     }
     if (type == e_dynamic_object_type::drill_rod)
+    {
         archive.serialize("drill_segments", drill_segments, 1);
+        clamp(drill_segments, 1u, most_drill_segments);
+    }
 
     archive.serialize("transform", transform);
     archive.serialize("on_map", on_map);
@@ -205,32 +228,6 @@ void c_pseudo_object::set_inventory_item(uint32_t slot, const c_item_data& new_i
     visual_data.special_outfit_mesh = {};
     is_parachute_open = false;
     is_parachute_active = false;
-}
-
-void c_pseudo_object::set_drill_segments(uint32_t count)
-{
-    if (type != e_dynamic_object_type::drill_rod)
-        return;
-    drill_segments = count;
-    if (drill_rod)
-        drill_rod->segments = count;
-}
-
-void c_pseudo_object::spawn_scene_objects()
-{
-    live = std::make_unique<c_pseudo_object_live>();
-}
-
-void c_pseudo_object::destroy_scene_objects()
-{
-    live.reset();
-}
-
-void c_pseudo_object::tick()
-{
-    ++time_alive;
-    if (lifespan != 0 && time_alive > lifespan)
-        mark_for_removal();
 }
 
 mm_string get_dynamic_object_type_name(e_dynamic_object_type type)

@@ -13,6 +13,8 @@
 #include "foundation/shared_ptr.h"
 #include "foundation/string.h"
 
+class c_scene;
+class mm_network_api;
 struct c_pseudo_object_live;
 struct lua_State;
 
@@ -58,6 +60,7 @@ public:
     static constexpr uint32_t no_id = UINT32_MAX;
     static constexpr uint16_t no_peer = UINT16_MAX;
     static constexpr int32_t unharmed_ticks = 36000; // of pseudo_incapacitated_ticks; below: incapacitated, 0: dead
+    static constexpr uint32_t most_drill_segments = 10000;
 
     c_pseudo_object() : c_pseudo_object(0, {}, e_dynamic_object_type::none) {}
     c_pseudo_object(uint32_t object_id, const mm_mat4d& world_transform, e_dynamic_object_type object_type);
@@ -76,16 +79,24 @@ public:
     }
     void mark_discarded() { is_discard = true; }
 
+    bool is_living_thing() const; // a character, an animal or a creature
+    bool is_flare() const;
+    bool is_material() const; // coal, ore or an ingot
+    bool is_bomb_on_vehicle() const { return bomb_vehicle_id != no_id && bomb_body_id != no_id; }
+
     // Only characters have slots. An outfit changes the looks, too.
     void set_inventory_item(uint32_t slot, const c_item_data& new_item);
-    void set_drill_segments(uint32_t count);
+    void set_drill_segments(c_scene& scene, uint32_t count);
 
     const mm_vec3d& get_position() const { return transform.columns[3].xyz; }
     mm_aabb get_world_bounds() const { return aabb_transform(transform, bounds); }
 
-    void spawn_scene_objects();
-    void destroy_scene_objects();
-    void tick(); // while it is live
+    // ---- While it is live: pseudo_object_life.cpp ----
+
+    void spawn_scene_objects(c_scene& scene);
+    // Whoever holds it lets go first: for good when it's marked for removal. For a dormant one that is all.
+    void destroy_scene_objects(c_scene& scene);
+    void tick(c_scene& scene, mm_network_api& network);
 
     // ---- What every object has ----
 
@@ -121,7 +132,8 @@ public:
 
     int32_t loot_type = 0; // 0 a floating crate, 1 a chest that sinks
     c_item_data item;
-    mm_shared_ptr<c_scene_transponder> item_beacon; // of a transponder that is on
+    mm_shared_ptr<c_scene_transponder> item_beacon;     // of a transponder that is on
+    mm_shared_ptr<c_scene_object_point> material_piece; // by which the server's hoppers find a live one
     int32_t weapon_cartridge_type = 7;
     bool weapon_cartridge_spent = false;
     uint32_t bomb_vehicle_id = no_id; // what it sticks to, as the next two
@@ -189,6 +201,10 @@ public:
     mm_mat4 parent_relative_transform;
     float explosion_ignition_point = 1;
     float explosion_magnitude = 1;
+
+private:
+    void burst_chaff(mm_network_api& network);
+    void follow_scene_objects();
 };
 
 // As the players get it.

@@ -2,8 +2,13 @@
 
 #include "foundation/archive.h"
 #include "foundation/random.h"
+#include "physics/physics_scene_object.h"
 #include "platform/role.h"
+#include "scene/scene.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_local_container.h"
 #include "world_objects/pseudo_object_live.h"
+#include "world_objects/scene_object_movable.h"
 
 c_pseudo_object_table::c_pseudo_object_table() : tree({0, 0, 0}, 1024, 4) {}
 
@@ -27,6 +32,12 @@ c_pseudo_object* c_pseudo_object_table::find_object(uint32_t id) const
 {
     const uint32_t position = lower_bound(id);
     return position < objects.size() && objects[position]->id == id ? objects[position].get() : nullptr;
+}
+
+c_scene_object* c_pseudo_object_table::find_live_object(uint32_t id) const
+{
+    const c_pseudo_object* const object = find_object(id);
+    return object && object->state == e_pseudo_object_state::live ? object->live->movable.get() : nullptr;
 }
 
 c_pseudo_object& c_pseudo_object_table::add_object(const mm_mat4d& transform, e_dynamic_object_type type)
@@ -110,18 +121,18 @@ void c_pseudo_object_table::register_all()
     }
 }
 
-void c_pseudo_object_table::make_live(c_pseudo_object& object)
+void c_pseudo_object_table::make_live(c_scene& scene, c_pseudo_object& object)
 {
     mm_assert(!object.octree_leaf && object.state != e_pseudo_object_state::live);
-    object.spawn_scene_objects();
+    object.spawn_scene_objects(scene);
     object.state = e_pseudo_object_state::live;
     live_objects.push_back(&object);
 }
 
-void c_pseudo_object_table::make_live_on_client(c_pseudo_object& object)
+void c_pseudo_object_table::make_live_on_client(c_scene& scene, c_pseudo_object& object)
 {
     if (!g_is_server && object.state == e_pseudo_object_state::dormant)
-        make_live(object);
+        make_live(scene, object);
 }
 
 void c_pseudo_object_table::query_box(mm_ring_queue<c_pseudo_object*>& result, const mm_vec3d& min,
@@ -133,7 +144,7 @@ void c_pseudo_object_table::query_box(mm_ring_queue<c_pseudo_object*>& result, c
         result.push_back(item->payload);
 }
 
-void c_pseudo_object_table::remove_object(uint32_t id)
+void c_pseudo_object_table::remove_object(c_scene& scene, uint32_t id)
 {
     const uint32_t position = lower_bound(id);
     if (position >= objects.size() || objects[position]->id != id)
@@ -142,16 +153,49 @@ void c_pseudo_object_table::remove_object(uint32_t id)
     live_objects.remove_value(&object);
     unregister_object(object);
     object.mark_for_removal();
-    if (object.drill_rod)
-        object.drill_rod->body = nullptr;
-    object.destroy_scene_objects();
+    object.destroy_scene_objects(scene);
     objects.remove_at(position);
 }
 
-void c_pseudo_object_table::update_live_objects()
+void c_pseudo_object_table::update_live_objects(c_scene& scene, mm_network_api& network)
 {
     for (uint32_t i = 0; i < live_objects.size(); ++i)
-        live_objects[i]->tick();
+        live_objects[i]->tick(scene, network);
+    attach_pending_bombs(scene);
+}
+
+static void attach_object_to_vehicle(c_scene& scene, const c_pseudo_object& bomb)
+{
+    const c_scene_vehicle* const vehicle = scene.local_vehicles->find_vehicle(bomb.bomb_vehicle_id);
+    const c_scene_vehicle_body* const body = vehicle ? vehicle->find_body_by_id(bomb.bomb_body_id) : nullptr;
+    if (!body || !body->physics_object)
+        return;
+    bomb.live->set_position(*scene.physics,
+                            body->physics_object->transform * vec3d_init_from_vec3(bomb.bomb_body_offset));
+    bomb.live->movable->attach(*scene.physics, *body->physics_object);
+}
+
+static void attach_object_to_object(c_scene& scene, const c_pseudo_object& bomb)
+{
+    c_scene_object* const holder = scene.dynamics->find_live_object(bomb.bomb_unique_id);
+    const c_scene_object_movable* const movable = holder ? holder->as_movable() : nullptr;
+    if (movable && bomb.bomb_unique_id != bomb.id)
+        bomb.live->movable->attach(*scene.physics, *movable->body);
+}
+
+// A bomb's holder may come into the world later than the bomb, and come again after it was unloaded.
+void c_pseudo_object_table::attach_pending_bombs(c_scene& scene)
+{
+    for (const c_pseudo_object* const object : live_objects)
+    {
+        if (object->type != e_dynamic_object_type::bomb || object->marked_for_removal || !object->live->movable ||
+            object->live->movable->is_attached())
+            continue;
+        if (object->is_bomb_on_vehicle())
+            attach_object_to_vehicle(scene, *object);
+        else
+            attach_object_to_object(scene, *object);
+    }
 }
 
 static void read_object(c_pseudo_object& object, const mm_buffer& data)
@@ -185,6 +229,16 @@ void c_pseudo_object_table::read_object_data(uint32_t id, const mm_buffer& data)
         read_object(*object, data);
         object->id = id;
     }
+}
+
+void c_pseudo_object_table::apply_physics_sync(mm_physics_scene& physics, uint32_t id, const mm_buffer& state)
+{
+    const c_pseudo_object* const object = find_object(id);
+    if (!object || !object->live)
+        return;
+    mm_archive archive(e_archive_format::binary, false);
+    archive.load_buffer(state);
+    object->live->serialize_state(archive, physics);
 }
 
 void c_pseudo_object_table::serialize(mm_archive& archive)

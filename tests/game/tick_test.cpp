@@ -169,7 +169,7 @@ TEST_F(ticks, drain_a_transponder_that_lies_around)
     c_pseudo_object_table& dynamics = *session->scene.dynamics;
     c_pseudo_object& object = dynamics.add_object({}, e_dynamic_object_type::item);
     object.item = {.item = c_item_data::inventory_equipment_transponder, .oxygen = 0.002f, .is_active = true};
-    dynamics.make_live(object);
+    dynamics.make_live(session->scene, object);
     auto& beacons = session->scene.env_data->transponders;
     run(1);
     ASSERT_EQ(beacons.size(), 1u);

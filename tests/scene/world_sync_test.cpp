@@ -36,7 +36,7 @@ protected:
         server_directory_override() = folder.path + "/";
         player.character = &scene.dynamics->spawn_character(at(0), 0, 0, 0, {});
         scene.dynamics->unregister_object(*player.character);
-        scene.dynamics->make_live(*player.character);
+        scene.dynamics->make_live(scene, *player.character);
         player.state = mm_network_peer::joined;
         run(1); // the first search
         heard.clear();

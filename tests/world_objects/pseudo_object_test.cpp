@@ -1,6 +1,7 @@
 #include "foundation/archive.h"
 #include "platform/content_packs.h"
 #include "platform/role.h"
+#include "scene/scene.h"
 #include "world_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_object_table.h"
 
@@ -126,7 +127,8 @@ TEST(pseudo_objects, of_unknown_kinds_are_removed)
 
 TEST(pseudo_objects, are_found_by_their_place_while_they_are_dormant)
 {
-    c_pseudo_object_table table;
+    c_scene scene;
+    c_pseudo_object_table& table = *scene.dynamics;
     c_pseudo_object& object = *table.spawn_object(at(100, 0, 0), e_dynamic_object_type::loot);
     const auto count_near = [&](double x)
     {
@@ -138,16 +140,10 @@ TEST(pseudo_objects, are_found_by_their_place_while_they_are_dormant)
     EXPECT_EQ(count_near(112), 0u);
 
     table.unregister_object(object);
-    table.make_live(object);
+    table.make_live(scene, object);
     EXPECT_EQ(count_near(100), 0u);
-    object.lifespan = 2;
-    table.update_live_objects();
-    table.update_live_objects();
-    EXPECT_FALSE(object.is_marked_for_removal());
-    table.update_live_objects();
-    EXPECT_TRUE(object.is_marked_for_removal());
 
-    table.remove_object(object.id);
+    table.remove_object(scene, object.id);
     EXPECT_TRUE(table.live_objects.empty());
     EXPECT_EQ(table.add_object({}, e_dynamic_object_type::none).id, 2u) << "ids are never used again";
 }

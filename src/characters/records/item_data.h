@@ -37,6 +37,10 @@ struct c_item_data
 };
 
 // What `uses` says about coal: 1 to 11 are ores and ingots, every other number is coal itself.
+constexpr bool is_known_material(int32_t kind)
+{
+    return kind >= 0 && kind <= 11;
+}
 mm_string get_resource_item_name(int32_t kind);
 uint32_t
 get_resource_item_lifespan(int32_t kind); // of one that lies in the world, in the unit of its record's time_alive

@@ -183,6 +183,7 @@ struct c_server_to_client_event_set_audio_mood final : event_record<c_server_to_
 inline constexpr record_sender<c_server_to_client_event_add_object> queue_event_add_object{};
 inline constexpr record_sender<c_server_to_client_event_update_object> queue_event_update_object{};
 inline constexpr record_sender<c_server_to_client_event_remove_object> queue_event_remove_object{};
+inline constexpr record_sender<c_server_to_client_event_sync_object_physics> queue_event_sync_object_physics{};
 inline constexpr record_sender<c_server_to_client_event_spawn_explosion> queue_event_spawn_explosion{};
 inline constexpr record_sender<c_server_to_client_event_launch_flare> queue_event_launch_flare{};
 inline constexpr record_sender<c_server_to_client_event_spawn_projectile> queue_event_spawn_projectile{};

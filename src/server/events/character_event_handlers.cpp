@@ -4,10 +4,12 @@
 #include "platform/role.h"
 #include "scene/logic_to_game_events.h"
 #include "scene/scene.h"
+#include "scene/world_sync.h"
 #include "server/application_state_game.h"
 #include "server/events/event_handlers.h"
 #include "server/game_state_set.h"
 #include "vehicle/assembly/vehicle_local_container.h"
+#include "world_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_object_table.h"
 
 static c_pseudo_object* find_character(const c_session& session, uint32_t peer_id)
@@ -95,8 +97,14 @@ void apply_event(const c_session& session, c_server_to_client_event_teleport_pla
 
 void apply_event(const c_session& session, c_server_to_client_event_teleport_dynamic_object& event)
 {
-    if (c_pseudo_object* const object = session.application.scene->dynamics->find_object(event.object_id))
-        place(session, *object, event.position);
+    const c_scene& scene = *session.application.scene;
+    c_pseudo_object* const object = scene.dynamics->find_object(event.object_id);
+    if (!object)
+        return;
+    place(session, *object, event.position);
+    if (object->live)
+        object->live->set_position(*scene.physics, event.position);
+    scene.range_table->hurry_state_sync();
 }
 
 static void travel(const c_session& session, const mm_vec3d& position)

@@ -121,8 +121,10 @@ void apply_event(const c_session& session, c_server_to_client_event_leave_wardro
 void apply_event(const c_session& session, c_server_to_client_event_add_object& event);
 void apply_event(const c_session& session, c_server_to_client_event_update_object& event);
 void apply_event(const c_session& session, c_server_to_client_event_remove_object& event);
+void apply_event(const c_session& session, c_server_to_client_event_sync_object_physics& event);
 void apply_event(const c_session& session, c_server_to_client_event_set_flare_lit& event);
 void apply_event(const c_session& session, c_server_to_client_event_set_fire_lit& event);
+void apply_event(const c_session& session, c_server_to_client_event_set_fire_explode& event);
 void apply_event(const c_session& session, c_server_to_client_event_sync_fire_magnitude& event);
 void apply_event(const c_session& session, c_server_to_client_event_remove_drill_rod_data& event);
 

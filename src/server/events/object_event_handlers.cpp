@@ -2,12 +2,13 @@
 #include "scene/scene.h"
 #include "server/application_state_game.h"
 #include "server/events/event_handlers.h"
+#include "world_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_object_table.h"
 
 void apply_event(const c_session& session, c_server_to_client_event_add_object& event)
 {
-    c_pseudo_object_table& objects = *session.application.scene->dynamics;
-    objects.make_live_on_client(objects.apply_object_data(event.object_id, event.object_data));
+    c_scene& scene = *session.application.scene;
+    scene.dynamics->make_live_on_client(scene, scene.dynamics->apply_object_data(event.object_id, event.object_data));
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_update_object& event)
@@ -21,6 +22,12 @@ void apply_event(const c_session& session, c_server_to_client_event_remove_objec
         session.application.scene->remove_pseudo_object(session.network, *object);
 }
 
+void apply_event(const c_session& session, c_server_to_client_event_sync_object_physics& event)
+{
+    const c_scene& scene = *session.application.scene;
+    scene.dynamics->apply_physics_sync(*scene.physics, event.object_id, event.physics_data);
+}
+
 void apply_event(const c_session& session, c_server_to_client_event_set_flare_lit& event)
 {
     if (c_pseudo_object* const flare = session.application.scene->dynamics->find_object(event.object_id))
@@ -29,17 +36,32 @@ void apply_event(const c_session& session, c_server_to_client_event_set_flare_li
 
 void apply_event(const c_session& session, c_server_to_client_event_set_fire_lit& event)
 {
-    if (c_pseudo_object* const fire = session.application.scene->dynamics->find_object(event.object_id))
-        fire->is_fire_lit = event.lit;
+    c_pseudo_object* const object = session.application.scene->dynamics->find_object(event.object_id);
+    if (!object)
+        return;
+    object->is_fire_lit = event.lit;
+    if (object->live)
+        set_fire_lit(object->live->fire, event.lit);
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_set_fire_explode& event)
+{
+    const c_pseudo_object* const object = session.application.scene->dynamics->find_object(event.object_id);
+    if (object && object->live)
+        explode_fire(object->live->fire);
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_sync_fire_magnitude& event)
 {
-    if (c_pseudo_object* const fire = session.application.scene->dynamics->find_object(event.object_id))
-    {
-        fire->fire_magnitude = event.magnitude;
-        fire->is_fire_lit = event.is_lit;
-    }
+    c_pseudo_object* const object = session.application.scene->dynamics->find_object(event.object_id);
+    if (!object)
+        return;
+    object->fire_magnitude = event.magnitude;
+    object->is_fire_lit = event.is_lit;
+    if (!object->live)
+        return;
+    set_fire_lit(object->live->fire, event.is_lit); // first: it would bring a dying fire back to where it grows
+    set_fire_magnitude(object->live->fire, event.magnitude);
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_remove_drill_rod_data& event)

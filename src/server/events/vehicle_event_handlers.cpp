@@ -17,7 +17,7 @@ void apply_event(const c_session& session, c_server_to_client_event_add_vehicle&
 void apply_event(const c_session& session, c_server_to_client_event_remove_vehicle& event)
 {
     const c_scene& scene = *session.application.scene;
-    scene.local_vehicles->remove_entry(event.vehicle_id, *scene.physics);
+    scene.local_vehicles->remove_entry(event.vehicle_id, *scene.dynamics, *scene.physics);
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_set_initial_vehicle_state& event)

@@ -6,6 +6,7 @@
 #include "physics/physics_scene_object.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/assembly/scene_vehicle.h"
+#include "world_objects/letting_go.h"
 
 // Reads a vehicle from its file. Nobody else touches the vehicle until it has ended.
 class c_vehicle_local_thread_task_load final : public mm_thread_task
@@ -87,7 +88,8 @@ void c_vehicle_local_container::make_ready(c_vehicle_local_container_entry& entr
     collect_hulls();
 }
 
-void c_vehicle_local_container::remove_entry(uint32_t vehicle_id, mm_physics_scene& physics)
+void c_vehicle_local_container::remove_entry(uint32_t vehicle_id, c_pseudo_object_table& holders,
+                                             mm_physics_scene& physics)
 {
     for (uint32_t i = 0; i < entries.size(); ++i)
     {
@@ -95,6 +97,7 @@ void c_vehicle_local_container::remove_entry(uint32_t vehicle_id, mm_physics_sce
         if (entry.vehicle_id != vehicle_id)
             continue;
         entry.load_task.reset();
+        let_go_of({c_held_thing::vehicle, vehicle_id}, e_parting::until_it_returns, holders, physics);
         entry.vehicle->release(physics);
         entries.remove_at(i);
         return collect_hulls();

@@ -11,6 +11,7 @@
 #include "foundation/string.h"
 
 class c_particle_water_trail_list;
+class c_pseudo_object_table;
 class c_scene_vehicle;
 class c_vehicle_component_definition_library;
 class c_vehicle_hull;
@@ -89,8 +90,8 @@ public:
     /// Puts it into the world, where it is ticked from now on.
     void make_ready(c_vehicle_local_container_entry& entry, const c_vehicle_build_services& services,
                     bool is_first_spawn);
-    /// Waits for its file, if that is being read.
-    void remove_entry(uint32_t vehicle_id, mm_physics_scene& physics);
+    /// Waits for its file, if that is being read. Whoever holds the vehicle lets go first, until it returns.
+    void remove_entry(uint32_t vehicle_id, c_pseudo_object_table& holders, mm_physics_scene& physics);
 
     // ---- The tick. The water's forces on the bodies are computed between the two, on "vehicle_tick" ----
 

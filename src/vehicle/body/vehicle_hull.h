@@ -96,6 +96,8 @@ public:
     uint32_t find_compartment(const mm_vec3i& voxel) const;
     /// False for a point in none of the body's rooms. In an empty one the level is far below the floor.
     bool get_water_level_at(const mm_vec3d& point, float& level, uint32_t& compartment) const;
+    /// Of the body at a point in the world, and so of the water in its rooms.
+    mm_vec3 get_velocity_at(const mm_vec3d& point) const;
     float get_outer_area() const { return outer_area; }        // square metres
     float get_interior_volume() const { return total_volume; } // cubic metres, of all that the hull encloses
     const c_ocean_sample_grid& get_ocean_grid() const { return ocean_grid; }

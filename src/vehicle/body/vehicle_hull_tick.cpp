@@ -122,3 +122,8 @@ bool c_vehicle_hull::get_water_level_at(const mm_vec3d& point, float& level, uin
     level = room.is_dry() ? room.world_min_height - 10 : room.get_water_level();
     return true;
 }
+
+mm_vec3 c_vehicle_hull::get_velocity_at(const mm_vec3d& point) const
+{
+    return linear_velocity + vec3_cross(angular_velocity, vec3_init_from_vec3d(point - physics_position));
+}

@@ -15,6 +15,7 @@
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/body/part_folder.h"
+#include "world_objects/pseudo_object_table.h"
 
 #include <thread>
 
@@ -73,6 +74,7 @@ struct vehicle_container : testing::Test, protected part_folder
     c_scene_emitter_registry emitters;
     mm_network_api network;
     mm_platform platform;
+    c_pseudo_object_table holders;
     c_vehicle_local_container container;
     std::vector<c_vehicle_damage> damages; // of all ticks
     uint32_t ticks = 0;

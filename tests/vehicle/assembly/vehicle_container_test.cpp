@@ -17,8 +17,8 @@ TEST_F(vehicle_container, answers_only_for_vehicles_that_are_ready)
     EXPECT_FALSE(container.get_body_transform(4, 1, transform));
     EXPECT_FALSE(container.get_body_transform(5, 0, transform));
 
-    container.remove_entry(3, world.physics);
-    container.remove_entry(4, world.physics);
+    container.remove_entry(3, holders, world.physics);
+    container.remove_entry(4, holders, world.physics);
     EXPECT_TRUE(container.entries.empty());
     EXPECT_TRUE(container.hulls.empty());
     world.physics.apply_commands();

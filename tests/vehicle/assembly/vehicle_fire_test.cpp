@@ -186,7 +186,7 @@ TEST_F(vehicle_fire, a_fire_on_a_vehicle_moves_with_it_and_lights_its_deck_once)
     EXPECT_TRUE(near(fire->position, {2, 81.5, 0}, 1e-3));
     EXPECT_EQ(body.fire.count_cells(), 0u);
 
-    container.remove_entry(7, world.physics);
+    container.remove_entry(7, holders, world.physics);
     update_fire_attachment(*fire, container);
     EXPECT_TRUE(near(fire->position, {2, 81.5, 0}, 1e-3));
 }
@@ -213,6 +213,6 @@ TEST_F(vehicle_fire, a_fast_hull_leaves_foam_and_spray_where_somebody_can_see_it
             EXPECT_NEAR(patch.position.y, 0, 0.5);
             EXPECT_NEAR(patch.position.z, 1.5, 2);
         }
-        container.remove_entry(1, world.physics);
+        container.remove_entry(1, holders, world.physics);
     }
 }
