@@ -120,6 +120,13 @@ extern "C" void* malloc(size_t size)
     return __libc_malloc(size);
 }
 
+extern "C" void* __libc_realloc(void* block, size_t size);
+extern "C" void* realloc(void* block, size_t size) // the engine's containers grow this way
+{
+    ++allocations;
+    return __libc_realloc(block, size);
+}
+
 int main()
 {
     const scene scenes[] = {
@@ -133,6 +140,12 @@ int main()
     {
         our_world ours(scene);
         bare_world theirs(scene);
+        if (allocations_of_a_tick(ours) < static_cast<size_t>(scene.boxes))
+        {
+            std::printf("%s: the library's allocations aren't counted  WRONG\n", scene.name);
+            failed = true;
+        }
+        theirs.run();
         for (int i = 0; i < 180; ++i)
         {
             ours.run();

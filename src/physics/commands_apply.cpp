@@ -221,11 +221,9 @@ bool mm_physics_scene::file_constraint(mm_ring_queue<std::unique_ptr<record>>& c
 {
     clear_body_pairs(*constraint);
     record& filed = *constraints.push_back(std::move(constraint));
-    // An object that has left the world meanwhile is freed at the end of the drain.
-    if (!body_of(filed.object_a))
-        filed.object_a = nullptr;
-    if (!body_of(filed.object_b))
-        filed.object_b = nullptr;
+    // Only a joint in both objects' lists hears of their end.
+    if (!body_of(filed.object_a) || !body_of(filed.object_b))
+        filed.object_a = filed.object_b = nullptr;
     filed.link_objects();
     return filed.object_a && filed.object_b;
 }
@@ -304,7 +302,8 @@ void mm_physics_scene::event_destroy_constraint_slider::apply(mm_physics_scene& 
 
 void mm_physics_scene::event_create_constraint_hinge::apply(mm_physics_scene& physics)
 {
-    physics.build_constraint<btHingeConstraint>(physics.hinge_constraints, constraint, false);
+    if (physics.file_constraint(physics.hinge_constraints, constraint))
+        physics.hinge_constraints.back()->create_hinge(physics.bullet->world);
 }
 
 void mm_physics_scene::event_destroy_constraint_hinge::apply(mm_physics_scene& physics)

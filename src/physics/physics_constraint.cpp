@@ -29,6 +29,7 @@ void mm_physics_joint::remove_from_world(btDynamicsWorld& world)
         world.removeConstraint(constraint.get());
     constraint = nullptr;
     unlink_objects();
+    object_a = object_b = nullptr;
 }
 
 void mm_physics_constraint::create_hinge(btDynamicsWorld& world)

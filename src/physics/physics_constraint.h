@@ -11,7 +11,7 @@ struct btJointFeedback;
 struct mm_physics_scene_object;
 
 /// What all joints share. Its library constraint exists from the drain that applies the create command, and only while
-/// both objects have a body; when an object goes first, its place here becomes null.
+/// both objects have a body; when an object goes first, both places here become null.
 struct mm_physics_joint
 {
     virtual ~mm_physics_joint();
@@ -19,7 +19,8 @@ struct mm_physics_joint
     /// Enters the joint in the lists of both objects, or in neither.
     void link_objects();
     void unlink_objects();
-    /// Takes the library constraint out of the world and deletes it; the record stays.
+    /// Takes the library constraint out of the world and deletes it. The record stays, without objects: neither
+    /// would tell it any more when it goes.
     void remove_from_world(btDynamicsWorld& world);
 
     mm_physics_scene_object* object_a = nullptr;

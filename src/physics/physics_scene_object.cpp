@@ -107,11 +107,7 @@ void mm_physics_scene_object::remove_from_world(mm_physics_scene& physics, btSof
 
     // Nothing may keep the body's address: joints and ropes would go on using it, and another body may get it.
     while (!constraints.empty())
-    {
-        mm_physics_joint* joint = constraints.back();
-        joint->remove_from_world(world);
-        (joint->object_a == this ? joint->object_a : joint->object_b) = nullptr;
-    }
+        constraints.back()->remove_from_world(world);
     while (!ropes.empty())
         ropes.back()->detach_object(*this);
     for (mm_physics_scene_object* other : ignored)

@@ -131,6 +131,75 @@ TEST_F(floating_boxes, commands_for_what_is_gone_do_nothing)
     EXPECT_TRUE(magnet->constraints.empty());
 }
 
+TEST_F(floating_boxes, a_joint_outlives_both_its_objects)
+{
+    auto* crate = make(0);
+    auto* magnet = make(3);
+    auto* whole = world.physics.create_constraint_fixed(magnet, crate, {}, at(3, 0, 0), true);
+    auto* half = world.physics.create_constraint_hinge(magnet, nullptr, {}, {}, true);
+    world.tick();
+    for (auto* box : {crate, magnet})
+    {
+        world.physics.destroy_box(box);
+        world.tick();
+    }
+    for (const mm_physics_constraint* joint : {whole, half})
+        EXPECT_FALSE(joint->constraint || joint->object_a || joint->object_b);
+    world.physics.destroy_constraint_fixed(whole);
+    world.physics.destroy_constraint_hinge(half);
+    world.tick();
+    EXPECT_TRUE(world.physics.fixed_constraints.empty());
+}
+
+TEST_F(floating_boxes, a_body_keeps_its_gravity_when_its_filter_changes)
+{
+    auto* box = make(0);
+    world.physics.set_gravity(2, box);
+    world.physics.set_collision_masks(box, 4, 4);
+    world.tick(60);
+    EXPECT_NEAR(box->linear_velocity.y, -2, 1e-4);
+}
+
+TEST_F(floating_boxes, a_new_joint_leaves_a_resting_body_its_floor)
+{
+    make(0, 0);
+    auto* resting = world.physics.create_box({0, 11, 0}, {0.5f, 0.5f, 0.5f}, 1, 0, 0, false, true);
+    auto* other = make(5);
+    world.tick(60);
+    const double height = position_of(resting).y;
+    auto* slider = world.physics.create_constraint_slider(resting, other, {}, at(0, height - 10, 0), true);
+    world.physics.set_constraint_slider_linear_limits(-9, 9, slider);
+    for (int i = 0; i < 10; ++i)
+    {
+        world.tick();
+        ASSERT_NEAR(position_of(resting).y, height, 0.002) << i;
+    }
+}
+
+TEST(ball_socket, reports_a_load_alike_at_every_rate)
+{
+    for (const float rate : {60.0f, 120.0f, 180.0f})
+    {
+        ticking_world world(rate);
+        auto* load = world.physics.create_box({0, -2, 0}, {0.5f, 0.5f, 0.5f}, 3600, 0, 0, false, true);
+        auto* joint =
+            world.physics.create_constraint_ball_socket(world.physics.anchor_box, load, {0, -1, 0}, {0, 1, 0}, true);
+        world.physics.set_constraint_ball_socket_feedback(joint, true);
+        world.tick(60);
+        EXPECT_NEAR(joint->applied_impulse, 200, 0.5) << rate;
+    }
+}
+
+TEST_F(floating_boxes, a_cone_twist_joint_swings_no_further_than_its_limits)
+{
+    auto* arm = make(2);
+    world.physics.set_gravity(10, arm);
+    auto* joint = world.physics.create_constraint_cone_twist(make(0, 0), arm, {}, at(-2, 0, 0));
+    world.physics.set_constraint_cone_twist_limits(joint, 0.5f, 0.5f, 0.1f, 1, 0.3f);
+    world.tick(300);
+    EXPECT_NEAR(position_of(arm).y, 10 - 2 * std::sin(0.5), 0.05);
+}
+
 TEST_F(floating_boxes, ignored_pairs_are_kept_once_and_forgotten_with_their_bodies)
 {
     // Boxes that overlap push each other apart unless they ignore each other.

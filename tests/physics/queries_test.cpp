@@ -87,6 +87,16 @@ TEST(raycast, passes_through_triangles_from_behind)
     EXPECT_TRUE(world.physics.triangle_meshes.empty());
 }
 
+TEST(triangle_mesh, pushes_nothing_out_at_its_back)
+{
+    ticking_world world;
+    const mm_vec3 triangle[] = {{-5, 20, -5}, {5, 20, -5}, {-5, 20, 5}};
+    world.physics.add_triangle_mesh_set(mesh_of(triangle));
+    auto* ball = world.physics.create_sphere({-2, 19.9, -2}, 0.5f, 1, 0, 0, false); // its centre is behind
+    world.tick(120);
+    EXPECT_GT(position_of(ball).y, 19.4);
+}
+
 TEST(overlap_sphere, finds_moving_bodies_by_their_bounds)
 {
     ticking_world world;
