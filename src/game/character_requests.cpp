@@ -128,13 +128,7 @@ void c_game_logic::on_request_discard_inventory_item(mm_network_api& network, c_
     dropped.lifespan =
         item.item == c_item_data::inventory_equipment_coal ? get_resource_item_lifespan(item.uses) : 36000;
     dropped.movable_velocity = velocity;
-    scene.dynamics->make_live(scene, dropped);
-    const mm_buffer data = pseudo_object_to_buffer(dropped);
-    for (const auto& peer : network.peers)
-    {
-        if (c_event_list* const events = peer->is_loopback ? nullptr : peer->get_events())
-            queue_event_add_object(*events, dropped.id, data);
-    }
+    scene.add_live_object(network, dropped);
     scene.scripts->call_on_equipment_drop(character.id, dropped.id, item.item);
 
     if (slot == 0) // the hand: whoever it belongs to empties it himself

@@ -119,6 +119,8 @@ public:
     // On a client: what the server says the player's character is. Null for an unknown player.
     c_pseudo_object* attach_player_object(mm_network_api& network, uint16_t peer_id, uint32_t object_id,
                                           const mm_buffer& object_data);
+    // A record that the server has just added goes live at once, and the players are told of it.
+    void add_live_object(mm_network_api& network, c_pseudo_object& object);
     // Out of the world, and out of the hands of whoever knows it.
     void remove_pseudo_object(mm_network_api& network, const c_pseudo_object& object);
 

@@ -1,3 +1,4 @@
+#include "network/events/object_events.h"
 #include "network/network_api.h"
 #include "scene/scene.h"
 #include "world_objects/pseudo_object_table.h"
@@ -54,6 +55,13 @@ c_pseudo_object* c_scene::attach_player_object(mm_network_api& network, uint16_t
     }
     dynamics->make_live_on_client(*this, character);
     return &character;
+}
+
+void c_scene::add_live_object(mm_network_api& network, c_pseudo_object& object)
+{
+    dynamics->make_live(*this, object);
+    const mm_buffer data = pseudo_object_to_buffer(object);
+    network.tell_remote_peers([&](c_event_list& events) { queue_event_add_object(events, object.id, data); });
 }
 
 void c_scene::remove_pseudo_object(mm_network_api& network, const c_pseudo_object& object)

@@ -274,10 +274,8 @@ void c_world_sync::complete_load_batches(c_scene& scene, mm_network_api& network
             c_pseudo_object* const object = scene.dynamics->find_object(id);
             if (!object)
                 continue;
-            scene.dynamics->make_live(scene, *object);
+            scene.add_live_object(network, *object);
             scene.scripts->queue_notification({c_script_load_notification::e_kind::object_loaded, id});
-            const mm_buffer data = pseudo_object_to_buffer(*object);
-            network.tell_remote_peers([&](c_event_list& events) { queue_event_add_object(events, id, data); });
         }
     }
 }

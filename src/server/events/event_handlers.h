@@ -126,6 +126,7 @@ void apply_event(const c_session& session, c_server_to_client_event_set_flare_li
 void apply_event(const c_session& session, c_server_to_client_event_set_fire_lit& event);
 void apply_event(const c_session& session, c_server_to_client_event_set_fire_explode& event);
 void apply_event(const c_session& session, c_server_to_client_event_sync_fire_magnitude& event);
+void apply_event(const c_session& session, c_server_to_client_event_update_drill_rod_constraints& event);
 void apply_event(const c_session& session, c_server_to_client_event_remove_drill_rod_data& event);
 
 // ---- Vehicles: vehicle_event_handlers.cpp ----

@@ -64,6 +64,17 @@ void apply_event(const c_session& session, c_server_to_client_event_sync_fire_ma
     set_fire_magnitude(object->live->fire, event.magnitude);
 }
 
+// A rod has been welded or cut: its record has the new length already.
+void apply_event(const c_session& session, c_server_to_client_event_update_drill_rod_constraints& event)
+{
+    c_scene& scene = *session.application.scene;
+    c_pseudo_object* const rod = scene.dynamics->find_object(event.object_id);
+    if (!rod || rod->type != e_dynamic_object_type::drill_rod || !rod->live || rod->is_marked_for_removal())
+        return;
+    rod->transform = event.transform;
+    rod->set_drill_segments(scene, rod->drill_segments);
+}
+
 void apply_event(const c_session& session, c_server_to_client_event_remove_drill_rod_data& event)
 {
     const c_scene& scene = *session.application.scene;

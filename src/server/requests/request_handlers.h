@@ -58,6 +58,21 @@ void on_use_inventory_equipment(const c_session& session, mm_network_peer& sende
 void play_equipment_sfx(const c_session& session, mm_network_peer& sender,
                         c_client_to_server_request_play_equipment_sfx& request);
 
+// ---- What players throw and place ----
+
+void launch_flare(const c_session& session, mm_network_peer& sender, c_client_to_server_request_launch_flare& request);
+void launch_glowstick(const c_session& session, mm_network_peer& sender,
+                      c_client_to_server_request_launch_glowstick& request);
+void spawn_coal(const c_session& session, mm_network_peer& sender, c_client_to_server_request_spawn_coal& request);
+void place_bomb(const c_session& session, mm_network_peer& sender, c_client_to_server_request_place_bomb& request);
+
+// ---- Drill rods ----
+
+void weld_drill_rods(const c_session& session, mm_network_peer& sender,
+                     c_client_to_server_request_weld_drill_rods& request);
+void unweld_drill_rods(const c_session& session, mm_network_peer& sender,
+                       c_client_to_server_request_unweld_drill_rods& request);
+
 // ---- Voice ----
 
 void send_voice_message(const c_session& session, mm_network_peer& sender,

@@ -168,16 +168,16 @@ constexpr c_request_row rows[] = {
     missing<c_client_to_server_request_reload_ammo_belt>(),
     missing<c_client_to_server_request_load_coal>(),
     missing<c_client_to_server_request_set_manual_door>(),
-    missing<c_client_to_server_request_launch_flare>(),
-    missing<c_client_to_server_request_launch_glowstick>(),
+    handle<launch_flare>(),
+    handle<launch_glowstick>(),
     missing<c_client_to_server_request_map_vehicle_pressed>(),
     handle<damage_player>(),
     handle<extinguish_vehicle_body_fire>(),
-    missing<c_client_to_server_request_place_bomb>(),
+    handle<place_bomb>(),
     missing<c_client_to_server_request_detonate_bomb>(),
     missing<c_client_to_server_request_spawn_projectile>(),
     missing<c_client_to_server_request_spawn_grenade>(),
-    missing<c_client_to_server_request_spawn_coal>(),
+    handle<spawn_coal>(),
     relay<c_client_to_server_request_clear_radiation, c_server_to_client_event_clear_radiation>(world),
     relay<c_client_to_server_request_reload_handheld_equipment, c_server_to_client_event_reload_handheld_equipment>(
         own_character),
@@ -187,8 +187,8 @@ constexpr c_request_row rows[] = {
     relay<c_client_to_server_request_set_input_move, c_server_to_client_event_set_input_move>(),
     missing<c_client_to_server_request_pet_creature>(),
     missing<c_client_to_server_request_sync_tree_velocity>(),
-    missing<c_client_to_server_request_weld_drill_rods>(),
-    missing<c_client_to_server_request_unweld_drill_rods>(),
+    handle<weld_drill_rods>(),
+    handle<unweld_drill_rods>(),
     missing<c_client_to_server_request_spawn_drill_rod_storage>(),
 };
 
@@ -224,7 +224,8 @@ constexpr bool makes_object(int32_t id)
            id == network_record_id<c_client_to_server_request_launch_flare> ||
            id == network_record_id<c_client_to_server_request_launch_glowstick> ||
            id == network_record_id<c_client_to_server_request_place_bomb> ||
-           id == network_record_id<c_client_to_server_request_spawn_grenade>;
+           id == network_record_id<c_client_to_server_request_spawn_grenade> ||
+           id == network_record_id<c_client_to_server_request_spawn_coal>;
 }
 
 // Counts the request. False when it's too much.

@@ -1,0 +1,147 @@
+// What players launch, throw and place. None of it outlives their leaving the area.
+#include <bit>
+#include <numbers>
+
+#include "foundation/random.h"
+#include "foundation/rigid_transform.h"
+#include "network/events/object_events.h"
+#include "network/network_api.h"
+#include "physics/physics_scene_object.h"
+#include "scene/scene.h"
+#include "server/application_state_game.h"
+#include "server/requests/request_handlers.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "world_objects/pseudo_object_live.h"
+#include "world_objects/pseudo_object_table.h"
+#include "world_objects/scene_object_movable.h"
+
+using e_type = e_dynamic_object_type;
+
+// `fill` writes the record before it goes live.
+template <class function>
+static void throw_object(const c_session& session, e_type type, const mm_mat4d& transform, const mm_vec3& velocity,
+                         function fill)
+{
+    c_scene& scene = *session.application.scene;
+    c_pseudo_object& object = scene.dynamics->add_object(transform, type);
+    object.movable_velocity = velocity;
+    object.mark_discarded();
+    fill(object);
+    scene.add_live_object(session.network, object);
+}
+
+static mm_mat4d point_along(const mm_vec3d& position, const mm_vec3& velocity)
+{
+    mm_mat4d transform;
+    if (std::isnormal(vec3_length_squared(velocity)))
+        mat4d_set_rotation_z_to_direction(transform, vec3_normalized(velocity));
+    transform.columns[3].xyz = position;
+    return transform;
+}
+
+// The oldest of those that have the given part goes, when there are enough of them.
+template <class part> static void make_room(const c_session& session, part c_pseudo_object_live::*kind)
+{
+    constexpr uint32_t most = 32;
+    mm_ring_queue<c_pseudo_object*> alike;
+    for (c_pseudo_object* const object : session.application.scene->dynamics->live_objects)
+    {
+        if (*object->live.*kind && !object->is_marked_for_removal())
+            alike.push_back(object);
+    }
+    if (alike.size() >= most)
+        alike[0]->mark_for_removal();
+}
+
+void launch_flare(const c_session& session, mm_network_peer&, c_client_to_server_request_launch_flare& request)
+{
+    const e_type type = !request.flare         ? e_type::flare
+                        : request.special_kind ? e_type::chaff
+                        : request.alt_kind     ? e_type::small_flare
+                                               : e_type::big_flare;
+    make_room(session, &c_pseudo_object_live::flare);
+    throw_object(session, type, point_along(request.position, request.direction), request.direction,
+                 [&](c_pseudo_object& flare)
+                 {
+                     flare.flare_color = std::bit_cast<mm_color8>(request.flare_color);
+                     flare.flare_smoke = request.smoke;
+                     flare.flare_parachute = request.parachute;
+                     flare.flare_infrared = request.infrared;
+                 });
+    if (request.flare)
+        session.network.tell_all(
+            [&](c_event_list& events)
+            { queue_event_launch_flare(events, request.position, request.direction, request.launch_value); });
+}
+
+void launch_glowstick(const c_session& session, mm_network_peer&, c_client_to_server_request_launch_glowstick& request)
+{
+    constexpr uint32_t half_an_hour = 108000;
+    make_room(session, &c_pseudo_object_live::light);
+    throw_object(session, e_type::glow_stick, point_along(request.position, request.velocity), request.velocity,
+                 [&](c_pseudo_object& stick)
+                 {
+                     stick.flare_color = std::bit_cast<mm_color8>(request.color);
+                     stick.lifespan = half_an_hour;
+                 });
+}
+
+void spawn_coal(const c_session& session, mm_network_peer&, c_client_to_server_request_spawn_coal& request)
+{
+    if (!is_known_material(request.ore_kind))
+        return;
+    const auto any_angle = [] { return random_range_f32(-std::numbers::pi_v<float>, std::numbers::pi_v<float>); };
+    mm_mat4d transform;
+    mat4d_set_rotation_euler(transform, any_angle(), any_angle(), any_angle());
+    transform.columns[3].xyz = request.position;
+    throw_object(session, e_type::item, transform, request.velocity,
+                 [&](c_pseudo_object& lump)
+                 {
+                     lump.item = {.item = c_item_data::inventory_equipment_coal, .uses = request.ore_kind};
+                     lump.lifespan = get_resource_item_lifespan(request.ore_kind);
+                 });
+}
+
+// The frame that the bomb's place is given in. False when what it is to stick to has no body.
+static bool find_bomb_anchor(const c_scene& scene, const c_client_to_server_request_place_bomb& request,
+                             mm_mat4d& anchor)
+{
+    const auto body_id = static_cast<uint32_t>(request.component.body_index);
+    const auto object_id = static_cast<uint32_t>(request.stuck_object_id);
+    if (request.component.vehicle_id != c_pseudo_object::no_id && body_id != c_pseudo_object::no_id)
+    {
+        const c_scene_vehicle* const vehicle = scene.local_vehicles->find_vehicle(request.component.vehicle_id);
+        const c_scene_vehicle_body* const body = vehicle ? vehicle->find_body_by_id(body_id) : nullptr;
+        if (!body || request.is_on_component) // no component has a body of its own
+            return false;
+        anchor = body->physics_object->transform;
+    }
+    else if (object_id != c_pseudo_object::no_id)
+    {
+        const c_scene_object* const holder = scene.dynamics->find_live_object(object_id);
+        if (!holder)
+            return false;
+        anchor = holder->transform;
+    }
+    return true;
+}
+
+void place_bomb(const c_session& session, mm_network_peer& sender, c_client_to_server_request_place_bomb& request)
+{
+    mm_mat4d anchor;
+    if (!find_bomb_anchor(*session.application.scene, request, anchor))
+        return;
+    throw_object(session, e_type::bomb, anchor * request.transform, {},
+                 [&](c_pseudo_object& bomb)
+                 {
+                     bomb.item = {.item = c_item_data::inventory_equipment_c4, .uses = 1};
+                     bomb.char_network_peer_id = sender.peer_id;
+                     bomb.bomb_unique_id = static_cast<uint32_t>(request.stuck_object_id);
+                     bomb.bomb_vehicle_id = request.component.vehicle_id;
+                     bomb.bomb_body_id = static_cast<uint32_t>(request.component.body_index);
+                     if (!bomb.is_bomb_on_vehicle()) // half an address would keep a free one from staying in its place
+                         bomb.bomb_vehicle_id = bomb.bomb_body_id = c_pseudo_object::no_id;
+                     bomb.bomb_body_offset = vec3_init_from_vec3d(limit_position(request.transform.columns[3].xyz));
+                 });
+}
