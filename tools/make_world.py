@@ -451,6 +451,8 @@ def make_landmarks():
                 '\t\t\t</l>\n\t\t</locations>\n\t</locations>\n</playlist>\n')
     write("data/missions/default_landmarks/playlist.xml", playlist.encode())
     write("data/missions/default_landmarks/script.lua", LANDMARKS_SCRIPT.encode())
+
+
 # ---- Loose things ----
 
 def make_movables():

@@ -135,18 +135,23 @@ mm_string write_vehicle_state(const c_scene& scene, c_scene_vehicle& vehicle)
     return text;
 }
 
+void load_streamed_vehicle(c_scene& scene, mm_file_system& files, c_vehicle_record& record, float distance_squared)
+{
+    if (record.entry || record.remove_requested || record.is_unreadable)
+        return;
+    record.sync_distance = distance_squared;
+    start_load(scene, files, record);
+}
+
 void find_streamed_vehicles(c_scene& scene, mm_file_system& files, mm_network_api& network)
 {
     for (const std::unique_ptr<c_vehicle_record>& record : scene.vehicles->records)
     {
-        const float distance = get_nearest_loader_distance_sq(network, record->get_position());
+        const float distance = get_nearest_loader_distance_sq(scene, network, record->get_position());
         if (!record->entry)
         {
-            const bool is_wanted = distance < square(c_world_sync::load_radius) || record->is_no_sleep;
-            if (!is_wanted || record->remove_requested || record->is_unreadable)
-                continue;
-            record->sync_distance = distance;
-            start_load(scene, files, *record);
+            if (distance < square(c_world_sync::load_radius) || record->is_no_sleep)
+                load_streamed_vehicle(scene, files, *record, distance);
             continue;
         }
         const bool is_left_behind =

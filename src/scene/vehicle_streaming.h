@@ -7,7 +7,10 @@ class mm_file_system;
 class mm_network_api;
 class mm_string;
 struct c_vehicle_build_services;
+struct c_vehicle_record;
 
+/// Starts to read one that is stored, however far the nearest player is.
+void load_streamed_vehicle(c_scene& scene, mm_file_system& files, c_vehicle_record& record, float distance_squared);
 /// Starts to read the vehicles in reach, and puts those away that were left behind. With each search of the world
 /// synchronisation.
 void find_streamed_vehicles(c_scene& scene, mm_file_system& files, mm_network_api& network);

@@ -10,6 +10,7 @@
 #include "scene/vehicle_streaming.h"
 #include "scripting/addon_spawned_component.h"
 #include "scripting/script_host.h"
+#include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
@@ -43,13 +44,60 @@ mm_aabb grow(const mm_aabb& box, double margin)
     return {box.min - extent, box.max + extent};
 }
 
-// Whoever plays here loads the world around him.
-template <class function> void for_each_loader(const mm_network_api& network, function visit)
+mm_aabb join(const mm_aabb& a, const mm_aabb& b)
+{
+    return {vec3d_min(a.min, b.min), vec3d_max(a.max, b.max)};
+}
+
+template <class function> void for_each_sleepless_vehicle(const c_scene& scene, function visit)
+{
+    for (const auto& entry : scene.local_vehicles->entries)
+    {
+        if (entry->is_no_sleep && entry->is_ready())
+            visit(entry->vehicle->transform.columns[3].xyz);
+    }
+}
+
+// Whoever plays here loads the world around his position, as does a vehicle that never sleeps.
+template <class function> void for_each_loader(const c_scene& scene, const mm_network_api& network, function visit)
 {
     for (const auto& peer : network.peers)
     {
         if (peer->peer_id != 0 && peer->character)
-            visit(*peer);
+            visit(peer->sync_position);
+    }
+    for_each_sleepless_vehicle(scene, visit);
+}
+
+bool is_in_world(const c_vehicle_record& vehicle)
+{
+    return vehicle.entry && vehicle.entry->state == e_vehicle_entry_state::ready;
+}
+
+bool is_on_its_way(const c_vehicle_record* vehicle)
+{
+    return vehicle && vehicle->entry && !is_in_world(*vehicle);
+}
+
+bool touches_loaded_vehicle(const c_scene& scene, const c_pseudo_object& object)
+{
+    const mm_aabb box = grow(object.get_world_bounds(), c_stream_batch::margin);
+    return std::any_of(scene.vehicles->records.begin(), scene.vehicles->records.end(),
+                       [&](const auto& vehicle)
+                       { return is_in_world(*vehicle) && overlap(vehicle->get_world_bounds(), box); });
+}
+
+// Without them the batch's objects would fall through their decks.
+void load_touched_vehicles(c_scene& scene, mm_file_system& files, const mm_network_api& network, c_stream_batch& batch)
+{
+    for (const std::unique_ptr<c_vehicle_record>& vehicle : scene.vehicles->records)
+    {
+        if (is_in_world(*vehicle) || !overlap(vehicle->get_world_bounds(), batch.bounds) ||
+            std::find(batch.vehicles.begin(), batch.vehicles.end(), vehicle->id) != batch.vehicles.end())
+            continue;
+        load_streamed_vehicle(scene, files, *vehicle,
+                              get_nearest_loader_distance_sq(scene, network, vehicle->get_position()));
+        batch.add_vehicle_record(*vehicle);
     }
 }
 
@@ -67,22 +115,25 @@ void take_from_live_list(c_pseudo_object_table& objects, c_pseudo_object& object
 
 } // namespace
 
-float get_nearest_loader_distance_sq(const mm_network_api& network, const mm_vec3d& position)
+float get_nearest_loader_distance_sq(const c_scene& scene, const mm_network_api& network, const mm_vec3d& position)
 {
     double nearest = FLT_MAX;
-    for_each_loader(network, [&](const mm_network_peer& peer)
-                    { nearest = std::min(nearest, vec3d_distance_squared(peer.sync_position, position)); });
+    for_each_loader(scene, network,
+                    [&](const mm_vec3d& loader)
+                    { nearest = std::min(nearest, vec3d_distance_squared(loader, position)); });
     return static_cast<float>(nearest);
 }
 
 void c_stream_batch::add_object(const c_pseudo_object& object)
 {
-    const mm_aabb box = grow(object.get_world_bounds(), margin);
     objects.push_back(object.id);
-    bounds.min = {std::min(bounds.min.x, box.min.x), std::min(bounds.min.y, box.min.y),
-                  std::min(bounds.min.z, box.min.z)};
-    bounds.max = {std::max(bounds.max.x, box.max.x), std::max(bounds.max.y, box.max.y),
-                  std::max(bounds.max.z, box.max.z)};
+    bounds = join(bounds, grow(object.get_world_bounds(), margin));
+}
+
+void c_stream_batch::add_vehicle_record(const c_vehicle_record& vehicle)
+{
+    vehicles.push_back(vehicle.id);
+    bounds = join(bounds, grow(vehicle.get_world_bounds(), margin));
 }
 
 void c_world_sync::update(c_scene& scene, mm_file_system& files, mm_network_api& network)
@@ -92,19 +143,7 @@ void c_world_sync::update(c_scene& scene, mm_file_system& files, mm_network_api&
     else
     {
         scan_countdown = 60;
-        find_streamed_vehicles(scene, files, network);
-        batch_list loads, unloads;
-        find_stream_candidates(scene, network, loads, unloads);
-        if (!loads.empty() || !unloads.empty())
-        {
-            grow_stream_batches(scene, network, loads, unloads);
-            for (auto [found, pending] : {std::pair(&loads, &pending_loads), std::pair(&unloads, &pending_unloads)})
-            {
-                while (!found->empty())
-                    pending->push_back(found->pop_front());
-                merge_stream_batches(*pending, scene);
-            }
-        }
+        scan(scene, files, network);
     }
 
     complete_streamed_vehicles(scene, files, network);
@@ -116,6 +155,32 @@ void c_world_sync::update(c_scene& scene, mm_file_system& files, mm_network_api&
     sync_next_state(scene, network);
 }
 
+void c_world_sync::scan(c_scene& scene, mm_file_system& files, mm_network_api& network)
+{
+    // Each vehicle that comes or goes with this scan begins a batch.
+    mm_ring_queue<std::pair<const c_vehicle_record*, bool>> had_entry;
+    for (const std::unique_ptr<c_vehicle_record>& vehicle : scene.vehicles->records)
+        had_entry.push_back({vehicle.get(), vehicle->entry != nullptr});
+    find_streamed_vehicles(scene, files, network);
+    batch_list loads, unloads;
+    for (const auto& [vehicle, before] : had_entry)
+    {
+        if (before != (vehicle->entry != nullptr))
+            (before ? unloads : loads).push_back(std::make_unique<c_stream_batch>())->add_vehicle_record(*vehicle);
+    }
+
+    find_stream_candidates(scene, network, loads, unloads);
+    if (loads.empty() && unloads.empty())
+        return;
+    grow_stream_batches(scene, files, network, loads, unloads);
+    for (auto [found, pending] : {std::pair(&loads, &pending_loads), std::pair(&unloads, &pending_unloads)})
+    {
+        while (!found->empty())
+            pending->push_back(found->pop_front());
+        merge_stream_batches(*pending);
+    }
+}
+
 void c_world_sync::find_stream_candidates(c_scene& scene, const mm_network_api& network, batch_list& loads,
                                           batch_list& unloads)
 {
@@ -123,14 +188,14 @@ void c_world_sync::find_stream_candidates(c_scene& scene, const mm_network_api& 
     const auto make_batch = [](batch_list& list, const c_pseudo_object& object)
     { list.push_back(std::make_unique<c_stream_batch>())->add_object(object); };
 
-    const auto load_around = [&](const mm_network_peer& peer)
+    const auto load_around = [&](const mm_vec3d& loader)
     {
-        const mm_aabb area = grow({peer.sync_position, peer.sync_position}, load_radius);
+        const mm_aabb area = grow({loader, loader}, load_radius);
         mm_ring_queue<c_pseudo_object*> found;
         dynamics.query_box(found, area.min, area.max);
         for (c_pseudo_object* object : found)
         {
-            const double distance = vec3d_distance_squared(object->get_position(), peer.sync_position);
+            const double distance = vec3d_distance_squared(object->get_position(), loader);
             if (!(distance < square(load_radius)))
                 continue;
             object->state = e_pseudo_object_state::activating;
@@ -139,15 +204,15 @@ void c_world_sync::find_stream_candidates(c_scene& scene, const mm_network_api& 
             make_batch(loads, *object);
         }
     };
-    for_each_loader(network, load_around);
+    for_each_loader(scene, network, load_around);
 
     for (uint32_t i = 0; i < dynamics.live_objects.size();)
     {
         c_pseudo_object& object = *dynamics.live_objects[i];
-        const float distance = get_nearest_loader_distance_sq(network, object.get_position());
+        const float distance = get_nearest_loader_distance_sq(scene, network, object.get_position());
         const bool is_out_of_reach = (distance > square(keep_radius) && distance > 1.1f * object.claim_distance) ||
                                      distance > square(far_radius);
-        if (is_player_character(object) || !is_out_of_reach)
+        if (is_player_character(object) || !is_out_of_reach || touches_loaded_vehicle(scene, object))
         {
             ++i;
             continue;
@@ -157,8 +222,8 @@ void c_world_sync::find_stream_candidates(c_scene& scene, const mm_network_api& 
     }
 }
 
-void c_world_sync::grow_stream_batches(c_scene& scene, const mm_network_api& network, batch_list& loads,
-                                       batch_list& unloads)
+void c_world_sync::grow_stream_batches(c_scene& scene, mm_file_system& files, const mm_network_api& network,
+                                       batch_list& loads, batch_list& unloads)
 {
     c_pseudo_object_table& dynamics = *scene.dynamics;
     mm_ring_queue<mm_aabb> zones;
@@ -168,12 +233,17 @@ void c_world_sync::grow_stream_batches(c_scene& scene, const mm_network_api& net
         if (peer->peer_id != 0)
             zones.push_back(grow({tile_centre, tile_centre}, far_radius));
     }
+    for_each_sleepless_vehicle(scene,
+                               [&](const mm_vec3d& position) {
+                                   zones.push_back(grow({position, position}, far_radius));
+                               });
 
     for (const std::unique_ptr<c_stream_batch>& batch : loads)
     {
-        for (uint32_t count = 0; count != batch->objects.size();)
+        for (uint32_t count = 0; count != batch->objects.size() + batch->vehicles.size();)
         {
-            count = batch->objects.size();
+            count = batch->objects.size() + batch->vehicles.size();
+            load_touched_vehicles(scene, files, network, *batch);
             for (const mm_aabb& zone : zones)
             {
                 mm_ring_queue<c_pseudo_object*> found;
@@ -183,7 +253,7 @@ void c_world_sync::grow_stream_batches(c_scene& scene, const mm_network_api& net
                     if (!overlap(object->get_world_bounds(), batch->bounds))
                         continue;
                     object->state = e_pseudo_object_state::activating;
-                    object->claim_distance = get_nearest_loader_distance_sq(network, object->get_position());
+                    object->claim_distance = get_nearest_loader_distance_sq(scene, network, object->get_position());
                     dynamics.unregister_object(*object);
                     batch->add_object(*object);
                 }
@@ -193,7 +263,7 @@ void c_world_sync::grow_stream_batches(c_scene& scene, const mm_network_api& net
 
     for (const std::unique_ptr<c_stream_batch>& batch : unloads)
     {
-        for (uint32_t count = 0; count != batch->objects.size();)
+        for (uint32_t count = UINT32_MAX; count != batch->objects.size();)
         {
             count = batch->objects.size();
             for (uint32_t i = 0; i < dynamics.live_objects.size();)
@@ -222,15 +292,15 @@ void c_world_sync::keep_returned_objects(c_scene& scene, const mm_network_api& n
 {
     bool is_anybody_near = false;
     const mm_aabb reach = grow(batch.bounds, load_radius);
-    for_each_loader(network,
-                    [&](const mm_network_peer& peer) {
-                        is_anybody_near |= overlap({peer.sync_position, peer.sync_position}, reach);
+    for_each_loader(scene, network,
+                    [&](const mm_vec3d& loader) {
+                        is_anybody_near |= overlap({loader, loader}, reach);
                     });
     for (uint32_t i = 0; is_anybody_near && i < batch.objects.size();)
     {
         c_pseudo_object& object = *scene.dynamics->find_object(batch.objects[i]);
         object.claim_distance =
-            std::min(square(far_radius), 1.1f * get_nearest_loader_distance_sq(network, object.get_position()));
+            std::min(square(far_radius), 1.1f * get_nearest_loader_distance_sq(scene, network, object.get_position()));
         if (!(object.claim_distance < square(far_radius)))
         {
             ++i;
@@ -242,7 +312,7 @@ void c_world_sync::keep_returned_objects(c_scene& scene, const mm_network_api& n
     }
 }
 
-void merge_stream_batches(mm_ring_queue<std::unique_ptr<c_stream_batch>>& batches, const c_scene& scene)
+void merge_stream_batches(mm_ring_queue<std::unique_ptr<c_stream_batch>>& batches)
 {
     for (uint32_t i = 0; i < batches.size(); ++i)
     {
@@ -255,10 +325,10 @@ void merge_stream_batches(mm_ring_queue<std::unique_ptr<c_stream_batch>>& batche
             }
             const std::unique_ptr<c_stream_batch> merged = batches.take_at(j);
             for (const uint32_t id : merged->objects)
-            {
-                if (const c_pseudo_object* object = scene.dynamics->find_object(id))
-                    batches[i]->add_object(*object);
-            }
+                batches[i]->objects.push_back(id);
+            for (const uint32_t id : merged->vehicles)
+                batches[i]->vehicles.push_back(id);
+            batches[i]->bounds = join(batches[i]->bounds, merged->bounds);
             j = i + 1; // it has grown
         }
     }
@@ -266,9 +336,15 @@ void merge_stream_batches(mm_ring_queue<std::unique_ptr<c_stream_batch>>& batche
 
 void c_world_sync::complete_load_batches(c_scene& scene, mm_network_api& network)
 {
-    while (!pending_loads.empty())
+    const auto is_awaited = [&](uint32_t id) { return is_on_its_way(scene.vehicles->find_record(id)); };
+    for (batch_list batches = std::move(pending_loads); !batches.empty();)
     {
-        const std::unique_ptr<c_stream_batch> batch = pending_loads.pop_front();
+        std::unique_ptr<c_stream_batch> batch = batches.pop_front();
+        if (std::any_of(batch->vehicles.begin(), batch->vehicles.end(), is_awaited))
+        {
+            pending_loads.push_back(std::move(batch));
+            continue;
+        }
         for (const uint32_t id : batch->objects)
         {
             c_pseudo_object* const object = scene.dynamics->find_object(id);

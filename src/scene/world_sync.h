@@ -1,7 +1,7 @@
 // Decides which objects are loaded around the players, and tells the players what they need to know of it.
 //
-// Objects that touch each other are loaded and unloaded together, as a batch. Once loaded, an object stays until its
-// players are further away than they were.
+// Objects that touch each other are loaded and unloaded together, as a batch, and together with the vehicles that
+// they lie on. Once loaded, an object stays until its players are further away than they were.
 #pragma once
 
 #include <cfloat>
@@ -21,8 +21,10 @@ struct c_stream_batch
     static constexpr double margin = 1; // around the box of each member
 
     void add_object(const c_pseudo_object& object);
+    void add_vehicle_record(const c_vehicle_record& vehicle);
 
-    mm_ring_queue<uint32_t> objects; // ids
+    mm_ring_queue<uint32_t> objects;  // ids, as the next
+    mm_ring_queue<uint32_t> vehicles; // their own streaming loads and unloads them
     mm_aabb bounds = {{DBL_MAX, DBL_MAX, DBL_MAX}, {-DBL_MAX, -DBL_MAX, -DBL_MAX}};
 };
 
@@ -42,8 +44,10 @@ public:
 private:
     using batch_list = mm_ring_queue<std::unique_ptr<c_stream_batch>>;
 
+    void scan(c_scene& scene, mm_file_system& files, mm_network_api& network);
     void find_stream_candidates(c_scene& scene, const mm_network_api& network, batch_list& loads, batch_list& unloads);
-    void grow_stream_batches(c_scene& scene, const mm_network_api& network, batch_list& loads, batch_list& unloads);
+    void grow_stream_batches(c_scene& scene, mm_file_system& files, const mm_network_api& network, batch_list& loads,
+                             batch_list& unloads);
     void keep_returned_objects(c_scene& scene, const mm_network_api& network, c_stream_batch& batch);
 
     void complete_load_batches(c_scene& scene, mm_network_api& network);
@@ -64,7 +68,7 @@ private:
     bool purge_pending = true; // objects that are not live may be marked for removal: after a load, too
 };
 
-void merge_stream_batches(mm_ring_queue<std::unique_ptr<c_stream_batch>>& batches, const c_scene& scene);
+void merge_stream_batches(mm_ring_queue<std::unique_ptr<c_stream_batch>>& batches);
 
-// The largest float when nobody is there.
-float get_nearest_loader_distance_sq(const mm_network_api& network, const mm_vec3d& position);
+// To the players and the vehicles that never sleep. The largest float when there are none.
+float get_nearest_loader_distance_sq(const c_scene& scene, const mm_network_api& network, const mm_vec3d& position);

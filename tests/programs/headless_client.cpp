@@ -7,6 +7,7 @@
 // "where", "players", "clock" (the tick that he has played, the ticks since the year 1, and the weather's) and "quit".
 // Of vehicles: "spawn FILE X Y Z [COMPONENT COUNT]", where the last two are what he claims that it is made of,
 // "reset ID", "despawn ID", "vehicle ID" and "money". "type TEXT" says it through the keys and the chat box.
+// Of items: "drop ITEM X Y Z", which he takes out of nowhere, and "item ITEM".
 #include <atomic>
 #include <fstream>
 #include <iostream>
@@ -19,6 +20,7 @@
 #include "game_states/simulation_state.h"
 #include "network/messages/messages.h"
 #include "network/network_api.h"
+#include "network/requests/equipment_requests.h"
 #include "network/requests/interaction_requests.h"
 #include "network/requests/player_requests.h"
 #include "network/requests/world_requests.h"
@@ -121,6 +123,30 @@ void print_vehicles(const c_vehicle_local_container& vehicles, std::set<uint32_t
                   { return !vehicles.find_vehicle(id) && std::printf("vehicle %u has gone\n", id) > 0; });
 }
 
+void drop_item(std::istream& words, const c_scene& scene, mm_network_api& network)
+{
+    constexpr int32_t slot = 1;
+    int32_t kind = 0;
+    mm_mat4d transform;
+    words >> kind >> transform[12] >> transform[13] >> transform[14];
+    const c_item_data item = {.item = c_item_data::e_item(kind)};
+    record_sender<c_client_to_server_request_sync_item_slot>()(network.requests, slot, item);
+    record_sender<c_client_to_server_request_discard_inventory_item>()(network.requests, slot, item,
+                                                                       scene.local_player->id, transform, mm_vec3());
+}
+
+void print_item(std::istream& words, const c_scene& scene)
+{
+    int32_t kind = 0;
+    words >> kind;
+    for (const c_pseudo_object* object : scene.dynamics->live_objects)
+    {
+        const mm_vec3d& place = object->get_position();
+        if (object->item.item == kind)
+            std::printf("item %d is at %g %g %g\n", kind, place.x, place.y, place.z);
+    }
+}
+
 // Through the chat's line, as a player does.
 void type(const std::string& text, const c_session& session)
 {
@@ -207,6 +233,10 @@ bool act(const std::string& line, const c_session& session)
         std::cout << "clock " << network.network_tick << " " << days * clock.day_length + clock.time << " "
                   << clock.total_ticks << std::endl;
     }
+    else if (action == "drop" && application.scene->local_player)
+        drop_item(words, *application.scene, network);
+    else if (action == "item")
+        print_item(words, *application.scene);
     else
         act_on_vehicles(action, words, *application.scene, network);
     return action != "quit";

@@ -14,7 +14,9 @@
 #include "support/near.h"
 #include "tiles/map_data.h"
 #include "vehicle/assembly/vehicle_local_container.h"
+#include "world_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_object_table.h"
+#include "world_objects/scene_object_movable.h"
 
 namespace
 {
@@ -114,4 +116,31 @@ TEST_F(events, draw_the_map)
         tell<c_server_to_client_event_update_map_addon_zone>(mm_vec3d(), mm_string(name), 2, 0);
     ASSERT_EQ(map.map_addon_zones.size(), 1u);
     EXPECT_EQ(map.map_addon_zones[0].name, "b");
+}
+
+TEST_F(events, reach_the_live_parts_of_objects)
+{
+    c_scene& scene = *client.application.scene;
+    scene.env_data->particles = scene.particles.get();
+    c_pseudo_object fire(7, {}, e_dynamic_object_type::fire), rod(8, {}, e_dynamic_object_type::drill_rod);
+    fire.is_explosion = true;
+    fire.explosion_ignition_point = 0.8f;
+    for (c_pseudo_object* sent : {&fire, &rod})
+        tell<c_server_to_client_event_add_object>(sent->id, pseudo_object_to_buffer(*sent));
+
+    const c_scene_fire_source& flames = *scene.dynamics->find_object(7)->live->fire;
+    tell<c_server_to_client_event_sync_fire_magnitude>(7u, 0.1f, true);
+    EXPECT_EQ(flames.magnitude, 0.1f) << "it goes on dying";
+    tell<c_server_to_client_event_set_fire_lit>(7u, false);
+    EXPECT_FALSE(flames.is_lit);
+    tell<c_server_to_client_event_set_fire_explode>(7u);
+    EXPECT_GE(flames.magnitude, 0.8f);
+
+    rod.drill_segments = 4;
+    tell<c_server_to_client_event_update_object>(8u, pseudo_object_to_buffer(rod));
+    tell<c_server_to_client_event_update_drill_rod_constraints>(8u, c_wire_transform());
+    tell<c_server_to_client_event_teleport_dynamic_object>(8u, mm_vec3d{1, 2, 3}, false);
+    const c_scene_object_movable& movable = *scene.dynamics->find_object(8)->live->movable;
+    EXPECT_EQ(movable.size.z, 40);
+    EXPECT_EQ(movable.get_position(), (mm_vec3d{1, 2, 3}));
 }

@@ -1,32 +1,11 @@
 // Players and their vehicles, as processes.
 #include <fstream>
-#include <sstream>
 
-#include "server/processes.h"
+#include "server/answers.h"
 #include "server/vehicle_texts.h"
 
 namespace
 {
-// Asks until the answer, a line that begins with the given words, is as wanted. False when he has ended.
-template <class function>
-bool answers(running_program& player, const std::string& question, const std::string& words, function is_wanted)
-{
-    for (int attempt = 0; attempt < 2000; ++attempt)
-    {
-        static int count = 0;
-        const std::string mark = "mark " + std::to_string(++count) + ".";
-        player.say(question);
-        player.say("say " + mark);
-        if (!player.prints(mark))
-            return false;
-        const std::string output = player.output();
-        const size_t start = output.rfind(words);
-        if (start != output.npos && is_wanted(std::istringstream(output.substr(start + words.size()))))
-            return true;
-    }
-    return false;
-}
-
 bool sees_afloat(running_program& player, double expected_x)
 {
     return answers(player, "vehicle 1", "vehicle 1 is at ",

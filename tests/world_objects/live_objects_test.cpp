@@ -314,3 +314,44 @@ TEST_F(live_objects, are_sent_in_turn_and_put_a_players_copies_right)
     EXPECT_TRUE(near(position_of(copied_crate.movable->body), crate.get_position(), 1e-9));
     EXPECT_EQ(copied_crate.movable->body->linear_velocity, crate.movable_velocity);
 }
+
+TEST_F(live_objects, come_and_go_with_the_vehicle_that_they_lie_on)
+{
+    c_vehicle_record& vehicle = add_vehicle(at(1905, 0, 0));
+    vehicle.is_static = true;
+    vehicle.bounds = {{-10, -1, -1}, {10, 1, 1}};
+    const c_pseudo_object& near = *objects.spawn_object(at(1896, 1, 0), e_type::none);
+    const c_pseudo_object& far = *objects.spawn_object(at(1914, 1, 0), e_type::none);
+    while (!scene.local_vehicles->find_vehicle(vehicle.id))
+    {
+        ASSERT_FALSE(near.live || far.live) << "they would fall through its deck";
+        scene.range_table->update(scene, files, network);
+        ASSERT_TRUE(vehicle.entry) << "it is out of reach itself";
+    }
+    EXPECT_TRUE(near.live && far.live);
+
+    const auto search_from = [&](double x)
+    {
+        player.sync_position.x = x;
+        for (int i = 0; i < 61; ++i)
+            scene.range_table->update(scene, files, network);
+    };
+    search_from(-190);
+    ASSERT_TRUE(vehicle.entry);
+    EXPECT_TRUE(far.live) << "it alone is left behind";
+    search_from(-200);
+    ASSERT_FALSE(vehicle.entry);
+    EXPECT_FALSE(near.live || far.live);
+}
+
+TEST_F(live_objects, stay_around_a_vehicle_that_never_sleeps)
+{
+    c_vehicle_record& vehicle = add_vehicle(at(9000, 0, 0));
+    vehicle.is_no_sleep = true;
+    const c_pseudo_object& near = *objects.spawn_object(at(10000, 0, 0), e_type::none);
+    const c_pseudo_object& far = *objects.spawn_object(at(11000, 0, 0), e_type::none);
+    wait_until_loaded(vehicle);
+    run(130);
+    EXPECT_TRUE(near.live);
+    EXPECT_FALSE(far.live);
+}

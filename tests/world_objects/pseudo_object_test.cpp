@@ -148,6 +148,24 @@ TEST(pseudo_objects, are_found_by_their_place_while_they_are_dormant)
     EXPECT_EQ(table.add_object({}, e_dynamic_object_type::none).id, 2u) << "ids are never used again";
 }
 
+TEST(pseudo_objects, take_their_beacon_off_the_air_when_they_end)
+{
+    c_scene scene;
+    const mm_shared_ptr<c_scene_transponder> beacon(new c_scene_transponder);
+    scene.dynamics->add_object({}, e_dynamic_object_type::item).item_beacon = beacon;
+    scene.dynamics->remove_object(scene, 1);
+    EXPECT_FALSE(beacon->is_transmitting);
+}
+
+TEST(pseudo_objects, have_no_endless_drill_rods)
+{
+    c_pseudo_object_table table;
+    read_xml(table, R"(<dynamics><pseudo_data><object type="73" id="1" drill_segments="4000000000"/>
+                       <object type="73" id="2" drill_segments="0"/></pseudo_data></dynamics>)");
+    EXPECT_EQ(table.find_object(1)->drill_segments, c_pseudo_object::most_drill_segments);
+    EXPECT_EQ(table.find_object(2)->drill_segments, 1u);
+}
+
 TEST(pseudo_objects, arrive_at_a_client_in_any_order)
 {
     c_pseudo_object_table server;
