@@ -138,11 +138,10 @@ void c_scene_object_movable::update_in_water(mm_physics_scene& physics, c_partic
 
     const mm_vec3 current = water_velocity - body->linear_velocity;
     const mm_vec3 drag = current * (submersion * mass * drag_share);
-    if (vec3_length_squared(drag) > least_drag_squared)
-    {
-        const mm_vec3 buoyancy = {0, mass * lift * submersion * movable_type_buoyancy(type), 0};
+    const mm_vec3 buoyancy = {0, mass * lift * submersion * movable_type_buoyancy(type), 0};
+    // What rests in still water is left alone, unless it would rise: a tick of lift only makes up for one without.
+    if (vec3_length_squared(drag) > least_drag_squared || buoyancy.y * ticks_a_second > mass * body->gravity)
         physics.set_impulse(body, (drag + buoyancy) * ticks_a_second, {}, true);
-    }
     if (submersion > 0 && current.y > splashing_speed && dry_ticks > ticks_between_splashes)
         splashes.create_particle_group(get_position(), current.y - splashing_speed);
     physics.set_damping(0, submersion * 0.8f + 0.05f, body);
