@@ -1,10 +1,8 @@
 #include "server/ui_network_debug.h"
 
-#include "ui/widgets/ui_element_text.h"
+#include "ui/widgets/ui_style.h"
 
-static constexpr mm_color8 background = {0x14, 0x16, 0x16, 0xEB}, blue = {0x56, 0x78, 0xC0, 255},
-                           light_grey = {0xE6, 0xE6, 0xE6, 255}, yellow = {0xB4, 0x91, 0x40, 255},
-                           grey = {0x80, 0x80, 0x80, 255}, dark_grey = {0x4F, 0x51, 0x52, 255};
+static constexpr mm_color8 mid_grey = {128, 128, 128, 255};
 static constexpr float side_width = 0.4f, margin = 0.02f, peer_row_height = 0.075f;
 
 static void add_label(c_ui_element_composite_ext& parent, mm_ui_draw_context& ui, const char* text, mm_vec2 position,
@@ -34,7 +32,7 @@ public:
         float x = 0;
         for (const char* const text : {"id", "name", "status", "in (bytes)", "out (bytes)", "tick"})
         {
-            add_label(*this, ui, text, {x, 0}, column, small(x == 0 ? dark_grey : grey));
+            add_label(*this, ui, text, {x, 0}, column, small(x == 0 ? ui_colour::grey : mid_grey));
             x += column.x;
         }
     }
@@ -46,20 +44,20 @@ void c_ui_network_debug::init(mm_ui_draw_context& ui)
     const auto add_background = [&](float x, float width)
     {
         add_child(ui, std::make_unique<c_ui_element_composite_ext>(mm_vec2{x, 0}, mm_vec2{width, size.y},
-                                                                   e_ui_anchor::top_left, background));
+                                                                   e_ui_anchor::top_left, ui_colour::backdrop));
     };
     add_background(0, main_width);
     add_background(side, side_width);
 
     const float column = (main_width - 2 * margin) / 4;
-    add_label(*this, ui, "network debug", {margin, 0}, {column, size.y}, large(blue));
-    add_label(*this, ui, "tick: ", {column + margin, 0}, {column, size.y}, large(light_grey));
-    add_label(*this, ui, "buffered: ", {3 * column + margin, 0}, {column, size.y}, large(yellow));
+    add_label(*this, ui, "network debug", {margin, 0}, {column, size.y}, large(ui_colour::orange));
+    add_label(*this, ui, "tick: ", {column + margin, 0}, {column, size.y}, large(ui_colour::light));
+    add_label(*this, ui, "buffered: ", {3 * column + margin, 0}, {column, size.y}, large(ui_colour::blue));
 
     const mm_vec2 line = {0.3f, size.y / 3};
-    add_label(*this, ui, "world: active/inactive", {side + 0.05f, 0}, line, small(blue));
-    add_label(*this, ui, "vehicles: ", {side + 0.05f, -line.y}, line, small(grey));
-    add_label(*this, ui, "objects: ", {side + 0.05f, -2 * line.y}, line, small(grey));
+    add_label(*this, ui, "world: active/inactive", {side + 0.05f, 0}, line, small(ui_colour::orange));
+    add_label(*this, ui, "vehicles: ", {side + 0.05f, -line.y}, line, small(mid_grey));
+    add_label(*this, ui, "objects: ", {side + 0.05f, -2 * line.y}, line, small(mid_grey));
 
     add_child(ui, std::make_unique<ui_peer>(mm_vec2{margin, -size.y}, mm_vec2{main_width - 2 * margin, peer_row_height},
                                             e_ui_anchor::top_left));
