@@ -227,7 +227,8 @@ uint32_t c_game_logic::tick(mm_platform& platform, mm_network_api& network, c_lo
     post_event(logic_to_game, c_event_logic_to_game_set_is_saving_game{save_requested || save_task});
 
     const bool is_photo_paused = is_photo_mode && is_photo_mode_paused && !g_is_dedicated_server;
-    const bool is_paused = g_is_server && (is_photo_paused || is_simulation_paused); // a client keeps up with its server
+    const bool is_paused =
+        g_is_server && (is_photo_paused || is_simulation_paused); // a client keeps up with its server
     if (!is_paused && (!is_scene_paused || is_scene_step_requested))
     {
         if (scripts_started)
@@ -376,7 +377,8 @@ void c_game_logic::set_photo_mode(bool is_on, c_logic_to_game_queue& logic_to_ga
         post_event(logic_to_game, c_event_logic_to_game_set_camera_to_photo_mode_ui{});
 }
 
-void c_game_logic::handle_game_to_logic_event(mm_platform& platform, const c_event_game_to_logic& event, c_logic_to_game_queue& logic_to_game)
+void c_game_logic::handle_game_to_logic_event(mm_platform& platform, const c_event_game_to_logic& event,
+                                              c_logic_to_game_queue& logic_to_game)
 {
     const auto apply = [&](const auto& payload)
     {
