@@ -181,8 +181,10 @@ int server_main(int argc, const char* const* argv)
         return EXIT_FAILURE;
     }
     std::printf("Server created.\n");
+    content.set_from_flags(); // a loaded world has its own
+    get_p2p_service().SetGameTags(make_game_tags(content.mask, 0).c_str());
     get_p2p_service().SetAdvertiseServerActive(true);
 
-    run(server, application.scene->dlc); // a loaded world has its own content packs
+    run(server, content.mask);
     return shut_down(server) ? EXIT_SUCCESS : EXIT_FAILURE;
 }

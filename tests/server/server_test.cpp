@@ -2,6 +2,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "platform/p2p/udp_socket.h"
 #include "server/processes.h"
 #include "server/status_screen.h"
 
@@ -38,6 +39,27 @@ TEST(server, goes_on_with_a_world_of_another_name)
     EXPECT_NE(server.read(file).find("currency=\"12345\""), std::string::npos);
 }
 
+TEST(server, advertises_the_content_packs_of_the_world_that_it_loaded)
+{
+    running_server server("dlc_arid=\"true\"");
+    EXPECT_EQ(server.stop(), 0);
+    std::ofstream(server.folder.path + "/server_config.xml") << "<server_data port=\"" << server.port << "\"/>";
+    server.start();
+
+    mm_udp_socket asking;
+    ASSERT_TRUE(asking.open({0x7F000001, 0}));
+    std::string answer;
+    while (answer.empty())
+    {
+        asking.send({0x7F000001, static_cast<uint16_t>(server.port + 1)}, std::vector<uint8_t>(512));
+        asking.flush();
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        for (const mm_udp_datagram& datagram : asking.receive())
+            answer.assign(datagram.data.begin(), datagram.data.end());
+    }
+    EXPECT_NE(answer.find("tags=v1.8.8-2-"), std::string::npos) << answer;
+}
+
 TEST(server, reveals_the_map_when_its_settings_say_so)
 {
     running_server server("clear_fow=\"true\"");
@@ -60,7 +82,7 @@ TEST(server, refuses_to_start_and_says_why)
     const std::string file = folder.path + "/server_config.xml";
     std::filesystem::copy_file(running.folder.path + "/server_config.xml", file);
     running_program same_ports({server, "+server_dir", folder.path, "+bind_ip", "127.0.0.1"});
-    EXPECT_TRUE(same_ports.prints("can't be used"));
+    EXPECT_TRUE(same_ports.prints(std::to_string(running.port + 1) + " of 127.0.0.1 can't be used"));
     EXPECT_EQ(same_ports.wait(), 1);
     EXPECT_FALSE(same_ports.has_printed("Server created."));
 

@@ -51,6 +51,12 @@ mm_p2p_service::mm_p2p_service(mm_p2p_options given)
 
 mm_p2p_service::~mm_p2p_service() = default;
 
+static std::string format_address(uint32_t ip)
+{
+    const auto part = [ip](uint32_t shift) { return std::to_string(ip >> shift & 0xFF); };
+    return part(24) + "." + part(16) + "." + part(8) + "." + part(0);
+}
+
 bool mm_p2p_service::start_server(uint32_t bind_address, uint16_t game_port)
 {
     const std::lock_guard guard(lock);
@@ -63,8 +69,8 @@ bool mm_p2p_service::start_server(uint32_t bind_address, uint16_t game_port)
         !query_socket.open({bind_address, query_port}))
     {
         sessions = std::make_unique<mm_p2p_sessions>(events, options.lose_datagram);
-        log_error("UDP ports " + std::to_string(game_port) + " and " + std::to_string(query_port) +
-                  " can't be used: is another server running?");
+        log_error("UDP ports " + std::to_string(game_port) + " and " + std::to_string(query_port) + " of " +
+                  format_address(bind_address) + " can't be used: is another server running?");
         return false;
     }
     registration.game_port = game_port;
