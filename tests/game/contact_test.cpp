@@ -1,5 +1,6 @@
 #include "game/game_session.h"
 #include "network/events/character_events.h"
+#include "network/events/vehicle_events.h"
 #include "network/messages/messages.h"
 #include "network/network_api.h"
 #include "physics/physics_scene.h"
@@ -7,12 +8,16 @@
 #include "physics/physics_user_record.h"
 #include "platform/role.h"
 #include "scene/logic_to_game_events.h"
+#include "support/stored_vehicle.h"
 #include "support/test_folder.h"
+#include "vehicle/assembly/scene_vehicle.h"
 #include "world_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_object_table.h"
 
 namespace
 {
+
+using vehicle_hit = c_server_to_client_event_add_vehicle_physics_contact;
 
 // A world in which something lies on a floor or falls on somebody, and a player who hears what it does.
 class contacts : public testing::Test
@@ -57,6 +62,8 @@ protected:
             {
                 if (const auto* hurt = dynamic_cast<const c_server_to_client_event_damage_character*>(event.get()))
                     told.push_back(hurt->character_id == victim.object_id ? hurt->damage : -1);
+                else if (const auto* hit = dynamic_cast<const vehicle_hit*>(event.get()))
+                    vehicle_hits.push_back(*hit);
             }
             if (!told.empty())
                 damage.push_back(told);
@@ -66,6 +73,21 @@ protected:
         return damage;
     }
 
+    // A slab of 144 blocks that has been in the world for a while.
+    c_scene_vehicle& add_slab(const mm_vec3d& position, bool is_static = false)
+    {
+        std::string blocks;
+        for (int i = 0; i < 144; ++i)
+            blocks += block_at(i / 12, 0, i % 12);
+        c_vehicle_record& record = store_vehicle(session->scene, session->platform.file_system, position, blocks);
+        record.is_no_sleep = true;
+        record.is_static = is_static;
+        stream_world(session->scene, session->platform.file_system, network);
+        record.entry->vehicle->update_count = 1000;
+        return *record.entry->vehicle;
+    }
+
+    std::vector<vehicle_hit> vehicle_hits;
     test_folder folder;
     std::optional<game_session> session;
     mm_network_api network;
@@ -107,4 +129,54 @@ TEST_F(contacts, of_joined_objects_do_nothing)
     mm_physics_scene_object* lying = drop(victim, 1.5, 80);
     session->scene.physics->create_constraint_fixed(floor, lying, {}, {}, false);
     EXPECT_TRUE(run(20).empty());
+}
+
+TEST_F(contacts, damage_a_vehicle_that_falls_on_the_ground)
+{
+    const struct
+    {
+        bool vehicle_damage, is_invulnerable;
+        uint32_t age;
+        double height;
+        bool is_damaged;
+    } cases[] = {{true, false, 1000, 8, true},
+                 {true, false, 1000, 0.3, false},
+                 {false, false, 1000, 8, false},
+                 {true, true, 1000, 8, false},
+                 {true, false, 0, 8, false}};
+    double x = 0;
+    for (const auto& fall : cases)
+    {
+        x += 100;
+        get_difficulty_settings().vehicle_damage = fall.vehicle_damage;
+        session->scene.physics->create_box({x, 99, 0}, {10, 1, 10}, 0, 1, -1, false, false);
+        c_scene_vehicle& slab = add_slab({x, 100 + fall.height, 0});
+        slab.is_invulnerable = fall.is_invulnerable;
+        slab.update_count = fall.age;
+        session->scene.physics->set_mass(20000, slab.bodies[0]->physics_object);
+        vehicle_hits.clear();
+        run(120);
+        ASSERT_EQ(!vehicle_hits.empty(), fall.is_damaged) << x;
+        for (const vehicle_hit& hit : vehicle_hits)
+        {
+            EXPECT_EQ(hit.vehicle_id, slab.vehicle_id);
+            EXPECT_TRUE(hit.strength > 0 && hit.radius <= 4 && !hit.is_incendiary);
+            EXPECT_GT(hit.point.y, -0.125) << "inside the slab";
+            EXPECT_LT(hit.point.y, 0.125);
+        }
+    }
+}
+
+TEST_F(contacts, pass_fire_on_to_a_vehicle_that_touches_a_burning_one)
+{
+    get_difficulty_settings().vehicle_damage = true;
+    c_scene_vehicle_body& burning = *add_slab({0, 100, 0}, true).bodies[0];
+    for (const auto& component : burning.components)
+        burning.fire.ignite_component(burning.simulation, *component);
+    const c_scene_vehicle& touching = add_slab({0, 100.7, 0});
+    session->scene.physics->set_mass(2000, touching.bodies[0]->physics_object);
+    run(60);
+    ASSERT_FALSE(vehicle_hits.empty());
+    for (const vehicle_hit& hit : vehicle_hits)
+        EXPECT_TRUE(hit.vehicle_id == touching.vehicle_id && hit.is_incendiary && hit.strength == 0);
 }
