@@ -247,9 +247,22 @@ uint32_t c_game_logic::tick(mm_platform& platform, mm_network_api& network, c_lo
                 update_dropped_equipment(*object);
         }
     }
+    post_research_progress(network.network_tick, logic_to_game);
     if (g_is_server)
         scene.tiles->update_player_tiles(network);
     return previous_network_tick = network.network_tick;
+}
+
+// The presentation has only a copy of it, whose time would stand still.
+void c_game_logic::post_research_progress(uint32_t network_tick, c_logic_to_game_queue& logic_to_game) const
+{
+    constexpr uint32_t interval = 60; // ticks
+    if (network_tick % interval != 0)
+        return;
+    for (const c_active_research& research : scene.tech_tree->local_active_research)
+        post_event(logic_to_game,
+                   c_event_logic_to_game_set_active_research{static_cast<uint32_t>(research.type), research.tech_id,
+                                                             research.component_name, research.ticks});
 }
 
 void c_game_logic::update_saves(mm_file_system& files, mm_network_api& network, c_logic_to_game_queue& logic_to_game)

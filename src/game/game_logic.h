@@ -124,6 +124,7 @@ private:
     bool complete_save(); // whether it succeeded
     void update_saves(mm_file_system& files, mm_network_api& network, c_logic_to_game_queue& logic_to_game);
     void set_photo_mode(bool is_on, c_logic_to_game_queue& logic_to_game);
+    void post_research_progress(uint32_t network_tick, c_logic_to_game_queue& logic_to_game) const;
     void join_physics_step(mm_network_api& network);
     void start_physics_step(mm_network_api& network, float fixed_rate);
     void adapt_physics_rate();

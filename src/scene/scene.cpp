@@ -20,6 +20,7 @@
 #include "foundation/file_system.h"
 #include "foundation/state_file.h"
 #include "foundation/task_thread.h"
+#include "logic/microprocessor_definition_store.h"
 #include "physics/physics_scene.h"
 #include "platform/application_data.h"
 #include "platform/content_packs.h"
@@ -106,6 +107,7 @@ void c_scene::build_world()
     build(oil_spill);
     build(missions_global);
     cargo.clear();
+    build(microprocessors);
     if (!tech_tree) // the definitions stay for all sessions
         build(tech_tree);
     local_player = nullptr;
@@ -137,6 +139,7 @@ void c_scene::start_session(mm_file_system& files, const c_application_data& ses
     env_data->trees = trees.get();
     env_data->particles = particles.get();
     tech_tree->load_definitions(files);
+    microprocessors->refresh(files);
     oil_spill->start_session();
     ambient_field->initialise();
 }

@@ -17,6 +17,7 @@ class c_component_resources;
 class c_contact_log;
 class c_environment_resources;
 class c_map_data;
+class c_microprocessor_definition_store;
 class c_mineral_manager;
 class c_particle_ambient_field;
 class c_particle_group_list;
@@ -168,9 +169,10 @@ public:
     std::unique_ptr<c_mineral_manager> mineral_manager;
     std::unique_ptr<c_scene_oil_spill> oil_spill;
     std::unique_ptr<c_addon_manager> missions_global;
-    mm_ring_queue<std::unique_ptr<c_addon_spawned_component>> cargo;   // zones and what else addons have spawned
-    std::unique_ptr<c_vehicle_component_definition_library> tech_tree; // definitions and research
-    std::unique_ptr<mm_task_thread> streaming_thread;                  // tile files and saves
+    mm_ring_queue<std::unique_ptr<c_addon_spawned_component>> cargo;    // zones and what else addons have spawned
+    std::unique_ptr<c_microprocessor_definition_store> microprocessors; // those saved on this machine
+    std::unique_ptr<c_vehicle_component_definition_library> tech_tree;  // definitions and research
+    std::unique_ptr<mm_task_thread> streaming_thread;                   // tile files and saves
     c_pseudo_object* local_player = nullptr; // the character played on this machine; none on a dedicated server
     bool is_local_appearance_ready = false;  // its looks have been chosen
     uint32_t pending_load_count = 0;         // while it isn't 0, no tile is unloaded

@@ -173,7 +173,7 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
 
 void c_scene::apply_contacts()
 {
-    contacts->apply(*dynamics, static_cast<uint32_t>(clock->total_ticks));
+    contacts->apply(*dynamics, *local_vehicles, static_cast<uint32_t>(clock->total_ticks));
 }
 
 void c_scene::read_back_vehicles()

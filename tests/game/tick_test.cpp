@@ -271,3 +271,20 @@ TEST_F(ticks, unlock_each_component_once)
     EXPECT_TRUE(scene.tech_tree->find_definition("hatch")->unlocked);
     EXPECT_EQ(scene.game_data->unlocked_components.size(), scene.tech_tree->definitions.size());
 }
+
+TEST_F(ticks, show_once_a_second_how_far_research_has_come)
+{
+    c_vehicle_component_definition_library& tech_tree = *session->scene.tech_tree;
+    const c_research_node& node =
+        **std::ranges::find_if(tech_tree.research_nodes, [](const auto& any)
+                               { return any->type == e_research_node_type::technology && any->ticks > 100; });
+    tech_tree.add_local_research({node.type, static_cast<int32_t>(node.tech_id), "", node.ticks - 100});
+    run(120);
+    std::vector<uint32_t> left;
+    for (std::unique_ptr<c_event_logic_to_game> event; events.pop(event);)
+    {
+        if (const auto* research = std::get_if<c_event_logic_to_game_set_active_research>(&event->payload))
+            left.push_back(node.ticks - research->ticks);
+    }
+    EXPECT_EQ(left, (std::vector<uint32_t>{41, 0}));
+}
