@@ -7,7 +7,7 @@
 #include "network/network_api.h"
 #include "scene/scene.h"
 #include "scene/vehicle_sync.h"
-#include "scene/world_sync.h"
+#include "scene/vehicle_warnings.h"
 #include "scripting/script_host.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/assembly/scene_vehicle.h"
@@ -18,11 +18,6 @@
 
 namespace
 {
-constexpr float square(float x)
-{
-    return x * x;
-}
-
 void serialize_state(const c_scene& scene, c_scene_vehicle& vehicle, mm_archive& archive)
 {
     const c_vehicle_serialize_context context = {.library = scene.tech_tree.get(),
@@ -35,45 +30,11 @@ void serialize_state(const c_scene& scene, c_scene_vehicle& vehicle, mm_archive&
     archive.end_object();
 }
 
-void start_load(c_scene& scene, mm_file_system& files, c_vehicle_record& record)
-{
-    mm_string text;
-    if (!files.read_user_text_file_bin(get_vehicle_file_path(record.id), text))
-        return; // the next search tries again
-    c_vehicle_local_container_entry& entry = scene.local_vehicles->add_entry(record.id, record.transform);
-    entry.edit_grid_id = record.edit_grid_id;
-    entry.edit_grid_position = record.edit_grid_position;
-    entry.custom_tooltip = record.custom_tooltip;
-    entry.map_mode = !record.on_map      ? e_vehicle_map_mode::hidden
-                     : record.is_mission ? e_vehicle_map_mode::mission
-                                         : e_vehicle_map_mode::shown;
-    entry.is_render_vehicle = record.is_render_vehicle;
-    entry.is_first_spawn = record.is_first_spawn;
-    entry.is_editable = record.is_editable;
-    entry.vehicle->force_static = record.is_static;
-    entry.vehicle->is_invulnerable = record.is_invulnerable;
-    record.entry = &entry;
-    scene.local_vehicles->queue_load(entry, mm_buffer(text.c_str(), text.length()), *scene.tech_tree);
-}
-
 void remove(c_scene& scene, mm_network_api& network, c_vehicle_record& record)
 {
     withdraw_vehicle(record.id, network);
     scene.local_vehicles->remove_entry(record.id, *scene.dynamics, *scene.physics);
     record.entry = nullptr;
-}
-
-void put_away(c_scene& scene, mm_file_system& files, mm_network_api& network, c_vehicle_record& record)
-{
-    c_scene_vehicle& vehicle = *record.entry->vehicle;
-    if (!record.is_discard && !record.is_first_spawn && vehicle.can_be_stored() &&
-        !(files.write_user_text_file_bin(get_vehicle_file_path(record.id), write_vehicle_file(vehicle)) &&
-          files.write_user_text_file(get_vehicle_state_file_path(record.id), write_vehicle_state(scene, vehicle))))
-        return; // it stays until its state is safe
-    remove(scene, network, record);
-    scene.scripts->queue_notification({c_script_load_notification::e_kind::vehicle_unloaded, record.id});
-    if (record.is_discard && !std::exchange(record.remove_requested, true))
-        scene.scripts->call_on_vehicle_despawn(record.id, c_playlist_script_host::no_peer);
 }
 
 void put_into_world(c_scene& scene, mm_file_system& files, c_vehicle_record& record)
@@ -96,23 +57,6 @@ void put_into_world(c_scene& scene, mm_file_system& files, c_vehicle_record& rec
     vehicle.set_transform(*scene.physics, record.transform);
 }
 
-void complete_load(c_scene& scene, mm_file_system& files, mm_network_api& network, c_vehicle_record& record)
-{
-    c_vehicle_local_container_entry& entry = *record.entry;
-    if (entry.vehicle->load_failed)
-    {
-        std::fprintf(stderr, "The file of vehicle %u can't be read. It is kept, and the vehicle left out.\n",
-                     record.id);
-        record.is_unreadable = true;
-    }
-    if (record.is_unreadable || record.remove_requested || entry.remove_requested)
-        return remove(scene, network, record);
-    put_into_world(scene, files, record);
-    scene.scripts->queue_notification({c_script_load_notification::e_kind::vehicle_loaded, record.id});
-    for (mm_network_peer* const peer : network.joined_peers)
-        announce_vehicle(entry, *peer);
-    entry.is_first_spawn = false; // for those who join later
-}
 } // namespace
 
 c_vehicle_build_services get_vehicle_build_services(const c_scene& scene)
@@ -135,46 +79,70 @@ mm_string write_vehicle_state(const c_scene& scene, c_scene_vehicle& vehicle)
     return text;
 }
 
-void load_streamed_vehicle(c_scene& scene, mm_file_system& files, c_vehicle_record& record, float distance_squared)
+bool start_vehicle_load(c_scene& scene, mm_file_system& files, c_vehicle_record& record)
 {
-    if (record.entry || record.remove_requested || record.is_unreadable)
-        return;
-    record.sync_distance = distance_squared;
-    start_load(scene, files, record);
+    mm_string text;
+    if (!files.read_user_text_file_bin(get_vehicle_file_path(record.id), text))
+        return false;
+    record.file_size = text.length();
+    c_vehicle_local_container_entry& entry = scene.local_vehicles->add_entry(record.id, record.transform);
+    entry.edit_grid_id = record.edit_grid_id;
+    entry.edit_grid_position = record.edit_grid_position;
+    entry.custom_tooltip = record.custom_tooltip;
+    entry.map_mode = !record.on_map      ? e_vehicle_map_mode::hidden
+                     : record.is_mission ? e_vehicle_map_mode::mission
+                                         : e_vehicle_map_mode::shown;
+    entry.is_render_vehicle = record.is_render_vehicle;
+    entry.is_first_spawn = record.is_first_spawn;
+    entry.is_editable = record.is_editable;
+    entry.vehicle->force_static = record.is_static;
+    entry.vehicle->is_invulnerable = record.is_invulnerable;
+    record.entry = &entry;
+    scene.local_vehicles->queue_load(entry, mm_buffer(text.c_str(), text.length()), *scene.tech_tree);
+    return true;
 }
 
-void find_streamed_vehicles(c_scene& scene, mm_file_system& files, mm_network_api& network)
+void complete_vehicle_load(c_scene& scene, mm_file_system& files, mm_network_api& network, c_vehicle_record& record)
 {
-    for (const std::unique_ptr<c_vehicle_record>& record : scene.vehicles->records)
+    c_vehicle_local_container_entry& entry = *record.entry;
+    if (entry.vehicle->load_failed)
     {
-        const float distance = get_nearest_loader_distance_sq(scene, network, record->get_position());
-        if (!record->entry)
-        {
-            if (distance < square(c_world_sync::load_radius) || record->is_no_sleep)
-                load_streamed_vehicle(scene, files, *record, distance);
-            continue;
-        }
-        const bool is_left_behind =
-            (distance > square(c_world_sync::keep_radius) && distance > 1.1f * record->sync_distance) ||
-            distance > square(c_world_sync::far_radius);
-        if (is_left_behind && !record->is_no_sleep && record->entry->state == e_vehicle_entry_state::ready &&
-            !scene.local_vehicles->is_being_saved)
-            put_away(scene, files, network, *record);
+        std::fprintf(stderr, "The file of vehicle %u can't be read. It is kept, and the vehicle left out.\n",
+                     record.id);
+        record.is_unreadable = true;
     }
+    if (record.is_unreadable || record.remove_requested || entry.remove_requested)
+        return remove(scene, network, record);
+    put_into_world(scene, files, record);
+    scene.scripts->queue_notification({c_script_load_notification::e_kind::vehicle_loaded, record.id});
+    warn_about_loaded_vehicle(network, record);
+    for (mm_network_peer* const peer : network.joined_peers)
+        announce_vehicle(entry, *peer);
+    entry.is_first_spawn = false; // for those who join later
 }
 
-void complete_streamed_vehicles(c_scene& scene, mm_file_system& files, mm_network_api& network)
+void unload_vehicle(c_scene& scene, mm_file_system& files, mm_network_api& network, c_vehicle_record& record)
+{
+    c_scene_vehicle& vehicle = *record.entry->vehicle;
+    if (!record.is_discard && !record.is_first_spawn && vehicle.can_be_stored() &&
+        !(files.write_user_text_file_bin(get_vehicle_file_path(record.id), write_vehicle_file(vehicle)) &&
+          files.write_user_text_file(get_vehicle_state_file_path(record.id), write_vehicle_state(scene, vehicle))))
+        return; // it stays until its state is safe
+    remove(scene, network, record);
+    scene.scripts->queue_notification({c_script_load_notification::e_kind::vehicle_unloaded, record.id});
+    if (record.is_discard && !std::exchange(record.remove_requested, true))
+        scene.scripts->call_on_vehicle_despawn(record.id, c_playlist_script_host::no_peer);
+}
+
+void serve_vehicle_requests(c_scene& scene, mm_file_system& files, mm_network_api& network)
 {
     for (const std::unique_ptr<c_vehicle_record>& record : scene.vehicles->records)
     {
-        if (!record->entry)
+        if (!record->entry || record->entry->state != e_vehicle_entry_state::ready)
             continue;
-        const bool is_in_world = record->entry->state == e_vehicle_entry_state::ready;
-        if (scene.local_vehicles->is_loaded(*record->entry))
-            complete_load(scene, files, network, *record);
-        else if (is_in_world && record->remove_requested)
+        if (record->remove_requested)
             remove(scene, network, *record);
-        else if (is_in_world && record->entry->remove_requested && !scene.local_vehicles->is_being_saved)
-            put_away(scene, files, network, *record);
+        else if (record->entry->remove_requested && !scene.local_vehicles->is_being_saved)
+            unload_vehicle(scene, files, network, *record);
     }
 }

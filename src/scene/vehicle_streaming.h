@@ -1,4 +1,4 @@
-// Keeps the vehicles around the players loaded, and the state of all others in their files.
+// The way of a vehicle from its files into the world, and back.
 #pragma once
 
 class c_scene;
@@ -9,14 +9,14 @@ class mm_string;
 struct c_vehicle_build_services;
 struct c_vehicle_record;
 
-/// Starts to read one that is stored, however far the nearest player is.
-void load_streamed_vehicle(c_scene& scene, mm_file_system& files, c_vehicle_record& record, float distance_squared);
-/// Starts to read the vehicles in reach, and puts those away that were left behind. With each search of the world
-/// synchronisation.
-void find_streamed_vehicles(c_scene& scene, mm_file_system& files, mm_network_api& network);
-/// Puts the vehicles into the world whose files have been read, and takes out those that are to be removed. After each
-/// tick.
-void complete_streamed_vehicles(c_scene& scene, mm_file_system& files, mm_network_api& network);
+/// Has its file read on another thread. False when there is none to read.
+[[nodiscard]] bool start_vehicle_load(c_scene& scene, mm_file_system& files, c_vehicle_record& record);
+/// Once the container says that it is loaded: puts it into the world, or leaves it out if it's no good or not wanted.
+void complete_vehicle_load(c_scene& scene, mm_file_system& files, mm_network_api& network, c_vehicle_record& record);
+/// Out of the world and into its files. It stays when they can't be written. Not while a save is running.
+void unload_vehicle(c_scene& scene, mm_file_system& files, mm_network_api& network, c_vehicle_record& record);
+/// Takes those out of the world that are to be removed or unloaded, wherever the players are. After each tick.
+void serve_vehicle_requests(c_scene& scene, mm_file_system& files, mm_network_api& network);
 
 c_vehicle_build_services get_vehicle_build_services(const c_scene& scene);
 /// The texts of its two files: what it is built from, with its fire, and the state that it is in.

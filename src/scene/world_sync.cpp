@@ -10,7 +10,6 @@
 #include "scene/vehicle_streaming.h"
 #include "scripting/addon_spawned_component.h"
 #include "scripting/script_host.h"
-#include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
@@ -27,320 +26,66 @@ constexpr record_sender<c_server_to_client_event_remove_map_vehicle> queue_remov
 constexpr record_sender<c_server_to_client_event_update_map_addon_zone> queue_update_map_addon_zone;
 constexpr record_sender<c_server_to_client_event_remove_map_addon_zone> queue_remove_map_addon_zone;
 
-constexpr float square(float x)
+// Whether the files of all its vehicles have been read.
+bool is_read(const c_scene& scene, const c_stream_batch& batch)
 {
-    return x * x;
-}
-
-bool overlap(const mm_aabb& a, const mm_aabb& b)
-{
-    return a.min.x <= b.max.x && b.min.x <= a.max.x && a.min.y <= b.max.y && b.min.y <= a.max.y && a.min.z <= b.max.z &&
-           b.min.z <= a.max.z;
-}
-
-mm_aabb grow(const mm_aabb& box, double margin)
-{
-    const mm_vec3d extent = {margin, margin, margin};
-    return {box.min - extent, box.max + extent};
-}
-
-mm_aabb join(const mm_aabb& a, const mm_aabb& b)
-{
-    return {vec3d_min(a.min, b.min), vec3d_max(a.max, b.max)};
-}
-
-template <class function> void for_each_sleepless_vehicle(const c_scene& scene, function visit)
-{
-    for (const auto& entry : scene.local_vehicles->entries)
+    const auto is_vehicle_read = [&](uint32_t id)
     {
-        if (entry->is_no_sleep && entry->is_ready())
-            visit(entry->vehicle->transform.columns[3].xyz);
-    }
+        c_vehicle_local_container_entry* const entry = scene.local_vehicles->find_entry(id);
+        return !entry || scene.local_vehicles->is_loaded(*entry);
+    };
+    return std::all_of(batch.vehicles.begin(), batch.vehicles.end(), is_vehicle_read);
 }
 
-// Whoever plays here loads the world around his position, as does a vehicle that never sleeps.
-template <class function> void for_each_loader(const c_scene& scene, const mm_network_api& network, function visit)
+// Those of them that are still there.
+template <class function> void for_each_vehicle(const c_scene& scene, const c_stream_batch& batch, function visit)
 {
-    for (const auto& peer : network.peers)
+    for (const uint32_t id : batch.vehicles)
     {
-        if (peer->peer_id != 0 && peer->character)
-            visit(peer->sync_position);
+        c_vehicle_record* const record = scene.vehicles->find_record(id);
+        if (record && record->entry)
+            visit(*record);
     }
-    for_each_sleepless_vehicle(scene, visit);
-}
-
-bool is_in_world(const c_vehicle_record& vehicle)
-{
-    return vehicle.entry && vehicle.entry->state == e_vehicle_entry_state::ready;
-}
-
-bool is_on_its_way(const c_vehicle_record* vehicle)
-{
-    return vehicle && vehicle->entry && !is_in_world(*vehicle);
-}
-
-bool touches_loaded_vehicle(const c_scene& scene, const c_pseudo_object& object)
-{
-    const mm_aabb box = grow(object.get_world_bounds(), c_stream_batch::margin);
-    return std::any_of(scene.vehicles->records.begin(), scene.vehicles->records.end(),
-                       [&](const auto& vehicle)
-                       { return is_in_world(*vehicle) && overlap(vehicle->get_world_bounds(), box); });
-}
-
-// Without them the batch's objects would fall through their decks.
-void load_touched_vehicles(c_scene& scene, mm_file_system& files, const mm_network_api& network, c_stream_batch& batch)
-{
-    for (const std::unique_ptr<c_vehicle_record>& vehicle : scene.vehicles->records)
-    {
-        if (is_in_world(*vehicle) || !overlap(vehicle->get_world_bounds(), batch.bounds) ||
-            std::find(batch.vehicles.begin(), batch.vehicles.end(), vehicle->id) != batch.vehicles.end())
-            continue;
-        load_streamed_vehicle(scene, files, *vehicle,
-                              get_nearest_loader_distance_sq(scene, network, vehicle->get_position()));
-        batch.add_vehicle_record(*vehicle);
-    }
-}
-
-// A player's own character is there as long as he is.
-bool is_player_character(const c_pseudo_object& object)
-{
-    return object.type == e_dynamic_object_type::character && object.char_type == 0;
-}
-
-void take_from_live_list(c_pseudo_object_table& objects, c_pseudo_object& object)
-{
-    objects.live_objects.remove_value(&object);
-    object.state = e_pseudo_object_state::deactivating;
 }
 
 } // namespace
 
-float get_nearest_loader_distance_sq(const c_scene& scene, const mm_network_api& network, const mm_vec3d& position)
-{
-    double nearest = FLT_MAX;
-    for_each_loader(scene, network,
-                    [&](const mm_vec3d& loader)
-                    { nearest = std::min(nearest, vec3d_distance_squared(loader, position)); });
-    return static_cast<float>(nearest);
-}
-
-void c_stream_batch::add_object(const c_pseudo_object& object)
-{
-    objects.push_back(object.id);
-    bounds = join(bounds, grow(object.get_world_bounds(), margin));
-}
-
-void c_stream_batch::add_vehicle_record(const c_vehicle_record& vehicle)
-{
-    vehicles.push_back(vehicle.id);
-    bounds = join(bounds, grow(vehicle.get_world_bounds(), margin));
-}
-
 void c_world_sync::update(c_scene& scene, mm_file_system& files, mm_network_api& network)
 {
+    serve_vehicle_requests(scene, files, network);
     if (scan_countdown > 0)
         --scan_countdown;
     else
-    {
-        scan_countdown = 60;
-        scan(scene, files, network);
-    }
-
-    complete_streamed_vehicles(scene, files, network);
-    complete_load_batches(scene, network);
-    complete_unload_batches(scene, network);
+        search(scene, files, network);
+    complete_load_batches(scene, files, network);
+    complete_unload_batches(scene, files, network);
     sync_map_zones(scene, network);
     sync_map_vehicles(scene, files, network);
     remove_marked_objects(scene, network);
     sync_next_state(scene, network);
 }
 
-void c_world_sync::scan(c_scene& scene, mm_file_system& files, mm_network_api& network)
+void c_world_sync::search(c_scene& scene, mm_file_system& files, const mm_network_api& network)
 {
-    // Each vehicle that comes or goes with this scan begins a batch.
-    mm_ring_queue<std::pair<const c_vehicle_record*, bool>> had_entry;
-    for (const std::unique_ptr<c_vehicle_record>& vehicle : scene.vehicles->records)
-        had_entry.push_back({vehicle.get(), vehicle->entry != nullptr});
-    find_streamed_vehicles(scene, files, network);
-    batch_list loads, unloads;
-    for (const auto& [vehicle, before] : had_entry)
-    {
-        if (before != (vehicle->entry != nullptr))
-            (before ? unloads : loads).push_back(std::make_unique<c_stream_batch>())->add_vehicle_record(*vehicle);
-    }
+    constexpr uint32_t updates_between_searches = 60;
 
-    find_stream_candidates(scene, network, loads, unloads);
-    if (loads.empty() && unloads.empty())
-        return;
-    grow_stream_batches(scene, files, network, loads, unloads);
-    for (auto [found, pending] : {std::pair(&loads, &pending_loads), std::pair(&unloads, &pending_unloads)})
+    scan_countdown = updates_between_searches;
+    c_stream_search found(scene, files, network);
+    found.find_stream_candidates();
+    found.grow_stream_batches();
+    for (auto [batches, pending] : {std::pair(&found.loads, &pending_loads), {&found.unloads, &pending_unloads}})
     {
-        while (!found->empty())
-            pending->push_back(found->pop_front());
+        while (!batches->empty())
+            pending->push_back(batches->pop_front());
         merge_stream_batches(*pending);
     }
 }
 
-void c_world_sync::find_stream_candidates(c_scene& scene, const mm_network_api& network, batch_list& loads,
-                                          batch_list& unloads)
+void c_world_sync::complete_load_batches(c_scene& scene, mm_file_system& files, mm_network_api& network)
 {
-    c_pseudo_object_table& dynamics = *scene.dynamics;
-    const auto make_batch = [](batch_list& list, const c_pseudo_object& object)
-    { list.push_back(std::make_unique<c_stream_batch>())->add_object(object); };
-
-    const auto load_around = [&](const mm_vec3d& loader)
+    for (std::unique_ptr<c_stream_batch>& batch : c_stream_batch_list(std::move(pending_loads)))
     {
-        const mm_aabb area = grow({loader, loader}, load_radius);
-        mm_ring_queue<c_pseudo_object*> found;
-        dynamics.query_box(found, area.min, area.max);
-        for (c_pseudo_object* object : found)
-        {
-            const double distance = vec3d_distance_squared(object->get_position(), loader);
-            if (!(distance < square(load_radius)))
-                continue;
-            object->state = e_pseudo_object_state::activating;
-            object->claim_distance = static_cast<float>(distance);
-            dynamics.unregister_object(*object);
-            make_batch(loads, *object);
-        }
-    };
-    for_each_loader(scene, network, load_around);
-
-    for (uint32_t i = 0; i < dynamics.live_objects.size();)
-    {
-        c_pseudo_object& object = *dynamics.live_objects[i];
-        const float distance = get_nearest_loader_distance_sq(scene, network, object.get_position());
-        const bool is_out_of_reach = (distance > square(keep_radius) && distance > 1.1f * object.claim_distance) ||
-                                     distance > square(far_radius);
-        if (is_player_character(object) || !is_out_of_reach || touches_loaded_vehicle(scene, object))
-        {
-            ++i;
-            continue;
-        }
-        take_from_live_list(dynamics, object);
-        make_batch(unloads, object);
-    }
-}
-
-void c_world_sync::grow_stream_batches(c_scene& scene, mm_file_system& files, const mm_network_api& network,
-                                       batch_list& loads, batch_list& unloads)
-{
-    c_pseudo_object_table& dynamics = *scene.dynamics;
-    mm_ring_queue<mm_aabb> zones;
-    for (const auto& peer : network.peers)
-    {
-        const mm_vec3d tile_centre = {peer->tile_x * 1000.0, 0, peer->tile_z * 1000.0};
-        if (peer->peer_id != 0)
-            zones.push_back(grow({tile_centre, tile_centre}, far_radius));
-    }
-    for_each_sleepless_vehicle(scene,
-                               [&](const mm_vec3d& position) {
-                                   zones.push_back(grow({position, position}, far_radius));
-                               });
-
-    for (const std::unique_ptr<c_stream_batch>& batch : loads)
-    {
-        for (uint32_t count = 0; count != batch->objects.size() + batch->vehicles.size();)
-        {
-            count = batch->objects.size() + batch->vehicles.size();
-            load_touched_vehicles(scene, files, network, *batch);
-            for (const mm_aabb& zone : zones)
-            {
-                mm_ring_queue<c_pseudo_object*> found;
-                dynamics.query_box(found, zone.min, zone.max);
-                for (c_pseudo_object* object : found)
-                {
-                    if (!overlap(object->get_world_bounds(), batch->bounds))
-                        continue;
-                    object->state = e_pseudo_object_state::activating;
-                    object->claim_distance = get_nearest_loader_distance_sq(scene, network, object->get_position());
-                    dynamics.unregister_object(*object);
-                    batch->add_object(*object);
-                }
-            }
-        }
-    }
-
-    for (const std::unique_ptr<c_stream_batch>& batch : unloads)
-    {
-        for (uint32_t count = UINT32_MAX; count != batch->objects.size();)
-        {
-            count = batch->objects.size();
-            for (uint32_t i = 0; i < dynamics.live_objects.size();)
-            {
-                c_pseudo_object& object = *dynamics.live_objects[i];
-                if (is_player_character(object) || !overlap(object.get_world_bounds(), batch->bounds))
-                {
-                    ++i;
-                    continue;
-                }
-                take_from_live_list(dynamics, object);
-                batch->add_object(object);
-            }
-        }
-        keep_returned_objects(scene, network, *batch);
-    }
-    for (uint32_t i = unloads.size(); i-- > 0;)
-    {
-        if (unloads[i]->objects.empty())
-            unloads.remove_at(i);
-    }
-}
-
-// What a player is still near to goes back to the living, and from now on has to be left further behind.
-void c_world_sync::keep_returned_objects(c_scene& scene, const mm_network_api& network, c_stream_batch& batch)
-{
-    bool is_anybody_near = false;
-    const mm_aabb reach = grow(batch.bounds, load_radius);
-    for_each_loader(scene, network,
-                    [&](const mm_vec3d& loader) {
-                        is_anybody_near |= overlap({loader, loader}, reach);
-                    });
-    for (uint32_t i = 0; is_anybody_near && i < batch.objects.size();)
-    {
-        c_pseudo_object& object = *scene.dynamics->find_object(batch.objects[i]);
-        object.claim_distance =
-            std::min(square(far_radius), 1.1f * get_nearest_loader_distance_sq(scene, network, object.get_position()));
-        if (!(object.claim_distance < square(far_radius)))
-        {
-            ++i;
-            continue;
-        }
-        object.state = e_pseudo_object_state::live;
-        scene.dynamics->live_objects.push_back(&object);
-        batch.objects.remove_at(i);
-    }
-}
-
-void merge_stream_batches(mm_ring_queue<std::unique_ptr<c_stream_batch>>& batches)
-{
-    for (uint32_t i = 0; i < batches.size(); ++i)
-    {
-        for (uint32_t j = i + 1; j < batches.size();)
-        {
-            if (!overlap(batches[i]->bounds, batches[j]->bounds))
-            {
-                ++j;
-                continue;
-            }
-            const std::unique_ptr<c_stream_batch> merged = batches.take_at(j);
-            for (const uint32_t id : merged->objects)
-                batches[i]->objects.push_back(id);
-            for (const uint32_t id : merged->vehicles)
-                batches[i]->vehicles.push_back(id);
-            batches[i]->bounds = join(batches[i]->bounds, merged->bounds);
-            j = i + 1; // it has grown
-        }
-    }
-}
-
-void c_world_sync::complete_load_batches(c_scene& scene, mm_network_api& network)
-{
-    const auto is_awaited = [&](uint32_t id) { return is_on_its_way(scene.vehicles->find_record(id)); };
-    for (batch_list batches = std::move(pending_loads); !batches.empty();)
-    {
-        std::unique_ptr<c_stream_batch> batch = batches.pop_front();
-        if (std::any_of(batch->vehicles.begin(), batch->vehicles.end(), is_awaited))
+        if (!is_read(scene, *batch))
         {
             pending_loads.push_back(std::move(batch));
             continue;
@@ -353,10 +98,12 @@ void c_world_sync::complete_load_batches(c_scene& scene, mm_network_api& network
             scene.add_live_object(network, *object);
             scene.scripts->queue_notification({c_script_load_notification::e_kind::object_loaded, id});
         }
+        for_each_vehicle(scene, *batch,
+                         [&](c_vehicle_record& record) { complete_vehicle_load(scene, files, network, record); });
     }
 }
 
-void c_world_sync::complete_unload_batches(c_scene& scene, mm_network_api& network)
+void c_world_sync::complete_unload_batches(c_scene& scene, mm_file_system& files, mm_network_api& network)
 {
     while (!pending_unloads.empty())
     {
@@ -378,6 +125,8 @@ void c_world_sync::complete_unload_batches(c_scene& scene, mm_network_api& netwo
             else
                 scene.dynamics->register_object(*object);
         }
+        for_each_vehicle(scene, *batch,
+                         [&](c_vehicle_record& record) { unload_vehicle(scene, files, network, record); });
     }
 }
 
@@ -513,7 +262,7 @@ void c_world_sync::remove_marked_objects(c_scene& scene, mm_network_api& network
             continue;
         }
         object.destroy_scene_objects(scene);
-        take_from_live_list(dynamics, object);
+        dynamics.live_objects.remove_at(i);
         object.state = e_pseudo_object_state::dormant;
         network.tell_remote_peers([&](c_event_list& events) { queue_event_remove_object(events, object.id); });
         purge_pending = true;

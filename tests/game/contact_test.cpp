@@ -139,11 +139,11 @@ TEST_F(contacts, damage_a_vehicle_that_falls_on_the_ground)
         uint32_t age;
         double height;
         bool is_damaged;
-    } cases[] = {{true, false, 1000, 8, true},
+    } cases[] = {{true, false, 1000, 80, true},
                  {true, false, 1000, 0.3, false},
-                 {false, false, 1000, 8, false},
-                 {true, true, 1000, 8, false},
-                 {true, false, 0, 8, false}};
+                 {false, false, 1000, 80, false},
+                 {true, true, 1000, 80, false},
+                 {true, false, 0, 80, false}};
     double x = 0;
     for (const auto& fall : cases)
     {
@@ -155,7 +155,7 @@ TEST_F(contacts, damage_a_vehicle_that_falls_on_the_ground)
         slab.update_count = fall.age;
         session->scene.physics->set_mass(20000, slab.bodies[0]->physics_object);
         vehicle_hits.clear();
-        run(120);
+        run(290);
         ASSERT_EQ(!vehicle_hits.empty(), fall.is_damaged) << x;
         for (const vehicle_hit& hit : vehicle_hits)
         {

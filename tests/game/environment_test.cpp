@@ -13,6 +13,7 @@
 #include "scene/logic_to_game_events.h"
 #include "scene/vehicle_streaming.h"
 #include "scene/working_folder.h"
+#include "support/stored_vehicle.h"
 #include "support/test_addon.h"
 #include "support/test_folder.h"
 #include "vehicle/assembly/scene_vehicle.h"
@@ -73,13 +74,9 @@ protected:
     }
     c_scene_vehicle_body& load_vehicle()
     {
-        find_streamed_vehicles(scene(), session->platform.file_system, network);
-        c_vehicle_local_container_entry& entry = *scene().local_vehicles->entries[0];
-        while (!scene().local_vehicles->is_loaded(entry))
-            std::this_thread::yield();
-        complete_streamed_vehicles(scene(), session->platform.file_system, network);
+        stream_world(scene(), session->platform.file_system, network);
         run(1);
-        return *entry.vehicle->bodies[0];
+        return *scene().local_vehicles->entries[0]->vehicle->bodies[0];
     }
 
     test_folder folder;

@@ -70,9 +70,7 @@ protected:
     }
     void load_vehicles()
     {
-        c_scene& scene = session->scene;
-        while (!scene.local_vehicles->find_vehicle(scene.vehicles->vehicle_counter))
-            scene.range_table->update(scene, session->platform.file_system, network);
+        stream_world(session->scene, session->platform.file_system, network);
         run(2);
     }
 

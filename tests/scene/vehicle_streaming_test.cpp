@@ -1,8 +1,7 @@
 #include "scene/vehicle_streaming.h"
 
-#include <thread>
-
 #include "foundation/file_system.h"
+#include "network/events/interface_events.h"
 #include "network/messages/messages.h"
 #include "network/network_api.h"
 #include "physics/physics_scene.h"
@@ -11,6 +10,7 @@
 #include "scene/scene.h"
 #include "scene/world_sync.h"
 #include "support/near.h"
+#include "support/stored_vehicle.h"
 #include "support/test_addon.h"
 #include "support/test_folder.h"
 #include "tiles/tile_streaming_manager.h"
@@ -19,6 +19,7 @@
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "vehicle/framework/definition_library.h"
+#include "world_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_object_table.h"
 
 #include <gtest/gtest.h>
@@ -51,23 +52,15 @@ protected:
         server_directory_override() = mm_string();
     }
 
-    c_vehicle_record& add_vehicle(const mm_mat4d& transform, const char* components)
+    c_vehicle_record& add_vehicle(const mm_mat4d& transform, const std::string& components)
     {
-        c_vehicle_record& record = scene.vehicles->add_record(transform);
-        const mm_string text = mm_string("<vehicle data_version=\"3\"><bodies><body unique_id=\"1\"><components>") +
-                               components + "</components></body></bodies></vehicle>";
-        EXPECT_TRUE(files.write_user_text_file_bin(get_vehicle_file_path(record.id), text));
-        return record;
+        return store_vehicle(scene, files, transform.columns[3].xyz, components);
     }
     // A search for what is to be loaded, and time to load it.
     void search()
     {
         player.open_update(0, 16);
-        find_streamed_vehicles(scene, files, network);
-        for (const auto& entry : scene.local_vehicles->entries)
-            while (entry->state == e_vehicle_entry_state::loading && !scene.local_vehicles->is_loaded(*entry))
-                std::this_thread::yield();
-        complete_streamed_vehicles(scene, files, network);
+        stream_world(scene, files, network);
         scene.physics->apply_commands();
     }
 
@@ -183,4 +176,49 @@ TEST_F(vehicle_streaming, a_fire_is_as_it_was_left_whatever_the_vehicle_came_wit
     fire.clear();
     scene.read_back_vehicles();
     EXPECT_EQ(come_back().fire.count_cells(), 0u);
+}
+
+TEST_F(vehicle_streaming, brings_and_takes_a_vehicle_together_with_what_lies_on_it)
+{
+    c_vehicle_record& ship = add_vehicle(at(1920, 5, 0), block_at(-60, 0, 0) + block_at(60, 0, 0));
+    ship.bounds = {{-30, 0, 0}, {30, 1, 1}};
+    const c_vehicle_record& apart = add_vehicle(at(1920, 5, 50), two_blocks);
+    const c_pseudo_object& near_crate = *scene.dynamics->spawn_object(at(1895, 6, 0), e_dynamic_object_type::loot);
+    const c_pseudo_object& far_crate = *scene.dynamics->spawn_object(at(1945, 6, 0), e_dynamic_object_type::loot);
+    while (!near_crate.live)
+        scene.range_table->update(scene, files, network);
+    EXPECT_TRUE(scene.local_vehicles->find_vehicle(ship.id)) << "in the same update";
+    EXPECT_TRUE(far_crate.live);
+    EXPECT_FALSE(apart.entry);
+
+    player.sync_position = {-190, 0, 0}; // the near crate alone would stay
+    search();
+    EXPECT_FALSE(ship.entry || near_crate.live || far_crate.live);
+}
+
+TEST_F(vehicle_streaming, keeps_the_surroundings_of_a_vehicle_that_never_sleeps)
+{
+    add_vehicle(at(9000, 5, 0), two_blocks).is_no_sleep = true;
+    const c_vehicle_record& neighbour = add_vehicle(at(10000, 5, 0), two_blocks);
+    const c_pseudo_object& crate = *scene.dynamics->spawn_object(at(8000, 0, 0), e_dynamic_object_type::loot);
+    const c_vehicle_record& distant = add_vehicle(at(11000, 5, 0), two_blocks);
+    for (int round = 0; round < 3; ++round)
+        search();
+    EXPECT_TRUE(neighbour.entry && crate.live);
+    EXPECT_FALSE(distant.entry);
+}
+
+TEST_F(vehicle_streaming, warns_of_a_vehicle_that_no_workbench_holds)
+{
+    const auto count_warnings = [&](int length, bool is_static)
+    {
+        add_vehicle(at(100, 5, 0), block_at(0, 0, 0) + block_at(length, 0, 0)).is_static = is_static;
+        search();
+        return std::ranges::count_if(
+            *player.get_events(), [](const auto& event)
+            { return event->type_id == network_record_id<c_server_to_client_event_add_hud_notification>; });
+    };
+    EXPECT_EQ(count_warnings(149, false), 0);
+    EXPECT_EQ(count_warnings(150, false), 1);
+    EXPECT_EQ(count_warnings(150, true), 0);
 }

@@ -5,7 +5,9 @@
 
 #include "foundation/file_system.h"
 #include "scene/scene.h"
+#include "scene/world_sync.h"
 #include "vehicle/assembly/vehicle_files.h"
+#include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 
 inline std::string block_at(int x, int y, int z)
@@ -24,4 +26,13 @@ inline c_vehicle_record& store_vehicle(c_scene& scene, mm_file_system& files, co
                              "</components></body></bodies></vehicle>";
     EXPECT_TRUE(files.write_user_text_file_bin(get_vehicle_file_path(record.id), mm_string(text)));
     return record;
+}
+
+// Lets the world synchronisation search at least once, and waits until all that it found is in the world.
+inline void stream_world(c_scene& scene, mm_file_system& files, mm_network_api& network)
+{
+    const auto is_loading = [](const auto& entry) { return entry->state != e_vehicle_entry_state::ready; };
+    const auto& entries = scene.local_vehicles->entries;
+    for (int update = 0; update < 61 || std::any_of(entries.begin(), entries.end(), is_loading); ++update)
+        scene.range_table->update(scene, files, network);
 }

@@ -44,6 +44,7 @@ struct c_vehicle_record
     c_vehicle_local_container_entry* entry = nullptr; // while it's loaded
     mm_aabb bounds;                                   // in its own frame
     float sync_distance = 0;                          // squared, to the player it was loaded for
+    uint32_t file_size = 0;                           // bytes of its text, when it was last loaded
     mm_string source_path = "Error";                  // of the file that it was made from
     mm_string addon_tags;
     mm_string parent_mission_path;
