@@ -44,6 +44,7 @@ protected:
         scene.physics->init(nullptr, nullptr);
         scene.tech_tree->load_definitions(files);
         player.character = &scene.dynamics->spawn_character(at(0, 0, 0), 0, 0, 0, {});
+        scene.dynamics->unregister_object(*player.character); // no search finds it
         player.state = mm_network_peer::joined;
     }
     ~vehicle_streaming() override
