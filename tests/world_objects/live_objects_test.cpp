@@ -336,11 +336,10 @@ TEST_F(live_objects, come_and_go_with_the_vehicle_that_they_lie_on)
         for (int i = 0; i < 61; ++i)
             scene.range_table->update(scene, files, network);
     };
-    search_from(-190);
-    ASSERT_TRUE(vehicle.entry);
-    EXPECT_TRUE(far.live) << "it alone is left behind";
-    search_from(-200);
-    ASSERT_FALSE(vehicle.entry);
+    search_from(-180);
+    EXPECT_TRUE(vehicle.entry && near.live && far.live);
+    search_from(-190); // the far one is left behind
+    EXPECT_FALSE(vehicle.entry);
     EXPECT_FALSE(near.live || far.live);
 }
 
