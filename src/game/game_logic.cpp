@@ -324,7 +324,9 @@ void c_game_logic::start_physics_step(mm_network_api& network, float fixed_rate)
 {
     if (fixed_rate == 0 && --physics_rate_countdown == 0)
         adapt_physics_rate();
-    scene.physics_task->rate = fixed_rate != 0 ? fixed_rate : physics_rate;
+    constexpr float client_rate = 60; // what matters there is moved by the server
+    scene.physics_task->rate = !g_is_server ? client_rate : fixed_rate != 0 ? fixed_rate : physics_rate;
+    scene.physics_task->records_contacts = g_is_server;
     scene.physics->begin_step(*scene.physics_task);
     scene.physics_thread->push_task(scene.physics_task.get());
     if (!is_physics_wait_timed)

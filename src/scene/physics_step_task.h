@@ -12,8 +12,10 @@ public:
 
     void run() override;
 
-    float rate = 180;   // substeps a second; a client always takes 60
+    // Set before it's queued. It reads nothing else: the process's role can change while a step runs.
+    float rate = 180;   // substeps a second
     uint32_t ticks = 1; // to simulate, 60 a second
+    bool records_contacts = false;
 
 private:
     mm_physics_scene& physics;

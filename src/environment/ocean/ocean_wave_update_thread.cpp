@@ -1,7 +1,5 @@
 #include "environment/ocean/ocean_wave_update_thread.h"
 
-#include "platform/role.h"
-
 c_scene_ocean_wave_update_thread_object::c_scene_ocean_wave_update_thread_object(uint32_t& random_state)
     : mm_thread_object("ocean_wave"), waves(random_state)
 {
@@ -61,6 +59,6 @@ void c_scene_ocean_wave_update_thread_object::update_ocean_waves(const job& work
         built_wind = work.wind;
     }
     waves.update(work.time, work.choppiness, *work.table);
-    if (!g_is_dedicated_server)
+    if (work.is_shaded)
         waves.update_shading();
 }

@@ -15,6 +15,7 @@ public:
         float amplitude = 0;
         mm_vec2 wind;
         c_ocean_surface_table* table = nullptr; // nobody reads it until the job is done
+        bool is_shaded = false;                 // somebody will see it
     };
 
     explicit c_scene_ocean_wave_update_thread_object(uint32_t& random_state);

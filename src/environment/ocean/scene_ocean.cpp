@@ -5,6 +5,7 @@
 #include "foundation/archive.h"
 #include "foundation/geometry.h"
 #include "foundation/values.h"
+#include "platform/role.h"
 
 #include <numbers>
 
@@ -88,7 +89,7 @@ void c_scene_ocean::post_job()
     // The waves repeat after 200 s. A time that grew for ever would lose the fractions that the speeds come from.
     static constexpr uint32_t period = static_cast<uint32_t>(c_ocean_waves::period) * 60;
     const float seconds = static_cast<float>(ocean_time % period) / 60;
-    worker->start_job({seconds, choppiness, amplitude, wind, &next_table()});
+    worker->start_job({seconds, choppiness, amplitude, wind, &next_table(), !g_is_dedicated_server});
 }
 
 void c_scene_ocean::follow_cloud_wind(const mm_vec2& cloud_wind)
