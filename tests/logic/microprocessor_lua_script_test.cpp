@@ -162,15 +162,13 @@ TEST(microprocessor_lua_script, asks_the_programs_that_it_may)
 TEST(microprocessor_lua_script, scripts_share_the_memory_of_their_vehicle)
 {
     const auto account = std::make_shared<c_script_account>();
+    // Only a sixteenth is left to fill, so that it's the memory that runs out and not the time, on a slow machine too.
+    ASSERT_TRUE(account->take_memory(c_script_account::max_memory / 16 * 15));
     {
         std::vector<std::unique_ptr<c_running_script>> scripts;
         for (int i = 0; i < 4; ++i)
-        {
-            for (int64_t time = 0; time < c_script_account::max_time; time += c_script_account::time_for_a_tick)
-                account->refill(); // it is the memory that runs out, on a slow machine too
             scripts.push_back(
-                std::make_unique<c_running_script>("text = ('x'):rep(1000):rep(12000) text = text .. 'y'", account));
-        }
+                std::make_unique<c_running_script>("text = ('x'):rep(1000):rep(750) text = text .. 'y'", account));
         EXPECT_EQ(scripts[0]->script.error_text, "");
         EXPECT_NE(scripts[3]->script.error_text.view().find("not enough memory"), std::string_view::npos);
         EXPECT_LE(account->get_memory_taken(), c_script_account::max_memory);
