@@ -44,4 +44,5 @@ public:
 
     mm_ring_queue<c_audio_sound_handle> queue; // wait for a channel
     mm_shared_ptr<c_audio_sample> channels[16];
+    float scale = 1; // of all their gains
 };

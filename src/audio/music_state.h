@@ -15,6 +15,7 @@ struct c_music_state
         mood_timer = 0;
     }
 
+    float scale = 1; // of its gain, 0 to 1
     uint32_t mood = 0;
     uint32_t mood_timer = 0; // since the last change
 };

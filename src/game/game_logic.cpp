@@ -2,12 +2,16 @@
 
 #include <cstdio>
 
+#include "audio/audio_environment_manager.h"
+#include "audio/audio_positional_manager.h"
+#include "audio/music_state.h"
 #include "characters/records/item_definition.h"
 #include "environment/hazards/scene_emitter_registry.h"
 #include "environment/oil/scene_oil_spill.h"
 #include "environment/particles/particle_manager.h"
 #include "foundation/archive.h"
 #include "foundation/task_thread.h"
+#include "foundation/values.h"
 #include "network/events/session_events.h"
 #include "network/network_api.h"
 #include "physics/physics_scene.h"
@@ -392,6 +396,13 @@ void c_game_logic::set_photo_mode(bool is_on, c_logic_to_game_queue& logic_to_ga
         post_event(logic_to_game, c_event_logic_to_game_set_camera_to_photo_mode_ui{});
 }
 
+static void set_audio_volumes(c_scene& scene, std::span<const float, volume_count> volumes)
+{
+    scene.positional_audio->scale = volumes[volume_sounds];
+    scene.environment_audio->set_volume(volumes[volume_environment]);
+    scene.music_state.scale = clamped(volumes[volume_music] * volumes[volume_master], 0.0f, 1.0f);
+}
+
 void c_game_logic::handle_game_to_logic_event(mm_platform& platform, const c_event_game_to_logic& event,
                                               c_logic_to_game_queue& logic_to_game)
 {
@@ -408,6 +419,8 @@ void c_game_logic::handle_game_to_logic_event(mm_platform& platform, const c_eve
             is_photo_mode_paused = !is_photo_mode_paused;
         else if constexpr (std::is_same_v<type, c_event_game_to_logic_set_map_minimised>)
             is_map_minimised = payload.minimised;
+        else if constexpr (std::is_same_v<type, c_event_game_to_logic_set_audio_volumes>)
+            set_audio_volumes(scene, payload.volumes);
         else if constexpr (std::is_same_v<type, c_event_game_to_logic_set_camera_controller_status>)
             camera_position = payload.position;
         else if constexpr (std::is_same_v<type, c_event_game_to_logic_unlock_components>)

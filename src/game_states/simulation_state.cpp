@@ -1,5 +1,6 @@
 #include "game_states/simulation_state.h"
 
+#include "audio/audio_environment_manager.h"
 #include "game_states/pause_menu/ui_element_chat_box.h"
 #include "game_states/pause_menu/ui_pause_menu_multiplayer_waiting.h"
 #include "network/network_api.h"
@@ -34,6 +35,7 @@ void c_game_state_simulation::enter(const c_game_state_context& context)
     }
     labels_detailed_held = false;
     game_logic.scene.tech_tree->update_unlock_states(*game_logic.scene.game_data);
+    game_logic.scene.environment_audio->set_stopped(false);
     if (!is_editor(context.states.current_index))
         return;
     game_logic.save_requested |= !context.application_data.no_save_on_return;

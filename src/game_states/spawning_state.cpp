@@ -1,5 +1,6 @@
 #include "game_states/spawning_state.h"
 
+#include "audio/audio_environment_manager.h"
 #include "network/network_api.h"
 #include "network/requests/player_requests.h"
 #include "platform/application_data.h"
@@ -17,6 +18,7 @@ void c_game_state_spawning::enter(const c_game_state_context& context)
     record_sender<c_client_to_server_request_notify_waiting_to_spawn>()(context.application_data.network->requests);
     spawn_phase = e_phase::waiting_for_server;
     spawn_countdown = ticks_before_spawn;
+    scene->environment_audio->set_stopped(true);
 }
 
 void c_game_state_spawning::notify_ready_to_spawn()

@@ -1,5 +1,6 @@
 #include "scene/scene.h"
 
+#include "audio/audio_environment_manager.h"
 #include "audio/audio_positional_manager.h"
 #include "audio/music_state.h"
 #include "audio/sound_bank.h"
@@ -83,6 +84,8 @@ void c_scene::build_world()
     build(ambient_field);
     build(wildlife);
     build(positional_audio);
+    if (!environment_audio) // once stopped, it stays so until the next session
+        build(environment_audio);
     if (!sound_bank) // its names stay for all sessions
         build(sound_bank);
     build(sky_state);
@@ -122,6 +125,7 @@ void c_scene::build_world()
 void c_scene::start_session(mm_file_system& files, const c_application_data& session)
 {
     fill_sound_bank(*sound_bank);
+    *environment_audio = {};
     clock->world_seed = session.seed;
     restore_clock();
 

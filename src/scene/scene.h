@@ -12,6 +12,7 @@
 class btDynamicsWorld;
 class c_addon_manager;
 class c_application_data;
+class c_audio_environment_manager;
 class c_audio_positional_manager;
 class c_component_resources;
 class c_contact_log;
@@ -144,6 +145,7 @@ public:
     std::unique_ptr<c_particle_ambient_field> ambient_field;
     std::unique_ptr<c_wildlife_manager> wildlife;
     std::unique_ptr<c_audio_positional_manager> positional_audio;
+    std::unique_ptr<c_audio_environment_manager> environment_audio;
     std::unique_ptr<c_sound_bank> sound_bank;
     c_music_state& music_state; // that of the process
     std::unique_ptr<c_sky_state> sky_state;

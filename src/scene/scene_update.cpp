@@ -1,3 +1,4 @@
+#include "audio/audio_environment_manager.h"
 #include "environment/hazards/flares_and_lights.h"
 #include "environment/hazards/scene_emitter_registry.h"
 #include "environment/ocean/scene_ocean.h"
@@ -128,7 +129,10 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
             sky_state->update(*clock, *weather, *env_data, *ocean, *sky, *clouds, *local_vehicles, viewer_position))
         announce_lightning(*strike, network);
 
-    let_it_rain(*weather_particles, sample_weather_look(*weather, viewer_position));
+    const c_weather_look look = sample_weather_look(*weather, viewer_position);
+    environment_audio->wind.set_intensity(look.wind_strength);
+    environment_audio->rain.set_intensity(look.rain);
+    let_it_rain(*weather_particles, look);
     weather_particles->update(viewer_position);
 
     for (const c_scene_oil_spill_change& change : oil_spill->update())

@@ -22,6 +22,7 @@ c_weather_look sample_weather_look(const c_scene_weather& weather, const mm_vec3
     look.precipitation = sample.rain;
     look.snow_share = get_seasonal_flags() & seasonal_flag_christmas ? 1 : weather.get_snow_factor(point);
     look.rain = (1 - look.snow_share) * look.precipitation;
+    look.wind_strength = sample.wind;
     look.wind = {sample.wind_velocity.x, sample.wind_velocity.z};
     look.cloud_count = truncate_to_u32(look.precipitation * 224 + 32);
     look.saturation = 1 - clamped(sample.fog + look.precipitation, 0.0f, 1.0f);

@@ -30,6 +30,7 @@ struct c_weather_look
     float precipitation = 0; // 0 to 1, as all that follow
     float snow_share = 0;    // of the precipitation
     float rain = 0;
+    float wind_strength = 0;
     mm_vec2 wind; // m/s
     uint32_t cloud_count = 0;
     float saturation = 1; // of colours

@@ -2,6 +2,8 @@
 
 #include <ctime>
 
+#include "audio/audio_environment_manager.h"
+#include "audio/sound_bank.h"
 #include "foundation/clock.h"
 #include "foundation/random.h"
 #include "game_states/pause_menu/ui_pause_menu_interface.h"
@@ -58,6 +60,8 @@ void c_application_state_game::enter(mm_platform& platform, c_application_data& 
     game_states->initialise(platform, *resource_manager, application_data, *scene, logic_to_game_queue);
     post_audio_volumes(application_data);
     game_states->request_spawning_state();
+    door_open_sound_a = scene->sound_bank->intern_sound_name("audio/fx2/tidewright_door_open_03.ogg");
+    door_open_sound_b = scene->sound_bank->intern_sound_name("audio/fx2/tidewright_door_open_02.ogg");
     deferred_resources->flush(*resource_manager);
     if (!g_is_dedicated_server)
         create_interface({*this, platform, application_data, *application_data.network});
@@ -65,6 +69,7 @@ void c_application_state_game::enter(mm_platform& platform, c_application_data& 
 
 void c_application_state_game::leave(mm_platform& platform, c_application_data& application_data)
 {
+    scene->environment_audio->set_stopped(true);
     const c_game_state_context context = {platform, application_data, *game_states, game_to_logic_queue};
     if (game_states->current)
         game_states->current->leave(context);

@@ -101,6 +101,8 @@ public:
     c_logic_to_game_queue logic_to_game_queue;
     c_game_to_logic_queue game_to_logic_queue;
 
+    mm_string door_open_sound_a, door_open_sound_b; // as the sound bank has them, from enter on
+
     // What the logic asks of the machine. A session that is simulated answers for itself.
     std::function<uint32_t()> get_time_ms;
     std::function<bool(std::span<const uint8_t> ticket, uint64_t account)> is_ticket_valid;

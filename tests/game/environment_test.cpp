@@ -1,4 +1,5 @@
 // Sea, weather and fire in a whole session, as its addons and its saves see them.
+#include "audio/audio_environment_manager.h"
 #include "environment/hazards/scene_emitter_registry.h"
 #include "environment/ocean/scene_ocean.h"
 #include "environment/oil/scene_oil_spill.h"
@@ -238,5 +239,24 @@ TEST_F(environment_session, suppresses_particles_where_nobody_wants_to_see_them)
         session->application_data.graphics.particle_effect_level = e_particle_effect_level{row.level};
         run(1);
         EXPECT_EQ(scene().particles->particles_suppressed, row.is_suppressed);
+    }
+}
+
+TEST_F(environment_session, sounds_as_its_weather_is)
+{
+    const struct
+    {
+        float rain, wind;
+        uint32_t rain_layer, wind_layer;
+    } cases[] = {{0, 1, 0, 2}, {0.5f, 0.3f, 1, 0}, {0.7f, 0.6f, 2, 1}};
+    get_seasonal_flags() = 0; // at Christmas it snows, without a sound
+    get_game_mode_settings().override_weather = true;
+    for (const auto& weather : cases)
+    {
+        scene().weather->rain_override = {weather.rain, weather.rain};
+        scene().weather->wind_override = {weather.wind, weather.wind};
+        run(1);
+        const c_audio_environment_manager& heard = *scene().environment_audio;
+        EXPECT_EQ(std::pair(heard.rain.layer, heard.wind.layer), std::pair(weather.rain_layer, weather.wind_layer));
     }
 }

@@ -1,0 +1,226 @@
+// A session from its first step to its last: what entering sets up, what each state hears, and what leaving keeps.
+#include "audio/audio_environment_manager.h"
+#include "audio/audio_positional_manager.h"
+#include "audio/music_state.h"
+#include "audio/sound_bank.h"
+#include "characters/records/character_visual_data.h"
+#include "foundation/random.h"
+#include "foundation/task_thread.h"
+#include "foundation/thread_task.h"
+#include "game_states/simulation_state.h"
+#include "logic/microprocessor_definition_store.h"
+#include "network/network_api.h"
+#include "network/requests/world_requests.h"
+#include "platform/application_data.h"
+#include "platform/platform.h"
+#include "platform/role.h"
+#include "render/base/deferred_resources.h"
+#include "render/base/resource_manager.h"
+#include "scene/game_to_logic_events.h"
+#include "scene/scene.h"
+#include "serialisation/game_data.h"
+#include "serialisation/game_settings.h"
+#include "server/application_state_game.h"
+#include "server/game_state_set.h"
+#include "support/test_folder.h"
+#include "vehicle/framework/component_definition.h"
+#include "vehicle/framework/definition_library.h"
+
+#include <ctime>
+#include <thread>
+
+namespace
+{
+
+class session_life : public testing::Test
+{
+protected:
+    session_life()
+    {
+        g_is_server = g_is_dedicated_server = true;
+        server_directory_override() = folder.path + "/";
+        get_game_settings().reset(false);
+    }
+    ~session_life() override
+    {
+        if (is_entered)
+            leave();
+        g_is_server = g_is_dedicated_server = false;
+        server_directory_override() = mm_string();
+    }
+
+    void enter()
+    {
+        application.enter(platform, application_data);
+        is_entered = true;
+    }
+    void leave()
+    {
+        application.leave(platform, application_data);
+        is_entered = false;
+    }
+
+    // And the logic hears what comes of it.
+    void switch_to(e_game_state state)
+    {
+        application.game_states->requested_index = state;
+        application.show_step({application, platform, application_data, *network});
+        for (std::unique_ptr<c_event_game_to_logic> event; application.game_to_logic_queue.pop(event);)
+            logic().handle_game_to_logic_event(platform, *event, application.logic_to_game_queue);
+    }
+    c_game_logic& logic() { return application.simulation->game_logic; }
+
+    const test_folder folder;
+    mm_platform platform;
+    mm_file_system& files = platform.file_system;
+    const std::shared_ptr<mm_network_api> network = std::make_shared<mm_network_api>();
+    c_application_data application_data{network, network->connect_target_steam_id,
+                                        std::make_shared<c_character_visual_data>()};
+    c_application_state_game application;
+    c_scene& scene = *application.scene;
+    bool is_entered = false;
+};
+
+// Keeps what is queued behind it waiting.
+struct slow_task final : mm_thread_task
+{
+    ~slow_task() override { wait_until_unused(); }
+    void run() override { std::this_thread::sleep_for(std::chrono::milliseconds(100)); }
+};
+
+std::vector<int32_t> draw_random_numbers(uint32_t count)
+{
+    std::vector<int32_t> numbers(count);
+    std::ranges::generate(numbers, mm_rand);
+    return numbers;
+}
+
+bool is_empty(const mm_resource_list& list)
+{
+    return !list.find([](const mm_resource&) { return true; });
+}
+
+} // namespace
+
+TEST_F(session_life, takes_its_random_numbers_from_the_time_of_its_start)
+{
+    mm_srand(1);
+    const std::time_t before = std::time(nullptr);
+    enter();
+    const std::time_t after = std::time(nullptr);
+    const std::vector<int32_t> next = draw_random_numbers(4);
+    bool is_found = false;
+    for (std::time_t second = before; second <= after; ++second)
+    {
+        mm_srand(static_cast<uint32_t>(second));
+        const std::vector<int32_t> sequence = draw_random_numbers(1'000'000);
+        is_found |= !std::ranges::search(sequence, next).empty();
+    }
+    EXPECT_TRUE(is_found);
+}
+
+TEST_F(session_life, begins_with_the_microcontrollers_of_its_machine_and_the_sounds_of_doors)
+{
+    ASSERT_TRUE(files.write_user_text_file("data/microprocessors/pump.xml", "<microprocessor name=\"Bilge\"/>"));
+    enter();
+    ASSERT_EQ(scene.microprocessors->entries.size(), 1u);
+    EXPECT_EQ(scene.microprocessors->entries[0]->definition.name, "Bilge");
+
+    const mm_ring_queue<mm_string>& sounds = scene.sound_bank->names;
+    ASSERT_EQ(sounds.size(), 498u + 2);
+    EXPECT_EQ(sounds[498], application.door_open_sound_a);
+    EXPECT_EQ(sounds[499], application.door_open_sound_b);
+}
+
+TEST_F(session_life, adds_the_starting_bonus_to_what_the_settings_give)
+{
+    get_difficulty_settings().starting_currency = 500;
+    get_game_mode_settings().unlock_all_components = false;
+    application_data.has_starting_bonus = true;
+    enter();
+    EXPECT_EQ(scene.game_data->currency, 1'000'500);
+    EXPECT_EQ(scene.game_data->research_points, c_game_data().research_points + 1000);
+    for (const c_vehicle_component_definition* definition : scene.tech_tree->definitions)
+        EXPECT_TRUE(definition->unlocked) << definition->name;
+}
+
+TEST_F(session_life, lets_the_world_be_heard_only_while_it_is_shown)
+{
+    application_data.settings.volumes = {0.5f, 0.25f, 0.75f, 0.125f, 1};
+    enter();
+    const c_audio_environment_manager& surroundings = *scene.environment_audio;
+    const auto expect_heard = [&](bool is_heard)
+    {
+        for (const c_ambient_sound_player* player : {&surroundings.wind, &surroundings.rain, &surroundings.ocean})
+            EXPECT_EQ(std::pair(player->is_stopped, player->volume), std::pair(!is_heard, is_heard ? 0.75f : 0));
+        EXPECT_EQ(scene.positional_audio->scale, is_heard ? 0.25f : 0);
+        EXPECT_EQ(scene.music_state.scale, 0.0625f) << "music plays in every state";
+    };
+    switch_to(e_game_state::spawning);
+    expect_heard(false);
+    switch_to(e_game_state::character_editor);
+    expect_heard(false);
+    switch_to(e_game_state::simulation);
+    expect_heard(true);
+
+    leave();
+    EXPECT_TRUE(scene.environment_audio->rain.is_stopped);
+    scene.start_session(files, application_data);
+    EXPECT_FALSE(scene.environment_audio->rain.is_stopped);
+}
+
+TEST_F(session_life, saves_and_asks_for_the_time_when_its_player_comes_back_from_an_editor)
+{
+    const struct
+    {
+        e_game_state left;
+        bool no_save_on_return, saves;
+        uint32_t questions;
+    } cases[] = {{e_game_state::spawning, false, false, 0},
+                 {e_game_state::vehicle_editor, false, true, 1},
+                 {e_game_state::character_editor, false, true, 1},
+                 {e_game_state::mission_editor, true, false, 1}};
+    enter();
+    for (const auto& way : cases)
+    {
+        application_data.no_save_on_return = way.no_save_on_return;
+        logic().save_requested = false;
+        switch_to(way.left);
+        switch_to(e_game_state::simulation);
+        EXPECT_EQ(logic().save_requested, way.saves);
+        uint32_t questions = 0;
+        for (std::unique_ptr<c_client_to_server_request> request; network->requests.pop(request);)
+            questions += request->type_id == network_record_id<c_client_to_server_request_update_time_of_day>;
+        EXPECT_EQ(questions, way.questions);
+    }
+}
+
+// The files of vehicles that aren't loaded lie only in the working folder, which ends with the session.
+TEST_F(session_life, lets_a_running_save_copy_all_files_before_it_ends)
+{
+    enter();
+    ASSERT_TRUE(files.write_user_text_file("working_server/vehicles/1_state.xml", "<far_away/>"));
+    slow_task ahead_of_it;
+    scene.streaming_thread->push_task(&ahead_of_it);
+    logic().start_save(files, "");
+    leave();
+    logic().wait_for_save();
+    EXPECT_TRUE(files.user_file_exists("saves/autosave_server/vehicles/1_state.xml"));
+    EXPECT_FALSE(files.user_file_exists("working_server/scene.xml"));
+}
+
+TEST_F(session_life, gives_back_what_it_has_drawn_with_when_it_stops)
+{
+    g_is_dedicated_server = false;
+    enter();
+    mm_resource_manager& resources = *application.resource_manager;
+    c_resource_handle<c_resource_object_geometry> of_a_state;
+    application.render_deferred_resources->create_geometry(of_a_state);
+    application.render_deferred_resources->flush(resources);
+    application.render_deferred_resources->destroy_object(of_a_state);
+    leave();
+    ASSERT_FALSE(is_empty(resources.targets));
+    application.stop();
+    EXPECT_TRUE(is_empty(resources.targets));
+    EXPECT_TRUE(is_empty(resources.geometries));
+}
