@@ -11,6 +11,7 @@
 #include "tiles/tile_grid.h"
 #include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/vehicle_record_list.h"
+#include "wildlife/creature_definition.h"
 #include "world_objects/pseudo_object_table.h"
 
 #include <cstdio>
@@ -78,6 +79,17 @@ c_pseudo_object* spawn_addon_animal(c_pseudo_object_table& objects, int32_t anim
     }
 }
 
+// A playlist gives the ground that it stands on, its record the middle of its body.
+c_pseudo_object* spawn_addon_creature(c_pseudo_object_table& objects, int32_t creature_type, mm_mat4d transform)
+{
+    constexpr float clearance = 0.06f; // metres
+    const c_creature_definition* const definition = get_creature_definition(creature_type);
+    if (!definition)
+        return nullptr;
+    transform.columns[3].xyz.y += (definition->capsule_radius + definition->leg_height) * definition->scale + clearance;
+    return objects.spawn_creature(1, transform, creature_type);
+}
+
 c_pseudo_object& spawn_addon_flare(c_pseudo_object_table& objects, const c_addon_component& component,
                                    const mm_mat4d& transform)
 {
@@ -120,9 +132,7 @@ c_pseudo_object* spawn_addon_object(c_pseudo_object_table& objects, const c_addo
     case e_addon_component_type::animal:
         return spawn_addon_animal(objects, component.animal_type, transform);
     case e_addon_component_type::creature:
-        if (static bool is_told = false; is_arid_content_enabled() && !std::exchange(is_told, true))
-            std::printf("This version doesn't know yet what to do with: the creatures of addons\n");
-        return nullptr;
+        return spawn_addon_creature(objects, component.creature_type, transform);
     default:
         return objects.spawn_object(transform, static_cast<e_dynamic_object_type>(component.dynamic_object_type));
     }

@@ -9,6 +9,7 @@
 #include "platform/content_packs.h"
 #include "platform/localization.h"
 #include "platform/role.h"
+#include "wildlife/creature_definition.h"
 #include "world_objects/pseudo_object_live.h"
 
 c_pseudo_object::c_pseudo_object(uint32_t object_id, const mm_mat4d& world_transform, e_dynamic_object_type object_type)
@@ -50,7 +51,7 @@ static bool is_known(const c_pseudo_object& object)
     case e_dynamic_object_type::animal:
         return object.animal_type == 0 || object.animal_type == 1 || object.animal_type == 4;
     case e_dynamic_object_type::creature:
-        return object.creature_type >= 0 && object.creature_type <= 104;
+        return get_creature_definition(object.creature_type) != nullptr;
     default:
         return object.type >= e_dynamic_object_type::none && object.type <= e_dynamic_object_type::last;
     }

@@ -3,10 +3,12 @@
 #include "foundation/archive.h"
 #include "foundation/random.h"
 #include "physics/physics_scene_object.h"
+#include "platform/content_packs.h"
 #include "platform/role.h"
 #include "scene/scene.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
+#include "wildlife/creature_definition.h"
 #include "world_objects/pseudo_object_live.h"
 #include "world_objects/scene_object_movable.h"
 
@@ -71,11 +73,17 @@ c_pseudo_object& c_pseudo_object_table::spawn_character(const mm_mat4d& transfor
     return object;
 }
 
+static float limit_living_scale(float scale)
+{
+    constexpr float smallest = 0.01f, largest = 100;
+    return scale > smallest ? std::min(scale, largest) : smallest;
+}
+
 c_pseudo_object* c_pseudo_object_table::spawn_animal(float scale, const mm_mat4d& transform, int32_t kind)
 {
     if (kind != 0 && kind != 1 && kind != 4)
         return nullptr;
-    scale = scale > 0.01f ? std::min(scale, 100.0f) : 0.01f;
+    scale = limit_living_scale(scale);
     float health = scale * (kind == 1 ? 5000 : kind == 4 ? 40000 : 500);
     if (kind == 0 && scale > 10)
         health *= 5;
@@ -86,6 +94,19 @@ c_pseudo_object* c_pseudo_object_table::spawn_animal(float scale, const mm_mat4d
     object.animal_scale = scale;
     register_object(object);
     return &object;
+}
+
+c_pseudo_object* c_pseudo_object_table::spawn_creature(float scale, const mm_mat4d& transform, int32_t creature_type)
+{
+    const c_creature_definition* const definition = get_creature_definition(creature_type);
+    if (!definition || !is_arid_content_enabled())
+        return nullptr;
+    c_pseudo_object* const object = spawn_object(transform, e_dynamic_object_type::creature);
+    object->creature_type = creature_type;
+    object->creature_scale = limit_living_scale(scale);
+    object->pseudo_health = object->pseudo_max_health = object->base_health =
+        definition->health * 100 * object->creature_scale;
+    return object;
 }
 
 void c_pseudo_object_table::register_object(c_pseudo_object& object)

@@ -22,6 +22,8 @@ public:
     c_pseudo_object& spawn_character(const mm_mat4d& transform, int32_t char_type, int32_t char_outfit,
                                      uint32_t char_color_seed, const mm_vec2& orientation);
     c_pseudo_object* spawn_animal(float scale, const mm_mat4d& transform, int32_t kind); // null for no known kind
+    // Null for no known type, and in a world without the arid content.
+    c_pseudo_object* spawn_creature(float scale, const mm_mat4d& transform, int32_t creature_type);
 
     // ---- Dormant objects lie in the tree, live ones in the list ----
 

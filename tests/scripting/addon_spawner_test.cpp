@@ -2,6 +2,7 @@
 
 #include "environment/hazards/scene_emitter_registry.h"
 #include "foundation/archive.h"
+#include "platform/content_packs.h"
 #include "scripting/addon_world.h"
 #include "scripting/script_operators.h"
 #include "tiles/pseudo_data_tile.h"
@@ -101,6 +102,16 @@ TEST_F(addon_spawner, makes_each_kind_of_object)
     EXPECT_EQ(object(5).loot_type, 1);
     EXPECT_EQ(std::pair(object(6).animal_type, object(6).animal_scale), std::pair(0, 11.0f));
     EXPECT_EQ(object(7).animal_type, 4);
+}
+
+TEST_F(addon_spawner, puts_creatures_on_their_feet_in_a_world_with_the_arid_content)
+{
+    get_content_pack_flags().arid_content_enabled = true;
+    spawn(R"(<c component_type="12" creature_type="105"/><c component_type="12" creature_type="9"/>)");
+    get_content_pack_flags() = {};
+    EXPECT_THAT(addon.take_calls(), ElementsAre("onSpawnAddonComponent 1  creature 1"));
+    EXPECT_EQ(object(1).creature_type, 9);
+    EXPECT_NEAR(object(1).get_position().y, 1.22, 1e-5) << "a cow";
 }
 
 TEST_F(addon_spawner, leaves_out_what_cannot_be)

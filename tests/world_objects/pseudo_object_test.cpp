@@ -99,6 +99,28 @@ TEST(pseudo_objects, get_usable_ids_from_every_file)
     }
 }
 
+TEST(pseudo_objects, that_live_are_as_healthy_as_their_kind_and_size_say)
+{
+    c_pseudo_object_table table;
+    EXPECT_EQ(table.spawn_creature(1, {}, 3), nullptr) << "without the content that it belongs to";
+    get_content_pack_flags().arid_content_enabled = true;
+    EXPECT_EQ(table.spawn_creature(1, {}, -1), nullptr);
+    EXPECT_EQ(table.spawn_creature(1, {}, 105), nullptr);
+    EXPECT_EQ(table.object_counter, 0u);
+    const std::pair<const c_pseudo_object*, float> cases[] = {
+        {table.spawn_animal(10, {}, 0), 5000},      {table.spawn_animal(12, {}, 0), 30'000},
+        {table.spawn_animal(0.5f, {}, 4), 20'000},  {table.spawn_animal(1e9f, {}, 1), 500'000},
+        {table.spawn_animal(NAN, {}, 1), 50},       {table.spawn_creature(2, {}, 3), 700},
+        {table.spawn_creature(1, {}, 4), 20},       {table.spawn_creature(-1, {}, 64), 1},
+        {table.spawn_creature(1e9f, {}, 104), 3000}};
+    get_content_pack_flags() = {};
+    for (const auto& [object, health] : cases)
+    {
+        EXPECT_FLOAT_EQ(object->pseudo_health, health) << object->id;
+        EXPECT_TRUE(object->pseudo_max_health == object->pseudo_health && object->octree_leaf) << object->id;
+    }
+}
+
 TEST(pseudo_objects, of_unknown_kinds_are_removed)
 {
     const auto is_removed = [](const char* attributes)
