@@ -51,9 +51,11 @@ void c_world_clock::advance(uint32_t network_ticks, c_game_data& date)
         notify(e_world_clock_event::year_began);
     }
 
-    const int32_t hour_length = day_length / 24;
-    date.minute = time / (hour_length / 60) % 60;
-    date.hour = time / hour_length % 24;
+    constexpr int32_t last_hour = 23, last_minute = 59;
+    const c_clock_time now = get_whole_minute();
+    const bool is_last_tick = now.hours > last_hour; // 24:00, which still has this day's date
+    date.minute = is_last_tick ? last_minute : now.minutes;
+    date.hour = is_last_tick ? last_hour : now.hours;
     date.day = day;
     date.month = month;
     date.year = static_cast<uint32_t>(year);

@@ -97,6 +97,25 @@ TEST_F(world_clock, comes_back_from_a_stored_date)
     EXPECT_EQ(restored.total_ticks, clock.total_ticks);
 }
 
+// Where the day has an odd number of minutes, an hour is no whole number of the game's minutes.
+TEST_F(world_clock, loses_hardly_a_minute_in_a_stored_date_at_any_tick_of_any_day)
+{
+    for (const uint32_t day_minutes : {45u, 60u, 7u})
+    {
+        prepare(day_minutes);
+        clock.time = 0;
+        c_world_clock restored;
+        restored.prepare();
+        while (clock.time < clock.day_length)
+        {
+            clock.advance(1, date);
+            restored.restore(date);
+            const int32_t lost = (clock.day - restored.day) * clock.day_length + clock.time - restored.time;
+            ASSERT_TRUE(lost >= 0 && lost <= 3 * clock.day_length / 1440) << day_minutes << " " << clock.time;
+        }
+    }
+}
+
 TEST_F(world_clock, survives_a_date_that_no_calendar_has)
 {
     prepare(1);
