@@ -8,18 +8,27 @@
 #include <lauxlib.h>
 #include <lua.h>
 
+// A script's texts are longer than what the archive keeps of others.
+static void serialize_whole_text(mm_archive& archive, const char* name, mm_string& text)
+{
+    if (mm_xml_document* const document = archive.get_xml_document())
+        document->serialize_string(archive.node(), name, text, "", true, max_savedata_size);
+    else
+        archive.serialize(name, text);
+}
+
 void c_script_savedata_value::serialize(mm_archive& archive)
 {
     archive.serialize("key_type", key_type, e_script_savedata_type::string);
     archive.serialize("type", type);
-    archive.serialize("name", name);
-    archive.serialize("value", value);
+    serialize_whole_text(archive, "name", name);
+    serialize_whole_text(archive, "value", value);
 }
 
 void c_script_savedata_table::serialize(mm_archive& archive)
 {
     archive.serialize("key_type", key_type, e_script_savedata_type::string);
-    archive.serialize("name", name);
+    serialize_whole_text(archive, "name", name);
     archive.serialize_list("var", "v", values);
     archive.serialize_list("table", "t", tables);
 }

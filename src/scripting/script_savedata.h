@@ -1,7 +1,7 @@
 // What a script keeps in its table "g_savedata", as the tree that goes into its file.
 //
 // Not everything comes back as it was: numbers come back as floats of single precision, texts end at their first zero
-// byte and after 4096 bytes, keys that are numbers become integers, and other values than these, booleans and tables
+// byte, keys that are numbers become integers, and other values than these, booleans and tables
 // become 0.
 #pragma once
 
