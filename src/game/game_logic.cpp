@@ -240,8 +240,7 @@ uint32_t c_game_logic::tick(mm_platform& platform, mm_network_api& network, c_lo
         join_physics_step(network);
         scene.particles->follow_settings(application_data.graphics.particle_effect_level);
         scene.update(platform, network, previous_network_tick);
-        if (!g_is_server)
-            scene.local_vehicles->push_vehicle_body_transforms(*scene.physics, network.network_tick);
+        scene.pre_physics_sync(network.network_tick);
         scene.physics->apply_commands();
         start_physics_step(network, application_data.physics_rate);
         is_scene_step_requested = false;
@@ -321,7 +320,7 @@ void c_game_logic::join_physics_step(mm_network_api& network)
     scene.physics->apply_commands();
     scene.physics->sync_from_world();
     sync_vehicle_body_motion(network);
-    scene.read_back_vehicles();
+    scene.post_physics_sync();
 }
 
 void c_game_logic::start_physics_step(mm_network_api& network, float fixed_rate)
@@ -438,6 +437,16 @@ void c_game_logic::handle_game_to_logic_event(mm_platform& platform, const c_eve
             is_physics_wait_timed = !is_physics_wait_timed;
         else if constexpr (std::is_same_v<type, c_event_game_to_logic_oil_spill>)
             scene.oil_spill->add_oil(200, -1, camera_position);
+        else
+            report_dropped_event(event);
     };
     std::visit(apply, event.payload);
+}
+
+void c_game_logic::report_dropped_event(const c_event_game_to_logic& event)
+{
+    if (std::ranges::count(dropped_event_types, event.get_type()) != 0)
+        return;
+    dropped_event_types.push_back(event.get_type());
+    std::fprintf(stderr, "This version doesn't know yet what to do with: %s\n", event.get_name());
 }

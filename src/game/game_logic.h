@@ -129,7 +129,9 @@ private:
     void start_physics_step(mm_network_api& network, float fixed_rate);
     void adapt_physics_rate();
     void update_dropped_equipment(c_pseudo_object& object);
+    void report_dropped_event(const c_event_game_to_logic& event); // the first of each kind
 
+    mm_ring_queue<int32_t> dropped_event_types;
     mm_string resumed_save;         // what a dedicated server was started with, and so writes with each save
     bool owns_default_save = false; // what lies there is this world's, or was set aside
 };

@@ -108,10 +108,12 @@ public:
     // One logic tick of everything but the physics step, which the game logic queues afterwards.
     void update(mm_platform& platform, mm_network_api& network, uint32_t previous_network_tick);
 
+    // Before the last commands are applied and the step is queued: a client moves its copies to where the server says.
+    void pre_physics_sync(uint32_t network_tick);
     // Once the step is joined, before the commands are applied that were posted meanwhile.
     void apply_contacts();
     // Once the physics objects show where the step has left them.
-    void read_back_vehicles();
+    void post_physics_sync();
 
     // ---- The players' characters: the record of each outlives his visit ----
 

@@ -175,12 +175,18 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
     announce_explosions(particles->explosion_queue, network);
 }
 
+void c_scene::pre_physics_sync(uint32_t network_tick)
+{
+    if (!g_is_server)
+        local_vehicles->push_vehicle_body_transforms(*physics, network_tick);
+}
+
 void c_scene::apply_contacts()
 {
     contacts->apply(*dynamics, *local_vehicles, static_cast<uint32_t>(clock->total_ticks));
 }
 
-void c_scene::read_back_vehicles()
+void c_scene::post_physics_sync()
 {
     local_vehicles->read_back(*physics);
     vehicles->refresh_from_container(*local_vehicles);

@@ -1,5 +1,6 @@
 #include "game/game_session.h"
 #include "network/events/character_events.h"
+#include "network/events/object_events.h"
 #include "network/events/vehicle_events.h"
 #include "network/messages/messages.h"
 #include "network/network_api.h"
@@ -64,6 +65,8 @@ protected:
                     told.push_back(hurt->character_id == victim.object_id ? hurt->damage : -1);
                 else if (const auto* hit = dynamic_cast<const vehicle_hit*>(event.get()))
                     vehicle_hits.push_back(*hit);
+                else if (dynamic_cast<const c_server_to_client_event_pfx_play_once*>(event.get()))
+                    ++effect_count;
             }
             if (!told.empty())
                 damage.push_back(told);
@@ -88,6 +91,7 @@ protected:
     }
 
     std::vector<vehicle_hit> vehicle_hits;
+    uint32_t effect_count = 0;
     test_folder folder;
     std::optional<game_session> session;
     mm_network_api network;
@@ -179,4 +183,29 @@ TEST_F(contacts, pass_fire_on_to_a_vehicle_that_touches_a_burning_one)
     ASSERT_FALSE(vehicle_hits.empty());
     for (const vehicle_hit& hit : vehicle_hits)
         EXPECT_TRUE(hit.vehicle_id == touching.vehicle_id && hit.is_incendiary && hit.strength == 0);
+}
+
+TEST_F(contacts, with_lava_set_fire_to_a_vehicle_where_it_lies)
+{
+    const struct
+    {
+        bool vehicle_damage, is_invulnerable;
+    } cases[] = {{false, false}, {true, true}, {true, false}};
+    floor_owner.kind = e_physics_user::lava;
+    session->scene.physics->create_box({0, 99, 0}, {10, 1, 10}, 0, 1, -1, false, false)->owner = &floor_owner;
+    c_scene_vehicle& slab = add_slab({0, 100.2, 0});
+    for (const auto& rules : cases)
+    {
+        get_difficulty_settings().vehicle_damage = rules.vehicle_damage;
+        slab.is_invulnerable = rules.is_invulnerable;
+        effect_count = 0;
+        run(70);
+        EXPECT_EQ(effect_count > 0, rules.vehicle_damage);
+        ASSERT_EQ(!vehicle_hits.empty(), rules.vehicle_damage && !rules.is_invulnerable);
+    }
+    for (const vehicle_hit& hit : vehicle_hits)
+    {
+        ASSERT_TRUE(hit.vehicle_id == slab.vehicle_id && hit.is_incendiary && hit.strength == 0);
+        ASSERT_NEAR(hit.point.y, -0.075, 0.04) << "a little above its underside";
+    }
 }

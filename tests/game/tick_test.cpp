@@ -181,6 +181,31 @@ TEST_F(ticks, drain_a_transponder_that_lies_around)
     EXPECT_EQ(beacons[0].owner_count(), 1) << "only the list holds it";
 }
 
+TEST_F(ticks, drain_only_the_lamps_that_are_on_and_only_on_the_server)
+{
+    const struct
+    {
+        c_item_data::e_item item;
+        bool is_active, is_server, drains;
+    } cases[] = {{c_item_data::inventory_equipment_strobe_light, true, true, true},
+                 {c_item_data::inventory_equipment_strobe_light_infrared, true, true, true},
+                 {c_item_data::inventory_equipment_strobe_light, false, true, false},
+                 {c_item_data::inventory_equipment_flashlight, true, true, false},
+                 {c_item_data::inventory_equipment_transponder, true, false, false}};
+    c_pseudo_object_table& dynamics = *session->scene.dynamics;
+    for (const auto& lying : cases)
+    {
+        session->scene.physics->wait_for_step();
+        g_is_server = lying.is_server;
+        c_pseudo_object& object = dynamics.add_object({}, e_dynamic_object_type::item);
+        object.item = {.item = lying.item, .oxygen = 50, .is_active = lying.is_active};
+        dynamics.make_live(session->scene, object);
+        run(2);
+        EXPECT_EQ(object.item.oxygen < 50, lying.drains) << object.id;
+        EXPECT_FALSE(object.item_beacon) << object.id;
+    }
+}
+
 TEST_F(ticks, let_players_in_who_wait_at_the_door)
 {
     mm_network_peer& player = network.add_peer(0, 0);
@@ -285,4 +310,14 @@ TEST_F(ticks, show_once_a_second_how_far_research_has_come)
             left.push_back(node.ticks - research->ticks);
     }
     EXPECT_EQ(left, (std::vector<uint32_t>{41, 0}));
+}
+
+TEST_F(ticks, say_once_what_they_are_asked_for_in_vain)
+{
+    testing::internal::CaptureStderr();
+    tell(c_event_game_to_logic_spawn_kraken{});
+    tell(c_event_game_to_logic_set_map_minimised{});
+    tell(c_event_game_to_logic_spawn_kraken{});
+    EXPECT_EQ(testing::internal::GetCapturedStderr(),
+              "This version doesn't know yet what to do with: c_event_game_to_logic_spawn_kraken\n");
 }

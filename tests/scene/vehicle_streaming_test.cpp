@@ -89,7 +89,7 @@ TEST_F(vehicle_streaming, keeps_vehicles_where_they_were_left)
 
     for (int visit = 0; visit < 3; ++visit)
     {
-        scene.read_back_vehicles();
+        scene.post_physics_sync();
         player.sync_position = {5000, 0, 0};
         search();
         EXPECT_FALSE(record.entry) << "left behind";
@@ -169,13 +169,13 @@ TEST_F(vehicle_streaming, a_fire_is_as_it_was_left_whatever_the_vehicle_came_wit
     ASSERT_EQ(body.fire.active_faces.size(), 1u);
     body.fire.active_faces[0]->timer = 123;
     body.fire.ignite(body.simulation, {}, 0);
-    scene.read_back_vehicles();
+    scene.post_physics_sync();
 
     c_vehicle_body_fire& fire = come_back().fire;
     ASSERT_EQ(fire.active_faces.size(), 2u);
     EXPECT_EQ(fire.active_faces[0]->timer, 123u);
     fire.clear();
-    scene.read_back_vehicles();
+    scene.post_physics_sync();
     EXPECT_EQ(come_back().fire.count_cells(), 0u);
 }
 

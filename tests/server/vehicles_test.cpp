@@ -94,7 +94,7 @@ protected:
             scene.range_table->update(scene, files, network);
             wait_for_files();
             scene.physics->apply_commands();
-            scene.read_back_vehicles();
+            scene.post_physics_sync();
         }
     }
 
@@ -408,7 +408,7 @@ TEST_F(vehicles, go_back_to_where_they_were_spawned_or_away_for_good)
     update_world(1);
     addon.take_calls();
     ask<c_client_to_server_request_teleport_vehicle>(ada, 1u, false);
-    scene.read_back_vehicles(); // the tick comes before the world synchronisation
+    scene.post_physics_sync(); // the tick comes before the world synchronisation
     let_it_arrive();
     EXPECT_THAT(addon.take_calls("onVehicleTeleport"), ElementsAre("onVehicleTeleport 1 1 50.25 5.0 0.0"));
     EXPECT_TRUE(near(copied_body(0).physics_object->transform, start, 1e-6));

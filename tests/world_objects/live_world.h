@@ -95,7 +95,7 @@ struct live_world : testing::Test
             scene.range_table->update(scene, files, network);
             scene.physics->apply_commands();
             scene.physics->sync_from_world();
-            scene.read_back_vehicles();
+            scene.post_physics_sync();
         }
     }
 
