@@ -3,6 +3,7 @@
 // Everything runs on the logic thread. Others ask for changes with game-to-logic events.
 #pragma once
 
+#include <atomic>
 #include <memory>
 
 #include "foundation/ring_queue.h"
@@ -106,8 +107,8 @@ public:
     bool save_requested = false; // waits for the end of the running one, and until all vehicles are loaded
     bool is_save_held = false;   // then no save starts while the counter is below 300
     uint32_t save_hold_counter = 0;
-    bool is_map_minimised = true;
-    bool is_physics_wait_timed = true; // the physics step runs on beside the start of the next tick
+    std::atomic<bool> is_map_minimised = true; // the main thread asks, too
+    bool is_physics_wait_timed = true;         // the physics step runs on beside the start of the next tick
     bool scripts_started = false;
     bool is_save_inaccessible = false; // the save could be neither loaded nor set aside: there is no world to tick
     mm_vec3d camera_position;

@@ -2,6 +2,7 @@
 // gives none any input; it sets them up, switches between them and updates the current one.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 
 #include "scene/logic_event_queues.h"
@@ -28,12 +29,12 @@ constexpr bool is_editor(e_game_state state)
     return state != e_game_state::simulation && state != e_game_state::spawning;
 }
 
-// A state asks for a switch by writing `requested_index`. During enter, `current_index` still names the state that was
-// left.
+// A state or the logic asks for a switch by writing `requested_index`. During enter, `current_index` still names the
+// state that was left.
 struct c_game_state_indices
 {
     e_game_state current_index = e_game_state::simulation;
-    e_game_state requested_index = e_game_state::simulation;
+    std::atomic<e_game_state> requested_index = e_game_state::simulation;
 };
 
 struct c_game_state_context

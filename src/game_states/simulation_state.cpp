@@ -53,7 +53,10 @@ void c_game_state_simulation::apply_logic_to_game_event(const c_event_logic_to_g
     if (std::holds_alternative<c_event_logic_to_game_refresh_player_list_ui>(event.payload))
         player_list_dirty = false;
     else if (const auto* resume = std::get_if<c_event_logic_to_game_set_resume_save_name>(&event.payload))
+    {
+        const mm_ticket_lock world(world_lock); // "?save" reads the name
         session_data->save_name = resume->save_name;
+    }
     else if (const auto* photo = std::get_if<c_event_logic_to_game_set_is_photo_mode>(&event.payload))
         photo_mode_active = photo->enabled;
     else if (const auto* death = std::get_if<c_event_logic_to_game_set_is_death_screen>(&event.payload))

@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "characters/records/character_input.h"
+#include "foundation/ticket_mutex.h"
 #include "game/game_logic.h"
 #include "game_states/game_state.h"
 
@@ -31,11 +32,12 @@ public:
     bool is_character_blocked() const { return photo_mode_active || creative_menu_visible || !is_world_ready(); }
 
     c_game_logic game_logic;
-    std::mutex input_lock; // guards what the player's hands do: the interface writes it, and the logic sends it
+    mm_ticket_mutex world_lock; // held for each step on the update thread, and by who else needs what is the logic's
+    std::mutex input_lock;      // guards what the player's hands do: the interface writes it, and the logic sends it
     c_character_input player_input;
-    bool player_list_dirty = false;    // the list of players is to be shown anew
-    bool labels_detailed_held = false; // the key that makes labels tell more
-    bool photo_mode_active = false;    // as the logic has told, like the next two
+    std::atomic<bool> player_list_dirty = false; // the list of players is to be shown anew
+    bool labels_detailed_held = false;           // the key that makes labels tell more
+    bool photo_mode_active = false;              // as the logic has told, like the next two
     bool death_screen_active = false;
     bool rogue_mode_ended = false;
     bool creative_menu_visible = false;

@@ -60,8 +60,8 @@ void mm_network_api::end_session(uint32_t content_mask)
     peers_to_remove.clear();
     host.reset();
     client.reset();
-    g_is_server = false;
-    g_is_dedicated_server = false;
+    if (g_is_server) // a client's session may end on the update thread, while the main thread asks for the role
+        g_is_server = g_is_dedicated_server = false;
 }
 
 // ---- Peers ----

@@ -7,6 +7,7 @@
 #include "platform/server_playlist_entry.h"
 #include "platform/user_settings.h"
 
+#include <atomic>
 #include <cstdio>
 
 class mm_bitmap_font;
@@ -85,10 +86,10 @@ public:
     bool has_starting_bonus = false;
     bool no_save_on_return = false; // from an editor to the game
 
-    bool join_requested = false; // from a friend's list, see mm_network_api::connect_target_steam_id
-    bool is_disconnected = false;
-    bool is_exit_requested = false;   // whoever runs a player's session is to leave it
-    uint32_t vehicle_backup_slot = 0; // the next one to write, 0 to 9
+    bool join_requested = false;               // from a friend's list, see mm_network_api::connect_target_steam_id
+    std::atomic<bool> is_disconnected = false; // set by the logic
+    bool is_exit_requested = false;            // whoever runs a player's session is to leave it
+    uint32_t vehicle_backup_slot = 0;          // the next one to write, 0 to 9
     uint32_t microcontroller_backup_slot = 0;
 
     bool is_benchmark = false;

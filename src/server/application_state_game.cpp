@@ -24,6 +24,7 @@
 #include "scene/scene.h"
 #include "serialisation/game_settings.h"
 #include "server/game_state_set.h"
+#include "server/update_thread.h"
 
 c_application_state_game::c_application_state_game()
     : resource_manager(std::make_unique<mm_resource_manager>()),
@@ -36,6 +37,8 @@ c_application_state_game::c_application_state_game()
                       { return get_p2p_service().BeginAuthSession(ticket, account) == 0; })
 {
     render_deferred_resources->share_meshes(*deferred_resources);
+    auth_ticket_response.open<&c_application_state_game::on_callback_validate_auth_ticket_response>(
+        get_p2p_service(), e_p2p_event::auth_ticket_response, *this);
 }
 
 c_application_state_game::~c_application_state_game() = default;
@@ -44,6 +47,8 @@ void c_application_state_game::enter(mm_platform& platform, c_application_data& 
 {
     fill_localization_table(platform.file_system);
     mm_srand(static_cast<uint32_t>(std::time(nullptr)));
+    const c_session session = {*this, platform, application_data, *application_data.network};
+    update_thread = std::make_unique<class update_thread>(session);
     application_data.state_flags = {true, get_game_mode_settings().infinite_money, false, g_is_dedicated_server};
     scene->start_session(platform.file_system, application_data);
     if (!g_is_dedicated_server)
@@ -64,11 +69,12 @@ void c_application_state_game::enter(mm_platform& platform, c_application_data& 
     door_open_sound_b = scene->sound_bank->intern_sound_name("audio/fx2/tidewright_door_open_02.ogg");
     deferred_resources->flush(*resource_manager);
     if (!g_is_dedicated_server)
-        create_interface({*this, platform, application_data, *application_data.network});
+        create_interface(session);
 }
 
 void c_application_state_game::leave(mm_platform& platform, c_application_data& application_data)
 {
+    stop_update_thread();
     scene->environment_audio->set_stopped(true);
     const c_game_state_context context = {platform, application_data, *game_states, game_to_logic_queue};
     if (game_states->current)
@@ -83,10 +89,22 @@ void c_application_state_game::leave(mm_platform& platform, c_application_data& 
     release_interface();
     c_content_pack_mask content;
     content.set_from_flags();
-    application_data.network->end_session(content.mask);
+    mm_network_api& network = *application_data.network;
+    network.end_session(content.mask);
+    if (!dedicated_server)
+        return;
+    g_is_server = true;
+    network.reset_host();
+    network.start_session(content.mask);
 }
 
 void c_application_state_game::stop()
+{
+    stop_update_thread();
+    flush_deferred_resources();
+}
+
+void c_application_state_game::flush_deferred_resources()
 {
     deferred_resources->flush(*resource_manager);
     render_deferred_resources->flush(*resource_manager);
@@ -97,30 +115,39 @@ void c_application_state_game::tick(mm_platform& platform, c_application_data& a
     application_data.update_http_tasks(platform);
     application_data.is_exit_requested |= application_data.join_requested || application_data.is_disconnected;
     const c_session session = {*this, platform, application_data, *application_data.network};
-    logic_step(session);
-    show_step(session);
-}
-
-void c_application_state_game::show_step(const c_session& session)
-{
-    const c_game_state_context context = {session.platform, session.application_data, *game_states,
-                                          game_to_logic_queue};
-    if (game_states->current)
-        game_states->current->main_thread_update(context);
+    const c_game_state_context context = {platform, application_data, *game_states, game_to_logic_queue};
+    if (!update_thread_running())
+    {
+        logic_step(session);
+        if (game_states->current)
+            game_states->current->main_thread_update(context);
+    }
     if (ui)
         update_interface(session, get_time_milliseconds());
-    for (std::unique_ptr<c_event_logic_to_game> event; logic_to_game_queue.pop(event);)
-        simulation->apply_logic_to_game_event(*event);
+    apply_logic_to_game_events(application_data);
+    control_update_thread();
     switch_game_state(context);
     render_deferred_resources->discard(*resource_manager);
-    deferred_resources->discard(*resource_manager);
+}
+
+void c_application_state_game::apply_logic_to_game_events(const c_application_data& application_data)
+{
+    for (std::unique_ptr<c_event_logic_to_game> event; logic_to_game_queue.pop(event);)
+    {
+        if (on_logic_to_game_event)
+            on_logic_to_game_event(*event);
+        simulation->apply_logic_to_game_event(*event);
+        if (std::holds_alternative<c_event_logic_to_game_chat_message>(event->payload))
+            wake_chat(application_data);
+    }
 }
 
 void c_application_state_game::switch_game_state(const c_game_state_context& context)
 {
-    const e_game_state requested = game_states->requested_index;
-    if (requested == game_states->current_index)
+    if (game_states->requested_index == game_states->current_index)
         return;
+    stop_update_thread();
+    const e_game_state requested = game_states->requested_index; // its last step may have asked for yet another
     if (game_states->current)
         game_states->current->leave(context);
     game_states->current = game_states->states[static_cast<uint32_t>(requested)].get();
@@ -131,6 +158,8 @@ void c_application_state_game::switch_game_state(const c_game_state_context& con
         pause_menu->chat_fade_timer = 0;
     post_audio_volumes(context.application_data);
     context.application_data.state_flags.in_vehicle_editor = requested == e_game_state::vehicle_editor;
+    if (requested == e_game_state::simulation && use_update_thread)
+        start_update_thread();
 }
 
 // The world is heard only in the state that shows it.

@@ -18,7 +18,8 @@ void c_application_state_game::client_step(const c_session& session)
 
     const mm_string& reason = session.network.disconnect_text;
     post_event(logic_to_game_queue, c_event_logic_to_game_refresh_multiplayer_ui{!reason.empty(), reason});
-    session.application_data.is_disconnected |= !reason.empty();
+    if (!reason.empty())
+        session.application_data.is_disconnected = true;
 }
 
 void c_application_state_game::client_network_update(const c_session& session)

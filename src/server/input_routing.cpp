@@ -39,6 +39,7 @@ void c_application_state_game::on_char_input(const c_session& session, uint32_t 
 
 void c_application_state_game::on_key(const c_session& session, int32_t key, int32_t action)
 {
+    const mm_ticket_lock world = hold_world();
     if (g_is_server && !spawning->is_done())
         return;
     const bool is_press = action == press_action;
@@ -92,6 +93,7 @@ void c_application_state_game::on_mouse_move(const c_session& session, const mm_
 void c_application_state_game::on_mouse_button(const c_session& session, const mm_pointer_event& pointer,
                                                int32_t button, int32_t action)
 {
+    const mm_ticket_lock world = hold_world();
     const bool is_handled = ui->handle_mouse_button(pointer.position, button, action);
     if (c_game_state* const state = get_listening_state(); state && !is_handled)
         state->on_mouse_button(make_context(session), pointer, button, action);
@@ -132,6 +134,7 @@ static uint32_t get_ui_gamepad_flags(const c_input_control& control)
 void c_application_state_game::on_gamepad_buttons(const c_session& session, const mm_joystick_state& gamepad,
                                                   int32_t button, int32_t action)
 {
+    const mm_ticket_lock world = hold_world();
     const uint32_t flags = get_ui_gamepad_flags({.pad = gamepad.id, .pad_button = button});
     const bool is_handled = ui->handle_gamepad_buttons(flags, gamepad.id, button, action);
     if (c_game_state* const state = get_listening_state(); state && !is_handled)

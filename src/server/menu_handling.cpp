@@ -51,7 +51,11 @@ void c_application_state_game::release_interface()
 
 void c_application_state_game::update_interface(const c_session& session, uint32_t now_ms)
 {
-    handle_ui_actions(session);
+    if (!ui->context.actions.empty())
+    {
+        const mm_ticket_lock world = hold_world();
+        handle_ui_actions(session);
+    }
     ui->update(now_ms);
     const c_ui_pause_menu_main_panel& page = *pause_menu->main_panel;
     if (page.is_open() && page.take_moved_volumes(session.application_data.settings.volumes))
@@ -239,7 +243,7 @@ void c_application_state_game::take_save_name()
     scene->is_named_save_requested = true;
 }
 
-// No further step of the logic follows, so the save is made here. Whoever can't save stays in his world.
+// The session ends before the logic would get to it, so the save is made here. Whoever can't save stays in his world.
 void c_application_state_game::save_and_quit(const c_session& session)
 {
     c_game_logic& logic = simulation->game_logic;

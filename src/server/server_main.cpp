@@ -26,7 +26,7 @@
 namespace
 {
 
-constexpr uint32_t turn_ms = 16;
+constexpr uint32_t turn_ms = c_application_state_game::turn_ms;
 constexpr uint32_t turns_a_screen = 60;
 constexpr uint32_t turns_a_save = 36000;
 constexpr int32_t max_backlog_ms = 100; // that is made up for after a stall
@@ -119,6 +119,7 @@ bool shut_down(tidewright_server::data& server)
     logic.wait_for_save();
     logic.start_save(server.file_system, "");
     const bool is_saved = logic.wait_for_save();
+    application.dedicated_server = false; // no session follows this one
     application.leave(server, *server.application_data);
     application.stop();
     server.network->finish_connections();
@@ -172,6 +173,8 @@ int server_main(int argc, const char* const* argv)
     server.network->start_session(content.mask);
     std::printf("Starting server on ports %u, %u...\n", settings.port, settings.port + 1);
     c_application_state_game& application = *server.application_state;
+    application.dedicated_server = true;
+    application.use_update_thread = false; // the loop, the status screen and the end need no lock then
     application.enter(server, application_data);
     if (application.simulation->game_logic.is_save_inaccessible)
     {

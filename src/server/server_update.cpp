@@ -7,6 +7,7 @@
 #include "platform/application_data.h"
 #include "platform/platform.h"
 #include "platform/role.h"
+#include "render/base/deferred_resources.h"
 #include "scene/game_to_logic_events.h"
 #include "scene/logic_to_game_events.h"
 #include "scene/scene.h"
@@ -25,7 +26,6 @@
 #include "world_objects/pseudo_object_live.h"
 
 static constexpr uint32_t updates_a_statistics = 15;
-static constexpr uint32_t updates_a_transform = 10;
 
 // Where his process says he is; when that's on a vehicle, where the vehicle has taken him.
 static mm_vec3d get_sync_position(const mm_network_peer& peer, const c_vehicle_local_container& vehicles)
@@ -44,13 +44,14 @@ void c_application_state_game::logic_step(const c_session& session)
     {
         // An update falls due once a period. After a stall at most one is made up for.
         const uint32_t now = get_time_ms();
-        const uint32_t period = 1000 / std::max(network_tick_rate, 1u);
+        const uint32_t period = 1000 / std::max(get_network_tick_rate(), 1u);
         if (now - logic_mark_ms > 2 * period)
             logic_mark_ms = now - 2 * period;
         if (now - logic_mark_ms > period)
         {
             server_network_update(session);
             logic_mark_ms += period;
+            measure_tick_rate();
         }
     }
     else
@@ -58,7 +59,35 @@ void c_application_state_game::logic_step(const c_session& session)
 
     if (g_is_dedicated_server && simulation->player_list_dirty)
         post_event(logic_to_game_queue,
-                   c_event_logic_to_game_refresh_player_list_ui{static_cast<int32_t>(network_tick_rate)});
+                   c_event_logic_to_game_refresh_player_list_ui{static_cast<int32_t>(get_network_tick_rate())});
+    deferred_resources->discard(*resource_manager);
+}
+
+uint32_t c_application_state_game::get_network_tick_rate()
+{
+    const mm_ticket_lock guard(network_tick_lock);
+    return network_tick_rate;
+}
+
+void c_application_state_game::set_network_tick_rate(uint32_t rate)
+{
+    const mm_ticket_lock guard(network_tick_lock);
+    network_tick_rate = rate;
+}
+
+uint32_t c_application_state_game::get_measured_tick_rate()
+{
+    const mm_ticket_lock guard(measured_rate_lock);
+    return measured_tick_rate;
+}
+
+void c_application_state_game::measure_tick_rate()
+{
+    if (update_arrivals.size() < 2)
+        return;
+    const uint32_t span_ms = std::max(update_arrivals.back().time_ms - update_arrivals[0].time_ms, 1u);
+    const mm_ticket_lock guard(measured_rate_lock);
+    measured_tick_rate = 1000 * (update_arrivals.size() - 1) / span_ms;
 }
 
 void c_application_state_game::server_network_update(const c_session& session)
@@ -113,10 +142,6 @@ void c_application_state_game::server_network_update(const c_session& session)
     send_player_states(network);
     remove_leaving_players(network);
     network.flush_server_queues();
-
-    if (update_arrivals.size() > 1)
-        measured_tick_rate = 1000 * (update_arrivals.size() - 1) /
-                             std::max(update_arrivals.back().time_ms - update_arrivals[0].time_ms, 1u);
 }
 
 // The server's own player takes part as a client does.
@@ -157,18 +182,19 @@ void c_application_state_game::reveal_map_once()
 void c_application_state_game::send_player_states(mm_network_api& network)
 {
     const bool sends_statistics = ++net_stats_counter > updates_a_statistics;
-    const bool sends_transforms = ++peer_transform_counter >= updates_a_transform;
+    const bool sends_transforms = ++peer_transform_counter >= peer_transform_period;
     if (sends_statistics)
         net_stats_counter = 0;
     if (sends_transforms)
         peer_transform_counter = 0;
+    const uint32_t tick_rate = get_measured_tick_rate();
     for (mm_network_peer* const told : network.joined_peers)
     {
         c_event_list* const events = told->get_events();
         for (const mm_network_peer* const peer : network.joined_peers)
         {
             if (events && sends_statistics)
-                record_sender<c_server_to_client_event_set_net_stats>()(*events, measured_tick_rate, peer->peer_id,
+                record_sender<c_server_to_client_event_set_net_stats>()(*events, tick_rate, peer->peer_id,
                                                                         peer->statistics, peer->round_trip_ms);
             if (!events || !sends_transforms || peer == told || !peer->character || !peer->has_transform)
                 continue;
@@ -208,7 +234,7 @@ void c_application_state_game::set_all_sleeping(bool all_sleeping)
 void c_application_state_game::on_callback_validate_auth_ticket_response(const mm_p2p_event& event)
 {
     if (event.result != 0)
-        auth_failed_ids.push_back(event.account);
+        auth_failed_ids.push(std::make_unique<uint64_t>(event.account));
 }
 
 void c_application_state_game::remove_leaving_players(mm_network_api& network)
@@ -219,9 +245,9 @@ void c_application_state_game::remove_leaving_players(mm_network_api& network)
             scene->scripts->call_on_player_leave(*player);
         network.disconnect_peer(id, reason);
     };
-    for (const uint64_t account : mm_ring_queue<uint64_t>(std::move(auth_failed_ids)))
+    for (std::unique_ptr<uint64_t> account; auth_failed_ids.pop(account);)
     {
-        const auto is_his = [&](const auto& peer) { return peer->steam_id == account; };
+        const auto is_his = [&](const auto& peer) { return peer->steam_id == *account; };
         const auto peer = std::find_if(network.peers.begin(), network.peers.end(), is_his);
         if (peer != network.peers.end())
             disconnect((*peer)->peer_id, 4);

@@ -8,6 +8,7 @@
 // Of vehicles: "spawn FILE X Y Z [COMPONENT COUNT]", where the last two are what he claims that it is made of,
 // "reset ID", "despawn ID", "vehicle ID" and "money". "type TEXT" says it through the keys and the chat box.
 // Of items: "drop ITEM X Y Z", which he takes out of nowhere, and "item ITEM".
+// On his first visit he stays in the wardrobe until "dress". Outside it his logic runs on the update thread.
 #include <atomic>
 #include <fstream>
 #include <iostream>
@@ -15,9 +16,9 @@
 #include <sstream>
 
 #include "characters/records/character_visual_data.h"
+#include "foundation/archive.h"
 #include "foundation/clock.h"
 #include "foundation/state_file.h"
-#include "game_states/simulation_state.h"
 #include "network/messages/messages.h"
 #include "network/network_api.h"
 #include "network/requests/equipment_requests.h"
@@ -147,6 +148,15 @@ void print_item(std::istream& words, const c_scene& scene)
     }
 }
 
+void dress(mm_network_api& network)
+{
+    mm_archive archive(e_archive_format::binary, true);
+    c_character_visual_data().serialize(archive);
+    mm_buffer looks;
+    archive.get_output_buffer(looks);
+    record_sender<c_client_to_server_request_leave_wardrobe>()(network.requests, looks);
+}
+
 // Through the chat's line, as a player does.
 void type(const std::string& text, const c_session& session)
 {
@@ -168,10 +178,16 @@ bool act(const std::string& line, const c_session& session)
     std::istringstream words(line);
     std::string action;
     words >> action;
+    if (action == "type")
+    {
+        type(line.substr(5), session);
+        return true;
+    }
+    const mm_ticket_lock world = application.hold_world();
     if (action == "say")
         application.chat_lines.push_back(line.substr(4));
-    else if (action == "type")
-        type(line.substr(5), session);
+    else if (action == "dress")
+        dress(network);
     else if (action == "go")
     {
         mm_vec3d place;
@@ -260,6 +276,7 @@ int main(int argc, char** argv)
     c_application_data application_data(network, network->connect_target_steam_id,
                                         std::make_shared<c_character_visual_data>());
     c_application_state_game application;
+    application.on_logic_to_game_event = print;
     application.enter(platform, application_data);
     network->password = argc > 4 ? argv[4] : "";
     network->session_active = true;
@@ -269,28 +286,25 @@ int main(int argc, char** argv)
     console input;
     std::set<uint32_t> shown_vehicles;
     bool is_running = true;
-    while (is_running && network->disconnect_text.empty())
+    while (is_running && !application_data.is_disconnected)
     {
         const uint32_t start = get_time_milliseconds();
         service.RunCallbacks();
         for (const std::string& line : input.take())
             is_running = is_running && act(line, session);
         is_running = is_running && !input.is_closed;
-        application.logic_step(session);
-        for (std::unique_ptr<c_event_logic_to_game> event; application.logic_to_game_queue.pop(event);)
+        application.tick(platform, application_data);
         {
-            print(*event);
-            application.simulation->apply_logic_to_game_event(*event);
+            const mm_ticket_lock world = application.hold_world();
+            print_vehicles(*application.scene->local_vehicles, shown_vehicles);
         }
-        print_vehicles(*application.scene->local_vehicles, shown_vehicles);
-        application.show_step(session);
         const uint32_t used = get_time_milliseconds() - start;
         if (used < 16)
             std::this_thread::sleep_for(std::chrono::milliseconds(16 - used));
     }
-    if (!network->disconnect_text.empty())
-        std::printf("disconnected: %s\n", network->disconnect_text.c_str());
     application.leave(platform, application_data);
+    if (application_data.is_disconnected)
+        std::printf("disconnected: %s\n", network->disconnect_text.c_str());
     network->finish_connections();
     std::fflush(stdout);
     std::_Exit(0); // the thread that reads the input may never end

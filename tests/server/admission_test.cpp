@@ -251,6 +251,22 @@ TEST_F(admission, tells_a_newcomer_of_no_object_that_nobody_is_near)
     EXPECT_FALSE(told.contains(nearby->id - 1));
 }
 
+TEST_F(admission, sends_away_whose_ticket_turns_out_to_be_no_good)
+{
+    const bare_client& honest = join(10);
+    const bare_client& forger = join(11);
+    for (const mm_p2p_event& answer :
+         {mm_p2p_event{.account = 10, .result = 0}, {.account = 12, .result = 1}, {.account = 11, .result = 8}})
+        server.application.on_callback_validate_auth_ticket_response(answer);
+    run(round_trip);
+    EXPECT_TRUE(forger.is_disconnected);
+    const auto gone = honest.get_messages<c_network_message_server_to_client_player_disconnected>();
+    ASSERT_EQ(gone.size(), 1u);
+    EXPECT_EQ(gone[0]->peer_id, forger.get_id());
+    EXPECT_EQ(gone[0]->reason, 4u);
+    EXPECT_FALSE(honest.is_disconnected);
+}
+
 TEST_F(admission, wakes_the_world_when_its_last_sleeper_leaves)
 {
     bare_client& sleeper = join(10);

@@ -74,8 +74,7 @@ struct player_at_machine : session_in_memory
                 if (!std::holds_alternative<c_event_game_to_logic_save_scene>(event->payload)) // there is no world
                     simulation.game_logic.handle_game_to_logic_event(platform, *event, application.logic_to_game_queue);
             }
-            for (std::unique_ptr<c_event_logic_to_game> event; application.logic_to_game_queue.pop(event);)
-                simulation.apply_logic_to_game_event(*event);
+            application.apply_logic_to_game_events(application_data);
             application.update_interface(session, now_ms += mm_ui::step_ms + 1);
         }
     }

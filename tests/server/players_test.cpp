@@ -33,6 +33,31 @@ TEST(players, meet_on_the_server)
     EXPECT_TRUE(first->prints("disconnected: Disconnected from server"));
 }
 
+TEST(players, play_on_the_update_thread_until_they_are_sent_away)
+{
+    const player_account ada("Ada"), bob("Bob");
+    running_server server("", id_list("admins", ada.id));
+    const auto first = ada.join(server);
+    ASSERT_TRUE(first->prints("There are 1 players connected"));
+    const auto second = bob.join(server);
+    ASSERT_TRUE(second->prints("There are 2 players connected"));
+    EXPECT_FALSE(second->has_thread("update"));
+    second->say("dress");
+    second->say("say dressed");
+    ASSERT_TRUE(second->prints("chat Bob: dressed"));
+
+    for (const std::string word : {"one", "two", "three"})
+    {
+        second->say("type " + word);
+        EXPECT_TRUE(second->prints("chat Bob: " + word));
+    }
+    EXPECT_TRUE(second->has_thread("update"));
+    EXPECT_FALSE(server.program->has_thread("update"));
+    first->say("say ?kick 2");
+    EXPECT_TRUE(second->prints("disconnected: "));
+    EXPECT_EQ(second->wait(), 0);
+}
+
 TEST(players, are_refused_for_a_reason)
 {
     const player_account ada("Ada"), eve("Eve");

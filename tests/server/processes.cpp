@@ -1,6 +1,7 @@
 #include "server/processes.h"
 
 #include <csignal>
+#include <filesystem>
 #include <fstream>
 #include <random>
 #include <sstream>
@@ -128,6 +129,16 @@ uint32_t running_program::memory_kb() const
             return static_cast<uint32_t>(std::stoul(line.substr(6)));
     }
     return 0;
+}
+
+bool running_program::has_thread(const std::string& name) const
+{
+    for (const auto& task : std::filesystem::directory_iterator("/proc/" + std::to_string(process) + "/task"))
+    {
+        if (std::string found; std::ifstream(task.path() / "comm") >> found && found == name)
+            return true;
+    }
+    return false;
 }
 
 void running_program::signal(int number)

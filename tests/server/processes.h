@@ -31,6 +31,7 @@ public:
     std::string ask(const std::string& line, const std::string& start);
 
     uint32_t memory_kb() const;
+    bool has_thread(const std::string& name) const;
     void signal(int number);
     int wait(); // for its end. Returns its exit status, or minus the signal that ended it
 

@@ -3,26 +3,16 @@
 #include "audio/audio_positional_manager.h"
 #include "audio/music_state.h"
 #include "audio/sound_bank.h"
-#include "characters/records/character_visual_data.h"
 #include "foundation/random.h"
 #include "foundation/task_thread.h"
 #include "foundation/thread_task.h"
-#include "game_states/simulation_state.h"
 #include "logic/microprocessor_definition_store.h"
-#include "network/network_api.h"
 #include "network/requests/world_requests.h"
-#include "platform/application_data.h"
-#include "platform/platform.h"
-#include "platform/role.h"
 #include "render/base/deferred_resources.h"
 #include "render/base/resource_manager.h"
 #include "scene/game_to_logic_events.h"
-#include "scene/scene.h"
 #include "serialisation/game_data.h"
-#include "serialisation/game_settings.h"
-#include "server/application_state_game.h"
-#include "server/game_state_set.h"
-#include "support/test_folder.h"
+#include "server/lone_session.h"
 #include "vehicle/framework/component_definition.h"
 #include "vehicle/framework/definition_library.h"
 
@@ -32,53 +22,19 @@
 namespace
 {
 
-class session_life : public testing::Test
+class session_life : public lone_session
 {
 protected:
-    session_life()
-    {
-        g_is_server = g_is_dedicated_server = true;
-        server_directory_override() = folder.path + "/";
-        get_game_settings().reset(false);
-    }
-    ~session_life() override
-    {
-        if (is_entered)
-            leave();
-        g_is_server = g_is_dedicated_server = false;
-        server_directory_override() = mm_string();
-    }
-
-    void enter()
-    {
-        application.enter(platform, application_data);
-        is_entered = true;
-    }
-    void leave()
-    {
-        application.leave(platform, application_data);
-        is_entered = false;
-    }
+    session_life() { application.use_update_thread = false; }
 
     // And the logic hears what comes of it.
     void switch_to(e_game_state state)
     {
         application.game_states->requested_index = state;
-        application.show_step({application, platform, application_data, *network});
+        tick();
         for (std::unique_ptr<c_event_game_to_logic> event; application.game_to_logic_queue.pop(event);)
             logic().handle_game_to_logic_event(platform, *event, application.logic_to_game_queue);
     }
-    c_game_logic& logic() { return application.simulation->game_logic; }
-
-    const test_folder folder;
-    mm_platform platform;
-    mm_file_system& files = platform.file_system;
-    const std::shared_ptr<mm_network_api> network = std::make_shared<mm_network_api>();
-    c_application_data application_data{network, network->connect_target_steam_id,
-                                        std::make_shared<c_character_visual_data>()};
-    c_application_state_game application;
-    c_scene& scene = *application.scene;
-    bool is_entered = false;
 };
 
 // Keeps what is queued behind it waiting.
@@ -223,4 +179,15 @@ TEST_F(session_life, gives_back_what_it_has_drawn_with_when_it_stops)
     application.stop();
     EXPECT_TRUE(is_empty(resources.targets));
     EXPECT_TRUE(is_empty(resources.geometries));
+}
+
+TEST_F(session_life, is_followed_by_one_for_a_player_of_its_own_when_a_dedicated_server_leaves_it)
+{
+    application.dedicated_server = true;
+    enter();
+    leave();
+    EXPECT_TRUE(g_is_server && !g_is_dedicated_server);
+    EXPECT_TRUE(network->host && network->session_active);
+    EXPECT_EQ(network->local_player, network->find_peer(0));
+    EXPECT_EQ(network->peers.size(), 1u);
 }

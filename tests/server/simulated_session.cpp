@@ -27,6 +27,7 @@ simulated_machine::simulated_machine(simulated_network& line, uint64_t account, 
       settings(rules),
       application_data(network, network->connect_target_steam_id, std::make_shared<c_character_visual_data>())
 {
+    application.use_update_thread = false; // its turns would follow the real clock
     application.get_time_ms = [&line] { return static_cast<uint32_t>(line.time); };
     application.is_ticket_valid = [](std::span<const uint8_t>, uint64_t) { return true; };
     network->session_active = true;

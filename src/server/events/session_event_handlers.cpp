@@ -14,7 +14,6 @@ void apply_event(const c_session& session, c_server_to_client_event_chat_message
 {
     post_event(session.application.logic_to_game_queue,
                c_event_logic_to_game_chat_message{event.sender_name, event.message});
-    session.application.wake_chat(session.application_data);
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_player_connected& event)
@@ -31,7 +30,7 @@ void apply_event(const c_session& session, c_server_to_client_event_set_net_stat
         session.application.simulation->player_list_dirty = true;
     }
     if (!g_is_server)
-        session.application.network_tick_rate = event.tick_rate;
+        session.application.set_network_tick_rate(event.tick_rate);
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_spawn_player& event)

@@ -1,0 +1,55 @@
+// The whole application as a server that nobody joins, in a folder of its own and in real time.
+#pragma once
+
+#include "characters/records/character_visual_data.h"
+#include "game_states/simulation_state.h"
+#include "network/network_api.h"
+#include "platform/application_data.h"
+#include "platform/platform.h"
+#include "platform/role.h"
+#include "scene/scene.h"
+#include "serialisation/game_settings.h"
+#include "server/application_state_game.h"
+#include "server/game_state_set.h"
+#include "support/test_folder.h"
+
+class lone_session : public testing::Test
+{
+protected:
+    lone_session()
+    {
+        g_is_server = g_is_dedicated_server = true;
+        server_directory_override() = folder.path + "/";
+        get_game_settings().reset(false);
+    }
+    ~lone_session() override
+    {
+        if (is_entered)
+            leave();
+        g_is_server = g_is_dedicated_server = false;
+        server_directory_override() = mm_string();
+    }
+
+    void enter()
+    {
+        application.enter(platform, application_data);
+        is_entered = true;
+    }
+    void leave()
+    {
+        application.leave(platform, application_data);
+        is_entered = false;
+    }
+    void tick() { application.tick(platform, application_data); }
+    c_game_logic& logic() { return application.simulation->game_logic; }
+
+    const test_folder folder;
+    mm_platform platform;
+    mm_file_system& files = platform.file_system;
+    const std::shared_ptr<mm_network_api> network = std::make_shared<mm_network_api>();
+    c_application_data application_data{network, network->connect_target_steam_id,
+                                        std::make_shared<c_character_visual_data>()};
+    c_application_state_game application;
+    c_scene& scene = *application.scene;
+    bool is_entered = false;
+};
