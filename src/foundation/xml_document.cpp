@@ -87,6 +87,26 @@ void mm_xml_document::destroy_pool()
 namespace
 {
 
+// Names and values are a few letters long: a look into a table for each costs less than a call to the library.
+class character_set
+{
+public:
+    constexpr explicit character_set(std::string_view members)
+    {
+        for (const char member : members)
+            is_member[static_cast<uint8_t>(member)] = true;
+    }
+    constexpr bool has(char c) const { return is_member[static_cast<uint8_t>(c)]; }
+
+private:
+    bool is_member[256] = {};
+};
+
+using namespace std::string_view_literals;
+constexpr character_set spaces(" \t\r\n");
+constexpr character_set element_name_ends(" \t\r\n/>?\0"sv);
+constexpr character_set attribute_name_ends(" \t\r\n/<>=?!\0"sv);
+
 // Walks a text as the parser does, without its recursion, to see how deep that would go. It must find the same tags as
 // the parser in any text, or one could be made that passes here and overflows the stack there.
 class depth_scanner
@@ -132,7 +152,7 @@ private:
             skip_behind("!--", "-->");
         else if (starts_with("![CDATA["))
             skip_behind("![CDATA[", "]]>");
-        else if (starts_with("!DOCTYPE") && is_space(position[8]))
+        else if (starts_with("!DOCTYPE") && spaces.has(position[8]))
             skip_doctype();
         else
             skip_behind("!", ">");
@@ -155,13 +175,13 @@ private:
     // begins: names may hold them, too.
     bool enter_element()
     {
-        position += std::strcspn(position, " \t\r\n/>?");
+        skip_until(element_name_ends);
         for (;;)
         {
             skip_spaces();
-            if (std::strchr("/<>=?!", *position)) // true for the end of the text, too
+            if (attribute_name_ends.has(*position))
                 return *position == '>';
-            position += std::strcspn(position, " \t\r\n/<>=?!");
+            skip_until(attribute_name_ends);
             skip_spaces();
             if (*position != '=')
                 return false;
@@ -175,8 +195,16 @@ private:
         }
     }
 
-    static bool is_space(char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; }
-    void skip_spaces() { position += std::strspn(position, " \t\r\n"); }
+    void skip_until(const character_set& ends)
+    {
+        while (!ends.has(*position))
+            ++position;
+    }
+    void skip_spaces()
+    {
+        while (spaces.has(*position))
+            ++position;
+    }
 
     const char* position;
 };
