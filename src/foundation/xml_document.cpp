@@ -104,8 +104,11 @@ private:
 
 using namespace std::string_view_literals;
 constexpr character_set spaces(" \t\r\n");
+constexpr character_set text_ends("<\0"sv);
+constexpr character_set double_quote_ends("\"\0"sv);
+constexpr character_set single_quote_ends("'\0"sv);
 constexpr character_set element_name_ends(" \t\r\n/>?\0"sv);
-constexpr character_set attribute_name_ends(" \t\r\n/<>=?!\0"sv);
+constexpr character_set attribute_name_ends("=>\0"sv);
 
 // Walks a text as the parser does, without its recursion, to see how deep that would go. It must find the same tags as
 // the parser in any text, or one could be made that passes here and overflows the stack there.
@@ -117,7 +120,7 @@ public:
     bool is_deeper_than(uint32_t max_depth)
     {
         uint32_t depth = 0;
-        while (position && (position = std::strchr(position, '<')))
+        while (position && skip_until(text_ends))
         {
             ++position;
             if (*position == '/')
@@ -171,34 +174,40 @@ private:
         }
     }
 
-    // False for an element that closes itself, and for one that the parser refuses. Quotes count only where a value
-    // begins: names may hold them, too.
+    // False for an element that closes itself. Quotes count only where a value begins: names may hold them, too. For a
+    // tag that the parser refuses either answer is right, as it goes no further.
     bool enter_element()
     {
         skip_until(element_name_ends);
-        for (;;)
+        while (skip_until(attribute_name_ends) && *position == '=')
         {
-            skip_spaces();
-            if (attribute_name_ends.has(*position))
-                return *position == '>';
-            skip_until(attribute_name_ends);
-            skip_spaces();
-            if (*position != '=')
-                return false;
             ++position;
             skip_spaces();
-            const char* const end =
-                *position == '"' || *position == '\'' ? std::strchr(position + 1, *position) : nullptr;
-            if (!end)
+            if (!skip_value())
                 return false;
-            position = end + 1;
         }
+        return position[-1] != '/';
     }
 
-    void skip_until(const character_set& ends)
+    // False when none begins here, or it never ends.
+    bool skip_value()
+    {
+        const char quote = *position;
+        if (quote != '"' && quote != '\'')
+            return false;
+        ++position;
+        if (!skip_until(quote == '"' ? double_quote_ends : single_quote_ends))
+            return false;
+        ++position;
+        return true;
+    }
+
+    // False at the end of the text, which each set of ends holds.
+    bool skip_until(const character_set& ends)
     {
         while (!ends.has(*position))
             ++position;
+        return *position != 0;
     }
     void skip_spaces()
     {
@@ -209,19 +218,19 @@ private:
     const char* position;
 };
 
-// In blocks of a fixed size, which the compiler compares many bytes at a time.
-size_t count_tags(std::string_view text)
+// Counts in blocks of a fixed size, which the compiler compares many bytes at a time.
+bool has_more_tags_than(size_t limit, std::string_view text)
 {
     constexpr size_t block_size = 128;
     size_t count = 0;
-    for (; text.size() >= block_size; text.remove_prefix(block_size))
+    for (; text.size() >= block_size && count <= limit; text.remove_prefix(block_size))
     {
         uint8_t in_block = 0;
         for (size_t i = 0; i < block_size; ++i)
             in_block += text[i] == '<';
         count += in_block;
     }
-    return count + static_cast<size_t>(std::count(text.begin(), text.end(), '<'));
+    return count > limit || count + static_cast<size_t>(std::count(text.begin(), text.end(), '<')) > limit;
 }
 
 } // namespace
@@ -229,7 +238,7 @@ size_t count_tags(std::string_view text)
 bool mm_xml_document::parse_source_text()
 {
     // Few tags can't be deep.
-    if (count_tags(source_text) <= max_depth || !depth_scanner(source_text.c_str()).is_deeper_than(max_depth))
+    if (!has_more_tags_than(max_depth, source_text) || !depth_scanner(source_text.c_str()).is_deeper_than(max_depth))
     {
         try
         {
@@ -263,48 +272,38 @@ bool mm_xml_document::load_file(mm_file_system& file_system, mm_file_root root, 
 namespace
 {
 
-// Appends to a string in pieces: a character at a time would cost more than all the rest of printing.
-class text_sink
+// Takes text in pieces: appending a character at a time would cost more than all the rest of printing.
+struct text_sink
 {
-public:
-    explicit text_sink(mm_string& out) : out(out) {}
-    ~text_sink() { flush(); }
-
-    void put(char c)
-    {
-        if (used == sizeof(piece))
-            flush();
-        piece[used++] = c;
-    }
-
-private:
-    void flush()
-    {
-        out.append(std::string_view(piece, used));
-        used = 0;
-    }
+    [[gnu::noinline]] void flush(uint32_t used) { out.append(std::string_view(piece, used)); }
 
     mm_string& out;
-    size_t used = 0;
-    char piece[4096];
+    char piece[4096] = {};
 };
 
+// The printer hands its iterator on and back by value, so the count stays in a register.
 struct text_sink_iterator
 {
-    text_sink* sink;
-
     text_sink_iterator& operator*() { return *this; }
     text_sink_iterator& operator++() { return *this; }
     text_sink_iterator& operator++(int) { return *this; }
-    void operator=(char c) { sink->put(c); }
+    void operator=(char c)
+    {
+        if (used == sizeof(sink->piece))
+            sink->flush(std::exchange(used, 0));
+        sink->piece[used++] = c;
+    }
+
+    text_sink* sink;
+    uint32_t used = 0; // of the sink's piece
 };
 
 } // namespace
 
 void mm_xml_document::print(mm_string& out, bool indent) const
 {
-    text_sink sink(out);
-    rapidxml::print(text_sink_iterator{&sink}, *document, indent ? 0 : rapidxml::print_no_indenting);
+    text_sink sink = {out};
+    sink.flush(rapidxml::print(text_sink_iterator{&sink}, *document, indent ? 0 : rapidxml::print_no_indenting).used);
 }
 
 // ---- The tree ----
@@ -351,10 +350,13 @@ const char* mm_xml_document::get_name(const mm_xml_node* node)
     return node ? node->name() : "";
 }
 
-const char* mm_xml_document::copy_text(std::string_view text)
+// Most texts are a few letters, for which memcpy costs more than this loop. Without its test for a zero byte the
+// compiler would make one of the other.
+inline const char* mm_xml_document::copy_text(std::string_view text)
 {
     char* const copy = document->allocate_string(nullptr, text.size() + 1);
-    std::memcpy(copy, text.data(), text.size());
+    for (size_t i = 0; i < text.size() && text[i]; ++i)
+        copy[i] = text[i];
     copy[text.size()] = 0;
     return copy;
 }
@@ -445,39 +447,74 @@ double parse_float(std::string_view text)
 
 constexpr size_t number_text_size = 328; // the longest text of a double, -1.8e308, has 317 characters
 
-// The text of "%f" without the zeros and the point at its end.
-std::string_view print_float(double value, char (&out)[number_text_size])
+constexpr int printed_decimals = 6;
+
+// Returns the end of the text.
+char* print_millionths(bool is_negative, uint64_t millionths, char (&out)[number_text_size])
+{
+    char* point = out;
+    if (is_negative)
+        *point++ = '-';
+    point = std::to_chars(point, std::end(out), millionths / 1000000).ptr;
+    *point = '.';
+    uint32_t fraction = millionths % 1000000;
+    for (int place = printed_decimals; place > 0; --place, fraction /= 10)
+        point[place] = static_cast<char>('0' + fraction % 10);
+    return point + 1 + printed_decimals;
+}
+
+// The text of "%f". Returns its end.
+char* print_fixed(double value, char (&out)[number_text_size])
 {
     // Nearly all values take the short way: scaled by a million they are whole, once rounded. Where the product's own
     // rounding could decide between two neighbours, and for large values, the library does it.
     const double scaled = std::fabs(value) * 1e6;
     if (scaled < 4e12)
     {
-        uint64_t millionths = static_cast<uint64_t>(scaled);
+        const uint64_t millionths = static_cast<uint64_t>(scaled);
         const double rest = scaled - static_cast<double>(millionths);
         if (std::fabs(rest - 0.5) > 0.001)
-        {
-            millionths += rest > 0.5;
-            char* end = out;
-            if (std::signbit(value))
-                *end++ = '-';
-            end = std::to_chars(end, out + sizeof(out), millionths / 1000000).ptr;
-            uint32_t fraction = millionths % 1000000;
-            if (fraction)
-                *end++ = '.';
-            for (uint32_t digit = 100000; fraction; digit /= 10)
-            {
-                *end++ = static_cast<char>('0' + fraction / digit);
-                fraction %= digit;
-            }
-            return {out, static_cast<size_t>(end - out)};
-        }
+            return print_millionths(std::signbit(value), millionths + (rest > 0.5), out);
     }
-    char* end = std::to_chars(out, out + sizeof(out), value, std::chars_format::fixed, 6).ptr;
+    return std::to_chars(out, std::end(out), value, std::chars_format::fixed, printed_decimals).ptr;
+}
+
+// The same without the zeros and the point at its end.
+std::string_view print_float(double value, char (&out)[number_text_size])
+{
+    const char* end = print_fixed(value, out);
     while (end[-1] == '0')
         --end;
     end -= end[-1] == '.';
-    return {out, static_cast<size_t>(end - out)};
+    return {out, end};
+}
+
+// Empty for a number that is left out. One that isn't finite counts as the default, here and below.
+template <class value_type>
+std::string_view print_number(value_type value, value_type default_value, bool skip, char (&out)[number_text_size])
+{
+    if (!std::isfinite(value))
+        value = default_value;
+    if (skip && value == default_value)
+        return {};
+    if constexpr (std::is_floating_point_v<value_type>)
+        return print_float(value, out);
+    else
+        return {out, std::to_chars(out, std::end(out), static_cast<int64_t>(value)).ptr};
+}
+
+template <class value_type>
+[[gnu::flatten]] value_type read_number(const mm_xml_node* node, const char* name, value_type default_value)
+{
+    std::string_view text;
+    if (!find_text(node, name, text))
+        return default_value;
+    value_type value;
+    if constexpr (std::is_floating_point_v<value_type>)
+        value = static_cast<value_type>(parse_float(text));
+    else
+        value = static_cast<value_type>(parse_integer(text));
+    return std::isfinite(value) ? value : default_value;
 }
 
 } // namespace
@@ -510,86 +547,62 @@ void mm_xml_document::serialize_bool(mm_xml_node* node, const char* name, bool& 
 }
 
 template <class value_type>
-void mm_xml_document::serialize_integer(mm_xml_node* node, const char* name, value_type& value,
-                                        value_type default_value, bool skip)
+void mm_xml_document::serialize_number(mm_xml_node* node, const char* name, value_type& value, value_type default_value,
+                                       bool skip)
 {
-    if (writing)
-    {
-        if (skip && value == default_value)
-            return;
-        char text[24];
-        const char* const end = std::to_chars(text, text + sizeof(text), static_cast<int64_t>(value)).ptr;
-        append_attribute(node, name, {text, static_cast<size_t>(end - text)});
-        return;
-    }
-    std::string_view text;
-    value = find_text(node, name, text) ? static_cast<value_type>(parse_integer(text)) : default_value;
-}
-
-template <class value_type>
-void mm_xml_document::serialize_float(mm_xml_node* node, const char* name, value_type& value, value_type default_value,
-                                      bool skip)
-{
-    if (writing)
-    {
-        const value_type written = std::isfinite(value) ? value : default_value;
-        if (skip && written == default_value)
-            return;
-        char text[number_text_size];
-        append_attribute(node, name, print_float(written, text));
-        return;
-    }
-    std::string_view text;
-    value = find_text(node, name, text) ? static_cast<value_type>(parse_float(text)) : default_value;
-    if (!std::isfinite(value))
-        value = default_value;
+    char room[number_text_size];
+    if (!writing)
+        value = read_number(node, name, default_value);
+    else if (const std::string_view text = print_number(value, default_value, skip, room); !text.empty())
+        append_attribute(node, name, text);
 }
 
 void mm_xml_document::serialize_u8(mm_xml_node* node, const char* name, uint8_t& value, uint8_t default_value)
 {
-    serialize_integer(node, name, value, default_value, true);
+    serialize_number(node, name, value, default_value, true);
 }
 
 void mm_xml_document::serialize_u16(mm_xml_node* node, const char* name, uint16_t& value, uint16_t default_value)
 {
-    serialize_integer(node, name, value, default_value, true);
+    serialize_number(node, name, value, default_value, true);
 }
 
 void mm_xml_document::serialize_u32(mm_xml_node* node, const char* name, uint32_t& value, uint32_t default_value,
                                     bool skip)
 {
-    serialize_integer(node, name, value, default_value, skip);
+    serialize_number(node, name, value, default_value, skip);
 }
 
 void mm_xml_document::serialize_u64(mm_xml_node* node, const char* name, uint64_t& value, uint64_t default_value,
                                     bool skip)
 {
-    serialize_integer(node, name, value, default_value, skip);
+    serialize_number(node, name, value, default_value, skip);
 }
 
 void mm_xml_document::serialize_i32(mm_xml_node* node, const char* name, int32_t& value, int32_t default_value)
 {
-    serialize_integer(node, name, value, default_value, true);
+    serialize_number(node, name, value, default_value, true);
 }
 
 void mm_xml_document::serialize_i64(mm_xml_node* node, const char* name, int64_t& value, int64_t default_value)
 {
-    serialize_integer(node, name, value, default_value, true);
+    serialize_number(node, name, value, default_value, true);
 }
 
 void mm_xml_document::serialize_f32(mm_xml_node* node, const char* name, float& value, float default_value, bool skip)
 {
-    serialize_float(node, name, value, default_value, skip);
+    serialize_number(node, name, value, default_value, skip);
 }
 
 void mm_xml_document::serialize_f64(mm_xml_node* node, const char* name, double& value, double default_value)
 {
-    serialize_float(node, name, value, default_value, true);
+    serialize_number(node, name, value, default_value, true);
 }
 
 // ---- Values with components ----
 
-// A component is named by its digits: the first is the column, the second the row.
+// A component is named by its digits: the first is the column, the second the row. Trees point at these names, where
+// they copy all others.
 static constexpr const char* mat3_names[] = {"00", "01", "02", "10", "11", "12", "20", "21", "22"};
 static constexpr const char* mat4_names[] = {"00", "01", "02", "03", "10", "11", "12", "13",
                                              "20", "21", "22", "23", "30", "31", "32", "33"};
@@ -609,11 +622,12 @@ void mm_xml_document::serialize_components(mm_xml_node* node, const char* name, 
     }
     component_type* const components = reinterpret_cast<component_type*>(&value);
     const component_type* const defaults = reinterpret_cast<const component_type*>(&default_value);
+    char room[number_text_size];
     for (size_t i = 0; i < sizeof(value_type) / sizeof(component_type); ++i)
-        if constexpr (std::is_floating_point_v<component_type>)
-            serialize_float(child, names[i], components[i], defaults[i], true);
-        else
-            serialize_integer(child, names[i], components[i], defaults[i], true);
+        if (!writing)
+            components[i] = read_number(child, names[i], defaults[i]);
+        else if (const std::string_view text = print_number(components[i], defaults[i], true, room); !text.empty())
+            child->append_attribute(document->allocate_attribute(names[i], copy_text(text), 0, text.size()));
 }
 
 void mm_xml_document::serialize_vec2f(mm_xml_node* node, const char* name, mm_vec2& value, const mm_vec2& default_value)

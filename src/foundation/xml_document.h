@@ -92,9 +92,7 @@ private:
     const char* copy_text(std::string_view text);
     void append_attribute(mm_xml_node* node, std::string_view name, std::string_view text);
     template <class value_type>
-    void serialize_integer(mm_xml_node* node, const char* name, value_type& value, value_type default_value, bool skip);
-    template <class value_type>
-    void serialize_float(mm_xml_node* node, const char* name, value_type& value, value_type default_value, bool skip);
+    void serialize_number(mm_xml_node* node, const char* name, value_type& value, value_type default_value, bool skip);
     template <class component_type, class value_type>
     void serialize_components(mm_xml_node* node, const char* name, value_type& value, const value_type& default_value,
                               const char* const* names);
