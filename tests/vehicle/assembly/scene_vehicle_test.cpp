@@ -1,19 +1,10 @@
 #include "vehicle/assembly/scene_vehicle.h"
 
-#include "audio/sound_bank.h"
-#include "environment/hazards/scene_emitter_registry.h"
-#include "environment/ocean/scene_ocean.h"
-#include "environment/oil/scene_oil_spill.h"
-#include "environment/weather/scene_weather.h"
 #include "foundation/archive.h"
-#include "network/network_api.h"
 #include "physics/physics_scene_object.h"
-#include "physics/ticking_world.h"
-#include "platform/platform.h"
-#include "platform/role.h"
 #include "render/base/deferred_resources.h"
-#include "scene/world_clock.h"
 #include "support/near.h"
+#include "vehicle/assembly/calm_sea.h"
 #include "vehicle/body/part_folder.h"
 
 namespace
@@ -38,16 +29,12 @@ struct scene_vehicle : testing::Test, protected part_folder
     c_scene_vehicle vehicle{at(10, 20, 30)};
 };
 
-// A sea with vehicles.
-struct sea
+// Ticks a vehicle that no container holds.
+struct sea : calm_sea
 {
-    sea() { g_is_server = true; }
-    ~sea() { g_is_server = false; }
-
     void tick(c_scene_vehicle& vehicle)
     {
-        const c_vehicle_tick_services services = {world.physics, ocean,   weather,  oil_spill, clock,
-                                                  emitters,      network, platform, ++ticks};
+        const c_vehicle_tick_services services = begin_tick();
         vehicle.queue_body_tick_tasks(services, thread);
         vehicle.update_components(services);
         vehicle.post_task_update(services);
@@ -58,17 +45,7 @@ struct sea
         vehicle.read_back(world.physics);
     }
 
-    ticking_world world;
-    c_sound_bank sounds;
-    c_scene_ocean ocean;
-    c_scene_weather weather;
-    c_scene_oil_spill oil_spill;
-    c_world_clock clock;
-    c_scene_emitter_registry emitters;
-    mm_network_api network;
-    mm_platform platform;
     mm_task_thread thread{"vehicle_tick"};
-    uint32_t ticks = 0;
 };
 
 // Writes down what its vehicle asks of it.

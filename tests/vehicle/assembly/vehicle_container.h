@@ -1,29 +1,16 @@
-// A sea without waves, and a container that loads and ticks vehicles of plain blocks on it.
+// A container that loads and ticks vehicles of plain blocks on a calm sea.
 #pragma once
 
-#include "audio/sound_bank.h"
-#include "environment/hazards/scene_emitter_registry.h"
-#include "environment/ocean/scene_ocean.h"
-#include "environment/oil/scene_oil_spill.h"
-#include "environment/weather/scene_weather.h"
-#include "network/network_api.h"
 #include "physics/physics_scene_object.h"
-#include "physics/ticking_world.h"
-#include "platform/platform.h"
-#include "platform/role.h"
-#include "scene/world_clock.h"
-#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/calm_sea.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/body/part_folder.h"
 #include "world_objects/pseudo_object_table.h"
 
 #include <thread>
 
-struct vehicle_container : testing::Test, protected part_folder
+struct vehicle_container : testing::Test, protected part_folder, calm_sea
 {
-    vehicle_container() { g_is_server = true; }
-    ~vehicle_container() override { g_is_server = false; }
-
     c_vehicle_local_container_entry& load(uint32_t id, const mm_mat4d& transform, const std::string& components)
     {
         const std::string text = "<vehicle data_version=\"3\"><bodies><body unique_id=\"1\"><components>" + components +
@@ -55,8 +42,7 @@ struct vehicle_container : testing::Test, protected part_folder
     {
         for (int i = 0; i < count; ++i)
         {
-            const c_vehicle_tick_services services = {world.physics, ocean,   weather,  oil_spill, clock,
-                                                      emitters,      network, platform, ++ticks};
+            const c_vehicle_tick_services services = begin_tick();
             container.queue_body_tick_tasks(services);
             for (const c_vehicle_damage& damage : container.update(services))
                 damages.push_back(damage);
@@ -65,17 +51,7 @@ struct vehicle_container : testing::Test, protected part_folder
         }
     }
 
-    ticking_world world;
-    c_sound_bank sounds;
-    c_scene_ocean ocean;
-    c_scene_weather weather;
-    c_scene_oil_spill oil_spill;
-    c_world_clock clock;
-    c_scene_emitter_registry emitters;
-    mm_network_api network;
-    mm_platform platform;
     c_pseudo_object_table holders;
     c_vehicle_local_container container;
     std::vector<c_vehicle_damage> damages; // of all ticks
-    uint32_t ticks = 0;
 };
