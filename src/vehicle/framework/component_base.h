@@ -416,6 +416,3 @@ protected:
     mm_ring_queue<c_vehicle_sail_slot*> sail_slots;
     mm_ring_queue<c_vehicle_coupling_slot*> coupling_slots;
 };
-
-/// "###0label###1value###1type", as the tooltips of components take it; the label without what stands in "$[...]".
-mm_string format_logic_node_tooltip_line(e_logic_node_type type, const mm_string& label, const mm_string& value);

@@ -5,6 +5,7 @@
 #include "vehicle/body/vehicle_slots.h"
 #include "vehicle/framework/component_base.h"
 #include "vehicle/framework/component_definition.h"
+#include "vehicle/framework/tooltip_rows.h"
 
 namespace
 {
@@ -161,19 +162,4 @@ mm_string c_scene_vehicle_component_extended_base::get_slot_values_text() const
     append_value_lines(electric_slots, text);
     append_value_lines(rope_slots, text);
     return text;
-}
-
-mm_string format_logic_node_tooltip_line(e_logic_node_type type, const mm_string& label, const mm_string& value)
-{
-    mm_string clean = label;
-    const size_t marker = label.view().find("$[");
-    if (marker != std::string_view::npos && marker > 0)
-    {
-        // The character before the marker, a space, goes with it.
-        clean = label.view().substr(0, marker - 1);
-        const size_t end = label.view().rfind(']');
-        if (end != std::string_view::npos)
-            clean += label.view().substr(end + 1);
-    }
-    return "###0" + clean + "###1" + value + "###1" + mm_string::from_int(static_cast<int32_t>(type), "%u");
 }

@@ -8,6 +8,7 @@
 #include "vehicle/framework/component_definition.h"
 #include "vehicle/framework/component_factory.h"
 #include "vehicle/framework/component_list.h"
+#include "vehicle/framework/tooltip_rows.h"
 
 #include <gtest/gtest.h>
 
@@ -231,8 +232,24 @@ TEST(component_slots, tell_their_values)
     part.number.node = part.electric.node = nullptr;
     part.fluid.moved = 0.05f;
     EXPECT_EQ(part.get_slot_values_text(), "###0Pipe###130.0L/s / 5L###13");
-    EXPECT_EQ(format_logic_node_tooltip_line(e_logic_node_type::on_off, "$[x] whole", "1"), "###0$[x] whole###11###10");
-    EXPECT_EQ(format_logic_node_tooltip_line(e_logic_node_type::on_off, "Horn ($[x])", "1"), "###0Horn )###11###10");
+}
+
+TEST(component_slots, tell_their_values_whatever_a_player_has_named_their_nodes)
+{
+    c_logic_node_definition node;
+    node.label = "x###1y###0z";
+    node.type = e_logic_node_type::number;
+    const c_vehicle_component_definition definition;
+    slotted_component part;
+    part.set_definition(&definition);
+    part.register_slots();
+    part.number.node = &node;
+    part.number.value = 2;
+
+    const std::vector<c_tooltip_row> rows = {{part.get_name()},
+                                             {"x", true, "y", e_logic_node_type::on_off},
+                                             {"z", true, "2.000000", e_logic_node_type::number}};
+    EXPECT_EQ(parse_tooltip_rows(part.get_tooltip_text(2)), rows);
 }
 
 TEST(component_construction_info, makes_a_component_anew)

@@ -1,0 +1,71 @@
+#include "vehicle/framework/tooltip_rows.h"
+
+#include <cstdlib>
+
+#include "foundation/ring_queue.h"
+
+namespace
+{
+constexpr const char* row_mark = "###0";
+constexpr const char* part_mark = "###1";
+constexpr uint32_t longest_label = 16; // characters
+constexpr uint32_t shortened_label = 13;
+
+mm_string without_key_hint(std::string_view label)
+{
+    const size_t marker = label.find("$[");
+    if (marker == std::string_view::npos || marker == 0)
+        return label;
+    // The character before the marker, a space, goes with it.
+    mm_string clean = label.substr(0, marker - 1);
+    const size_t end = label.rfind(']');
+    if (end != std::string_view::npos)
+        clean += label.substr(end + 1);
+    return clean;
+}
+
+/// Never ends within the bytes of one character.
+std::string_view first_characters(std::string_view text, uint32_t count)
+{
+    for (size_t i = 0; i < text.size(); ++i)
+    {
+        const bool begins_character = (text[i] & 0xC0) != 0x80;
+        if (begins_character && count-- == 0)
+            return text.substr(0, i);
+    }
+    return text;
+}
+
+mm_string shorten(const mm_string& label)
+{
+    if (label == first_characters(label, longest_label))
+        return label;
+    return mm_string(first_characters(label, shortened_label)) + "..";
+}
+
+c_tooltip_row parse_row(const mm_string& text)
+{
+    mm_ring_queue<mm_string> parts;
+    text.split(part_mark, parts);
+    if (parts.size() == 1)
+        return {text};
+    const long type = parts.size() > 2 ? std::strtol(parts[2].c_str(), nullptr, 10) : 0;
+    return {shorten(parts[0]), true, parts[1], static_cast<e_logic_node_type>(type)};
+}
+} // namespace
+
+mm_string format_logic_node_tooltip_line(e_logic_node_type type, const mm_string& label, const mm_string& value)
+{
+    return row_mark + without_key_hint(label) + part_mark + value + part_mark +
+           mm_string::from_int(static_cast<int32_t>(type), "%u");
+}
+
+std::vector<c_tooltip_row> parse_tooltip_rows(const mm_string& text)
+{
+    mm_ring_queue<mm_string> lines;
+    text.split(row_mark, lines);
+    std::vector<c_tooltip_row> rows;
+    for (const mm_string& line : lines)
+        rows.push_back(parse_row(line));
+    return rows;
+}
