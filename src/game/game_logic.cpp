@@ -425,7 +425,7 @@ void c_game_logic::handle_game_to_logic_event(mm_platform& platform, const c_eve
         else if constexpr (std::is_same_v<type, c_event_game_to_logic_unlock_components>)
         {
             get_game_mode_settings().unlock_all_components = true;
-            unlock_all_components();
+            scene.tech_tree->update_unlock_states(*scene.game_data);
         }
         else if constexpr (std::is_same_v<type, c_event_game_to_logic_debug_set_is_scene_paused>)
             is_scene_paused = payload.paused;

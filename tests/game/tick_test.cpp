@@ -290,9 +290,21 @@ TEST_F(ticks, unlock_each_component_once)
 {
     c_scene& scene = session->scene;
     scene.game_data->unlocked_components = {"DOOR"};
-    tell(c_event_game_to_logic_unlock_components{});
+    session->logic.unlock_all_components();
     EXPECT_TRUE(scene.tech_tree->find_definition("hatch")->unlocked);
     EXPECT_EQ(scene.game_data->unlocked_components.size(), scene.tech_tree->definitions.size());
+}
+
+TEST_F(ticks, free_all_components_by_a_rule_that_leaves_research_as_it_is)
+{
+    c_scene& scene = session->scene;
+    scene.game_data->unlocked_components = {"DOOR"};
+    get_game_mode_settings().unlock_all_components = false;
+    tell(c_event_game_to_logic_unlock_components{});
+    EXPECT_TRUE(get_game_mode_settings().unlock_all_components);
+    EXPECT_EQ(scene.game_data->unlocked_components.size(), 1u);
+    EXPECT_TRUE(scene.tech_tree->find_definition("door")->unlocked);
+    EXPECT_FALSE(scene.tech_tree->find_definition("hatch")->unlocked);
 }
 
 TEST_F(ticks, show_once_a_second_how_far_research_has_come)
