@@ -51,6 +51,8 @@ struct c_jet_engine_connection
 struct c_component_family_meshes
 {
     const c_component_mesh* microprocessor_meshes[5] = {}; // corner, edge, top edge, top corner, top
+    c_mesh_build_data microprocessor_face_mesh;            // a whole side of one of its voxels
+    c_mesh_build_data microprocessor_face_mesh_outlined;
     const c_component_mesh* instrument_display_meshes[27] = {};
     const c_component_mesh* weapon_meshes[5] = {}; // three shells, spent cartridge, muzzle flash
     const c_component_mesh* item_meshes[79] = {};  // of inventories, by item type; null for those without

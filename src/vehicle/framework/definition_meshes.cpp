@@ -122,7 +122,11 @@ struct mesh_loader
 
     void load_microprocessor_meshes()
     {
-        load_all("meshes/component_microprocessor_", microprocessor_mesh_names, add_family().microprocessor_meshes);
+        constexpr uint32_t whole_side = 1; // a surface shape
+        c_component_family_meshes& family = add_family();
+        load_all("meshes/component_microprocessor_", microprocessor_mesh_names, family.microprocessor_meshes);
+        family.microprocessor_face_mesh.build_surface_mesh(whole_side, 0, {}, false);
+        family.microprocessor_face_mesh_outlined.build_surface_mesh_outlined(whole_side, 0, {}, false);
     }
 
     void load_instrument_display_meshes()

@@ -107,7 +107,12 @@ TEST_F(component_definition, has_the_meshes_of_its_type)
     const c_component_family_meshes& locker = *load_with(R"(type="32")").family_meshes;
     EXPECT_TRUE(locker.item_meshes[78] && !locker.item_meshes[42]);
     EXPECT_EQ(locker.item_meshes[23], locker.item_meshes[24]);
-    EXPECT_EQ(load_with(R"(type="37")").mesh_data, &no_component_mesh);
+
+    const c_vehicle_component_definition& controller = load_with(R"(type="37")");
+    EXPECT_EQ(controller.mesh_data, &no_component_mesh);
+    EXPECT_EQ(controller.family_meshes->microprocessor_face_mesh.indices.size(), 6u);
+    EXPECT_EQ(controller.family_meshes->microprocessor_face_mesh_outlined.indices.size(), 30u);
+
     EXPECT_EQ(load_with(R"(type="60")").mesh_data, &no_component_mesh);
 }
 
