@@ -14,7 +14,7 @@ struct face_kind
 
 struct face_family
 {
-    uint32_t first_kind;
+    voxel_face_kind first_kind;
     uint32_t kind_count;
     uint32_t corner_count;
     uint32_t first_edge; // of corner 0 of its first kind; those of its other kinds follow, then those of corner 1
@@ -124,7 +124,7 @@ int32_t turn_between(const voxel_face_edge& a, const voxel_face_edge& b)
     return turn == 0 ? 8 : turn;
 }
 
-bool is_quarter(uint32_t kind)
+bool is_quarter(voxel_face_kind kind)
 {
     return kind >= 6 && kind < voxel_first_slope_kind;
 }
@@ -146,7 +146,7 @@ voxel_face_table build_table()
     {
         for (uint32_t i = 0; i < family.kind_count; ++i)
         {
-            const uint32_t kind = family.first_kind + i;
+            const voxel_face_kind kind = family.first_kind + i;
             const face_kind& polygon = face_kinds[kind];
             voxel_face_kind_entry& entry = table.kinds[kind];
             entry.kind = kind;
@@ -189,29 +189,29 @@ const voxel_face_table& get_voxel_face_table()
     return table;
 }
 
-mm_vec3i voxel_face_kind_normal(uint32_t kind)
+mm_vec3i voxel_face_kind_normal(voxel_face_kind kind)
 {
     return kind < voxel_face_kind_count ? face_kinds[kind].normal : mm_vec3i{0, 1, 0};
 }
 
-mm_vec3 voxel_face_kind_unit_normal(uint32_t kind)
+mm_vec3 voxel_face_kind_unit_normal(voxel_face_kind kind)
 {
     constexpr float scale[] = {0, 1, 0.70710677f, 0.57735026f};
     const mm_vec3i normal = voxel_face_kind_normal(kind);
     return vec3i_to_vec3(normal) * scale[std::abs(normal.x) + std::abs(normal.y) + std::abs(normal.z)];
 }
 
-uint32_t voxel_face_kind_mate(uint32_t kind)
+voxel_face_kind voxel_face_kind_mate(voxel_face_kind kind)
 {
     return kind < voxel_face_kind_count ? face_kinds[kind].mate : 1;
 }
 
-mm_vec3i voxel_face_kind_mate_offset(uint32_t kind)
+mm_vec3i voxel_face_kind_mate_offset(voxel_face_kind kind)
 {
     return kind < voxel_first_slope_kind ? face_kinds[kind].normal : mm_vec3i{};
 }
 
-float voxel_face_kind_area(uint32_t kind)
+float voxel_face_kind_area(voxel_face_kind kind)
 {
     static const float diagonal = std::sqrt(0.125f); // half of a face's
     if (kind < 6)
@@ -223,17 +223,17 @@ float voxel_face_kind_area(uint32_t kind)
     return kind < voxel_face_kind_count ? 0.5f * diagonal * std::sqrt(2 * diagonal * diagonal) : 0;
 }
 
-const mm_mat3i& voxel_face_kind_rotation(uint32_t kind)
+const mm_mat3i& voxel_face_kind_rotation(voxel_face_kind kind)
 {
     return get_voxel_face_table().kinds[kind].rotation;
 }
 
-uint32_t surface_shape_to_face_kinds(const mm_mat3i& matrix, uint32_t shape, const mm_vec3i& direction, uint32_t& first,
-                                     uint32_t& second)
+uint32_t surface_shape_to_face_kinds(const mm_mat3i& matrix, uint32_t shape, const mm_vec3i& direction,
+                                     voxel_face_kind& first, voxel_face_kind& second)
 {
     const auto find_kind = [&](uint32_t begin, uint32_t end)
     {
-        for (uint32_t kind = begin; kind < end; ++kind)
+        for (voxel_face_kind kind = begin; kind < end; ++kind)
         {
             if (face_kinds[kind].normal == direction)
             {
@@ -273,7 +273,7 @@ uint32_t surface_shape_to_face_kinds(const mm_mat3i& matrix, uint32_t shape, con
 
 mm_vec3 voxel_face_edge_anchor(uint32_t edge, const mm_vec3i& voxel, const mm_vec3i& point)
 {
-    const uint32_t kind = get_voxel_face_table().edges[edge]->kind;
+    const voxel_face_kind kind = get_voxel_face_table().edges[edge]->kind;
     const float distance = kind < voxel_first_slope_kind ? 0.025f : 0.0125f;
     return 0.9f * (vec3i_to_vec3(point) * 0.125f) + voxel_to_position(voxel) +
            vec3i_to_vec3(voxel_face_kind_normal(kind)) * distance;

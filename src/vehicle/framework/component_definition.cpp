@@ -124,7 +124,7 @@ mm_vec3i c_vehicle_component_definition::get_mirror_signs() const
     return mirror_signs_from_flags(mirror_bits);
 }
 
-mm_mat4 c_vehicle_component_definition::get_mirror_matrix() const
+mm_mat4 c_vehicle_component_definition::mirror_matrix() const
 {
     const mm_vec3 signs = vec3i_to_vec3(get_mirror_signs());
     mm_mat4 matrix;

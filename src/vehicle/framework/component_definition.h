@@ -97,7 +97,7 @@ struct c_vehicle_component_definition
     const c_vehicle_component_definition& get_variant(uint8_t bits) const { return *variants[bits & 7]; }
     /// -1 for each axis that is mirrored, else 1.
     mm_vec3i get_mirror_signs() const;
-    mm_mat4 get_mirror_matrix() const; // under which the meshes are drawn
+    mm_mat4 mirror_matrix() const; // under which the meshes are drawn
     bool mirror_flips_winding() const;
     /// While it is loaded: on one axis. Lists that change are copied in the store first; the others stay shared.
     void mirror(uint32_t axis, c_definition_store& store);

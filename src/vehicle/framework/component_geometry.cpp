@@ -31,7 +31,7 @@ mm_mat4d turn(const mm_vec3& axis, double angle)
 
 mm_mat4d get_mirror(const c_vehicle_component_definition& definition)
 {
-    return mat4d_init_from_mat4(definition.get_mirror_matrix());
+    return mat4d_init_from_mat4(definition.mirror_matrix());
 }
 
 void add_mesh(const c_vehicle_component_definition& definition, const c_component_mesh& mesh,
@@ -264,7 +264,7 @@ void add_to_static_mesh(const c_vehicle_component_definition& definition, c_mesh
                         const mm_mat4& transform, const c_component_colours& colours)
 {
     for (uint32_t layer = 0; layer < c_component_mesh::layer_count; ++layer)
-        definition.mesh_data->append_pieces_to_build_data(layer, transform * definition.get_mirror_matrix(),
+        definition.mesh_data->append_pieces_to_build_data(layer, transform * definition.mirror_matrix(),
                                                           definition.mirror_flips_winding(), colours, mesh);
 }
 

@@ -7,9 +7,13 @@
 
 namespace
 {
+struct c_mesh_colour_key
+{
+    mm_color8 from, to;
+};
+
 // The meshes' tools paint what glows in this orange; it's drawn as pure red.
-constexpr mm_color8 glow_in_file = {0xFF, 0x64, 0x31, 0xFF};
-constexpr mm_color8 glow = {0xFF, 0x00, 0x00, 0xFF};
+constexpr c_mesh_colour_key glow = {{0xFF, 0x64, 0x31, 0xFF}, {0xFF, 0x00, 0x00, 0xFF}};
 
 // Where the files have these, within 2 of each channel, the component's colours go.
 constexpr mm_color8 colour_places[] = {{255, 125, 0}, {155, 125, 0}, {55, 125, 0}};
@@ -48,8 +52,8 @@ void c_component_mesh::parse(mm_buffer& file)
     if (!content.blocks.empty())
         vertices = std::move(content.blocks[0]);
     for (mm_vf_pos_clr_normal& vertex : vertices)
-        if (vertex.colour == glow_in_file)
-            vertex.colour = glow;
+        if (vertex.colour == glow.from)
+            vertex.colour = glow.to;
 
     const auto is_missing = [this](uint16_t index) { return index >= vertices.size(); };
     if (std::none_of(content.indices.begin(), content.indices.end(), is_missing))

@@ -104,7 +104,7 @@ constexpr struct
 
 struct mesh_loader
 {
-    void load_named_meshes()
+    void load_standard_meshes()
     {
         const char* const wanted = definition.type < std::size(meshes_by_type) ? meshes_by_type[definition.type] : "";
         const auto load_named = [&](char letter, std::string_view path, const c_component_mesh*& mesh)
@@ -193,7 +193,7 @@ void load_definition_meshes(mm_file_system& files, c_vehicle_component_definitio
                             c_definition_store& store)
 {
     mesh_loader loader = {files, definition, store};
-    loader.load_named_meshes();
+    loader.load_standard_meshes();
     switch (static_cast<e_component_type>(definition.type))
     {
     case e_component_type::c_scene_vehicle_component_microprocessor:

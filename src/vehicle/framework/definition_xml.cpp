@@ -307,11 +307,11 @@ public:
             definition.buoyancy_surfaces = definition.surfaces;
         definition.voxels = read_elements<c_vehicle_component_voxel>(
             "voxels", std::bind_front(read_voxel, std::ref(*archive.get_xml_document())));
-        read_list("logic_nodes", "logic_node", definition.logic_nodes);
-        read_list("couplings", "coupling", definition.couplings);
-        read_list("jet_engine_connections_prev", "j", definition.jet_engine_connections_prev);
-        read_list("jet_engine_connections_next", "j", definition.jet_engine_connections_next);
-        read_list("sfx_datas", "sfx_data", definition.sfx_definitions);
+        read_document_list("logic_nodes", "logic_node", definition.logic_nodes);
+        read_document_list("couplings", "coupling", definition.couplings);
+        read_document_list("jet_engine_connections_prev", "j", definition.jet_engine_connections_prev);
+        read_document_list("jet_engine_connections_next", "j", definition.jet_engine_connections_next);
+        read_document_list("sfx_datas", "sfx_data", definition.sfx_definitions);
     }
 
 private:
@@ -347,7 +347,8 @@ private:
         return items.first(count);
     }
 
-    template <class item> void read_list(const char* list_name, const char* item_name, std::span<const item>& list)
+    template <class item>
+    void read_document_list(const char* list_name, const char* item_name, std::span<const item>& list)
     {
         const std::span<item> items =
             store.add<item>(count_children(mm_xml_document::first_child(archive.node(), list_name)));

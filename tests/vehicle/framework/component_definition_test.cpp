@@ -167,7 +167,7 @@ TEST_F(component_definition, is_mirrored_in_eight_ways)
             EXPECT_EQ(part.variants[bits]->mirror_flips_winding(), bits == 1 || bits == 2 || bits == 4 || bits == 7);
         }
     EXPECT_EQ(part.get_variant(5).dynamic_body_position, mm_vec3i(-1, 2, -3));
-    EXPECT_EQ(part.get_variant(3).get_mirror_matrix() * mm_vec3(1, 1, 1), mm_vec3(-1, -1, 1));
+    EXPECT_EQ(part.get_variant(3).mirror_matrix() * mm_vec3(1, 1, 1), mm_vec3(-1, -1, 1));
 
     // Voxels, and the sides to which their pipes lead.
     EXPECT_EQ(part.voxel_min, mm_vec3i(0, 0, 0));
