@@ -176,6 +176,16 @@ TEST_F(vehicle_body, collides_as_full_voxels_when_its_rotation_is_none)
     EXPECT_LT(shapes_of(1000).max.x, 0.2);
 }
 
+TEST_F(vehicle_body, has_no_hull_where_a_rotation_is_none)
+{
+    add(body, "01_block", {0, 0, 0});
+    std::unique_ptr<c_scene_vehicle_component_base> sheared = make("01_block", {4, 0, 0});
+    sheared->rotation.columns[0].y = 1;
+    ASSERT_TRUE(body.add_component(sheared));
+    body.build_after_load(1);
+    EXPECT_EQ(body.simulation.get_outer_area(), 6 * voxel_size * voxel_size) << "of the other block";
+}
+
 TEST_F(vehicle_body, floats_and_keeps_its_water)
 {
     g_is_server = true;

@@ -29,7 +29,11 @@ TEST_F(definition_library, holds_the_definitions_of_all_readable_files)
     add_definition("broken", "<definition>");
     add_definition("other", "<vehicle/>");
     add_file("data/definitions/notes.txt", "<definition/>");
+    testing::internal::CaptureStderr();
     library->load_definitions(files);
+    const std::string log = testing::internal::GetCapturedStderr();
+    EXPECT_EQ(std::ranges::count(log, '\n'), 2) << log;
+    EXPECT_TRUE(log.find("broken.xml") != log.npos && log.find("other.xml") != log.npos) << log;
     EXPECT_EQ(library->definitions.size(), 3u);
     ASSERT_TRUE(library->find_definition("WING.v2"));
     EXPECT_EQ(library->find_definition("wing.V2")->name, "Wing.v2");
