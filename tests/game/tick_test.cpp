@@ -333,3 +333,19 @@ TEST_F(ticks, say_once_what_they_are_asked_for_in_vain)
     EXPECT_EQ(testing::internal::GetCapturedStderr(),
               "This version doesn't know yet what to do with: c_event_game_to_logic_spawn_kraken\n");
 }
+
+TEST_F(ticks, make_a_save_the_one_to_resume_but_not_on_a_dedicated_server)
+{
+    for (const bool is_dedicated : {true, false})
+    {
+        session->scene.physics->wait_for_step();
+        g_is_dedicated_server = is_dedicated;
+        tell(c_event_game_to_logic_save_scene{});
+        session->logic.save_task->wait();
+        run(1);
+        bool is_told = false;
+        for (std::unique_ptr<c_event_logic_to_game> event; events.pop(event);)
+            is_told |= std::holds_alternative<c_event_logic_to_game_set_resume_save_name>(event->payload);
+        EXPECT_EQ(is_told, !is_dedicated);
+    }
+}

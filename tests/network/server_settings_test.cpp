@@ -55,6 +55,9 @@ TEST_F(server_settings, of_a_fresh_server_are_complete_and_stay)
     EXPECT_EQ(count(text, "<path path=\"rom/data/missions/"), 24u);
     for (const char* list : {"<admins/>", "<authorized/>", "<blacklist/>", "<whitelist/>"})
         EXPECT_EQ(count(text, list), 1u) << list;
+    EXPECT_EQ(std::filesystem::status(folder.path + "/" + c_server_settings::file_name).permissions(),
+              std::filesystem::perms(0600))
+        << "it holds the password";
 
     ASSERT_TRUE(load(second));
     EXPECT_TRUE(first == second);

@@ -165,6 +165,14 @@ TEST_F(session_life, lets_a_running_save_copy_all_files_before_it_ends)
     EXPECT_FALSE(files.user_file_exists("working_server/scene.xml"));
 }
 
+TEST_F(session_life, has_one_copy_of_a_mesh_for_its_logic_and_its_states)
+{
+    mm_shared_ptr<c_resource_mesh> of_the_logic, of_a_state;
+    application.deferred_resources->acquire_mesh(files, "meshes/crate.mesh", of_the_logic);
+    application.render_deferred_resources->acquire_mesh(files, "meshes/crate.mesh", of_a_state);
+    EXPECT_EQ(of_the_logic, of_a_state);
+}
+
 TEST_F(session_life, gives_back_what_it_has_drawn_with_when_it_stops)
 {
     g_is_dedicated_server = false;

@@ -7,6 +7,7 @@
 #include "foundation/file_system.h"
 #include "foundation/texture_file.h"
 #include "platform/role.h"
+#include "render/base/mesh_file.h"
 #include "render/base/resource_geometry.h"
 #include "render/base/resource_manager.h"
 #include "render/base/resource_texture.h"
@@ -194,6 +195,21 @@ TEST_F(deferred_resource_files, pieces_of_a_mesh_that_name_what_is_missing_stay_
     for (const c_resource_submesh& submesh : mesh->submeshes)
         filled += submesh.geometry.object ? 'x' : '-';
     EXPECT_EQ(filled, "---xx");
+}
+
+TEST(mesh_file, believes_no_count_whose_bytes_are_missing)
+{
+    for (const uint32_t index_count : {3u, 0x8000'0001u}) // the bytes of the second are 2 in 32 bits
+    {
+        mm_buffer bytes;
+        bytes.resize(16);
+        mm_byte_stream stream(bytes, true);
+        const auto put = [&stream](auto... values) { (stream.serialize(values), ...); };
+        put(uint32_t(0), uint16_t(0), uint16_t(0), index_count, uint32_t(0));
+        mm_mesh_file file;
+        file.parse(bytes);
+        EXPECT_EQ(file.indices.size(), 0u) << index_count;
+    }
 }
 
 TEST_F(deferred_resource_files, an_atlas_names_its_texture)
