@@ -320,6 +320,7 @@ void c_game_logic::join_physics_step(mm_network_api& network)
     scene.physics->apply_commands();
     scene.physics->sync_from_world();
     sync_vehicle_body_motion(network);
+    sync_dynamic_motion(network);
     scene.post_physics_sync();
 }
 

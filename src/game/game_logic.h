@@ -91,7 +91,8 @@ public:
     // One from a workbench is as new again, where it was spawned; or it goes for good.
     void on_request_teleport_vehicle(mm_file_system& files, const mm_network_peer& sender,
                                      const c_client_to_server_request_teleport_vehicle& request);
-    void sync_vehicle_body_motion(mm_network_api& network); // after each physics step
+    void sync_vehicle_body_motion(mm_network_api& network); // after each physics step, as the next one
+    void sync_dynamic_motion(mm_network_api& network);      // of objects: object_motion_sync.cpp
     // Enough to tell somebody who hears of it once in that many ticks.
     static bool has_moved(const mm_mat4d& last, const mm_mat4d& current, uint32_t interval);
 

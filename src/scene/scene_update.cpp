@@ -32,8 +32,10 @@
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "vehicle/framework/definition_library.h"
+#include "world_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_object_table.h"
 #include "world_objects/ropes.h"
+#include "world_objects/scene_object_movable.h"
 
 static void let_it_rain(c_scene_weather_particles& particles, const c_weather_look& look)
 {
@@ -177,8 +179,14 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
 
 void c_scene::pre_physics_sync(uint32_t network_tick)
 {
-    if (!g_is_server)
-        local_vehicles->push_vehicle_body_transforms(*physics, network_tick);
+    if (g_is_server)
+        return;
+    local_vehicles->push_vehicle_body_transforms(*physics, network_tick);
+    for (const c_pseudo_object* const object : dynamics->live_objects)
+    {
+        if (c_scene_object_movable* const rod = object->live->get_drill_rod())
+            rod->snapshots.smooth_snapshot_object(*physics, *rod->body);
+    }
 }
 
 void c_scene::apply_contacts()

@@ -8,7 +8,7 @@
 #include "world_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_object_table.h"
 
-// Null when all are up to date. Drill rods are moved by their rigs.
+// Null when all are up to date. Drill rods have snapshots instead.
 static c_pseudo_object* find_stalest_object(const c_pseudo_object_table& objects, uint32_t tick, uint32_t& staleness)
 {
     c_pseudo_object* stalest = nullptr;

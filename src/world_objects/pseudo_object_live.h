@@ -29,6 +29,7 @@ struct c_pseudo_object_live
     // What the server sends from time to time to keep the players' copies in step.
     bool has_state() const { return movable || fire; }
     void serialize_state(mm_archive& archive, mm_physics_scene& physics);
+    c_scene_object_movable* get_drill_rod() const; // the one movable that clients don't simulate; null for others
 
     std::unique_ptr<c_scene_object_movable> movable;
     mm_shared_ptr<c_scene_fire_source> fire;

@@ -8,6 +8,7 @@
 #include "physics/physics_user_record.h"
 #include "scene/scene_object.h"
 #include "world_objects/movable_type.h"
+#include "world_objects/object_motion.h"
 
 class c_owned_mesh;
 class c_particle_group_list;
@@ -61,6 +62,8 @@ public:
     float mass;
     mm_physics_scene_object* body = nullptr;
     std::unique_ptr<c_owned_mesh> mesh;
+    mm_ring_queue<c_motion_peer_state> peer_states; // of a drill rod: on the server
+    c_snapshot_buffer snapshots;                    // and on a client
 
 private:
     void create_physics(mm_physics_scene& physics);

@@ -122,6 +122,7 @@ void apply_event(const c_session& session, c_server_to_client_event_add_object& 
 void apply_event(const c_session& session, c_server_to_client_event_update_object& event);
 void apply_event(const c_session& session, c_server_to_client_event_remove_object& event);
 void apply_event(const c_session& session, c_server_to_client_event_sync_object_physics& event);
+void apply_event(const c_session& session, c_server_to_client_event_set_dynamic_motion_state& event);
 void apply_event(const c_session& session, c_server_to_client_event_set_flare_lit& event);
 void apply_event(const c_session& session, c_server_to_client_event_set_fire_lit& event);
 void apply_event(const c_session& session, c_server_to_client_event_set_fire_explode& event);

@@ -1,9 +1,11 @@
 #include "environment/hazards/scene_emitter_registry.h"
+#include "foundation/rigid_transform.h"
 #include "scene/scene.h"
 #include "server/application_state_game.h"
 #include "server/events/event_handlers.h"
 #include "world_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_object_table.h"
+#include "world_objects/scene_object_movable.h"
 
 void apply_event(const c_session& session, c_server_to_client_event_add_object& event)
 {
@@ -26,6 +28,14 @@ void apply_event(const c_session& session, c_server_to_client_event_sync_object_
 {
     const c_scene& scene = *session.application.scene;
     scene.dynamics->apply_physics_sync(*scene.physics, event.object_id, event.physics_data);
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_set_dynamic_motion_state& event)
+{
+    const c_pseudo_object* const object = session.application.scene->dynamics->find_object(event.object_id);
+    c_scene_object_movable* const rod = object && object->live ? object->live->get_drill_rod() : nullptr;
+    if (rod)
+        rod->snapshots.add(event.tick, make_rigid_transform(event.position, event.rotation));
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_set_flare_lit& event)
