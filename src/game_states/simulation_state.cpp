@@ -3,6 +3,7 @@
 #include "audio/audio_environment_manager.h"
 #include "game_states/pause_menu/ui_element_chat_box.h"
 #include "game_states/pause_menu/ui_pause_menu_multiplayer_waiting.h"
+#include "game_states/ui_element_rogue_mode_end_screen.h"
 #include "network/network_api.h"
 #include "network/requests/world_requests.h"
 #include "platform/application_data.h"
@@ -63,7 +64,7 @@ void c_game_state_simulation::apply_logic_to_game_event(const c_event_logic_to_g
         death_screen_active = death->shown;
     else if (std::holds_alternative<c_event_logic_to_game_rogue_mode_end>(event.payload))
         rogue_mode_ended = true;
-    else if (widgets.ui)
+    if (widgets.ui)
         feed_widgets(event);
 }
 
@@ -71,6 +72,8 @@ void c_game_state_simulation::feed_widgets(const c_event_logic_to_game& event)
 {
     if (const auto* chat = std::get_if<c_event_logic_to_game_chat_message>(&event.payload))
         widgets.chat_box->add_message(*widgets.ui, chat->sender, chat->message);
+    else if (std::holds_alternative<c_event_logic_to_game_rogue_mode_end>(event.payload))
+        widgets.end_screen->shown = true;
     else if (const auto* notice = std::get_if<c_event_logic_to_game_refresh_multiplayer_ui>(&event.payload))
     {
         if (notice->visible)

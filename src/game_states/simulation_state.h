@@ -10,6 +10,7 @@
 #include "game_states/game_state.h"
 
 class c_ui_element_chat_box;
+class c_ui_element_rogue_mode_end_screen;
 class c_ui_pause_menu_multiplayer_waiting;
 struct c_event_logic_to_game;
 struct mm_ui_draw_context;
@@ -48,6 +49,7 @@ public:
         mm_ui_draw_context* ui = nullptr;
         c_ui_element_chat_box* chat_box = nullptr;
         c_ui_pause_menu_multiplayer_waiting* multiplayer_waiting = nullptr;
+        c_ui_element_rogue_mode_end_screen* end_screen = nullptr;
     } widgets;
 
 private:

@@ -1,16 +1,39 @@
 #include "game_states/spawning_state.h"
 
 #include "audio/audio_environment_manager.h"
+#include "foundation/clock.h"
+#include "game_states/ui_element_text_loading_icon.h"
 #include "network/network_api.h"
 #include "network/requests/player_requests.h"
 #include "platform/application_data.h"
+#include "platform/localization.h"
+#include "platform/platform.h"
+#include "platform/role.h"
+#include "render/base/ui.h"
 #include "scene/scene.h"
+#include "ui/widgets/ui_element_shapes.h"
+#include "ui/widgets/ui_images.h"
+#include "ui/widgets/ui_style.h"
+
+static constexpr uint32_t text_spawning = 411;
+
+c_game_state_spawning::c_game_state_spawning() = default;
+
+c_game_state_spawning::~c_game_state_spawning() = default;
 
 void c_game_state_spawning::initialise(mm_platform& platform, mm_resource_manager& resources,
                                        c_application_data& application_data, c_scene& world,
                                        c_logic_to_game_queue& logic_to_game)
 {
     scene = &world;
+    if (g_is_dedicated_server)
+        return;
+    interface_root = std::make_unique<mm_ui>(platform, resources, application_data.interface_font.font);
+    mm_ui_draw_context& ui = interface_root->context;
+    register_main_ui_images(platform.file_system, ui);
+    interface_root->add_child(ui, std::make_unique<c_ui_element_rectangle>(mm_vec2(), ui_size::beyond_screen,
+                                                                           e_ui_anchor::centre, ui_colour::black));
+    interface_root->add_child(ui, std::make_unique<c_ui_element_text_loading_icon>(get_localized_text(text_spawning)));
 }
 
 void c_game_state_spawning::enter(const c_game_state_context& context)
@@ -29,6 +52,8 @@ void c_game_state_spawning::notify_ready_to_spawn()
 
 void c_game_state_spawning::update(const c_game_state_context& context, c_logic_to_game_queue& logic_to_game)
 {
+    if (interface_root)
+        interface_root->update(get_time_milliseconds());
     switch (spawn_phase)
     {
     case e_phase::waiting_for_server:
@@ -47,4 +72,9 @@ void c_game_state_spawning::update(const c_game_state_context& context, c_logic_
             scene->is_local_appearance_ready ? e_game_state::simulation : e_game_state::character_editor;
         break;
     }
+}
+
+void c_game_state_spawning::render(const c_game_state_context& context, c_renderer& renderer)
+{
+    interface_root->render();
 }

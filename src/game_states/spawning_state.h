@@ -3,18 +3,26 @@
 
 #include "game_states/game_state.h"
 
+class mm_ui;
+
 class c_game_state_spawning final : public c_game_state
 {
 public:
     static constexpr uint32_t ticks_before_spawn = 30;
 
+    c_game_state_spawning();
+    ~c_game_state_spawning() override;
+
     void initialise(mm_platform& platform, mm_resource_manager& resources, c_application_data& application_data,
                     c_scene& world, c_logic_to_game_queue& logic_to_game) override;
     void enter(const c_game_state_context& context) override;
     void update(const c_game_state_context& context, c_logic_to_game_queue& logic_to_game) override;
+    void render(const c_game_state_context& context, c_renderer& renderer) override;
 
     void notify_ready_to_spawn(); // the server's word
     bool is_done() const { return spawn_phase == e_phase::done; }
+
+    std::unique_ptr<mm_ui> interface_root; // hides the unfinished world; none on a dedicated server
 
 private:
     enum class e_phase : uint32_t

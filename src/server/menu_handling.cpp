@@ -8,8 +8,10 @@
 #include "game_states/pause_menu/ui_pause_menu_main_panel.h"
 #include "game_states/pause_menu/ui_pause_menu_multiplayer_waiting.h"
 #include "game_states/simulation_state.h"
+#include "game_states/ui_element_rogue_mode_end_screen.h"
 #include "network/network_api.h"
 #include "platform/application_data.h"
+#include "platform/machine/crash_handler.h"
 #include "platform/platform.h"
 #include "platform/role.h"
 #include "render/base/ui.h"
@@ -21,22 +23,40 @@
 #include "ui/widgets/ui_element_editbox.h"
 #include "ui/widgets/ui_images.h"
 
+static void register_pictures(mm_file_system& files, mm_ui_draw_context& ui)
+{
+    ui.add_sprite("slider_bar", ui.add_atlas("graphics/ui/slider/slider_bar_d.txtr", 512, 512), 16, 496, 236, 260);
+    ui.load_atlas(files, "graphics/ui/boxes/atlas_box_icon.xml");
+    ui.load_atlas(files, "graphics/ui/map/atlas_mapicons.xml");
+    register_main_ui_images(files, ui);
+}
+
+static std::unique_ptr<c_ui_element_text> create_version_label()
+{
+    constexpr mm_vec2 position = {0.03f, 0.01f}, size = {2, 0.1f};
+    constexpr c_ui_text_look look = {.scale = 0.00035f, .line_spacing = 1.1f, .alignment = e_ui_anchor::bottom_left};
+    return std::make_unique<c_ui_element_text>(position, size, e_ui_anchor::bottom_left, g_application_version, look);
+}
+
 void c_application_state_game::create_interface(const c_session& session)
 {
     const c_application_data& application_data = session.application_data;
     ui = std::make_unique<mm_ui>(session.platform, *resource_manager, application_data.interface_font.font);
     mm_ui_draw_context& context = ui->context;
-    register_main_ui_images(session.platform.file_system, context);
+    register_pictures(session.platform.file_system, context);
 
     pause_menu = &ui->add_child(context, std::make_unique<c_ui_pause_menu_interface>());
     pause_menu->main_panel->set_audio_volumes(context, application_data.settings.volumes);
     if (!application_data.save_name.empty() && application_data.save_name != "autosave")
         pause_menu->save_dialog->name_box->set_text(context, application_data.save_name);
-    simulation->widgets = {
-        &context, pause_menu->chat_box,
-        &ui->add_child(context, std::make_unique<c_ui_pause_menu_multiplayer_waiting>(pause_action_confirm_quit))};
+    auto& end_screen =
+        ui->add_child(context, std::make_unique<c_ui_element_rogue_mode_end_screen>(pause_action_confirm_quit));
+    auto& waiting =
+        ui->add_child(context, std::make_unique<c_ui_pause_menu_multiplayer_waiting>(pause_action_confirm_quit));
+    simulation->widgets = {&context, pause_menu->chat_box, &waiting, &end_screen};
     refresh_pause_menu_entries(session.network);
 
+    ui->add_child(context, create_version_label());
     ui->add_child(context, std::make_unique<c_ui_network_debug>(mm_vec2{0.05f, -0.05f}, mm_vec2{1.8f, 0.075f},
                                                                 e_ui_anchor::top_left))
         .is_visible = false;

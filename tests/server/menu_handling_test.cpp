@@ -65,10 +65,11 @@ struct menus : testing::Test, player_at_machine
                0;
     }
 
-    size_t count_drawings()
+    size_t count_drawings() // below the version, which is always there
     {
         application.ui->render();
-        return application.ui->context.drawings.size();
+        EXPECT_TRUE(shows("v1.8.8"));
+        return application.ui->context.drawings.size() - 1;
     }
 
     template <class event> std::vector<event> get_asked()
@@ -531,4 +532,19 @@ TEST_F(menus, tell_a_client_why_it_waits)
     tell(notice{});
     wait();
     EXPECT_EQ(count_drawings(), 0u);
+}
+
+TEST_F(menus, fade_to_black_at_the_end_of_a_rogue_world_and_offer_to_quit)
+{
+    EXPECT_FALSE(find_button(pause_action_confirm_quit));
+    tell(c_event_logic_to_game_rogue_mode_end{});
+    for (const uint8_t opacity : {127, 255, 255})
+    {
+        wait(90);
+        ASSERT_GT(count_drawings(), 0u);
+        EXPECT_EQ(application.ui->context.drawings[0].colour, (mm_color8{0, 0, 0, opacity}));
+    }
+    EXPECT_TRUE(shows("DECEASED"));
+    click_button(pause_action_confirm_quit);
+    EXPECT_TRUE(application_data.is_exit_requested);
 }

@@ -42,6 +42,8 @@ struct player_at_machine : session_in_memory
         fill_localization_table(platform.file_system);
         application_data.interface_font.font = make_even_font();
         application.spawning = &spawning;
+        spawning.initialise(platform, *application.resource_manager, application_data, *application.scene,
+                            application.logic_to_game_queue);
         application.game_states->current = &state;
         application.create_interface(session);
     }
@@ -55,8 +57,6 @@ struct player_at_machine : session_in_memory
     {
         c_game_state_indices indices;
         const c_game_state_context context = {platform, application_data, indices, application.game_to_logic_queue};
-        spawning.initialise(platform, *application.resource_manager, application_data, *application.scene,
-                            application.logic_to_game_queue);
         spawning.notify_ready_to_spawn();
         while (!spawning.is_done())
             spawning.update(context, application.logic_to_game_queue);

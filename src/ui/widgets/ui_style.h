@@ -7,6 +7,7 @@ namespace ui_colour
 {
 
 inline constexpr mm_color8 none = {0, 0, 0, 0};
+inline constexpr mm_color8 black = {0, 0, 0, 255};
 inline constexpr mm_color8 orange = {192, 120, 86, 255};
 inline constexpr mm_color8 blue = {64, 145, 180, 255};
 inline constexpr mm_color8 light = {230, 230, 230, 255};

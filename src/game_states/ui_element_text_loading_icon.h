@@ -1,0 +1,16 @@
+// A line that says what is being waited for, with a spinner behind it.
+#pragma once
+
+#include "foundation/string.h"
+#include "ui/widgets/ui_element_composite_ext.h"
+
+class c_ui_element_text_loading_icon final : public c_ui_element_composite_ext
+{
+public:
+    explicit c_ui_element_text_loading_icon(const mm_string& caption); // in the upper left corner
+
+    void init(mm_ui_draw_context& ui) override;
+
+private:
+    const mm_string caption;
+};
