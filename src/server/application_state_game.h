@@ -180,6 +180,7 @@ private:
     void apply_own_updates(const c_session& session);
     void hold_sleep_vote(mm_network_api& network);
     void set_all_sleeping(bool all_sleeping);
+    void advance_world(const c_session& session);
     void reveal_map_once();
     void send_player_states(mm_network_api& network);
     void remove_leaving_players(mm_network_api& network);

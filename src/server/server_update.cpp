@@ -20,6 +20,7 @@
 #include "server/game_state_set.h"
 #include "server/requests/request_table.h"
 #include "server/shared_clock.h"
+#include "server/vehicle_transponders.h"
 #include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "world_objects/pseudo_object.h"
@@ -132,14 +133,14 @@ void c_application_state_game::server_network_update(const c_session& session)
     apply_own_updates(session);
     keep_clocks_in_step(network, *scene->clock);
 
-    simulation->game_logic.tick(session.platform, network, logic_to_game_queue, session.application_data);
-    reveal_map_once();
+    advance_world(session);
     if (c_game_state* const state = game_states->get_settled_state())
         state->update({session.platform, session.application_data, *game_states, game_to_logic_queue},
                       logic_to_game_queue);
     scene->range_table->update(*scene, session.platform.file_system, network);
 
     send_player_states(network);
+    keep_vehicle_transponders(*scene);
     remove_leaving_players(network);
     network.flush_server_queues();
 }
@@ -171,6 +172,21 @@ void c_application_state_game::apply_own_updates(const c_session& session)
 {
     for (const auto& update : message_list<c_network_message_server_to_client_update>(std::move(received_update_lists)))
         apply_game_events(session, update->events);
+}
+
+// The world of a player who hosts stands still while he doesn't see it, but the ground goes on loading.
+void c_application_state_game::advance_world(const c_session& session)
+{
+    c_game_logic& logic = simulation->game_logic;
+    if (g_is_dedicated_server || game_states->current == simulation)
+    {
+        logic.tick(session.platform, session.network, logic_to_game_queue, session.application_data);
+        reveal_map_once();
+        return;
+    }
+    scene->tiles->update();
+    scene->tiles->update_player_tiles(session.network);
+    logic.previous_network_tick = session.network.network_tick;
 }
 
 void c_application_state_game::reveal_map_once()

@@ -6,6 +6,7 @@
 #include "render/base/deferred_resources.h"
 #include "scene/game_to_logic_events.h"
 #include "scene/logic_to_game_events.h"
+#include "scene/world_clock.h"
 #include "server/lone_session.h"
 #include "support/interface_on_screen.h"
 #include "ui/widgets/ui_element_editbox.h"
@@ -272,4 +273,16 @@ TEST_F(update_thread, is_never_started_where_it_is_not_wanted)
     tick();
     EXPECT_EQ(network->network_tick, before + 2);
     EXPECT_FALSE(application.update_thread_running());
+}
+
+TEST_F(update_thread, finds_the_world_as_it_was_when_its_host_last_saw_it)
+{
+    const int32_t time = scene.clock->total_ticks;
+    ASSERT_TRUE(tick_until([&, end = network->network_tick + 10] { return network->network_tick == end; }));
+    EXPECT_EQ(scene.clock->total_ticks, time);
+    const uint32_t last_unseen = network->network_tick;
+    switch_to(e_game_state::simulation); // after one more step
+    ASSERT_TRUE(passes_ticks(2));
+    application.stop();
+    EXPECT_EQ(scene.clock->total_ticks - time, static_cast<int32_t>(network->network_tick - last_unseen - 1));
 }

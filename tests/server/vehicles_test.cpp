@@ -1,6 +1,7 @@
 // A vehicle's road from a player's message to the other players' worlds, with both sides in memory.
 #include <thread>
 
+#include "environment/hazards/scene_emitter_registry.h"
 #include "foundation/archive.h"
 #include "network/peer_data.h"
 #include "physics/physics_scene.h"
@@ -14,6 +15,7 @@
 #include "server/requests/request_handlers.h"
 #include "server/session_in_memory.h"
 #include "server/vehicle_texts.h"
+#include "server/vehicle_transponders.h"
 #include "support/near.h"
 #include "support/test_addon.h"
 #include "support/test_folder.h"
@@ -264,6 +266,33 @@ TEST_F(vehicles, begin_as_new_but_keep_what_no_class_reads)
     ASSERT_TRUE(decompress_peer_data(
         static_cast<c_network_message_server_to_client_set_vehicle_data&>(*ada.single_queue[0]).vehicle_data, sent));
     EXPECT_EQ(std::string(sent.data, sent.data + sent.size), charged);
+}
+
+TEST_F(vehicles, keep_the_transponders_that_their_parts_hold_and_all_while_they_are_away)
+{
+    spawn(vehicle_text({row_of_blocks(2)}));
+    c_scene_emitter_registry& registry = *scene.env_data;
+    const mm_shared_ptr<c_scene_transponder> held[] = {registry.get_transponder(1, 0, {1, 0, 0}),
+                                                       registry.get_transponder(1, 0, {2, 0, 0})};
+    registry.get_transponder(1, 0, {3, 0, 0});
+    keep_vehicle_transponders(scene);
+    EXPECT_EQ(registry.transponders.size(), 3u) << "it isn't loaded yet";
+
+    update_world(2);
+    for (const double x : {5, 6})
+    {
+        held[1]->position.x = x;
+        keep_vehicle_transponders(scene);
+        EXPECT_THAT(scene.vehicles->find_record(1)->active_transponders,
+                    ElementsAre(c_active_transponder{1, 0, {1, 0, 0}, true, {}},
+                                c_active_transponder{1, 0, {2, 0, 0}, true, {x, 0, 0}}));
+    }
+    EXPECT_EQ(registry.transponders.size(), 2u);
+
+    registry.get_transponder(1, 0, {3, 0, 0});
+    scene.local_vehicles->find_vehicle(1)->is_incomplete = true;
+    keep_vehicle_transponders(scene);
+    EXPECT_EQ(registry.transponders.size(), 3u) << "a missing part may be its holder";
 }
 
 TEST_F(vehicles, are_put_where_the_physics_can_bear_them)
