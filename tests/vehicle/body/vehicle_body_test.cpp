@@ -179,7 +179,7 @@ TEST_F(vehicle_body, collides_as_full_voxels_when_its_rotation_is_none)
 TEST_F(vehicle_body, has_no_hull_where_a_rotation_is_none)
 {
     add(body, "01_block", {0, 0, 0});
-    std::unique_ptr<c_scene_vehicle_component_base> sheared = make("01_block", {4, 0, 0});
+    std::unique_ptr<c_scene_vehicle_component_base> sheared = make("01_block", {0, 0, 1});
     sheared->rotation.columns[0].y = 1;
     ASSERT_TRUE(body.add_component(sheared));
     body.build_after_load(1);
