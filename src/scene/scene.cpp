@@ -152,7 +152,7 @@ void c_scene::create_resources(mm_file_system& files, c_resource_manager_deferre
 {
     environment_resources = std::make_unique<c_environment_resources>(files, resources, *sky);
     component_resources = std::make_unique<c_component_resources>(*tech_tree, resources);
-    movable_resources = std::make_unique<c_movable_resources>(files, resources);
+    movable_resources = std::make_unique<c_movable_resources>(c_movable_resources{files, resources});
     tech_tree->intern_sound_names(*sound_bank);
     oil_spill->create_textures(resources);
 }
