@@ -63,7 +63,7 @@ void c_application_state_game::enter(mm_platform& platform, c_application_data& 
     add(e_game_state::simulation, std::move(simulation_state));
     add(e_game_state::spawning, std::move(spawning_state));
     game_states->initialise(platform, *resource_manager, application_data, *scene, logic_to_game_queue);
-    post_audio_volumes(application_data);
+    post_game_to_logic_set_audio_volumes(application_data);
     game_states->request_spawning_state();
     door_open_sound_a = scene->sound_bank->intern_sound_name("audio/fx2/tidewright_door_open_03.ogg");
     door_open_sound_b = scene->sound_bank->intern_sound_name("audio/fx2/tidewright_door_open_02.ogg");
@@ -156,14 +156,14 @@ void c_application_state_game::switch_game_state(const c_game_state_context& con
     game_states->current_index = requested;
     if (pause_menu && is_editor(requested) && pause_menu->get_state() != e_pause_menu_state::main_page)
         pause_menu->chat_fade_timer = 0;
-    post_audio_volumes(context.application_data);
+    post_game_to_logic_set_audio_volumes(context.application_data);
     context.application_data.state_flags.in_vehicle_editor = requested == e_game_state::vehicle_editor;
     if (requested == e_game_state::simulation && use_update_thread)
         start_update_thread();
 }
 
 // The world is heard only in the state that shows it.
-void c_application_state_game::post_audio_volumes(const c_application_data& application_data)
+void c_application_state_game::post_game_to_logic_set_audio_volumes(const c_application_data& application_data)
 {
     c_event_game_to_logic_set_audio_volumes event;
     std::ranges::copy(application_data.settings.volumes, event.volumes);

@@ -133,7 +133,7 @@ private:
     void logic_step(const c_session& session);
     void switch_game_state(const c_game_state_context& context);
     void flush_deferred_resources();
-    void post_audio_volumes(const c_application_data& application_data);
+    void post_game_to_logic_set_audio_volumes(const c_application_data& application_data);
 
     // ---- update_thread.cpp ----
 

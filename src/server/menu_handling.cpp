@@ -79,7 +79,7 @@ void c_application_state_game::update_interface(const c_session& session, uint32
     ui->update(now_ms);
     const c_ui_pause_menu_main_panel& page = *pause_menu->main_panel;
     if (page.is_open() && page.take_moved_volumes(session.application_data.settings.volumes))
-        post_audio_volumes(session.application_data);
+        post_game_to_logic_set_audio_volumes(session.application_data);
 }
 
 // ---- What may be opened ----
