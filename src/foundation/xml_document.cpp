@@ -351,7 +351,7 @@ const char* mm_xml_document::get_name(const mm_xml_node* node)
 }
 
 // Most texts are a few letters, for which memcpy costs more than this loop. Without its test for a zero byte the
-// compiler would make one of the other.
+// compiler would turn it into that call.
 inline const char* mm_xml_document::copy_text(std::string_view text)
 {
     char* const copy = document->allocate_string(nullptr, text.size() + 1);
