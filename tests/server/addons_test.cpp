@@ -43,8 +43,7 @@ protected:
 
     std::unique_ptr<running_program> join()
     {
-        auto player = ada.join(server);
-        EXPECT_TRUE(player->prints("There are 1 players connected"));
+        auto player = ada.enter(server, 1);
         return player;
     }
     static void expect_diary(running_program& player, const std::string& diary)
@@ -96,8 +95,7 @@ TEST_F(addons, keep_their_data_through_a_save_a_crash_and_a_reload)
     EXPECT_TRUE(player->prints("[ " + diary + " end false ]")) << player->output();
 
     const player_account bob("Bob");
-    const auto guest = bob.join(server);
-    ASSERT_TRUE(guest->prints("There are 2 players connected"));
+    const auto guest = bob.enter(server, 2);
     guest->say("quit");
     ASSERT_TRUE(player->prints("gone"));
     expect_diary(*player, diary + " end false +Bob -Bob");

@@ -43,10 +43,8 @@ TEST(dropped_items, float_or_sink_for_all_to_see_and_are_there_after_a_restart)
 {
     running_server server;
     const player_account ada("Ada"), bob("Bob");
-    const auto dropper = ada.join(server);
-    ASSERT_TRUE(dropper->prints("There are 1 players connected"));
-    const auto watcher = bob.join(server);
-    ASSERT_TRUE(watcher->prints("There are 2 players connected"));
+    const auto dropper = ada.enter(server, 1);
+    const auto watcher = bob.enter(server, 2);
     ASSERT_TRUE(answers(*dropper, "where", "\nat ", [](const std::istringstream&) { return true; }));
     dropper->say("drop " + std::to_string(compass) + " 100 8 0");
     dropper->say("drop " + std::to_string(coal) + " -100 8 0");
@@ -68,8 +66,7 @@ TEST(dropped_items, float_or_sink_for_all_to_see_and_are_there_after_a_restart)
     EXPECT_EQ(find_saved(server, coal), sinking);
 
     server.start();
-    const auto returned = bob.join(server);
-    ASSERT_TRUE(returned->prints("There are 1 players connected"));
+    const auto returned = bob.enter(server, 1);
     EXPECT_TRUE(sees(*returned, compass, is_afloat));
     EXPECT_TRUE(sees(*returned, coal, [&](const mm_vec3d& place) { return is_sunk(place) && place.y <= sinking.y; }));
 }

@@ -73,7 +73,7 @@ void run_with_whole_vehicle(running_server& server, const player_account& player
     for (int start = 0; start < 10 && server.read(state_file).ends_with("<!-- old -->"); ++start)
     {
         server.start();
-        EXPECT_TRUE(player.join(server)->prints("There are 1 players connected"));
+        player.enter(server, 1);
         EXPECT_EQ(server.stop(), 0);
     }
     EXPECT_FALSE(server.read(state_file).ends_with("<!-- old -->"));
@@ -99,7 +99,7 @@ TEST(missing_definitions_slow, cost_a_saved_vehicle_nothing)
         fs::rename(missing, missing + ".away");
         server.start();
         ASSERT_TRUE(server.program->prints("Vehicle 1 has components without a definition"));
-        EXPECT_TRUE(player.join(server)->prints("There are 1 players connected"));
+        player.enter(server, 1);
         ASSERT_EQ(server.stop(), 0);
         EXPECT_TRUE(server.read(design_file) == design);
         EXPECT_EQ(server.read(state_file), state);

@@ -16,10 +16,8 @@ TEST(players, meet_on_the_server)
 {
     running_server server;
     const player_account ada("Ada"), bob("Bob");
-    const auto first = ada.join(server);
-    ASSERT_TRUE(first->prints("There are 1 players connected"));
-    const auto second = bob.join(server);
-    ASSERT_TRUE(second->prints("There are 2 players connected"));
+    const auto first = ada.enter(server, 1);
+    const auto second = bob.enter(server, 2);
     EXPECT_TRUE(first->prints("note Player Joined: Bob has joined the game"));
     EXPECT_TRUE(second->prints("other 1 Ada"));
     first->say("say hello");
@@ -37,10 +35,8 @@ TEST(players, play_on_the_update_thread_until_they_are_sent_away)
 {
     const player_account ada("Ada"), bob("Bob");
     running_server server("", id_list("admins", ada.id));
-    const auto first = ada.join(server);
-    ASSERT_TRUE(first->prints("There are 1 players connected"));
-    const auto second = bob.join(server);
-    ASSERT_TRUE(second->prints("There are 2 players connected"));
+    const auto first = ada.enter(server, 1);
+    const auto second = bob.enter(server, 2);
     EXPECT_FALSE(second->has_thread("update"));
     second->say("dress");
     second->say("say dressed");
@@ -75,8 +71,7 @@ TEST(players, are_refused_for_a_reason)
     for (const auto& refused : cases)
     {
         const running_server server(refused.settings, refused.lists);
-        const auto inside = ada.join(server, "open");
-        ASSERT_TRUE(inside->prints("There are 1 players connected"));
+        const auto inside = ada.enter(server, 1, "open");
         const auto outside = eve.join(server, refused.password);
         EXPECT_TRUE(outside->prints("refused the connection, for reason " + std::string(refused.reason)));
         outside->say("say let me in");
@@ -132,8 +127,7 @@ TEST(players, come_back_with_the_second_try_after_a_crash)
 {
     const running_server server("max_players=\"1\"");
     const player_account ada("Ada");
-    auto client = ada.join(server);
-    ASSERT_TRUE(client->prints("There are 1 players connected"));
+    auto client = ada.enter(server, 1);
     client->say("go 120 3 -450");
     client->say("say done");
     ASSERT_TRUE(client->prints("chat Ada: done"));
@@ -142,8 +136,7 @@ TEST(players, come_back_with_the_second_try_after_a_crash)
     ASSERT_TRUE(client->prints("refused the connection, for reason 8"));
     client->say("quit");
     EXPECT_EQ(client->wait(), 0);
-    client = ada.join(server);
-    ASSERT_TRUE(client->prints("There are 1 players connected")) << client->output();
+    client = ada.enter(server, 1);
     client->say("where");
     EXPECT_TRUE(client->prints("at 120 3 -450"));
 }
@@ -152,8 +145,7 @@ TEST(players, come_back_to_where_they_were)
 {
     running_server server;
     const player_account ada("Ada");
-    auto client = ada.join(server);
-    ASSERT_TRUE(client->prints("There are 1 players connected"));
+    auto client = ada.enter(server, 1);
     client->say("go 120 3 -450");
     client->say("say done");
     ASSERT_TRUE(client->prints("chat Ada: done"));
@@ -161,8 +153,7 @@ TEST(players, come_back_to_where_they_were)
     EXPECT_EQ(server.stop(), 0);
 
     server.start();
-    client = ada.join(server);
-    ASSERT_TRUE(client->prints("There are 1 players connected"));
+    client = ada.enter(server, 1);
     client->say("where");
     EXPECT_TRUE(client->prints("at 120 3 -450"));
 }
@@ -171,10 +162,8 @@ TEST(players, obey_administrators_only)
 {
     const player_account ada("Ada"), bob("Bob"), eve("Eve");
     running_server server("", id_list("admins", ada.id));
-    const auto admin = ada.join(server);
-    ASSERT_TRUE(admin->prints("There are 1 players connected"));
-    const auto guest = eve.join(server);
-    ASSERT_TRUE(guest->prints("There are 2 players connected"));
+    const auto admin = ada.enter(server, 1);
+    const auto guest = eve.enter(server, 2);
     EXPECT_TRUE(admin->prints("To authorize Eve to use workbenches and other tools, type: ?add_auth 2"));
 
     guest->say("say ?ban 1");
@@ -193,8 +182,7 @@ TEST(players, obey_administrators_only)
     EXPECT_FALSE(server.read("saves/kept/scene.xml").empty());
     EXPECT_TRUE(server.read("saves/mine/scene.xml").empty());
 
-    const auto deputy = bob.join(server);
-    ASSERT_TRUE(deputy->prints("There are 3 players connected"));
+    const auto deputy = bob.enter(server, 3);
     admin->say("say ?add_admin 3");
     ASSERT_TRUE(deputy->prints("chat [Server]: Admin Bob"));
     EXPECT_TRUE(is_listed(server, "admins", bob));
@@ -216,10 +204,8 @@ TEST(players, share_one_world)
 {
     const player_account ada("Ada"), bob("Bob");
     const running_server server("", id_list("admins", ada.id));
-    const auto first = ada.join(server);
-    ASSERT_TRUE(first->prints("There are 1 players connected"));
-    const auto second = bob.join(server);
-    ASSERT_TRUE(second->prints("There are 2 players connected"));
+    const auto first = ada.enter(server, 1);
+    const auto second = bob.enter(server, 2);
     ASSERT_TRUE(first->prints("Bob has joined the game"));
 
     first->say("travel 100 5 -20");

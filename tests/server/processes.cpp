@@ -204,3 +204,13 @@ std::unique_ptr<running_program> player_account::join(uint16_t port, const std::
     return std::make_unique<running_program>(
         std::vector<std::string>{"headless_client", std::to_string(port), folder.path, name, password});
 }
+
+std::unique_ptr<running_program> player_account::enter(const running_server& server, int player_count,
+                                                       const std::string& password) const
+{
+    std::unique_ptr<running_program> client = join(server, password);
+    EXPECT_TRUE(client->prints("There are " + std::to_string(player_count) + " players connected"))
+        << name << " isn't in:\n"
+        << client->output();
+    return client;
+}

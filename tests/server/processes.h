@@ -72,6 +72,9 @@ struct player_account
 
     std::unique_ptr<running_program> join(const running_server& server, const std::string& password = "") const;
     std::unique_ptr<running_program> join(uint16_t port, const std::string& password = "") const;
+    // Joins, and returns once he is in. The test fails unless he is then one of `player_count`.
+    std::unique_ptr<running_program> enter(const running_server& server, int player_count,
+                                           const std::string& password = "") const;
 
     const test_folder folder;
     const std::string name;
