@@ -1,9 +1,9 @@
 // Making 1,000 component definitions from their texts, in all their mirror images, against the bare library parsing
 // these texts. Both sides find them in memory; the library parses in place, so both have to copy them first.
-#include "foundation/file_system.h"
-#include "foundation/xml_library.h"
+#include "foundation/io/file_system.h"
+#include "foundation/io/xml_library.h"
 #include "ratio.h"
-#include "vehicle/framework/definition_loader.h"
+#include "vehicle/framework/definition/definition_loader.h"
 
 #include <cstdio>
 #include <string>

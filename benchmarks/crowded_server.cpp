@@ -13,7 +13,7 @@
 #include "platform/p2p/p2p_sessions.h"
 #include "platform/role.h"
 #include "serialisation/game_settings.h"
-#include "server/application_state_game.h"
+#include "server/application/application_state_game.h"
 #include "server/data.h"
 
 namespace

@@ -2,8 +2,8 @@
 #include <vector>
 
 #include "../tests/support/update_context.h"
-#include "logic/microprocessor_component_group.h"
-#include "logic/microprocessor_factory.h"
+#include "logic/microprocessor/microprocessor_component_group.h"
+#include "logic/microprocessor/microprocessor_factory.h"
 #include "ratio.h"
 
 int main()

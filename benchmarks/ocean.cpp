@@ -3,7 +3,7 @@
 #include "environment/ocean/ocean_surface_table.h"
 #include "environment/ocean/ocean_waves.h"
 #include "environment/ocean/scene_ocean.h"
-#include "foundation/random.h"
+#include "foundation/math/random.h"
 
 #include "ratio.h"
 

@@ -1,5 +1,5 @@
 // The ring queue against std::deque, as lists, queues and stacks of the engine use them.
-#include "foundation/ring_queue.h"
+#include "foundation/containers/ring_queue.h"
 #include "ratio.h"
 
 #include <deque>

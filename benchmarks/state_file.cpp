@@ -1,7 +1,7 @@
 // Packing 20 MB of state and unpacking it with its check, against the bare library and one digest.
-#include "foundation/state_file.h"
-#include "foundation/md5.h"
-#include "foundation/random.h"
+#include "foundation/io/state_file.h"
+#include "foundation/io/md5.h"
+#include "foundation/math/random.h"
 #include "ratio.h"
 
 #include <vector>

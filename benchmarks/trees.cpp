@@ -1,7 +1,7 @@
 // Each tree's queries among 100,000 entries, against a scan through all of them.
-#include "foundation/cell_tree.h"
-#include "foundation/loose_tree.h"
-#include "foundation/random.h"
+#include "foundation/containers/cell_tree.h"
+#include "foundation/containers/loose_tree.h"
+#include "foundation/math/random.h"
 #include "ratio.h"
 
 namespace

@@ -1,13 +1,13 @@
 // A tick of a hull at the waterline against a plain loop over the faces that it looks at, and the search for a ship's
 // hull against a flood fill of its box.
-#include "vehicle/body/vehicle_hull.h"
+#include "vehicle/body/hull/vehicle_hull.h"
 #include "environment/ocean/scene_ocean.h"
 #include "physics/physics_scene_object.h"
 #include "platform/role.h"
 #include "ratio.h"
-#include "vehicle/body/hull_forces.h"
-#include "vehicle/body/vehicle_body_physics_cells.h"
-#include "vehicle/body/vehicle_door_opening.h"
+#include "vehicle/body/hull/hull_forces.h"
+#include "vehicle/body/hull/vehicle_door_opening.h"
+#include "vehicle/body/voxels/vehicle_body_physics_cells.h"
 
 namespace
 {

@@ -1,7 +1,7 @@
 // Saving and loading 5 MB of records through the XML archive, against the bare library parsing and printing that text.
-#include "foundation/archive.h"
-#include "foundation/random.h"
-#include "foundation/xml_library.h"
+#include "foundation/io/archive.h"
+#include "foundation/io/xml_library.h"
+#include "foundation/math/random.h"
 #include "ratio.h"
 
 #include <string>

@@ -1,26 +1,35 @@
-# Targets are made from the folders that are there, so a new file or test needs no change here or in CMakeLists.txt.
+# Targets are derived from the folders, so a new source file or test needs no change here or in CMakeLists.txt.
 
-set(WORLD_FOLDERS scene tiles environment vehicle logic characters wildlife world_objects scripting)
+# Groups sources into one translation unit per folder and returns the generated files in `result`. `sources` are
+# relative to an include directory. CMake's own unity files contain absolute paths, which would stop ccache from
+# sharing objects between clones.
+function(group_by_folder result target sources)
+    list(TRANSFORM sources REPLACE "/[^/]*$" "" OUTPUT_VARIABLE folders)
+    list(REMOVE_DUPLICATES folders)
+    set(units)
+    foreach(folder IN LISTS folders)
+        set(lines ${sources})
+        list(FILTER lines INCLUDE REGEX "^${folder}/[^/]*$")
+        list(TRANSFORM lines REPLACE "(.+)" "#include \"\\1\"\n")
+        list(JOIN lines "" content)
+        set(unit ${CMAKE_BINARY_DIR}/unity/${target}/${folder}.cpp)
+        file(CONFIGURE OUTPUT ${unit} CONTENT "${content}" @ONLY)
+        list(APPEND units ${unit})
+    endforeach()
+    set(${result} ${units} PARENT_SCOPE)
+endfunction()
 
-# One static library of all sources below src/FOLDERS. The world's folders hold two layers: the plain records in their
-# `records` folders, which the services below the world see, and the rest.
+# Adds one static library of all sources below src/FOLDERS.
 function(add_layer layer)
-    cmake_parse_arguments(PARSE_ARGV 1 arg "ONLY_RECORDS" "" "FOLDERS;USES")
+    cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "FOLDERS;USES")
     list(TRANSFORM arg_FOLDERS REPLACE "(.+)" "${CMAKE_SOURCE_DIR}/src/\\1/*.cpp" OUTPUT_VARIABLE patterns)
-    # Relative, because the clone itself may lie in a folder named records.
-    file(GLOB_RECURSE sources CONFIGURE_DEPENDS RELATIVE ${CMAKE_SOURCE_DIR} ${patterns})
-    if(arg_ONLY_RECORDS)
-        list(FILTER sources INCLUDE REGEX "/records/")
-    else()
-        list(FILTER sources EXCLUDE REGEX "/records/|^src/server/main\\.cpp$")
-        foreach(folder IN LISTS arg_FOLDERS)
-            string(REGEX REPLACE "/.*" "" top_folder ${folder})
-            set_property(GLOBAL PROPERTY layer_of_${top_folder} ${layer})
-        endforeach()
-    endif()
-    if(NOT sources)
-        set(sources ${CMAKE_SOURCE_DIR}/cmake/empty_layer.cpp)
-    endif()
+    file(GLOB_RECURSE sources CONFIGURE_DEPENDS RELATIVE ${CMAKE_SOURCE_DIR}/src ${patterns})
+    list(REMOVE_ITEM sources server/main.cpp)
+    foreach(folder IN LISTS arg_FOLDERS)
+        string(REGEX REPLACE "/.*" "" top_folder ${folder})
+        set_property(GLOBAL PROPERTY layer_of_${top_folder} ${layer})
+    endforeach()
+    group_by_folder(sources ${layer} "${sources}")
     add_library(${layer} STATIC ${sources})
     target_include_directories(${layer} PUBLIC ${CMAKE_SOURCE_DIR}/src)
     target_link_libraries(${layer} PUBLIC ${arg_USES})
@@ -30,7 +39,7 @@ function(add_layer layer)
         target_precompile_headers(${layer} REUSE_FROM foundation)
     endif()
 
-    # For the check of the layers: what the layer sees, and the folders that are its own.
+    # Record for tools/check_layers which layers this one may use, and which folders it owns.
     set(seen ${layer})
     foreach(used IN LISTS arg_USES)
         get_property(seen_below GLOBAL PROPERTY seen_by_${used})
@@ -40,11 +49,9 @@ function(add_layer layer)
     set_property(GLOBAL PROPERTY seen_by_${layer} ${seen})
     list(JOIN seen " " seen)
     set_property(GLOBAL APPEND_STRING PROPERTY layer_table "sees ${layer} ${seen}\n")
-    if(NOT arg_ONLY_RECORDS)
-        foreach(folder IN LISTS arg_FOLDERS)
-            set_property(GLOBAL APPEND_STRING PROPERTY layer_table "folder ${folder} ${layer}\n")
-        endforeach()
-    endif()
+    foreach(folder IN LISTS arg_FOLDERS)
+        set_property(GLOBAL APPEND_STRING PROPERTY layer_table "folder ${folder} ${layer}\n")
+    endforeach()
 endfunction()
 
 # Fails when a layer includes or calls upwards.
@@ -56,7 +63,7 @@ endfunction()
 
 # Turns each line of texts.tsv into a row {id, "text"}, for built_in_texts.cpp.
 function(add_built_in_texts)
-    set(texts ${CMAKE_SOURCE_DIR}/src/platform/texts.tsv)
+    set(texts ${CMAKE_SOURCE_DIR}/src/platform/text/texts.tsv)
     set(rows ${CMAKE_BINARY_DIR}/generated/platform/texts.inc)
     file(MAKE_DIRECTORY ${CMAKE_BINARY_DIR}/generated/platform)
     add_custom_command(OUTPUT ${rows} DEPENDS ${texts} VERBATIM
@@ -66,16 +73,13 @@ function(add_built_in_texts)
 endfunction()
 
 function(add_server)
-    file(GLOB main CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/server/main.cpp)
-    if(main)
-        add_executable(tidewright_server ${main})
-        target_link_libraries(tidewright_server PRIVATE server_lib)
-        target_precompile_headers(tidewright_server REUSE_FROM foundation)
-    endif()
+    add_executable(tidewright_server ${CMAKE_SOURCE_DIR}/src/server/main.cpp)
+    target_link_libraries(tidewright_server PRIVATE server_lib)
+    target_precompile_headers(tidewright_server REUSE_FROM foundation)
 endfunction()
 
 # tests/FOLDER becomes the program tests_FOLDER, linked with the layer of src/FOLDER. Each file of tests/programs is a
-# program of its own, which those of the server start.
+# separate executable that the server's tests start.
 function(add_tests)
     find_package(GTest REQUIRED)
     include(GoogleTest)
@@ -84,6 +88,8 @@ function(add_tests)
     add_library(tests_support STATIC ${support})
     target_include_directories(tests_support PUBLIC ${CMAKE_SOURCE_DIR}/tests)
     target_link_libraries(tests_support PUBLIC foundation GTest::gmock GTest::gtest_main)
+    # Optimizing GoogleTest's macros takes far longer than running them.
+    target_compile_options(tests_support PUBLIC -O0)
     target_precompile_headers(tests_support PRIVATE <support/precompiled.h>)
 
     file(GLOB_RECURSE all_tests CONFIGURE_DEPENDS RELATIVE ${CMAKE_SOURCE_DIR}/tests ${CMAKE_SOURCE_DIR}/tests/*.cpp)
@@ -102,7 +108,7 @@ function(add_tests)
     foreach(folder IN LISTS folders)
         set(sources ${all_tests})
         list(FILTER sources INCLUDE REGEX "^${folder}/")
-        list(TRANSFORM sources PREPEND ${CMAKE_SOURCE_DIR}/tests/)
+        group_by_folder(sources tests_${folder} "${sources}")
         get_property(layer GLOBAL PROPERTY layer_of_${folder})
         if(NOT layer)
             message(FATAL_ERROR "tests/${folder} has no counterpart among the folders of src/")
@@ -123,7 +129,7 @@ function(add_tests)
     endforeach()
 endfunction()
 
-# With libFuzzer, fuzz/NAME.cpp becomes the program fuzz_NAME. Each is linked with all layers: there is nothing to choose.
+# With libFuzzer, fuzz/NAME.cpp becomes the program fuzz_NAME. Each is linked with all layers.
 function(add_fuzz_targets)
     file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/fuzz/*.cpp)
     list(REMOVE_ITEM sources ${CMAKE_SOURCE_DIR}/fuzz/replay.cpp)
@@ -135,7 +141,7 @@ function(add_fuzz_targets)
     endforeach()
 endfunction()
 
-# Without it, fuzz/NAME.cpp becomes the test replay_NAME, which runs the inputs kept in fuzz/inputs/NAME.
+# Without libFuzzer, fuzz/NAME.cpp becomes the test replay_NAME, which runs the inputs kept in fuzz/inputs/NAME.
 function(add_replays)
     file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/fuzz/*.cpp)
     list(REMOVE_ITEM sources ${CMAKE_SOURCE_DIR}/fuzz/replay.cpp)

@@ -1,14 +1,14 @@
 // An addon's playlist file, as it may come from a stranger: read, written again, and placed in a world.
-#include "foundation/archive.h"
-#include "platform/content_packs.h"
+#include "foundation/io/archive.h"
 #include "platform/role.h"
+#include "platform/settings/content_packs.h"
 #include "require.h"
 #include "scene/scene.h"
-#include "scripting/addon.h"
-#include "scripting/addon_spawner.h"
+#include "scripting/addons/addon.h"
+#include "scripting/addons/addon_spawner.h"
 #include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/vehicle_record_list.h"
-#include "world_objects/pseudo_object_table.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 static bool read(const mm_string& text, c_addon& addon)
 {

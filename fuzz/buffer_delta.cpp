@@ -1,5 +1,5 @@
 // Applies any bytes as a delta to a buffer. The delta between the two buffers then gives the same result.
-#include "foundation/state_file.h"
+#include "foundation/io/state_file.h"
 #include "require.h"
 
 #include <algorithm>

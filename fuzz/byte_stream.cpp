@@ -1,6 +1,6 @@
 // Reads any bytes into a record of everything a stream holds. What was read is written and read back alike.
-#include "foundation/archive.h"
-#include "foundation/geometry.h"
+#include "foundation/io/archive.h"
+#include "foundation/math/geometry.h"
 #include "require.h"
 
 enum class e_mode : uint8_t;

@@ -1,9 +1,9 @@
 // Reads any text as a component definition, in all its mirror images. Mirrored twice on the same axis, each is itself.
-#include "vehicle/framework/component_definition.h"
-#include "foundation/file_system.h"
+#include "vehicle/framework/definition/component_definition.h"
+#include "foundation/io/file_system.h"
 #include "require.h"
-#include "vehicle/framework/definition_loader.h"
-#include "vehicle/framework/definition_store.h"
+#include "vehicle/framework/definition/definition_loader.h"
+#include "vehicle/framework/definition/definition_store.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {

@@ -1,5 +1,5 @@
 // Parses any bytes as the mesh of a component, picks it with a ray and merges it.
-#include "vehicle/framework/component_mesh.h"
+#include "vehicle/framework/mesh/component_mesh.h"
 #include "require.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)

@@ -1,5 +1,5 @@
 // Compiles any text as a formula of numbers and as one of signals, and evaluates what compiles.
-#include "logic/expression.h"
+#include "logic/microprocessor/expression.h"
 #include "require.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)

@@ -1,6 +1,6 @@
 // The progress of a session and the game settings, from a save (XML) or a snapshot (binary). The first byte says which.
 #include "serialisation/game_data.h"
-#include "foundation/archive.h"
+#include "foundation/io/archive.h"
 #include "serialisation/game_settings.h"
 
 #include <cstdio>

@@ -1,7 +1,7 @@
 // Runs any text as the script of a microcontroller, with its callbacks. Whatever it does, the process goes on, the time
 // ends, and nothing is left of its memory.
-#include "logic/logic_data.h"
-#include "logic/microprocessor_lua_script.h"
+#include "logic/links/logic_data.h"
+#include "logic/microprocessor/microprocessor_lua_script.h"
 #include "platform/platform.h"
 #include "require.h"
 

@@ -1,11 +1,11 @@
 // A microcontroller from a player's file (XML) or vehicle (binary): read, joined with a vehicle's slots, run and
 // written again. The first byte says which, and which flags it was written with.
-#include "logic/microprocessor_definition.h"
+#include "logic/microprocessor/microprocessor_definition.h"
 #include "../tests/support/update_context.h"
-#include "foundation/archive.h"
+#include "foundation/io/archive.h"
 #include "require.h"
 #include "serialisation/vehicle_serialize_context.h"
-#include "vehicle/framework/component_definition.h"
+#include "vehicle/framework/definition/component_definition.h"
 
 namespace
 {

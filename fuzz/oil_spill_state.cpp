@@ -1,7 +1,7 @@
 // The oil on the sea, as a save or another machine gives it: the saved settings up to the first zero byte, then the
 // grids.
 #include "environment/oil/scene_oil_spill.h"
-#include "foundation/archive.h"
+#include "foundation/io/archive.h"
 #include "require.h"
 
 #include <algorithm>

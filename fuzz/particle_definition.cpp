@@ -1,7 +1,7 @@
 // Lets out and moves particles as any file describes them: never more than the drawing shows, and none for ever.
 #include "environment/particles/particle_draw_data.h"
 #include "environment/particles/particle_manager.h"
-#include "foundation/archive.h"
+#include "foundation/io/archive.h"
 #include "require.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)

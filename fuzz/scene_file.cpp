@@ -1,19 +1,19 @@
 // The file of a saved world, as it may come from a stranger.
 #include "environment/hazards/scene_emitter_registry.h"
 #include "environment/weather/scene_weather.h"
-#include "foundation/archive.h"
+#include "foundation/io/archive.h"
 #include "platform/role.h"
 #include "scene/scene.h"
-#include "scripting/addon_manager.h"
-#include "scripting/addon_spawned_component.h"
-#include "scripting/script_host.h"
+#include "scripting/addons/addon_manager.h"
+#include "scripting/addons/addon_spawned_component.h"
+#include "scripting/host/script_host.h"
 #include "serialisation/game_data.h"
 #include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/vehicle_record_list.h"
-#include "vehicle/framework/definition_library.h"
+#include "vehicle/framework/definition/definition_library.h"
 #include "world_objects/mineral_manager.h"
-#include "world_objects/pseudo_object_live.h"
-#include "world_objects/pseudo_object_table.h"
+#include "world_objects/pseudo_objects/pseudo_object_live.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 #include <cstdint>
 

@@ -1,6 +1,6 @@
 // Lets the bounded library functions work on any texts, numbers and tables: what they do must match the installed
 // library.
-#include "logic/lua_script.h"
+#include "logic/lua/lua_script.h"
 #include "require.h"
 
 #include <lauxlib.h>

@@ -1,6 +1,6 @@
 // The file with a script's data. What was read from it is saved in a form that loads again, and loses nothing more.
 #include "require.h"
-#include "scripting/playlist_lua_script.h"
+#include "scripting/host/playlist_lua_script.h"
 
 #include <lua.h>
 

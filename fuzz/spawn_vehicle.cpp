@@ -4,9 +4,9 @@
 
 #include <unistd.h>
 
-#include "foundation/archive.h"
-#include "foundation/file_system.h"
-#include "foundation/state_file.h"
+#include "foundation/io/archive.h"
+#include "foundation/io/file_system.h"
+#include "foundation/io/state_file.h"
 #include "game/game_logic.h"
 #include "network/messages/messages.h"
 #include "network/network_api.h"
@@ -15,15 +15,15 @@
 #include "platform/role.h"
 #include "require.h"
 #include "scene/scene.h"
-#include "scene/vehicle_streaming.h"
+#include "scene/streaming/vehicle_streaming.h"
 #include "serialisation/game_data.h"
 #include "serialisation/game_settings.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_record_list.h"
-#include "vehicle/framework/component_definition.h"
-#include "vehicle/framework/definition_library.h"
+#include "vehicle/framework/definition/component_definition.h"
+#include "vehicle/framework/definition/definition_library.h"
 
 namespace
 {

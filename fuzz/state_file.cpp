@@ -1,6 +1,6 @@
 // Unpacks any bytes as a compressed buffer and, under a digest that fits, as a state file.
-#include "foundation/state_file.h"
-#include "foundation/md5.h"
+#include "foundation/io/state_file.h"
+#include "foundation/io/md5.h"
 #include "require.h"
 
 #include <cstring>

@@ -1,5 +1,5 @@
 // Parses any bytes as a texture. An accepted one is square, and its first level holds all pixels.
-#include "foundation/texture_file.h"
+#include "foundation/io/texture_file.h"
 #include "require.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)

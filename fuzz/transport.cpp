@@ -1,6 +1,6 @@
 // Packets from an account that was let in: to a host or, when the first byte is odd, to a client. Then for each packet
 // a u8 with the time that has passed, in steps of 16 ms, a u16 with its size, and its records.
-#include "foundation/byte_stream.h"
+#include "foundation/io/byte_stream.h"
 #include "network/transport/network_object_client.h"
 #include "network/transport/network_object_host.h"
 #include "network/transport/packet_carrier.h"

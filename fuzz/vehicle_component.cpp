@@ -1,9 +1,9 @@
 // A component of a player's vehicle. The first byte tells the format and the version of the data, the rest is the file.
-#include "foundation/archive.h"
+#include "foundation/io/archive.h"
 #include "require.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/components/plain_components.h"
-#include "vehicle/framework/component_definition.h"
+#include "vehicle/framework/definition/component_definition.h"
 
 namespace
 {

@@ -1,7 +1,7 @@
 // Reads any text as XML into a record of everything an archive holds. What was read once is written and read back
 // alike.
-#include "foundation/archive.h"
-#include "foundation/geometry.h"
+#include "foundation/io/archive.h"
+#include "foundation/math/geometry.h"
 #include "require.h"
 
 struct c_part

@@ -457,7 +457,7 @@ def make_landmarks():
 
 def make_movables():
     """A box for each mesh that the program's table of movables names, as large as the first type that uses it."""
-    table = (ROM.parent / "src/world_objects/movable_type.cpp").read_text()
+    table = (ROM.parent / "src/world_objects/movables/movable_type.cpp").read_text()
     sizes = {"crate_xmas": (1, 1, 1)}
     for name, size in re.findall(r'^    \{"(\w+)", \{(.*?)\}', table, re.MULTILINE):
         sizes.setdefault(name, [float(extent.rstrip("f")) for extent in size.split(", ")])

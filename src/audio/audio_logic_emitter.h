@@ -2,8 +2,8 @@
 #pragma once
 
 #include "audio/audio_positional_manager.h"
-#include "foundation/blend_value.h"
-#include "foundation/vector.h"
+#include "foundation/math/blend_value.h"
+#include "foundation/math/vector.h"
 
 class c_audio_logic_emitter
 {

@@ -4,8 +4,8 @@
 // handles to one sample belong to one thread.
 #pragma once
 
-#include "foundation/ring_queue.h"
-#include "foundation/shared_ptr.h"
+#include "foundation/containers/ring_queue.h"
+#include "foundation/containers/shared_ptr.h"
 #include "foundation/string.h"
 
 struct mm_vec3d;

@@ -1,6 +1,6 @@
 #include "audio/audio_start_loop_end_emitter.h"
 
-#include "foundation/random.h"
+#include "foundation/math/random.h"
 
 void c_audio_start_loop_end_emitter::update(const mm_vec3d& new_position, bool on)
 {

@@ -1,6 +1,6 @@
 #include "audio/audio_toggle_sound.h"
 
-#include "foundation/random.h"
+#include "foundation/math/random.h"
 
 #include <algorithm>
 

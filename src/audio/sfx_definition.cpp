@@ -1,6 +1,6 @@
 #include "audio/sfx_definition.h"
 
-#include "foundation/archive.h"
+#include "foundation/io/archive.h"
 
 void c_sfx_loop_definition::serialize(mm_archive& archive)
 {

@@ -1,7 +1,7 @@
 // The sound files that the wire and the components address by number, and one entry for each name of a sound in use.
 #pragma once
 
-#include "foundation/ring_queue.h"
+#include "foundation/containers/ring_queue.h"
 #include "foundation/string.h"
 
 class c_sound_bank

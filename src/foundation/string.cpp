@@ -2,7 +2,7 @@
 
 #include <cstdio>
 
-#include "foundation/ring_queue.h"
+#include "foundation/containers/ring_queue.h"
 
 mm_string::mm_string(const char* text) : mm_string(text ? std::string_view(text) : std::string_view(), 0) {}
 

@@ -8,7 +8,7 @@
 #include <string>
 #include <string_view>
 
-#include "foundation/aligned_memory.h"
+#include "foundation/containers/aligned_memory.h"
 
 template <class T> class mm_ring_queue;
 

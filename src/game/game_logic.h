@@ -6,11 +6,11 @@
 #include <atomic>
 #include <memory>
 
-#include "foundation/ring_queue.h"
+#include "foundation/containers/ring_queue.h"
+#include "foundation/math/vector.h"
 #include "foundation/string.h"
-#include "foundation/vector.h"
-#include "scene/logic_event_queues.h"
-#include "scripting/script_operators.h"
+#include "scene/events/logic_event_queues.h"
+#include "scripting/operators/script_operators.h"
 
 class c_application_data;
 class c_game_save_thread_task;

@@ -1,9 +1,9 @@
 // Vehicles that players buy, put back and take away. The senders have the right to.
 #include <cstdio>
 
-#include "foundation/archive.h"
-#include "foundation/file_system.h"
-#include "foundation/rigid_transform.h"
+#include "foundation/io/archive.h"
+#include "foundation/io/file_system.h"
+#include "foundation/math/rigid_transform.h"
 #include "game/game_logic.h"
 #include "network/events/interface_events.h"
 #include "network/messages/messages.h"
@@ -11,8 +11,8 @@
 #include "network/peer_data.h"
 #include "network/requests/interaction_requests.h"
 #include "scene/scene.h"
-#include "scene/world_sync.h"
-#include "scripting/script_host.h"
+#include "scene/streaming/world_sync.h"
+#include "scripting/host/script_host.h"
 #include "serialisation/game_data.h"
 #include "serialisation/game_settings.h"
 #include "serialisation/vehicle_serialize_context.h"
@@ -20,7 +20,7 @@
 #include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
-#include "vehicle/framework/component_definition.h"
+#include "vehicle/framework/definition/component_definition.h"
 
 namespace
 {

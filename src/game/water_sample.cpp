@@ -2,7 +2,7 @@
 #include "game/game_logic.h"
 #include "scene/scene.h"
 #include "vehicle/assembly/vehicle_local_container.h"
-#include "vehicle/body/vehicle_hull.h"
+#include "vehicle/body/hull/vehicle_hull.h"
 
 c_water_sample c_game_logic::sample_water_at(const mm_vec3d& point) const
 {

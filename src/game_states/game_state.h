@@ -5,7 +5,7 @@
 #include <atomic>
 #include <cstdint>
 
-#include "scene/logic_event_queues.h"
+#include "scene/events/logic_event_queues.h"
 
 class c_application_data;
 class c_renderer;

@@ -1,17 +1,17 @@
 #include "game_states/simulation_state.h"
 
 #include "audio/audio_environment_manager.h"
+#include "game_states/hud/ui_element_rogue_mode_end_screen.h"
 #include "game_states/pause_menu/ui_element_chat_box.h"
 #include "game_states/pause_menu/ui_pause_menu_multiplayer_waiting.h"
-#include "game_states/ui_element_rogue_mode_end_screen.h"
 #include "network/network_api.h"
 #include "network/requests/world_requests.h"
 #include "platform/application_data.h"
 #include "platform/platform.h"
-#include "scene/logic_to_game_events.h"
+#include "scene/events/logic_to_game_events.h"
+#include "scene/save/working_folder.h"
 #include "scene/scene.h"
-#include "scene/working_folder.h"
-#include "vehicle/framework/definition_library.h"
+#include "vehicle/framework/definition/definition_library.h"
 
 void c_game_state_simulation::initialise(mm_platform& platform, mm_resource_manager& resources,
                                          c_application_data& application_data, c_scene& scene,

@@ -4,10 +4,10 @@
 
 #include <mutex>
 
-#include "characters/records/character_input.h"
-#include "foundation/ticket_mutex.h"
+#include "foundation/threads/ticket_mutex.h"
 #include "game/game_logic.h"
 #include "game_states/game_state.h"
+#include "serialisation/characters/character_input.h"
 
 class c_ui_element_chat_box;
 class c_ui_element_rogue_mode_end_screen;

@@ -4,8 +4,8 @@
 // with id 0 in `peers`, and `host_peer`, which stands for the server as any client's does.
 #pragma once
 
-#include "foundation/shared_ptr.h"
-#include "foundation/thread.h"
+#include "foundation/containers/shared_ptr.h"
+#include "foundation/threads/thread.h"
 #include "network/network_peer.h"
 #include "network/requests/request.h"
 #include "network/server_settings.h"

@@ -1,7 +1,7 @@
 // Compressed data that another machine has sent. A few kilobytes of it can stand for a thousand times as much.
 #pragma once
 
-#include "foundation/state_file.h"
+#include "foundation/io/state_file.h"
 
 inline constexpr uint32_t max_peer_data_size = 64 << 20; // bytes, once inflated
 

@@ -6,7 +6,7 @@
 #include <memory>
 #include <utility>
 
-#include "foundation/byte_stream.h"
+#include "foundation/io/byte_stream.h"
 
 // A record has a type_id and a serialize; a family that counts its traffic also has a wire_size, set when it is read.
 template <class record> using record_list = mm_ring_queue<std::unique_ptr<record>>;

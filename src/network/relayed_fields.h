@@ -3,9 +3,9 @@
 
 #include <tuple>
 
-#include "characters/records/item_data.h"
-#include "foundation/vector.h"
-#include "vehicle/records/component_address.h"
+#include "foundation/math/vector.h"
+#include "serialisation/characters/item_data.h"
+#include "serialisation/world/component_address.h"
 
 struct c_character_animation_state
 {

@@ -1,8 +1,8 @@
 #include "network/server_settings.h"
 
-#include "foundation/archive.h"
-#include "foundation/file_system.h"
-#include "foundation/values.h"
+#include "foundation/io/archive.h"
+#include "foundation/io/file_system.h"
+#include "foundation/math/values.h"
 #include "serialisation/game_settings.h"
 
 #include <random>

@@ -1,9 +1,9 @@
 // What the operator of a dedicated server sets in server_config.xml.
 #pragma once
 
-#include "foundation/ring_queue.h"
+#include "foundation/containers/ring_queue.h"
 #include "foundation/string.h"
-#include "platform/server_playlist_entry.h"
+#include "platform/settings/server_playlist_entry.h"
 
 class mm_archive;
 class mm_file_system;

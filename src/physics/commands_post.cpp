@@ -1,7 +1,7 @@
 // The posting operations: each changes the cached fields at once and queues one record.
 #include <BulletCollision/CollisionShapes/btConvexShape.h>
 
-#include "foundation/values.h"
+#include "foundation/math/values.h"
 #include "physics/commands.h"
 #include "physics/physics_mesh_data.h"
 #include "physics/physics_scene_library.h"

@@ -3,7 +3,7 @@
 
 #include <LinearMath/btTransform.h>
 
-#include "foundation/matrix.h"
+#include "foundation/math/matrix.h"
 
 inline btVector3 to_bt_vector(const mm_vec3& v)
 {

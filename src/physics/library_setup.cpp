@@ -3,7 +3,7 @@
 #include <BulletCollision/CollisionDispatch/btManifoldResult.h>
 #include <LinearMath/btAlignedAllocator.h>
 
-#include "foundation/aligned_memory.h"
+#include "foundation/containers/aligned_memory.h"
 #include "physics/physics_scene.h"
 
 void* physics_aligned_alloc(size_t size, int /*alignment*/)

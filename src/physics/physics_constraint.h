@@ -3,7 +3,7 @@
 
 #include <memory>
 
-#include "foundation/matrix.h"
+#include "foundation/math/matrix.h"
 
 class btTypedConstraint;
 class btDynamicsWorld;

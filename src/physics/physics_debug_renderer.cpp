@@ -3,7 +3,7 @@
 #include <BulletSoftBody/btSoftBodyHelpers.h>
 #include <BulletSoftBody/btSoftRigidDynamicsWorld.h>
 
-#include "foundation/values.h"
+#include "foundation/math/values.h"
 #include "physics/conversion.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"

@@ -5,7 +5,7 @@
 
 #include <LinearMath/btIDebugDraw.h>
 
-#include "foundation/vector.h"
+#include "foundation/math/vector.h"
 
 class btCollisionObject;
 class btSoftRigidDynamicsWorld;

@@ -3,7 +3,7 @@
 #include <BulletCollision/CollisionShapes/btBvhTriangleMeshShape.h>
 #include <BulletCollision/CollisionShapes/btTriangleMesh.h>
 
-#include "foundation/byte_stream.h"
+#include "foundation/io/byte_stream.h"
 #include "physics/physics_scene_object.h"
 
 mm_physics_mesh_data::mm_physics_mesh_data() = default;

@@ -1,9 +1,9 @@
 // Collision geometry of static world objects: the parts read from a physics mesh file and what was built from them.
 #pragma once
 
-#include "foundation/array.h"
-#include "foundation/geometry.h"
-#include "foundation/ring_queue.h"
+#include "foundation/containers/array.h"
+#include "foundation/containers/ring_queue.h"
+#include "foundation/math/geometry.h"
 #include "foundation/string.h"
 
 class mm_file_system;

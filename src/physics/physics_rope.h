@@ -3,9 +3,9 @@
 
 #include <memory>
 
-#include "foundation/array.h"
-#include "foundation/matrix.h"
-#include "foundation/ring_queue.h"
+#include "foundation/containers/array.h"
+#include "foundation/containers/ring_queue.h"
+#include "foundation/math/matrix.h"
 
 class btSoftBody;
 struct btSoftBodyWorldInfo;

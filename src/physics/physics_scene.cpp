@@ -9,7 +9,7 @@
 #include <BulletDynamics/ConstraintSolver/btSliderConstraint.h>
 
 #include "foundation/clock.h"
-#include "foundation/thread_task.h"
+#include "foundation/threads/thread_task.h"
 #include "physics/commands.h"
 #include "physics/conversion.h"
 #include "physics/library_setup.h"

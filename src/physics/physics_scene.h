@@ -13,9 +13,9 @@
 
 #include <memory>
 
-#include "foundation/geometry.h"
-#include "foundation/ring_queue.h"
-#include "foundation/shared_ptr.h"
+#include "foundation/containers/ring_queue.h"
+#include "foundation/containers/shared_ptr.h"
+#include "foundation/math/geometry.h"
 #include "physics/command_list.h"
 
 class btConvexShape;

@@ -9,7 +9,7 @@
 #include <BulletCollision/CollisionShapes/btTriangleMesh.h>
 #include <BulletSoftBody/btSoftRigidDynamicsWorld.h>
 
-#include "foundation/values.h"
+#include "foundation/math/values.h"
 #include "physics/conversion.h"
 #include "physics/convex_hull.h"
 #include "physics/library_setup.h"

@@ -8,9 +8,9 @@
 #include <memory>
 #include <span>
 
-#include "foundation/array.h"
-#include "foundation/geometry.h"
-#include "foundation/ring_queue.h"
+#include "foundation/containers/array.h"
+#include "foundation/containers/ring_queue.h"
+#include "foundation/math/geometry.h"
 
 class btBoxShape;
 class btBvhTriangleMeshShape;

@@ -1,7 +1,7 @@
 #include "physics/physics_state.h"
 
-#include "foundation/archive.h"
-#include "foundation/state_file.h"
+#include "foundation/io/archive.h"
+#include "foundation/io/state_file.h"
 #include "physics/physics_rope.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"

@@ -1,11 +1,11 @@
 // What the application state and all game states share, from the start of the process to its end.
 #pragma once
 
-#include "foundation/ring_queue.h"
-#include "platform/graphics_settings.h"
+#include "foundation/containers/ring_queue.h"
 #include "platform/p2p/p2p_service.h"
-#include "platform/server_playlist_entry.h"
-#include "platform/user_settings.h"
+#include "platform/settings/graphics_settings.h"
+#include "platform/settings/server_playlist_entry.h"
+#include "platform/settings/user_settings.h"
 
 #include <atomic>
 #include <cstdio>

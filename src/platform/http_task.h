@@ -2,7 +2,7 @@
 #pragma once
 
 #include "foundation/string.h"
-#include "foundation/thread_task.h"
+#include "foundation/threads/thread_task.h"
 
 enum e_http_result : uint32_t
 {

@@ -1,8 +1,8 @@
 // The process's one platform object: files, HTTP requests and the window system. Built first and destroyed last.
 #pragma once
 
-#include "foundation/file_system.h"
-#include "foundation/task_thread.h"
+#include "foundation/io/file_system.h"
+#include "foundation/threads/task_thread.h"
 #include "platform/platform_api.h"
 
 #include <memory>

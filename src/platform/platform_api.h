@@ -3,7 +3,7 @@
 // A dedicated server opens no window and never polls: all stays as constructed. Main thread only.
 #pragma once
 
-#include "foundation/ring_queue.h"
+#include "foundation/containers/ring_queue.h"
 #include "foundation/string.h"
 
 #include <array>

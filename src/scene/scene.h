@@ -6,7 +6,7 @@
 
 #include <memory>
 
-#include "foundation/ring_queue.h"
+#include "foundation/containers/ring_queue.h"
 #include "foundation/string.h"
 
 class btDynamicsWorld;

@@ -1,11 +1,11 @@
 // What the addons bring into a new world.
 #include "platform/application_data.h"
 #include "scene/scene.h"
-#include "scripting/addon.h"
-#include "scripting/addon_manager.h"
-#include "scripting/addon_spawner.h"
-#include "scripting/script_host.h"
-#include "scripting/script_instance.h"
+#include "scripting/addons/addon.h"
+#include "scripting/addons/addon_manager.h"
+#include "scripting/addons/addon_spawner.h"
+#include "scripting/host/script_host.h"
+#include "scripting/host/script_instance.h"
 #include "tiles/tile_grid.h"
 
 // Calls visit(index) for those of the session's addons that were found, in the order of its settings.

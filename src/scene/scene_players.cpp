@@ -1,7 +1,7 @@
 #include "network/events/object_events.h"
 #include "network/network_api.h"
 #include "scene/scene.h"
-#include "world_objects/pseudo_object_table.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 static constexpr int32_t players_own = 0; // of char_type
 static constexpr int32_t nobodys = 1;

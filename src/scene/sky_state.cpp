@@ -5,14 +5,14 @@
 #include "environment/sky/scene_clouds.h"
 #include "environment/sky/scene_sky.h"
 #include "environment/weather/scene_weather.h"
-#include "foundation/random.h"
-#include "foundation/values.h"
+#include "foundation/math/random.h"
+#include "foundation/math/values.h"
 #include "platform/role.h"
 #include "scene/world_clock.h"
 #include "serialisation/game_settings.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 
-#include <numbers>
+#include "foundation/math/values.h"
 
 c_weather_look sample_weather_look(const c_scene_weather& weather, const mm_vec3d& point)
 {
@@ -95,10 +95,10 @@ void c_sky_state::update_sun_and_moon(float day_position)
     const auto place = [&](mm_mat4d& transform, float offset)
     {
         constexpr double distance = 18000;
-        const mm_mat3 tilt = mat3_from_euler(0, std::numbers::pi_v<float>, 0.07f);
+        const mm_mat3 tilt = mat3_from_euler(0, pi, 0.07f);
         const double part = day_position + offset;
         mat4d_set_rotation_axis_angle(transform, vec3d_init_from_vec3(tilt.columns[0]),
-                                      2 * std::numbers::pi * (part - std::floor(part)));
+                                      2 * pi_f64 * (part - std::floor(part)));
         transform.columns[3].xyz = transform.columns[2].xyz * distance;
     };
     place(sun_transform, 0.25f);

@@ -1,8 +1,8 @@
 // What the time of day and the weather make of the sky and the sea, and where lightning strikes. Logic thread only.
 #pragma once
 
-#include "foundation/matrix.h"
-#include "foundation/ring_queue.h"
+#include "foundation/containers/ring_queue.h"
+#include "foundation/math/matrix.h"
 
 #include <optional>
 

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "foundation/ring_queue.h"
+#include "foundation/containers/ring_queue.h"
 #include "foundation/string.h"
 
 class c_world_clock;

@@ -1,7 +1,7 @@
 #include "serialisation/game_data.h"
 
-#include "foundation/archive.h"
-#include "platform/server_playlist_entry.h"
+#include "foundation/io/archive.h"
+#include "platform/settings/server_playlist_entry.h"
 #include "serialisation/game_settings.h"
 
 void c_game_data::reset(const mm_ring_queue<c_server_playlist_entry>& playlists)

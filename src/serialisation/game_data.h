@@ -1,9 +1,9 @@
 // The progress of a session: the calendar, the totals, what was unlocked and earned. Saved as the element "game_data".
 #pragma once
 
-#include "characters/records/character_visual_data.h"
-#include "foundation/ring_queue.h"
+#include "foundation/containers/ring_queue.h"
 #include "foundation/string.h"
+#include "serialisation/characters/character_visual_data.h"
 
 class mm_archive;
 struct c_game_settings;

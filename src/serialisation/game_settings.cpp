@@ -1,7 +1,7 @@
 #include "serialisation/game_settings.h"
 
-#include "foundation/archive.h"
-#include "foundation/values.h"
+#include "foundation/io/archive.h"
+#include "foundation/math/values.h"
 
 #include <chrono>
 

@@ -1,9 +1,9 @@
 #include "server/data.h"
 
-#include "characters/records/character_visual_data.h"
 #include "network/network_api.h"
 #include "platform/application_data.h"
-#include "server/application_state_game.h"
+#include "serialisation/characters/character_visual_data.h"
+#include "server/application/application_state_game.h"
 
 tidewright_server::data::data()
     : network(std::make_shared<mm_network_api>()),

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "foundation/ring_queue.h"
+#include "foundation/containers/ring_queue.h"
 #include "foundation/string.h"
 
 struct c_server_options

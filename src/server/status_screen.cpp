@@ -1,6 +1,6 @@
 #include "server/status_screen.h"
 
-#include "foundation/file_system.h"
+#include "foundation/io/file_system.h"
 #include "network/network_api.h"
 #include "platform/application_data.h"
 #include "platform/machine/crash_handler.h"
@@ -10,7 +10,7 @@
 #include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
-#include "world_objects/pseudo_object_table.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 void c_server_pace::count_turn(uint32_t now, uint32_t bytes_sent, uint32_t bytes_received)
 {

@@ -1,7 +1,7 @@
 #include "server/vehicle_transponders.h"
 
+#include "environment/expiring_records.h"
 #include "environment/hazards/scene_emitter_registry.h"
-#include "environment/record_list.h"
 #include "scene/scene.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"

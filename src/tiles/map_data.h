@@ -1,9 +1,9 @@
 // What a client's map shows, as the server says: vehicles, marks and lines of scripts, and zones of addons.
 #pragma once
 
-#include "foundation/matrix.h"
-#include "foundation/ring_queue.h"
-#include "tiles/records/map_marks.h"
+#include "foundation/containers/ring_queue.h"
+#include "foundation/math/matrix.h"
+#include "serialisation/world/map_marks.h"
 
 class c_vehicle_local_container;
 struct c_server_to_client_event_add_map_vehicle;

@@ -1,8 +1,8 @@
 // What is known of a tile whether it is loaded or not.
 #pragma once
 
+#include "foundation/math/vector.h"
 #include "foundation/string.h"
-#include "foundation/vector.h"
 
 class c_pseudo_data_tile
 {

@@ -1,8 +1,8 @@
 // The world is cut into square tiles. Tile (x, z) has its centre at (1000 x, 0, 1000 z); its lower edges belong to it.
 #pragma once
 
-#include "foundation/matrix.h"
-#include "foundation/values.h"
+#include "foundation/math/matrix.h"
+#include "foundation/math/values.h"
 
 inline constexpr double tile_side = 1000; // metres
 

@@ -1,5 +1,5 @@
 // The search for tiles to put things on.
-#include "foundation/random.h"
+#include "foundation/math/random.h"
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_grid.h"
 #include "tiles/tile_streaming_manager.h"

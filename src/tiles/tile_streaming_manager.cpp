@@ -1,7 +1,7 @@
 #include "tiles/tile_streaming_manager.h"
 
-#include "foundation/archive.h"
-#include "foundation/values.h"
+#include "foundation/io/archive.h"
+#include "foundation/math/values.h"
 #include "network/events/session_events.h"
 #include "network/network_api.h"
 #include "tiles/tile_grid.h"

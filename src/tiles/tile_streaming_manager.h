@@ -2,9 +2,9 @@
 // from, those that players have seen, those that were bought.
 #pragma once
 
-#include "foundation/cell_tree.h"
+#include "foundation/containers/cell_tree.h"
+#include "foundation/math/vector.h"
 #include "foundation/string.h"
-#include "foundation/vector.h"
 
 #include <optional>
 

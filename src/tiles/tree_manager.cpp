@@ -1,6 +1,6 @@
 #include "tiles/tree_manager.h"
 
-#include "foundation/byte_stream.h"
+#include "foundation/io/byte_stream.h"
 
 void c_tree_manager::update() {}
 

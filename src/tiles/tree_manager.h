@@ -1,8 +1,8 @@
 // The trees of the tiles, and what became of them.
 #pragma once
 
-#include "foundation/ring_queue.h"
-#include "foundation/vector.h"
+#include "foundation/containers/ring_queue.h"
+#include "foundation/math/vector.h"
 #include "tiles/tree_manager_base.h"
 
 class mm_byte_stream;

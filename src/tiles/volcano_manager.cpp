@@ -1,6 +1,6 @@
 #include "tiles/volcano_manager.h"
 
-#include "foundation/archive.h"
+#include "foundation/io/archive.h"
 
 void c_volcano_manager::serialize(mm_archive& archive)
 {

@@ -1,6 +1,6 @@
 #include "wildlife/wildlife_manager.h"
 
-#include "foundation/archive.h"
+#include "foundation/io/archive.h"
 
 void c_wildlife_manager::serialize(mm_archive& archive)
 {

@@ -1,6 +1,6 @@
 #include "world_objects/mineral_manager.h"
 
-#include "foundation/archive.h"
+#include "foundation/io/archive.h"
 
 void c_mineral_rock::serialize(mm_archive& archive)
 {

@@ -1,8 +1,8 @@
 // The rocks that players mine.
 #pragma once
 
-#include "foundation/matrix.h"
-#include "foundation/ring_queue.h"
+#include "foundation/containers/ring_queue.h"
+#include "foundation/math/matrix.h"
 
 class mm_archive;
 

@@ -1,8 +1,8 @@
 // Bullets, shells, rockets and fragments in flight, and where they have hit. Logic thread only.
 #pragma once
 
-#include "foundation/ring_queue.h"
-#include "foundation/vector.h"
+#include "foundation/containers/ring_queue.h"
+#include "foundation/math/vector.h"
 
 struct mm_physics_scene_object;
 

@@ -1,6 +1,6 @@
 #include "world_objects/ropes.h"
 
-#include "foundation/archive.h"
+#include "foundation/io/archive.h"
 
 void c_scene_ropes::update() {}
 

@@ -3,16 +3,16 @@
 #include "environment/sky/scene_sky.h"
 #include "environment/sky/scene_weather_particles.h"
 #include "environment/weather/scene_weather.h"
-#include "foundation/file_system.h"
-#include "foundation/texture_file.h"
+#include "foundation/io/file_system.h"
+#include "foundation/io/texture_file.h"
 #include "platform/role.h"
 #include "render/base/camera.h"
 #include "render/base/immediate_drawing.h"
 #include "render/base/off_screen_test.h"
-#include "render/base/resource_geometry.h"
-#include "render/base/resource_texture.h"
+#include "render/base/resources/resource_geometry.h"
+#include "render/base/resources/resource_texture.h"
 #include "support/near.h"
-#include "vehicle/body/vehicle_spray.h"
+#include "vehicle/body/effects/vehicle_spray.h"
 
 #include <gtest/gtest.h>
 

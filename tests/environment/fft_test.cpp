@@ -1,5 +1,5 @@
 #include "environment/ocean/fft.h"
-#include "foundation/random.h"
+#include "foundation/math/random.h"
 
 #include <gtest/gtest.h>
 

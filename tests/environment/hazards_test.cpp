@@ -3,8 +3,8 @@
 #include "environment/ocean/scene_ocean.h"
 #include "environment/particles/particle_manager.h"
 #include "environment/weather/scene_weather.h"
-#include "foundation/archive.h"
-#include "platform/content_packs.h"
+#include "foundation/io/archive.h"
+#include "platform/settings/content_packs.h"
 #include "tiles/tree_manager_base.h"
 
 #include <gtest/gtest.h>

@@ -1,6 +1,6 @@
 #include "environment/ocean/scene_ocean.h"
-#include "foundation/archive.h"
-#include "foundation/geometry.h"
+#include "foundation/io/archive.h"
+#include "foundation/math/geometry.h"
 
 #include <gtest/gtest.h>
 

@@ -1,5 +1,5 @@
 #include "environment/oil/scene_oil_spill.h"
-#include "foundation/archive.h"
+#include "foundation/io/archive.h"
 
 #include <gtest/gtest.h>
 

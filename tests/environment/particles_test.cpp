@@ -1,7 +1,7 @@
 #include "environment/particles/particle_groups.h"
 #include "environment/particles/particle_manager.h"
-#include "foundation/archive.h"
-#include "foundation/file_system.h"
+#include "foundation/io/archive.h"
+#include "foundation/io/file_system.h"
 #include "platform/role.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-#include "foundation/ring_queue.h"
+#include "foundation/containers/ring_queue.h"
 #include "foundation/string.h"
 
 #include <gtest/gtest.h>

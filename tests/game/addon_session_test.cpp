@@ -1,13 +1,13 @@
 #include "game/game_session.h"
 #include "network/network_api.h"
 #include "platform/role.h"
-#include "scene/logic_to_game_events.h"
-#include "scene/save_task.h"
-#include "scripting/addon_spawned_component.h"
+#include "scene/events/logic_to_game_events.h"
+#include "scene/save/save_task.h"
+#include "scripting/addons/addon_spawned_component.h"
 #include "support/addon_files.h"
 #include "support/test_addon.h"
 #include "support/test_folder.h"
-#include "world_objects/pseudo_object_table.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 namespace
 {

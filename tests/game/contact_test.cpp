@@ -8,12 +8,12 @@
 #include "physics/physics_scene_object.h"
 #include "physics/physics_user_record.h"
 #include "platform/role.h"
-#include "scene/logic_to_game_events.h"
+#include "scene/events/logic_to_game_events.h"
 #include "support/stored_vehicle.h"
 #include "support/test_folder.h"
 #include "vehicle/assembly/scene_vehicle.h"
-#include "world_objects/pseudo_object_live.h"
-#include "world_objects/pseudo_object_table.h"
+#include "world_objects/pseudo_objects/pseudo_object_live.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 namespace
 {

@@ -7,13 +7,13 @@
 #include "environment/particles/water_trails.h"
 #include "environment/sky/scene_lightning.h"
 #include "environment/weather/scene_weather.h"
-#include "foundation/state_file.h"
+#include "foundation/io/state_file.h"
 #include "game/game_session.h"
 #include "network/network_api.h"
 #include "platform/role.h"
-#include "scene/logic_to_game_events.h"
-#include "scene/vehicle_streaming.h"
-#include "scene/working_folder.h"
+#include "scene/events/logic_to_game_events.h"
+#include "scene/save/working_folder.h"
+#include "scene/streaming/vehicle_streaming.h"
 #include "support/stored_vehicle.h"
 #include "support/test_addon.h"
 #include "support/test_folder.h"
@@ -21,7 +21,7 @@
 #include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
-#include "world_objects/pseudo_object_table.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 #include <thread>
 

@@ -4,15 +4,15 @@
 #include "network/network_api.h"
 #include "physics/ticking_world.h"
 #include "platform/role.h"
-#include "scene/logic_to_game_events.h"
-#include "scene/world_sync.h"
+#include "scene/events/logic_to_game_events.h"
+#include "scene/streaming/world_sync.h"
 #include "support/test_folder.h"
 #include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
-#include "world_objects/pseudo_object_live.h"
-#include "world_objects/pseudo_object_table.h"
-#include "world_objects/scene_object_movable.h"
+#include "world_objects/movables/scene_object_movable.h"
+#include "world_objects/pseudo_objects/pseudo_object_live.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 // A closed box of 3 m around the origin.
 static mm_string make_caisson()

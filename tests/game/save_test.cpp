@@ -1,16 +1,16 @@
 #include "environment/hazards/scene_emitter_registry.h"
 #include "environment/oil/scene_oil_spill.h"
-#include "foundation/archive.h"
+#include "foundation/io/archive.h"
 #include "game/game_session.h"
 #include "platform/role.h"
-#include "scene/save_task.h"
+#include "scene/save/save_task.h"
 #include "scene/world_clock.h"
 #include "serialisation/game_data.h"
 #include "support/test_folder.h"
 #include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/vehicle_record_list.h"
-#include "world_objects/pseudo_object_live.h"
-#include "world_objects/pseudo_object_table.h"
+#include "world_objects/pseudo_objects/pseudo_object_live.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 #include <csignal>
 #include <filesystem>

@@ -1,4 +1,4 @@
-#include "network/locked_queue.h"
+#include "foundation/threads/locked_queue.h"
 #include "network/record_list.h"
 
 namespace

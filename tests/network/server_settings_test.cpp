@@ -1,6 +1,6 @@
 #include "network/server_settings.h"
 
-#include "foundation/file_system.h"
+#include "foundation/io/file_system.h"
 #include "serialisation/game_data.h"
 #include "serialisation/game_settings.h"
 #include "support/record_copy.h"

@@ -1,4 +1,4 @@
-#include "foundation/aligned_memory.h"
+#include "foundation/containers/aligned_memory.h"
 #include "physics/physics_constraint.h"
 #include "physics/physics_rope.h"
 #include "physics/physics_scene_object.h"

@@ -1,6 +1,6 @@
 #include "physics/physics_state.h"
 
-#include "foundation/archive.h"
+#include "foundation/io/archive.h"
 #include "physics/physics_rope.h"
 #include "physics/ticking_world.h"
 

@@ -1,10 +1,11 @@
 // A physics world that is ticked as the server does it: drain, step on the "physics" thread, read-back.
 #pragma once
 
-#include "foundation/task_thread.h"
-#include "foundation/thread_task.h"
+#include "foundation/threads/task_thread.h"
+#include "foundation/threads/thread_task.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
+#include "support/values.h"
 
 class ticking_world
 {
@@ -53,13 +54,6 @@ private:
     step_task task;
     mm_task_thread thread{"physics"};
 };
-
-inline mm_mat4d at(double x, double y, double z)
-{
-    mm_mat4d transform;
-    transform.columns[3].xyz = {x, y, z};
-    return transform;
-}
 
 inline const mm_vec3d& position_of(const mm_physics_scene_object* object)
 {

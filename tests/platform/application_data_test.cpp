@@ -1,10 +1,10 @@
 #include "platform/application_data.h"
 
 #include "foundation/clock.h"
-#include "platform/content_packs.h"
-#include "support/http_listener.h"
 #include "platform/http_task.h"
 #include "platform/platform.h"
+#include "platform/settings/content_packs.h"
+#include "support/http_listener.h"
 
 TEST(application_data, joins_what_a_friends_list_names)
 {

@@ -1,7 +1,7 @@
 #include "platform/http_task.h"
 
-#include "support/http_listener.h"
 #include "platform/platform.h"
+#include "support/http_listener.h"
 
 #include <gmock/gmock.h>
 

@@ -1,6 +1,6 @@
-#include "platform/graphics_settings.h"
-#include "platform/palette.h"
-#include "platform/vehicle_editor_options.h"
+#include "platform/settings/graphics_settings.h"
+#include "platform/settings/palette.h"
+#include "platform/settings/vehicle_editor_options.h"
 
 #include <gmock/gmock.h>
 

@@ -15,10 +15,9 @@
 #include <set>
 #include <sstream>
 
-#include "characters/records/character_visual_data.h"
-#include "foundation/archive.h"
 #include "foundation/clock.h"
-#include "foundation/state_file.h"
+#include "foundation/io/archive.h"
+#include "foundation/io/state_file.h"
 #include "network/messages/messages.h"
 #include "network/network_api.h"
 #include "network/requests/equipment_requests.h"
@@ -26,17 +25,18 @@
 #include "network/requests/player_requests.h"
 #include "network/requests/world_requests.h"
 #include "platform/application_data.h"
-#include "platform/key_codes.h"
+#include "platform/input/key_codes.h"
 #include "platform/p2p/p2p_sessions.h"
 #include "platform/platform.h"
-#include "scene/logic_to_game_events.h"
+#include "scene/events/logic_to_game_events.h"
 #include "scene/scene.h"
 #include "scene/world_clock.h"
+#include "serialisation/characters/character_visual_data.h"
 #include "serialisation/game_data.h"
-#include "server/application_state_game.h"
+#include "server/application/application_state_game.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
-#include "world_objects/pseudo_object_table.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 namespace
 {

@@ -1,11 +1,11 @@
 #include "audio/sound_bank.h"
 #include "platform/application_data.h"
 #include "platform/platform.h"
-#include "render/base/deferred_resources.h"
-#include "render/base/resource_manager.h"
+#include "render/base/resources/deferred_resources.h"
+#include "render/base/resources/resource_manager.h"
 #include "scene/scene.h"
-#include "vehicle/framework/component_resources.h"
-#include "vehicle/framework/definition_library.h"
+#include "vehicle/framework/definition/definition_library.h"
+#include "vehicle/framework/mesh/component_resources.h"
 
 #include <gtest/gtest.h>
 

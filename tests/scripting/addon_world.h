@@ -3,8 +3,8 @@
 
 #include "platform/role.h"
 #include "scene/scene.h"
-#include "scripting/addon.h"
-#include "scripting/addon_manager.h"
+#include "scripting/addons/addon.h"
+#include "scripting/addons/addon_manager.h"
 #include "support/addon_files.h"
 #include "support/test_addon.h"
 #include "support/test_folder.h"

@@ -1,6 +1,6 @@
 #include "serialisation/game_data.h"
 
-#include "platform/server_playlist_entry.h"
+#include "platform/settings/server_playlist_entry.h"
 #include "serialisation/game_settings.h"
 #include "support/record_copy.h"
 

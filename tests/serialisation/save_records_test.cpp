@@ -1,6 +1,6 @@
-#include "environment/records/environment_records.h"
+#include "serialisation/world/active_transponder.h"
+#include "serialisation/world/environment_records.h"
 #include "support/record_copy.h"
-#include "vehicle/records/active_transponder.h"
 
 namespace
 {

@@ -6,7 +6,7 @@
 #include "server/session_in_memory.h"
 #include "support/test_addon.h"
 #include "vehicle/assembly/vehicle_record_list.h"
-#include "world_objects/pseudo_object.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
 
 using testing::ElementsAre;
 

@@ -10,7 +10,7 @@
 #include "server/creative_settings.h"
 #include "server/simulated_session.h"
 #include "tiles/tile_streaming_manager.h"
-#include "world_objects/pseudo_object_table.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 namespace
 {

@@ -1,7 +1,7 @@
 // What a player drops, as processes.
-#include "foundation/archive.h"
+#include "foundation/io/archive.h"
 #include "server/answers.h"
-#include "world_objects/pseudo_object_table.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 namespace
 {

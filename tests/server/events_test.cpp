@@ -1,5 +1,6 @@
 #include "environment/hazards/scene_emitter_registry.h"
 #include "environment/ocean/scene_ocean.h"
+#include "game_states/game_state_set.h"
 #include "network/events/character_control_events.h"
 #include "network/events/character_events.h"
 #include "network/events/environment_events.h"
@@ -9,14 +10,13 @@
 #include "network/requests/player_requests.h"
 #include "platform/role.h"
 #include "server/events/event_handlers.h"
-#include "server/game_state_set.h"
 #include "server/session_in_memory.h"
 #include "support/near.h"
 #include "tiles/map_data.h"
 #include "vehicle/assembly/vehicle_local_container.h"
-#include "world_objects/pseudo_object_live.h"
-#include "world_objects/pseudo_object_table.h"
-#include "world_objects/scene_object_movable.h"
+#include "world_objects/movables/scene_object_movable.h"
+#include "world_objects/pseudo_objects/pseudo_object_live.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 namespace
 {

@@ -1,6 +1,6 @@
 #include "server/player_at_machine.h"
-#include "ui/widgets/ui_element_pictures.h"
-#include "ui/widgets/ui_element_text.h"
+#include "ui/widgets/display/ui_element_pictures.h"
+#include "ui/widgets/display/ui_element_text.h"
 
 #include <gmock/gmock.h>
 

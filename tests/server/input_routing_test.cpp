@@ -1,4 +1,4 @@
-#include "server/character_controls.h"
+#include "server/input/character_controls.h"
 #include "server/player_at_machine.h"
 
 struct input_field final : mm_ui_element

@@ -1,11 +1,11 @@
-#include "characters/records/item_definition.h"
 #include "network/events/interface_events.h"
 #include "network/requests/equipment_requests.h"
 #include "network/requests/player_requests.h"
+#include "serialisation/characters/item_definition.h"
 #include "serialisation/game_settings.h"
 #include "server/events/event_handlers.h"
 #include "server/session_in_memory.h"
-#include "world_objects/pseudo_object_table.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 namespace
 {

@@ -1,16 +1,16 @@
 // The whole application as a server that nobody joins, in a folder of its own and in real time.
 #pragma once
 
-#include "characters/records/character_visual_data.h"
+#include "game_states/game_state_set.h"
 #include "game_states/simulation_state.h"
 #include "network/network_api.h"
 #include "platform/application_data.h"
 #include "platform/platform.h"
 #include "platform/role.h"
 #include "scene/scene.h"
+#include "serialisation/characters/character_visual_data.h"
 #include "serialisation/game_settings.h"
-#include "server/application_state_game.h"
-#include "server/game_state_set.h"
+#include "server/application/application_state_game.h"
 #include "support/test_folder.h"
 
 class lone_session : public testing::Test

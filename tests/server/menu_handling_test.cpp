@@ -3,14 +3,14 @@
 #include "game_states/pause_menu/ui_element_save_game_dialog.h"
 #include "game_states/pause_menu/ui_pause_menu_interface.h"
 #include "network/events/session_events.h"
-#include "platform/input_action.h"
-#include "render/base/resource_texture.h"
+#include "platform/input/input_action.h"
+#include "render/base/resources/resource_texture.h"
 #include "server/events/event_handlers.h"
 #include "server/player_at_machine.h"
 #include "support/test_folder.h"
-#include "ui/widgets/ui_element_editbox.h"
-#include "ui/widgets/ui_element_pictures.h"
-#include "ui/widgets/ui_element_sliders.h"
+#include "ui/widgets/controls/ui_element_editbox.h"
+#include "ui/widgets/controls/ui_element_sliders.h"
+#include "ui/widgets/display/ui_element_pictures.h"
 
 #include <filesystem>
 #include <fstream>

@@ -1,7 +1,7 @@
 #include <filesystem>
 #include <fstream>
 
-#include "foundation/file_system.h"
+#include "foundation/io/file_system.h"
 #include "server/processes.h"
 #include "support/record_copy.h"
 #include "vehicle/assembly/vehicle_record_list.h"

@@ -1,9 +1,9 @@
 // Objects that a client doesn't simulate, on their way from the server to its world.
 #include "network/events/vehicle_events.h"
 #include "server/simulated_session.h"
-#include "world_objects/pseudo_object_live.h"
-#include "world_objects/pseudo_object_table.h"
-#include "world_objects/scene_object_movable.h"
+#include "world_objects/movables/scene_object_movable.h"
+#include "world_objects/pseudo_objects/pseudo_object_live.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 namespace
 {

@@ -5,9 +5,9 @@
 #include "physics/ticking_world.h"
 #include "server/session_in_memory.h"
 #include "support/near.h"
-#include "world_objects/pseudo_object_live.h"
-#include "world_objects/pseudo_object_table.h"
-#include "world_objects/scene_object_movable.h"
+#include "world_objects/movables/scene_object_movable.h"
+#include "world_objects/pseudo_objects/pseudo_object_live.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 namespace
 {

@@ -1,14 +1,14 @@
 // A player with a screen, the application's own interface and a state that counts what it hears.
 #pragma once
 
+#include "game_states/game_state_set.h"
 #include "game_states/spawning_state.h"
-#include "platform/localization.h"
-#include "platform/pointer_event.h"
+#include "platform/input/pointer_event.h"
 #include "platform/role.h"
-#include "scene/game_to_logic_events.h"
-#include "scene/logic_to_game_events.h"
+#include "platform/text/localization.h"
+#include "scene/events/game_to_logic_events.h"
+#include "scene/events/logic_to_game_events.h"
 #include "serialisation/game_settings.h"
-#include "server/game_state_set.h"
 #include "server/session_in_memory.h"
 #include "support/interface_on_screen.h"
 

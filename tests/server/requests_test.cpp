@@ -10,7 +10,7 @@
 #include "network/requests/world_requests.h"
 #include "serialisation/game_settings.h"
 #include "server/session_in_memory.h"
-#include "world_objects/pseudo_object_table.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 TEST(requests, route_voices_by_air_and_radio)
 {

@@ -5,10 +5,10 @@
 #include "platform/platform.h"
 #include "scene/scene.h"
 #include "serialisation/game_data.h"
-#include "server/application_state_game.h"
+#include "server/application/application_state_game.h"
 #include "server/events/event_handlers.h"
 #include "server/requests/request_handlers.h"
-#include "vehicle/framework/definition_library.h"
+#include "vehicle/framework/definition/definition_library.h"
 
 // From the request to the end of the research, on a server that nobody has joined any more.
 TEST(research, reaches_the_game_data)

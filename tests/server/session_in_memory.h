@@ -8,7 +8,7 @@
 #include "platform/application_data.h"
 #include "platform/platform.h"
 #include "scene/scene.h"
-#include "server/application_state_game.h"
+#include "server/application/application_state_game.h"
 #include "server/requests/request_table.h"
 
 struct session_in_memory

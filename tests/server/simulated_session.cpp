@@ -1,7 +1,7 @@
 #include "server/simulated_session.h"
 
-#include "characters/records/character_visual_data.h"
 #include "platform/role.h"
+#include "serialisation/characters/character_visual_data.h"
 
 static constexpr uint32_t simulated_turn_ms = 16;
 

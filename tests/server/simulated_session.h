@@ -8,7 +8,7 @@
 #include "platform/platform.h"
 #include "scene/scene.h"
 #include "serialisation/game_settings.h"
-#include "server/application_state_game.h"
+#include "server/application/application_state_game.h"
 #include "support/test_folder.h"
 
 // The whole program, as a server or as a client.

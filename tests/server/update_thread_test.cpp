@@ -2,14 +2,14 @@
 #include "game_states/pause_menu/pause_menu_actions.h"
 #include "game_states/pause_menu/ui_element_save_game_dialog.h"
 #include "game_states/pause_menu/ui_pause_menu_interface.h"
-#include "platform/pointer_event.h"
-#include "render/base/deferred_resources.h"
-#include "scene/game_to_logic_events.h"
-#include "scene/logic_to_game_events.h"
+#include "platform/input/pointer_event.h"
+#include "render/base/resources/deferred_resources.h"
+#include "scene/events/game_to_logic_events.h"
+#include "scene/events/logic_to_game_events.h"
 #include "scene/world_clock.h"
 #include "server/lone_session.h"
 #include "support/interface_on_screen.h"
-#include "ui/widgets/ui_element_editbox.h"
+#include "ui/widgets/controls/ui_element_editbox.h"
 
 #include <thread>
 

@@ -2,13 +2,13 @@
 #include <thread>
 
 #include "environment/hazards/scene_emitter_registry.h"
-#include "foundation/archive.h"
+#include "foundation/io/archive.h"
 #include "network/peer_data.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "platform/role.h"
-#include "scene/vehicle_streaming.h"
-#include "scene/world_sync.h"
+#include "scene/streaming/vehicle_streaming.h"
+#include "scene/streaming/world_sync.h"
 #include "serialisation/game_data.h"
 #include "serialisation/game_settings.h"
 #include "server/events/event_handlers.h"
@@ -19,11 +19,12 @@
 #include "support/near.h"
 #include "support/test_addon.h"
 #include "support/test_folder.h"
+#include "support/values.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
-#include "vehicle/framework/definition_library.h"
+#include "vehicle/framework/definition/definition_library.h"
 
 using testing::ElementsAre;
 
@@ -31,13 +32,6 @@ namespace
 {
 using motion_event = c_server_to_client_event_set_vehicle_body_motion_state;
 using delta_event = c_server_to_client_event_delta_update_vehicle_state;
-
-mm_mat4d at(double x, double y, double z)
-{
-    mm_mat4d transform;
-    mat4d_get_translation(transform) = {x, y, z};
-    return transform;
-}
 
 struct world_in_memory : session_in_memory
 {

@@ -1,10 +1,10 @@
 // For tests of the interface: a screen, a font whose letters are all alike, and ways to find what is shown.
 #pragma once
 
-#include "platform/key_codes.h"
+#include "platform/input/key_codes.h"
 #include "platform/platform.h"
-#include "render/base/bitmap_font.h"
-#include "render/base/ui.h"
+#include "render/base/ui/bitmap_font.h"
+#include "render/base/ui/ui.h"
 
 // At the scale of plain texts a letter is 0.02 units wide, and a line 0.05 high.
 inline std::shared_ptr<mm_bitmap_font> make_even_font()

@@ -1,7 +1,7 @@
 // EXPECT_TRUE(near(a, b)): vectors and matrices equal up to rounding, with the first element that differs.
 #pragma once
 
-#include "foundation/matrix.h"
+#include "foundation/math/matrix.h"
 
 #include <gtest/gtest.h>
 

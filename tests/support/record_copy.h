@@ -1,7 +1,7 @@
 // Takes a record through an archive and back, as a save or the wire does.
 #pragma once
 
-#include "foundation/archive.h"
+#include "foundation/io/archive.h"
 
 #include <gtest/gtest.h>
 

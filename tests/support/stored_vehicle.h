@@ -3,9 +3,9 @@
 
 #include <string>
 
-#include "foundation/file_system.h"
+#include "foundation/io/file_system.h"
 #include "scene/scene.h"
-#include "scene/world_sync.h"
+#include "scene/streaming/world_sync.h"
 #include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"

@@ -7,8 +7,8 @@
 // Integers stand without a point, a matrix as its position "(1.0 2.0 3.0)". The host outlives it.
 #pragma once
 
-#include "scripting/script_host.h"
-#include "scripting/script_instance.h"
+#include "scripting/host/script_host.h"
+#include "scripting/host/script_instance.h"
 
 #include <gmock/gmock.h>
 #include <lua.h>

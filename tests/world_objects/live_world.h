@@ -5,7 +5,7 @@
 
 #include "environment/hazards/flares_and_lights.h"
 #include "environment/hazards/scene_emitter_registry.h"
-#include "foundation/file_system.h"
+#include "foundation/io/file_system.h"
 #include "network/messages/messages.h"
 #include "network/network_api.h"
 #include "physics/physics_scene.h"
@@ -13,17 +13,17 @@
 #include "physics/ticking_world.h"
 #include "platform/role.h"
 #include "scene/scene.h"
-#include "scene/world_sync.h"
+#include "scene/streaming/world_sync.h"
 #include "support/near.h"
 #include "support/test_folder.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
-#include "vehicle/framework/definition_library.h"
-#include "world_objects/pseudo_object_live.h"
-#include "world_objects/pseudo_object_table.h"
-#include "world_objects/scene_object_movable.h"
+#include "vehicle/framework/definition/definition_library.h"
+#include "world_objects/movables/scene_object_movable.h"
+#include "world_objects/pseudo_objects/pseudo_object_live.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 struct live_world : testing::Test
 {

@@ -5,8 +5,8 @@
 #include "environment/sky/scene_sky.h"
 #include "environment/sky/scene_weather_particles.h"
 #include "environment/weather/scene_weather.h"
-#include "render/base/resource_texture.h"
-#include "vehicle/body/vehicle_spray.h"
+#include "render/base/resources/resource_texture.h"
+#include "vehicle/body/effects/vehicle_spray.h"
 
 // The files of a family are numbered.
 static mm_string get_file(const char* start, uint32_t number, const char* end)

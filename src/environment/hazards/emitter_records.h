@@ -1,9 +1,9 @@
 // The small records through which things of the world tell others that they are there.
 #pragma once
 
-#include "foundation/geometry.h"
-#include "foundation/matrix.h"
-#include "foundation/ring_queue.h"
+#include "foundation/containers/ring_queue.h"
+#include "foundation/math/geometry.h"
+#include "foundation/math/matrix.h"
 
 class c_pseudo_object;
 class c_scene_vehicle_component_base;

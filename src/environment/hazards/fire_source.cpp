@@ -2,7 +2,7 @@
 
 #include "environment/ocean/scene_ocean.h"
 #include "environment/particles/particle_manager.h"
-#include "foundation/values.h"
+#include "foundation/math/values.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 

@@ -3,8 +3,8 @@
 #pragma once
 
 #include "environment/particles/particle_effects.h"
-#include "foundation/matrix.h"
-#include "foundation/shared_ptr.h"
+#include "foundation/containers/shared_ptr.h"
+#include "foundation/math/matrix.h"
 
 class c_particle_manager;
 class c_scene_ocean;

@@ -1,9 +1,9 @@
 #include "environment/hazards/flares_and_lights.h"
 
+#include "environment/expiring_records.h"
 #include "environment/particles/particle_manager.h"
-#include "environment/record_list.h"
-#include "foundation/random.h"
-#include "foundation/values.h"
+#include "foundation/math/random.h"
+#include "foundation/math/values.h"
 #include "physics/physics_scene.h"
 
 using e_state = c_scene_flare::e_state;

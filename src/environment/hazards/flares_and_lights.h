@@ -2,9 +2,9 @@
 #pragma once
 
 #include "environment/particles/particle_effects.h"
-#include "foundation/ring_queue.h"
-#include "foundation/shared_ptr.h"
-#include "foundation/vector.h"
+#include "foundation/containers/ring_queue.h"
+#include "foundation/containers/shared_ptr.h"
+#include "foundation/math/vector.h"
 
 class c_particle_manager;
 class mm_physics_scene;

@@ -4,8 +4,8 @@
 #include "environment/ocean/scene_ocean.h"
 #include "environment/particles/particle_manager.h"
 #include "environment/weather/scene_weather.h"
-#include "foundation/values.h"
-#include "platform/content_packs.h"
+#include "foundation/math/values.h"
+#include "platform/settings/content_packs.h"
 #include "tiles/tree_manager_base.h"
 
 #include <lauxlib.h>

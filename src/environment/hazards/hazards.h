@@ -1,7 +1,7 @@
 // What the world does to whoever is at a place: radiation and temperature; and the oil that lies under it.
 #pragma once
 
-#include "foundation/vector.h"
+#include "foundation/math/vector.h"
 
 class c_scene_emitter_registry;
 class c_scene_ocean;

@@ -1,11 +1,11 @@
 #include "environment/hazards/scene_emitter_registry.h"
 
+#include "environment/expiring_records.h"
 #include "environment/particles/particle_manager.h"
-#include "environment/record_list.h"
-#include "foundation/archive.h"
-#include "foundation/random.h"
-#include "foundation/values.h"
-#include "vehicle/body/vehicle_hull.h"
+#include "foundation/io/archive.h"
+#include "foundation/math/random.h"
+#include "foundation/math/values.h"
+#include "vehicle/body/hull/vehicle_hull.h"
 
 // ---- The tick ----
 

@@ -6,9 +6,9 @@
 
 #include "environment/hazards/emitter_records.h"
 #include "environment/hazards/fire_source.h"
-#include "environment/records/environment_records.h"
-#include "foundation/loose_tree.h"
-#include "foundation/shared_ptr.h"
+#include "foundation/containers/loose_tree.h"
+#include "foundation/containers/shared_ptr.h"
+#include "serialisation/world/environment_records.h"
 
 class c_particle_manager;
 class c_scene_ocean;

@@ -1,9 +1,9 @@
 #include "environment/ocean/fft.h"
 
+#include "foundation/math/values.h"
 #include <bit>
 #include <cmath>
 #include <cstring>
-#include <numbers>
 #include <utility>
 #include <vector>
 
@@ -13,7 +13,7 @@ namespace
 // exp(-2 pi i index / size), evaluated in double precision and rounded once.
 void unit_root(uint64_t index, uint64_t size, float& real, float& imaginary)
 {
-    const double angle = -2.0 * std::numbers::pi * double(index % size) / double(size);
+    const double angle = -2.0 * pi_f64 * double(index % size) / double(size);
     real = float(std::cos(angle));
     imaginary = float(std::sin(angle));
 }
@@ -141,22 +141,22 @@ private:
 // The transform runs down eight columns at a time, one column a lane, and writes them out as rows; doing that twice
 // transforms both directions and restores the order. 64 = 4^3, so a column takes three radix-4 passes.
 
-constexpr uint32_t side = 64;
+constexpr uint32_t fft_side = 64;
 constexpr uint32_t lanes = 8;
 
 typedef float lane_group __attribute__((vector_size(lanes * sizeof(float)), may_alias));
 
 struct column_group
 {
-    lane_group real[side];
-    lane_group imaginary[side];
+    lane_group real[fft_side];
+    lane_group imaginary[fft_side];
 };
 
 // For the butterfly that starts at a row below 16: the roots by which its outputs 1, 2 and 3 are multiplied.
 struct square_roots
 {
-    float real[side / 4][3];
-    float imaginary[side / 4][3];
+    float real[fft_side / 4][3];
+    float imaginary[fft_side / 4][3];
 };
 
 #define ALWAYS_INLINE __attribute__((always_inline)) inline
@@ -166,7 +166,7 @@ template <uint32_t stride>
 ALWAYS_INLINE void radix_4_pass(const lane_group* source_real, const lane_group* source_imaginary, uint32_t row_step,
                                 const square_roots& roots, column_group& target)
 {
-    constexpr uint32_t quarter = side / 4;
+    constexpr uint32_t quarter = fft_side / 4;
     for (uint32_t first = 0; first < quarter; first += stride)
     {
         for (uint32_t q = 0; q < stride; ++q)
@@ -224,7 +224,7 @@ ALWAYS_INLINE void radix_4_pass(const lane_group* source_real, const lane_group*
 // Writes 64 rows of 8 lanes as 8 rows of 64 values.
 ALWAYS_INLINE void store_as_rows(const lane_group* source, float* target)
 {
-    for (uint32_t row = 0; row < side; row += lanes)
+    for (uint32_t row = 0; row < fft_side; row += lanes)
     {
         const lane_group* s = source + row;
         const lane_group a0 = __builtin_shufflevector(s[0], s[1], 0, 8, 1, 9, 4, 12, 5, 13);
@@ -244,30 +244,30 @@ ALWAYS_INLINE void store_as_rows(const lane_group* source, float* target)
         const lane_group b6 = __builtin_shufflevector(a5, a7, 0, 1, 8, 9, 4, 5, 12, 13);
         const lane_group b7 = __builtin_shufflevector(a5, a7, 2, 3, 10, 11, 6, 7, 14, 15);
         float* t = target + row;
-        *(lane_group*)(t + 0 * side) = __builtin_shufflevector(b0, b4, 0, 1, 2, 3, 8, 9, 10, 11);
-        *(lane_group*)(t + 1 * side) = __builtin_shufflevector(b1, b5, 0, 1, 2, 3, 8, 9, 10, 11);
-        *(lane_group*)(t + 2 * side) = __builtin_shufflevector(b2, b6, 0, 1, 2, 3, 8, 9, 10, 11);
-        *(lane_group*)(t + 3 * side) = __builtin_shufflevector(b3, b7, 0, 1, 2, 3, 8, 9, 10, 11);
-        *(lane_group*)(t + 4 * side) = __builtin_shufflevector(b0, b4, 4, 5, 6, 7, 12, 13, 14, 15);
-        *(lane_group*)(t + 5 * side) = __builtin_shufflevector(b1, b5, 4, 5, 6, 7, 12, 13, 14, 15);
-        *(lane_group*)(t + 6 * side) = __builtin_shufflevector(b2, b6, 4, 5, 6, 7, 12, 13, 14, 15);
-        *(lane_group*)(t + 7 * side) = __builtin_shufflevector(b3, b7, 4, 5, 6, 7, 12, 13, 14, 15);
+        *(lane_group*)(t + 0 * fft_side) = __builtin_shufflevector(b0, b4, 0, 1, 2, 3, 8, 9, 10, 11);
+        *(lane_group*)(t + 1 * fft_side) = __builtin_shufflevector(b1, b5, 0, 1, 2, 3, 8, 9, 10, 11);
+        *(lane_group*)(t + 2 * fft_side) = __builtin_shufflevector(b2, b6, 0, 1, 2, 3, 8, 9, 10, 11);
+        *(lane_group*)(t + 3 * fft_side) = __builtin_shufflevector(b3, b7, 0, 1, 2, 3, 8, 9, 10, 11);
+        *(lane_group*)(t + 4 * fft_side) = __builtin_shufflevector(b0, b4, 4, 5, 6, 7, 12, 13, 14, 15);
+        *(lane_group*)(t + 5 * fft_side) = __builtin_shufflevector(b1, b5, 4, 5, 6, 7, 12, 13, 14, 15);
+        *(lane_group*)(t + 6 * fft_side) = __builtin_shufflevector(b2, b6, 4, 5, 6, 7, 12, 13, 14, 15);
+        *(lane_group*)(t + 7 * fft_side) = __builtin_shufflevector(b3, b7, 4, 5, 6, 7, 12, 13, 14, 15);
     }
 }
 
 ALWAYS_INLINE void transform_columns_to_rows(const float* input, float* output, const square_roots& roots)
 {
-    constexpr uint32_t row_step = side / lanes;
+    constexpr uint32_t row_step = fft_side / lanes;
     column_group a;
     column_group b;
-    for (uint32_t column = 0; column < side; column += lanes)
+    for (uint32_t column = 0; column < fft_side; column += lanes)
     {
-        radix_4_pass<1>((const lane_group*)(input + column), (const lane_group*)(input + side * side + column),
+        radix_4_pass<1>((const lane_group*)(input + column), (const lane_group*)(input + fft_side * fft_side + column),
                         row_step, roots, a);
         radix_4_pass<4>(a.real, a.imaginary, 1, roots, b);
         radix_4_pass<16>(b.real, b.imaginary, 1, roots, a);
-        store_as_rows(a.real, output + column * side);
-        store_as_rows(a.imaginary, output + side * side + column * side);
+        store_as_rows(a.real, output + column * fft_side);
+        store_as_rows(a.imaginary, output + fft_side * fft_side + column * fft_side);
     }
 }
 
@@ -305,11 +305,11 @@ class square_plan final : public mm_fft_plan
 public:
     square_plan()
     {
-        for (uint32_t row = 0; row < side / 4; ++row)
+        for (uint32_t row = 0; row < fft_side / 4; ++row)
         {
             for (uint32_t k = 0; k < 3; ++k)
             {
-                unit_root(row * (k + 1), side, roots_.real[row][k], roots_.imaginary[row][k]);
+                unit_root(row * (k + 1), fft_side, roots_.real[row][k], roots_.imaginary[row][k]);
             }
         }
     }
@@ -317,7 +317,7 @@ public:
     void transform(const float* input, float* output) override { run_(input, work_, output, roots_); }
 
 private:
-    alignas(32) float work_[2 * side * side];
+    alignas(32) float work_[2 * fft_side * fft_side];
     square_roots roots_;
     square_transform run_ = choose_square_transform();
 };

@@ -6,7 +6,7 @@
 namespace
 {
 
-constexpr uint32_t side = c_ocean_surface_table::side;
+constexpr uint32_t table_side = c_ocean_surface_table::side;
 constexpr uint32_t row_length = c_ocean_surface_table::nodes::row_length;
 constexpr float patch_length = c_ocean_surface_table::patch_length;
 constexpr float spacing = c_ocean_surface_table::spacing;
@@ -26,7 +26,7 @@ typedef int16_t four_shorts __attribute__((vector_size(8)));
 
 inline uint32_t wrap_cell(int x, int z)
 {
-    return (z & (side - 1)) * side + (x & (side - 1));
+    return (z & (table_side - 1)) * table_side + (x & (table_side - 1));
 }
 
 // Moves a coordinate into the repeated square: from half a cell below its edge to half a cell below the opposite one,
@@ -46,8 +46,8 @@ inline bool wrap_position(double coordinate, float& wrapped)
 // The cells that each quad touches along one axis, for all quads at once.
 struct cell_spans
 {
-    alignas(8) int16_t first[side * side];
-    alignas(8) int16_t last[side * side];
+    alignas(8) int16_t first[table_side * table_side];
+    alignas(8) int16_t last[table_side * table_side];
 
     explicit cell_spans(const float* positions)
     {
@@ -59,9 +59,9 @@ struct cell_spans
             const four_ints truncated = __builtin_convertvector(cells, four_ints);
             return truncated + (cells < __builtin_convertvector(truncated, four_floats));
         };
-        for (uint32_t quad = 0; quad < side * side; quad += 4)
+        for (uint32_t quad = 0; quad < table_side * table_side; quad += 4)
         {
-            const float* low = positions + quad / side * row_length + quad % side;
+            const float* low = positions + quad / table_side * row_length + quad % table_side;
             const four_floats corners[4] = {*(const four_floats_anywhere*)low, *(const four_floats_anywhere*)(low + 1),
                                             *(const four_floats_anywhere*)(low + row_length),
                                             *(const four_floats_anywhere*)(low + row_length + 1)};
@@ -130,7 +130,10 @@ struct c_ocean_surface_table::coverage : quad_areas<float>
     {
     }
 
-    static uint32_t to_node(int column, int row) { return (row & (side - 1)) * row_length + (column & (side - 1)); }
+    static uint32_t to_node(int column, int row)
+    {
+        return (row & (table_side - 1)) * row_length + (column & (table_side - 1));
+    }
 
     // The weights of nodes 0 and 3 and of the third one of the triangle that covers the point.
     struct weights
@@ -178,10 +181,10 @@ void c_ocean_surface_table::build_cells()
     cells& out = *cells_;
     const cell_spans spans_x(mesh.x);
     const cell_spans spans_z(mesh.z);
-    uint8_t owners[side * side]; // which entries cover the cells' centres
-    std::fill_n(owners, side * side, nothing);
-    std::fill_n(out.counts, side * side, uint8_t(0));
-    for (uint32_t quad = 0; quad < side * side; ++quad)
+    uint8_t owners[table_side * table_side]; // which entries cover the cells' centres
+    std::fill_n(owners, table_side * table_side, nothing);
+    std::fill_n(out.counts, table_side * table_side, uint8_t(0));
+    for (uint32_t quad = 0; quad < table_side * table_side; ++quad)
     {
         const int first_x = spans_x.first[quad], last_x = spans_x.last[quad];
         const int first_z = spans_z.first[quad], last_z = spans_z.last[quad];
@@ -189,12 +192,12 @@ void c_ocean_surface_table::build_cells()
         {
             const uint32_t cell = wrap_cell(x, z);
             const uint32_t count = out.counts[cell];
-            out.all[cell].entries[count] = {static_cast<int16_t>(int(quad % side) - (x & ~int(side - 1))),
-                                            static_cast<int16_t>(int(quad / side) - (z & ~int(side - 1)))};
+            out.all[cell].entries[count] = {static_cast<int16_t>(int(quad % table_side) - (x & ~int(table_side - 1))),
+                                            static_cast<int16_t>(int(quad / table_side) - (z & ~int(table_side - 1)))};
             out.counts[cell] = static_cast<uint8_t>(count + (count < most_entries));
             owners[cell] = std::min(owners[cell], covers_centre ? static_cast<uint8_t>(count) : nothing);
         };
-        const uint32_t node = coverage::to_node(quad % side, quad / side);
+        const uint32_t node = coverage::to_node(quad % table_side, quad / table_side);
         const auto centre = [](int cell) { return cell * spacing - patch_length / 2; };
         // Most quads touch 2 x 2 cells. Loops would cost more than the work, as nobody can foresee their ends.
         if (last_x - first_x == 1 && last_z - first_z == 1) [[likely]]
@@ -215,13 +218,13 @@ void c_ocean_surface_table::build_cells()
         }
     }
 
-    for (uint32_t cell = 0; cell < side * side; ++cell)
+    for (uint32_t cell = 0; cell < table_side * table_side; ++cell)
     {
         out.centres[cell] = {};
         out.origins[cell] = {};
         if (owners[cell] < most_entries)
         {
-            const mm_vec2 here = {static_cast<float>(cell % side), static_cast<float>(cell / side)};
+            const mm_vec2 here = {static_cast<float>(cell % table_side), static_cast<float>(cell / table_side)};
             const quad owner = out.all[cell].entries[owners[cell]];
             const coverage covered(mesh, owner.column, owner.row, here.x * spacing, here.y * spacing);
             out.centres[cell] = covered.blend(mesh);

@@ -4,7 +4,7 @@
 // 65 x 65 nodes that choppy waves push sideways, so a point is looked up among the quads that cover its cell.
 #pragma once
 
-#include "foundation/vector.h"
+#include "foundation/math/vector.h"
 
 #include <bit>
 #include <cstdint>

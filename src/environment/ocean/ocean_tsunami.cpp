@@ -1,12 +1,11 @@
 #include "environment/ocean/ocean_tsunami.h"
 
-#include "foundation/archive.h"
-#include "foundation/values.h"
+#include "foundation/io/archive.h"
+#include "foundation/math/values.h"
 
+#include "foundation/math/values.h"
 #include <array>
-#include <numbers>
 
-static constexpr float pi = std::numbers::pi_v<float>;
 static constexpr float magnitude_step = 1.0f / 1800; // 30 s from nothing to full strength
 static constexpr uint32_t shape_count = 512;
 

@@ -2,7 +2,7 @@
 // funnel. Kept by the ocean, saved with the scene and sent to the clients.
 #pragma once
 
-#include "foundation/vector.h"
+#include "foundation/math/vector.h"
 
 class mm_archive;
 

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "environment/ocean/ocean_waves.h"
-#include "foundation/signal.h"
-#include "foundation/thread.h"
+#include "foundation/threads/signal.h"
+#include "foundation/threads/thread.h"
 
 class c_scene_ocean_wave_update_thread_object final : public mm_thread_object
 {

@@ -1,11 +1,11 @@
 #include "environment/ocean/ocean_waves.h"
 
 #include "environment/ocean/ocean_surface_table.h"
-#include "foundation/random.h"
+#include "foundation/math/random.h"
 
+#include "foundation/math/values.h"
 #include <algorithm>
 #include <cmath>
-#include <numbers>
 
 namespace
 {
@@ -13,8 +13,8 @@ namespace
 constexpr uint32_t side = c_ocean_waves::side;
 constexpr uint32_t node_count = c_ocean_waves::node_count;
 constexpr float gravity = 9.8f;
-constexpr float wave_number_step = float(2 * std::numbers::pi / c_ocean_surface_table::patch_length);
-constexpr float base_frequency = float(2 * std::numbers::pi / c_ocean_waves::period);
+constexpr float wave_number_step = float(2 * pi_f64 / c_ocean_surface_table::patch_length);
+constexpr float base_frequency = float(2 * pi_f64 / c_ocean_waves::period);
 constexpr uint32_t frequency_count = 117; // the shortest wave, 32 periods along both axes, has frequency 116
 
 typedef float four_floats __attribute__((vector_size(16), may_alias));
@@ -136,7 +136,7 @@ void c_ocean_waves::make_spectra(float time)
     moment_phases phases;
     for (uint32_t i = 0; i < frequency_count; ++i)
     {
-        const double angle = 2 * std::numbers::pi * i * (double(time) / period);
+        const double angle = 2 * pi_f64 * i * (double(time) / period);
         phases.cosine[i] = phases.cosine[frequency_count + i] = float(std::cos(angle));
         phases.sine[i] = float(std::sin(angle));
         phases.sine[frequency_count + i] = -phases.sine[i];

@@ -5,7 +5,7 @@
 #pragma once
 
 #include "environment/ocean/fft.h"
-#include "foundation/vector.h"
+#include "foundation/math/vector.h"
 
 class c_ocean_surface_table;
 

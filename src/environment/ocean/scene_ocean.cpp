@@ -2,12 +2,12 @@
 
 #include "environment/ocean/ocean_surface_table.h"
 #include "environment/ocean/ocean_wave_update_thread.h"
-#include "foundation/archive.h"
-#include "foundation/geometry.h"
-#include "foundation/values.h"
+#include "foundation/io/archive.h"
+#include "foundation/math/geometry.h"
+#include "foundation/math/values.h"
 #include "platform/role.h"
 
-#include <numbers>
+#include "foundation/math/values.h"
 
 struct c_scene_ocean::surface_sample
 {
@@ -218,7 +218,7 @@ mm_aabb c_scene_ocean::expand_bounds_for_tsunami(const mm_aabb& box) const
     const double diagonal = std::hypot(box.max.x - box.min.x, box.max.z - box.min.z);
     const double distance =
         std::hypot((box.min.x + box.max.x) / 2 - tsunami.origin.x, (box.min.z + box.max.z) / 2 - tsunami.origin.y);
-    const double angle = clamped((distance - diagonal) * 0.005, -std::numbers::pi, std::numbers::pi);
+    const double angle = clamped((distance - diagonal) * 0.005, -pi_f64, pi_f64);
     if ((std::cos(angle) + 1) * 0.5 * magnitude > 1e-4)
     {
         // Water that may be turned around the centre from anywhere at this distance.

@@ -1,11 +1,11 @@
 #include "environment/oil/scene_oil_spill.h"
 
-#include "foundation/archive.h"
-#include "foundation/geometry.h"
-#include "foundation/values.h"
+#include "foundation/io/archive.h"
+#include "foundation/math/geometry.h"
+#include "foundation/math/values.h"
 #include "render/base/immediate_drawing.h"
-#include "render/base/owned_resource.h"
-#include "render/base/resource_texture.h"
+#include "render/base/resources/owned_resource.h"
+#include "render/base/resources/resource_texture.h"
 
 static constexpr uint32_t side = c_scene_oil_spill::side;
 static constexpr uint32_t chunk_side = 8;

@@ -4,8 +4,8 @@
 // Any thread may read and change it: what does so takes its lock, except where it says logic thread.
 #pragma once
 
-#include "foundation/ring_queue.h"
-#include "foundation/vector.h"
+#include "foundation/containers/ring_queue.h"
+#include "foundation/math/vector.h"
 
 #include <memory>
 #include <mutex>

@@ -1,6 +1,6 @@
 #include "environment/particles/particle_definition.h"
 
-#include "foundation/xml_object_file.h"
+#include "foundation/io/xml_object_file.h"
 
 void c_particle_definition::load(mm_file_system& files)
 {

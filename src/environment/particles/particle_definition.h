@@ -1,8 +1,8 @@
 // One kind of particle, as its file describes it. Distances are metres, and speeds metres a tick.
 #pragma once
 
+#include "foundation/math/vector.h"
 #include "foundation/string.h"
-#include "foundation/vector.h"
 
 class mm_archive;
 class mm_file_system;

@@ -4,8 +4,8 @@
 #include "environment/particles/water_trails.h"
 #include "environment/sky/scene_weather_particles.h"
 #include "environment/weather/weather_tornado.h"
-#include "foundation/values.h"
-#include "vehicle/body/vehicle_spray.h"
+#include "foundation/math/values.h"
+#include "vehicle/body/effects/vehicle_spray.h"
 
 namespace
 {

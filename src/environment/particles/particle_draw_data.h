@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "environment/particles/particle_groups.h"
-#include "render/base/owned_resource.h"
+#include "render/base/resources/owned_resource.h"
 
 class c_particle_manager;
 class c_particle_water_trail_list;

@@ -1,7 +1,7 @@
 #include "environment/particles/particle_effects.h"
 
-#include "foundation/random.h"
-#include "foundation/values.h"
+#include "foundation/math/random.h"
+#include "foundation/math/values.h"
 
 static constexpr uint32_t most_fire_particles = 4096; // in one effect
 static constexpr uint32_t most_flare_particles = 1024;

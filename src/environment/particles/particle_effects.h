@@ -7,8 +7,8 @@
 
 #include <memory>
 
-#include "foundation/ring_queue.h"
-#include "foundation/vector.h"
+#include "foundation/containers/ring_queue.h"
+#include "foundation/math/vector.h"
 
 // ---- The handles ----
 

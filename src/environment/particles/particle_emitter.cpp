@@ -1,11 +1,9 @@
 #include "environment/particles/particle_emitter.h"
 
 #include "environment/particles/particle_definition.h"
-#include "foundation/random.h"
-#include "foundation/values.h"
+#include "foundation/math/random.h"
+#include "foundation/math/values.h"
 #include "platform/role.h"
-
-static constexpr float ticks_per_second = 60;
 
 mm_color8 vary_color(mm_color8 base, mm_color8 variation)
 {

@@ -1,8 +1,8 @@
 // Lets out particles of one kind and moves them.
 #pragma once
 
-#include "foundation/ring_queue.h"
-#include "foundation/vector.h"
+#include "foundation/containers/ring_queue.h"
+#include "foundation/math/vector.h"
 
 struct c_particle_definition;
 

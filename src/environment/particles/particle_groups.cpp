@@ -1,11 +1,11 @@
 #include "environment/particles/particle_groups.h"
 
-#include "foundation/random.h"
-#include "foundation/values.h"
+#include "foundation/math/random.h"
+#include "foundation/math/values.h"
 #include "platform/role.h"
 
+#include "foundation/math/values.h"
 #include <cmath>
-#include <numbers>
 
 static constexpr uint32_t most_splash = 128;
 static constexpr uint32_t most_droplets = 1024;
@@ -73,7 +73,7 @@ mm_shared_ptr<c_particle_group> c_particle_group_list::create_particle_group(con
     const float wanted = g_is_dedicated_server ? 0 : clamped(magnitude, 0.0f, 10.0f) * 20;
     for (uint32_t i = min(truncate_to_u32(wanted), most_splash); i > 0; --i)
     {
-        const float angle = random_range_f32(0, 2 * std::numbers::pi_v<float>);
+        const float angle = random_range_f32(0, 2 * pi);
         const float outwards = 0.005f * (random_range_f32(0, magnitude) + 1);
         const float up = 0.02f * (random_range_f32(0, magnitude) + 1);
         const mm_vec3 velocity = {std::cos(angle) * outwards, up, std::sin(angle) * outwards};

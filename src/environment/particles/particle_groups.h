@@ -2,10 +2,10 @@
 // around the viewer. Only a viewer needs them: a dedicated server has the records, but no particles in them.
 #pragma once
 
-#include "foundation/array.h"
-#include "foundation/ring_queue.h"
-#include "foundation/shared_ptr.h"
-#include "foundation/vector.h"
+#include "foundation/containers/array.h"
+#include "foundation/containers/ring_queue.h"
+#include "foundation/containers/shared_ptr.h"
+#include "foundation/math/vector.h"
 
 struct c_particle_splash
 {

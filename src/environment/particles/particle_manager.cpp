@@ -1,6 +1,6 @@
 #include "environment/particles/particle_manager.h"
 
-#include "environment/record_list.h"
+#include "environment/expiring_records.h"
 #include "platform/role.h"
 
 static constexpr const char* definition_files[c_particle_manager::definition_count] = {

@@ -9,7 +9,7 @@
 #include "environment/particles/particle_effects.h"
 #include "environment/particles/particle_emitter.h"
 #include "environment/particles/particle_records.h"
-#include "foundation/shared_ptr.h"
+#include "foundation/containers/shared_ptr.h"
 
 enum class e_particle_effect_level : uint32_t;
 

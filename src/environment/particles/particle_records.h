@@ -1,8 +1,8 @@
 // Sparks, flashes and glows: what the particle manager keeps besides emitters and effects.
 #pragma once
 
-#include "foundation/ring_queue.h"
-#include "foundation/vector.h"
+#include "foundation/containers/ring_queue.h"
+#include "foundation/math/vector.h"
 
 // A bright streak that flies straight on, from its position to `length` further.
 struct c_particle_spark

@@ -1,9 +1,9 @@
 #include "environment/particles/water_trails.h"
 
+#include "environment/expiring_records.h"
 #include "environment/hazards/fire_source.h"
-#include "environment/record_list.h"
-#include "foundation/random.h"
-#include "foundation/values.h"
+#include "foundation/math/random.h"
+#include "foundation/math/values.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "physics/physics_user_record.h"

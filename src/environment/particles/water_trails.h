@@ -1,9 +1,9 @@
 // The jets of water cannons and fire hoses: chains of points that fly, stick where they hit, and put out fires.
 #pragma once
 
-#include "foundation/ring_queue.h"
-#include "foundation/shared_ptr.h"
-#include "foundation/vector.h"
+#include "foundation/containers/ring_queue.h"
+#include "foundation/containers/shared_ptr.h"
+#include "foundation/math/vector.h"
 
 class mm_physics_scene;
 struct c_scene_fire_source;

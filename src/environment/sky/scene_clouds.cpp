@@ -1,12 +1,11 @@
 #include "environment/sky/scene_clouds.h"
 
 #include "environment/weather/scene_weather.h"
-#include "foundation/random.h"
-#include "foundation/values.h"
+#include "foundation/math/random.h"
+#include "foundation/math/values.h"
 
-#include <numbers>
+#include "foundation/math/values.h"
 
-static constexpr float pi = std::numbers::pi_v<float>;
 static constexpr float growing = 0.1f; // the part of a life in which a cloud grows, and at its end shrinks
 static constexpr float shrinking = 0.9f;
 

@@ -2,8 +2,8 @@
 // strikes from them.
 #pragma once
 
-#include "foundation/matrix.h"
-#include "foundation/ring_queue.h"
+#include "foundation/containers/ring_queue.h"
+#include "foundation/math/matrix.h"
 
 class c_scene_weather;
 

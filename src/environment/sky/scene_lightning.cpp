@@ -1,8 +1,8 @@
 #include "environment/sky/scene_lightning.h"
 
-#include "foundation/random.h"
+#include "foundation/math/random.h"
 
-#include <numbers>
+#include "foundation/math/values.h"
 
 static constexpr float brightest = 90000;
 
@@ -40,7 +40,7 @@ void c_scene_lightning::update()
         if (frame_counter % 5 == 0)
         {
             bolt_mesh_index = static_cast<uint32_t>(mm_rand()) % mesh_count;
-            mat3_set_rotation_y(bolt_rotation, random_range_f32(-std::numbers::pi_v<float>, std::numbers::pi_v<float>));
+            mat3_set_rotation_y(bolt_rotation, random_range_f32(-pi, pi));
         }
         light.intensity_factor = 0.5f;
         ++frame_counter;

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "audio/audio_positional_manager.h"
-#include "foundation/matrix.h"
+#include "foundation/math/matrix.h"
 
 class c_scene_lightning
 {

@@ -1,6 +1,6 @@
 #include "environment/sky/scene_sky.h"
 
-#include "foundation/random.h"
+#include "foundation/math/random.h"
 #include "platform/role.h"
 
 void c_scene_sky::initialise(const mm_vec3& first, const mm_vec3& second, uint32_t& random_state)

@@ -1,8 +1,8 @@
 // The sky's own picture: its colours, and a star field that is the same for everyone in a world.
 #pragma once
 
-#include "foundation/array.h"
-#include "foundation/matrix.h"
+#include "foundation/containers/array.h"
+#include "foundation/math/matrix.h"
 
 class c_scene_sky
 {

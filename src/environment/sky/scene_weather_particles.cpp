@@ -1,7 +1,7 @@
 #include "environment/sky/scene_weather_particles.h"
 
-#include "foundation/random.h"
-#include "foundation/values.h"
+#include "foundation/math/random.h"
+#include "foundation/math/values.h"
 #include "platform/role.h"
 
 #include <cmath>

@@ -1,9 +1,9 @@
 // Rain, snow and dust in a cube that travels with the viewer: what leaves it on one side comes in on the other.
 #pragma once
 
-#include "foundation/array.h"
-#include "foundation/ring_queue.h"
-#include "foundation/vector.h"
+#include "foundation/containers/array.h"
+#include "foundation/containers/ring_queue.h"
+#include "foundation/math/vector.h"
 
 struct c_weather_particle
 {

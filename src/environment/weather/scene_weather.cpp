@@ -1,18 +1,16 @@
 #include "environment/weather/scene_weather.h"
 
 #include "environment/ocean/scene_ocean.h"
-#include "foundation/archive.h"
-#include "foundation/file_system.h"
-#include "foundation/values.h"
+#include "foundation/io/archive.h"
+#include "foundation/io/file_system.h"
+#include "foundation/math/values.h"
 #include "network/events/environment_events.h"
 #include "network/network_api.h"
 #include "platform/role.h"
 #include "scene/world_clock.h"
 #include "serialisation/game_settings.h"
 
-#include <numbers>
-
-static constexpr float pi = std::numbers::pi_v<float>;
+#include "foundation/math/values.h"
 
 static float clamp01(float value)
 {

@@ -5,7 +5,7 @@
 #pragma once
 
 #include "environment/weather/weather_tornado.h"
-#include "foundation/texture_file.h"
+#include "foundation/io/texture_file.h"
 
 class c_scene_ocean;
 class c_world_clock;

@@ -1,9 +1,9 @@
 #include "environment/weather/weather_tornado.h"
 
 #include "environment/ocean/scene_ocean.h"
-#include "foundation/archive.h"
-#include "foundation/random.h"
-#include "foundation/values.h"
+#include "foundation/io/archive.h"
+#include "foundation/math/random.h"
+#include "foundation/math/values.h"
 #include "network/requests/equipment_requests.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
@@ -11,9 +11,8 @@
 #include "platform/role.h"
 #include "serialisation/game_settings.h"
 
-#include <numbers>
+#include "foundation/math/values.h"
 
-static constexpr float pi = std::numbers::pi_v<float>;
 static constexpr float fastest_wind = 100; // m/s
 
 // How much wider the funnel is at a part of its height than at the base.

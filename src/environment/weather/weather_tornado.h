@@ -2,8 +2,8 @@
 // is near and wrecks what it touches.
 #pragma once
 
-#include "foundation/geometry.h"
-#include "foundation/ring_queue.h"
+#include "foundation/containers/ring_queue.h"
+#include "foundation/math/geometry.h"
 
 class c_scene_ocean;
 class mm_archive;

@@ -1,8 +1,8 @@
 #include "game_states/pause_menu/ui_element_chat_box.h"
 
-#include "ui/widgets/ui_element_editbox.h"
-#include "ui/widgets/ui_element_scroll_container.h"
-#include "ui/widgets/ui_element_shapes.h"
+#include "ui/widgets/containers/ui_element_scroll_container.h"
+#include "ui/widgets/controls/ui_element_editbox.h"
+#include "ui/widgets/display/ui_element_shapes.h"
 #include "ui/widgets/ui_style.h"
 
 static constexpr const char* chat_characters =

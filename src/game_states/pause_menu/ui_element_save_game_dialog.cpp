@@ -1,10 +1,10 @@
 #include "game_states/pause_menu/ui_element_save_game_dialog.h"
 
-#include "platform/localization.h"
-#include "ui/widgets/ui_element_buttons.h"
-#include "ui/widgets/ui_element_dialog.h"
-#include "ui/widgets/ui_element_editbox.h"
-#include "ui/widgets/ui_element_shapes.h"
+#include "platform/text/localization.h"
+#include "ui/widgets/containers/ui_element_dialog.h"
+#include "ui/widgets/controls/ui_element_buttons.h"
+#include "ui/widgets/controls/ui_element_editbox.h"
+#include "ui/widgets/display/ui_element_shapes.h"
 
 static constexpr uint32_t text_new_game = 14, text_save_name = 1196;
 static constexpr float save_dialog_width = 0.8f;

@@ -1,7 +1,7 @@
 // Asks for the name to save the world under.
 #pragma once
 
-#include "ui/widgets/ui_element_view_container.h"
+#include "ui/widgets/containers/ui_element_view_container.h"
 
 class c_ui_element_editbox;
 

@@ -3,10 +3,10 @@
 #include "game_states/pause_menu/ui_element_chat_box.h"
 #include "game_states/pause_menu/ui_element_save_game_dialog.h"
 #include "game_states/pause_menu/ui_pause_menu_main_panel.h"
-#include "platform/localization.h"
 #include "platform/role.h"
-#include "ui/widgets/ui_element_dialog.h"
-#include "ui/widgets/ui_element_shapes.h"
+#include "platform/text/localization.h"
+#include "ui/widgets/containers/ui_element_dialog.h"
+#include "ui/widgets/display/ui_element_shapes.h"
 
 namespace
 {

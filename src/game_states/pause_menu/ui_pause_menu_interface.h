@@ -2,7 +2,7 @@
 // ask for is done by the application state.
 #pragma once
 
-#include "ui/widgets/ui_element_clip_container.h"
+#include "ui/widgets/containers/ui_element_clip_container.h"
 
 class c_ui_element_background;
 class c_ui_element_chat_box;

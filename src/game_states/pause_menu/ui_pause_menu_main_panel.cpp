@@ -1,11 +1,11 @@
 #include "game_states/pause_menu/ui_pause_menu_main_panel.h"
 
-#include "platform/localization.h"
-#include "ui/widgets/ui_element_dialog.h"
-#include "ui/widgets/ui_element_shapes.h"
-#include "ui/widgets/ui_element_sliders.h"
-#include "ui/widgets/ui_element_text_icon.h"
-#include "ui/widgets/ui_element_tool_shelf.h"
+#include "platform/text/localization.h"
+#include "ui/widgets/containers/ui_element_dialog.h"
+#include "ui/widgets/containers/ui_element_tool_shelf.h"
+#include "ui/widgets/controls/ui_element_sliders.h"
+#include "ui/widgets/display/ui_element_shapes.h"
+#include "ui/widgets/display/ui_element_text_icon.h"
 
 namespace
 {

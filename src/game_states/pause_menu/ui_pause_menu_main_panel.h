@@ -2,8 +2,8 @@
 #pragma once
 
 #include "game_states/pause_menu/pause_menu_actions.h"
-#include "platform/user_settings.h"
-#include "ui/widgets/ui_element_view_container.h"
+#include "platform/settings/user_settings.h"
+#include "ui/widgets/containers/ui_element_view_container.h"
 
 class c_ui_element_point_button;
 class c_ui_element_slider;

@@ -1,8 +1,8 @@
 #include "game_states/pause_menu/ui_pause_menu_multiplayer_waiting.h"
 
-#include "platform/localization.h"
-#include "ui/widgets/ui_element_buttons.h"
-#include "ui/widgets/ui_element_pictures.h"
+#include "platform/text/localization.h"
+#include "ui/widgets/controls/ui_element_buttons.h"
+#include "ui/widgets/display/ui_element_pictures.h"
 
 static constexpr uint32_t text_quit_to_menu = 1184;
 static constexpr mm_vec2 notice_size = {2.4f, 1.8f};

@@ -1,7 +1,7 @@
 // Covers the screen while a client waits for its server, or has lost it.
 #pragma once
 
-#include "ui/widgets/ui_element_view_container.h"
+#include "ui/widgets/containers/ui_element_view_container.h"
 
 class c_ui_element_loading_icon;
 class c_ui_element_point_button;

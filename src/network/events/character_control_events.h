@@ -1,9 +1,9 @@
 // How other players' characters are controlled, and where they are.
 #pragma once
 
-#include "characters/records/character_input.h"
 #include "network/events/event.h"
 #include "network/relayed_fields.h"
+#include "serialisation/characters/character_input.h"
 
 struct c_server_to_client_event_set_input final : event_record<c_server_to_client_event_set_input>
 {

@@ -2,10 +2,10 @@
 // carries the peer id 65535.
 #pragma once
 
-#include "characters/records/item_data.h"
 #include "network/events/event.h"
 #include "network/relayed_fields.h"
-#include "vehicle/records/component_address.h"
+#include "serialisation/characters/item_data.h"
+#include "serialisation/world/component_address.h"
 
 struct c_server_to_client_event_repair_vehicle final : event_record<c_server_to_client_event_repair_vehicle>
 {

@@ -3,8 +3,8 @@
 #pragma once
 
 #include "network/events/event_list.h"
-#include "network/network_record.h"
 #include "network/record_list.h"
+#include "network/wire_fields.h"
 
 struct c_server_to_client_event
 {

@@ -1,9 +1,9 @@
 // What players own and see: items, money, research, popups and settings.
 #pragma once
 
-#include "characters/records/item_data.h"
 #include "network/creative_menu_settings.h"
 #include "network/events/event.h"
+#include "serialisation/characters/item_data.h"
 
 struct c_granted_reward
 {

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "network/events/event.h"
-#include "tiles/records/island_position.h"
-#include "tiles/records/map_marks.h"
+#include "serialisation/world/island_position.h"
+#include "serialisation/world/map_marks.h"
 
 struct c_map_label
 {

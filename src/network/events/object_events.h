@@ -3,7 +3,7 @@
 
 #include "network/events/event.h"
 #include "network/relayed_fields.h"
-#include "vehicle/records/component_address.h"
+#include "serialisation/world/component_address.h"
 
 struct c_server_to_client_event_add_object final : event_record<c_server_to_client_event_add_object>
 {

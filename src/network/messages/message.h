@@ -2,8 +2,8 @@
 #pragma once
 
 #include "network/messages/message_list.h"
-#include "network/network_record.h"
 #include "network/record_list.h"
+#include "network/wire_fields.h"
 
 struct c_network_message
 {

@@ -1,10 +1,10 @@
 // What players do with their items, tools and weapons.
 #pragma once
 
-#include "characters/records/item_data.h"
 #include "network/relayed_fields.h"
 #include "network/requests/request.h"
-#include "vehicle/records/component_address.h"
+#include "serialisation/characters/item_data.h"
+#include "serialisation/world/component_address.h"
 
 struct c_client_to_server_request_use_vehicle_inventory final
     : request_record<c_client_to_server_request_use_vehicle_inventory>

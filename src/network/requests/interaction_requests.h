@@ -2,7 +2,7 @@
 #pragma once
 
 #include "network/requests/request.h"
-#include "vehicle/records/component_address.h"
+#include "serialisation/world/component_address.h"
 
 struct c_client_to_server_request_use_interactable final : request_record<c_client_to_server_request_use_interactable>
 {

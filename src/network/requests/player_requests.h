@@ -1,9 +1,9 @@
 // What players report of themselves: their controls, where they are, chat and voice, sleep, death and statistics.
 #pragma once
 
-#include "characters/records/character_input.h"
 #include "network/relayed_fields.h"
 #include "network/requests/request.h"
+#include "serialisation/characters/character_input.h"
 
 struct c_client_to_server_request_set_input final : request_record<c_client_to_server_request_set_input>
 {

@@ -4,10 +4,10 @@
 // All of it is outside input. The sender is the connection that a request came through, whatever its fields say.
 #pragma once
 
-#include "network/locked_queue.h"
-#include "network/network_record.h"
+#include "foundation/threads/locked_queue.h"
 #include "network/record_list.h"
 #include "network/requests/request_list.h"
+#include "network/wire_fields.h"
 
 struct c_client_to_server_request
 {

@@ -1,6 +1,6 @@
 #include "network/transport/network_channel.h"
 
-#include "foundation/byte_stream.h"
+#include "foundation/io/byte_stream.h"
 
 #include <algorithm>
 

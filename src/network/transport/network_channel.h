@@ -3,7 +3,7 @@
 // Sequence numbers are 16 bits wide and wrap; only their differences count.
 #pragma once
 
-#include "foundation/ring_queue.h"
+#include "foundation/containers/ring_queue.h"
 #include "network/transport/network_record.h"
 
 class mm_network_channel

@@ -1,6 +1,6 @@
 #include "network/transport/network_channel_set.h"
 
-#include "foundation/byte_stream.h"
+#include "foundation/io/byte_stream.h"
 
 void mm_network_channel_set::send_payload(const mm_buffer& payload, uint8_t channel)
 {

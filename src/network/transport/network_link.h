@@ -1,7 +1,7 @@
 // What a host and a client have in common: one link to one account, over the packet carrier.
 #pragma once
 
-#include "foundation/byte_stream.h"
+#include "foundation/io/byte_stream.h"
 #include "network/transport/network_channel_set.h"
 
 class mm_packet_carrier;

@@ -2,7 +2,7 @@
 // the rest.
 #pragma once
 
-#include "network/locked_queue.h"
+#include "foundation/threads/locked_queue.h"
 #include "network/transport/network_link.h"
 
 #include <atomic>

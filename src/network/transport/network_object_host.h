@@ -4,7 +4,7 @@
 // above it, see mm_network_channel_pair) towards the host and 4N + 5 back.
 #pragma once
 
-#include "network/locked_queue.h"
+#include "foundation/threads/locked_queue.h"
 #include "network/transport/network_link.h"
 #include "platform/p2p/p2p_service.h"
 

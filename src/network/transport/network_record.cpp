@@ -1,6 +1,6 @@
 #include "network/transport/network_record.h"
 
-#include "foundation/byte_stream.h"
+#include "foundation/io/byte_stream.h"
 
 bool mm_network_record::read(mm_byte_stream& stream)
 {

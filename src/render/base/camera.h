@@ -4,7 +4,7 @@
 // from -1 to 1.
 #pragma once
 
-#include "foundation/geometry.h"
+#include "foundation/math/geometry.h"
 
 class mm_camera
 {

@@ -1,12 +1,11 @@
 #include "render/base/immediate_drawing.h"
 
-#include "foundation/file_system.h"
+#include "foundation/io/file_system.h"
+#include "foundation/math/values.h"
 #include "render/base/camera.h"
 #include "render/base/opengl.h"
-#include "render/base/resource_manager.h"
-#include "render/base/resource_program.h"
-
-static constexpr double pi = 3.14159265358979323846;
+#include "render/base/resources/resource_manager.h"
+#include "render/base/resources/resource_program.h"
 
 // The origin and the ends of the x and y axes: a matrix takes them to the ends of any line, the corners of any
 // triangle.
@@ -167,7 +166,7 @@ void mm_immediate_drawing::draw_box_solid_sized(const mm_camera& camera, const m
 // The last point is the first one again.
 static mm_vec3d get_ellipse_point(float radius_x, float radius_y, uint32_t index, uint32_t segments)
 {
-    const double angle = 2 * pi * (index % segments) / segments;
+    const double angle = 2 * pi_f64 * (index % segments) / segments;
     return {radius_x * std::cos(angle), radius_y * std::sin(angle), 0};
 }
 
@@ -192,7 +191,7 @@ void mm_immediate_drawing::draw_disc_solid(const mm_camera& camera, const mm_mat
                                            float radius, mm_color8 colour)
 {
     mm_mat4d half_turn;
-    mat4d_set_rotation_y(half_turn, pi);
+    mat4d_set_rotation_y(half_turn, pi_f64);
     mm_mat4d matrix = rotation * half_turn;
     mat4d_get_translation(matrix) = centre;
     draw_ellipse_solid(camera, matrix, radius, radius, 8, colour);
@@ -214,10 +213,10 @@ void mm_immediate_drawing::draw_sphere(const mm_camera& camera, const mm_mat4d& 
                                        mm_color8 colour)
 {
     mm_mat4d quarter_turn, turn;
-    mat4d_set_rotation_z(quarter_turn, pi / 2);
+    mat4d_set_rotation_z(quarter_turn, pi_f64 / 2);
     for (uint32_t i = 0; i < segments; ++i)
     {
-        mat4d_set_rotation_y(turn, pi * i / segments);
+        mat4d_set_rotation_y(turn, pi_f64 * i / segments);
         draw_circle(camera, matrix * turn, radius, radius, segments, colour);
         draw_circle(camera, matrix * quarter_turn * turn, radius, radius, segments, colour);
     }

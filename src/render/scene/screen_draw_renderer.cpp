@@ -2,12 +2,12 @@
 
 #include <cstddef>
 
-#include "foundation/file_system.h"
-#include "logic/microprocessor_screen.h"
+#include "foundation/io/file_system.h"
+#include "logic/microprocessor/microprocessor_screen.h"
 #include "render/base/opengl.h"
-#include "render/base/resource_manager.h"
-#include "render/base/resource_program.h"
-#include "render/base/resource_texture.h"
+#include "render/base/resources/resource_manager.h"
+#include "render/base/resources/resource_program.h"
+#include "render/base/resources/resource_texture.h"
 
 // One buffer for all vertices in turn.
 class c_screen_draw_buffers final : public mm_resource

@@ -3,7 +3,7 @@
 
 #include <functional>
 
-#include "foundation/vector.h"
+#include "foundation/math/vector.h"
 
 class c_screen_draw_buffers;
 class c_screen_draw_list;

@@ -1,16 +1,16 @@
-#include "foundation/archive.h"
+#include "foundation/io/archive.h"
+#include "game_states/game_state_set.h"
 #include "network/network_api.h"
 #include "network/requests/player_requests.h"
 #include "platform/role.h"
-#include "scene/logic_to_game_events.h"
+#include "scene/events/logic_to_game_events.h"
 #include "scene/scene.h"
-#include "scene/world_sync.h"
-#include "server/application_state_game.h"
+#include "scene/streaming/world_sync.h"
+#include "server/application/application_state_game.h"
 #include "server/events/event_handlers.h"
-#include "server/game_state_set.h"
 #include "vehicle/assembly/vehicle_local_container.h"
-#include "world_objects/pseudo_object_live.h"
-#include "world_objects/pseudo_object_table.h"
+#include "world_objects/pseudo_objects/pseudo_object_live.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 static c_pseudo_object* find_character(const c_session& session, uint32_t peer_id)
 {

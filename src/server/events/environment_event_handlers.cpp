@@ -1,10 +1,10 @@
 #include "environment/weather/scene_weather.h"
-#include "scene/logic_to_game_events.h"
+#include "scene/events/logic_to_game_events.h"
 #include "scene/scene.h"
 #include "scene/sky_state.h"
 #include "scene/world_clock.h"
 #include "serialisation/game_settings.h"
-#include "server/application_state_game.h"
+#include "server/application/application_state_game.h"
 #include "server/creative_settings.h"
 #include "server/events/event_handlers.h"
 

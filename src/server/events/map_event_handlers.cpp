@@ -1,6 +1,6 @@
 #include "platform/role.h"
 #include "scene/scene.h"
-#include "server/application_state_game.h"
+#include "server/application/application_state_game.h"
 #include "server/events/event_handlers.h"
 #include "tiles/map_data.h"
 #include "tiles/tile_streaming_manager.h"

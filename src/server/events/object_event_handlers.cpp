@@ -1,11 +1,11 @@
 #include "environment/hazards/scene_emitter_registry.h"
-#include "foundation/rigid_transform.h"
+#include "foundation/math/rigid_transform.h"
 #include "scene/scene.h"
-#include "server/application_state_game.h"
+#include "server/application/application_state_game.h"
 #include "server/events/event_handlers.h"
-#include "world_objects/pseudo_object_live.h"
-#include "world_objects/pseudo_object_table.h"
-#include "world_objects/scene_object_movable.h"
+#include "world_objects/movables/scene_object_movable.h"
+#include "world_objects/pseudo_objects/pseudo_object_live.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 void apply_event(const c_session& session, c_server_to_client_event_add_object& event)
 {

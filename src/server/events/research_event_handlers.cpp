@@ -1,12 +1,12 @@
 // What players can build, and what they build it from. A server has all of it before it tells of it.
 #include "platform/role.h"
-#include "scene/logic_to_game_events.h"
+#include "scene/events/logic_to_game_events.h"
 #include "scene/scene.h"
 #include "serialisation/game_data.h"
-#include "server/application_state_game.h"
+#include "server/application/application_state_game.h"
 #include "server/events/event_handlers.h"
 #include "tiles/tile_streaming_manager.h"
-#include "vehicle/framework/definition_library.h"
+#include "vehicle/framework/definition/definition_library.h"
 
 void apply_event(const c_session& session, c_server_to_client_event_set_unlocked_research& event)
 {

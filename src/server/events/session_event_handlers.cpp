@@ -1,14 +1,14 @@
+#include "game_states/game_state_set.h"
 #include "game_states/simulation_state.h"
 #include "game_states/spawning_state.h"
 #include "network/network_api.h"
 #include "platform/role.h"
-#include "scene/logic_to_game_events.h"
+#include "scene/events/logic_to_game_events.h"
 #include "scene/scene.h"
 #include "scene/world_clock.h"
-#include "server/application_state_game.h"
+#include "server/application/application_state_game.h"
 #include "server/events/event_handlers.h"
-#include "server/game_state_set.h"
-#include "world_objects/pseudo_object.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
 
 void apply_event(const c_session& session, c_server_to_client_event_chat_message& event)
 {

@@ -2,7 +2,7 @@
 #include "audio/music_state.h"
 #include "audio/sound_bank.h"
 #include "scene/scene.h"
-#include "server/application_state_game.h"
+#include "server/application/application_state_game.h"
 #include "server/events/event_handlers.h"
 
 void apply_event(const c_session& session, c_server_to_client_event_play_sfx& event)

@@ -4,8 +4,8 @@
 #include "platform/application_data.h"
 #include "platform/platform.h"
 #include "scene/scene.h"
-#include "scripting/script_host.h"
-#include "server/application_state_game.h"
+#include "scripting/host/script_host.h"
+#include "server/application/application_state_game.h"
 #include "server/requests/request_handlers.h"
 
 namespace

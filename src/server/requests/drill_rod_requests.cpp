@@ -3,10 +3,10 @@
 #include "network/events/object_events.h"
 #include "network/network_api.h"
 #include "scene/scene.h"
-#include "server/application_state_game.h"
+#include "server/application/application_state_game.h"
 #include "server/requests/request_handlers.h"
-#include "world_objects/movable_type.h"
-#include "world_objects/pseudo_object_table.h"
+#include "world_objects/movables/movable_type.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 static c_pseudo_object* find_live_rod(const c_scene& scene, uint32_t id)
 {

@@ -1,13 +1,13 @@
 // What players do with the items that their characters carry. The server's own player has none.
-#include "foundation/rigid_transform.h"
+#include "foundation/math/rigid_transform.h"
 #include "game_states/simulation_state.h"
 #include "network/events/character_events.h"
 #include "network/events/interface_events.h"
 #include "network/network_api.h"
 #include "scene/scene.h"
-#include "server/application_state_game.h"
+#include "server/application/application_state_game.h"
 #include "server/requests/request_handlers.h"
-#include "world_objects/pseudo_object_table.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 // The sender's client has done it already.
 template <class function> static void tell_others(mm_network_api& network, const mm_network_peer& sender, function tell)

@@ -1,17 +1,17 @@
 // What players' clients report of them.
-#include "foundation/rigid_transform.h"
+#include "foundation/math/rigid_transform.h"
 #include "game_states/simulation_state.h"
 #include "network/events/character_control_events.h"
 #include "network/events/session_events.h"
 #include "network/network_api.h"
 #include "platform/platform.h"
 #include "scene/scene.h"
-#include "scripting/script_host.h"
+#include "scripting/host/script_host.h"
 #include "serialisation/game_settings.h"
-#include "server/application_state_game.h"
+#include "server/application/application_state_game.h"
 #include "server/requests/request_handlers.h"
-#include "world_objects/pseudo_object_live.h"
-#include "world_objects/pseudo_object_table.h"
+#include "world_objects/pseudo_objects/pseudo_object_live.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 void notify_waiting_to_spawn(const c_session&, mm_network_peer& sender,
                              c_client_to_server_request_notify_waiting_to_spawn&)

@@ -13,9 +13,9 @@
 #include "network/requests/interaction_requests.h"
 #include "platform/platform.h"
 #include "serialisation/game_settings.h"
-#include "server/application_state_game.h"
+#include "server/application/application_state_game.h"
 #include "server/requests/request_handlers.h"
-#include "world_objects/pseudo_object.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
 
 namespace
 {

@@ -1,20 +1,20 @@
 // What players launch, throw and place. None of it outlives their leaving the area.
+#include "foundation/math/values.h"
 #include <bit>
-#include <numbers>
 
-#include "foundation/random.h"
-#include "foundation/rigid_transform.h"
+#include "foundation/math/random.h"
+#include "foundation/math/rigid_transform.h"
 #include "network/events/object_events.h"
 #include "network/network_api.h"
 #include "physics/physics_scene_object.h"
 #include "scene/scene.h"
-#include "server/application_state_game.h"
+#include "server/application/application_state_game.h"
 #include "server/requests/request_handlers.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
-#include "world_objects/pseudo_object_live.h"
-#include "world_objects/pseudo_object_table.h"
-#include "world_objects/scene_object_movable.h"
+#include "world_objects/movables/scene_object_movable.h"
+#include "world_objects/pseudo_objects/pseudo_object_live.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 using e_type = e_dynamic_object_type;
 
@@ -91,7 +91,7 @@ void spawn_coal(const c_session& session, mm_network_peer&, c_client_to_server_r
 {
     if (!is_known_material(request.ore_kind))
         return;
-    const auto any_angle = [] { return random_range_f32(-std::numbers::pi_v<float>, std::numbers::pi_v<float>); };
+    const auto any_angle = [] { return random_range_f32(-pi, pi); };
     mm_mat4d transform;
     mat4d_set_rotation_euler(transform, any_angle(), any_angle(), any_angle());
     transform.columns[3].xyz = request.position;

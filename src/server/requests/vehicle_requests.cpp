@@ -1,7 +1,7 @@
 #include "game_states/simulation_state.h"
 #include "platform/platform.h"
-#include "scene/vehicle_sync.h"
-#include "server/application_state_game.h"
+#include "scene/streaming/vehicle_sync.h"
+#include "server/application/application_state_game.h"
 #include "server/requests/request_handlers.h"
 
 void get_vehicle_data(const c_session& session, mm_network_peer& sender,

@@ -3,9 +3,9 @@
 #include "network/events/session_events.h"
 #include "network/network_api.h"
 #include "scene/scene.h"
-#include "server/application_state_game.h"
+#include "server/application/application_state_game.h"
 #include "server/requests/request_handlers.h"
-#include "world_objects/pseudo_object.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
 
 namespace
 {

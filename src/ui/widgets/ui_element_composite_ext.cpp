@@ -1,6 +1,6 @@
 #include "ui/widgets/ui_element_composite_ext.h"
 
-#include "render/base/ui_draw_context.h"
+#include "render/base/ui/ui_draw_context.h"
 
 void c_ui_element_composite_ext::on_child_drag(mm_ui_draw_context& ui, c_ui_element_composite_ext& child,
                                                int32_t amount)

@@ -1,7 +1,7 @@
 // The base of the game's widgets: each tells its listener, normally its parent, what the player does with it.
 #pragma once
 
-#include "render/base/ui_element.h"
+#include "render/base/ui/ui_element.h"
 
 // Where something lies, as seen from what it belongs to.
 enum class e_ui_side : uint32_t

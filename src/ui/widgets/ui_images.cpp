@@ -1,6 +1,6 @@
 #include "ui/widgets/ui_images.h"
 
-#include "render/base/ui_draw_context.h"
+#include "render/base/ui/ui_draw_context.h"
 
 static constexpr struct
 {

@@ -1,7 +1,7 @@
 // The colours, sizes and pace that all widgets share.
 #pragma once
 
-#include "ui/widgets/ui_element_text.h"
+#include "ui/widgets/display/ui_element_text.h"
 
 namespace ui_colour
 {

@@ -1,11 +1,11 @@
 #include "vehicle/assembly/network_solvers.h"
 
-#include "foundation/values.h"
+#include "foundation/math/values.h"
 #include "physics/physics_scene_object.h"
 #include "vehicle/body/scene_vehicle_body.h"
-#include "vehicle/body/voxel_grid.h"
-#include "vehicle/framework/component_definition.h"
+#include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/framework/component_list.h"
+#include "vehicle/framework/definition/component_definition.h"
 
 #include <algorithm>
 #include <map>

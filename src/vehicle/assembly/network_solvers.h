@@ -9,8 +9,8 @@
 
 #include <memory>
 
-#include "foundation/ring_queue.h"
-#include "vehicle/body/vehicle_slots.h"
+#include "foundation/containers/ring_queue.h"
+#include "vehicle/body/slots/vehicle_slots.h"
 
 class c_scene_vehicle_body;
 

@@ -1,15 +1,15 @@
 #include "vehicle/assembly/scene_vehicle.h"
 
 #include "environment/weather/scene_weather.h"
-#include "foundation/rigid_transform.h"
-#include "foundation/values.h"
-#include "logic/script_account.h"
+#include "foundation/math/rigid_transform.h"
+#include "foundation/math/values.h"
+#include "logic/lua/script_account.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "serialisation/game_settings.h"
-#include "vehicle/body/voxel_grid.h"
-#include "vehicle/framework/component_definition.h"
+#include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/framework/component_tick.h"
+#include "vehicle/framework/definition/component_definition.h"
 
 // ---- Its parts ----
 

@@ -2,7 +2,7 @@
 // the word that it is there, what it was built from, and how it is doing. From then on it is told what changes.
 #include <cstdio>
 
-#include "foundation/rigid_transform.h"
+#include "foundation/math/rigid_transform.h"
 #include "network/events/vehicle_events.h"
 #include "network/messages/messages.h"
 #include "network/peer_data.h"

@@ -1,8 +1,8 @@
 // A vehicle in its two files: what it was built from, and how it is doing.
 #include <unordered_set>
 
-#include "foundation/archive.h"
-#include "foundation/file_system.h"
+#include "foundation/io/archive.h"
+#include "foundation/io/file_system.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/assembly/scene_vehicle.h"
 

@@ -1,12 +1,12 @@
 #include "vehicle/assembly/vehicle_local_container.h"
 
-#include "foundation/archive.h"
-#include "foundation/task_thread.h"
-#include "foundation/thread_task.h"
+#include "foundation/io/archive.h"
+#include "foundation/threads/task_thread.h"
+#include "foundation/threads/thread_task.h"
 #include "physics/physics_scene_object.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/assembly/scene_vehicle.h"
-#include "world_objects/letting_go.h"
+#include "world_objects/pseudo_objects/letting_go.h"
 
 // Reads a vehicle from its file. Nobody else touches the vehicle until it has ended.
 class c_vehicle_local_thread_task_load final : public mm_thread_task

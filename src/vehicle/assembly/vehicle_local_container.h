@@ -6,8 +6,8 @@
 
 #include <memory>
 
-#include "foundation/geometry.h"
-#include "foundation/ring_queue.h"
+#include "foundation/containers/ring_queue.h"
+#include "foundation/math/geometry.h"
 #include "foundation/string.h"
 
 class c_particle_water_trail_list;

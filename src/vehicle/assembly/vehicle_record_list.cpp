@@ -1,7 +1,7 @@
 #include "vehicle/assembly/vehicle_record_list.h"
 
-#include "foundation/archive.h"
-#include "foundation/file_system.h"
+#include "foundation/io/archive.h"
+#include "foundation/io/file_system.h"
 #include "tiles/tile_grid.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_files.h"

@@ -3,10 +3,10 @@
 
 #include <memory>
 
-#include "foundation/geometry.h"
-#include "foundation/ring_queue.h"
+#include "foundation/containers/ring_queue.h"
+#include "foundation/math/geometry.h"
 #include "foundation/string.h"
-#include "vehicle/records/active_transponder.h"
+#include "serialisation/world/active_transponder.h"
 
 class c_vehicle_local_container;
 class mm_archive;

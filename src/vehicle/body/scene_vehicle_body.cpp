@@ -1,17 +1,17 @@
 #include "vehicle/body/scene_vehicle_body.h"
 
 #include "environment/hazards/scene_emitter_registry.h"
-#include "foundation/task_thread.h"
-#include "foundation/thread_task.h"
+#include "foundation/threads/task_thread.h"
+#include "foundation/threads/thread_task.h"
 #include "network/network_api.h"
 #include "network/requests/interaction_requests.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "platform/role.h"
-#include "vehicle/body/vehicle_body_physics_cells.h"
-#include "vehicle/body/voxel_grid.h"
-#include "vehicle/framework/component_definition.h"
+#include "vehicle/body/voxels/vehicle_body_physics_cells.h"
+#include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/framework/component_tick.h"
+#include "vehicle/framework/definition/component_definition.h"
 
 #include <algorithm>
 

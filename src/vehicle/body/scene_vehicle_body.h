@@ -7,15 +7,15 @@
 
 #include <memory>
 
-#include "foundation/cell_tree.h"
-#include "foundation/geometry.h"
-#include "foundation/matrix.h"
+#include "foundation/containers/cell_tree.h"
+#include "foundation/math/geometry.h"
+#include "foundation/math/matrix.h"
 #include "physics/physics_user_record.h"
-#include "vehicle/body/vehicle_body_fire.h"
+#include "vehicle/body/effects/vehicle_body_fire.h"
+#include "vehicle/body/effects/vehicle_spray.h"
+#include "vehicle/body/hull/vehicle_door_opening.h"
+#include "vehicle/body/hull/vehicle_hull.h"
 #include "vehicle/body/vehicle_body_motion.h"
-#include "vehicle/body/vehicle_door_opening.h"
-#include "vehicle/body/vehicle_hull.h"
-#include "vehicle/body/vehicle_spray.h"
 #include "vehicle/framework/component_base.h"
 #include "vehicle/framework/component_count_list.h"
 

@@ -1,7 +1,7 @@
 // How a client moves its copy of a body: evenly, so that it is where the server has said by the time of the next word.
 #pragma once
 
-#include "foundation/matrix.h"
+#include "foundation/math/matrix.h"
 
 class mm_physics_scene;
 struct mm_physics_scene_object;

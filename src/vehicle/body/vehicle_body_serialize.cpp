@@ -1,12 +1,12 @@
 // A body in the vehicle file, which says what it was built from, and in the state file, which says how it is doing.
-#include "foundation/archive.h"
+#include "foundation/io/archive.h"
 #include "physics/physics_scene_object.h"
 #include "physics/physics_state.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/body/scene_vehicle_body.h"
-#include "vehicle/framework/component_definition.h"
 #include "vehicle/framework/component_factory.h"
-#include "vehicle/framework/definition_library.h"
+#include "vehicle/framework/definition/component_definition.h"
+#include "vehicle/framework/definition/definition_library.h"
 
 namespace
 {

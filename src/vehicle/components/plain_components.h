@@ -1,7 +1,7 @@
 // Components that do next to nothing of their own: hull pieces, pipes and shafts, floats and ladders.
 #pragma once
 
-#include "logic/vehicle_logic_slot.h"
+#include "logic/links/vehicle_logic_slot.h"
 #include "vehicle/framework/component_base.h"
 
 class c_scene_vehicle_component_block final : public c_scene_vehicle_component_base

@@ -1,12 +1,12 @@
 #include "vehicle/framework/component_base.h"
 
-#include "foundation/archive.h"
-#include "foundation/values.h"
-#include "platform/localization.h"
-#include "vehicle/body/voxel_grid.h"
-#include "vehicle/framework/component_definition.h"
-#include "vehicle/framework/component_geometry.h"
+#include "foundation/io/archive.h"
+#include "foundation/math/values.h"
+#include "platform/text/localization.h"
+#include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/framework/component_list.h"
+#include "vehicle/framework/definition/component_definition.h"
+#include "vehicle/framework/mesh/component_geometry.h"
 
 #include <cstdlib>
 #include <lua.h>

@@ -7,11 +7,11 @@
 #include <span>
 #include <vector>
 
-#include "foundation/geometry.h"
-#include "foundation/matrix.h"
-#include "foundation/ring_queue.h"
+#include "foundation/containers/ring_queue.h"
+#include "foundation/math/geometry.h"
+#include "foundation/math/matrix.h"
+#include "foundation/math/vector.h"
 #include "foundation/string.h"
-#include "foundation/vector.h"
 #include "vehicle/framework/property_rows.h"
 
 class c_scene_vehicle_component_block;

@@ -1,10 +1,10 @@
 #include "vehicle/framework/component_construction_info.h"
 
-#include "foundation/archive.h"
+#include "foundation/io/archive.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/framework/component_base.h"
-#include "vehicle/framework/component_definition.h"
 #include "vehicle/framework/component_factory.h"
+#include "vehicle/framework/definition/component_definition.h"
 
 static constexpr c_vehicle_serialize_context design_only = {.flags = 1 << c_vehicle_serialize_context::design};
 

@@ -4,9 +4,9 @@
 #include <memory>
 #include <vector>
 
-#include "foundation/matrix.h"
+#include "foundation/math/matrix.h"
 #include "foundation/string.h"
-#include "vehicle/body/vehicle_slots.h"
+#include "vehicle/body/slots/vehicle_slots.h"
 
 struct c_vehicle_component_definition;
 

@@ -1,7 +1,7 @@
 // Counts components by their name, for lists such as those that a vehicle could not be built with.
 #pragma once
 
-#include "foundation/ring_queue.h"
+#include "foundation/containers/ring_queue.h"
 #include "foundation/string.h"
 
 struct component_with_count

@@ -1,8 +1,8 @@
 #include "vehicle/framework/component_factory.h"
 
 #include "vehicle/components/plain_components.h"
-#include "vehicle/framework/component_definition.h"
 #include "vehicle/framework/component_list.h"
+#include "vehicle/framework/definition/component_definition.h"
 
 // This file includes every component class. What is in the list but has no class yet is a part of the body's shape with
 // a name, so that mass, hull and collision are right.

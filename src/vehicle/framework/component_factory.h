@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <memory>
 
-#include "foundation/vector.h"
+#include "foundation/math/vector.h"
 
 class c_scene_vehicle_body;
 class c_scene_vehicle_component_base;

@@ -2,9 +2,9 @@
 //
 // Files of version 3 hold a colour as its six hexadecimal digits, without leading zeros: black is the empty text.
 // Versions 1 and 2 have eight digits, alpha last. Version 0 has an element for everything.
-#include "foundation/archive.h"
+#include "foundation/io/archive.h"
 #include "serialisation/vehicle_serialize_context.h"
-#include "vehicle/body/vehicle_slots.h"
+#include "vehicle/body/slots/vehicle_slots.h"
 #include "vehicle/framework/component_base.h"
 
 #include <charconv>

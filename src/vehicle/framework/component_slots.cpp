@@ -1,10 +1,10 @@
 // The slots of components: their lists, what the vehicle resets in them, and what players read of them.
-#include "foundation/values.h"
-#include "platform/localization.h"
-#include "vehicle/body/vehicle_hull.h"
-#include "vehicle/body/vehicle_slots.h"
+#include "foundation/math/values.h"
+#include "platform/text/localization.h"
+#include "vehicle/body/hull/vehicle_hull.h"
+#include "vehicle/body/slots/vehicle_slots.h"
 #include "vehicle/framework/component_base.h"
-#include "vehicle/framework/component_definition.h"
+#include "vehicle/framework/definition/component_definition.h"
 #include "vehicle/framework/tooltip_rows.h"
 
 namespace

@@ -1,8 +1,8 @@
 // What a tick hands to the components of vehicles and to those of their microcontrollers.
 #pragma once
 
-#include "foundation/ring_queue.h"
-#include "foundation/vector.h"
+#include "foundation/containers/ring_queue.h"
+#include "foundation/math/vector.h"
 
 #include <memory>
 

@@ -30,7 +30,7 @@ struct c_property_range
 enum class e_property_text : uint8_t
 {
     plain,
-    formula,      // of numbers, see logic/expression.h
+    formula,      // of numbers, see logic/microprocessor/expression.h
     formula_bool, // of signals
     script        // in Lua, edited in a window of its own
 };

@@ -2,7 +2,7 @@
 
 #include <cstdlib>
 
-#include "foundation/ring_queue.h"
+#include "foundation/containers/ring_queue.h"
 
 namespace
 {

@@ -2,10 +2,10 @@
 // would report its libraries.
 #pragma once
 
-#include "foundation/file_system.h"
+#include "foundation/io/file_system.h"
 #include "render/base/gl_context.h"
-#include "render/base/resource_manager.h"
-#include "render/base/resource_target.h"
+#include "render/base/resources/resource_manager.h"
+#include "render/base/resources/resource_target.h"
 
 class off_screen_test : public testing::Test
 {

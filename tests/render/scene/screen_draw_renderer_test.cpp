@@ -1,10 +1,10 @@
 #include "render/scene/screen_draw_renderer.h"
 
-#include "logic/microprocessor_screen.h"
-#include "render/base/bitmap_font.h"
+#include "logic/microprocessor/microprocessor_screen.h"
 #include "render/base/off_screen_test.h"
-#include "render/base/resource_program.h"
-#include "render/base/resource_texture.h"
+#include "render/base/resources/resource_program.h"
+#include "render/base/resources/resource_texture.h"
+#include "render/base/ui/bitmap_font.h"
 
 class screen_draw_renderer_slow : public off_screen_test
 {

@@ -1,7 +1,7 @@
 // An interface with the game's pictures, to which a test adds widgets and which it uses as a player does.
 #pragma once
 
-#include "render/base/resource_manager.h"
+#include "render/base/resources/resource_manager.h"
 #include "support/interface_on_screen.h"
 #include "ui/widgets/ui_element_composite_ext.h"
 #include "ui/widgets/ui_images.h"

@@ -1,9 +1,9 @@
-#include "ui/widgets/ui_element_text.h"
+#include "ui/widgets/display/ui_element_text.h"
 
 #include "platform/platform.h"
-#include "render/base/bitmap_font.h"
-#include "render/base/resource_manager.h"
-#include "render/base/ui_draw_context.h"
+#include "render/base/resources/resource_manager.h"
+#include "render/base/ui/bitmap_font.h"
+#include "render/base/ui/ui_draw_context.h"
 
 struct widget_tree
 {

@@ -3,7 +3,7 @@
 #include "physics/physics_scene_object.h"
 #include "physics/ticking_world.h"
 #include "vehicle/body/part_folder.h"
-#include "vehicle/framework/component_definition.h"
+#include "vehicle/framework/definition/component_definition.h"
 
 namespace
 {

@@ -1,8 +1,8 @@
 #include "vehicle/assembly/scene_vehicle.h"
 
-#include "foundation/archive.h"
+#include "foundation/io/archive.h"
 #include "physics/physics_scene_object.h"
-#include "render/base/deferred_resources.h"
+#include "render/base/resources/deferred_resources.h"
 #include "support/near.h"
 #include "vehicle/assembly/calm_sea.h"
 #include "vehicle/body/part_folder.h"

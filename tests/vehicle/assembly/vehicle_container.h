@@ -5,7 +5,7 @@
 #include "vehicle/assembly/calm_sea.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/body/part_folder.h"
-#include "world_objects/pseudo_object_table.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 #include <thread>
 

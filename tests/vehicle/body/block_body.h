@@ -1,11 +1,11 @@
 // A hull of plain blocks, as the components of a vehicle would make it.
 #pragma once
 
-#include "foundation/ring_queue.h"
-#include "vehicle/body/vehicle_body_physics_cells.h"
-#include "vehicle/body/vehicle_door_opening.h"
-#include "vehicle/body/vehicle_hull.h"
-#include "vehicle/body/voxel_face_table.h"
+#include "foundation/containers/ring_queue.h"
+#include "vehicle/body/hull/vehicle_door_opening.h"
+#include "vehicle/body/hull/vehicle_hull.h"
+#include "vehicle/body/voxels/vehicle_body_physics_cells.h"
+#include "vehicle/body/voxels/voxel_face_table.h"
 
 struct block_body
 {

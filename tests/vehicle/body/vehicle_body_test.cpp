@@ -9,7 +9,7 @@
 #include "platform/role.h"
 #include "support/near.h"
 #include "support/record_copy.h"
-#include "vehicle/body/voxel_grid.h"
+#include "vehicle/body/voxels/voxel_grid.h"
 
 namespace
 {

@@ -1,13 +1,13 @@
 #include "vehicle/framework/component_base.h"
 
 #include "support/near.h"
-#include "vehicle/body/vehicle_slots.h"
-#include "vehicle/body/voxel_grid.h"
+#include "vehicle/body/slots/vehicle_slots.h"
+#include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/components/plain_components.h"
 #include "vehicle/framework/component_construction_info.h"
-#include "vehicle/framework/component_definition.h"
 #include "vehicle/framework/component_factory.h"
 #include "vehicle/framework/component_list.h"
+#include "vehicle/framework/definition/component_definition.h"
 #include "vehicle/framework/tooltip_rows.h"
 
 #include <gtest/gtest.h>

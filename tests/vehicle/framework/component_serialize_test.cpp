@@ -1,8 +1,8 @@
 #include "serialisation/vehicle_serialize_context.h"
 #include "support/record_copy.h"
 #include "vehicle/components/plain_components.h"
-#include "vehicle/framework/component_definition.h"
 #include "vehicle/framework/component_factory.h"
+#include "vehicle/framework/definition/component_definition.h"
 
 #include <gtest/gtest.h>
 

@@ -1,10 +1,10 @@
 // A working folder of the test's own, with definition files, and a library that reads them.
 #pragma once
 
-#include "foundation/file_system.h"
+#include "foundation/io/file_system.h"
 #include "support/test_folder.h"
-#include "vehicle/framework/component_definition.h"
-#include "vehicle/framework/definition_library.h"
+#include "vehicle/framework/definition/component_definition.h"
+#include "vehicle/framework/definition/definition_library.h"
 
 #include <filesystem>
 #include <fstream>

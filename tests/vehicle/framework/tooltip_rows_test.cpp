@@ -1,6 +1,6 @@
 #include "vehicle/framework/tooltip_rows.h"
 
-#include "logic/logic_node_definition.h"
+#include "logic/links/logic_node_definition.h"
 
 #include <gtest/gtest.h>
 

@@ -1,0 +1,20 @@
+// For lists of records that end by themselves.
+#pragma once
+
+#include "foundation/containers/ring_queue.h"
+
+// Visits all in order and removes those for which the function returns true; the others keep their order.
+template <class record, class function> void remove_ended(mm_ring_queue<record>& list, function has_ended)
+{
+    uint32_t kept = 0;
+    for (uint32_t i = 0; i < list.size(); ++i)
+    {
+        if (has_ended(list[i]))
+            continue;
+        if (kept != i)
+            list[kept] = std::move(list[i]);
+        ++kept;
+    }
+    while (list.size() > kept)
+        list.pop_back();
+}

@@ -1,0 +1,701 @@
+#include "foundation/io/xml_document.h"
+
+#include "foundation/io/file_system.h"
+#include "foundation/io/xml_library.h"
+#include "foundation/math/geometry.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+
+struct mm_xml_document::tree : rapidxml::xml_document<char>
+{
+};
+
+namespace
+{
+
+// The tree's memory comes in blocks that are nearly all alike. Each thread keeps the last one for its next document:
+// given back, it would be cut up by what the reader of the document has made meanwhile.
+class block_allocator
+{
+public:
+    static void* allocate(size_t size)
+    {
+        if (size <= kept_size && spare.block)
+            return std::exchange(spare.block, nullptr);
+        const size_t block_size = std::max(size, kept_size);
+        auto* const start = static_cast<char*>(mm_aligned_alloc(header_size + block_size));
+        std::memcpy(start, &block_size, sizeof(block_size));
+        return start + header_size;
+    }
+
+    static void free(void* block)
+    {
+        char* const start = static_cast<char*>(block) - header_size;
+        size_t size;
+        std::memcpy(&size, start, sizeof(size));
+        if (size == kept_size && !spare.block)
+            spare.block = block;
+        else
+            mm_aligned_free(start);
+    }
+
+private:
+    static constexpr size_t header_size = 16;
+    static constexpr size_t kept_size = RAPIDXML_DYNAMIC_POOL_SIZE + 64; // with what the library adds to it
+
+    struct spare_block
+    {
+        ~spare_block()
+        {
+            if (block)
+                mm_aligned_free(static_cast<char*>(block) - header_size);
+        }
+        void* block = nullptr;
+    };
+    static thread_local spare_block spare;
+};
+thread_local block_allocator::spare_block block_allocator::spare;
+
+} // namespace
+
+mm_xml_document::mm_xml_document(bool writing) : document(std::make_unique<tree>()), writing(writing)
+{
+    document->set_allocator(block_allocator::allocate, block_allocator::free);
+    if (writing)
+    {
+        mm_xml_node* const declaration = document->allocate_node(rapidxml::node_declaration);
+        document->append_node(declaration);
+        append_attribute(declaration, "version", "1.0");
+        append_attribute(declaration, "encoding", "UTF-8");
+    }
+}
+
+mm_xml_document::~mm_xml_document()
+{
+    destroy_pool();
+}
+
+void mm_xml_document::destroy_pool()
+{
+    document->clear();
+}
+
+// ---- Parsing ----
+
+namespace
+{
+
+// Names and values are a few letters long: a look into a table for each costs less than a call to the library.
+class character_set
+{
+public:
+    constexpr explicit character_set(std::string_view members)
+    {
+        for (const char member : members)
+            is_member[static_cast<uint8_t>(member)] = true;
+    }
+    constexpr bool has(char c) const { return is_member[static_cast<uint8_t>(c)]; }
+
+private:
+    bool is_member[256] = {};
+};
+
+using namespace std::string_view_literals;
+constexpr character_set spaces(" \t\r\n");
+constexpr character_set text_ends("<\0"sv);
+constexpr character_set double_quote_ends("\"\0"sv);
+constexpr character_set single_quote_ends("'\0"sv);
+constexpr character_set element_name_ends(" \t\r\n/>?\0"sv);
+constexpr character_set attribute_name_ends("=>\0"sv);
+
+// Walks a text as the parser does, without its recursion, to see how deep that would go. It must find the same tags as
+// the parser in any text, or one could be made that passes here and overflows the stack there.
+class depth_scanner
+{
+public:
+    explicit depth_scanner(const char* text) : position(text) {}
+
+    bool is_deeper_than(uint32_t max_depth)
+    {
+        uint32_t depth = 0;
+        while (position && skip_until(text_ends))
+        {
+            ++position;
+            if (*position == '/')
+            {
+                depth -= depth > 0;
+                skip_behind("", ">");
+            }
+            else if (*position == '?')
+                skip_behind("?", "?>");
+            else if (*position == '!')
+                skip_special();
+            else if (enter_element() && ++depth > max_depth)
+                return true;
+        }
+        return false;
+    }
+
+private:
+    bool starts_with(const char* token) const { return std::strncmp(position, token, std::strlen(token)) == 0; }
+
+    // To where the first `end` behind the token `start` ends. Without one the text doesn't parse, and the walk ends.
+    void skip_behind(const char* start, const char* end)
+    {
+        position = std::strstr(position + std::strlen(start), end);
+        if (position)
+            position += std::strlen(end);
+    }
+
+    void skip_special()
+    {
+        if (starts_with("!--"))
+            skip_behind("!--", "-->");
+        else if (starts_with("![CDATA["))
+            skip_behind("![CDATA[", "]]>");
+        else if (starts_with("!DOCTYPE") && spaces.has(position[8]))
+            skip_doctype();
+        else
+            skip_behind("!", ">");
+    }
+
+    // Its end is the first '>' outside brackets.
+    void skip_doctype()
+    {
+        uint32_t brackets = 0;
+        for (; *position && (brackets || *position != '>'); ++position)
+        {
+            if (*position == '[')
+                ++brackets;
+            else if (*position == ']' && brackets)
+                --brackets;
+        }
+    }
+
+    // False for an element that closes itself. Quotes count only where a value begins: names may hold them, too. For a
+    // tag that the parser refuses either answer is right, as it goes no further.
+    bool enter_element()
+    {
+        skip_until(element_name_ends);
+        while (skip_until(attribute_name_ends) && *position == '=')
+        {
+            ++position;
+            skip_spaces();
+            if (!skip_value())
+                return false;
+        }
+        return position[-1] != '/';
+    }
+
+    // False when none begins here, or it never ends.
+    bool skip_value()
+    {
+        const char quote = *position;
+        if (quote != '"' && quote != '\'')
+            return false;
+        ++position;
+        if (!skip_until(quote == '"' ? double_quote_ends : single_quote_ends))
+            return false;
+        ++position;
+        return true;
+    }
+
+    // False at the end of the text, which each set of ends holds.
+    bool skip_until(const character_set& ends)
+    {
+        while (!ends.has(*position))
+            ++position;
+        return *position != 0;
+    }
+    void skip_spaces()
+    {
+        while (spaces.has(*position))
+            ++position;
+    }
+
+    const char* position;
+};
+
+// Counts in blocks of a fixed size, which the compiler compares many bytes at a time.
+bool has_more_tags_than(size_t limit, std::string_view text)
+{
+    constexpr size_t block_size = 128;
+    size_t count = 0;
+    for (; text.size() >= block_size && count <= limit; text.remove_prefix(block_size))
+    {
+        uint8_t in_block = 0;
+        for (size_t i = 0; i < block_size; ++i)
+            in_block += text[i] == '<';
+        count += in_block;
+    }
+    return count > limit || count + static_cast<size_t>(std::count(text.begin(), text.end(), '<')) > limit;
+}
+
+} // namespace
+
+bool mm_xml_document::parse_source_text()
+{
+    // Few tags can't be deep.
+    if (!has_more_tags_than(max_depth, source_text) || !depth_scanner(source_text.c_str()).is_deeper_than(max_depth))
+    {
+        try
+        {
+            document->parse<rapidxml::parse_default>(source_text.data());
+            return true;
+        }
+        catch (const rapidxml::parse_error&)
+        {
+        }
+    }
+    document->clear();
+    return false;
+}
+
+bool mm_xml_document::parse_text(const mm_string& text)
+{
+    document->clear();
+    source_text = text;
+    return parse_source_text();
+}
+
+bool mm_xml_document::load_file(mm_file_system& file_system, mm_file_root root, const mm_string& path)
+{
+    document->clear();
+    source_text = mm_string();
+    return !file_system.read_text_file(root, path, source_text) && parse_source_text();
+}
+
+// ---- Printing ----
+
+namespace
+{
+
+// Takes text in pieces: appending a character at a time would cost more than all the rest of printing.
+struct text_sink
+{
+    [[gnu::noinline]] void flush(uint32_t used) { out.append(std::string_view(piece, used)); }
+
+    mm_string& out;
+    char piece[4096] = {};
+};
+
+// The printer hands its iterator on and back by value, so the count stays in a register.
+struct text_sink_iterator
+{
+    text_sink_iterator& operator*() { return *this; }
+    text_sink_iterator& operator++() { return *this; }
+    text_sink_iterator& operator++(int) { return *this; }
+    void operator=(char c)
+    {
+        if (used == sizeof(sink->piece))
+            sink->flush(std::exchange(used, 0));
+        sink->piece[used++] = c;
+    }
+
+    text_sink* sink;
+    uint32_t used = 0; // of the sink's piece
+};
+
+} // namespace
+
+void mm_xml_document::print(mm_string& out, bool indent) const
+{
+    text_sink sink = {out};
+    sink.flush(rapidxml::print(text_sink_iterator{&sink}, *document, indent ? 0 : rapidxml::print_no_indenting).used);
+}
+
+// ---- The tree ----
+
+// Names end in a zero byte, are short, and mostly differ in their first letter: a call to the library would cost more.
+static bool has_name(const rapidxml::xml_base<char>& item, const char* name)
+{
+    for (const char* own = item.name(); *own == *name; ++own, ++name)
+        if (!*name)
+            return true;
+    return false;
+}
+
+static mm_xml_node* find_element(mm_xml_node* node, const char* name)
+{
+    for (; node; node = node->next_sibling())
+        if (node->type() == rapidxml::node_element && (!name || has_name(*node, name)))
+            break;
+    return node;
+}
+
+mm_xml_node* mm_xml_document::root() const
+{
+    return document.get();
+}
+
+mm_xml_node* mm_xml_document::first_child(const mm_xml_node* node, const char* name)
+{
+    return node ? find_element(node->first_node(), name) : nullptr;
+}
+
+mm_xml_node* mm_xml_document::next_sibling(const mm_xml_node* node, const char* name)
+{
+    return node && node->parent() ? find_element(node->next_sibling(), name) : nullptr;
+}
+
+mm_xml_node* mm_xml_document::get_parent(const mm_xml_node* node)
+{
+    return node ? node->parent() : nullptr;
+}
+
+const char* mm_xml_document::get_name(const mm_xml_node* node)
+{
+    return node ? node->name() : "";
+}
+
+// Most texts are a few letters, for which memcpy costs more than this loop. Without its test for a zero byte the
+// compiler would turn it into that call.
+inline const char* mm_xml_document::copy_text(std::string_view text)
+{
+    char* const copy = document->allocate_string(nullptr, text.size() + 1);
+    for (size_t i = 0; i < text.size() && text[i]; ++i)
+        copy[i] = text[i];
+    copy[text.size()] = 0;
+    return copy;
+}
+
+mm_xml_node* mm_xml_document::append_child(mm_xml_node* node, const char* name)
+{
+    if (!node)
+        return nullptr;
+    const std::string_view text = name;
+    mm_xml_node* const child = document->allocate_node(rapidxml::node_element);
+    child->name(copy_text(text), text.size());
+    node->append_node(child);
+    return child;
+}
+
+void mm_xml_document::remove_if_empty(mm_xml_node* child)
+{
+    if (child && child->parent() && !child->first_node() && !child->first_attribute() && child->value_size() == 0)
+        child->parent()->remove_node(child);
+}
+
+mm_xml_node* mm_xml_document::child_node(mm_xml_node* node, const char* name)
+{
+    return writing ? append_child(node, name) : first_child(node, name);
+}
+
+void mm_xml_document::append_attribute(mm_xml_node* node, std::string_view name, std::string_view text)
+{
+    if (!node)
+        return;
+    rapidxml::xml_attribute<char>* const attribute = document->allocate_attribute();
+    attribute->name(copy_text(name), name.size());
+    attribute->value(copy_text(text), text.size());
+    node->append_attribute(attribute);
+}
+
+// The text of a value: its attribute, else its child element. False when there is neither.
+static bool find_text(const mm_xml_node* node, const char* name, std::string_view& text)
+{
+    if (!node)
+        return false;
+    for (const auto* attribute = node->first_attribute(); attribute; attribute = attribute->next_attribute())
+        if (has_name(*attribute, name))
+        {
+            text = {attribute->value(), attribute->value_size()};
+            return true;
+        }
+    const mm_xml_node* const child = mm_xml_document::first_child(node, name);
+    if (child)
+        text = {child->value(), child->value_size()};
+    return child;
+}
+
+// ---- Numbers as text ----
+
+namespace
+{
+
+// Leaves white space and a plus sign behind, as the C library's conversions do.
+std::string_view start_of_number(std::string_view text)
+{
+    while (!text.empty() && (text[0] == ' ' || (text[0] >= '\t' && text[0] <= '\r')))
+        text.remove_prefix(1);
+    if (text.size() > 1 && text[0] == '+' && text[1] != '-')
+        text.remove_prefix(1);
+    return text;
+}
+
+// Stops at the first character that isn't a digit; no digits give 0; what doesn't fit gives the nearest limit.
+int64_t parse_integer(std::string_view text)
+{
+    text = start_of_number(text);
+    int64_t value = 0;
+    if (std::from_chars(text.data(), text.data() + text.size(), value).ec == std::errc::result_out_of_range)
+        return text[0] == '-' ? INT64_MIN : INT64_MAX;
+    return value;
+}
+
+// No number gives 0, one beyond the range an infinity.
+double parse_float(std::string_view text)
+{
+    text = start_of_number(text);
+    double value = 0;
+    if (std::from_chars(text.data(), text.data() + text.size(), value).ec == std::errc::result_out_of_range)
+        return std::strtod(mm_string(text).c_str(), nullptr);
+    return value;
+}
+
+constexpr size_t number_text_size = 328; // the longest text of a double, -1.8e308, has 317 characters
+
+constexpr int printed_decimals = 6;
+
+// Returns the end of the text.
+char* print_millionths(bool is_negative, uint64_t millionths, char (&out)[number_text_size])
+{
+    char* point = out;
+    if (is_negative)
+        *point++ = '-';
+    point = std::to_chars(point, std::end(out), millionths / 1000000).ptr;
+    *point = '.';
+    uint32_t fraction = millionths % 1000000;
+    for (int place = printed_decimals; place > 0; --place, fraction /= 10)
+        point[place] = static_cast<char>('0' + fraction % 10);
+    return point + 1 + printed_decimals;
+}
+
+// The text of "%f". Returns its end.
+char* print_fixed(double value, char (&out)[number_text_size])
+{
+    // Nearly all values take the short way: scaled by a million they are whole, once rounded. Where the product's own
+    // rounding could decide between two neighbours, and for large values, the library does it.
+    const double scaled = std::fabs(value) * 1e6;
+    if (scaled < 4e12)
+    {
+        const uint64_t millionths = static_cast<uint64_t>(scaled);
+        const double rest = scaled - static_cast<double>(millionths);
+        if (std::fabs(rest - 0.5) > 0.001)
+            return print_millionths(std::signbit(value), millionths + (rest > 0.5), out);
+    }
+    return std::to_chars(out, std::end(out), value, std::chars_format::fixed, printed_decimals).ptr;
+}
+
+// The same without the zeros and the point at its end.
+std::string_view print_float(double value, char (&out)[number_text_size])
+{
+    const char* end = print_fixed(value, out);
+    while (end[-1] == '0')
+        --end;
+    end -= end[-1] == '.';
+    return {out, end};
+}
+
+// Empty for a number that is left out. One that isn't finite counts as the default, here and below.
+template <class value_type>
+std::string_view print_number(value_type value, value_type default_value, bool skip, char (&out)[number_text_size])
+{
+    if (!std::isfinite(value))
+        value = default_value;
+    if (skip && value == default_value)
+        return {};
+    if constexpr (std::is_floating_point_v<value_type>)
+        return print_float(value, out);
+    else
+        return {out, std::to_chars(out, std::end(out), static_cast<int64_t>(value)).ptr};
+}
+
+template <class value_type>
+[[gnu::flatten]] value_type read_number(const mm_xml_node* node, const char* name, value_type default_value)
+{
+    std::string_view text;
+    if (!find_text(node, name, text))
+        return default_value;
+    value_type value;
+    if constexpr (std::is_floating_point_v<value_type>)
+        value = static_cast<value_type>(parse_float(text));
+    else
+        value = static_cast<value_type>(parse_integer(text));
+    return std::isfinite(value) ? value : default_value;
+}
+
+} // namespace
+
+// ---- Values ----
+
+void mm_xml_document::serialize_string(mm_xml_node* node, const char* name, mm_string& value, const char* default_value,
+                                       bool skip, uint32_t max_length)
+{
+    if (writing)
+    {
+        // Up to the first zero byte: one in the middle would end the whole document for its reader.
+        if (!skip || !value.equals(default_value))
+            append_attribute(node, name, value.c_str());
+        return;
+    }
+    std::string_view text = default_value;
+    if (find_text(node, name, text))
+        text = text.substr(0, max_length);
+    value.assign(text);
+}
+
+void mm_xml_document::serialize_bool(mm_xml_node* node, const char* name, bool& value, bool default_value, bool skip)
+{
+    std::string_view text;
+    if (!writing)
+        value = find_text(node, name, text) ? text == "true" : default_value;
+    else if (!skip || value != default_value)
+        append_attribute(node, name, value ? "true" : "false");
+}
+
+template <class value_type>
+void mm_xml_document::serialize_number(mm_xml_node* node, const char* name, value_type& value, value_type default_value,
+                                       bool skip)
+{
+    char room[number_text_size];
+    if (!writing)
+        value = read_number(node, name, default_value);
+    else if (const std::string_view text = print_number(value, default_value, skip, room); !text.empty())
+        append_attribute(node, name, text);
+}
+
+void mm_xml_document::serialize_u8(mm_xml_node* node, const char* name, uint8_t& value, uint8_t default_value)
+{
+    serialize_number(node, name, value, default_value, true);
+}
+
+void mm_xml_document::serialize_u16(mm_xml_node* node, const char* name, uint16_t& value, uint16_t default_value)
+{
+    serialize_number(node, name, value, default_value, true);
+}
+
+void mm_xml_document::serialize_u32(mm_xml_node* node, const char* name, uint32_t& value, uint32_t default_value,
+                                    bool skip)
+{
+    serialize_number(node, name, value, default_value, skip);
+}
+
+void mm_xml_document::serialize_u64(mm_xml_node* node, const char* name, uint64_t& value, uint64_t default_value,
+                                    bool skip)
+{
+    serialize_number(node, name, value, default_value, skip);
+}
+
+void mm_xml_document::serialize_i32(mm_xml_node* node, const char* name, int32_t& value, int32_t default_value)
+{
+    serialize_number(node, name, value, default_value, true);
+}
+
+void mm_xml_document::serialize_i64(mm_xml_node* node, const char* name, int64_t& value, int64_t default_value)
+{
+    serialize_number(node, name, value, default_value, true);
+}
+
+void mm_xml_document::serialize_f32(mm_xml_node* node, const char* name, float& value, float default_value, bool skip)
+{
+    serialize_number(node, name, value, default_value, skip);
+}
+
+void mm_xml_document::serialize_f64(mm_xml_node* node, const char* name, double& value, double default_value)
+{
+    serialize_number(node, name, value, default_value, true);
+}
+
+// ---- Values with components ----
+
+// A component is named by its digits: the first is the column, the second the row. Trees point at these names, where
+// they copy all others.
+static constexpr const char* mat3_names[] = {"00", "01", "02", "10", "11", "12", "20", "21", "22"};
+static constexpr const char* mat4_names[] = {"00", "01", "02", "03", "10", "11", "12", "13",
+                                             "20", "21", "22", "23", "30", "31", "32", "33"};
+static constexpr const char* vector_names[] = {"x", "y", "z", "w"};
+static constexpr const char* color_names[] = {"r", "g", "b", "a"};
+
+template <class component_type, class value_type>
+void mm_xml_document::serialize_components(mm_xml_node* node, const char* name, value_type& value,
+                                           const value_type& default_value, const char* const* names)
+{
+    mm_xml_node* const child = child_node(node, name);
+    if (!child)
+    {
+        if (!writing)
+            value = default_value;
+        return;
+    }
+    component_type* const components = reinterpret_cast<component_type*>(&value);
+    const component_type* const defaults = reinterpret_cast<const component_type*>(&default_value);
+    char room[number_text_size];
+    for (size_t i = 0; i < sizeof(value_type) / sizeof(component_type); ++i)
+        if (!writing)
+            components[i] = read_number(child, names[i], defaults[i]);
+        else if (const std::string_view text = print_number(components[i], defaults[i], true, room); !text.empty())
+            child->append_attribute(document->allocate_attribute(names[i], copy_text(text), 0, text.size()));
+}
+
+void mm_xml_document::serialize_vec2f(mm_xml_node* node, const char* name, mm_vec2& value, const mm_vec2& default_value)
+{
+    serialize_components<float>(node, name, value, default_value, vector_names);
+}
+
+void mm_xml_document::serialize_vec2i(mm_xml_node* node, const char* name, mm_vec2i& value,
+                                      const mm_vec2i& default_value)
+{
+    serialize_components<int32_t>(node, name, value, default_value, vector_names);
+}
+
+void mm_xml_document::serialize_vec3f(mm_xml_node* node, const char* name, mm_vec3& value, const mm_vec3& default_value)
+{
+    serialize_components<float>(node, name, value, default_value, vector_names);
+}
+
+void mm_xml_document::serialize_vec3d(mm_xml_node* node, const char* name, mm_vec3d& value,
+                                      const mm_vec3d& default_value)
+{
+    serialize_components<double>(node, name, value, default_value, vector_names);
+}
+
+void mm_xml_document::serialize_vec3i(mm_xml_node* node, const char* name, mm_vec3i& value,
+                                      const mm_vec3i& default_value)
+{
+    serialize_components<int32_t>(node, name, value, default_value, vector_names);
+}
+
+void mm_xml_document::serialize_vec4f(mm_xml_node* node, const char* name, mm_vec4& value, const mm_vec4& default_value)
+{
+    serialize_components<float>(node, name, value, default_value, vector_names);
+}
+
+void mm_xml_document::serialize_color(mm_xml_node* node, const char* name, mm_color8& value,
+                                      const mm_color8& default_value)
+{
+    serialize_components<uint8_t>(node, name, value, default_value, color_names);
+}
+
+void mm_xml_document::serialize_mat4f(mm_xml_node* node, const char* name, mm_mat4& value, const mm_mat4& default_value)
+{
+    serialize_components<float>(node, name, value, default_value, mat4_names);
+}
+
+void mm_xml_document::serialize_mat4d(mm_xml_node* node, const char* name, mm_mat4d& value,
+                                      const mm_mat4d& default_value)
+{
+    serialize_components<double>(node, name, value, default_value, mat4_names);
+}
+
+void mm_xml_document::serialize_mat3i(mm_xml_node* node, const char* name, mm_mat3i& value,
+                                      const mm_mat3i& default_value)
+{
+    serialize_components<int32_t>(node, name, value, default_value, mat3_names);
+}
+
+void mm_xml_document::serialize_rotation(mm_xml_node* node, mm_quat& value, const mm_quat& default_value)
+{
+    serialize_components<float>(node, "rot", value, default_value, vector_names);
+}
+
+void mm_xml_document::serialize_aabb3d(mm_xml_node* node, const char* name, mm_aabb& value,
+                                       const mm_aabb& default_value)
+{
+    mm_xml_node* const child = child_node(node, name);
+    mm_xml_node* const holder = child ? child : node; // the corners may also lie right in the record's element
+    serialize_vec3d(holder, "min", value.min, default_value.min);
+    serialize_vec3d(holder, "max", value.max, default_value.max);
+}

@@ -1,0 +1,35 @@
+// A named worker thread that runs its tasks one at a time, in the order in which they were pushed.
+#pragma once
+
+#include <mutex>
+#include <thread>
+
+#include "foundation/containers/ring_queue.h"
+#include "foundation/string.h"
+#include "foundation/threads/signal.h"
+
+class mm_thread_task;
+
+class mm_task_thread
+{
+public:
+    explicit mm_task_thread(const char* thread_name);
+    mm_task_thread(const mm_task_thread&) = delete;
+    mm_task_thread& operator=(const mm_task_thread&) = delete;
+
+    // Lets the running task finish and cancels the queued ones.
+    ~mm_task_thread();
+
+    // The task stays its owner's, who keeps it alive until it is done or cancelled. It may be pushed again after that.
+    void push_task(mm_thread_task* task);
+
+private:
+    void thread_main();
+
+    mm_string name;
+    std::mutex mutex; // guards queue and stop_requested; taken before a task's own mutex, never while one runs
+    mm_signal wake;
+    mm_ring_queue<mm_thread_task*> queue;
+    bool stop_requested = false;
+    std::thread thread; // last: it uses all the others
+};

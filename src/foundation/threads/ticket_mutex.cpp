@@ -1,0 +1,30 @@
+#include "foundation/threads/ticket_mutex.h"
+
+void mm_ticket_mutex::lock()
+{
+    std::unique_lock hold(mutex);
+    const uint32_t my_ticket = next_ticket++;
+    condition.wait(hold, [&] { return my_ticket == now_serving; });
+}
+
+// Wakes everybody while the mutex is held: the next owner may destroy the lock as soon as it is served.
+void mm_ticket_mutex::unlock()
+{
+    std::lock_guard hold(mutex);
+    ++now_serving;
+    condition.notify_all();
+}
+
+void mm_ticket_lock::acquire(mm_ticket_mutex& m)
+{
+    m.lock();
+    held = &m;
+}
+
+void mm_ticket_lock::release()
+{
+    if (!held)
+        return;
+    held->unlock();
+    held = nullptr;
+}

@@ -1,0 +1,25 @@
+// What players want to have researched.
+#include "game/game_logic.h"
+#include "network/events/interface_events.h"
+#include "network/network_api.h"
+#include "network/requests/world_requests.h"
+#include "scene/scene.h"
+#include "serialisation/game_data.h"
+#include "vehicle/framework/definition/definition_library.h"
+
+void c_game_logic::on_request_begin_research(mm_network_api& network,
+                                             const c_client_to_server_request_begin_research& request)
+{
+    const auto type = static_cast<e_research_node_type>(request.kind);
+    const c_research_node* const node =
+        scene.tech_tree->find_research_node(type, request.research_id, request.research_name);
+    c_game_data& game_data = *scene.game_data;
+    if (!node || !scene.tech_tree->begin_research(*node, game_data))
+        return;
+    network.tell_all(
+        [&](c_event_list& events)
+        {
+            queue_event_add_local_research(events, request.kind, node->tech_id, node->component_name, 0u);
+            queue_event_set_currency(events, game_data.currency, game_data.research_points);
+        });
+}

@@ -1,0 +1,70 @@
+#include "logic/links/logic_node_definition.h"
+
+#include "foundation/io/archive.h"
+#include "platform/input/input_action.h"
+#include "platform/text/localization.h"
+#include "vehicle/body/voxels/voxel_grid.h"
+
+namespace
+{
+// By e_logic_node_type.
+struct
+{
+    uint32_t name; // text id
+    mm_color8 colour;
+} constexpr type_table[] = {
+    {1497, {0xFF, 0x00, 0x4D, 0xFF}}, {1498, {0x00, 0xE2, 0x32, 0xFF}}, {1263, {0xFF, 0xA3, 0x00, 0xFF}},
+    {1499, {0x00, 0xC8, 0xC8, 0xFF}}, {1500, {0xEB, 0xFF, 0x16, 0xFF}}, {1501, {0x80, 0x00, 0xFF, 0xFF}},
+    {1699, {0x00, 0xFF, 0xBB, 0xFF}}, {1701, {0x7D, 0x00, 0x9B, 0xFF}}, {1704, {0x14, 0x14, 0x14, 0xFF}}};
+
+mm_string get_localised_text(const mm_string& definition_name, uint32_t node_index, const char* what)
+{
+    const mm_string index = mm_string::from_int(static_cast<int32_t>(node_index), "%u");
+    return expand_action_placeholders(translate_text("def_" + definition_name + "_node" + index + what));
+}
+} // namespace
+
+void c_logic_node_definition::serialize(mm_archive& archive)
+{
+    archive.serialize("position", position);
+    archive.serialize("orientation", orientation);
+    archive.serialize("label", label);
+    archive.serialize("mode", mode);
+    archive.serialize("type", type);
+    archive.serialize("description", description);
+    archive.serialize("flags", flags);
+}
+
+mm_vec3i c_logic_node_definition::get_direction() const
+{
+    return voxel_direction_to_vector(orientation);
+}
+
+mm_string get_localised_label(const mm_string& definition_name, uint32_t node_index)
+{
+    return get_localised_text(definition_name, node_index, "_label");
+}
+
+mm_string get_localised_description(const mm_string& definition_name, uint32_t node_index)
+{
+    return get_localised_text(definition_name, node_index, "_desc");
+}
+
+mm_string get_logic_node_type_name(e_logic_node_type type)
+{
+    const uint32_t index = static_cast<uint32_t>(type);
+    return index < std::size(type_table) ? get_localized_text(type_table[index].name) : mm_string();
+}
+
+mm_color8 get_logic_node_type_colour(e_logic_node_type type)
+{
+    const uint32_t index = static_cast<uint32_t>(type);
+    return index < std::size(type_table) ? type_table[index].colour : mm_color8{0, 0, 0, 255};
+}
+
+float get_logic_link_width(e_logic_node_type type, bool highlighted)
+{
+    if (type == e_logic_node_type::rope)
+        return highlighted ? 4.0f : 3.0f;
+    return highlighted ? 1.0f : 0.4f;
+}

@@ -1,0 +1,335 @@
+#include "logic/lua/lua_script.h"
+
+#include "foundation/math/random.h"
+#include "foundation/math/values.h"
+#include "logic/lua/script_library.h"
+
+#include <cstdlib>
+#include <cstring>
+
+#include <lauxlib.h>
+#include <lua.h>
+#include <lualib.h>
+
+static constexpr int instructions_between_tests = 1000;
+static constexpr size_t memory_step = 256 << 10;
+
+c_lua_script::~c_lua_script()
+{
+    c_lua_script::close_state();
+}
+
+c_lua_script& c_lua_script::get_script(lua_State* lua)
+{
+    return **static_cast<c_lua_script**>(lua_getextraspace(lua));
+}
+
+// ---- Memory ----
+
+void* c_lua_script::allocate(void* owner, void* block, size_t old_size, size_t new_size)
+{
+    c_lua_script& script = *static_cast<c_lua_script*>(owner);
+    if (!block)
+        old_size = 0; // it told the kind of object
+    if (new_size == 0)
+    {
+        std::free(block);
+        script.memory_used -= old_size;
+        return nullptr;
+    }
+    if (new_size > old_size && !script.reserve_memory(new_size - old_size))
+        return nullptr;
+    void* const result = std::realloc(block, new_size);
+    if (!result)
+        return new_size <= old_size ? block : nullptr; // shrinking must not fail
+    script.memory_used += new_size - old_size;
+    if (new_size > script.largest_block * 2)
+        script.watch_large_block(new_size);
+    return result;
+}
+
+bool c_lua_script::reserve_memory(size_t growth)
+{
+    if (growth > max_memory - min(memory_used, max_memory))
+        return false;
+    const size_t wanted = memory_used + growth;
+    if (wanted <= memory_reserved)
+        return true;
+    const size_t missing = (wanted - memory_reserved + memory_step - 1) / memory_step * memory_step;
+    if (!take_memory(missing))
+        return false;
+    memory_reserved += missing;
+    return true;
+}
+
+// One instruction can work through a whole text or table. The larger these are, the fewer instructions pass between two
+// tests of the time; all of them together take a few hundredths of a second at most.
+void c_lua_script::watch_large_block(size_t size)
+{
+    largest_block = max(size, size_t(32) << 10);
+    if (state)
+        lua_sethook(state, on_hook, LUA_MASKCOUNT,
+                    clamped(int((size_t(32) << 20) / largest_block), 1, instructions_between_tests));
+}
+
+// ---- Time ----
+
+void c_lua_script::on_hook(lua_State* lua, lua_Debug*)
+{
+    get_script(lua).test_time(lua);
+}
+
+void c_lua_script::count_many_steps()
+{
+    steps_since_test = 0;
+    test_time(state);
+}
+
+// ---- The state ----
+
+bool c_lua_script::run_protected(void (*work)(lua_State*, void*), void* context)
+{
+    struct c_call
+    {
+        void (*work)(lua_State*, void*);
+        void* context;
+    } call = {work, context};
+    const int top = lua_gettop(state); // not 0 where a native function calls back into its script
+    if (!lua_checkstack(state, 2))
+        return false;
+    // Neither of these two allocates.
+    lua_pushcfunction(state,
+                      [](lua_State* lua)
+                      {
+                          const c_call& call = *static_cast<const c_call*>(lua_touserdata(lua, 1));
+                          lua_settop(lua, 0);
+                          call.work(lua, call.context);
+                          return 0;
+                      });
+    lua_pushlightuserdata(state, &call);
+    const bool succeeded = lua_pcall(state, 1, 0, 0) == LUA_OK;
+    if (!succeeded)
+        report_error();
+    lua_settop(state, top);
+    return succeeded;
+}
+
+static void open_library(lua_State* lua, const char* name, lua_CFunction open, const luaL_Reg* own_functions)
+{
+    luaL_requiref(lua, name, open, true);
+    luaL_setfuncs(lua, own_functions, 0);
+    lua_pop(lua, 1);
+}
+
+// The base library can't be opened in part, so it goes into a state's globals and all but six of it goes again.
+static void open_base_functions(lua_State* lua)
+{
+    static constexpr const char* names[] = {"ipairs", "next", "pairs", "tonumber", "tostring", "type"};
+    lua_pushcfunction(lua, luaopen_base);
+    lua_call(lua, 0, 1);
+    const int globals = lua_gettop(lua);
+    for (const char* name : names)
+        lua_getfield(lua, globals, name);
+    for (lua_pushnil(lua); lua_next(lua, globals);)
+    {
+        lua_pop(lua, 1);
+        lua_pushvalue(lua, -1);
+        lua_pushnil(lua);
+        lua_rawset(lua, globals); // clearing fields is allowed while one walks through them
+    }
+    for (size_t i = std::size(names); i-- > 0;)
+        lua_setfield(lua, globals, names[i]);
+    lua_pop(lua, 1);
+}
+
+bool c_lua_script::create_script_state()
+{
+    close_state();
+    state = lua_newstate(allocate, this);
+    if (!state)
+    {
+        close_state(); // gives back what the attempt took
+        return false;
+    }
+    *static_cast<c_lua_script**>(lua_getextraspace(state)) = this;
+    for (uint64_t& part : random_state)
+        for (int i = 0; i < 5; ++i)
+            part = part << 15 ^ static_cast<uint64_t>(mm_rand());
+    const bool is_complete = run_protected(
+        [&](lua_State* lua)
+        {
+            open_base_functions(lua);
+            open_library(lua, LUA_MATHLIBNAME, luaopen_math, script_math_functions);
+            open_library(lua, LUA_TABLIBNAME, luaopen_table, script_table_functions);
+            open_library(lua, LUA_STRLIBNAME, luaopen_string, script_string_functions);
+            register_api(lua);
+        });
+    if (!is_complete)
+    {
+        close_state();
+        return false;
+    }
+    lua_sethook(state, on_hook, LUA_MASKCOUNT, instructions_between_tests);
+    return true;
+}
+
+void c_lua_script::close_state()
+{
+    if (state)
+        lua_close(std::exchange(state, nullptr));
+    give_back_memory(std::exchange(memory_reserved, 0));
+    memory_used = largest_block = steps_since_test = 0;
+}
+
+bool c_lua_script::run_source(const mm_string& source)
+{
+    if (!state)
+        return false;
+    return run_protected(
+        [&](lua_State* lua)
+        {
+            const size_t length = std::strlen(source.c_str());
+            if (luaL_loadbufferx(lua, source.c_str(), length, source.c_str(), "t") != LUA_OK)
+                lua_error(lua);
+            lua_call(lua, 0, 0);
+        });
+}
+
+static void push_argument(lua_State* lua, const c_lua_script_argument& argument)
+{
+    switch (argument.type)
+    {
+        using enum c_lua_script_argument::e_type;
+    case number:
+        return lua_pushnumber(lua, argument.number);
+    case integer:
+        return lua_pushinteger(lua, argument.integer);
+    case string:
+        lua_pushstring(lua, argument.text.c_str());
+        return;
+    case boolean:
+        return lua_pushboolean(lua, argument.boolean);
+    case integer2:
+        return lua_pushinteger(lua, argument.integer2);
+    case matrix:
+        return push_lua_matrix(lua, argument.matrix);
+    }
+    lua_pushnil(lua);
+}
+
+bool c_lua_script::call_function(const char* name, const mm_ring_queue<c_lua_script_argument>& arguments)
+{
+    if (!state)
+        return true;
+    return run_protected(
+        [&](lua_State* lua)
+        {
+            if (lua_getglobal(lua, name) != LUA_TFUNCTION)
+                return;
+            const int count = static_cast<int>(arguments.size());
+            luaL_checkstack(lua, count + 4, "too many arguments");
+            for (const c_lua_script_argument& argument : arguments)
+                push_argument(lua, argument);
+            lua_call(lua, count, 0);
+        });
+}
+
+void c_lua_script::register_functions(lua_State* lua, const char* table, const luaL_Reg* functions, void* upvalue)
+{
+    lua_newtable(lua);
+    lua_pushlightuserdata(lua, upvalue);
+    luaL_setfuncs(lua, functions, 1);
+    lua_setglobal(lua, table);
+}
+
+// ---- Errors ----
+
+// Of "[string "..."]:3: what happened" the end stays: "3: what happened".
+static std::string_view without_source_name(std::string_view message)
+{
+    const size_t last = message.rfind(':');
+    if (last == message.npos || last == 0)
+        return message;
+    const size_t before = message.rfind(':', last - 1);
+    return before == message.npos ? message : message.substr(before + 1);
+}
+
+void c_lua_script::report_error()
+{
+    if (errors.size() > 10)
+        errors.pop_front();
+    // Only texts are read: turning a number into one would allocate.
+    const char* const message = lua_type(state, -1) == LUA_TSTRING ? lua_tostring(state, -1) : "";
+    errors.push_back(without_source_name(message));
+}
+
+void raise_script_error(lua_State* lua, const mm_string& message)
+{
+    lua_Debug caller = {};
+    if (lua_getstack(lua, 1, &caller))
+        lua_getinfo(lua, "Sl", &caller);
+    luaL_error(lua, "%s: %s", mm_string::from_int(caller.currentline, "%u").c_str(), message.c_str());
+    std::abort(); // luaL_error never returns, but doesn't say so
+}
+
+int32_t get_calling_line(lua_State* lua)
+{
+    lua_Debug place = {};
+    for (int level = 1; level >= 0 && place.currentline <= 0; --level)
+    {
+        if (lua_getstack(lua, level, &place))
+            lua_getinfo(lua, "l", &place);
+    }
+    return max(place.currentline, 0);
+}
+
+// ---- Numbers, matrices and tables ----
+
+float read_lua_float(lua_State* lua, int32_t index)
+{
+    return static_cast<float>(lua_tonumber(lua, index));
+}
+
+mm_mat4d read_lua_matrix(lua_State* lua, int32_t index)
+{
+    if (lua_isnil(lua, index))
+        raise_script_error(lua, "matrix was nil");
+    if (!lua_istable(lua, index))
+        raise_script_error(lua, "bad matrix input type: " + mm_string::from_int(lua_type(lua, index), "%d"));
+    mm_mat4d matrix;
+    luaL_checkstack(lua, 4, nullptr);
+    lua_pushvalue(lua, index);
+    for (lua_pushnil(lua); lua_next(lua, -2); lua_pop(lua, 1))
+    {
+        if (!lua_isnumber(lua, -1))
+        {
+            const char* const text = lua_tostring(lua, -1);
+            raise_script_error(lua, mm_string("bad value in matrix: ") + (text ? text : ""));
+        }
+        lua_pushvalue(lua, -2); // the walk needs the key as it is
+        const char* const key = lua_tostring(lua, -1);
+        const long cell = key ? std::strtol(key, nullptr, 10) : 0;
+        lua_pop(lua, 1);
+        if (cell >= 1 && cell <= 16)
+            matrix[static_cast<uint32_t>(cell - 1)] = lua_tonumber(lua, -1);
+    }
+    lua_pop(lua, 1);
+    return matrix;
+}
+
+void push_lua_matrix(lua_State* lua, const mm_mat4d& matrix)
+{
+    lua_createtable(lua, 16, 0);
+    for (uint32_t i = 0; i < 16; ++i)
+    {
+        lua_pushnumber(lua, matrix[i]);
+        lua_rawseti(lua, -2, i + 1);
+    }
+}
+
+void set_lua_field(lua_State* lua, const char* name, const c_lua_script_argument& value)
+{
+    luaL_checkstack(lua, 2, nullptr);
+    push_argument(lua, value);
+    lua_setfield(lua, -2, name);
+}

@@ -1,0 +1,252 @@
+#include "logic/lua/lua_script.h"
+#include "logic/lua/script_library.h"
+#include "logic/lua/script_pattern.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include <lauxlib.h>
+#include <lua.h>
+
+static std::string_view check_text(lua_State* lua, int argument)
+{
+    size_t length;
+    const char* const text = luaL_checklstring(lua, argument, &length);
+    return {text, length};
+}
+
+// Looks for plain text in pieces, since all of it can take long.
+static size_t find_plain(c_lua_script& script, std::string_view text, std::string_view wanted, size_t start)
+{
+    constexpr size_t piece = 64 << 10;
+    while (text.size() - start >= wanted.size())
+    {
+        const std::string_view part = text.substr(start, wanted.size() + piece);
+        script.count_steps(part.size());
+        // The C library's function needs no more than a time linear in both lengths.
+        if (const void* const found = memmem(part.data(), part.size(), wanted.data(), wanted.size()))
+            return static_cast<size_t>(static_cast<const char*>(found) - text.data());
+        start += piece + 1;
+        if (start > text.size())
+            break;
+    }
+    return text.npos;
+}
+
+static int find_or_match(lua_State* lua, bool is_find)
+{
+    const std::string_view text = check_text(lua, 1);
+    std::string_view pattern = check_text(lua, 2);
+    const lua_Integer length = static_cast<lua_Integer>(text.size());
+    lua_Integer start = luaL_optinteger(lua, 3, 1);
+    if (start < 0)
+        start = start < -length ? 1 : length + start + 1;
+    else if (start == 0)
+        start = 1;
+    if (start > length + 1)
+    {
+        lua_pushnil(lua);
+        return 1;
+    }
+    if (is_find && (lua_toboolean(lua, 4) || pattern.find_first_of("^$*+?.([%-") == pattern.npos))
+    {
+        const size_t found = find_plain(c_lua_script::get_script(lua), text, pattern, static_cast<size_t>(start - 1));
+        if (found == text.npos)
+        {
+            lua_pushnil(lua);
+            return 1;
+        }
+        lua_pushinteger(lua, static_cast<lua_Integer>(found) + 1);
+        lua_pushinteger(lua, static_cast<lua_Integer>(found + pattern.size()));
+        return 2;
+    }
+
+    const bool is_anchored = pattern.starts_with('^');
+    pattern.remove_prefix(is_anchored);
+    c_script_pattern matcher(lua, text, pattern);
+    const char* s = text.data() + start - 1;
+    do
+    {
+        if (const char* const end = matcher.match(s))
+        {
+            if (!is_find)
+                return matcher.push_captures(s, end, true);
+            lua_pushinteger(lua, s - text.data() + 1);
+            lua_pushinteger(lua, end - text.data());
+            return matcher.push_captures(nullptr, nullptr, false) + 2;
+        }
+    } while (!is_anchored && s++ < matcher.subject_end());
+    lua_pushnil(lua);
+    return 1;
+}
+
+static int script_string_find(lua_State* lua)
+{
+    return find_or_match(lua, true);
+}
+
+static int script_string_match(lua_State* lua)
+{
+    return find_or_match(lua, false);
+}
+
+// The iterator keeps text, pattern, the place to go on from and the end of the last match, at which no empty one may
+// lie.
+static int find_next_match(lua_State* lua)
+{
+    const std::string_view text = check_text(lua, lua_upvalueindex(1));
+    c_script_pattern matcher(lua, text, check_text(lua, lua_upvalueindex(2)));
+    const char* s = text.data() + lua_tointeger(lua, lua_upvalueindex(3));
+    const lua_Integer last_end = lua_tointeger(lua, lua_upvalueindex(4));
+    for (; s <= matcher.subject_end(); ++s)
+    {
+        const char* const end = matcher.match(s);
+        if (!end || end - text.data() == last_end)
+            continue;
+        lua_pushinteger(lua, end - text.data());
+        lua_copy(lua, -1, lua_upvalueindex(3));
+        lua_replace(lua, lua_upvalueindex(4));
+        return matcher.push_captures(s, end, true);
+    }
+    return 0;
+}
+
+static int script_string_gmatch(lua_State* lua)
+{
+    check_text(lua, 1);
+    check_text(lua, 2);
+    lua_settop(lua, 2);
+    lua_pushinteger(lua, 0);
+    lua_pushinteger(lua, -1);
+    lua_pushcclosure(lua, find_next_match, 4);
+    return 1;
+}
+
+// Adds the replacement text, in which %1 to %9 stand for captures and %0 for the whole match.
+static void add_replacement_text(lua_State* lua, luaL_Buffer& result, c_script_pattern& matcher, const char* start,
+                                 const char* end)
+{
+    const std::string_view text = check_text(lua, 3);
+    c_lua_script::get_script(lua).count_steps(text.size());
+    for (size_t i = 0; i < text.size(); ++i)
+    {
+        if (text[i] != '%')
+        {
+            luaL_addchar(&result, text[i]);
+            continue;
+        }
+        const char kind = ++i < text.size() ? text[i] : '\0';
+        if (kind == '%')
+            luaL_addchar(&result, '%');
+        else if (kind == '0')
+            luaL_addlstring(&result, start, static_cast<size_t>(end - start));
+        else if (kind >= '1' && kind <= '9')
+        {
+            matcher.push_capture(kind - '1', start, end);
+            luaL_tolstring(lua, -1, nullptr);
+            lua_remove(lua, -2);
+            luaL_addvalue(&result);
+        }
+        else
+            luaL_error(lua, "invalid use of '%c' in replacement string", '%');
+    }
+}
+
+static void add_replacement(lua_State* lua, luaL_Buffer& result, c_script_pattern& matcher, const char* start,
+                            const char* end, int replacement_type)
+{
+    if (replacement_type == LUA_TFUNCTION)
+    {
+        lua_pushvalue(lua, 3);
+        lua_call(lua, matcher.push_captures(start, end, true), 1);
+    }
+    else if (replacement_type == LUA_TTABLE)
+    {
+        matcher.push_capture(0, start, end);
+        lua_gettable(lua, 3);
+    }
+    else
+        return add_replacement_text(lua, result, matcher, start, end);
+
+    if (!lua_toboolean(lua, -1))
+    {
+        lua_pop(lua, 1);
+        lua_pushlstring(lua, start, static_cast<size_t>(end - start));
+    }
+    else if (!lua_isstring(lua, -1))
+        luaL_error(lua, "invalid replacement value (a %s)", luaL_typename(lua, -1));
+    luaL_addvalue(&result);
+}
+
+static int script_string_gsub(lua_State* lua)
+{
+    const std::string_view text = check_text(lua, 1);
+    std::string_view pattern = check_text(lua, 2);
+    const int replacement_type = lua_type(lua, 3);
+    luaL_argcheck(lua,
+                  replacement_type == LUA_TNUMBER || replacement_type == LUA_TSTRING ||
+                      replacement_type == LUA_TFUNCTION || replacement_type == LUA_TTABLE,
+                  3, "string/function/table expected");
+    const lua_Integer most = luaL_optinteger(lua, 4, static_cast<lua_Integer>(text.size()) + 1);
+    const bool is_anchored = pattern.starts_with('^');
+    pattern.remove_prefix(is_anchored);
+
+    c_script_pattern matcher(lua, text, pattern);
+    luaL_Buffer result;
+    luaL_buffinit(lua, &result);
+    const char* s = text.data();
+    const char* last_end = nullptr; // no empty match may lie there
+    lua_Integer count = 0;
+    while (count < most)
+    {
+        const char* const end = matcher.match(s);
+        if (end && end != last_end)
+        {
+            ++count;
+            add_replacement(lua, result, matcher, s, end, replacement_type);
+            s = last_end = end;
+        }
+        else if (s < matcher.subject_end())
+            luaL_addchar(&result, *s++);
+        else
+            break;
+        if (is_anchored)
+            break;
+    }
+    luaL_addlstring(&result, s, static_cast<size_t>(matcher.subject_end() - s));
+    luaL_pushresult(&result);
+    lua_pushinteger(lua, count);
+    return 2;
+}
+
+static int script_string_rep(lua_State* lua)
+{
+    const std::string_view text = check_text(lua, 1);
+    const lua_Integer count = luaL_checkinteger(lua, 2);
+    size_t separator_length;
+    const char* const separator = luaL_optlstring(lua, 3, "", &separator_length);
+    const size_t piece = text.size() + separator_length;
+    if (count <= 0 || piece == 0)
+    {
+        lua_pushliteral(lua, "");
+        return 1;
+    }
+    if (piece >= static_cast<size_t>(LUA_MAXINTEGER) / static_cast<size_t>(count))
+        return luaL_error(lua, "resulting string too large");
+    const size_t total = piece * static_cast<size_t>(count) - separator_length;
+    luaL_Buffer buffer;
+    char* const out = luaL_buffinitsize(lua, &buffer, total);
+    c_lua_script::get_script(lua).count_steps(total / 16);
+    std::memcpy(out, text.data(), text.size());
+    if (count > 1)
+        std::memcpy(out + text.size(), separator, separator_length);
+    // What is there already is copied behind itself, twice as much each time.
+    for (size_t filled = std::min(piece, total); filled < total; filled *= 2)
+        std::memcpy(out + filled, out, std::min(filled, total - filled));
+    luaL_pushresultsize(&buffer, total);
+    return 1;
+}
+
+const luaL_Reg script_string_functions[] = {{"find", script_string_find},     {"match", script_string_match},
+                                            {"gmatch", script_string_gmatch}, {"gsub", script_string_gsub},
+                                            {"rep", script_string_rep},       {nullptr, nullptr}};

@@ -1,0 +1,47 @@
+#include "logic/microprocessor/components/microprocessor_component_lua_script.h"
+
+#include "foundation/io/archive.h"
+#include "serialisation/vehicle_serialize_context.h"
+#include "vehicle/framework/component_tick.h"
+#include "vehicle/framework/property_rows.h"
+
+void c_microprocessor_component_lua_script::serialize(mm_archive& archive, const c_vehicle_serialize_context& context)
+{
+    constexpr uint32_t max_length = 8192; // the same in both forms, or a text that arrives whole would be saved in part
+    c_microprocessor_component_base::serialize(archive, context);
+    if (!context.has_flag(context.design))
+        return;
+    if (mm_xml_document* const document = archive.get_xml_document())
+        document->serialize_string(archive.node(), "script", script_text, "", true, max_length);
+    else
+        archive.serialize("script", script_text);
+}
+
+void c_microprocessor_component_lua_script::attach(const c_microprocessor_runtime& runtime)
+{
+    context_value = runtime.context_value;
+    script.io.input = &data_input.value;
+    script.io.output = &data_output.value;
+    script.property_source = runtime.properties;
+    is_start_due = true;
+}
+
+void c_microprocessor_component_lua_script::detach()
+{
+    is_start_due = false;
+    script.close_state();
+}
+
+void c_microprocessor_component_lua_script::tick(const c_component_tick& context)
+{
+    video_output.value = video_input.value;
+    video_output.value.add_draw_source(context_value, script.number);
+    if (std::exchange(is_start_due, false))
+        script.start(script_text, context.script_account);
+    script.tick(context.platform);
+}
+
+void c_microprocessor_component_lua_script::build_property_panel(c_property_rows& rows)
+{
+    rows.push_back({.label = "Edit Script", .value = &script_text, .text_use = e_property_text::script});
+}

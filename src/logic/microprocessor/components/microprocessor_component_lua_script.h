@@ -1,0 +1,28 @@
+// The component that runs a player's script. Pictures pass through it, and the script is entered among those that draw
+// onto them.
+#pragma once
+
+#include "logic/microprocessor/microprocessor_component.h"
+#include "logic/microprocessor/microprocessor_lua_script.h"
+
+class c_microprocessor_component_lua_script : public c_microprocessor_component_base
+{
+public:
+    void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
+    void attach(const c_microprocessor_runtime& runtime) override;
+    void detach() override;
+    void tick(const c_component_tick& context) override;
+    void build_property_panel(c_property_rows& rows) override;
+    mm_string get_tooltip_line() const override { return script.error_text; }
+
+    c_microprocessor_logic_node_input_composite data_input{*this};
+    c_microprocessor_logic_node_input_video video_input{*this};
+    c_microprocessor_logic_node_output_composite data_output{*this};
+    c_microprocessor_logic_node_output_video video_output{*this};
+    mm_string script_text;
+    c_microprocessor_lua_script script;
+    uint32_t context_value = 0; // of the vehicle's component
+
+private:
+    bool is_start_due = false; // at the first tick, which brings what the scripts of the vehicle share
+};

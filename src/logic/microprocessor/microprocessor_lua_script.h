@@ -1,0 +1,91 @@
+// The script of one component of a microcontroller: what it sees of its vehicle, and how it is kept from harming more
+// than that.
+//
+// It runs on the time that all scripts of its vehicle share. Once that is used up, the running script stops for good;
+// those that are not to blame wait for the next tick.
+#pragma once
+
+#include "logic/lua/lua_script.h"
+#include "logic/lua/script_account.h"
+#include "logic/microprocessor/microprocessor_screen.h"
+
+#include <memory>
+
+class c_lua_script_property_interface;
+class mm_http_manager_task;
+class mm_platform;
+struct c_vehicle_logic_data_composite;
+
+// What the script's input and output functions work on.
+struct c_microprocessor_lua_io
+{
+    const c_vehicle_logic_data_composite* input = nullptr;
+    c_vehicle_logic_data_composite* output = nullptr;
+    bool in_tick = false; // only then do they work
+};
+
+class c_microprocessor_lua_script final : public c_lua_script
+{
+public:
+    enum class e_script_state : uint32_t
+    {
+        running = 0,
+        tick_failed = 2, // this and the others end its ticks for good
+        source_failed = 3,
+        reply_failed = 5
+    };
+
+    static constexpr size_t max_memory = 32 << 20;
+    static constexpr uint32_t max_active_requests = 4;
+    static constexpr uint32_t max_pending_requests = 1000;
+    static constexpr uint32_t max_request_length = 8192;
+
+    c_microprocessor_lua_script();
+    ~c_microprocessor_lua_script() override;
+
+    // Closes what ran before. The source runs at once, or in the first tick for which the vehicle has time.
+    void start(const mm_string& source, std::shared_ptr<c_script_account> account);
+    void close_state() override; // unfinished requests are given up
+    bool run_source(const mm_string& source) override;
+
+    void tick(mm_platform& platform);
+    uint32_t get_active_request_count() const { return active_requests.size(); }
+    void add_request(uint32_t port, std::string_view path); // for the next ticks; dropped when too many wait
+
+    const uint32_t number; // in this process, never 0 and never used again
+
+    c_microprocessor_screen_context screen;
+    c_microprocessor_lua_io io;
+    c_lua_script_property_interface* property_source = nullptr;
+    e_script_state script_state = e_script_state::running;
+    mm_string error_text; // of what ended it
+
+private:
+    void register_api(lua_State* lua) override;
+    bool take_memory(size_t bytes) override { return account->take_memory(bytes); }
+    void give_back_memory(size_t bytes) override { account->give_back_memory(bytes); }
+    void test_time(lua_State* lua) override;
+
+    bool run_waiting_source();
+    bool call_timed(const char* function, const mm_ring_queue<c_lua_script_argument>& arguments = {});
+    void start_clock();
+    void spend_time();
+    void fail(e_script_state state);
+
+    void update_requests(mm_platform& platform);
+    void call_http_reply(uint32_t port, const mm_string& path, const mm_string& reply);
+
+    struct c_request
+    {
+        uint32_t port;
+        mm_string path;
+    };
+    mm_ring_queue<c_request> pending_requests; // oldest first, as below
+    mm_ring_queue<std::unique_ptr<mm_http_manager_task>> active_requests;
+    mm_platform* request_platform = nullptr; // that of the active ones
+
+    std::shared_ptr<c_script_account> account;
+    uint64_t last_clock_time = 0;
+    mm_string waiting_source;
+    bool is_source_waiting = false;
+};

@@ -1,0 +1,112 @@
+// What scripts draw on the monitors that show their picture: the functions of their table "screen" fill a list of
+// lines, triangles and characters, in pixels, which a renderer replays.
+#pragma once
+
+#include "foundation/containers/ring_queue.h"
+#include "foundation/math/vector.h"
+#include "foundation/string.h"
+
+#include <functional>
+#include <vector>
+
+class mm_bitmap_font;
+struct luaL_Reg;
+struct mm_font_glyph;
+
+struct c_screen_vertex
+{
+    float x, y, z;
+    mm_color8 colour;
+};
+
+struct c_screen_text_vertex
+{
+    float x, y, z;
+    mm_color8 colour;
+    float u, v;
+};
+
+struct c_screen_draw_command
+{
+    static constexpr size_t max_vertices = 4095;
+
+    enum class e_kind : uint32_t
+    {
+        lines = 1,
+        triangles = 2,
+        text = 3,
+        map = 4,
+        clear = 5
+    };
+
+    e_kind kind;
+    std::vector<c_screen_vertex> vertices;           // of lines and triangles
+    std::vector<c_screen_text_vertex> text_vertices; // six for each character
+    mm_color8 colour = {255, 255, 255, 255};         // of the cleared screen, or of the map's ground
+};
+
+// In drawing order. Alike things follow each other in one command, as far as it has room.
+class c_screen_draw_list
+{
+public:
+    c_screen_draw_command& add_command(c_screen_draw_command::e_kind kind);
+
+    void add_line(mm_vec2 a, mm_vec2 b, mm_color8 colour);
+    void add_triangle(mm_vec2 a, mm_vec2 b, mm_vec2 c, mm_color8 colour);
+    void add_rectangle(mm_vec2 corner, mm_vec2 size, mm_color8 colour);
+    void add_rectangle_filled(mm_vec2 corner, mm_vec2 size, mm_color8 colour);
+    void add_circle(mm_vec2 centre, float radius, mm_color8 colour);
+    void add_circle_filled(mm_vec2 centre, float radius, mm_color8 colour);
+    void add_glyph(mm_vec2 pen, const mm_font_glyph& glyph, mm_color8 colour);
+    void add_text(mm_vec2 pen, std::string_view text, const mm_bitmap_font& font, mm_color8 colour);
+    // The alignments are -1 (left, top), 0 or 1.
+    void add_text_box(mm_vec2 corner, mm_vec2 size, const mm_string& text, int32_t horizontal, int32_t vertical,
+                      const mm_bitmap_font& font, mm_color8 colour);
+
+    mm_ring_queue<c_screen_draw_command> commands;
+
+private:
+    c_screen_draw_command& command_with_room(c_screen_draw_command::e_kind kind, size_t vertex_count);
+};
+
+enum class e_screen_map_colour : uint32_t
+{
+    ocean,
+    shallows,
+    land,
+    grass,
+    snow,
+    sand,
+    rock,
+    gravel,
+    count
+};
+
+// The part of the world that a script wants to see, around a place in metres.
+struct c_screen_map
+{
+    float x, y;
+    float zoom; // 0.1 to 50
+    float aspect;
+    const mm_color8* colours; // by e_screen_map_colour
+};
+
+struct c_microprocessor_screen_context
+{
+    uint32_t width = 0; // pixels
+    uint32_t height = 0;
+    mm_color8 colour = {255, 255, 255, 255};
+    mm_color8 map_colours[static_cast<uint32_t>(e_screen_map_colour::count)] = {
+        {5, 25, 26, 255},     {10, 45, 50, 255},  {80, 80, 80, 255}, {40, 70, 26, 255},
+        {200, 200, 200, 255}, {107, 88, 21, 255}, {88, 62, 45, 255}, {139, 110, 92, 255}};
+
+    // Set for a drawing pass by who shows the monitor. Without one every function fails.
+    bool drawing = false;
+    bool map_drawn = false; // once a pass
+    c_screen_draw_list* commands = nullptr;
+    const mm_bitmap_font* font = nullptr;
+    std::function<void(const c_screen_map&)> map_hook;
+};
+
+// With the context as their upvalue.
+extern const luaL_Reg screen_functions[];

@@ -1,9 +1,0 @@
-// Where the mouse is.
-#pragma once
-
-#include "foundation/vector.h"
-
-struct mm_pointer_event
-{
-    mm_vec2 position; // -1 to 1 across the window; y grows downwards
-};

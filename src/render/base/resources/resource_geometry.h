@@ -1,0 +1,26 @@
+// A mesh on the graphics card. What was sent isn't kept here.
+#pragma once
+
+#include "foundation/string.h"
+#include "render/base/resources/resource.h"
+
+class mm_resource_geometry final : public mm_resource
+{
+public:
+    void create(mm_file_system& files) override;
+    void release() override;
+    void upload() override;
+
+    struct buffer
+    {
+        mm_buffer pending; // to be sent; empty: nothing new
+        uint32_t pending_count = 0;
+        uint32_t uploaded_size = 0; // bytes
+        uint32_t uploaded_count = 0;
+        uint32_t gl_buffer = 0;
+    };
+
+    buffer vertices;
+    buffer indices;             // u16; as many are drawn as were uploaded
+    uint32_t vertex_stride = 0; // bytes
+};

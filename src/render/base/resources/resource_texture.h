@@ -1,0 +1,60 @@
+// A texture, from a file or from memory.
+#pragma once
+
+#include "foundation/string.h"
+#include "render/base/resources/resource.h"
+
+struct mm_texture_data;
+enum class mm_file_root : uint8_t;
+
+enum class e_texture_filter : uint32_t
+{
+    nearest = 0,
+    linear = 1,
+    mipmapped = 2 // when made smaller; when made larger it's as nearest
+};
+
+enum class e_texture_wrap : uint32_t
+{
+    repeat = 0,
+    clamp = 1
+};
+
+struct mm_texture_modes
+{
+    e_texture_filter magnification = e_texture_filter::linear;
+    e_texture_filter minification = e_texture_filter::mipmapped;
+    e_texture_wrap wrap = e_texture_wrap::repeat;
+
+    bool operator==(const mm_texture_modes&) const = default;
+};
+
+class mm_resource_texture final : public mm_resource
+{
+public:
+    // An empty path: it's filled from memory.
+    mm_resource_texture(mm_file_root root, const mm_string& path, const mm_texture_modes& modes);
+    ~mm_resource_texture() override;
+
+    void create(mm_file_system& files) override;
+    void release() override;
+
+    // Rows without padding, the lowest first, in one of the forms 1, 2 and 5 of mm_texture_data. The pixels replace the
+    // whole image; before the texture is created, they wait. False when there are fewer than the size needs.
+    [[nodiscard]] bool set_texture_data(uint32_t type, uint32_t new_width, uint32_t new_height,
+                                        const mm_buffer& pixels);
+    // One byte a pixel. False when there are too few of them, or when the rectangle isn't within the image.
+    [[nodiscard]] bool set_texture_region(uint32_t x, uint32_t y, uint32_t region_width, uint32_t region_height,
+                                          const mm_buffer& pixels);
+
+    const mm_file_root root;
+    const mm_string path;
+    const mm_texture_modes modes;
+    uint32_t gl_texture = 0; // 0 until there is an image
+    uint32_t width = 1;
+    uint32_t height = 1;
+    std::unique_ptr<mm_texture_data> pending_image;
+
+private:
+    void send_image(const mm_texture_data& image);
+};

@@ -1,0 +1,290 @@
+#include "render/base/ui/ui.h"
+
+#include "platform/input/key_codes.h"
+#include "platform/platform_api.h"
+
+#include "foundation/math/values.h"
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+mm_ui::mm_ui(mm_platform_api& platform, mm_resource_manager& resources, std::shared_ptr<const mm_bitmap_font> font)
+    : mm_ui_element_composite({}, {}, e_ui_anchor::centre),
+      context{.platform = platform, .resource_manager = resources, .primary_font = std::move(font)}
+{
+    take_size();
+}
+
+mm_ui::~mm_ui()
+{
+    mm_ui_element_composite::release(context);
+    context.release_atlases();
+}
+
+void mm_ui::take_size()
+{
+    const float aspect = context.platform.aspect_ratio;
+    size = aspect > 1 ? mm_vec2{2 * aspect, 2} : mm_vec2{2, 2 / aspect};
+}
+
+mm_vec2 mm_ui::to_units(mm_vec2 pointer) const
+{
+    return {pointer.x * size.x * 0.5f, -pointer.y * size.y * 0.5f};
+}
+
+void mm_ui::update(uint32_t now_ms)
+{
+    if (context.is_navigating)
+        hover_navigated();
+    const uint32_t elapsed = now_ms - last_update_ms;
+    if (elapsed <= step_ms)
+        return;
+    context.navigation_scope = nullptr;
+    mm_ui_element_composite::update(context);
+    last_update_ms += std::max(step_ms, elapsed - step_ms);
+}
+
+void mm_ui::render()
+{
+    take_size();
+    context.drawings.clear();
+    mm_ui_element_composite::render(context, size * -0.5f);
+    mm_ui_element_composite::render_overlay(context, size * -0.5f);
+}
+
+// ---- What is pointed at ----
+
+mm_ui_element* mm_ui::find_element_below(mm_vec2 point)
+{
+    mm_ui_element* const found = find_overlay_element_at(point);
+    return found ? found : find_element_at(point);
+}
+
+bool mm_ui::press(const mm_ui_element* pointed, const mm_vec2* point)
+{
+    if (context.focus_element && context.focus_element != pointed)
+        context.focus_element->on_select_end(context);
+    context.focus_element = context.hover_element;
+    if (!context.focus_element)
+        return false;
+    context.focus_element->is_pressed = true;
+    context.focus_element->on_select_begin(context);
+    if (mm_ui_element* const pressed = context.focus_element)
+        pressed->on_press(context, point ? *point - pressed->get_absolute_position() : mm_vec2());
+    return true;
+}
+
+bool mm_ui::release_press(const mm_ui_element* pointed, const mm_vec2* point)
+{
+    mm_ui_element* const released = context.focus_element;
+    if (!released)
+        return false;
+    if (released != pointed)
+        released->is_hovered = false;
+    released->is_pressed = false;
+    released->on_release(context, point ? *point - released->get_absolute_position() : mm_vec2());
+    return true;
+}
+
+void mm_ui::clear_interaction()
+{
+    context.set_focus(nullptr);
+    context.set_hover(nullptr);
+}
+
+// ---- The mouse ----
+
+bool mm_ui::handle_mouse_move(mm_vec2 pointer, mm_vec2 moved, int32_t wheel_steps)
+{
+    context.is_navigating = context.is_text_entry_active = false;
+    const mm_vec2 point = to_point(pointer);
+    if (!is_select_held) // what is dragged stays the same
+    {
+        if (mm_ui_element* const found = find_element_below(point); found != context.hover_element)
+            context.set_hover(found);
+    }
+    if (mm_ui_element* const hovered = context.hover_element)
+        hovered->on_pointer_move(context, point - hovered->get_absolute_position(), to_units(moved), wheel_steps);
+    return is_select_held && context.focus_element;
+}
+
+bool mm_ui::handle_mouse_button(mm_vec2 pointer, int32_t button, int32_t action)
+{
+    context.is_navigating = context.is_text_entry_active = false;
+    context.gamepad_flags = 0;
+    if (context.focus_element)
+        context.focus_element->handle_mouse_button(context, button, action);
+    const bool is_press = action == press_action;
+    if (button == 0)
+    {
+        if (std::exchange(is_select_held, is_press) == is_press)
+            return context.focus_element;
+        const mm_vec2 point = to_point(pointer);
+        const mm_ui_element* const pointed = find_element_below(point);
+        return is_press ? press(pointed, &point) : release_press(pointed, &point);
+    }
+    if (is_press)
+        context.set_focus(nullptr);
+    return context.focus_element;
+}
+
+// ---- Controllers ----
+
+mm_ui_region mm_ui::get_navigation_region() const
+{
+    const float aspect = context.platform.aspect_ratio;
+    return {{-aspect, -1}, {aspect, 1}};
+}
+
+std::vector<mm_ui_navigation_entry> mm_ui::collect_entries()
+{
+    std::vector<mm_ui_navigation_entry> entries;
+    const mm_vec2 origin = size * -0.5f;
+    if (mm_ui_element* const scope = context.navigation_scope)
+        scope->collect_navigable(origin + scope->get_absolute_position(), get_navigation_region(), entries);
+    else
+        collect_navigable(origin, get_navigation_region(), entries);
+    return entries;
+}
+
+static const mm_ui_navigation_entry* find_entry(const std::vector<mm_ui_navigation_entry>& entries,
+                                                const mm_ui_element* element)
+{
+    const auto found = std::ranges::find(entries, element, &mm_ui_navigation_entry::element);
+    return element && found != entries.end() ? &*found : nullptr;
+}
+
+void mm_ui::hover_navigated()
+{
+    const std::vector<mm_ui_navigation_entry> entries = collect_entries();
+    const auto is_choice = [&](const mm_ui_element* element)
+    { return element && element->is_navigation_target() && find_entry(entries, element); };
+    if (entries.empty())
+    {
+        if (mm_ui_element* const hovered = context.hover_element; hovered && hovered->is_hovered)
+        {
+            hovered->is_hovered = false;
+            hovered->on_hover_end(context);
+        }
+        return;
+    }
+    mm_ui_element* next = entries[0].element;
+    if (!context.navigation_scope && is_choice(context.preferred_hover))
+        next = std::exchange(context.preferred_hover, nullptr);
+    if (!is_choice(context.hover_element))
+        context.set_hover(next);
+}
+
+static float dot(mm_vec2 a, mm_vec2 b)
+{
+    return a.x * b.x + a.y * b.y;
+}
+
+// The nearest area in a direction, first among those within a unit of the current one's way, or null.
+static const mm_ui_navigation_entry* find_next_entry(const std::vector<mm_ui_navigation_entry>& entries,
+                                                     const mm_ui_navigation_entry& current, mm_vec2 direction)
+{
+    const mm_vec2 centre = current.centre;
+    const mm_ui_region way = {
+        centre - current.half_size + mm_vec2{std::min(direction.x, 0.0f), std::min(direction.y, 0.0f)},
+        centre + current.half_size + mm_vec2{std::max(direction.x, 0.0f), std::max(direction.y, 0.0f)}};
+    const mm_ui_navigation_entry* next = nullptr;
+    float best = std::numeric_limits<float>::max();
+    for (const mm_ui_navigation_entry& entry : entries)
+    {
+        const mm_ui_region area = {entry.centre - entry.half_size, entry.centre + entry.half_size};
+        if (&entry == &current || !way.overlaps(area))
+            continue;
+        float distance = dot(direction, entry.centre - centre);
+        for (const mm_vec2 corner : {area.min, area.max})
+        {
+            const float to_corner = dot(direction, corner - centre);
+            if (to_corner > 0 && to_corner <= distance)
+                distance = to_corner;
+        }
+        if (distance > 0 && distance < best)
+        {
+            best = distance;
+            next = &entry;
+        }
+    }
+    if (next)
+        return next;
+
+    const mm_vec2 edge = centre + mm_vec2{direction.x * current.half_size.x, direction.y * current.half_size.y};
+    for (const mm_ui_navigation_entry& entry : entries)
+    {
+        const mm_vec2 way_there = entry.centre - edge;
+        const float ahead = dot(way_there, direction);
+        const float distance = ahead + std::sqrt(vec2_length_squared(way_there));
+        if (&entry != &current && ahead > 0 && distance < best)
+        {
+            best = distance;
+            next = &entry;
+        }
+    }
+    return next;
+}
+
+bool mm_ui::handle_gamepad_axes(mm_vec2 stick)
+{
+    static constexpr mm_vec2 directions[] = {{0, 1}, {1, 0}, {0, -1}, {-1, 0}};
+    stick.y = -stick.y;
+    const float deflection = vec2_length_squared(stick);
+    const bool is_moved = deflection > 0.3f * 0.3f;
+    if (is_moved)
+    {
+        context.is_navigating = true;
+        if (context.focus_element)
+            context.focus_element->on_pointer_move(context, {}, stick * 0.005f, 0);
+    }
+    if (deflection < 0.25f * 0.25f)
+        is_stick_rearmed = true;
+    if (is_select_held || context.is_text_entry_active || !is_stick_rearmed || !is_moved)
+        return false;
+    is_stick_rearmed = false;
+
+    const std::vector<mm_ui_navigation_entry> entries = collect_entries();
+    const mm_ui_navigation_entry* const current = find_entry(entries, context.hover_element);
+    if (!current)
+        return false;
+    const float quarters = std::atan2(stick.x, stick.y) * 2 / pi; // clockwise, from the top
+    const mm_vec2 direction = directions[static_cast<uint32_t>(quarters + 4.5f) % 4];
+    const mm_ui_navigation_entry* const next = find_next_entry(entries, *current, direction);
+    if (!next)
+        return false;
+    if (next->element != context.hover_element)
+        context.set_hover(next->element);
+    return true;
+}
+
+mm_ui_element* mm_ui::get_tab_target()
+{
+    const mm_vec2 origin = size * -0.5f;
+    if (mm_ui_element* const scope = context.navigation_scope)
+        return scope->find_tab_target(origin + scope->get_absolute_position(), get_navigation_region());
+    return find_tab_target(origin, get_navigation_region());
+}
+
+bool mm_ui::handle_gamepad_buttons(uint32_t flags, int32_t pad, int32_t button, int32_t action)
+{
+    context.gamepad_flags = flags;
+    context.is_navigating = true;
+    const bool is_press = action == press_action;
+    if (mm_ui_element* const tabs = is_press ? get_tab_target() : nullptr)
+    {
+        if (flags & ui_gamepad_tab_left)
+            return tabs->on_tab_left(context);
+        if (flags & ui_gamepad_tab_right)
+            return tabs->on_tab_right(context);
+    }
+    if (context.navigation_scope && context.navigation_scope->handle_gamepad_button(context, pad, button, action))
+        return true;
+    if (context.focus_element && context.focus_element->handle_gamepad_button(context, pad, button, action))
+        return true;
+    if (!context.hover_element || !(flags & ui_gamepad_select))
+        return false;
+    if (std::exchange(is_select_held, is_press) == is_press)
+        return context.focus_element;
+    return is_press ? press(context.hover_element, nullptr) : release_press(context.hover_element, nullptr);
+}

@@ -1,0 +1,23 @@
+// A sprite, as high as its width and its proportions make it.
+#pragma once
+
+#include "render/base/ui/ui_draw_context.h"
+#include "render/base/ui/ui_element.h"
+
+class mm_ui_element_image final : public mm_ui_element
+{
+public:
+    mm_ui_element_image(mm_vec2 position, float width, e_ui_anchor anchor, mm_color8 colour,
+                        const mm_string& sprite_name);
+
+    void set_sprite(mm_ui_draw_context& ui, const mm_string& name); // an unknown name leaves the picture as it is
+
+    void init(mm_ui_draw_context& ui) override { set_sprite(ui, sprite_name); }
+    void render(mm_ui_draw_context& ui, mm_vec2 origin) override;
+
+    mm_color8 colour;
+
+private:
+    mm_string sprite_name;
+    mm_ui_picture picture;
+};

@@ -1,0 +1,51 @@
+// What touched in a physics step, and what that does to the living and to vehicles.
+//
+// The step's thread only notes the contacts. Whose they are is looked up on the logic thread once the step is joined,
+// while the objects that touched still exist.
+#pragma once
+
+#include "foundation/containers/ring_queue.h"
+#include "scene/contacts/vehicle_impacts.h"
+
+#include <vector>
+
+class btDynamicsWorld;
+class c_pseudo_object;
+class c_pseudo_object_table;
+class mm_network_api;
+
+class c_contact_log
+{
+public:
+    void record(btDynamicsWorld& world); // after each substep, on the physics thread
+
+    void apply(const c_pseudo_object_table& objects, const c_vehicle_local_container& vehicles, uint32_t world_tick);
+
+    // Tells the players, who apply it, and forgets it.
+    void broadcast(mm_network_api& network);
+
+private:
+    struct character_damage
+    {
+        uint32_t object_id;
+        float amount;
+        bool is_hazard; // and no blow
+    };
+
+    struct effect
+    {
+        int32_t kind;
+        mm_vec3d position;
+    };
+
+    void touch_lava(const c_pseudo_object_table& objects, const c_vehicle_local_container& vehicles,
+                    const c_physics_contact::side& victim, uint32_t contact_tick);
+    void burn(const c_pseudo_object& object, bool is_character);
+    void run_into(const c_physics_contact& contact);
+
+    std::vector<c_physics_contact> contacts; // keeps its storage
+    uint32_t substep_count = 0;
+    c_vehicle_impacts vehicle_impacts;
+    mm_ring_queue<character_damage> damage;
+    mm_ring_queue<effect> effects;
+};

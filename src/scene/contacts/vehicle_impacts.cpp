@@ -1,0 +1,157 @@
+#include "scene/contacts/vehicle_impacts.h"
+
+#include "network/events/vehicle_events.h"
+#include "network/network_api.h"
+#include "physics/physics_scene_object.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/body/voxels/voxel_grid.h"
+
+namespace
+{
+
+constexpr float damaging_strength = 5; // what is weaker only touches
+
+bool is_owned_by(const c_physics_contact::side& side, e_physics_user kind)
+{
+    return side.object->owner && side.object->owner->kind == kind;
+}
+
+bool involves(const c_physics_contact& contact, e_physics_user kind)
+{
+    return is_owned_by(contact.a, kind) || is_owned_by(contact.b, kind);
+}
+
+// The change of speed that the lighter one gets, were it a tonne at least.
+float get_speed_change(const c_physics_contact& contact)
+{
+    return std::min(0.001f, std::max(contact.a.object->inverse_mass, contact.b.object->inverse_mass)) * contact.impulse;
+}
+
+float get_strength(const c_physics_contact& contact)
+{
+    constexpr float component_strength = 6;
+    if (involves(contact, e_physics_user::component))
+        return component_strength;
+    return involves(contact, e_physics_user::vehicle_body) ? get_speed_change(contact) : 0;
+}
+
+// Of the lighter one; what can't move doesn't count.
+float get_moving_mass(const c_physics_contact& contact)
+{
+    const auto [lighter, heavier] = std::minmax(contact.a.object->mass, contact.b.object->mass);
+    return lighter != 0 ? lighter : heavier;
+}
+
+// Null for what is no vehicle, and for one that takes no harm: a new one settles first.
+const c_scene_vehicle_body* find_vulnerable_body(const c_vehicle_local_container& vehicles,
+                                                 const c_physics_contact::side& side)
+{
+    constexpr uint32_t settling_updates = 300;
+    if (!is_owned_by(side, e_physics_user::vehicle_body) && !is_owned_by(side, e_physics_user::component))
+        return nullptr;
+    const c_physics_user_record& owner = *side.object->owner;
+    const c_scene_vehicle* const vehicle = vehicles.find_vehicle(owner.id);
+    if (!vehicle || vehicle->is_invulnerable || vehicle->update_count <= settling_updates ||
+        owner.index >= vehicle->bodies.size())
+        return nullptr;
+    return vehicle->bodies[owner.index].get();
+}
+
+// A little below the surface, so that it lies in the voxel that was hit.
+mm_vec3 get_hit_point(const c_physics_contact::side& side)
+{
+    return side.local_point + side.inward * 0.05f;
+}
+
+bool is_burning_there(const c_vehicle_local_container& vehicles, const c_physics_contact::side& side)
+{
+    const c_scene_vehicle_body* const body = find_vulnerable_body(vehicles, side);
+    return body && is_owned_by(side, e_physics_user::vehicle_body) &&
+           body->fire.has_fire_at(position_to_voxel(vec3d_init_from_vec3(get_hit_point(side) + body->centre_of_mass)));
+}
+
+} // namespace
+
+void c_vehicle_impacts::add(const c_physics_contact& contact)
+{
+    constexpr float least_impulse = 500;
+    constexpr float least_strength = 0.1f;
+
+    if (!(contact.impulse > least_impulse && get_strength(contact) > least_strength))
+        return;
+    for (auto known = impacts.rbegin(); known != impacts.rend() && known->substep == contact.substep; ++known)
+    {
+        if (std::minmax(known->a.object, known->b.object) != std::minmax(contact.a.object, contact.b.object))
+            continue;
+        if (contact.impulse > known->impulse)
+            *known = contact;
+        return;
+    }
+    impacts.push_back(contact);
+}
+
+void c_vehicle_impacts::apply(const c_vehicle_local_container& vehicles)
+{
+    for (const c_physics_contact& impact : impacts)
+    {
+        apply(vehicles, impact, impact.a, impact.b);
+        apply(vehicles, impact, impact.b, impact.a);
+    }
+    impacts.clear();
+}
+
+void c_vehicle_impacts::apply(const c_vehicle_local_container& vehicles, const c_physics_contact& impact,
+                              const c_physics_contact::side& own, const c_physics_contact::side& other)
+{
+    constexpr float amount_a_voxel = 2000; // of the radius
+    constexpr float largest_radius = 4;
+
+    const c_scene_vehicle_body* const body = find_vulnerable_body(vehicles, own);
+    if (!body)
+        return;
+    const c_physics_user_record& owner = *own.object->owner;
+    const bool is_component = owner.kind == e_physics_user::component;
+    const bool is_hit = get_strength(impact) > damaging_strength;
+    const bool is_incendiary = is_burning_there(vehicles, other);
+    const float force = is_component ? impact.impulse * 0.01f : get_speed_change(impact);
+    const float amount = is_hit ? (force - damaging_strength) * get_moving_mass(impact) : 0;
+    if (is_hit ? !(amount > 0) : !is_incendiary)
+        return;
+
+    c_vehicle_contact& result =
+        results.emplace_back(c_vehicle_contact{.vehicle_id = owner.id,
+                                               .body_index = owner.index,
+                                               .radius = std::min(amount / amount_a_voxel, largest_radius),
+                                               .amount = amount,
+                                               .position = get_hit_point(own),
+                                               .is_incendiary = is_incendiary});
+    if (!is_component)
+        return;
+    const mm_vec3i& voxel = static_cast<const c_scene_vehicle_component_base*>(owner.owner)->voxel_position;
+    result.kind = c_vehicle_contact::on_component;
+    result.position = voxel_to_position(voxel, body->centre_of_mass);
+    result.local_point = own.local_point;
+}
+
+void c_vehicle_impacts::touch_lava(const c_vehicle_local_container& vehicles, const c_physics_contact::side& victim)
+{
+    if (find_vulnerable_body(vehicles, victim))
+        results.push_back({.vehicle_id = victim.object->owner->id,
+                           .body_index = victim.object->owner->index,
+                           .position = get_hit_point(victim),
+                           .is_incendiary = true});
+}
+
+void c_vehicle_impacts::broadcast(mm_network_api& network)
+{
+    for (const c_vehicle_contact& hit : results)
+        network.tell_all(
+            [&](c_event_list& events)
+            {
+                queue_event_add_vehicle_physics_contact(events, static_cast<int32_t>(hit.kind), hit.vehicle_id,
+                                                        static_cast<int32_t>(hit.body_index), hit.position,
+                                                        hit.local_point, hit.amount, hit.is_incendiary, hit.radius);
+            });
+    results.clear();
+}

@@ -1,0 +1,68 @@
+#include "scene/save/save_task.h"
+
+#include <cstdio>
+#include <ctime>
+
+#include "foundation/io/file_system.h"
+#include "scene/save/working_folder.h"
+
+void c_game_save_thread_task::run()
+{
+    failed_save = save_name;
+    // The folder that the next start loads comes first: the disk may have room for one only.
+    succeeded = write_working_folder() && (resumed_save.empty() || copy_to(resumed_save)) &&
+                (save_name == resumed_save || copy_to(save_name)) &&
+                (named_save.empty() || named_save == save_name || named_save == resumed_save || copy_to(named_save));
+}
+
+bool c_game_save_thread_task::copy_to(const mm_string& name)
+{
+    failed_save = name;
+    if (name == save_name && sets_aside)
+    {
+        const mm_string aside = set_save_aside(file_system, name, ".");
+        if (!aside.empty())
+            std::printf("The save \"%s\" of another world is kept as \"%s\".\n", name.c_str(), aside.c_str());
+        else if (has_save(file_system, name))
+            return false;
+        sets_aside = false;
+    }
+    return file_system.copy_directory_tree(working_folder::path, get_save_folder(name), mm_file_root::user);
+}
+
+bool c_game_save_thread_task::write_working_folder()
+{
+    const auto write = [&](const text_file& file) { return file_system.write_user_text_file(file.path, file.text); };
+    const auto pack = [&](const text_file& file) { return file_system.write_user_text_file_bin(file.path, file.text); };
+    return std::all_of(vehicle_files.begin(), vehicle_files.end(), pack) &&
+           std::all_of(vehicle_states.begin(), vehicle_states.end(), write) &&
+           std::all_of(script_data.begin(), script_data.end(), write) &&
+           file_system.write_user_text_file(working_folder::scene_file, scene_xml) &&
+           file_system.write_user_file(working_folder::tree_state_file, tree_state) &&
+           file_system.write_user_file(working_folder::oil_spill_state_file, oil_spill_state);
+}
+
+bool has_save(mm_file_system& files, const mm_string& save_name)
+{
+    mm_buffer scene;
+    bool is_missing = false;
+    return files.read_user_file(get_saved_scene_file(save_name), scene, &is_missing) || !is_missing;
+}
+
+mm_string set_save_aside(mm_file_system& files, const mm_string& save_name, const char* reason)
+{
+    const std::time_t now = std::time(nullptr);
+    std::tm utc = {};
+    gmtime_r(&now, &utc);
+    char time[32];
+    std::strftime(time, sizeof(time), "%Y-%m-%dT%H-%M-%SZ", &utc);
+
+    const mm_string aside = save_name + reason + time;
+    for (int32_t attempt = 1; attempt < 10; ++attempt)
+    {
+        const mm_string name = attempt == 1 ? aside : aside + "-" + mm_string::from_int(attempt, "%d");
+        if (files.move_user_path(get_save_folder(save_name), get_save_folder(name)))
+            return name;
+    }
+    return {};
+}

@@ -1,0 +1,294 @@
+#include "scene/streaming/stream_search.h"
+
+#include "network/network_api.h"
+#include "scene/scene.h"
+#include "scene/streaming/vehicle_streaming.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/assembly/vehicle_record_list.h"
+#include "world_objects/pseudo_objects/pseudo_object_live.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
+
+namespace
+{
+
+constexpr float slack = 1.1f; // of the squared distance that a thing was loaded at
+
+constexpr float square(float x)
+{
+    return x * x;
+}
+
+bool overlap(const mm_aabb& a, const mm_aabb& b)
+{
+    return a.min.x <= b.max.x && b.min.x <= a.max.x && a.min.y <= b.max.y && b.min.y <= a.max.y && a.min.z <= b.max.z &&
+           b.min.z <= a.max.z;
+}
+
+mm_aabb grow(const mm_aabb& box, double margin)
+{
+    const mm_vec3d extent = {margin, margin, margin};
+    return {box.min - extent, box.max + extent};
+}
+
+void include(mm_aabb& bounds, const mm_aabb& box)
+{
+    bounds = {vec3d_min(bounds.min, box.min), vec3d_max(bounds.max, box.max)};
+}
+
+mm_aabb get_zone(int32_t tile_x, int32_t tile_z)
+{
+    constexpr double tile_size = 1000;
+    const mm_vec3d centre = {tile_x * tile_size, 0, tile_z * tile_size};
+    return grow({centre, centre}, c_stream_search::far_radius);
+}
+
+// A player's own character is there as long as he is.
+bool is_player_character(const c_pseudo_object& object)
+{
+    return object.type == e_dynamic_object_type::character && object.char_type == 0;
+}
+
+bool can_be_loaded(const c_vehicle_record& record)
+{
+    return !record.entry && !record.remove_requested && !record.is_unreadable;
+}
+
+c_stream_batch& add_batch(c_stream_batch_list& batches)
+{
+    return *batches.push_back(std::make_unique<c_stream_batch>());
+}
+
+void remove_empty(c_stream_batch_list& batches)
+{
+    for (uint32_t i = batches.size(); i-- > 0;)
+    {
+        if (batches[i]->size() == 0)
+            batches.remove_at(i);
+    }
+}
+
+} // namespace
+
+void c_stream_batch::add_object(const c_pseudo_object& object)
+{
+    objects.push_back(object.id);
+    include(bounds, grow(object.get_world_bounds(), margin));
+}
+
+void c_stream_batch::add_vehicle_record(const c_vehicle_record& record)
+{
+    vehicles.push_back(record.id);
+    include(bounds, grow(record.get_world_bounds(), margin));
+}
+
+void merge_stream_batches(c_stream_batch_list& batches)
+{
+    for (uint32_t i = 0; i < batches.size(); ++i)
+    {
+        c_stream_batch& batch = *batches[i];
+        for (uint32_t j = i + 1; j < batches.size(); ++j)
+        {
+            if (!overlap(batch.bounds, batches[j]->bounds))
+                continue;
+            const std::unique_ptr<c_stream_batch> merged = batches.take_at(j);
+            for (const uint32_t id : merged->objects)
+                batch.objects.push_back(id);
+            for (const uint32_t id : merged->vehicles)
+                batch.vehicles.push_back(id);
+            include(batch.bounds, merged->bounds);
+            j = i; // it has grown
+        }
+    }
+}
+
+c_stream_search::c_stream_search(c_scene& world, mm_file_system& file_system, const mm_network_api& network)
+    : scene(world), files(file_system)
+{
+    for (const auto& peer : network.peers)
+    {
+        if (peer->peer_id == 0)
+            continue;
+        zones.push_back(get_zone(peer->tile_x, peer->tile_z));
+        if (peer->character)
+            loaders.push_back(peer->sync_position);
+    }
+    for (const std::unique_ptr<c_vehicle_record>& record : scene.vehicles->records)
+    {
+        if (!record->entry || record->entry->state != e_vehicle_entry_state::ready)
+            continue;
+        if (!record->is_no_sleep)
+            loaded_vehicles.push_back(record.get());
+        else
+        {
+            loaders.push_back(record->get_position());
+            zones.push_back(get_zone(record->tile_offset.x, record->tile_offset.y));
+        }
+    }
+}
+
+float c_stream_search::get_nearest_loader_distance_sq(const mm_vec3d& position) const
+{
+    double nearest = FLT_MAX;
+    for (const mm_vec3d& loader : loaders)
+        nearest = std::min(nearest, vec3d_distance_squared(loader, position));
+    return static_cast<float>(nearest);
+}
+
+bool c_stream_search::is_left_behind(const mm_vec3d& position, float load_distance_sq) const
+{
+    const float distance = get_nearest_loader_distance_sq(position);
+    return (distance > square(keep_radius) && distance > slack * load_distance_sq) || distance > square(far_radius);
+}
+
+void c_stream_search::load(c_pseudo_object& object, c_stream_batch& batch)
+{
+    object.state = e_pseudo_object_state::activating;
+    object.claim_distance = get_nearest_loader_distance_sq(object.get_position());
+    scene.dynamics->unregister_object(object);
+    batch.add_object(object);
+}
+
+void c_stream_search::load(c_vehicle_record& record, c_stream_batch& batch)
+{
+    record.sync_distance = get_nearest_loader_distance_sq(record.get_position());
+    if (start_vehicle_load(scene, files, record)) // otherwise the next search tries again
+        batch.add_vehicle_record(record);
+}
+
+void c_stream_search::unload(c_pseudo_object& object, c_stream_batch& batch)
+{
+    scene.dynamics->live_objects.remove_value(&object);
+    object.state = e_pseudo_object_state::deactivating;
+    batch.add_object(object);
+}
+
+void c_stream_search::unload(c_vehicle_record& record, c_stream_batch& batch)
+{
+    loaded_vehicles.remove_value(&record);
+    batch.add_vehicle_record(record);
+}
+
+void c_stream_search::find_stream_candidates()
+{
+    find_loads();
+    // A save that is being written would put its older files in the place of those that an unloading writes.
+    if (!scene.local_vehicles->is_being_saved)
+        find_unloads();
+}
+
+void c_stream_search::find_loads()
+{
+    for (const mm_vec3d& loader : loaders)
+    {
+        const mm_aabb area = grow({loader, loader}, load_radius);
+        mm_ring_queue<c_pseudo_object*> found;
+        scene.dynamics->query_box(found, area.min, area.max);
+        for (c_pseudo_object* const object : found)
+        {
+            if (vec3d_distance_squared(object->get_position(), loader) < square(load_radius))
+                load(*object, add_batch(loads));
+        }
+    }
+    for (const std::unique_ptr<c_vehicle_record>& record : scene.vehicles->records)
+    {
+        if (can_be_loaded(*record) &&
+            (record->is_no_sleep || get_nearest_loader_distance_sq(record->get_position()) < square(load_radius)))
+            load(*record, add_batch(loads));
+    }
+    remove_empty(loads);
+}
+
+void c_stream_search::find_unloads()
+{
+    for (c_pseudo_object* const object : mm_ring_queue(scene.dynamics->live_objects))
+    {
+        if (!is_player_character(*object) && is_left_behind(object->get_position(), object->claim_distance))
+            unload(*object, add_batch(unloads));
+    }
+    for (c_vehicle_record* const record : mm_ring_queue(loaded_vehicles))
+    {
+        if (is_left_behind(record->get_position(), record->sync_distance))
+            unload(*record, add_batch(unloads));
+    }
+}
+
+void c_stream_search::grow_stream_batches()
+{
+    for (const std::unique_ptr<c_stream_batch>& batch : loads)
+    {
+        for (uint32_t size = 0; std::exchange(size, batch->size()) != batch->size();)
+            load_touching(*batch);
+    }
+    for (const std::unique_ptr<c_stream_batch>& batch : unloads)
+    {
+        for (uint32_t size = 0; std::exchange(size, batch->size()) != batch->size();)
+            unload_touching(*batch);
+        keep_what_is_near(*batch);
+    }
+    remove_empty(unloads);
+}
+
+void c_stream_search::load_touching(c_stream_batch& batch)
+{
+    const auto is_in_zone = [&](const mm_aabb& box)
+    { return std::any_of(zones.begin(), zones.end(), [&](const mm_aabb& zone) { return overlap(box, zone); }); };
+
+    mm_ring_queue<c_pseudo_object*> found;
+    scene.dynamics->query_box(found, batch.bounds.min, batch.bounds.max);
+    for (c_pseudo_object* const object : found)
+    {
+        const mm_aabb box = object->get_world_bounds();
+        if (overlap(box, batch.bounds) && is_in_zone(box))
+            load(*object, batch);
+    }
+    for (const std::unique_ptr<c_vehicle_record>& record : scene.vehicles->records)
+    {
+        if (can_be_loaded(*record) && overlap(record->get_world_bounds(), batch.bounds) &&
+            is_in_zone({record->get_position(), record->get_position()}))
+            load(*record, batch);
+    }
+}
+
+void c_stream_search::unload_touching(c_stream_batch& batch)
+{
+    for (c_pseudo_object* const object : mm_ring_queue(scene.dynamics->live_objects))
+    {
+        if (!is_player_character(*object) && overlap(object->get_world_bounds(), batch.bounds))
+            unload(*object, batch);
+    }
+    for (c_vehicle_record* const record : mm_ring_queue(loaded_vehicles))
+    {
+        if (overlap(record->get_world_bounds(), batch.bounds))
+            unload(*record, batch);
+    }
+}
+
+// What a loader is still near to stays, and from now on has to be left further behind.
+void c_stream_search::keep_what_is_near(c_stream_batch& batch)
+{
+    const mm_aabb reach = grow(batch.bounds, load_radius);
+    if (std::none_of(loaders.begin(), loaders.end(), [&](const mm_vec3d& at) { return overlap({at, at}, reach); }))
+        return;
+    const auto stays = [&](const mm_vec3d& position, float& load_distance_sq)
+    {
+        load_distance_sq = std::min(square(far_radius), slack * get_nearest_loader_distance_sq(position));
+        return load_distance_sq < square(far_radius);
+    };
+    for (const uint32_t id : mm_ring_queue(batch.objects))
+    {
+        c_pseudo_object& object = *scene.dynamics->find_object(id);
+        if (!stays(object.get_position(), object.claim_distance))
+            continue;
+        object.state = e_pseudo_object_state::live;
+        scene.dynamics->live_objects.push_back(&object);
+        batch.objects.remove_value(id);
+    }
+    for (const uint32_t id : mm_ring_queue(batch.vehicles))
+    {
+        c_vehicle_record& record = *scene.vehicles->find_record(id);
+        if (!stays(record.get_position(), record.sync_distance))
+            continue;
+        loaded_vehicles.push_back(&record);
+        batch.vehicles.remove_value(id);
+    }
+}

@@ -1,0 +1,102 @@
+#include "scene/streaming/vehicle_warnings.h"
+
+#include "network/events/interface_events.h"
+#include "network/network_api.h"
+#include "physics/physics_scene_object.h"
+#include "platform/text/localization.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/assembly/vehicle_record_list.h"
+#include "vehicle/body/voxels/voxel_grid.h"
+#include "vehicle/framework/component_list.h"
+#include "vehicle/framework/definition/component_definition.h"
+
+#include <BulletCollision/CollisionShapes/btCompoundShape.h>
+
+namespace
+{
+
+constexpr uint32_t text_warning = 2384;
+constexpr uint32_t warning = 7; // kinds of notification
+constexpr uint32_t failure = 10;
+
+void broadcast_hud_notification(mm_network_api& network, const mm_string& message, uint32_t kind)
+{
+    network.tell_all([&](c_event_list& events)
+                     { queue_event_add_hud_notification(events, get_localized_text(text_warning), message, kind); });
+}
+
+bool fits_a_workbench(const c_scene_vehicle& vehicle)
+{
+    constexpr mm_vec3 largest_workbenches[] = {{37.5f, 11, 36}, {23.5f, 21.5f, 58.25f}}; // metres
+    const mm_vec3i extent = vehicle.voxel_max - vehicle.voxel_min;
+    return std::ranges::any_of(largest_workbenches,
+                               [&](const mm_vec3& bench) {
+                                   return extent.x * voxel_size < bench.x && extent.y * voxel_size < bench.y &&
+                                          extent.z * voxel_size < bench.z;
+                               });
+}
+
+uint32_t count_shapes(const c_scene_vehicle& vehicle)
+{
+    uint32_t count = 0;
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
+        count += static_cast<uint32_t>(body->physics_object->shape->getNumChildShapes());
+    return count;
+}
+
+uint32_t count_components(const c_scene_vehicle& vehicle, e_component_type type)
+{
+    uint32_t count = 0;
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
+        for (const auto& component : body->components)
+            count += component->definition->type == static_cast<uint32_t>(type);
+    return count;
+}
+
+void warn_about_parts(mm_network_api& network, const c_scene_vehicle& vehicle)
+{
+    using enum e_component_type;
+    const struct
+    {
+        const char* name;
+        uint32_t count, most;
+    } parts[] = {{"physics bodies", vehicle.bodies.size(), 50},
+                 {"physics shapes", count_shapes(vehicle), 2000},
+                 {"lights",
+                  count_components(vehicle, c_scene_vehicle_component_light) +
+                      count_components(vehicle, c_scene_vehicle_component_light_dynamic),
+                  50},
+                 {"monitors", count_components(vehicle, c_scene_vehicle_component_monitor), 30}};
+    const mm_string start = "Performance Warning: A vehicle has loaded that contains a large number of ";
+    for (const auto& part : parts)
+    {
+        if (part.count > part.most)
+            broadcast_hud_notification(network, start + part.name + ".", warning);
+    }
+}
+
+} // namespace
+
+void warn_about_loaded_vehicle(mm_network_api& network, const c_vehicle_record& record)
+{
+    constexpr uint32_t megabyte = 1 << 20;
+
+    const c_scene_vehicle& vehicle = *record.entry->vehicle;
+    if (record.is_static || vehicle.is_static)
+        return;
+    if (!fits_a_workbench(vehicle))
+        broadcast_hud_notification(network,
+                                   "A vehicle has loaded that was created in a modified version of the game. This is "
+                                   "not supported and may cause low framerate.",
+                                   failure);
+    warn_about_parts(network, vehicle);
+    if (record.file_size > 14 * megabyte)
+        broadcast_hud_notification(
+            network,
+            "A vehicle has loaded with a large file size (>14MB) and may impact performance or fail to load correctly.",
+            failure);
+    else if (record.file_size > 10 * megabyte)
+        broadcast_hud_notification(
+            network, "A vehicle has loaded with a large file size (>10MB) and may impact performance.", warning);
+}

@@ -1,0 +1,281 @@
+#include "scene/streaming/world_sync.h"
+
+#include "environment/hazards/scene_emitter_registry.h"
+#include "foundation/io/archive.h"
+#include "foundation/io/file_system.h"
+#include "network/events/map_events.h"
+#include "network/events/object_events.h"
+#include "network/network_api.h"
+#include "scene/scene.h"
+#include "scene/streaming/vehicle_streaming.h"
+#include "scripting/addons/addon_spawned_component.h"
+#include "scripting/host/script_host.h"
+#include "vehicle/assembly/vehicle_files.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/assembly/vehicle_record_list.h"
+#include "world_objects/pseudo_objects/letting_go.h"
+#include "world_objects/pseudo_objects/pseudo_object_live.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
+
+namespace
+{
+
+constexpr record_sender<c_server_to_client_event_add_map_vehicle> queue_add_map_vehicle;
+constexpr record_sender<c_server_to_client_event_update_map_vehicle> queue_update_map_vehicle;
+constexpr record_sender<c_server_to_client_event_remove_map_vehicle> queue_remove_map_vehicle;
+constexpr record_sender<c_server_to_client_event_update_map_addon_zone> queue_update_map_addon_zone;
+constexpr record_sender<c_server_to_client_event_remove_map_addon_zone> queue_remove_map_addon_zone;
+
+// Whether the files of all its vehicles have been read.
+bool is_read(const c_scene& scene, const c_stream_batch& batch)
+{
+    const auto is_vehicle_read = [&](uint32_t id)
+    {
+        c_vehicle_local_container_entry* const entry = scene.local_vehicles->find_entry(id);
+        return !entry || scene.local_vehicles->is_loaded(*entry);
+    };
+    return std::all_of(batch.vehicles.begin(), batch.vehicles.end(), is_vehicle_read);
+}
+
+// Those of them that are still there.
+template <class function> void for_each_vehicle(const c_scene& scene, const c_stream_batch& batch, function visit)
+{
+    for (const uint32_t id : batch.vehicles)
+    {
+        c_vehicle_record* const record = scene.vehicles->find_record(id);
+        if (record && record->entry)
+            visit(*record);
+    }
+}
+
+} // namespace
+
+void c_world_sync::update(c_scene& scene, mm_file_system& files, mm_network_api& network)
+{
+    serve_vehicle_requests(scene, files, network);
+    if (scan_countdown > 0)
+        --scan_countdown;
+    else
+        search(scene, files, network);
+    complete_load_batches(scene, files, network);
+    complete_unload_batches(scene, files, network);
+    sync_map_zones(scene, network);
+    sync_map_vehicles(scene, files, network);
+    remove_marked_objects(scene, network);
+    sync_next_state(scene, network);
+}
+
+void c_world_sync::search(c_scene& scene, mm_file_system& files, const mm_network_api& network)
+{
+    constexpr uint32_t updates_between_searches = 60;
+
+    scan_countdown = updates_between_searches;
+    c_stream_search found(scene, files, network);
+    found.find_stream_candidates();
+    found.grow_stream_batches();
+    for (auto [batches, pending] : {std::pair(&found.loads, &pending_loads), {&found.unloads, &pending_unloads}})
+    {
+        while (!batches->empty())
+            pending->push_back(batches->pop_front());
+        merge_stream_batches(*pending);
+    }
+}
+
+void c_world_sync::complete_load_batches(c_scene& scene, mm_file_system& files, mm_network_api& network)
+{
+    for (std::unique_ptr<c_stream_batch>& batch : c_stream_batch_list(std::move(pending_loads)))
+    {
+        if (!is_read(scene, *batch))
+        {
+            pending_loads.push_back(std::move(batch));
+            continue;
+        }
+        for (const uint32_t id : batch->objects)
+        {
+            c_pseudo_object* const object = scene.dynamics->find_object(id);
+            if (!object)
+                continue;
+            scene.add_live_object(network, *object);
+            scene.scripts->queue_notification({c_script_load_notification::e_kind::object_loaded, id});
+        }
+        for_each_vehicle(scene, *batch,
+                         [&](c_vehicle_record& record) { complete_vehicle_load(scene, files, network, record); });
+    }
+}
+
+void c_world_sync::complete_unload_batches(c_scene& scene, mm_file_system& files, mm_network_api& network)
+{
+    while (!pending_unloads.empty())
+    {
+        const std::unique_ptr<c_stream_batch> batch = pending_unloads.pop_front();
+        for (const uint32_t id : batch->objects)
+        {
+            c_pseudo_object* const object = scene.dynamics->find_object(id);
+            if (!object)
+                continue;
+            network.tell_remote_peers([&](c_event_list& events) { queue_event_remove_object(events, id); });
+            object->destroy_scene_objects(scene);
+            object->state = e_pseudo_object_state::dormant;
+            scene.scripts->queue_notification({c_script_load_notification::e_kind::object_unloaded, id});
+            if (object->is_discard)
+            {
+                object->mark_for_removal();
+                purge_pending = true;
+            }
+            else
+                scene.dynamics->register_object(*object);
+        }
+        for_each_vehicle(scene, *batch,
+                         [&](c_vehicle_record& record) { unload_vehicle(scene, files, network, record); });
+    }
+}
+
+void c_world_sync::sync_map_zones(c_scene& scene, mm_network_api& network)
+{
+    is_map_sync = ++map_sync_counter >= 60;
+    if (!is_map_sync)
+        return;
+    map_sync_counter = 0;
+    const auto is_shown = [&](uint32_t index)
+    { return index < scene.cargo.size() && scene.cargo[index]->show_zone_on_map; };
+
+    for (const auto& peer : network.peers)
+    {
+        c_event_list* const events = peer->get_events();
+        if (!events)
+            continue;
+        // Zones move down in the list when one before them goes, so the peer may know one that isn't there any more.
+        for (uint32_t i = peer->map_zones.size(); i-- > 0;)
+        {
+            const uint32_t index = peer->map_zones[i].zone_index;
+            if (is_shown(index))
+                continue;
+            queue_remove_map_addon_zone(*events, static_cast<int32_t>(index));
+            peer->map_zones.remove_at(i);
+        }
+
+        for (uint32_t index = 0; index < scene.cargo.size(); ++index)
+        {
+            if (!is_shown(index))
+                continue;
+            const c_addon_spawned_component& zone = *scene.cargo[index];
+            const mm_vec3d position = zone.get_world_transform(*scene.dynamics, *scene.vehicles).columns[3].xyz;
+            const int32_t map_type = zone.has_tag("type=cargo_terminal") ? 2 : zone.has_tag("hospital") ? 1 : 0;
+            const auto known = std::find_if(peer->map_zones.begin(), peer->map_zones.end(),
+                                            [&](const c_peer_map_zone& own) { return own.zone_index == index; });
+            const bool is_known = known != peer->map_zones.end();
+            if (is_known && known->position == position && known->name == zone.display_name)
+                continue;
+            queue_update_map_addon_zone(*events, position, zone.display_name, static_cast<int32_t>(index), map_type);
+            if (is_known)
+                *known = {index, zone.display_name, position};
+            else
+                peer->add_map_addon_zone({index, zone.display_name, position});
+        }
+    }
+}
+
+void c_world_sync::sync_map_vehicles(c_scene& scene, mm_file_system& files, mm_network_api& network)
+{
+    for (uint32_t i = 0; i < scene.vehicles->records.size();)
+    {
+        const c_vehicle_record& vehicle = *scene.vehicles->records[i];
+        // A save that is being written still lists the vehicle, and needs its files.
+        if (vehicle.remove_requested && !vehicle.entry && !scene.local_vehicles->is_being_saved)
+        {
+            purge_vehicle(scene, files, network, i);
+            continue;
+        }
+        if (vehicle.on_map)
+            sync_map_vehicle(vehicle, network);
+        ++i;
+    }
+}
+
+void c_world_sync::sync_map_vehicle(const c_vehicle_record& vehicle, mm_network_api& network)
+{
+    const mm_vec3d& position = vehicle.get_position();
+    const mm_quat rotation = quat_from_mat4d(vehicle.transform);
+    for (const auto& peer : network.peers)
+    {
+        c_event_list* const events = peer->get_events();
+        if (!events)
+            continue;
+        if (!peer->has_map_vehicle(vehicle.id))
+        {
+            const uint8_t map_type = vehicle.is_mission ? 2 : 1;
+            queue_add_map_vehicle(*events, vehicle.id, position, rotation, map_type, vehicle.is_editable);
+            peer->map_vehicles.push_back(vehicle.id);
+        }
+        else if (is_map_sync)
+            queue_update_map_vehicle(*events, vehicle.id, position, rotation);
+    }
+}
+
+void c_world_sync::discard_drill_rods(c_scene& scene, uint32_t vehicle_id)
+{
+    for (const mm_shared_ptr<c_env_drill_rod>& rod : scene.env_data->drill_rods)
+    {
+        const bool is_held =
+            rod && std::any_of(rod->vehicle_constraints.begin(), rod->vehicle_constraints.end(),
+                               [&](const c_env_vehicle_constraint& held) { return held.vehicle_id == vehicle_id; });
+        c_pseudo_object* const object = is_held ? scene.dynamics->find_object(rod->pseudo_id) : nullptr;
+        if (!object)
+            continue;
+        object->mark_for_removal();
+        object->mark_discarded();
+        purge_pending = true;
+    }
+}
+
+void c_world_sync::purge_vehicle(c_scene& scene, mm_file_system& files, mm_network_api& network, uint32_t index)
+{
+    const uint32_t id = scene.vehicles->records[index]->id;
+    let_go_of({c_held_thing::vehicle, id}, e_parting::for_good, *scene.dynamics, *scene.physics);
+    discard_drill_rods(scene, id);
+    for (const auto& peer : network.peers)
+    {
+        c_event_list* const events = peer->get_events();
+        if (events && peer->map_vehicles.remove_value(id))
+            queue_remove_map_vehicle(*events, id);
+    }
+    for (uint32_t i = scene.cargo.size(); i-- > 0;)
+    {
+        if (scene.cargo[i]->vehicle_parent_id == id)
+            scene.cargo.remove_at(i);
+    }
+    const mm_string file = get_vehicle_file_path(id);
+    for (const mm_string& path : {file, file + ".bin", get_vehicle_state_file_path(id)})
+        files.delete_user_path(path, false);
+    scene.vehicles->records.remove_at(index);
+}
+
+void c_world_sync::remove_marked_objects(c_scene& scene, mm_network_api& network)
+{
+    c_pseudo_object_table& dynamics = *scene.dynamics;
+    for (uint32_t i = 0; i < dynamics.live_objects.size();)
+    {
+        c_pseudo_object& object = *dynamics.live_objects[i];
+        if (!object.is_marked_for_removal())
+        {
+            ++i;
+            continue;
+        }
+        object.destroy_scene_objects(scene);
+        dynamics.live_objects.remove_at(i);
+        object.state = e_pseudo_object_state::dormant;
+        network.tell_remote_peers([&](c_event_list& events) { queue_event_remove_object(events, object.id); });
+        purge_pending = true;
+    }
+
+    if (!std::exchange(purge_pending, false))
+        return;
+    for (uint32_t i = dynamics.objects.size(); i-- > 0;)
+    {
+        const c_pseudo_object& object = *dynamics.objects[i];
+        const bool is_dormant = object.state == e_pseudo_object_state::dormant;
+        if (!object.is_marked_for_removal() && !(is_dormant && object.is_discard))
+            continue;
+        scene.remove_pseudo_object(network, object);
+    }
+}

@@ -1,0 +1,59 @@
+#include "scripting/addons/addon.h"
+
+#include "foundation/io/archive.h"
+#include "scripting/addons/addon_folder.h"
+
+#include <cstdio>
+
+void c_addon_location::serialize(mm_archive& archive)
+{
+    const auto drop_retired = [&]
+    {
+        std::erase_if(components, [](const c_addon_component& component)
+                      { return component.component_type == e_addon_component_type::retired; });
+    };
+    archive.serialize("id", id);
+    archive.serialize("tile", tile);
+    archive.serialize("name", name);
+    archive.serialize("is_env_mod", is_env_mod);
+    archive.serialize("env_mod_spawn_num", env_mod_spawn_num);
+    drop_retired();
+    archive.serialize_list("components", "c", components);
+    drop_retired();
+}
+
+void c_addon::serialize(mm_archive& archive)
+{
+    archive.serialize("folder_path", folder_path);
+    archive.serialize("file_store", file_store);
+    archive.serialize("name", name);
+    if (!archive.begin_object("locations"))
+        return;
+    archive.serialize("location_id_counter", location_id_counter);
+    archive.serialize_list("locations", "l", locations);
+    archive.serialize("component_id_counter", component_id_counter);
+    archive.end_object();
+}
+
+bool c_addon::load(mm_file_system& files, const mm_string& folder, mm_file_root store)
+{
+    mm_string playlist;
+    if (!read_addon_file(files, store, folder + "/playlist.xml", playlist))
+        return false;
+    c_addon loaded = {.name = "Unnamed Addon"};
+    mm_archive archive(e_archive_format::xml, false);
+    if (archive.load_text(playlist))
+        archive.serialize("playlist", loaded);
+    else
+        std::fprintf(stderr, "The playlist of the addon \"%s\" isn't XML. It has no locations.\n", folder.c_str());
+    loaded.folder_path = folder;
+    loaded.file_store = store;
+    static_cast<void>(read_addon_script(files, store, folder, loaded.script_source));
+    *this = std::move(loaded);
+    return true;
+}
+
+mm_string c_addon::get_full_path() const
+{
+    return get_full_addon_path(file_store, folder_path);
+}

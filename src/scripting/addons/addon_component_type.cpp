@@ -1,0 +1,56 @@
+#include "scripting/addons/addon_component_type.h"
+
+#include "foundation/math/geometry.h"
+
+#include <optional>
+
+namespace
+{
+
+struct c_addon_component_kind
+{
+    const char* name;
+    std::optional<float> hue;
+    mm_vec3 half_size = {0.5f, 0.5f, 0.5f};
+};
+
+const c_addon_component_kind& get_addon_component_kind(e_addon_component_type type)
+{
+    static constexpr c_addon_component_kind unknown = {"", 0.1f};
+    static constexpr c_addon_component_kind kinds[] = {
+        {"zone", 0.0f, {5, 2.5f, 2.5f}},
+        {"object", 0.9f},
+        {"character", 0.5f, {0.11f, 0.8f, 0.11f}},
+        {"vehicle", 0.6f, {2.5f, 2.5f, 2.5f}},
+        {"flare", 0.11f},
+        {"fire", 0.16f, {1, 1, 1}},
+        {"loot", 0.7f},
+        {"button", 0.65f},
+        {"animal", 0.8f, {0.19f, 1.75f, 0.19f}},
+        {"", std::nullopt},
+        {"zone", 0.0f, {5, 5, 5}},
+        {"zone", std::nullopt},
+        {"creature", 0.8f},
+    };
+    const uint32_t index = static_cast<uint32_t>(type);
+    return index < std::size(kinds) ? kinds[index] : unknown;
+}
+
+} // namespace
+
+const char* get_addon_component_type_name(e_addon_component_type type)
+{
+    return get_addon_component_kind(type).name;
+}
+
+mm_color8 get_addon_component_editor_colour(e_addon_component_type type)
+{
+    const std::optional<float> hue = get_addon_component_kind(type).hue;
+    return hue ? color8_from_hsv(*hue, 0.75f, 0.95f) : mm_color8{60, 244, 244, 255};
+}
+
+mm_aabb get_addon_component_default_bounds(e_addon_component_type type)
+{
+    const mm_vec3& half = get_addon_component_kind(type).half_size;
+    return {{-half.x, -half.y, -half.z}, {half.x, half.y, half.z}};
+}

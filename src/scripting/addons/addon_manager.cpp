@@ -1,0 +1,144 @@
+#include "scripting/addons/addon_manager.h"
+
+#include "foundation/io/archive.h"
+#include "scripting/addons/addon.h"
+#include "scripting/addons/addon_folder.h"
+#include "scripting/host/script_host.h"
+#include "tiles/tree_manager.h"
+
+#include <cstdio>
+
+static constexpr const char* addons_folder = "data/missions";
+static constexpr uint32_t reported_fire_stage = 6; // scripts hear of no smaller fire
+
+void c_tracked_forest_fire::serialize(mm_archive& archive)
+{
+    archive.serialize("pos", area);
+    archive.serialize("world_pos", world_pos);
+    archive.serialize("objective_id", objective_id);
+}
+
+c_addon_manager::c_addon_manager() = default;
+
+c_addon_manager::~c_addon_manager() = default;
+
+// From the first of the stores that has it; null when none does.
+static std::unique_ptr<c_addon> load_addon(mm_file_system& files, const mm_string& folder,
+                                           std::initializer_list<mm_file_root> stores)
+{
+    auto addon = std::make_unique<c_addon>();
+    for (const mm_file_root store : stores)
+    {
+        if (addon->load(files, folder.replace_all("\\", "/"), store))
+            return addon;
+    }
+    return nullptr;
+}
+
+void c_addon_manager::scan_addon_folders(mm_file_system& files, const mm_ring_queue<mm_string>& paths)
+{
+    addons.clear();
+    enabled_paths.clear();
+    mm_ring_queue<mm_string> wanted_paths = paths;
+    scan_root(files, mm_file_root::user, wanted_paths);
+    scan_root(files, mm_file_root::rom, wanted_paths);
+    for (const mm_string& path : wanted_paths)
+        enabled_paths.push_back(path);
+    report_missing_addons();
+}
+
+// What is found moves from the wanted paths to the enabled ones.
+void c_addon_manager::scan_root(mm_file_system& files, mm_file_root store, mm_ring_queue<mm_string>& wanted_paths)
+{
+    mm_ring_queue<c_file_directory_entry> entries;
+    const mm_string root = get_full_addon_path(store, addons_folder);
+    if (store == mm_file_root::user)
+        list_user_directory(files, entries, "", false, true, root.to_wstring());
+    else
+        files.list_directory(entries, "", false, true, root);
+    for (const c_file_directory_entry& entry : entries)
+    {
+        const mm_string folder =
+            addons_folder + entry.file_path.substr(static_cast<uint32_t>(entry.file_path.find_last("/")));
+        const mm_string path = get_full_addon_path(store, folder);
+        if (addons.size() == max_addon_count ||
+            std::find(wanted_paths.begin(), wanted_paths.end(), path) == wanted_paths.end())
+            continue;
+        if (std::unique_ptr<c_addon> addon = load_addon(files, folder, {store}))
+        {
+            addons.push_back(std::move(addon));
+            enabled_paths.push_back(path);
+            wanted_paths.remove_value(path);
+        }
+    }
+}
+
+void c_addon_manager::load_addons(mm_file_system& files, const mm_ring_queue<mm_string>& paths)
+{
+    addons.clear();
+    enabled_paths = paths;
+    for (uint32_t i = 0; i < std::min(paths.size(), max_addon_count); ++i)
+        addons.push_back(load_addon(files, paths[i], {mm_file_root::user, mm_file_root::plain_too, mm_file_root::rom}));
+    while (!addons.empty() && !addons.back())
+        addons.pop_back();
+    report_missing_addons();
+}
+
+void c_addon_manager::report_missing_addons() const
+{
+    mm_ring_queue<mm_string> missing;
+    for (uint32_t i = 0; i < enabled_paths.size(); ++i)
+    {
+        if (!get_addon(i))
+            missing.push_back(enabled_paths[i]);
+    }
+    if (!missing.empty())
+        std::printf("%u addons of this world are not loaded, the first of them \"%s\"\n", missing.size(),
+                    missing.front().c_str());
+}
+
+const c_addon* c_addon_manager::get_addon(uint32_t index) const
+{
+    return index < addons.size() ? addons[index].get() : nullptr;
+}
+
+std::optional<uint32_t> c_addon_manager::find_addon_index(const mm_string& full_path) const
+{
+    for (uint32_t i = 0; i < addons.size(); ++i)
+    {
+        if (addons[i] && addons[i]->get_full_path() == full_path)
+            return i;
+    }
+    return std::nullopt;
+}
+
+void c_addon_manager::track_forest_fires(const c_tree_manager& trees, c_playlist_script_host& scripts)
+{
+    const mm_ring_queue<c_forest_fire_area>& areas = trees.burning_areas;
+    for (uint32_t i = 0; i < tracked_fires.size();)
+    {
+        const auto is_its = [&](const c_forest_fire_area& area) { return area.key == tracked_fires[i].area; };
+        if (std::any_of(areas.begin(), areas.end(), is_its))
+        {
+            ++i;
+            continue;
+        }
+        const c_tracked_forest_fire fire = tracked_fires.take_at(i);
+        scripts.call_on_forest_fire_extinguished(fire.objective_id, fire.world_pos);
+    }
+    for (uint32_t i = 0; i < areas.size(); ++i)
+    {
+        const c_forest_fire_area area = areas[i];
+        const auto is_its = [&](const c_tracked_forest_fire& fire) { return fire.area == area.key; };
+        if (area.stage < reported_fire_stage || std::any_of(tracked_fires.begin(), tracked_fires.end(), is_its))
+            continue;
+        const c_tracked_forest_fire fire = {area.key, (area.first_corner + area.second_corner) * 0.5};
+        tracked_fires.push_back(fire);
+        scripts.call_on_forest_fire_spawned(fire.objective_id, fire.world_pos);
+    }
+}
+
+void c_addon_manager::serialize(mm_archive& archive)
+{
+    archive.serialize_list("tracked_fires", "f", tracked_fires);
+}

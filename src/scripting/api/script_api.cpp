@@ -1,0 +1,64 @@
+#include "scripting/api/script_api.h"
+
+#include "platform/application_data.h"
+#include "platform/machine/debug_output.h"
+#include "scripting/addons/addon_folder.h"
+#include "scripting/host/playlist_lua_script.h"
+
+#include <optional>
+
+#include <lauxlib.h>
+#include <lua.h>
+
+void require_argument_count(lua_State* lua, int count)
+{
+    if (lua_gettop(lua) != count)
+        raise_script_error(lua, "Wrong number of args");
+}
+
+static int addon_debug_log(lua_State* lua)
+{
+    require_argument_count(lua, 1);
+    if (lua_isstring(lua, 1))
+        write_debug_output(lua_tostring(lua, 1));
+    return 0;
+}
+
+// The next of the values that were chosen for this addon.
+static std::optional<c_addon_properties::value> take_property(lua_State* lua)
+{
+    const auto& context = *static_cast<c_playlist_script_context*>(lua_touserdata(lua, lua_upvalueindex(1)));
+    const auto& script = static_cast<c_playlist_lua_script&>(c_lua_script::get_script(lua));
+    if (!context.application_data)
+        raise_script_error(lua, "appdata uninitialized");
+    const mm_string addon = get_full_addon_path(script.store, script.path);
+    for (c_addon_properties& properties : context.application_data->addon_properties)
+    {
+        if (properties.addon == addon && !properties.values.empty())
+            return properties.values.pop_front();
+    }
+    return std::nullopt;
+}
+
+// (label, default)
+static int property_checkbox(lua_State* lua)
+{
+    require_argument_count(lua, 2);
+    const auto chosen = take_property(lua);
+    lua_pushboolean(lua, chosen ? chosen->checkbox : lua_toboolean(lua, 2));
+    return 1;
+}
+
+// (label, minimum, maximum, step, default)
+static int property_slider(lua_State* lua)
+{
+    require_argument_count(lua, 5);
+    const auto chosen = take_property(lua);
+    lua_pushnumber(lua, chosen ? chosen->slider : read_lua_float(lua, 5));
+    return 1;
+}
+
+const luaL_Reg addon_debug_functions[] = {{"log", addon_debug_log}, {nullptr, nullptr}};
+const luaL_Reg addon_server_functions[] = {{nullptr, nullptr}};
+const luaL_Reg addon_property_functions[] = {
+    {"checkbox", property_checkbox}, {"slider", property_slider}, {nullptr, nullptr}};

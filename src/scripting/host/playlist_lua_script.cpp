@@ -1,0 +1,158 @@
+#include "scripting/host/playlist_lua_script.h"
+
+#include "foundation/clock.h"
+#include "foundation/io/archive.h"
+#include "foundation/math/values.h"
+#include "network/events/session_events.h"
+#include "network/network_peer.h"
+#include "platform/machine/debug_output.h"
+#include "platform/role.h"
+#include "scripting/api/script_api.h"
+#include "scripting/host/script_savedata.h"
+
+#include <cstdio>
+
+#include <lauxlib.h>
+#include <lua.h>
+
+static constexpr const char* savedata_name = "g_savedata"; // of the global and of the file's element
+
+void c_playlist_lua_script::register_api(lua_State* lua)
+{
+    lua_newtable(lua);
+    lua_setglobal(lua, savedata_name);
+    register_functions(lua, "debug", addon_debug_functions, nullptr);
+    register_functions(lua, "server", addon_server_functions, &context);
+    register_functions(lua, "matrix", addon_matrix_functions, &context);
+    register_functions(lua, "property", addon_property_functions, &context);
+}
+
+// ---- Running ----
+
+template <class function> bool c_playlist_lua_script::run_timed(e_playlist_script_state state_on_failure, function call)
+{
+    if (call_depth++ == 0)
+    {
+        call_start_ms = get_time_milliseconds();
+        call_start_work = 0;
+    }
+    const bool succeeded = call();
+    --call_depth;
+    if (succeeded)
+        return true;
+    if (state == e_playlist_script_state::running || state == e_playlist_script_state::callback_failed)
+        state = state_on_failure;
+    if (!errors.empty())
+        write_debug_output(path + ": " + errors.back());
+    return false;
+}
+
+// Only the processor clock tells work from a process that stood still. It is too dear for the many short calls.
+void c_playlist_lua_script::test_time(lua_State* lua)
+{
+    const uint32_t elapsed_ms = get_time_milliseconds() - call_start_ms;
+    if (call_start_work == 0 && elapsed_ms > 1)
+        call_start_work = get_thread_time_nanoseconds();
+    if (elapsed_ms > max_call_time_ms &&
+        (get_thread_time_nanoseconds() - call_start_work) / 1'000'000 > max_call_time_ms)
+        luaL_error(lua, " max execution time exceeded (1000ms) at line %d", get_calling_line(lua));
+}
+
+void c_playlist_lua_script::start(const mm_string& source)
+{
+    errors.clear();
+    errors_reported = false;
+    state = e_playlist_script_state::running;
+    if (!create_script_state())
+        errors.push_back("not enough memory");
+    run_source(source);
+}
+
+bool c_playlist_lua_script::run_source(const mm_string& source)
+{
+    return run_timed(e_playlist_script_state::source_failed, [&] { return c_lua_script::run_source(source); });
+}
+
+void c_playlist_lua_script::call_callback(const char* name, const mm_ring_queue<c_lua_script_argument>& arguments)
+{
+    run_timed(e_playlist_script_state::callback_failed, [&] { return call_function(name, arguments); });
+}
+
+void c_playlist_lua_script::call_on_tick(const mm_ring_queue<mm_network_peer*>& peers, int32_t game_ticks)
+{
+    if (state == e_playlist_script_state::running)
+        run_timed(e_playlist_script_state::tick_failed,
+                  [&] { return call_function("onTick", make_script_arguments(game_ticks)); });
+    if (state != e_playlist_script_state::running && !errors_reported)
+        report_errors(peers);
+}
+
+void c_playlist_lua_script::report_errors(const mm_ring_queue<mm_network_peer*>& peers)
+{
+    constexpr size_t max_error_length = 1024; // an error can quote a text of any size
+    for (mm_network_peer* peer : peers)
+    {
+        c_event_list* const events = peer->get_events();
+        if (!events || (peer->is_loopback && g_is_dedicated_server)) // nobody would read it
+            continue;
+        for (const mm_string& error : errors)
+        {
+            queue_event_chat_message(*events, path, mm_string(error.view().substr(0, max_error_length)));
+            queue_event_chat_message(
+                *events, "[Server]",
+                "If your game has recently updated; ?reload_scripts may fix errors in the default scripts!");
+        }
+        errors_reported = true;
+    }
+    if (errors_reported && state == e_playlist_script_state::callback_failed)
+    {
+        errors.clear();
+        errors_reported = false;
+        state = e_playlist_script_state::running;
+    }
+}
+
+// ---- Saved data ----
+
+bool c_playlist_lua_script::save_savedata(mm_string& xml)
+{
+    c_script_savedata_table root;
+    e_savedata_result result = e_savedata_result::whole;
+    const auto collect = [&](lua_State* lua)
+    {
+        if (lua_getglobal(lua, savedata_name) == LUA_TTABLE)
+            result = savedata_from_lua(lua, root);
+    };
+    if (!get_state())
+        return false;
+    if (!run_protected(collect) || result == e_savedata_result::too_large)
+    {
+        std::fprintf(stderr, "The data of the addon \"%s\" are too large to be saved.\n", path.c_str());
+        return false;
+    }
+    if (result == e_savedata_result::tables_emptied)
+        std::fprintf(stderr,
+                     "The addon \"%s\" has tables that hold themselves or lie too deep. They are saved empty.\n",
+                     path.c_str());
+
+    mm_archive archive(e_archive_format::xml, true);
+    archive.serialize(savedata_name, root);
+    xml = mm_string();
+    archive.get_output_text(xml, false);
+    return true;
+}
+
+bool c_playlist_lua_script::load_savedata(const mm_string& xml)
+{
+    mm_archive archive(e_archive_format::xml, false);
+    if (!get_state() || !archive.load_text(xml) || !archive.begin_object(savedata_name))
+        return false;
+    c_script_savedata_table root;
+    root.serialize(archive);
+    return run_protected(
+        [&](lua_State* lua)
+        {
+            savedata_to_lua(lua, root);
+            lua_setglobal(lua, savedata_name);
+        });
+}

@@ -1,0 +1,40 @@
+#include "scripting/host/script_instance.h"
+
+#include "foundation/io/archive.h"
+#include "scene/save/working_folder.h"
+#include "scripting/addons/addon_folder.h"
+
+#include <cstdio>
+
+void c_playlist_script_instance::serialize(mm_archive& archive)
+{
+    archive.serialize("script_id", script_id);
+    archive.serialize("store", store);
+    archive.serialize("path", path, default_path);
+}
+
+void c_playlist_script_instance::load_script(mm_file_system& files)
+{
+    if (!read_addon_script(files, store, path, source))
+        std::fprintf(stderr, "The script of the addon \"%s\" can't be read. Its data are kept.\n", path.c_str());
+    script.path = path;
+    script.store = store;
+    script.start(source);
+}
+
+mm_string c_playlist_script_instance::get_savedata_path() const
+{
+    return working_folder::script_data + mm_string::from_int(static_cast<int32_t>(script_id), "%u") + ".xml";
+}
+
+void c_playlist_script_instance::load_savedata(mm_file_system& files)
+{
+    const mm_string file = get_savedata_path();
+    mm_string xml;
+    if (!files.read_user_text_file(file, xml) || script.load_savedata(xml))
+        return;
+    const mm_string aside = file + ".unreadable";
+    if (files.copy_user_file(file, aside))
+        std::fprintf(stderr, "The data of the addon \"%s\" can't be read. They are kept as \"%s\".\n", path.c_str(),
+                     aside.c_str());
+}

@@ -1,0 +1,26 @@
+// One script of the world: whose it is, and under which number its data are saved.
+#pragma once
+
+#include "scripting/host/playlist_lua_script.h"
+
+class mm_archive;
+
+struct c_playlist_script_instance
+{
+    static constexpr const char* default_path = "data/missions/autosave";
+
+    void serialize(mm_archive& archive);
+
+    // Reads the addon's "script.lua" and runs it in a new state. When it isn't there, the text read last runs; that is
+    // none after a restart, and the state then only holds the data until the addon is back.
+    void load_script(mm_file_system& files);
+    // From the working folder. A file that isn't understood is kept under another name.
+    void load_savedata(mm_file_system& files);
+    mm_string get_savedata_path() const;
+
+    uint32_t script_id = 0;
+    mm_string source;
+    c_playlist_lua_script script;
+    mm_file_root store = mm_file_root::user;
+    mm_string path = default_path; // the addon's folder
+};

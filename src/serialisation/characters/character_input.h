@@ -1,0 +1,49 @@
+// What one character's player holds and steers: filled on the player's machine, sent to the server and relayed to
+// others.
+#pragma once
+
+#include "foundation/math/vector.h"
+
+class mm_byte_stream;
+
+// Bits of c_character_input::buttons. Hotkey n has bit 14 + n, for n from 1 to 48.
+enum e_character_button : uint32_t
+{
+    character_button_left,
+    character_button_right,
+    character_button_up,
+    character_button_down,
+    character_button_jump,
+    character_button_crouch,
+    character_button_trim,
+    character_button_sprint,
+    character_button_walk,
+    character_button_trigger = 10,
+    character_button_pedal_left,
+    character_button_pedal_right,
+    character_button_throttle_up,
+    character_button_throttle_down,
+    character_button_hotkey_1
+};
+
+struct c_character_input
+{
+    uint64_t buttons = 0;
+    uint64_t buttons_extra = 0; // carried along, no action sets a bit
+    float axes[8] = {};         // -1 to 1
+    mm_vec2 move;
+    mm_vec2 view; // taken from the character before each send
+    bool active = false;
+
+    // What the sender has yet to send. Not part of the wire form.
+    bool buttons_changed = false;
+    uint8_t axes_changed = 0; // a bit an axis
+    bool move_changed = false;
+    bool all_changed = false;
+
+    void clear() { *this = {}; }
+    void reset(); // releases everything and marks it to be sent; active stays
+
+    void serialize(mm_byte_stream& stream); // 65 bytes
+    bool operator==(const c_character_input&) const = default;
+};

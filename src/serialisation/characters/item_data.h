@@ -1,0 +1,46 @@
+// One item in an inventory, or lying in the world.
+#pragma once
+
+#include "foundation/math/vector.h"
+#include "foundation/string.h"
+#include "serialisation/characters/item_list.h"
+
+class mm_archive;
+class mm_byte_stream;
+
+// An item is made with {.item = ...}, which leaves it empty: make_full_item gives a full one.
+struct c_item_data
+{
+#define ITEM_ID(id, ...) id,
+    enum e_item : int32_t
+    {
+        inventory_none,
+        INVENTORY_ITEMS(ITEM_ID) item_count
+    };
+#undef ITEM_ID
+
+    e_item item = inventory_none;
+    float oxygen = 0; // whatever the item runs on: air, battery charge, water, gas
+    int32_t uses = 0; // what is left of it, or a mode, a channel, the kind of ore
+    bool is_active = false;
+    mm_color8 color = {255, 255, 255, 255};
+    uint32_t vehicle_inventory_id = 0;
+    bool is_surpressed = false; // can't be used, because the hands are taken
+
+    // What an interface shows. Coal goes by its kind, everything else by the text given.
+    mm_string get_display_name(const mm_string& table_name) const;
+    mm_string get_detail_text(const mm_string& detail) const;
+
+    void serialize(mm_archive& archive); // 22 bytes, as the stream's
+    void serialize_stream(mm_byte_stream& stream);
+    bool operator==(const c_item_data&) const = default;
+};
+
+// What `uses` says about coal: 1 to 11 are ores and ingots, every other number is coal itself.
+constexpr bool is_known_material(int32_t kind)
+{
+    return kind >= 0 && kind <= 11;
+}
+mm_string get_resource_item_name(int32_t kind);
+uint32_t
+get_resource_item_lifespan(int32_t kind); // of one that lies in the world, in the unit of its record's time_alive

@@ -1,0 +1,47 @@
+#include "server/application/update_thread.h"
+
+#include "game_states/game_state_set.h"
+#include "game_states/simulation_state.h"
+
+void c_application_state_game::update_thread::tick()
+{
+    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(turn_ms);
+    {
+        const mm_ticket_lock world = session.application.hold_world();
+        session.application.logic_step(session);
+    }
+    std::this_thread::sleep_until(end);
+}
+
+mm_ticket_lock c_application_state_game::hold_world() const
+{
+    return mm_ticket_lock(simulation->world_lock);
+}
+
+bool c_application_state_game::update_thread_running() const
+{
+    return update_thread && update_thread->is_running();
+}
+
+void c_application_state_game::start_update_thread()
+{
+    flush_deferred_resources();
+    update_thread->start();
+}
+
+void c_application_state_game::stop_update_thread()
+{
+    if (update_thread)
+        update_thread->stop();
+}
+
+// What covers the world works on it directly, so the logic takes its steps between the frames then.
+void c_application_state_game::control_update_thread()
+{
+    if (game_states->current != simulation)
+        return;
+    if (!simulation->is_world_ready())
+        stop_update_thread();
+    else if (use_update_thread && !update_thread_running())
+        start_update_thread();
+}

@@ -1,0 +1,78 @@
+#include "game_states/game_state_set.h"
+#include "game_states/simulation_state.h"
+#include "network/network_api.h"
+#include "network/requests/player_requests.h"
+#include "scene/scene.h"
+#include "server/application/application_state_game.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
+
+// What the own player does, for the next request message.
+void c_application_state_game::collect_local_requests(mm_network_api& network, c_request_list& out)
+{
+    if (game_states->current_index == e_game_state::simulation)
+    {
+        collect_input(out);
+        const c_pseudo_object* const character = scene->local_player;
+        if (character && character->state == e_pseudo_object_state::live)
+            collect_movement(network, *character, out);
+    }
+    for (const mm_string& line : chat_lines)
+        queue_send_chat_message(out, line);
+    chat_lines.clear();
+    for (const voice_chunk& chunk : voice_chunks)
+        record_sender<c_client_to_server_request_send_voice_message>()(out, chunk.data, chunk.tag);
+    voice_chunks.clear();
+    for (std::unique_ptr<c_client_to_server_request> request; network.requests.pop(request);)
+        out.push_back(std::move(request));
+
+    if (++voice_state_counter == 15)
+    {
+        voice_state_counter = 0;
+        record_sender<c_client_to_server_request_update_voice_state>()(out, is_voice_active);
+    }
+    if (++statistics_counter == 60)
+    {
+        statistics_counter = 0;
+        record_sender<c_client_to_server_request_set_net_stats>()(out, network.network_tick,
+                                                                  {local_step_rate, received_update_lists.size(), 0});
+    }
+}
+
+void c_application_state_game::collect_input(c_request_list& out)
+{
+    const std::lock_guard guard(simulation->input_lock);
+    c_character_input& input = simulation->player_input;
+    if (scene->local_player && scene->local_player->char_orientation != input.view)
+    {
+        input.view = scene->local_player->char_orientation;
+        input.move_changed = true;
+    }
+
+    if (std::exchange(input.buttons_changed, false))
+        record_sender<c_client_to_server_request_set_input_buttons>()(out, input.buttons, input.buttons_extra);
+    for (uint8_t axis = 0; axis < std::size(input.axes); ++axis)
+    {
+        if (input.axes_changed & 1 << axis)
+            record_sender<c_client_to_server_request_set_input_axis>()(out, axis, input.axes[axis]);
+    }
+    input.axes_changed = 0;
+    if (std::exchange(input.move_changed, false))
+        record_sender<c_client_to_server_request_set_input_move>()(out, input.move, input.view);
+    if (std::exchange(input.all_changed, false))
+        record_sender<c_client_to_server_request_set_input>()(out, input, 0);
+}
+
+void c_application_state_game::collect_movement(mm_network_api& network, const c_pseudo_object& character,
+                                                c_request_list& out)
+{
+    if (network.network_tick % 5 != 0)
+        return;
+    record_sender<c_client_to_server_request_set_authoritative_transform>()(out, character.get_position(),
+                                                                            character.get_position(), 0u, 0u);
+    if (!network.local_player || network.local_player->animation == sent_animation)
+        return;
+    sent_animation = network.local_player->animation;
+    auto request = std::make_unique<c_client_to_server_request_set_animation_state>();
+    static_cast<c_character_animation_state&>(*request) = sent_animation;
+    out.push_back(std::move(request));
+}

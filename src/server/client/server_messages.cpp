@@ -1,0 +1,185 @@
+// What a client does with the server's messages. The server's own player gets his here, too.
+#include <numeric>
+
+#include "foundation/io/archive.h"
+#include "game_states/simulation_state.h"
+#include "network/events/session_events.h"
+#include "network/messages/messages.h"
+#include "network/network_api.h"
+#include "platform/role.h"
+#include "platform/settings/content_packs.h"
+#include "platform/text/localization.h"
+#include "scene/events/logic_to_game_events.h"
+#include "scene/scene.h"
+#include "scene/sky_state.h"
+#include "scene/world_clock.h"
+#include "serialisation/game_settings.h"
+#include "server/application/application_state_game.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
+
+namespace
+{
+
+void take_over_world(const c_session& session, const c_network_message_server_to_client_handshake& reply)
+{
+    session.network.own_peer_id = static_cast<uint16_t>(reply.peer_id);
+    session.network.host_peer->state = mm_network_peer::joined;
+    if (g_is_server)
+        return; // its own world
+    c_scene& scene = *session.application.scene;
+    scene.clock->world_seed = reply.seed;
+    get_content_pack_flags() = {(reply.content_mask & 1) != 0, (reply.content_mask & 2) != 0};
+    mm_archive archive(e_archive_format::binary, false);
+    archive.load_buffer(reply.game_settings);
+    get_game_settings().serialize(archive);
+    scene.clock->prepare();
+    scene.sky_state->rebuild_keyframes();
+}
+
+mm_string get_own_disconnect_text(uint32_t reason)
+{
+    return get_localized_text(reason == 3 ? 2147 : reason == 4 ? 2148 : 2220);
+}
+
+void add_players(mm_network_api& network, const c_network_message_server_to_client_connected_players& message)
+{
+    for (const c_connected_player& entry : message.players)
+    {
+        mm_network_peer_info& player =
+            network.find_or_add_player(entry.peer_id, entry.name, entry.is_host, entry.is_admin, entry.is_authorized);
+        if (entry.peer_id == network.own_peer_id)
+        {
+            player.is_loopback = true;
+            network.local_player = &player;
+        }
+    }
+}
+
+// His character stays, as nobody's.
+void remove_player(const c_session& session, uint16_t id)
+{
+    mm_network_api& network = session.network;
+    c_logic_to_game_queue& logic_to_game = session.application.logic_to_game_queue;
+    if (const mm_network_peer_info* const player = network.find_player(id))
+    {
+        if (player->character)
+            player->character->char_type = 1;
+        if (g_is_dedicated_server && !player->is_host)
+            post_event(logic_to_game, c_event_logic_to_game_notification{get_localized_text(6),
+                                                                         get_localized_text_arg(7, player->name), 6});
+    }
+    post_event(logic_to_game, c_event_logic_to_game_remove_peer_name{id});
+    for (uint32_t i = 0; i < network.players.size(); ++i)
+    {
+        if (network.players[i]->peer_id == id)
+            return network.players.remove_at_swap(i);
+    }
+}
+
+} // namespace
+
+// The mean of the intervals between the updates, without the shortest quarter.
+void c_application_state_game::note_arrival(uint32_t network_tick)
+{
+    update_arrivals.push_back({get_time_ms(), network_tick});
+    if (update_arrivals.size() > 180)
+        update_arrivals.pop_front();
+    if (update_arrivals.size() < 2)
+        return;
+    std::vector<uint32_t> intervals;
+    for (uint32_t i = 1; i < update_arrivals.size(); ++i)
+        intervals.push_back(update_arrivals[i].time_ms - update_arrivals[i - 1].time_ms);
+    std::sort(intervals.begin(), intervals.end());
+    const auto first = intervals.begin() + static_cast<ptrdiff_t>(intervals.size() / 4);
+    const uint32_t count = static_cast<uint32_t>(intervals.end() - first);
+    mean_arrival_interval = static_cast<float>(std::accumulate(first, intervals.end(), 0u) / count);
+}
+
+void c_application_state_game::receive_update(std::unique_ptr<c_network_message_server_to_client_update> update)
+{
+    note_arrival(update->network_tick);
+    received_update_lists.push_back(std::move(update));
+    for (uint32_t i = received_update_lists.size() - 1;
+         i > 0 && received_update_lists[i - 1]->network_tick > received_update_lists[i]->network_tick; --i)
+        std::swap(received_update_lists[i - 1], received_update_lists[i]);
+}
+
+// Updates wait to be played, but a departure is heard at once: nobody may arrive after he has left.
+void c_application_state_game::forget_arrival(uint16_t peer_id)
+{
+    for (const auto& update : received_update_lists)
+    {
+        for (uint32_t i = update->events.size(); i-- > 0;)
+        {
+            const c_server_to_client_event& event = *update->events[i];
+            if (event.type_id == network_record_id<c_server_to_client_event_player_connected> &&
+                static_cast<const c_server_to_client_event_player_connected&>(event).peer_id == peer_id)
+                update->events.remove_at(i);
+        }
+    }
+}
+
+void c_application_state_game::handle_server_messages(const c_session& session)
+{
+    mm_network_api& network = session.network;
+    if (!network.host_peer)
+        return;
+    for (std::unique_ptr<c_network_message>& message : c_network_message_list(std::move(network.host_peer->incoming)))
+    {
+        switch (message->type_id)
+        {
+        case network_record_id<c_network_message_server_to_client_handshake>:
+            take_over_world(session, static_cast<const c_network_message_server_to_client_handshake&>(*message));
+            break;
+        case network_record_id<c_network_message_server_to_client_fail_handshake>:
+        {
+            const auto& refusal = static_cast<const c_network_message_server_to_client_fail_handshake&>(*message);
+            std::fprintf(stderr, "The server refused the connection, for reason %u. Its version is %s.\n",
+                         refusal.reason, refusal.version.c_str());
+            break;
+        }
+        case network_record_id<c_network_message_server_to_client_update>:
+            receive_update(take_message<c_network_message_server_to_client_update>(message));
+            break;
+        case network_record_id<c_network_message_server_to_client_set_network_tick>:
+            if (!g_is_server)
+            {
+                const auto& start = static_cast<const c_network_message_server_to_client_set_network_tick&>(*message);
+                network.network_tick = simulation->game_logic.previous_network_tick = start.network_tick;
+                scene->clock->total_ticks = static_cast<int32_t>(start.total_ticks);
+            }
+            break;
+        case network_record_id<c_network_message_server_to_client_connected_players>:
+            add_players(network, static_cast<const c_network_message_server_to_client_connected_players&>(*message));
+            break;
+        case network_record_id<c_network_message_server_to_client_player_disconnected>:
+        {
+            const auto& leaving = static_cast<const c_network_message_server_to_client_player_disconnected&>(*message);
+            if (leaving.peer_id != network.own_peer_id)
+            {
+                forget_arrival(leaving.peer_id);
+                remove_player(session, leaving.peer_id);
+                break;
+            }
+            c_content_pack_mask content;
+            content.set_from_flags();
+            network.connection_state = e_connection_state::failed;
+            network.disconnect_text = get_own_disconnect_text(leaving.reason);
+            return network.end_session(content.mask);
+        }
+        case network_record_id<c_network_message_server_to_client_set_vehicle_data>:
+            received_vehicle_messages.push_back(
+                take_message<c_network_message_server_to_client_set_vehicle_data>(message));
+            break;
+        default:
+            break;
+        }
+    }
+}
+
+void c_application_state_game::handle_vehicle_messages()
+{
+    while (!received_vehicle_messages.empty())
+        scene->local_vehicles->set_vehicle_data(*received_vehicle_messages.pop_front(), *scene->tech_tree);
+}

@@ -1,0 +1,199 @@
+// Who may join: the handshakes of connected players, and what else they send.
+#include "foundation/clock.h"
+#include "foundation/io/archive.h"
+#include "network/messages/messages.h"
+#include "network/network_api.h"
+#include "platform/role.h"
+#include "platform/settings/content_packs.h"
+#include "scene/scene.h"
+#include "scene/world_clock.h"
+#include "scripting/host/script_host.h"
+#include "serialisation/game_settings.h"
+#include "server/application/application_state_game.h"
+#include "server/host/version_exempt_accounts.h"
+
+namespace
+{
+
+constexpr uint32_t max_waiting_ms = 60000; // until a connection must be admitted
+constexpr uint32_t most_handshakes = 8;    // of a connection: each may be a guess at the password, and costs time
+
+template <class list> bool contains(const list& values, uint64_t value)
+{
+    return std::find(values.begin(), values.end(), value) != values.end();
+}
+
+// Upper-case hexadecimal digits. Anything else ends the ticket, which then isn't valid.
+std::vector<uint8_t> decode_ticket(std::string_view text)
+{
+    constexpr std::string_view digits = "0123456789ABCDEF";
+    std::vector<uint8_t> ticket;
+    for (size_t i = 0; i + 1 < text.size(); i += 2)
+    {
+        const size_t high = digits.find(text[i]);
+        const size_t low = digits.find(text[i + 1]);
+        if (high == digits.npos || low == digits.npos)
+            break;
+        ticket.push_back(static_cast<uint8_t>(high * 16 + low));
+    }
+    return ticket;
+}
+
+bool is_known_version(const mm_network_peer& peer, std::string_view version)
+{
+    return version == network_version || version.starts_with('d') || // of a developer
+           contains(version_exempt_accounts(), peer.steam_id);
+}
+
+// Whoever is neither admitted nor refused yet doesn't take a place.
+bool is_other_player(const mm_network_peer& other, const mm_network_peer& peer)
+{
+    return &other != &peer && !other.is_loopback && other.state != mm_network_peer::connected;
+}
+
+// Nor does an older connection of his own: it is about to end.
+uint32_t count_other_players(const mm_network_api& network, const mm_network_peer& peer)
+{
+    return static_cast<uint32_t>(std::count_if(
+        network.peers.begin(), network.peers.end(),
+        [&](const auto& other) { return is_other_player(*other, peer) && other->steam_id != peer.steam_id; }));
+}
+
+// The reasons why a player isn't admitted. A client knows the numbers.
+enum e_refusal : uint32_t
+{
+    admitted = UINT32_MAX,
+    password_missing = 0,
+    password_wrong = 1,
+    other_version = 2,
+    server_full = 3,
+    second_guest = 4, // of a session that somebody hosts while he plays
+    not_on_whitelist = 5,
+    banned = 6,
+    already_joined = 8, // with the same account; the older connection ends, so the next try succeeds
+    ticket_refused = 9
+};
+
+e_refusal check_handshake(const c_session& session, const mm_network_peer& peer,
+                          const c_network_message_client_to_server_handshake& handshake)
+{
+    mm_network_api& network = session.network;
+    const c_server_settings& settings = network.settings;
+    if (peer.is_loopback)
+        return admitted;
+    if (!is_known_version(peer, handshake.version))
+        return other_version;
+    if (count_other_players(network, peer) >= network.max_players)
+        return server_full;
+    if (!g_is_dedicated_server && peer.peer_id > 1)
+        return second_guest;
+    if (!settings.whitelist.empty() && !contains(settings.whitelist, peer.steam_id))
+        return not_on_whitelist;
+    if (contains(settings.blacklist, peer.steam_id))
+        return banned;
+    if (!g_is_dedicated_server)
+        return admitted;
+
+    if (!network.password.empty() && handshake.password != network.password)
+        return handshake.password.empty() ? password_missing : password_wrong;
+    e_refusal result = admitted;
+    for (const auto& other : network.peers)
+    {
+        if (is_other_player(*other, peer) && other->steam_id == peer.steam_id)
+        {
+            network.peers_to_remove.push_back(other->peer_id);
+            result = already_joined;
+        }
+    }
+    if (result == admitted && !session.application.is_ticket_valid(decode_ticket(handshake.auth_ticket), peer.steam_id))
+        return ticket_refused;
+    return result;
+}
+
+void admit(const c_session& session, mm_network_peer& peer, const mm_string& name)
+{
+    c_content_pack_mask content;
+    content.set_from_flags();
+    auto reply = std::make_unique<c_network_message_server_to_client_handshake>();
+    reply->seed = session.application.scene->clock->world_seed;
+    reply->peer_id = peer.peer_id;
+    reply->max_players = session.network.max_players;
+    reply->content_mask = content.mask;
+    mm_archive archive(e_archive_format::binary, true);
+    get_game_settings().serialize(archive);
+    archive.get_output_buffer(reply->game_settings);
+    peer.list_queue.push_back(std::move(reply));
+
+    peer.is_host = peer.is_loopback;
+    peer.state = mm_network_peer::accepted;
+    peer.name = name;
+    if (peer.is_loopback)
+    {
+        peer.is_admin = peer.is_authorized = true;
+        peer.steam_id = 0;
+    }
+}
+
+void handle_handshake(const c_session& session, mm_network_peer& peer,
+                      const c_network_message_client_to_server_handshake& handshake)
+{
+    if (peer.state == mm_network_peer::joined && !peer.is_loopback)
+        return;
+    if (++peer.handshake_count > most_handshakes)
+    {
+        peer.state = mm_network_peer::connected;
+        if (peer.handshake_count == most_handshakes + 1)
+            session.network.peers_to_remove.push_back(peer.peer_id);
+        return;
+    }
+    const e_refusal refusal = check_handshake(session, peer, handshake);
+    if (refusal == admitted)
+        return admit(session, peer, handshake.name);
+    const mm_ring_queue<uint64_t>& blacklist = session.network.settings.blacklist;
+    const auto times = refusal == banned ? std::count(blacklist.begin(), blacklist.end(), peer.steam_id) : 1;
+    for (auto i = times; i > 0; --i)
+        queue_fail_handshake(peer.list_queue, refusal);
+    peer.state = mm_network_peer::connected;
+}
+
+} // namespace
+
+void c_application_state_game::process_peer_messages(const c_session& session)
+{
+    mm_network_api& network = session.network;
+    for (const std::unique_ptr<mm_network_peer>& peer : network.peers)
+    {
+        if (peer->state == mm_network_peer::connected && get_time_milliseconds() - peer->connected_ms > max_waiting_ms)
+            network.peers_to_remove.push_back(peer->peer_id);
+        for (std::unique_ptr<c_network_message>& message : c_network_message_list(std::move(peer->incoming)))
+        {
+            switch (message->type_id)
+            {
+            case network_record_id<c_network_message_client_to_server_handshake>:
+                handle_handshake(session, *peer,
+                                 static_cast<const c_network_message_client_to_server_handshake&>(*message));
+                break;
+            case network_record_id<c_network_message_client_to_server_set_loaded>:
+                if (peer->state != mm_network_peer::accepted)
+                    break;
+                sync_new_peer(session, *peer);
+                scene->scripts->call_on_player_join(*peer);
+                break;
+            case network_record_id<c_network_message_client_to_server_request>:
+                received_request_messages.push_back(take_message<c_network_message_client_to_server_request>(message));
+                received_request_messages.back()->peer_id = peer->peer_id; // whatever it says
+                break;
+            case network_record_id<c_network_message_client_to_server_request_spawn_vehicle>:
+                received_spawn_vehicle_messages.push_back(
+                    take_message<c_network_message_client_to_server_request_spawn_vehicle>(message));
+                received_spawn_vehicle_messages.back()->peer_id = peer->peer_id;
+                break;
+            case network_record_id<c_network_message_client_to_server_disconnect>:
+                network.peers_to_remove.push_back(peer->peer_id);
+                break;
+            default:
+                break;
+            }
+        }
+    }
+}

@@ -1,0 +1,227 @@
+// What a player who has loaded the world's static data gets: all of the running world, in the order in which his client
+// can take it. The others hear of him.
+#include "environment/hazards/scene_emitter_registry.h"
+#include "environment/ocean/scene_ocean.h"
+#include "environment/oil/scene_oil_spill.h"
+#include "environment/weather/scene_weather.h"
+#include "foundation/io/archive.h"
+#include "network/events/environment_events.h"
+#include "network/events/interface_events.h"
+#include "network/events/map_events.h"
+#include "network/events/object_events.h"
+#include "network/events/session_events.h"
+#include "network/events/tile_events.h"
+#include "network/events/wildlife_events.h"
+#include "network/messages/messages.h"
+#include "network/network_api.h"
+#include "platform/application_data.h"
+#include "platform/role.h"
+#include "platform/text/localization.h"
+#include "scene/events/logic_to_game_events.h"
+#include "scene/scene.h"
+#include "scene/streaming/vehicle_sync.h"
+#include "scene/world_clock.h"
+#include "serialisation/game_data.h"
+#include "serialisation/game_settings.h"
+#include "server/application/application_state_game.h"
+#include "server/creative_settings.h"
+#include "server/events/event_handlers.h"
+#include "server/shared_clock.h"
+#include "tiles/map_sync.h"
+#include "tiles/tile_streaming_manager.h"
+#include "tiles/tree_manager.h"
+#include "tiles/volcano_manager.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/framework/definition/component_definition.h"
+#include "vehicle/framework/definition/definition_library.h"
+#include "wildlife/wildlife_manager.h"
+#include "world_objects/mineral_manager.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
+#include "world_objects/ropes.h"
+
+namespace
+{
+
+template <class function> mm_buffer to_buffer(function serialize)
+{
+    mm_archive archive(e_archive_format::binary, true);
+    serialize(archive);
+    mm_buffer bytes;
+    archive.get_output_buffer(bytes);
+    return bytes;
+}
+
+void send_players(const mm_network_api& network, mm_network_peer& joining)
+{
+    auto message = std::make_unique<c_network_message_server_to_client_connected_players>();
+    for (const mm_network_peer* const peer : network.joined_peers)
+    {
+        if (peer->peer_id == 0)
+            continue;
+        message->players.push_back({peer->peer_id, peer->name, peer->is_host, peer->is_admin, peer->is_authorized});
+        if (peer->character)
+            queue_event_spawn_player(*joining.get_events(), peer->peer_id, peer->character->id,
+                                     pseudo_object_to_buffer(*peer->character));
+    }
+    joining.list_queue.push_back(std::move(message));
+}
+
+void send_time_and_weather(const c_session& session, c_event_list& events)
+{
+    const c_scene& scene = *session.application.scene;
+    const c_game_mode_settings& rules = get_game_mode_settings();
+    queue_time_and_date(events, *scene.clock);
+    queue_event_set_weather_stepping(events, !rules.override_weather);
+    queue_event_set_time_of_day_stepping(events, !rules.override_time);
+    queue_event_set_wildlife_enabled(events, session.application_data.wildlife_enabled);
+    const c_ocean_tsunami& wave = scene.ocean->tsunami;
+    queue_event_spawn_rogue_wave(events, wave.origin, wave.lifetime, static_cast<uint32_t>(wave.state), wave.magnitude,
+                                 wave.scale, wave.base_time, static_cast<int32_t>(wave.type));
+}
+
+void send_environment(const c_scene& scene, c_event_list& events)
+{
+    auto trees = std::make_unique<c_server_to_client_event_load_tree_states>();
+    scene.trees->write_tree_states(trees->tree_states);
+    events.push_back(std::move(trees));
+
+    auto oil = std::make_unique<c_server_to_client_event_load_oil_spill_states>();
+    oil->oil_spill_data.resize(2 * c_scene_oil_spill::cell_count * sizeof(float));
+    mm_byte_stream stream(oil->oil_spill_data, true);
+    scene.oil_spill->serialize_data(stream);
+    events.push_back(std::move(oil));
+
+    auto environment = std::make_unique<c_server_to_client_event_load_env_state>();
+    environment->hazards = to_buffer([&](mm_archive& archive) { scene.env_data->serialize_env_data(archive); });
+    environment->ropes = to_buffer([&](mm_archive& archive) { scene.ropes->serialize(archive); });
+    environment->wildlife = to_buffer([&](mm_archive& archive) { scene.wildlife->serialize(archive); });
+    environment->volcanoes = to_buffer([&](mm_archive& archive) { scene.volcano_manager->serialize(archive); });
+    environment->minerals = to_buffer([&](mm_archive& archive) { scene.mineral_manager->serialize(archive); });
+    environment->oil_spill = to_buffer([&](mm_archive& archive) { scene.oil_spill->serialize_settings(archive); });
+    events.push_back(std::move(environment));
+    for (const c_weather_tornado& tornado : scene.weather->tornadoes)
+    {
+        if (tornado.is_active)
+            queue_event_spawn_tornado(events, tornado.top_pos);
+    }
+
+    for (const std::unique_ptr<c_pseudo_object>& object : scene.dynamics->objects)
+    {
+        if (object->live) // of the others he hears when they come to life, as everybody does
+            queue_event_add_object(events, object->id, pseudo_object_to_buffer(*object));
+    }
+}
+
+void send_research(const c_scene& scene, c_event_list& events)
+{
+    for (const c_active_research& research : scene.tech_tree->active_research)
+        queue_event_add_local_research(events, static_cast<uint32_t>(research.type),
+                                       static_cast<uint32_t>(research.tech_id), research.component_name,
+                                       research.ticks);
+    auto unlocked = std::make_unique<c_server_to_client_event_set_unlocked_research>();
+    unlocked->research_ids = scene.game_data->unlocked_research;
+    events.push_back(std::move(unlocked));
+    auto components = std::make_unique<c_server_to_client_event_set_inventory>();
+    for (const c_vehicle_component_definition* const definition : scene.tech_tree->definitions)
+    {
+        if (!(definition->flags &
+              (component_flag_is_second_half | component_flag_not_researched | component_flag_is_hidden)))
+            components->entries.push_back({mm_string(definition->name), definition->unlocked});
+    }
+    events.push_back(std::move(components));
+    for (const c_tile_inventory& stock : scene.tiles->tile_inventories)
+        queue_event_update_workbench_inventory(events, stock.tile.x, stock.tile.y, stock.coal, stock.uranium,
+                                               stock.diesel, stock.jet_fuel);
+}
+
+void announce(const mm_network_api& network, const mm_network_peer& joining)
+{
+    const mm_buffer character = joining.character ? pseudo_object_to_buffer(*joining.character) : mm_buffer();
+    for (mm_network_peer* const peer : network.joined_peers)
+    {
+        c_event_list* const events = peer == &joining ? nullptr : peer->get_events();
+        if (!events)
+            continue;
+        record_sender<c_server_to_client_event_player_connected>()(
+            *events, joining.peer_id, joining.name, joining.is_host, joining.is_admin, joining.is_authorized);
+        if (!joining.is_host)
+            queue_event_add_hud_notification(*events, get_localized_text(4), get_localized_text_arg(5, joining.name),
+                                             5u);
+        if (joining.character)
+            queue_event_spawn_player(*events, joining.peer_id, joining.character->id, character);
+    }
+}
+
+} // namespace
+
+// The server's world takes an event one update after the players were told. Who joins in between is told neither the
+// event nor its result, and what all are told at his coming would undo it.
+void c_application_state_game::catch_up_with_players(const c_session& session)
+{
+    apply_own_updates(session);
+    if (mm_network_peer* const own_player = session.network.find_peer(0))
+    {
+        c_event_list* const open = own_player->get_events();
+        apply_game_events(session, c_event_list(std::move(open ? *open : own_player->waiting_events)));
+    }
+}
+
+void c_application_state_game::sync_new_peer(const c_session& session, mm_network_peer& joining)
+{
+    mm_network_api& network = session.network;
+    catch_up_with_players(session);
+    joining.state = mm_network_peer::joined;
+    network.joined_peers.push_back(&joining);
+    joining.is_admin |= network.settings.is_admin(joining.steam_id);
+    joining.is_authorized |= network.settings.is_authorized(joining.steam_id);
+    if (joining.peer_id != 0)
+    {
+        scene->assign_player_character(joining, joining.steam_id, spawn_position);
+        joining.world_position = joining.sync_position = joining.character->get_position();
+    }
+    post_event(logic_to_game_queue, c_event_logic_to_game_add_peer_name{joining.name, joining.peer_id,
+                                                                        joining.peer_id != network.own_peer_id});
+
+    record_sender<c_network_message_server_to_client_set_network_tick>()(
+        joining.list_queue, network.network_tick - 1, static_cast<uint32_t>(scene->clock->total_ticks));
+    if (!joining.get_events())
+        joining.open_update(network.network_tick, 0);
+    c_event_list& events = *joining.get_events();
+    queue_event_set_currency(events, scene->game_data->currency, scene->game_data->research_points);
+    send_players(network, joining);
+    send_time_and_weather(session, events);
+    if (!joining.is_loopback)
+        record_sender<c_server_to_client_event_initialise_island_positions>()(events, {});
+    if (g_is_dedicated_server && !joining.is_host)
+        queue_event_add_hud_notification(events, get_localized_text(2),
+                                         get_localized_text_arg(3, mm_string(std::to_string(network.count_players()))),
+                                         7u);
+    send_map(*scene->tiles, events);
+    for (const std::unique_ptr<c_vehicle_local_container_entry>& entry : scene->local_vehicles->entries)
+    {
+        if (entry->is_ready())
+            announce_vehicle(*entry, joining);
+    }
+    if (!joining.is_loopback)
+        send_environment(*scene, events);
+    send_research(*scene, events);
+
+    if (joining.peer_id != 0)
+        announce(network, joining);
+    set_all_sleeping(false);
+    for (mm_network_peer* const peer : network.joined_peers)
+    {
+        c_event_list* const told = peer->get_events();
+        if (!told)
+            continue;
+        if (!joining.is_authorized && peer->is_admin)
+            queue_event_chat_message(*told, "[Server]",
+                                     "To authorize " + joining.name +
+                                         " to use workbenches and other tools, type: ?add_auth " +
+                                         std::to_string(joining.peer_id));
+        queue_event_set_sleep(*told, are_all_sleeping);
+        queue_event_sync_creative_menu_settings(*told, get_creative_menu_settings());
+    }
+    if (!joining.is_loopback) // it would undo what is set before the event comes round
+        scene->weather->tell(events);
+}

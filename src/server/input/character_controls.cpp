@@ -1,0 +1,99 @@
+#include "server/input/character_controls.h"
+
+#include "platform/platform_api.h"
+#include "serialisation/characters/character_input.h"
+
+#include <algorithm>
+#include <cmath>
+
+// Sticks rest anywhere within this part of their way.
+static constexpr float stick_dead_zone = 0.3f;
+
+static constexpr struct
+{
+    e_input_action action;
+    e_character_button button;
+} character_actions[] = {{action_left, character_button_left},
+                         {action_right, character_button_right},
+                         {action_up, character_button_up},
+                         {action_down, character_button_down},
+                         {action_jump, character_button_jump},
+                         {action_crouch, character_button_crouch},
+                         {action_trim, character_button_trim},
+                         {action_sprint, character_button_sprint},
+                         {action_walk, character_button_walk},
+                         {action_trigger, character_button_trigger},
+                         {action_pedal_left, character_button_pedal_left},
+                         {action_pedal_right, character_button_pedal_right},
+                         {action_throttle_up, character_button_throttle_up},
+                         {action_throttle_down, character_button_throttle_down}};
+
+bool c_input_control::is_bound_to(e_input_action action) const
+{
+    const mm_input_action& bound = get_input_action_table().actions[action];
+    return (key != no_key && bound.key == key) ||
+           (mouse_button != no_mouse_button && bound.mouse_button == mouse_button) ||
+           (pad_button != no_pad_button && bound.pad == pad && bound.pad_button == pad_button);
+}
+
+bool is_anything_held(const c_character_input& input)
+{
+    return input.buttons != 0 || input.move != mm_vec2() ||
+           std::ranges::any_of(input.axes, [](float axis) { return axis != 0; });
+}
+
+static void map_buttons(c_character_input& input, const c_input_control& control, bool is_pressed)
+{
+    uint64_t bits = 0;
+    for (const auto& [action, button] : character_actions)
+        bits |= static_cast<uint64_t>(control.is_bound_to(action)) << button;
+    for (uint32_t i = 0; i <= action_hotkey_48 - action_hotkey_1; ++i)
+        bits |= static_cast<uint64_t>(control.is_bound_to(static_cast<e_input_action>(action_hotkey_1 + i)))
+                << (character_button_hotkey_1 + i);
+    const uint64_t buttons = is_pressed ? input.buttons | bits : input.buttons & ~bits;
+    input.buttons_changed |= buttons != input.buttons;
+    input.buttons = buttons;
+}
+
+void map_character_keys(c_character_input& input, int32_t key, bool is_pressed)
+{
+    map_buttons(input, {.key = key}, is_pressed);
+}
+
+void map_character_mouse_buttons(c_character_input& input, int32_t button, bool is_pressed)
+{
+    map_buttons(input, {.mouse_button = button}, is_pressed);
+}
+
+void map_character_pad_buttons(c_character_input& input, int32_t pad, int32_t button, bool is_pressed)
+{
+    map_buttons(input, {.pad = pad, .pad_button = button}, is_pressed);
+}
+
+float get_action_axis(const mm_platform_input& devices, const mm_input_action& action)
+{
+    const uint32_t pad = static_cast<uint32_t>(action.pad), axis = static_cast<uint32_t>(action.pad_axis);
+    if (pad >= devices.joysticks.size() || axis >= devices.joysticks[pad].axes.size())
+        return 0;
+    const float value = devices.joysticks[pad].axes[axis];
+    return action.invert_axis ? -value : value;
+}
+
+void map_character_axes(c_character_input& input, const mm_platform_input& devices)
+{
+    const auto& actions = get_input_action_table().actions;
+    const mm_vec2 stick = {get_action_axis(devices, actions[action_axis_move_x]),
+                           get_action_axis(devices, actions[action_axis_move_y])};
+    const float deflection = std::sqrt(vec2_length_squared(stick));
+    const float speed = std::clamp((deflection - stick_dead_zone) / (1 - stick_dead_zone), 0.0f, 1.0f);
+    const mm_vec2 move = speed > 0 ? stick * (speed / deflection) : mm_vec2();
+    input.move_changed |= move != input.move;
+    input.move = move;
+    for (uint32_t i = 0; i < std::size(input.axes); ++i)
+    {
+        const float value = get_action_axis(devices, actions[action_axis_1 + i]);
+        if (value != input.axes[i])
+            input.axes_changed |= 1 << i;
+        input.axes[i] = value;
+    }
+}

@@ -1,0 +1,63 @@
+// Widgets stacked from the top down, of which as many show as there is room for. The wheel and a scroll bar move them,
+// and so does a controller's choice of one that is out of sight.
+#pragma once
+
+#include "ui/widgets/containers/ui_element_clip_container.h"
+
+class c_ui_element_capsule_vertical;
+class c_ui_element_scrollbar;
+
+class c_ui_element_scroll_container final : public c_ui_element_clip_container
+{
+public:
+    c_ui_element_scroll_container(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, float spacing);
+
+    // Items come and go only through these.
+    template <class widget> widget& add_content(mm_ui_draw_context& ui, std::unique_ptr<widget> item)
+    {
+        widget& added = add_child(ui, std::move(item));
+        added.position.x = 0;
+        content.push_back(&added);
+        layout_children(ui);
+        return added;
+    }
+    void remove_content(mm_ui_draw_context& ui, c_ui_element_composite_ext& item);
+    void clear_content(mm_ui_draw_context& ui);
+    const mm_ring_queue<c_ui_element_composite_ext*>& get_content() const { return content; }
+
+    void layout_children(mm_ui_draw_context& ui); // after an item has changed its height or its visibility
+    void scroll_to(float offset);                 // from the top, at once
+
+    void init(mm_ui_draw_context& ui) override;
+    void update(mm_ui_draw_context& ui) override;
+    void render_overlay(mm_ui_draw_context& ui, mm_vec2 origin) override;
+    mm_vec2 get_content_offset() const override { return {0, scroll}; }
+    void set_visible(mm_ui_draw_context& ui, uint8_t new_opacity) override;
+    void set_size(mm_ui_draw_context& ui, mm_vec2 new_size) override;
+    void on_child_drag(mm_ui_draw_context& ui, c_ui_element_composite_ext& child, int32_t amount) override;
+    void on_child_hover(mm_ui_draw_context& ui, c_ui_element_composite_ext& child, c_ui_element_composite_ext& hovered,
+                        uint32_t flag) override;
+    void on_child_clicked(mm_ui_draw_context& ui, c_ui_element_composite_ext& child, uint32_t flag) override;
+
+    c_ui_element_composite_ext* hovered_item = nullptr; // the last one, as the next
+    c_ui_element_composite_ext* clicked_item = nullptr;
+    bool include_hidden = true; // items that aren't visible take their room
+
+private:
+    class c_ui_element_empty_scroll_receiver;
+
+    float get_overflow() const { return std::max(content_length - size.y, 0.0f); }
+    void set_target(float offset) { target_scroll = std::min(std::max(offset, 0.0f), get_overflow()); }
+    bool is_item(const c_ui_element_composite_ext& child) const;
+    void place_fixed_parts(mm_ui_draw_context& ui);
+
+    const float spacing;
+    mm_ring_queue<c_ui_element_composite_ext*> content;
+    float content_length = 0;
+    float scroll = 0;
+    float target_scroll = 0;
+    uint8_t opacity = 255;
+    c_ui_element_composite_ext* receiver = nullptr;
+    c_ui_element_capsule_vertical* track = nullptr;
+    c_ui_element_scrollbar* thumb = nullptr;
+};

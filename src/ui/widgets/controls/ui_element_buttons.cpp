@@ -1,0 +1,219 @@
+#include "ui/widgets/controls/ui_element_buttons.h"
+
+#include "ui/widgets/display/ui_element_capsule_tooltip.h"
+#include "ui/widgets/display/ui_element_highlight_arrow.h"
+#include "ui/widgets/display/ui_element_pictures.h"
+#include "ui/widgets/ui_style.h"
+
+static void ask_for(mm_ui_draw_context& ui, uint32_t action)
+{
+    if (action != 0)
+        ui.actions.push_back(action);
+}
+
+void c_ui_element_button::set_state(mm_ui_draw_context& ui, e_button_state new_state)
+{
+    state = new_state;
+    apply_colours(ui);
+}
+
+void c_ui_element_button::set_enabled(mm_ui_draw_context& ui, bool is_now_enabled)
+{
+    if (std::exchange(enabled, is_now_enabled) != is_now_enabled)
+        set_state(ui, button_normal);
+}
+
+void c_ui_element_button::set_visible(mm_ui_draw_context& ui, uint8_t new_opacity)
+{
+    opacity = new_opacity;
+    is_visible = opacity != 0;
+    is_hovered &= is_visible;
+    apply_colours(ui);
+    if (tooltip)
+        tooltip->set_visible(ui, opacity);
+}
+
+c_ui_element_text& c_ui_element_button::set_tooltip(mm_ui_draw_context& ui, const mm_string& text, mm_vec2 point,
+                                                    e_ui_side side, float text_width)
+{
+    if (tooltip)
+        remove_child(ui, *tooltip);
+    tooltip = &add_child(ui, std::make_unique<c_ui_element_capsule_tooltip>(point, mm_vec2(), ui_colour::orange, side));
+    return tooltip->set_content(ui, std::make_unique<c_ui_element_text>(mm_vec2(), mm_vec2{text_width, 0},
+                                                                        e_ui_anchor::top_left, text,
+                                                                        ui_look::wrapped(e_ui_anchor::centre)));
+}
+
+void c_ui_element_button::update(mm_ui_draw_context& ui)
+{
+    c_ui_element_composite_ext::update(ui);
+    if (double_click_updates_left != 0)
+        --double_click_updates_left;
+    if (tooltip && is_hovered)
+        tooltip->show();
+    else if (tooltip)
+        tooltip->hide(false);
+}
+
+void c_ui_element_button::on_hover_begin(mm_ui_draw_context& ui)
+{
+    if (!enabled || is_pressed)
+        return;
+    c_ui_element_composite_ext::on_hover_begin(ui);
+    set_state(ui, button_hover);
+}
+
+void c_ui_element_button::on_hover_end(mm_ui_draw_context& ui)
+{
+    if (enabled && !is_pressed)
+        set_state(ui, button_normal);
+}
+
+void c_ui_element_button::on_select_begin(mm_ui_draw_context& ui)
+{
+    if (enabled)
+        set_state(ui, button_hover);
+}
+
+void c_ui_element_button::on_press(mm_ui_draw_context& ui, mm_vec2 point)
+{
+    if (!enabled)
+        return;
+    set_state(ui, button_pressed);
+    if (press_action == 0 || !is_hovered)
+        return;
+    if (listener)
+        listener->on_child_clicked(ui, *this, 0);
+    ask_for(ui, press_action);
+}
+
+void c_ui_element_button::on_release(mm_ui_draw_context& ui, mm_vec2 point)
+{
+    if (!enabled)
+        return;
+    set_state(ui, is_hovered ? button_hover : button_normal);
+    if (!is_hovered)
+        return;
+    c_ui_element_composite_ext::on_release(ui, point);
+    on_click(ui);
+}
+
+void c_ui_element_button::on_click(mm_ui_draw_context& ui)
+{
+    const bool is_second = double_click_updates_left != 0;
+    double_click_updates_left = is_second ? 0 : double_click_updates;
+    if (is_second)
+        ask_for(ui, double_action);
+    ask_for(ui, click_action);
+    if (callback)
+        callback(ui);
+}
+
+mm_vec2 c_ui_element_button::get_edge_point(e_ui_side side) const
+{
+    const mm_vec2 direction = get_direction(side);
+    return {size.x * (direction.x + 1) / 2, size.y * (direction.y - 1) / 2};
+}
+
+void c_ui_element_button::show_highlight(mm_ui_draw_context& ui, e_ui_side side)
+{
+    if (!highlight)
+        highlight = &add_child(ui, std::make_unique<c_ui_element_highlight_arrow>(mm_vec2()));
+    highlight->point_at(get_edge_point(side), side);
+}
+
+void c_ui_element_button::hide_highlight()
+{
+    if (highlight)
+        highlight->is_visible = false;
+}
+
+// ---- Round ones ----
+
+c_ui_element_point_button::c_ui_element_point_button(mm_vec2 position, float size, e_ui_anchor anchor,
+                                                     uint32_t click_action, const mm_string& icon_name)
+    : c_ui_element_button(position, {size, size}, anchor, click_action),
+      icon_colours{ui_colour::light, ui_colour::orange, ui_colour::blue},
+      background_colours{ui_colour::blue, ui_colour::blue, ui_colour::orange},
+      outline_colours{ui_colour::none, ui_colour::orange, ui_colour::none},
+      first_icon_name(icon_name)
+{
+}
+
+void c_ui_element_point_button::init(mm_ui_draw_context& ui)
+{
+    constexpr e_ui_anchor corner = e_ui_anchor::top_left;
+    background = &add<c_ui_element_circle>(ui, {}, size.x, corner, ui_colour::none);
+    icon = &add<c_ui_element_icon>(ui, {}, size.x, corner, first_icon_name, ui_colour::none, ui_colour::none,
+                                   e_circle_style::none);
+    outline = &add<c_ui_element_circle>(ui, {}, size.x, corner, ui_colour::none, e_circle_style::outline);
+    apply_colours(ui);
+}
+
+void c_ui_element_point_button::set_icon(mm_ui_draw_context& ui, const mm_string& icon_name)
+{
+    icon->set_icon(ui, icon_name);
+}
+
+void c_ui_element_point_button::set_tooltip(mm_ui_draw_context& ui, const mm_string& text, e_ui_side side)
+{
+    set_tooltip(ui, text, get_edge_point(side), side, ui_size::tooltip_text);
+}
+
+void c_ui_element_point_button::apply_colours(mm_ui_draw_context& ui)
+{
+    background->colour = background_colours[state];
+    icon->colour = icon_colours[state];
+    outline->colour = outline_colours[state];
+    set_all_visible(ui, combine_opacities(is_enabled() ? 255 : disabled_opacity, opacity), {background, icon, outline});
+}
+
+mm_ui_element* c_ui_element_point_button::find_element_at(mm_vec2 point)
+{
+    const float radius = hit_radius_factor * size.x / 2;
+    return vec2_length_squared(point - size * 0.5f) < radius * radius ? this : nullptr;
+}
+
+mm_vec2 c_ui_element_point_button::get_edge_point(e_ui_side side) const
+{
+    constexpr float margin = 0.15f; // of its size: the sprite's disc doesn't reach the edges
+    return c_ui_element_button::get_edge_point(side) - get_direction(side) * (margin * size.x);
+}
+
+void c_ui_element_drag_button::on_pointer_move(mm_ui_draw_context& ui, mm_vec2 point, mm_vec2 moved,
+                                               int32_t wheel_steps)
+{
+    if (!is_pressed || !is_enabled())
+        return;
+    position.x += moved.x;
+    if (listener)
+        listener->on_child_drag(ui, *this, 0);
+}
+
+// ---- Rectangular ones ----
+
+c_ui_element_rectangle_button::c_ui_element_rectangle_button(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor,
+                                                             uint32_t click_action, const c_button_colours& colours,
+                                                             bool is_rounded)
+    : c_ui_element_button(position, size, anchor, click_action), colours(colours), is_rounded(is_rounded)
+{
+}
+
+void c_ui_element_rectangle_button::init(mm_ui_draw_context& ui)
+{
+    if (is_rounded)
+        background = &add<c_ui_element_rounded_rectangle>(ui, {}, size, e_ui_anchor::top_left, colours[state]);
+    else
+        background = &add<c_ui_element_rectangle>(ui, {}, size, e_ui_anchor::top_left, colours[state]);
+}
+
+void c_ui_element_rectangle_button::set_size(mm_ui_draw_context& ui, mm_vec2 new_size)
+{
+    size = new_size;
+    background->set_size(ui, size);
+}
+
+void c_ui_element_rectangle_button::apply_colours(mm_ui_draw_context& ui)
+{
+    background->colour = with_opacity(colours[state], opacity);
+}

@@ -1,0 +1,52 @@
+// The game's field of text: it takes only the characters that its owner allows, knows the clipboard and can colour
+// formulas.
+#pragma once
+
+#include "render/base/ui/ui_element_editbox_base.h"
+#include "ui/widgets/ui_element_composite_ext.h"
+
+class c_ui_element_editbox final : public c_ui_element_composite_ext
+{
+public:
+    class editbox_content final : public mm_ui_element_editbox
+    {
+    public:
+        editbox_content(c_ui_element_editbox& owner, const mm_string& text, uint32_t action_id);
+
+        bool handle_char(mm_ui_draw_context& ui, uint32_t character) override;
+        bool handle_key(mm_ui_draw_context& ui, int32_t key, int32_t action) override;
+        void on_pointer_move(mm_ui_draw_context& ui, mm_vec2 point, mm_vec2 moved, int32_t wheel_steps) override;
+
+        // With a line feed among them, and without an action, enter begins a new line.
+        mm_string accepted_characters = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789 _";
+
+        // Styles 0 to 3 are then those of values, functions, brackets and all else, and operators.
+        bool numeric_expression_colouring = false;
+        bool logic_expression_colouring = false;
+
+    private:
+        void layout_text(mm_ui_draw_context& ui, const mm_string& shown) override;
+        bool accepts(uint32_t character) const;
+        bool handle_shortcut(mm_ui_draw_context& ui, int32_t key);
+        bool paste(mm_ui_draw_context& ui);
+
+        c_ui_element_editbox& owner;
+    };
+
+    // The action is asked for when the player confirms the text.
+    c_ui_element_editbox(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, const mm_string& text, uint32_t action_id);
+
+    const mm_string& get_text() const { return content->get_text(); }
+    void set_text(mm_ui_draw_context& ui, const mm_string& text) { content->set_text(ui, text); }
+    void set_text_colour(mm_ui_draw_context& ui, mm_color8 colour) { content->set_text_colour(ui, colour); }
+    void unfocus(mm_ui_draw_context& ui); // without any action
+
+    void init(mm_ui_draw_context& ui) override;
+    void set_visible(mm_ui_draw_context& ui, uint8_t opacity) override;
+
+    editbox_content* content = nullptr;
+
+private:
+    const mm_string initial_text;
+    const uint32_t action_id;
+};

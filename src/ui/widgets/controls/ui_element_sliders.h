@@ -1,0 +1,96 @@
+// Sliders: the place of a handle on its track stands for a number, which a bubble shows while the pointer is there.
+#pragma once
+
+#include "ui/widgets/controls/ui_element_buttons.h"
+
+class c_ui_element_capsule;
+
+struct c_slider_range
+{
+    float minimum = 0;
+    float maximum = 1;
+    float step = 0;            // values are multiples of it, unless it's 0
+    mm_string format = "%.2f"; // printf's, for one number
+};
+
+// As high as its slider, and a child of that.
+class c_slider_handle
+{
+public:
+    void create(mm_ui_draw_context& ui, c_ui_element_composite_ext& slider, float first_position);
+
+    float get_position() const; // 0 to 1 along the track
+    void set_position(float position);
+    float get_value(const c_slider_range& range) const;
+    void set_value(const c_slider_range& range, float value);
+    void update_label(mm_ui_draw_context& ui, const c_slider_range& range);
+
+    c_ui_element_drag_button* button = nullptr;
+
+private:
+    float get_travel() const { return button->parent->size.x - button->size.x; }
+
+    c_ui_element_text* label = nullptr;
+};
+
+class c_ui_element_slider final : public c_ui_element_composite_ext
+{
+public:
+    c_ui_element_slider(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, const c_slider_range& range);
+
+    float get_value() const { return handle.get_value(range); }
+    void set_value(mm_ui_draw_context& ui, float value);
+    void update_label(mm_ui_draw_context& ui) { handle.update_label(ui, range); } // after the handle was placed
+
+    void init(mm_ui_draw_context& ui) override;
+    bool opens_navigation_entry() const override { return handle.button->is_navigation_target(); }
+    void set_visible(mm_ui_draw_context& ui, uint8_t opacity) override;
+    void on_child_drag(mm_ui_draw_context& ui, c_ui_element_composite_ext& child, int32_t amount) override;
+
+    c_slider_range range;
+    c_slider_handle handle;
+
+private:
+    c_ui_element_capsule* track = nullptr;
+};
+
+// Two handles with a bar between them. They may pass each other.
+class c_ui_element_slider_min_max final : public c_ui_element_composite_ext
+{
+public:
+    c_ui_element_slider_min_max(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, const c_slider_range& range);
+
+    void update_labels(mm_ui_draw_context& ui); // and the bar, after a handle was placed
+
+    void init(mm_ui_draw_context& ui) override;
+    void update(mm_ui_draw_context& ui) override;
+    bool opens_navigation_entry() const override { return lower.button->is_navigation_target(); }
+    void set_visible(mm_ui_draw_context& ui, uint8_t opacity) override;
+    void on_child_drag(mm_ui_draw_context& ui, c_ui_element_composite_ext& child, int32_t amount) override;
+
+    c_slider_range range;
+    c_slider_handle lower, upper;
+    bool are_labels_off = false; // they then keep what they say
+
+private:
+    c_ui_element_capsule* track = nullptr;
+    c_ui_element_capsule* range_bar = nullptr;
+};
+
+// A caption above a slider.
+class c_ui_element_named_slider final : public c_ui_element_composite_ext
+{
+public:
+    c_ui_element_named_slider(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, const mm_string& caption,
+                              const c_slider_range& range);
+
+    void init(mm_ui_draw_context& ui) override;
+    void set_visible(mm_ui_draw_context& ui, uint8_t opacity) override;
+
+    c_ui_element_slider* slider = nullptr;
+
+private:
+    const mm_string caption;
+    const c_slider_range range;
+    c_ui_element_text* caption_label = nullptr;
+};

@@ -1,0 +1,50 @@
+// Buttons that are on or off, alone or in a group of which at most one is on.
+#pragma once
+
+#include "ui/widgets/controls/ui_element_buttons.h"
+
+class c_ui_element_toggle_interface
+{
+public:
+    virtual void set_toggled(bool is_on) { toggled = is_on; }
+    virtual bool is_toggled() const { return toggled; }
+
+protected:
+    ~c_ui_element_toggle_interface() = default;
+
+private:
+    bool toggled = false;
+};
+
+// It belongs to whoever builds the toggles, and outlives them.
+struct c_ui_element_toggle_group
+{
+    void select(c_ui_element_toggle_interface& member);                   // as a click on it does
+    void set_selected(c_ui_element_toggle_interface* member, bool is_on); // all others go off; null: all of them
+
+    mm_ring_queue<c_ui_element_toggle_interface*> members;
+    bool is_always_one = false; // a click on the one that is on leaves it on
+};
+
+// A bar slides into one of its edges while it's on. Only one with an action changes by a click.
+class c_ui_element_point_button_toggle final : public c_ui_element_point_button, public c_ui_element_toggle_interface
+{
+public:
+    c_ui_element_point_button_toggle(mm_vec2 position, float size, e_ui_anchor anchor, uint32_t click_action,
+                                     const mm_string& icon_name, e_ui_side indicator_side,
+                                     c_ui_element_toggle_group* group = nullptr);
+
+    void init(mm_ui_draw_context& ui) override;
+    void release(mm_ui_draw_context& ui) override;
+    void update(mm_ui_draw_context& ui) override;
+    void render(mm_ui_draw_context& ui, mm_vec2 origin) override;
+    void set_visible(mm_ui_draw_context& ui, uint8_t new_opacity) override;
+
+private:
+    void on_click(mm_ui_draw_context& ui) override;
+    mm_vec2 get_indicator_target() const;
+
+    const e_ui_side indicator_side;
+    c_ui_element_toggle_group* const group;
+    c_ui_element_shape* indicator = nullptr;
+};

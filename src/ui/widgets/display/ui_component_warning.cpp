@@ -1,0 +1,74 @@
+#include "ui/widgets/display/ui_component_warning.h"
+
+#include "platform/platform_api.h"
+#include "render/base/camera.h"
+#include "ui/widgets/display/ui_element_capsule_tooltip.h"
+#include "ui/widgets/display/ui_element_pictures.h"
+#include "ui/widgets/ui_style.h"
+#include "vehicle/framework/component_base.h"
+
+static constexpr mm_color8 warning_yellow = {255, 235, 0, 255}, warning_black = {0, 0, 0, 255};
+static constexpr float warning_size = 0.1f;
+static constexpr mm_vec2 error_point = {0.05f, -0.0525f}, error_size = {0.6f, 0.1f};
+
+// From the middle of the screen.
+static mm_vec2 project_to_interface(const mm_camera& camera, const mm_vec3d& position, float aspect)
+{
+    const mm_vec2 point = camera.project_to_screen(position);
+    return aspect > 1 ? mm_vec2{point.x * aspect, point.y} : mm_vec2{point.x, point.y / aspect};
+}
+
+// What lies beside the camera has no place on the screen, either.
+static bool is_ahead(const mm_camera& camera, const mm_vec3d& position)
+{
+    return vec3d_dot(vec3d_init_from_vec3(camera.forward), position - mat4d_get_translation(camera.transform)) > 0;
+}
+
+void c_ui_component_warning::update_warning_icon(mm_ui_draw_context& ui, mm_ui_element_composite& container,
+                                                 const c_scene_vehicle_component_base& component,
+                                                 const mm_vec3d& position, const mm_camera& camera, bool is_hovered,
+                                                 bool show)
+{
+    const bool is_wanted = show && component.has_missing_input();
+    if (is_wanted && !warning_icon)
+        warning_icon = &container.add_child(
+            ui, std::make_unique<c_ui_element_icon>(mm_vec2(), warning_size, e_ui_anchor::centre, "warning",
+                                                    warning_yellow, warning_black, e_circle_style::filled));
+    if (!warning_icon)
+        return;
+    warning_icon->is_visible = is_wanted && is_ahead(camera, position);
+    if (warning_icon->is_visible)
+        warning_icon->position = project_to_interface(camera, position, ui.platform.aspect_ratio);
+    if (!error_tooltip)
+        return;
+    if (warning_icon->is_visible && is_hovered && !error_text->text.empty())
+        error_tooltip->show();
+    else
+        error_tooltip->hide(!warning_icon->is_visible);
+}
+
+void c_ui_component_warning::update_error_tooltip(mm_ui_draw_context& ui,
+                                                  const c_scene_vehicle_component_base& component)
+{
+    mm_string message;
+    component.update_error_tooltip(message);
+    if (!warning_icon || (!error_tooltip && message.empty()))
+        return;
+    if (!error_tooltip)
+    {
+        error_tooltip = &warning_icon->add_child(ui, std::make_unique<c_ui_element_capsule_tooltip>(
+                                                         error_point, error_size, warning_yellow, e_ui_side::below));
+        error_text = &error_tooltip->set_content(
+            ui, std::make_unique<c_ui_element_text>(mm_vec2(), error_size, e_ui_anchor::top_left, "Error",
+                                                    ui_look::wrapped(e_ui_anchor::centre, warning_black)));
+    }
+    error_text->set_text(ui, message);
+    error_tooltip->update_layout(ui);
+}
+
+void c_ui_component_warning::remove(mm_ui_draw_context& ui)
+{
+    if (warning_icon)
+        warning_icon->parent->remove_child(ui, *warning_icon);
+    *this = {};
+}

@@ -1,0 +1,147 @@
+// The rectangles, discs and capsules that widgets are drawn from. None but the background takes the pointer.
+#pragma once
+
+#include "render/base/ui/ui_draw_context.h"
+#include "ui/widgets/ui_element_composite_ext.h"
+
+inline constexpr const char* filled_sprite = "main_ui_circle";
+inline constexpr const char* outline_sprite = "main_ui_circle_outline";
+
+// Something of one colour. An opacity of 0 hides it.
+class c_ui_element_shape : public c_ui_element_composite_ext
+{
+public:
+    c_ui_element_shape(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, mm_color8 colour)
+        : c_ui_element_composite_ext(position, size, anchor), colour(colour)
+    {
+    }
+
+    void set_visible(mm_ui_draw_context& ui, uint8_t new_opacity) override;
+    void set_size(mm_ui_draw_context& ui, mm_vec2 new_size) override { size = new_size; }
+
+    mm_color8 colour;
+
+protected:
+    // Nothing when the picture has no texture: the game's data lack its sprite.
+    void draw_picture(mm_ui_draw_context& ui, mm_vec2 corner, mm_vec2 extent, const mm_ui_picture& picture,
+                      float angle = 0) const;
+
+    uint8_t opacity = 255;
+};
+
+class c_ui_element_rectangle final : public c_ui_element_shape
+{
+public:
+    using c_ui_element_shape::c_ui_element_shape;
+
+    void render(mm_ui_draw_context& ui, mm_vec2 origin) override;
+};
+
+enum class e_circle_style : uint32_t
+{
+    filled,
+    outline,
+    none
+};
+
+enum class e_circle_half : uint32_t
+{
+    whole,
+    left,
+    right
+};
+
+class c_ui_element_circle final : public c_ui_element_shape
+{
+public:
+    c_ui_element_circle(mm_vec2 position, float size, e_ui_anchor anchor, mm_color8 colour,
+                        e_circle_style style = e_circle_style::filled, e_circle_half half = e_circle_half::whole);
+
+    void init(mm_ui_draw_context& ui) override;
+    void render(mm_ui_draw_context& ui, mm_vec2 origin) override;
+
+private:
+    const e_circle_style style;
+    const e_circle_half half;
+    mm_ui_picture picture;
+};
+
+// A sprite cut along its centre lines and pulled apart: its quarters are the corners, and the lines fill the rest.
+class c_ui_element_stretched_sprite : public c_ui_element_shape
+{
+public:
+    c_ui_element_stretched_sprite(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, mm_color8 colour,
+                                  const mm_string& sprite_name = filled_sprite);
+
+    void init(mm_ui_draw_context& ui) override;
+    void render(mm_ui_draw_context& ui, mm_vec2 origin) override;
+
+private:
+    virtual float get_radius() const = 0; // of the corners
+
+    const mm_string sprite_name;
+    mm_ui_picture picture;
+};
+
+// Never narrower than it's high.
+class c_ui_element_capsule final : public c_ui_element_stretched_sprite
+{
+public:
+    using c_ui_element_stretched_sprite::c_ui_element_stretched_sprite;
+
+    void set_width(float width) { size.x = std::max(width, size.y); }
+    void set_height(float height) { size.y = height; } // the width follows with its next change
+    void set_size(mm_ui_draw_context& ui, mm_vec2 new_size) override;
+
+private:
+    float get_radius() const override { return size.y / 2; }
+};
+
+// Never lower than it's wide.
+class c_ui_element_capsule_vertical final : public c_ui_element_stretched_sprite
+{
+public:
+    using c_ui_element_stretched_sprite::c_ui_element_stretched_sprite;
+
+    void set_width(float width) { size.x = width; } // the height follows with its next change
+    void set_height(float height) { size.y = std::max(height, size.x); }
+    void set_size(mm_ui_draw_context& ui, mm_vec2 new_size) override;
+
+private:
+    float get_radius() const override { return size.x / 2; }
+};
+
+class c_ui_element_rounded_rectangle final : public c_ui_element_stretched_sprite
+{
+public:
+    static constexpr float min_size = 0.085f; // room for two corners
+
+    using c_ui_element_stretched_sprite::c_ui_element_stretched_sprite;
+
+    void set_size(mm_ui_draw_context& ui, mm_vec2 new_size) override;
+
+private:
+    float get_radius() const override { return min_size / 2; }
+};
+
+// A panel that fades in and out at an even pace, and keeps the pointer from all below it.
+class c_ui_element_background final : public c_ui_element_composite_ext
+{
+public:
+    static constexpr uint32_t fade_steps = 15;
+
+    c_ui_element_background(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, mm_color8 colour, bool is_shown);
+
+    void set_shown(bool shown); // it begins to fade that way
+
+    void init(mm_ui_draw_context& ui) override;
+    void update(mm_ui_draw_context& ui) override;
+    mm_ui_element* find_element_at(mm_vec2 point) override { return contains(point) ? this : nullptr; }
+    void set_visible(mm_ui_draw_context& ui, uint8_t opacity) override;
+
+private:
+    const mm_color8 colour;
+    bool is_shown;
+    uint32_t fade_step = 0;
+    c_ui_element_rectangle* rectangle = nullptr;
+};

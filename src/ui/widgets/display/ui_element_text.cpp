@@ -1,0 +1,75 @@
+#include "ui/widgets/display/ui_element_text.h"
+
+#include "render/base/ui/ui_draw_context.h"
+
+c_ui_element_text::c_ui_element_text(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, const mm_string& text,
+                                     const c_ui_text_look& look)
+    : c_ui_element_composite_ext(position, size, anchor), text(text), look(look)
+{
+}
+
+// Lines keep the width that they were last wrapped at when only the element's size changes.
+void c_ui_element_text::take_box(mm_ui_draw_context& ui)
+{
+    geometry.font = ui.primary_font.get();
+    geometry.alignment = look.alignment;
+    geometry.box = size;
+    geometry.scale = look.scale;
+    geometry.line_spacing = look.line_spacing;
+}
+
+void c_ui_element_text::init(mm_ui_draw_context& ui)
+{
+    take_box(ui);
+    update_layout(ui);
+}
+
+void c_ui_element_text::update_layout(mm_ui_draw_context& ui)
+{
+    geometry.styles[0] = {look.colour};
+    geometry.set_text(ui.resource_manager, text);
+    if (!look.fits_height)
+        return;
+    size.y = geometry.total_height;
+    take_box(ui);
+    geometry.set_text(ui.resource_manager, text);
+}
+
+void c_ui_element_text::update_vertex_colours(mm_ui_draw_context& ui)
+{
+    geometry.recolour(ui.resource_manager, text, look.colour);
+}
+
+void c_ui_element_text::set_text(mm_ui_draw_context& ui, const mm_string& new_text)
+{
+    if (text == new_text)
+        return;
+    text = new_text;
+    update_layout(ui);
+}
+
+void c_ui_element_text::set_colour(mm_ui_draw_context& ui, mm_color8 colour)
+{
+    if (std::exchange(look.colour, colour) != colour)
+        update_vertex_colours(ui);
+}
+
+void c_ui_element_text::release(mm_ui_draw_context& ui)
+{
+    geometry.release(ui.resource_manager);
+    c_ui_element_composite_ext::release(ui);
+}
+
+void c_ui_element_text::render(mm_ui_draw_context& ui, mm_vec2 origin)
+{
+    if (geometry.geometry)
+        ui.draw({origin, size, {255, 255, 255, opacity}, geometry.geometry});
+}
+
+void c_ui_element_text::set_size(mm_ui_draw_context& ui, mm_vec2 new_size)
+{
+    if (size == new_size)
+        return;
+    size = new_size;
+    update_layout(ui);
+}

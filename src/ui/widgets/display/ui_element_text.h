@@ -1,0 +1,45 @@
+// A text in the interface. It may hold the marks that the text layout knows.
+#pragma once
+
+#include "render/base/ui/text_geometry.h"
+#include "ui/widgets/ui_element_composite_ext.h"
+
+struct c_ui_text_look
+{
+    mm_color8 colour = {255, 255, 255, 255};
+    float scale = 1; // interface units a pixel of the font
+    float line_spacing = 1;
+    e_ui_anchor alignment = e_ui_anchor::left;
+    bool fits_height = false; // the element becomes as high as its text
+};
+
+class c_ui_element_text final : public c_ui_element_composite_ext
+{
+public:
+    c_ui_element_text(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, const mm_string& text,
+                      const c_ui_text_look& look);
+
+    // Each does nothing when nothing changes.
+    void set_text(mm_ui_draw_context& ui, const mm_string& new_text);
+    void set_colour(mm_ui_draw_context& ui, mm_color8 colour);
+
+    float get_text_width() const { return geometry.widest_line; }
+
+    void update_layout(mm_ui_draw_context& ui);         // after a change of the text or the look
+    void update_vertex_colours(mm_ui_draw_context& ui); // after a change of the colour alone; marks lose theirs
+
+    void init(mm_ui_draw_context& ui) override;
+    void release(mm_ui_draw_context& ui) override;
+    void render(mm_ui_draw_context& ui, mm_vec2 origin) override;
+    void set_visible(mm_ui_draw_context& ui, uint8_t new_opacity) override { opacity = new_opacity; }
+    void set_size(mm_ui_draw_context& ui, mm_vec2 new_size) override;
+
+    mm_string text;
+    c_ui_text_look look;
+
+private:
+    void take_box(mm_ui_draw_context& ui);
+
+    uint8_t opacity = 255;
+    mm_text_geometry geometry;
+};

@@ -1,0 +1,95 @@
+// The forces of water and air on the faces of one hull.
+#pragma once
+
+#include <span>
+
+#include "foundation/math/values.h"
+#include "vehicle/body/hull/hull_tree.h"
+#include "vehicle/body/hull/ocean_sample_grid.h"
+#include "vehicle/body/voxels/voxel_face_table.h"
+
+struct c_spray_sources;
+
+inline constexpr float water_density = 1000; // kg/m3
+
+/// From 0 for light bodies to 1 for heavy ones.
+constexpr float hull_heaviness(float mass)
+{
+    return clamped((mass - 2000) / 23000, 0.0f, 1.0f);
+}
+
+/// How a hull moves through water and air.
+struct c_hull_motion
+{
+    float mass = 0;
+    mm_vec3 linear_velocity; // m/s
+    mm_vec3 angular_velocity;
+    mm_vec3 wind;
+    mm_vec3 center_of_mass; // in the body
+    mm_vec3d position;      // of the centre of mass in the world
+    float length = 0;       // of the hull
+    float outer_area = 0;
+};
+
+class c_hull_forces
+{
+public:
+    /// Where spray comes from is added to the sources, unless they are null.
+    c_hull_forces(const c_hull_motion& motion, const mm_mat4d& world_transform, c_spray_sources* spray_sources);
+
+    /// `wet` is the share of them that lies under water.
+    void add_faces(std::span<const c_hull_tree_face> faces, float wet, const c_ocean_sample& surface);
+    /// At an offset from the centre of mass.
+    void add(const mm_vec3& offset, const mm_vec3& pushed);
+
+    mm_vec3d force;
+    mm_vec3d torque;
+
+private:
+    mm_vec3 rotate(const mm_vec3& v) const { return rotation[0] * v.x + rotation[1] * v.y + rotation[2] * v.z; }
+    mm_vec3 water_force(const mm_vec3& normal, const mm_vec3& offset, float area, const mm_vec3& velocity, float wet,
+                        const c_ocean_sample& surface) const;
+    float get_slam(const mm_vec3& normal, const mm_vec3& offset, const mm_vec3& relative,
+                   const c_ocean_sample& surface) const;
+    void add_spray_sources(const mm_vec3& normal, const mm_vec3& offset, const mm_vec3& velocity,
+                           const c_ocean_sample& surface) const;
+    mm_vec3 air_force(const mm_vec3& normal, float area, const mm_vec3& relative) const;
+
+    c_hull_motion motion;
+    c_spray_sources* spray_sources;
+    mm_vec3 rotation[3];
+    mm_vec3 normals[voxel_face_kind_count]; // in the world
+    float mass_drag;
+    bool has_air_drag;
+};
+
+/// visit(node, share under water, surface) for each node that isn't cut by the surface or is one of the smallest.
+template <class function>
+void walk_hull_tree(const c_hull_tree& tree, const c_ocean_sample_grid& grid, const mm_mat4d& transform, function visit)
+{
+    constexpr float certain_depth = 100; // however the surface is shaped between the samples
+    c_ocean_sample surface;
+    for (uint32_t i = 0; i < tree.nodes.size();)
+    {
+        const c_hull_tree_node& node = tree.nodes[i];
+        const mm_vec3d center = transform * vec3d_init_from_vec3(node.center);
+        const float height = static_cast<float>(center.y);
+        const float half = node.half_size;
+        if (grid.min_height - certain_depth > height + half)
+            visit(node, 1, c_ocean_sample());
+        else if (height - half > grid.max_height)
+            visit(node, 0, c_ocean_sample());
+        else
+        {
+            grid.sample(center.x, center.z, surface);
+            const float wet = (surface.height - height + half) / (2 * half);
+            if (!node.is_leaf(i) && wet > 0 && wet < 1)
+            {
+                ++i;
+                continue;
+            }
+            visit(node, clamped(wet, 0.0f, 1.0f), surface);
+        }
+        i = node.next;
+    }
+}

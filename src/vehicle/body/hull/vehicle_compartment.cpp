@@ -1,0 +1,15 @@
+#include "vehicle/body/hull/vehicle_compartment.h"
+
+#include "foundation/math/values.h"
+
+void c_vehicle_compartment::update_fill()
+{
+    // A room can have no volume at all, such as that between a door and the wall behind it.
+    fill = capacity > 0 ? clamped(contents.vol_total / capacity, 0.0f, 1.0f) : 0;
+}
+
+bool c_vehicle_compartment::has_face_at(const mm_vec3i& voxel) const
+{
+    const auto first = std::lower_bound(faces.begin(), faces.end(), c_voxel_face(voxel, 0));
+    return first != faces.end() && first->voxel() == voxel;
+}

@@ -1,0 +1,129 @@
+// What the sea and the air do to a hull in one tick.
+#include "foundation/math/values.h"
+#include "physics/commands.h"
+#include "physics/physics_scene_object.h"
+#include "platform/role.h"
+#include "vehicle/body/hull/hull_forces.h"
+#include "vehicle/body/hull/vehicle_hull.h"
+#include "vehicle/body/voxels/voxel_grid.h"
+
+// Masses are given in a unit of their own: water carries, and weighs, this much less.
+float c_vehicle_hull::water_divisor() const
+{
+    return 10 + 10 * hull_heaviness(mass);
+}
+
+// ---- logic thread, before the task ----
+
+void c_vehicle_hull::set_tick_inputs(const c_vehicle_hull_inputs& tick_inputs, const c_scene_ocean& ocean,
+                                     const mm_physics_scene_object& object)
+{
+    inputs = tick_inputs;
+    mass = object.mass;
+    gravity = object.gravity;
+    physics_position = object.transform.columns[3].xyz;
+    linear_velocity = object.linear_velocity;
+    angular_velocity = object.angular_velocity;
+    is_active = g_is_server && !inputs.is_static && !volume_tree.nodes.empty();
+    has_been_sampled = true;
+    force = {};
+    torque = {};
+
+    if (inputs.is_hosted)
+        ocean_grid.make_flat(inputs.host_water_level);
+    else if (is_active || inputs.is_burning)
+        ocean_grid.build(ocean, aabb_transform(inputs.world_transform, bounds));
+
+    if (!compartments.empty())
+        inverse_transform = mat4d_inverse(inputs.world_transform);
+    for (const std::unique_ptr<c_vehicle_compartment>& room : compartments)
+    {
+        const mm_aabb box = {vec3d_init_from_vec3(voxel_to_position(room->voxel_min)),
+                             vec3d_init_from_vec3(voxel_to_position(room->voxel_max))};
+        const mm_aabb world_box = aabb_transform(inputs.world_transform, box);
+        room->world_min_height = static_cast<float>(world_box.min.y);
+        room->world_max_height = static_cast<float>(world_box.max.y);
+        if (!(room->fill > 0))
+            continue;
+        // The water outside carries the room's whole volume, whatever is in it.
+        const float volume = room->fill * room->capacity / 100;
+        const mm_vec3d position = inputs.world_transform * vec3d_init_from_vec3(room->centroid) - physics_position;
+        const mm_vec3 weight = {0, -2 * gravity * water_density * volume / water_divisor(), 0};
+        force += weight;
+        torque += vec3_cross(vec3_init_from_vec3d(position), weight);
+    }
+}
+
+// ---- the task ----
+
+void c_vehicle_hull::sample_water(c_spray_sources* spray_sources)
+{
+    if (!is_active)
+    {
+        linear_damping = 0.4f;
+        return;
+    }
+    double volume = 0;
+    mm_vec3d weighted_center;
+    walk_hull_tree(volume_tree, ocean_grid, inputs.world_transform,
+                   [&](const c_hull_tree_node& node, float wet, const c_ocean_sample&)
+                   {
+                       const double wet_volume = double(node.volume) * wet;
+                       volume += wet_volume;
+                       weighted_center += vec3d_init_from_vec3(node.center) * wet_volume;
+                   });
+
+    c_hull_forces forces({mass, linear_velocity, angular_velocity, inputs.wind, inputs.center_of_mass, physics_position,
+                          static_cast<float>(bounds.max.z - bounds.min.z), outer_area},
+                         inputs.world_transform, spray_sources);
+    if (volume > 0)
+    {
+        const mm_vec3d center = inputs.world_transform * (weighted_center / volume);
+        const float lift = static_cast<float>(gravity * water_density * volume / water_divisor());
+        forces.add(vec3_init_from_vec3d(center - physics_position), {0, lift, 0});
+    }
+    walk_hull_tree(face_tree, ocean_grid, inputs.world_transform,
+                   [&](const c_hull_tree_node& node, float wet, const c_ocean_sample& surface)
+                   { forces.add_faces(face_tree.faces_of(node), wet, surface); });
+    force += vec3_init_from_vec3d(forces.force);
+    torque += vec3_init_from_vec3d(forces.torque);
+
+    const float wet_share = total_volume > 0.01f ? static_cast<float>(volume / total_volume) : 0;
+    if (outer_area < reference_area)
+        linear_damping = 0.2f + 0.4f * wet_share;
+    angular_damping = 0.05f + 0.92f * wet_share;
+    speed_damping = clamped((vec3_length(linear_velocity) - 50) / 100, 0.0f, 0.9f);
+}
+
+// ---- logic thread, after the task ----
+
+void c_vehicle_hull::post_forces(mm_physics_scene& physics, mm_physics_scene_object& object)
+{
+    if (!g_is_server || inputs.is_static)
+        return;
+    physics.set_damping(std::max(0.1f, linear_damping), std::max({0.1f, 0.1f * angular_damping, speed_damping}),
+                        &object);
+    physics.post(mm_physics_scene::event_set_impulse_threshold{&object, force, impulse_memory, {}});
+    physics.set_torque(&object, torque);
+}
+
+bool c_vehicle_hull::get_water_level_at(const mm_vec3d& point, float& level, uint32_t& compartment) const
+{
+    if (!has_been_sampled || compartments.empty())
+        return false;
+    const mm_vec3d center = inputs.world_transform * ((bounds.min + bounds.max) / 2);
+    if (vec3d_distance_squared(center, point) > vec3d_distance_squared(bounds.min, bounds.max))
+        return false;
+    const uint32_t index = find_compartment(position_to_voxel(inverse_transform * point));
+    if (index == no_compartment)
+        return false;
+    const c_vehicle_compartment& room = *compartments[index];
+    compartment = index;
+    level = room.is_dry() ? room.world_min_height - 10 : room.get_water_level();
+    return true;
+}
+
+mm_vec3 c_vehicle_hull::get_velocity_at(const mm_vec3d& point) const
+{
+    return linear_velocity + vec3_cross(angular_velocity, vec3_init_from_vec3d(point - physics_position));
+}

@@ -1,0 +1,21 @@
+#include "vehicle/body/slots/fluid_contents.h"
+
+#include "foundation/io/archive.h"
+#include "foundation/math/values.h"
+#include "serialisation/vehicle_serialize_context.h"
+
+void c_vehicle_fluid_contents::serialize(mm_archive& archive, const c_vehicle_serialize_context& context)
+{
+    if (!context.has_flag(context.running))
+        return;
+    archive.serialize("vol_total", vol_total);
+    archive.serialize("temp", temp);
+    archive.serialize("rad", rad);
+    for (uint32_t type = 0; type < fluid_type_count; ++type)
+        archive.serialize(("vol_" + mm_string::from_int(static_cast<int32_t>(type), "%d")).c_str(), vol[type]);
+    if (archive.is_writing())
+        return;
+    for (float& amount : vol)
+        amount = max(amount, 0.0f);
+    update_total();
+}

@@ -1,0 +1,177 @@
+#include "world_objects/movables/scene_object_movable.h"
+
+#include "environment/ocean/scene_ocean.h"
+#include "environment/particles/particle_groups.h"
+#include "foundation/math/values.h"
+#include "physics/physics_scene.h"
+#include "physics/physics_scene_object.h"
+#include "platform/role.h"
+#include "render/base/resources/owned_resource.h"
+#include "vehicle/body/hull/vehicle_hull.h"
+
+c_scene_object_movable::c_scene_object_movable(const c_movable_resources* resources, mm_physics_scene& physics,
+                                               const mm_mat4d& placement, uint32_t object_id,
+                                               e_movable_type movable_type, float scale, uint32_t segments)
+    : c_scene_object(placement),
+      type(movable_type),
+      segment_count(movable_type == e_movable_type::drill_rod ? segments : 1),
+      size(movable_type_size(movable_type) * scale),
+      mass(movable_type_mass(movable_type) * scale * scale * scale * static_cast<float>(segment_count)),
+      physics_user{.kind = e_physics_user::movable, .id = object_id, .object_id = object_id, .owner = this}
+{
+    size.z *= static_cast<float>(segment_count);
+    create_physics(physics);
+    if (resources)
+        mesh = std::make_unique<c_owned_mesh>(resources->files, resources->manager, movable_type_mesh(type));
+}
+
+c_scene_object_movable::~c_scene_object_movable() = default;
+
+// ---- The body ----
+
+static float get_least_extent(const mm_vec3& size)
+{
+    return min(size.x, min(size.y, size.z));
+}
+
+void c_scene_object_movable::create_physics(mm_physics_scene& physics)
+{
+    constexpr int32_t movable_group = 33;
+    constexpr int32_t driven_rod_group = 161;
+    constexpr int32_t movables_and_the_living = 32 | 256; // a small flare passes through them
+    constexpr int32_t axis_z = 3;
+    constexpr float thin = 0.25f; // metres; what is thinner may pass through a wall within one step
+
+    if (type == e_movable_type::drill_rod)
+    {
+        const bool is_driven = !g_is_server; // a client's rod goes where it is told
+        body = physics.create_cylinder(get_position(), size.z, min(size.x, size.y) / 2, mass,
+                                       is_driven ? driven_rod_group : movable_group, -1, is_driven, axis_z);
+        if (is_driven)
+            physics.set_transform_kinematic(body, transform);
+    }
+    else
+    {
+        const int32_t mask = type == e_movable_type::small_flare ? ~movables_and_the_living : -1;
+        body = physics.create_box(get_position(), size / 2, mass, movable_group, mask, false, false);
+    }
+    physics.set_transform(body, transform);
+    body->owner = &physics_user;
+    if (get_least_extent(size) < thin)
+        physics.set_ccd(body, vec3_length(size) + 0.1f);
+}
+
+void c_scene_object_movable::release_physics(mm_physics_scene& physics)
+{
+    detach(physics);
+    if (type == e_movable_type::drill_rod)
+        physics.destroy_cylinder(static_cast<mm_physics_scene_object_cylinder*>(body));
+    else
+        physics.destroy_box(static_cast<mm_physics_scene_object_box*>(body));
+    body = nullptr;
+}
+
+void c_scene_object_movable::set_position(mm_physics_scene& physics, const mm_vec3d& position)
+{
+    c_scene_object::set_position(physics, position);
+    physics.set_transform(body, transform);
+    physics.set_activate(body); // asleep, it would hang in the air
+}
+
+void c_scene_object_movable::set_rotation(mm_physics_scene& physics, const mm_mat3& rotation)
+{
+    c_scene_object::set_rotation(physics, rotation);
+    physics.set_transform(body, transform);
+}
+
+void c_scene_object_movable::attach(mm_physics_scene& physics, mm_physics_scene_object& holder)
+{
+    // What it has gained by falling until its holder was there would jolt the two.
+    const mm_vec3 lever = vec3_init_from_vec3d(get_position() - holder.transform.columns[3].xyz);
+    physics.set_linear_velocity(body, holder.get_point_velocity(lever));
+    physics.set_angular_velocity(body, holder.angular_velocity);
+    attachment = physics.create_constraint_fixed(&holder, body, mat4d_inverse(holder.transform) * transform, {}, true);
+}
+
+void c_scene_object_movable::detach(mm_physics_scene& physics)
+{
+    if (!attachment)
+        return;
+    physics.destroy_constraint_fixed(std::exchange(attachment, nullptr));
+    physics.set_activate(body);
+}
+
+// ---- Water ----
+
+// The level and the velocity of the water at a place: that in a vehicle's room, else the sea.
+static float sample_water(const mm_vec3d& position, const c_scene_ocean& ocean,
+                          const mm_ring_queue<const c_vehicle_hull*>& hulls, mm_vec3& velocity)
+{
+    float level = 0;
+    uint32_t room = 0;
+    for (const c_vehicle_hull* hull : hulls)
+    {
+        if (!hull->get_water_level_at(position, level, room))
+            continue;
+        velocity = hull->get_velocity_at(position);
+        return level;
+    }
+    return ocean.get_surface_height_and_velocity(position, velocity);
+}
+
+void c_scene_object_movable::update_in_water(mm_physics_scene& physics, c_particle_group_list& splashes,
+                                             const c_scene_ocean& ocean,
+                                             const mm_ring_queue<const c_vehicle_hull*>& hulls)
+{
+    constexpr float drag_share = 0.2f; // of its speed through the water, lost in a tick
+    constexpr float lift = 0.3f;       // m/s, gained in a tick
+    constexpr float least_drag_squared = 0.00001f;
+    constexpr float splashing_speed = 2;
+    constexpr uint32_t ticks_between_splashes = 30;
+
+    transform = body->transform;
+    mm_vec3 water_velocity;
+    const float level = sample_water(get_position(), ocean, hulls, water_velocity);
+    const float depth = static_cast<float>(level - get_position().y);
+    const float submersion = clamped(0.5f + depth / get_least_extent(size), 0.0f, 1.0f);
+
+    const mm_vec3 current = water_velocity - body->linear_velocity;
+    const mm_vec3 drag = current * (submersion * mass * drag_share);
+    const mm_vec3 buoyancy = {0, mass * lift * submersion * movable_type_buoyancy(type), 0};
+    // What rests in still water is left alone, unless it would rise: a tick of lift only makes up for one without.
+    if (vec3_length_squared(drag) > least_drag_squared || buoyancy.y * ticks_per_second > mass * body->gravity)
+        physics.set_impulse(body, (drag + buoyancy) * ticks_per_second, {}, true);
+    if (submersion > 0 && current.y > splashing_speed && dry_ticks > ticks_between_splashes)
+        splashes.create_particle_group(get_position(), current.y - splashing_speed);
+    physics.set_damping(0, submersion * 0.8f + 0.05f, body);
+    dry_ticks = submersion > 0 ? 0 : dry_ticks + 1;
+}
+
+// ---- Reaching for it ----
+
+bool c_scene_object_movable::raycast_box(mm_ring_queue<c_movable_hit>& hits, const mm_ray_dir& ray)
+{
+    constexpr double reach = 10000;
+    const mm_vec3d half = vec3d_init_from_vec3(size / 2);
+    mm_ray_hit hit;
+    if (!ray_hit_oriented_box({transform, {-half, half}},
+                              {ray.origin, ray.origin + vec3d_init_from_vec3(ray.direction) * reach}, hit))
+        return false;
+    hits.push_back({this, hit});
+    return true;
+}
+
+static constexpr float rod_grip = 0.25f; // metres, at each end
+
+bool drill_rod_can_grab_at(const c_scene_object_movable& movable, float along)
+{
+    return movable.type != e_movable_type::drill_rod || std::abs(along) > movable.size.z / 2 - rod_grip;
+}
+
+mm_vec3 drill_rod_grab_offset(const c_scene_object_movable& movable, float along)
+{
+    const float end = movable.size.z / 2;
+    if (movable.type != e_movable_type::drill_rod || std::abs(along) < end - rod_grip)
+        return {};
+    return {0, 0, std::copysign(end - rod_grip / 2, along)};
+}

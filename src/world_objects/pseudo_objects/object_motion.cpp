@@ -1,0 +1,53 @@
+#include "world_objects/pseudo_objects/object_motion.h"
+
+#include "foundation/math/values.h"
+#include "physics/physics_scene.h"
+
+void c_snapshot_buffer::add(uint32_t tick, const mm_mat4d& transform)
+{
+    if (!snapshots.empty() && snapshots.back().tick >= tick)
+        return;
+    if (snapshots.size() == most_snapshots)
+    {
+        snapshots.pop_front();
+        playback_offset = 0;
+    }
+    snapshots.push_back({tick, transform});
+}
+
+// Faster while many snapshots wait, and slower while few do.
+void c_snapshot_buffer::advance()
+{
+    constexpr float wanted_count = 4;
+    constexpr float pace_a_snapshot = 0.01f, slowest = 0.75f, fastest = 4;
+
+    if (snapshots.size() < 2)
+    {
+        playback_offset = 0;
+        return;
+    }
+    const float gap = get_first_gap();
+    const float waiting = static_cast<float>(snapshots.size()) + (gap - playback_offset) / gap;
+    playback_offset += clamped(1 + pace_a_snapshot * (waiting - wanted_count), slowest, fastest);
+    if (playback_offset >= gap)
+    {
+        playback_offset -= gap;
+        snapshots.pop_front();
+    }
+}
+
+void c_snapshot_buffer::smooth_snapshot_object(mm_physics_scene& physics, mm_physics_scene_object& object)
+{
+    advance();
+    if (snapshots.empty())
+        return;
+    mm_mat4d shown = snapshots[0].transform;
+    if (snapshots.size() > 1)
+    {
+        const mm_mat4d& next = snapshots[1].transform;
+        const float share = min(playback_offset / get_first_gap(), 1.0f);
+        quat_to_mat4d_rotation(quat_slerp(quat_from_mat4d(shown), quat_from_mat4d(next), share), shown);
+        mat4d_get_translation(shown) = lerp(mat4d_get_translation(shown), mat4d_get_translation(next), share);
+    }
+    physics.set_transform_kinematic(&object, shown);
+}

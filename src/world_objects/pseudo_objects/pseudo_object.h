@@ -1,0 +1,211 @@
+// A thing of the world that is neither a vehicle nor part of a tile: a character, an animal, a prop, an item lying
+// about. The record stands for it whether players are near or not; while they are, it is live and also owns the scene
+// objects that they meet.
+#pragma once
+
+#include "environment/hazards/emitter_records.h"
+#include "foundation/containers/loose_tree.h"
+#include "foundation/containers/shared_ptr.h"
+#include "foundation/string.h"
+#include "serialisation/characters/character_ai.h"
+#include "serialisation/characters/character_attach_state.h"
+#include "serialisation/characters/character_inventory.h"
+#include "serialisation/characters/character_visual_data.h"
+#include "serialisation/world/environment_records.h"
+
+class c_scene;
+class mm_network_api;
+struct c_pseudo_object_live;
+struct lua_State;
+
+// What a record is; it decides which of its fields are saved and what the live object is. The numbers between those
+// named here are props.
+enum class e_dynamic_object_type : int32_t
+{
+    none = 0,
+    character = 1,
+    loot = 24,
+    flare = 57,
+    fire = 58,
+    animal = 59,    // of the sea
+    transient = 61, // never saved
+    small_flare = 62,
+    big_flare = 63,
+    cartridge = 64, // of a weapon
+    item = 65,
+    bomb = 66,
+    grenade = 67,
+    chaff = 68,
+    coal = 69, // or an ore or ingot
+    volcanic_rock = 70,
+    glow_stick = 71,
+    creature = 72, // of the land
+    drill_rod = 73,
+    last = drill_rod
+};
+
+mm_string get_dynamic_object_type_name(e_dynamic_object_type type);
+
+enum class e_pseudo_object_state : int32_t
+{
+    dormant = 0,
+    activating = 1, // taken out of the tree, waits for the rest of its batch
+    deactivating = 3,
+    live = 4
+};
+
+class c_pseudo_object
+{
+public:
+    static constexpr uint32_t no_id = UINT32_MAX;
+    static constexpr uint16_t no_peer = UINT16_MAX;
+    static constexpr int32_t unharmed_ticks = 36000; // of pseudo_incapacitated_ticks; below: incapacitated, 0: dead
+    static constexpr uint32_t most_drill_segments = 10000;
+
+    c_pseudo_object() : c_pseudo_object(0, {}, e_dynamic_object_type::none) {}
+    c_pseudo_object(uint32_t object_id, const mm_mat4d& world_transform, e_dynamic_object_type object_type);
+    c_pseudo_object(const c_pseudo_object&) = delete;
+    c_pseudo_object& operator=(const c_pseudo_object&) = delete;
+    ~c_pseudo_object();
+
+    void serialize(mm_archive& archive);
+    int push_object_data(lua_State* lua) const; // one table; returns 1
+
+    bool is_marked_for_removal() const { return marked_for_removal || type == e_dynamic_object_type::transient; }
+    void mark_for_removal() { marked_for_removal = true; }
+    bool is_incapacitated() const
+    {
+        return pseudo_incapacitated_ticks > 0 && pseudo_incapacitated_ticks < unharmed_ticks;
+    }
+    void mark_discarded() { is_discard = true; }
+
+    bool is_living_thing() const; // a character, an animal or a creature
+    bool is_flare() const;
+    bool is_material() const; // coal, ore or an ingot
+    bool is_bomb_on_vehicle() const { return bomb_vehicle_id != no_id && bomb_body_id != no_id; }
+
+    // Only characters have slots. An outfit changes the looks, too.
+    void set_inventory_item(uint32_t slot, const c_item_data& new_item);
+    void set_drill_segments(c_scene& scene, uint32_t count);
+
+    const mm_vec3d& get_position() const { return transform.columns[3].xyz; }
+    mm_aabb get_world_bounds() const { return aabb_transform(transform, bounds); }
+
+    // ---- While it is live: pseudo_object_life.cpp ----
+
+    void spawn_scene_objects(c_scene& scene);
+    // Whoever holds it lets go first: for good when it's marked for removal. For a dormant one that is all.
+    void destroy_scene_objects(c_scene& scene);
+    void tick(c_scene& scene, mm_network_api& network);
+
+    // ---- What every object has ----
+
+    e_pseudo_object_state state = e_pseudo_object_state::dormant;
+    bool marked_for_removal = false; // deleted by the next world synchronisation
+    bool is_discard = false;         // doesn't outlive the players' leaving
+    e_dynamic_object_type type;
+    mm_mat4d transform;
+    std::unique_ptr<c_pseudo_object_live> live; // while it is live
+    uint32_t id;
+    float claim_distance = 0; // squared, to the player it was loaded for
+    bool on_map = false;
+    mm_loose_octree<c_pseudo_object*>::item* octree_leaf = nullptr; // while it can be found by its place
+    uint32_t last_sync_tick = 0;                                    // of the network, when its state was last sent
+    mm_aabb bounds;                                                 // in its own frame
+    uint32_t time_alive = 0;                                        // in ticks, as the lifespan
+    uint32_t lifespan = 0;                                          // 0 unlimited
+    bool is_mission = false;                                        // spawned by an addon, as the next two say
+    mm_string parent_mission_path;
+    uint32_t parent_mission_component_id = no_id;
+    float movable_scale = 1;
+    mm_vec3 movable_velocity;
+
+    // ---- Flares and lights ----
+
+    mm_color8 flare_color = {255, 0, 0, 255};
+    bool flare_smoke = true;
+    bool flare_parachute = false;
+    bool flare_infrared = false;
+    int32_t flare_state = 2;
+
+    // ---- Loot, items, cartridges, bombs, drill rods ----
+
+    int32_t loot_type = 0; // 0 a floating crate, 1 a chest that sinks
+    c_item_data item;
+    mm_shared_ptr<c_scene_transponder> item_beacon;     // of a transponder that is on
+    mm_shared_ptr<c_scene_object_point> material_piece; // by which the server's hoppers find a live one
+    int32_t weapon_cartridge_type = 7;
+    bool weapon_cartridge_spent = false;
+    uint32_t bomb_vehicle_id = no_id; // what it sticks to, as the next two
+    uint32_t bomb_body_id = no_id;
+    uint32_t bomb_unique_id = no_id;
+    mm_vec3 bomb_body_offset;
+    bool bomb_component = false;
+    mm_vec3i bomb_component_voxel;
+    bool fuse_fired = false;
+    uint32_t drill_segments = 1;
+    mm_shared_ptr<c_env_drill_rod> drill_rod;
+
+    // ---- Characters ----
+
+    int32_t char_outfit = 0; // a category, from which the looks are made with the seed
+    uint32_t char_color_seed = 0;
+    int32_t char_type = 1; // 0 a player's, 1 nobody's, 2 nobody's and out of reach
+    mm_vec2 char_orientation;
+    mm_vec3 char_tail_offset;
+    c_character_visual_data visual_data;
+    c_character_visual_data seasonal_visual_data;
+    c_character_inventory inventory;
+    bool survivor_discovered = false;
+    bool is_ai = false;
+    c_character_ai ai;
+    bool is_parachute_open = false;
+    bool is_parachute_active = false;
+    float parachute_factor = 0;
+    uint16_t char_network_peer_id = no_peer;
+    uint64_t char_steam_id = UINT64_MAX; // the account that plays it
+    mm_string network_name;
+    bool is_local_character = false; // played on this machine
+    bool is_flashlight = false;
+    int32_t char_render_mode = 1;
+    bool is_speaking = false; // its player, into his microphone; not saved
+
+    // ---- Characters, animals and creatures ----
+
+    float pseudo_health = 100;
+    float pseudo_max_health = 100;
+    float base_health = 100; // at its spawn
+    float pseudo_health_factor = 0;
+    float pseudo_oxygen = 100;
+    float pseudo_temp = 15;
+    float pseudo_dryness = 100;
+    float pseudo_radiation = 0;
+    int32_t pseudo_incapacitated_ticks = unharmed_ticks;
+    bool pseudo_damaged = false;
+    uint32_t pseudo_debuffs = 0; // a bit each
+    c_character_attach_state attach_state;
+    int32_t animal_type = 0;
+    float animal_scale = 1;
+    bool is_animal_perch = false;
+    int32_t creature_type = 28;
+    float creature_scale = 1;
+
+    // ---- Fires ----
+
+    float fire_size = 1;
+    float fire_magnitude = 0;
+    bool is_fire_lit = true;
+    bool is_explosion = false;
+    bool is_explosion_detonated = false;
+    uint32_t fire_vehicle_parent_id = 0; // the vehicle that burns, 0 none
+    mm_mat4 parent_relative_transform;
+    float explosion_ignition_point = 1;
+    float explosion_magnitude = 1;
+
+private:
+    void burst_chaff(mm_network_api& network);
+    void follow_scene_objects();
+};
+
+// As the players get it.
+mm_buffer pseudo_object_to_buffer(c_pseudo_object& object);

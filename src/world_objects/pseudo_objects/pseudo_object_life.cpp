@@ -1,0 +1,142 @@
+// A record while it is live: it builds its scene objects, follows them tick by tick, and ends them.
+#include "environment/hazards/flares_and_lights.h"
+#include "environment/hazards/scene_emitter_registry.h"
+#include "foundation/math/values.h"
+#include "network/events/object_events.h"
+#include "network/network_api.h"
+#include "physics/physics_scene_object.h"
+#include "platform/role.h"
+#include "scene/scene.h"
+#include "world_objects/movables/scene_object_movable.h"
+#include "world_objects/pseudo_objects/letting_go.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
+#include "world_objects/pseudo_objects/pseudo_object_live.h"
+
+// What the environment knows of a rod outlives the rod's unloading, and is saved apart from it.
+static mm_shared_ptr<c_env_drill_rod> find_or_add_drill_rod(c_scene_emitter_registry& registry, uint32_t object_id)
+{
+    for (const mm_shared_ptr<c_env_drill_rod>& rod : registry.drill_rods)
+    {
+        if (rod && rod->pseudo_id == object_id)
+            return rod;
+    }
+    return registry.drill_rods.emplace_back(new c_env_drill_rod);
+}
+
+static void update_drill_rod(c_env_drill_rod& rod, uint32_t object_id, const c_scene_object_movable& movable)
+{
+    const double end = movable.size.z / 2;
+    rod.pseudo_id = object_id;
+    rod.body = movable.body;
+    rod.segments = movable.segment_count;
+    rod.p1 = movable.transform * mm_vec3d{0, 0, -end};
+    rod.p2 = movable.transform * mm_vec3d{0, 0, end};
+}
+
+void c_pseudo_object::spawn_scene_objects(c_scene& scene)
+{
+    if (live)
+        destroy_scene_objects(scene);
+    live = std::make_unique<c_pseudo_object_live>(scene, *this);
+    follow_scene_objects();
+
+    if (is_material() && g_is_server)
+    {
+        material_piece = scene.env_data->add_object_point(get_position(), this);
+        material_piece->resource_type = is_known_material(item.uses) ? static_cast<uint32_t>(item.uses) : 0;
+    }
+    if (type == e_dynamic_object_type::drill_rod)
+    {
+        if (!drill_rod)
+            drill_rod = find_or_add_drill_rod(*scene.env_data, id);
+        drill_rod->destroy = false;
+        update_drill_rod(*drill_rod, id, *live->movable);
+    }
+}
+
+void c_pseudo_object::destroy_scene_objects(c_scene& scene)
+{
+    let_go_of({c_held_thing::object, id}, is_marked_for_removal() ? e_parting::for_good : e_parting::until_it_returns,
+              *scene.dynamics, *scene.physics);
+    if (drill_rod)
+        drill_rod->body = nullptr;
+    if (material_piece) // the registry lists it until its next update
+        std::exchange(material_piece, nullptr)->object = nullptr;
+    if (live && live->movable)
+        live->movable->release_physics(*scene.physics);
+    live.reset();
+}
+
+void c_pseudo_object::set_drill_segments(c_scene& scene, uint32_t count)
+{
+    if (type != e_dynamic_object_type::drill_rod)
+        return;
+    drill_segments = clamped(count, 1u, most_drill_segments);
+    if (drill_rod)
+        drill_rod->segments = drill_segments;
+    if (live) // a body keeps its shape
+        spawn_scene_objects(scene);
+}
+
+void c_pseudo_object::tick(c_scene& scene, mm_network_api& network)
+{
+    ++time_alive;
+    if (lifespan != 0 && time_alive > lifespan)
+        mark_for_removal();
+    if (type == e_dynamic_object_type::chaff)
+        burst_chaff(network);
+
+    live->update(scene);
+    follow_scene_objects();
+
+    if (material_piece)
+        material_piece->position = get_position();
+    if (drill_rod && live->movable)
+    {
+        update_drill_rod(*drill_rod, id, *live->movable);
+        if (drill_rod->destroy)
+            mark_for_removal();
+    }
+}
+
+void c_pseudo_object::burst_chaff(mm_network_api& network)
+{
+    constexpr uint32_t fuse_ticks = 30;
+    constexpr float cloud_ticks = 360;
+    if (time_alive <= fuse_ticks || std::exchange(fuse_fired, true))
+        return;
+    mark_for_removal();
+    if (g_is_server)
+        network.tell_all(
+            [&](c_event_list& events)
+            { record_sender<c_server_to_client_event_spawn_chaff>()(events, get_position(), cloud_ticks); });
+}
+
+void c_pseudo_object::follow_scene_objects()
+{
+    using e_flare_state = c_scene_flare::e_state;
+
+    live->get_local_bounds(bounds);
+    if (const c_scene_object_movable* const movable = live->movable.get())
+    {
+        transform = movable->transform;
+        movable_velocity = movable->body->linear_velocity;
+    }
+    if (const mm_shared_ptr<c_scene_fire_source>& fire = live->fire)
+    {
+        transform.columns[3].xyz = fire->position;
+        is_fire_lit = fire->is_lit;
+        fire_magnitude = fire->magnitude;
+        is_explosion_detonated = fire->is_explosion_detonated;
+    }
+    if (const mm_shared_ptr<c_scene_flare>& flare = live->flare)
+    {
+        if (e_flare_state(flare_state) == e_flare_state::igniting && flare->state == e_flare_state::waiting)
+            flare->state = e_flare_state::igniting;
+        flare_state = static_cast<int32_t>(flare->state);
+        if (flare->state == e_flare_state::spent)
+            mark_for_removal();
+    }
+    if (live->light && lifespan > 0)
+        live->light->intensity = max(1 - static_cast<float>(time_alive) / static_cast<float>(lifespan), 0.0f);
+}

@@ -1,0 +1,275 @@
+#include "world_objects/pseudo_objects/pseudo_object_live.h"
+
+#include <cfloat>
+
+#include "environment/hazards/flares_and_lights.h"
+#include "environment/hazards/scene_emitter_registry.h"
+#include "environment/weather/scene_weather.h"
+#include "foundation/io/archive.h"
+#include "foundation/math/rigid_transform.h"
+#include "foundation/math/values.h"
+#include "physics/physics_scene.h"
+#include "physics/physics_scene_object.h"
+#include "physics/physics_state.h"
+#include "scene/scene.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "world_objects/movables/scene_object_movable.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
+
+using e_type = e_dynamic_object_type;
+
+// ---- Which movable stands for a record ----
+
+static e_movable_type operator+(e_movable_type first, int32_t places)
+{
+    return e_movable_type(static_cast<int32_t>(first) + places);
+}
+
+e_movable_type get_material_movable_type(int32_t material)
+{
+    if (material == 0)
+        return e_movable_type::coal;
+    return is_known_material(material) ? e_movable_type::iron_ore + (material - 1) : e_movable_type::crate;
+}
+
+static e_movable_type get_cartridge_movable_type(int32_t cartridge, bool is_spent)
+{
+    constexpr int32_t machine_gun = 6, light = 7, battle = 12; // the last two are followed by two larger ones
+    if (cartridge == machine_gun)
+        return is_spent ? e_movable_type::machine_gun_casing : e_movable_type::machine_gun_cartridge;
+    if (cartridge >= light && cartridge <= light + 2)
+        return (is_spent ? e_movable_type::light_casing : e_movable_type::light_cartridge) + (cartridge - light);
+    if (cartridge >= battle && cartridge <= battle + 2)
+        return (is_spent ? e_movable_type::battle_casing : e_movable_type::battle_cartridge) + (cartridge - battle);
+    return e_movable_type::light_cartridge;
+}
+
+static e_movable_type get_item_movable_type(const c_item_data& item)
+{
+    // From each of these on the items and their movables follow each other.
+    struct run
+    {
+        c_item_data::e_item first_item;
+        e_movable_type first_type;
+    };
+    static constexpr run runs[] = {
+        {c_item_data::inventory_outfit_wep_bomb_disposal, e_movable_type::bomb_disposal_outfit},
+        {c_item_data::inventory_equipment_speargun_ammo, e_movable_type::speargun_ammo},
+        {c_item_data::inventory_equipment_c4, e_movable_type::bomb},
+        {c_item_data::inventory_outfit_diving, e_movable_type::diving_outfit},
+    };
+    switch (item.item)
+    {
+    case c_item_data::inventory_equipment_flaregun_ammo:
+        return e_movable_type::flaregun_ammo;
+    case c_item_data::inventory_equipment_flashlight:
+        return e_movable_type::flashlight;
+    case c_item_data::inventory_equipment_coal:
+        return get_material_movable_type(item.uses);
+    case c_item_data::inventory_equipment_speargun:
+        return item.uses > 0 ? e_movable_type::speargun : e_movable_type::unloaded_speargun;
+    default:
+        break;
+    }
+    for (const run& known : runs)
+    {
+        if (item.item >= known.first_item && item.item < c_item_data::item_count)
+            return known.first_type + (item.item - known.first_item);
+    }
+    return e_movable_type::binoculars;
+}
+
+static e_movable_type get_prop_movable_type(e_type type)
+{
+    static constexpr int32_t first_props[] = {0, 0, 0, 1, 2, 3, 19, 1, 1, 4, 5, 6, 1};
+    constexpr int32_t shift = 6; // of all later ones
+    const auto number = static_cast<int32_t>(type);
+    if (number < 0 || type >= e_type::flare)
+        return e_movable_type::crate;
+    return e_movable_type(number < std::ssize(first_props) ? first_props[number] : number - shift);
+}
+
+e_movable_type get_movable_type(const c_pseudo_object& record)
+{
+    switch (record.type)
+    {
+    case e_type::loot:
+        return record.loot_type == 1 ? e_movable_type::loot_chest : e_movable_type::loot_crate;
+    case e_type::flare:
+        return e_movable_type::flare;
+    case e_type::small_flare:
+        return e_movable_type::small_flare;
+    case e_type::big_flare:
+    case e_type::chaff:
+        return e_movable_type::big_flare;
+    case e_type::cartridge:
+        return get_cartridge_movable_type(record.weapon_cartridge_type, record.weapon_cartridge_spent);
+    case e_type::item:
+        return get_item_movable_type(record.item);
+    case e_type::bomb:
+        return e_movable_type::bomb;
+    case e_type::grenade:
+        return e_movable_type::grenade;
+    case e_type::coal:
+        return get_material_movable_type(record.item.uses);
+    case e_type::volcanic_rock:
+        return e_movable_type::volcanic_rock;
+    case e_type::glow_stick:
+        return e_movable_type::burning_glow_stick;
+    case e_type::drill_rod:
+        return e_movable_type::drill_rod;
+    default:
+        return get_prop_movable_type(record.type);
+    }
+}
+
+// ---- Building them. A record may come from a file or from a player: its numbers are brought to what a body can have
+// ----
+
+static float get_movable_scale(const c_pseudo_object& record)
+{
+    const bool has_one_size = record.is_flare() || record.type == e_type::chaff || record.type == e_type::glow_stick ||
+                              record.type == e_type::drill_rod ||
+                              (record.type == e_type::item && !record.is_material());
+    return has_one_size ? 1 : clamped(record.movable_scale, 0.01f, 100.0f);
+}
+
+static mm_vec3 limit_velocity(const mm_vec3& velocity)
+{
+    constexpr float fastest = 10000; // m/s
+    return {clamped(velocity.x, -fastest, fastest), clamped(velocity.y, -fastest, fastest),
+            clamped(velocity.z, -fastest, fastest)};
+}
+
+c_pseudo_object_live::c_pseudo_object_live(c_scene& scene, const c_pseudo_object& record)
+{
+    if (record.type == e_type::fire)
+        create_fire(scene, record);
+    else if (!record.is_living_thing())
+        create_movable(scene, record);
+
+    if (record.is_flare())
+        create_flare(scene, record);
+    else if (record.type == e_type::glow_stick)
+        light = scene.flares_and_lights->add_scene_light(movable->get_position(), record.flare_color);
+}
+
+c_pseudo_object_live::~c_pseudo_object_live() = default;
+
+void c_pseudo_object_live::create_movable(c_scene& scene, const c_pseudo_object& record)
+{
+    mm_physics_scene& physics = *scene.physics;
+    mm_mat4d placement = make_rigid_transform(record.transform);
+    placement.columns[3].xyz = limit_position(placement.columns[3].xyz);
+    movable = std::make_unique<c_scene_object_movable>(scene.movable_resources.get(), physics, placement, record.id,
+                                                       get_movable_type(record), get_movable_scale(record),
+                                                       record.drill_segments);
+    if (vec3_length_squared(record.movable_velocity) > FLT_EPSILON)
+        physics.set_linear_velocity(movable->body, limit_velocity(record.movable_velocity));
+    if (record.type != e_type::bomb)
+        return;
+    // One that sticks to nothing that moves stays where it was put.
+    const bool has_holder = record.bomb_vehicle_id != c_pseudo_object::no_id ||
+                            record.bomb_body_id != c_pseudo_object::no_id ||
+                            record.bomb_unique_id != c_pseudo_object::no_id;
+    physics.set_collision_flags(movable->body,
+                                physics_flag_no_contact_response | (has_holder ? 0 : physics_flag_static));
+}
+
+void c_pseudo_object_live::create_fire(c_scene& scene, const c_pseudo_object& record)
+{
+    fire = scene.env_data->create_fire_effect(record.fire_size);
+    fire->position = record.get_position();
+    fire->magnitude = record.fire_magnitude;
+    fire->parent_id = record.fire_vehicle_parent_id;
+    fire->relative_transform = record.parent_relative_transform;
+    fire->is_explosion_node = record.is_explosion;
+    fire->is_explosion_detonated = record.is_explosion_detonated;
+    fire->explosion_ignition_point = record.explosion_ignition_point;
+    fire->explosion_magnitude = record.explosion_magnitude;
+    fire->owner_id = static_cast<int32_t>(record.id);
+    set_fire_lit(fire, record.is_fire_lit);
+}
+
+void c_pseudo_object_live::create_flare(c_scene& scene, const c_pseudo_object& record)
+{
+    c_scene_flares_and_lights::flare_kind kind = {.is_smoke = true};
+    if (record.type != e_type::flare)
+        kind = {record.flare_smoke, record.flare_parachute, record.flare_infrared, record.type == e_type::small_flare};
+    flare = scene.flares_and_lights->add_flare(*scene.particles, movable->get_position(), record.flare_color,
+                                               c_scene_flare::e_state(record.flare_state), kind);
+}
+
+// ---- Their life ----
+
+void c_pseudo_object_live::update(c_scene& scene)
+{
+    constexpr float fade_in_a_tick = 0.005f;
+
+    if (movable)
+        movable->update_in_water(*scene.physics, *scene.particle_groups, *scene.ocean, scene.local_vehicles->hulls);
+    if (flare)
+    {
+        flare->position = movable->get_position();
+        flare->origin = movable->initial_transform.columns[3].xyz;
+        update_flare(*flare, *scene.physics, *movable->body, scene.weather->sample(flare->position).wind_velocity);
+    }
+    if (light)
+    {
+        light->position = movable->get_position();
+        light->origin = movable->initial_transform.columns[3].xyz;
+        light->fade_in = min(light->fade_in + fade_in_a_tick, 1.0f);
+    }
+    if (fire)
+        update_fire_attachment(*fire, *scene.local_vehicles);
+}
+
+void c_pseudo_object_live::set_position(mm_physics_scene& physics, const mm_vec3d& position)
+{
+    if (movable)
+        movable->set_position(physics, limit_position(position));
+    if (fire)
+        fire->position = position;
+}
+
+c_scene_object_movable* c_pseudo_object_live::get_drill_rod() const
+{
+    return movable && movable->type == e_movable_type::drill_rod ? movable.get() : nullptr;
+}
+
+bool c_pseudo_object_live::get_local_bounds(mm_aabb& bounds) const
+{
+    if (!movable && !fire)
+        return false;
+    const mm_vec3d half = movable ? vec3d_init_from_vec3(movable->size / 2) : mm_vec3d{0.5, 0.5, 0.5};
+    bounds = {-half, half};
+    return true;
+}
+
+static void serialize_live_movable_state(mm_archive& archive, mm_physics_scene& physics,
+                                         c_scene_object_movable& movable)
+{
+    serialize_rigid_body_state(archive, "physics", physics, *movable.body);
+}
+
+static void serialize_live_fire_state(mm_archive& archive, c_scene_fire_source& fire)
+{
+    archive.serialize("magnitude", fire.magnitude);
+    archive.serialize("size", fire.size);
+    archive.serialize("ignition", fire.ignition);
+    archive.serialize("is_lit", fire.is_lit);
+    archive.serialize("relative_transform", fire.relative_transform);
+    archive.serialize("parent_id", fire.parent_id);
+    archive.serialize("is_explosion_node", fire.is_explosion_node);
+    archive.serialize("is_explosion_detonated", fire.is_explosion_detonated);
+    archive.serialize("explosion_ignition_point", fire.explosion_ignition_point);
+    archive.serialize("explosion_magnitude", fire.explosion_magnitude);
+}
+
+void c_pseudo_object_live::serialize_state(mm_archive& archive, mm_physics_scene& physics)
+{
+    if (movable)
+        serialize_live_movable_state(archive, physics, *movable);
+    else if (fire)
+        serialize_live_fire_state(archive, *fire);
+}

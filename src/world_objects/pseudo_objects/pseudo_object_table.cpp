@@ -1,0 +1,315 @@
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
+
+#include "foundation/io/archive.h"
+#include "foundation/math/random.h"
+#include "physics/physics_scene_object.h"
+#include "platform/role.h"
+#include "platform/settings/content_packs.h"
+#include "scene/scene.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "wildlife/creature_definition.h"
+#include "world_objects/movables/scene_object_movable.h"
+#include "world_objects/pseudo_objects/pseudo_object_live.h"
+
+c_pseudo_object_table::c_pseudo_object_table() : tree({0, 0, 0}, 1024, 4) {}
+
+c_pseudo_object_table::~c_pseudo_object_table() = default;
+
+uint32_t c_pseudo_object_table::lower_bound(uint32_t id) const
+{
+    uint32_t low = 0;
+    for (uint32_t high = objects.size(); low < high;)
+    {
+        const uint32_t middle = low + (high - low) / 2;
+        if (objects[middle]->id < id)
+            low = middle + 1;
+        else
+            high = middle;
+    }
+    return low;
+}
+
+c_pseudo_object* c_pseudo_object_table::find_object(uint32_t id) const
+{
+    const uint32_t position = lower_bound(id);
+    return position < objects.size() && objects[position]->id == id ? objects[position].get() : nullptr;
+}
+
+c_scene_object* c_pseudo_object_table::find_live_object(uint32_t id) const
+{
+    const c_pseudo_object* const object = find_object(id);
+    return object && object->state == e_pseudo_object_state::live ? object->live->movable.get() : nullptr;
+}
+
+c_pseudo_object& c_pseudo_object_table::add_object(const mm_mat4d& transform, e_dynamic_object_type type)
+{
+    return *objects.push_back(std::make_unique<c_pseudo_object>(++object_counter, transform, type));
+}
+
+c_pseudo_object* c_pseudo_object_table::spawn_object(const mm_mat4d& transform, e_dynamic_object_type type)
+{
+    if (type < e_dynamic_object_type::none || type > e_dynamic_object_type::last)
+        return nullptr;
+    c_pseudo_object& object = add_object(transform, type);
+    register_object(object);
+    return &object;
+}
+
+c_pseudo_object& c_pseudo_object_table::spawn_character(const mm_mat4d& transform, int32_t char_type,
+                                                        int32_t char_outfit, uint32_t char_color_seed,
+                                                        const mm_vec2& orientation)
+{
+    c_pseudo_object& object = add_object(transform, e_dynamic_object_type::character);
+    object.char_type = char_type;
+    object.char_outfit = char_outfit;
+    object.char_color_seed = char_color_seed;
+    object.char_orientation = orientation;
+    object.visual_data.is_male = mm_rand() % 2 == 1;
+    const mm_vec3d& forward = transform.columns[2].xyz;
+    object.char_tail_offset = {static_cast<float>(-forward.x), static_cast<float>(-forward.y),
+                               static_cast<float>(-forward.z)};
+    register_object(object);
+    return object;
+}
+
+static float limit_living_scale(float scale)
+{
+    constexpr float smallest = 0.01f, largest = 100;
+    return scale > smallest ? std::min(scale, largest) : smallest;
+}
+
+c_pseudo_object* c_pseudo_object_table::spawn_animal(float scale, const mm_mat4d& transform, int32_t kind)
+{
+    if (kind != 0 && kind != 1 && kind != 4)
+        return nullptr;
+    scale = limit_living_scale(scale);
+    float health = scale * (kind == 1 ? 5000 : kind == 4 ? 40000 : 500);
+    if (kind == 0 && scale > 10)
+        health *= 5;
+
+    c_pseudo_object& object = add_object(transform, e_dynamic_object_type::animal);
+    object.pseudo_health = object.pseudo_max_health = object.base_health = health;
+    object.animal_type = kind;
+    object.animal_scale = scale;
+    register_object(object);
+    return &object;
+}
+
+c_pseudo_object* c_pseudo_object_table::spawn_creature(float scale, const mm_mat4d& transform, int32_t creature_type)
+{
+    const c_creature_definition* const definition = get_creature_definition(creature_type);
+    if (!definition || !is_arid_content_enabled())
+        return nullptr;
+    c_pseudo_object* const object = spawn_object(transform, e_dynamic_object_type::creature);
+    object->creature_type = creature_type;
+    object->creature_scale = limit_living_scale(scale);
+    object->pseudo_health = object->pseudo_max_health = object->base_health =
+        definition->health * 100 * object->creature_scale;
+    return object;
+}
+
+void c_pseudo_object_table::register_object(c_pseudo_object& object)
+{
+    constexpr mm_vec3d reach = {10, 10, 10};
+    const mm_vec3d& position = object.get_position();
+    object.octree_leaf = tree.insert(position - reach, position + reach, &object);
+}
+
+void c_pseudo_object_table::unregister_object(c_pseudo_object& object)
+{
+    if (object.octree_leaf)
+        tree.remove(std::exchange(object.octree_leaf, nullptr));
+}
+
+void c_pseudo_object_table::move_object(c_pseudo_object& object, const mm_vec3d& position)
+{
+    const bool is_registered = object.octree_leaf != nullptr;
+    unregister_object(object);
+    object.transform.columns[3].xyz = position;
+    if (is_registered)
+        register_object(object);
+}
+
+void c_pseudo_object_table::register_all()
+{
+    for (const std::unique_ptr<c_pseudo_object>& object : objects)
+    {
+        if (g_is_dedicated_server && object->type == e_dynamic_object_type::character && object->char_type == 0)
+            object->char_type = 1;
+        unregister_object(*object);
+        register_object(*object);
+    }
+}
+
+void c_pseudo_object_table::make_live(c_scene& scene, c_pseudo_object& object)
+{
+    mm_assert(!object.octree_leaf && object.state != e_pseudo_object_state::live);
+    object.spawn_scene_objects(scene);
+    object.state = e_pseudo_object_state::live;
+    live_objects.push_back(&object);
+}
+
+void c_pseudo_object_table::make_live_on_client(c_scene& scene, c_pseudo_object& object)
+{
+    if (!g_is_server && object.state == e_pseudo_object_state::dormant)
+        make_live(scene, object);
+}
+
+void c_pseudo_object_table::query_box(mm_ring_queue<c_pseudo_object*>& result, const mm_vec3d& min,
+                                      const mm_vec3d& max) const
+{
+    mm_ring_queue<mm_loose_octree<c_pseudo_object*>::item*> found;
+    tree.query_box(found, min, max);
+    for (const auto* item : found)
+        result.push_back(item->payload);
+}
+
+void c_pseudo_object_table::remove_object(c_scene& scene, uint32_t id)
+{
+    const uint32_t position = lower_bound(id);
+    if (position >= objects.size() || objects[position]->id != id)
+        return;
+    c_pseudo_object& object = *objects[position];
+    live_objects.remove_value(&object);
+    unregister_object(object);
+    object.mark_for_removal();
+    object.destroy_scene_objects(scene);
+    objects.remove_at(position);
+}
+
+void c_pseudo_object_table::update_live_objects(c_scene& scene, mm_network_api& network)
+{
+    for (uint32_t i = 0; i < live_objects.size(); ++i)
+        live_objects[i]->tick(scene, network);
+    attach_pending_bombs(scene);
+}
+
+static void attach_object_to_vehicle(c_scene& scene, const c_pseudo_object& bomb)
+{
+    const c_scene_vehicle* const vehicle = scene.local_vehicles->find_vehicle(bomb.bomb_vehicle_id);
+    const c_scene_vehicle_body* const body = vehicle ? vehicle->find_body_by_id(bomb.bomb_body_id) : nullptr;
+    if (!body || !body->physics_object)
+        return;
+    bomb.live->set_position(*scene.physics,
+                            body->physics_object->transform * vec3d_init_from_vec3(bomb.bomb_body_offset));
+    bomb.live->movable->attach(*scene.physics, *body->physics_object);
+}
+
+static void attach_object_to_object(c_scene& scene, const c_pseudo_object& bomb)
+{
+    c_scene_object* const holder = scene.dynamics->find_live_object(bomb.bomb_unique_id);
+    const c_scene_object_movable* const movable = holder ? holder->as_movable() : nullptr;
+    if (movable && bomb.bomb_unique_id != bomb.id)
+        bomb.live->movable->attach(*scene.physics, *movable->body);
+}
+
+// A bomb's holder may come into the world later than the bomb, and come again after it was unloaded.
+void c_pseudo_object_table::attach_pending_bombs(c_scene& scene)
+{
+    for (const c_pseudo_object* const object : live_objects)
+    {
+        if (object->type != e_dynamic_object_type::bomb || object->marked_for_removal || !object->live->movable ||
+            object->live->movable->is_attached())
+            continue;
+        if (object->is_bomb_on_vehicle())
+            attach_object_to_vehicle(scene, *object);
+        else
+            attach_object_to_object(scene, *object);
+    }
+}
+
+static void read_object(c_pseudo_object& object, const mm_buffer& data)
+{
+    mm_archive archive(e_archive_format::binary, false);
+    archive.load_buffer(data);
+    object.serialize(archive);
+}
+
+c_pseudo_object& c_pseudo_object_table::apply_object_data(uint32_t id, const mm_buffer& data)
+{
+    if (c_pseudo_object* known = find_object(id))
+        return *known;
+    auto object = std::make_unique<c_pseudo_object>();
+    read_object(*object, data);
+    object->id = id;
+    c_pseudo_object& added = *object;
+    objects.push_back(std::move(object));
+    for (uint32_t i = objects.size() - 1; i > 0 && objects[i - 1]->id > id; --i)
+        std::swap(objects[i - 1], objects[i]);
+    object_counter = std::max(object_counter, id);
+    if (g_is_server)
+        register_object(added);
+    return added;
+}
+
+void c_pseudo_object_table::read_object_data(uint32_t id, const mm_buffer& data)
+{
+    if (c_pseudo_object* object = find_object(id))
+    {
+        read_object(*object, data);
+        object->id = id;
+    }
+}
+
+void c_pseudo_object_table::apply_physics_sync(mm_physics_scene& physics, uint32_t id, const mm_buffer& state)
+{
+    const c_pseudo_object* const object = find_object(id);
+    if (!object || !object->live)
+        return;
+    mm_archive archive(e_archive_format::binary, false);
+    archive.load_buffer(state);
+    object->live->serialize_state(archive, physics);
+}
+
+void c_pseudo_object_table::serialize(mm_archive& archive)
+{
+    archive.serialize("object_counter", object_counter);
+    if (archive.is_writing())
+    {
+        mm_ring_queue<c_pseudo_object*> kept;
+        for (const std::unique_ptr<c_pseudo_object>& object : objects)
+        {
+            if (archive.is_binary() || !object->is_marked_for_removal())
+                kept.push_back(object.get());
+        }
+        archive.serialize_items("pseudo_data", "object", kept.size(), [&](uint32_t i) { kept[i]->serialize(archive); });
+        return;
+    }
+
+    for (const std::unique_ptr<c_pseudo_object>& object : objects)
+        unregister_object(*object);
+    live_objects.clear();
+    objects.clear();
+    archive.serialize_items("pseudo_data", "object", 0,
+                            [&](uint32_t)
+                            { objects.push_back(std::make_unique<c_pseudo_object>())->serialize(archive); });
+    sort_after_load();
+}
+
+// Every look-up needs ascending ids without doubles, and every later id must be a new one. Which of a file's ids can be
+// kept is decided in the order of the numbers: what follows the highest usable one gets the next.
+void c_pseudo_object_table::sort_after_load()
+{
+    constexpr uint32_t highest_usable = UINT32_MAX / 2; // leaves as many for new objects
+    std::stable_sort(objects.begin(), objects.end(), [](const auto& a, const auto& b) { return a->id < b->id; });
+    if (object_counter > highest_usable)
+        object_counter = 0;
+
+    mm_ring_queue<std::unique_ptr<c_pseudo_object>> without_id;
+    mm_ring_queue<std::unique_ptr<c_pseudo_object>> sorted;
+    for (std::unique_ptr<c_pseudo_object>& object : objects)
+    {
+        const bool is_usable =
+            object->id != 0 && object->id <= highest_usable && (sorted.empty() || sorted.back()->id != object->id);
+        (is_usable ? sorted : without_id).push_back(std::move(object));
+    }
+    if (!sorted.empty())
+        object_counter = std::max(object_counter, sorted.back()->id);
+    for (std::unique_ptr<c_pseudo_object>& object : without_id)
+    {
+        object->id = ++object_counter;
+        sorted.push_back(std::move(object));
+    }
+    objects = std::move(sorted);
+}

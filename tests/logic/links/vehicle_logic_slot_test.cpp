@@ -1,0 +1,106 @@
+#include "logic/links/vehicle_logic_slot.h"
+#include "support/record_copy.h"
+
+#include <limits>
+
+TEST(vehicle_logic_slot, an_output_feeds_the_inputs_of_its_own_type)
+{
+    c_vehicle_logic_slot_output_f32 output;
+    c_vehicle_logic_slot_input_f32 number;
+    c_vehicle_logic_slot_input_bool on_off;
+    output.add_connection(&number);
+    output.add_connection(&on_off);
+    output.value = 2.5f;
+    output.push_value();
+    EXPECT_EQ(number.value, 2.5f);
+    EXPECT_FALSE(on_off.value);
+
+    output.value = std::numeric_limits<float>::infinity();
+    output.push_value();
+    EXPECT_EQ(number.value, 0);
+
+    output.value = 1;
+    output.remove_connection(&number);
+    output.push_value();
+    EXPECT_EQ(number.value, 0);
+}
+
+TEST(vehicle_logic_slot, composite_numbers_arrive_bit_for_bit)
+{
+    c_vehicle_logic_slot_output_composite output;
+    c_vehicle_logic_slot_input_composite input;
+    output.add_connection(&input);
+    const float packed = std::bit_cast<float>(0x7FC01234u); // not a number
+    output.value.channels[31] = packed;
+    output.value.set_bool(31, true);
+    output.push_value();
+    EXPECT_EQ(std::bit_cast<uint32_t>(input.value.channels[31]), 0x7FC01234u);
+    EXPECT_EQ(input.value.get_number(31), 0);
+    EXPECT_EQ(input.value.mask, 0x80000000u);
+    EXPECT_FALSE(input.value.get_bool(32));
+}
+
+TEST(vehicle_logic_slot, a_connection_that_was_added_twice_is_removed_once)
+{
+    c_vehicle_logic_slot_output_bool output;
+    c_vehicle_logic_slot_input_bool inputs[3];
+    for (auto& input : inputs)
+        output.add_connection(&input);
+    output.add_connection(&inputs[0]);
+    output.remove_connection(&inputs[0]); // the last one, which is the same, takes its place
+    EXPECT_EQ(output.connections, (mm_ring_queue<c_vehicle_logic_slot*>{&inputs[0], &inputs[1], &inputs[2]}));
+    output.remove_connection(&inputs[0]);
+    EXPECT_EQ(output.connections, (mm_ring_queue<c_vehicle_logic_slot*>{&inputs[2], &inputs[1]}));
+}
+
+TEST(vehicle_logic_slot, a_picture_takes_each_script_once_and_32_in_all)
+{
+    c_vehicle_logic_data_video video;
+    for (uint32_t script = 1; script <= 32; ++script)
+        video.add_draw_source(7, script);
+    EXPECT_EQ(video.draw_source_count, 32u);
+    EXPECT_FALSE(video.draw_sources_full);
+    video.add_draw_source(7, 33);
+    EXPECT_TRUE(video.draw_sources_full);
+
+    c_vehicle_logic_data_video looped;
+    looped.add_draw_source(7, 1);
+    looped.add_draw_source(7, 1);
+    looped.add_draw_source(7, 2); // a full picture takes no more, though there is room
+    EXPECT_TRUE(looped.draw_sources_full);
+    EXPECT_EQ(looped.draw_source_count, 1u);
+}
+
+// Every kind of slot comes back from both forms, pictures and voices without their value.
+TEST(vehicle_logic_slot, slots_survive_files)
+{
+    for (const e_archive_format format : {e_archive_format::xml, e_archive_format::binary})
+    {
+        const auto copy = [&](c_vehicle_logic_slot& from, c_vehicle_logic_slot& to)
+        {
+            from.editor_connected = 5;
+            read_record(format, write_record(format, from), to);
+            EXPECT_EQ(to.editor_connected, 5u);
+        };
+        c_vehicle_logic_slot_output_bool on_off, on_off_copy;
+        on_off.value = true;
+        copy(on_off, on_off_copy);
+        EXPECT_TRUE(on_off_copy.value);
+
+        c_vehicle_logic_slot_input_f32 number, number_copy;
+        number.value = -12.5f;
+        copy(number, number_copy);
+        EXPECT_EQ(number_copy.value, -12.5f);
+
+        c_vehicle_logic_slot_output_composite composite, composite_copy;
+        composite.value.mask = 9;
+        composite.value.channels[9] = 0.25f;
+        copy(composite, composite_copy);
+        EXPECT_EQ(composite_copy.value, composite.value);
+
+        c_vehicle_logic_slot_output_audio voices, voices_copy;
+        voices.value.samples = {4, 5};
+        copy(voices, voices_copy);
+        EXPECT_TRUE(voices_copy.value.samples.empty());
+    }
+}

@@ -1,0 +1,69 @@
+#include "logic/microprocessor/components/microprocessor_component_lua_script.h"
+
+#include "platform/platform.h"
+#include "serialisation/vehicle_serialize_context.h"
+#include "support/record_copy.h"
+#include "vehicle/framework/component_tick.h"
+
+struct c_script_component final : c_microprocessor_component_lua_script
+{
+    uint32_t get_type() const override { return 56; }
+};
+
+// Longer than XML keeps of other texts, so that it must not be cut.
+TEST(microprocessor_component_lua_script, keeps_its_text_in_both_forms)
+{
+    const c_vehicle_serialize_context context = {.flags = 5};
+    for (const e_archive_format format : {e_archive_format::xml, e_archive_format::binary})
+    {
+        c_script_component written, read;
+        written.script_text = std::string(8000, 'x') + "\n-- <end> \"";
+        read_record(format, write_record(format, written, context), read, context);
+        EXPECT_EQ(read.script_text, written.script_text);
+    }
+}
+
+// A picture passes through two scripts; the second also gets what the first one counts.
+TEST(microprocessor_component_lua_script, scripts_are_entered_on_their_picture_and_pass_data_on)
+{
+    mm_platform platform;
+    static uint64_t unread[64]; // stands for what no script reads
+    const auto any = [&]<class type>(type*) -> type& { return *reinterpret_cast<type*>(unread); };
+    const auto account = std::make_shared<c_script_account>();
+    const c_component_tick context = {.physics = any((mm_physics_scene*)nullptr),
+                                      .body_object = any((mm_physics_scene_object*)nullptr),
+                                      .droplets = any((mm_ring_queue<c_particle_droplet>*)nullptr),
+                                      .water_trails = any((c_particle_water_trail_list*)nullptr),
+                                      .ocean = any((c_scene_ocean*)nullptr),
+                                      .weather = any((c_scene_weather*)nullptr),
+                                      .clock = any((c_world_clock*)nullptr),
+                                      .emitters = any((c_scene_emitter_registry*)nullptr),
+                                      .network = any((mm_network_api*)nullptr),
+                                      .platform = platform,
+                                      .script_account = account};
+    c_script_component first, second;
+    first.script_text = second.script_text =
+        "n = 0 function onTick() n = n + 1 output.setNumber(1, n) output.setNumber(2, input.getNumber(1)) end";
+    second.data_input.set_link(&first.data_output);
+    second.video_input.set_link(&first.video_output);
+    first.attach({.context_value = 8});
+    second.attach({.context_value = 9});
+    for (int tick = 0; tick < 3; ++tick)
+    {
+        for (c_script_component* component : {&first, &second})
+            for (c_microprocessor_logic_node_input* input : component->inputs)
+                input->latch();
+        first.tick(context);
+        second.tick(context);
+    }
+    EXPECT_EQ(second.data_output.value.channels[0], 3);
+    EXPECT_EQ(second.data_output.value.channels[1], 2); // what the first one counted a tick before
+    const c_vehicle_logic_data_video& video = second.video_output.value;
+    ASSERT_EQ(video.draw_source_count, 2u);
+    EXPECT_EQ(video.draw_sources[0], (c_vehicle_logic_data_video::c_draw_source{8, first.script.number}));
+    EXPECT_EQ(video.draw_sources[1], (c_vehicle_logic_data_video::c_draw_source{9, second.script.number}));
+    EXPECT_GT(account->get_memory_taken(), 0u);
+    first.detach();
+    second.detach();
+    EXPECT_EQ(account->get_memory_taken(), 0u);
+}

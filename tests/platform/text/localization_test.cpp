@@ -1,0 +1,105 @@
+#include "platform/text/localization.h"
+
+#include "foundation/io/file_system.h"
+#include "support/test_folder.h"
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <fstream>
+
+// A working folder of its own, with definition files, and the texts filled from there.
+class localization : public testing::Test
+{
+protected:
+    localization()
+    {
+        std::filesystem::create_directories(folder.path + "/" + definitions);
+        std::filesystem::current_path(folder.path);
+    }
+    ~localization()
+    {
+        std::filesystem::current_path(previous_folder);
+        get_localization_table().keyed_texts.clear();
+    }
+
+    void add_file(const std::string& name, const char* text) { std::ofstream(definitions + name) << text; }
+
+    const std::string definitions = "rom/data/definitions/";
+    const std::filesystem::path previous_folder = std::filesystem::current_path();
+    test_folder folder;
+    mm_file_system file_system;
+};
+
+TEST_F(localization, puts_arguments_in_the_places_of_the_placeholders)
+{
+    fill_localization_table(file_system);
+    EXPECT_EQ(get_localized_text(1834), "Vehicle editing is disabled by server settings.");
+    EXPECT_EQ(get_localized_text(1883), "");
+    EXPECT_EQ(get_localized_text(2402), "");
+    EXPECT_EQ(get_localized_text(UINT32_MAX), "");
+
+    EXPECT_EQ(get_localized_text_arg(5, "Ann"), "Ann has joined the game");
+    EXPECT_EQ(get_localized_text_arg(3, "7"), "There are 7 players connected");
+    EXPECT_EQ(get_localized_text_arg(2, "Ann"), "Joined");
+    EXPECT_EQ(get_localized_text_arg(973, "Zoom"), "Zoom is bound to [###]");
+
+    EXPECT_EQ(get_localized_text_args(973, "Zoom", "rmb"), "Zoom is bound to [rmb]");
+    EXPECT_EQ(get_localized_text_args(5, "Ann", "Bob"), "Ann has joined the game");
+    EXPECT_EQ(get_localized_text_args(973, "a###b", "rmb"), "armbb is bound to [###]");
+}
+
+TEST_F(localization, reads_the_texts_of_component_definitions)
+{
+    add_file("01_block.xml", R"(<definition name="Block"><logic_nodes><logic_node label="In"/>
+        <logic_node label="Out" description="d"/></logic_nodes></definition>)");
+    add_file("seat.v2.xml", R"(<definition name="Seat"><tooltip_properties description="Long"/></definition>)");
+    add_file("nameless.xml", R"(<definition><tooltip_properties short_description="Short"/></definition>)");
+    add_file("other.xml", R"(<vehicle name="Not a definition"/>)");
+    add_file("broken.xml", R"(<definition name="Broken">)");
+    add_file("no_extension", R"(<definition name="Skipped"/>)");
+    fill_localization_table(file_system);
+    fill_localization_table(file_system); // replaces, adds nothing twice
+
+    const std::pair<const char*, const char*> cases[] = {
+        {"def_01_block_name", "Block"},
+        {"def_01_block_node0_label", "In"},
+        {"def_01_block_node0_desc", ""},
+        {"def_01_block_node1_label", "Out"},
+        {"def_01_block_node1_desc", "d"},
+        {"def_01_block_node2_label", "def_01_block_node2_label"},
+        {"def_01_block_desc", "def_01_block_desc"},
+        {"def_seat.v2_name", "Seat"},
+        {"def_seat.v2_desc", "Long"},
+        {"def_seat.v2_s_desc", ""},
+        {"def_nameless_name", "def_nameless_name"},
+        {"def_nameless_s_desc", "Short"},
+        {"def_other_name", "def_other_name"},
+        {"def_broken_name", "def_broken_name"},
+        {"def_no_extension_name", "def_no_extension_name"},
+        {"DEF_01_BLOCK_NAME", "DEF_01_BLOCK_NAME"},
+    };
+    for (const auto& [key, text] : cases)
+        EXPECT_EQ(translate_text(key), text) << key;
+    EXPECT_EQ(get_localization_table().keyed_texts.size(), 10u);
+}
+
+TEST_F(localization, prefers_translations)
+{
+    fill_localization_table(file_system);
+    mm_localization_table& table = get_localization_table();
+    table.entries[2].translation = "Beigetreten";
+    table.entries[4].translation = "";
+    EXPECT_EQ(get_localized_text(2), "Beigetreten");
+    EXPECT_EQ(get_localized_text(4), "Player Joined");
+
+    table.add_text_translation("greeting", "Hello");
+    table.add_text_translation("greeting", "Later ones don't count");
+    EXPECT_EQ(translate_text("greeting"), "Hello");
+    table.keyed_texts[0].translation = "Hallo";
+    EXPECT_EQ(translate_text("greeting"), "Hallo");
+
+    fill_localization_table(file_system);
+    EXPECT_EQ(get_localized_text(2), "Joined");
+    EXPECT_EQ(translate_text("greeting"), "greeting");
+}

@@ -1,0 +1,124 @@
+#include "render/base/ui/ui.h"
+
+#include "platform/platform.h"
+#include "render/base/resources/resource_manager.h"
+
+#include <cmath>
+
+struct button_element final : mm_ui_element
+{
+    using mm_ui_element::mm_ui_element;
+    mm_ui_element* find_element_at(mm_vec2 point) override
+    {
+        return point.x >= 0 && point.y >= 0 && point.x < size.x && point.y < size.y ? this : nullptr;
+    }
+    bool opens_navigation_entry() const override { return true; }
+    bool is_navigation_target() const override { return true; }
+    void on_press(mm_ui_draw_context& ui, mm_vec2 point) override
+    {
+        pressed_at = point;
+        heard += "press ";
+        if (closes_on_press)
+            parent->remove_child(ui, *this);
+    }
+    void on_release(mm_ui_draw_context& ui, mm_vec2 point) override { heard += "release "; }
+    void on_select_end(mm_ui_draw_context& ui) override { heard += "end "; }
+
+    mm_vec2 pressed_at;
+    std::string heard;
+    bool closes_on_press = false;
+};
+
+struct interface_root
+{
+    explicit interface_root(float aspect)
+    {
+        platform.aspect_ratio = aspect;
+        ui.render();
+    }
+
+    // A square of 0.2 units; the middle of the screen is at 0, 0.
+    button_element& add_button(mm_vec2 centre)
+    {
+        return ui.add_child(ui.context,
+                            std::make_unique<button_element>(centre, mm_vec2{0.2f, 0.2f}, e_ui_anchor::centre));
+    }
+
+    mm_platform platform;
+    mm_resource_manager resources;
+    mm_ui ui = {platform, resources, nullptr};
+};
+
+TEST(ui, gives_press_and_release_to_the_element_that_was_pressed)
+{
+    for (const float aspect : {16.0f / 9, 9.0f / 16})
+    {
+        interface_root root(aspect);
+        EXPECT_FLOAT_EQ(std::min(root.ui.size.x, root.ui.size.y), 2);
+        EXPECT_FLOAT_EQ(root.ui.size.x / root.ui.size.y, aspect);
+        button_element &a = root.add_button({0, 0}), &b = root.add_button({0, 0.5f});
+        const mm_vec2 above = {0, -0.5f * 2 / root.ui.size.y}; // the pointer's y grows downwards
+        EXPECT_FALSE(root.ui.handle_mouse_move({0, 0}, {}, 0));
+        EXPECT_TRUE(a.is_hovered);
+        EXPECT_TRUE(root.ui.handle_mouse_button({0, 0}, 0, 1));
+        EXPECT_NEAR(a.pressed_at.x, 0.1f, 1e-6f);
+        EXPECT_NEAR(a.pressed_at.y, 0.1f, 1e-6f);
+        EXPECT_TRUE(root.ui.handle_mouse_move(above, {}, 0)); // a drag
+        EXPECT_FALSE(b.is_hovered);
+        EXPECT_TRUE(root.ui.handle_mouse_button(above, 0, 0));
+        EXPECT_EQ(a.heard, "press release ");
+        EXPECT_FALSE(a.is_hovered);
+        root.ui.handle_mouse_move(above, {}, 0);
+        EXPECT_TRUE(root.ui.handle_mouse_button(above, 0, 1));
+        EXPECT_EQ(a.heard, "press release end ");
+        EXPECT_EQ(b.heard, "press ");
+        EXPECT_FALSE(root.ui.handle_mouse_button(above, 1, 1)); // another button ends the choice
+        EXPECT_EQ(root.ui.context.focus_element, nullptr);
+    }
+}
+
+TEST(ui, forgets_a_button_that_closes_itself)
+{
+    interface_root root(1);
+    root.add_button({0, 0}).closes_on_press = true;
+    root.ui.handle_mouse_move({0, 0}, {}, 0);
+    root.ui.handle_mouse_button({0, 0}, 0, 1);
+    EXPECT_EQ(root.ui.context.focus_element, nullptr);
+    EXPECT_EQ(root.ui.context.hover_element, nullptr);
+    EXPECT_FALSE(root.ui.handle_mouse_button({0, 0}, 0, 0));
+}
+
+TEST(ui, steps_with_the_stick_once_a_deflection)
+{
+    interface_root root(2);
+    button_element &middle = root.add_button({0, 0}), &up = root.add_button({0, 0.5f});
+    button_element &right = root.add_button({0.5f, 0}), &far_left = root.add_button({-1.6f, 0.6f});
+    const auto push = [&](float degrees) // clockwise, from the top
+    {
+        const float angle = degrees * 3.14159265f / 180;
+        return root.ui.handle_gamepad_axes({std::sin(angle), -std::cos(angle)});
+    };
+    const struct
+    {
+        float degrees;
+        const button_element* chosen;
+    } cases[] = {{0, &up}, {44, &up}, {46, &right}, {134, &right}, {-90, &far_left}, {180, &middle}};
+    for (const auto& [degrees, chosen] : cases)
+    {
+        root.ui.context.hover_element = &middle;
+        root.ui.handle_gamepad_axes({});
+        push(degrees);
+        EXPECT_EQ(root.ui.context.hover_element, chosen) << degrees;
+        push(degrees);
+        EXPECT_EQ(root.ui.context.hover_element, chosen) << "held";
+    }
+
+    // With the next update a controller has something to choose from.
+    root.ui.context.hover_element = nullptr;
+    root.ui.update(100);
+    EXPECT_EQ(root.ui.context.hover_element, &middle);
+    EXPECT_TRUE(root.ui.handle_gamepad_buttons(ui_gamepad_select, 0, 0, 1));
+    EXPECT_TRUE(root.ui.handle_gamepad_buttons(ui_gamepad_select, 0, 0, 0));
+    EXPECT_EQ(middle.heard, "press release ");
+    EXPECT_FALSE(root.ui.handle_gamepad_buttons(ui_gamepad_back, 0, 1, 1));
+}

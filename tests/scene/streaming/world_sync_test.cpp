@@ -1,0 +1,197 @@
+#include "foundation/io/file_system.h"
+#include "network/events/map_events.h"
+#include "network/events/object_events.h"
+#include "network/events/session_events.h"
+#include "network/messages/messages.h"
+#include "network/network_api.h"
+#include "platform/role.h"
+#include "scene/scene.h"
+#include "scene/streaming/world_sync.h"
+#include "scripting/addons/addon_spawned_component.h"
+#include "support/test_addon.h"
+#include "support/test_folder.h"
+#include "support/values.h"
+#include "tiles/tile_streaming_manager.h"
+#include "vehicle/assembly/vehicle_files.h"
+#include "vehicle/assembly/vehicle_record_list.h"
+#include "world_objects/pseudo_objects/pseudo_object_live.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
+
+namespace
+{
+
+// A world with one player, who starts at its middle.
+class world_sync : public testing::Test
+{
+protected:
+    world_sync()
+    {
+        g_is_server = g_is_dedicated_server = true;
+        server_directory_override() = folder.path + "/";
+        player.character = &scene.dynamics->spawn_character(at(0), 0, 0, 0, {});
+        scene.dynamics->unregister_object(*player.character);
+        scene.dynamics->make_live(scene, *player.character);
+        player.state = mm_network_peer::joined;
+        run(1); // the first search
+        heard.clear();
+    }
+    ~world_sync() override
+    {
+        g_is_server = g_is_dedicated_server = false;
+        server_directory_override() = mm_string();
+    }
+
+    void run(int updates)
+    {
+        for (int i = 0; i < updates; ++i)
+        {
+            player.open_update(0, 16);
+            scene.tiles->update_player_tiles(network);
+            scene.range_table->update(scene, files, network);
+            for (const auto& event : *player.get_events())
+                heard.push_back(get_event_name(static_cast<uint32_t>(event->type_id)));
+            player.update_message = nullptr;
+            player.list_queue.clear();
+        }
+    }
+    // Long enough for a search.
+    void run_search() { run(61); }
+
+    void go_to(double x) { player.sync_position = {x, 0, 0}; }
+    bool is_live(uint32_t id) const
+    {
+        const c_pseudo_object* object = scene.dynamics->find_object(id);
+        return object && object->state == e_pseudo_object_state::live;
+    }
+    uint32_t spawn(double x, bool discard = false)
+    {
+        c_pseudo_object& object = *scene.dynamics->spawn_object(at(x), e_dynamic_object_type::loot);
+        object.is_discard = discard;
+        object.bounds = {{-1, -1, -1}, {1, 1, 1}};
+        return object.id;
+    }
+
+    test_folder folder;
+    mm_file_system files;
+    mm_network_api network;
+    mm_network_peer& player = network.add_peer(1, 42);
+    c_scene scene;
+    std::vector<std::string> heard; // the names of the events that the player got
+};
+
+} // namespace
+
+TEST_F(world_sync, loads_what_is_near_and_keeps_it_until_it_is_left_behind)
+{
+    const uint32_t near = spawn(1000);
+    const uint32_t border = spawn(1900);
+    const uint32_t within = spawn(-1899.9);
+    run_search();
+    EXPECT_TRUE(is_live(near));
+    EXPECT_FALSE(is_live(border));
+    EXPECT_TRUE(is_live(within));
+    EXPECT_EQ(heard, (std::vector<std::string>{"add_object", "add_object"}));
+
+    go_to(-1050); // 2,050 m from the first one
+    run_search();
+    EXPECT_TRUE(is_live(near));
+    heard.clear();
+    go_to(-1101);
+    run_search();
+    EXPECT_FALSE(is_live(near));
+    EXPECT_EQ(heard, (std::vector<std::string>{"remove_object"}));
+    EXPECT_NE(scene.dynamics->find_object(near), nullptr);
+
+    go_to(0);
+    run_search();
+    EXPECT_TRUE(is_live(near));
+}
+
+TEST_F(world_sync, loads_together_what_touches)
+{
+    const uint32_t near = spawn(1899);
+    const uint32_t resting = spawn(1902); // their boxes are 1 m apart, which is within the margin
+    const uint32_t apart = spawn(1910);
+    run_search();
+    EXPECT_TRUE(is_live(near));
+    EXPECT_TRUE(is_live(resting));
+    EXPECT_FALSE(is_live(apart));
+}
+
+TEST_F(world_sync, deletes_what_is_not_to_be_kept)
+{
+    const uint32_t shot = spawn(1000, true);
+    run_search();
+    ASSERT_TRUE(is_live(shot));
+    go_to(-5000);
+    run_search();
+    EXPECT_EQ(scene.dynamics->find_object(shot), nullptr);
+
+    const uint32_t marked = spawn(-5000);
+    run_search();
+    heard.clear();
+    scene.dynamics->find_object(marked)->mark_for_removal();
+    run(1);
+    EXPECT_EQ(scene.dynamics->find_object(marked), nullptr);
+    EXPECT_EQ(heard, (std::vector<std::string>{"remove_object"}));
+}
+
+TEST_F(world_sync, forgets_the_character_that_it_deletes)
+{
+    scene.local_player = player.character;
+    player.character->mark_for_removal();
+    run(1);
+    EXPECT_EQ(player.character, nullptr);
+    EXPECT_EQ(scene.local_player, nullptr);
+}
+
+TEST_F(world_sync, keeps_the_zones_of_the_maps_up_to_date)
+{
+    for (const char* name : {"first", "second"})
+    {
+        auto zone = std::make_unique<c_addon_spawned_component>();
+        zone->display_name = name;
+        zone->show_zone_on_map = true;
+        scene.cargo.push_back(std::move(zone));
+    }
+    run(60);
+    EXPECT_EQ(heard, (std::vector<std::string>{"update_map_addon_zone", "update_map_addon_zone"}));
+    heard.clear();
+    run(60);
+    EXPECT_TRUE(heard.empty());
+
+    scene.cargo.remove_at(0);
+    run(60);
+    EXPECT_EQ(heard, (std::vector<std::string>{"remove_map_addon_zone", "update_map_addon_zone"}));
+    ASSERT_EQ(player.map_zones.size(), 1u);
+    EXPECT_EQ(player.map_zones[0].name, "second");
+}
+
+TEST_F(world_sync, shows_vehicles_on_the_maps_until_they_are_gone)
+{
+    c_vehicle_record& vehicle = scene.vehicles->add_record(at(3));
+    const uint32_t id = vehicle.id;
+    ASSERT_TRUE(files.write_user_text_file(get_vehicle_state_file_path(id), "state"));
+    run(1);
+    EXPECT_EQ(heard, (std::vector<std::string>{"add_map_vehicle"}));
+    heard.clear();
+    run(60);
+    EXPECT_EQ(heard, (std::vector<std::string>{"update_map_vehicle"}));
+    heard.clear();
+    vehicle.request_removal();
+    run(1);
+    EXPECT_EQ(heard, (std::vector<std::string>{"remove_map_vehicle"}));
+    EXPECT_EQ(scene.vehicles->find_record(id), nullptr);
+    EXPECT_FALSE(files.user_file_exists(get_vehicle_state_file_path(id)));
+}
+
+TEST_F(world_sync, tells_the_addons_which_objects_come_and_go)
+{
+    test_addon addon(*scene.scripts);
+    spawn(1000);
+    run_search();
+    go_to(-5000);
+    run_search();
+    scene.scripts->tick({}, 1);
+    EXPECT_THAT(addon.take_calls(), testing::ElementsAre("onObjectLoad 2", "onObjectUnload 2"));
+}

@@ -1,0 +1,122 @@
+#include "foundation/io/archive.h"
+#include "scripting/addon_world.h"
+#include "tiles/tree_manager.h"
+
+using testing::ElementsAre;
+
+namespace
+{
+
+class addon_manager : public addon_world
+{
+protected:
+    std::vector<std::string> names() const
+    {
+        std::vector<std::string> found;
+        for (const auto& addon : manager.addons)
+            found.emplace_back(addon ? addon->name.view() : "-");
+        return found;
+    }
+};
+
+} // namespace
+
+TEST_F(addon_manager, keeps_the_indices_of_a_new_world_whatever_is_missing_later)
+{
+    for (const char* name : {"b", "a", "not_enabled", "default_landmarks"})
+        write_addon(folder.path, name, "");
+    manager.scan_addon_folders(files, {"data/missions/late", "rom/data/missions/default_landmarks", "data/missions/b",
+                                       "data/missions/default_landmarks", "data/missions/a"});
+    EXPECT_THAT(names(), ElementsAre("a", "b", "default_landmarks", "Landmarks"));
+    const mm_ring_queue<mm_string> worlds_list = manager.enabled_paths;
+    manager.load_addons(files, worlds_list);
+    EXPECT_THAT(names(), ElementsAre("a", "b", "default_landmarks", "Landmarks"));
+
+    std::filesystem::remove_all(folder.path + "/data/missions/a");
+    write_addon(folder.path, "late", "");
+    manager.load_addons(files, worlds_list);
+    EXPECT_THAT(names(), ElementsAre("-", "b", "default_landmarks", "Landmarks", "late"));
+    EXPECT_EQ(manager.find_addon_index("rom/data/missions/default_landmarks"), 3u);
+    EXPECT_FALSE(manager.get_addon(0));
+}
+
+TEST_F(addon_manager, reads_nothing_outside_its_folders)
+{
+    const test_folder elsewhere;
+    const std::string outside = write_addon(elsewhere.path, "outside", "");
+    write_addon(folder.path, "inside", "");
+    std::filesystem::create_directory_symlink(outside, folder.path + "/data/missions/link");
+    const mm_ring_queue<mm_string> paths = {outside,
+                                            std::filesystem::relative(outside, folder.path).string(),
+                                            std::filesystem::relative(outside).string(),
+                                            "rom/" + std::filesystem::relative(outside, "rom").string(),
+                                            "data/missions/link",
+                                            "data\\missions\\inside"};
+    manager.load_addons(files, paths);
+    EXPECT_THAT(names(), ElementsAre("-", "-", "-", "-", "-", "inside"));
+    manager.scan_addon_folders(files, paths);
+    EXPECT_THAT(names(), testing::IsEmpty());
+}
+
+TEST_F(addon_manager, takes_what_it_can_of_a_bad_playlist)
+{
+    const auto with_playlist = [&](const char* name, const std::string& text)
+    { std::ofstream(write_addon(folder.path, name, "x = 1") + "/playlist.xml") << text; };
+    with_playlist("cut", "<playlist name=\"cut\"><locations");
+    with_playlist("huge", "<playlist/>" + std::string(33 << 20, ' '));
+    with_playlist("liar", "<playlist folder_path=\"/etc\" file_store=\"2\"/>");
+    manager.load_addons(files, {"data/missions/cut", "data/missions/huge", "data/missions/liar"});
+    ASSERT_THAT(names(), ElementsAre("Unnamed Addon", "-", ""));
+    EXPECT_EQ(manager.addons[0]->script_source, "x = 1");
+    EXPECT_EQ(manager.addons[2]->folder_path, "data/missions/liar");
+    EXPECT_EQ(manager.addons[2]->file_store, mm_file_root::user);
+}
+
+TEST_F(addon_manager, tells_of_forest_fires_once_they_are_large_and_once_they_are_out)
+{
+    test_addon addon(*scene.scripts);
+    const auto heard = [&]
+    {
+        manager.track_forest_fires(*scene.trees, *scene.scripts);
+        return addon.take_calls();
+    };
+    c_forest_fire_area& area = scene.trees->burning_areas.push_back({{1, 2}, 5, {0, 0, 0}, {10, 20, 30}});
+    EXPECT_THAT(heard(), ElementsAre());
+    area.stage = 6;
+    EXPECT_THAT(heard(), ElementsAre("onForestFireSpawned 0 5.0 10.0 15.0"));
+    EXPECT_THAT(heard(), ElementsAre());
+    area.stage = 1;
+    EXPECT_THAT(heard(), ElementsAre());
+    scene.trees->burning_areas.clear();
+    EXPECT_THAT(heard(), ElementsAre("onForestFireExtinguished 0 5.0 10.0 15.0"));
+    EXPECT_THAT(heard(), ElementsAre());
+}
+
+TEST(addon_playlist, is_written_as_it_is_read_but_for_retired_components)
+{
+    const std::string before =
+        R"(<playlist file_store="4" name="n"><locations location_id_counter="2" )"
+        R"(component_id_counter="9"><locations><l id="2" tile="t" name="l" is_env_mod="true" env_mod_spawn_num="3">)"
+        R"(<components><c component_type="10" id="1" cargo_zone_import_cargo_type="a,b" is_fire_lit="false">)"
+        R"(<graph_links><l value="7"/></graph_links></c>)";
+    const std::string after = R"(<c name="c"><graph_links/></c></components></l></locations></locations></playlist>)";
+    mm_archive reader(e_archive_format::xml, false), writer(e_archive_format::xml, true);
+    ASSERT_TRUE(reader.load_text(before + R"(<c component_type="9"/>)" + after));
+    c_addon addon;
+    reader.serialize("playlist", addon);
+    ASSERT_EQ(addon.locations.at(0).components.size(), 2u);
+    EXPECT_EQ(addon.locations[0].components[0].tags, "a,b");
+    writer.serialize("playlist", addon);
+    mm_string text;
+    writer.get_output_text(text, false);
+    EXPECT_THAT(text.c_str(), testing::EndsWith(before + after));
+}
+
+TEST(addon_component_type, has_a_look_in_the_editor_even_when_it_is_unknown)
+{
+    using enum e_addon_component_type;
+    EXPECT_EQ(get_addon_component_default_bounds(zone), (mm_aabb{{-5, -2.5, -2.5}, {5, 2.5, 2.5}}));
+    EXPECT_EQ(get_addon_component_editor_colour(graph_node), (mm_color8{60, 244, 244, 255}));
+    EXPECT_EQ(get_addon_component_editor_colour(creature), color8_from_hsv(0.8f, 0.75f, 0.95f));
+    EXPECT_EQ(get_addon_component_editor_colour(e_addon_component_type(13)), color8_from_hsv(0.1f, 0.75f, 0.95f));
+}

@@ -1,0 +1,341 @@
+#include "support/near.h"
+#include "vehicle/body/block_body.h"
+
+#include <ctime>
+
+#include "environment/ocean/scene_ocean.h"
+#include "physics/physics_scene_object.h"
+#include "platform/role.h"
+#include "vehicle/body/voxels/voxel_grid.h"
+
+namespace
+{
+
+bool is_doorway(const mm_vec3i& v)
+{
+    return v.x == 8 && v.y >= 1 && v.y <= 2 && v.z >= 4 && v.z <= 5;
+}
+
+} // namespace
+
+TEST(vehicle_hull, finds_the_room_behind_a_door)
+{
+    block_body body;
+    body.add_shell({0, 0, 0}, {8, 4, 8}, is_doorway);
+    c_vehicle_door_opening& door = body.add_door({8, 1, 4}, 1, 1);
+    body.build();
+    EXPECT_EQ(body.block_count, 254u);
+    EXPECT_NEAR(body.hull.get_outer_area(), 21.375, 1e-4);
+    EXPECT_NEAR(body.hull.get_interior_volume(), 6.328, 0.001);
+    ASSERT_EQ(body.hull.compartments.count(), 1u);
+    const c_vehicle_compartment& room = *body.hull.compartments[0];
+    EXPECT_NEAR(room.capacity, 235.94, 0.01);
+    EXPECT_TRUE(near(room.centroid, {1.0265f, 0.4967f, 1.0033f}, 0.0001));
+    EXPECT_EQ(body.hull.find_compartment({8, 2, 5}), 0u) << "the doorway belongs to it";
+    EXPECT_EQ(body.hull.find_compartment({0, 2, 5}), c_vehicle_hull::no_compartment);
+    ASSERT_TRUE(door.link);
+    EXPECT_EQ(door.link->compartment_a ? door.link->compartment_a : door.link->compartment_b, &room);
+    EXPECT_FALSE(door.link->compartment_a && door.link->compartment_b);
+}
+
+TEST(vehicle_hull, is_open_where_a_block_is_missing)
+{
+    block_body body;
+    body.add_shell({0, 0, 0}, {8, 4, 8}, is_doorway);
+    body.build();
+    EXPECT_EQ(body.hull.compartments.count(), 0u);
+    EXPECT_NEAR(body.hull.get_interior_volume(), 254 * voxel_volume, 1e-4) << "the blocks alone";
+}
+
+TEST(vehicle_hull, has_no_faces_for_what_is_no_hull)
+{
+    block_body one_plate;
+    one_plate.hull.add_surface({1, 2, 3}, {}, 1, {0, 0, -1});
+    one_plate.build();
+    EXPECT_NEAR(one_plate.hull.get_outer_area(), 0.125, 1e-6) << "both of its sides";
+    EXPECT_EQ(one_plate.hull.get_interior_volume(), 0);
+
+    block_body upright_plate;
+    upright_plate.hull.add_surface({1, 2, 3}, {}, 1, {1, 0, 0});
+    upright_plate.build();
+    EXPECT_EQ(upright_plate.hull.get_outer_area(), 0);
+
+    block_body far_away;
+    far_away.add_block({1 << 20, 0, 0});
+    far_away.add_block({0, -511, 0});
+    far_away.build();
+    EXPECT_EQ(far_away.hull.get_outer_area(), 0);
+}
+
+TEST(vehicle_hull, keeps_rooms_apart)
+{
+    // Two rooms with a door between them, one with a free block in it.
+    block_body body;
+    body.add_shell({0, 0, 0}, {12, 4, 4}, [](const mm_vec3i&) { return false; });
+    for (int32_t y = 1; y <= 3; ++y)
+        for (int32_t z = 1; z <= 3; ++z)
+            if (y != 2 || z != 2)
+                body.add_block({6, y, z});
+    body.add_block({9, 2, 2});
+    const c_vehicle_door_opening& door = body.add_door({6, 2, 2}, 0, 0);
+    body.build();
+    ASSERT_EQ(body.hull.compartments.count(), 2u);
+    EXPECT_NEAR(body.hull.compartments[0]->capacity, (5 * 9 + 1) * 1.5625, 0.001);
+    EXPECT_NEAR(body.hull.compartments[1]->capacity, 5 * 9 * 1.5625, 0.001);
+    EXPECT_EQ(body.hull.find_compartment({1, 1, 1}), 0u);
+    EXPECT_EQ(body.hull.find_compartment({11, 3, 3}), 1u);
+    ASSERT_TRUE(door.link);
+    EXPECT_NE(door.link->compartment_a, door.link->compartment_b);
+    EXPECT_TRUE(door.link->compartment_a && door.link->compartment_b);
+}
+
+TEST(vehicle_hull, fills_solid_rooms)
+{
+    block_body body;
+    body.add_shell({0, 0, 0}, {4, 4, 4});
+    body.hull.add_solid_room({2, 2, 2});
+    body.hull.add_solid_room({9, 9, 9});
+    body.build();
+    EXPECT_TRUE(body.hull.compartments[0]->solid);
+    EXPECT_EQ(body.cells.cells.size(), 125u);
+    body.cells.build_groups();
+    EXPECT_EQ(body.cells.groups.size(), 1u);
+}
+
+TEST(vehicle_hull, looks_into_frames)
+{
+    // A frame opening is void while something of the hull stands in it. An end is covered once nothing is missing.
+    for (const bool is_blocked : {false, true})
+    {
+        block_body body;
+        body.add_shell({0, 0, 0}, {8, 6, 8},
+                       [](const mm_vec3i& v) { return v.x == 8 && v.y >= 2 && v.y <= 4 && v.z >= 3 && v.z <= 5; });
+        if (is_blocked)
+            body.add_block({8, 3, 4});
+        c_vehicle_door_opening& frame = body.add_door({8, 2, 3}, 2, 2);
+        frame.is_frame_opening = true;
+        c_vehicle_opening_end& end = *body.ends.push_back(std::make_unique<c_vehicle_opening_end>());
+        end.normal = {1, 0, 0};
+        end.axis_a = {0, 1, 0};
+        end.axis_b = {0, 0, 1};
+        end.extent_a = end.extent_b = 2;
+        end.voxel = {8, 2, 3};
+        body.build();
+        EXPECT_EQ(frame.link != nullptr, !is_blocked);
+        EXPECT_EQ(body.hull.compartments.count(), is_blocked ? 0u : 1u);
+        EXPECT_EQ(end.is_covered, !is_blocked);
+    }
+}
+
+TEST(vehicle_hull, slopes_enclose_half_voxels)
+{
+    // A block with a wedge on it: faces at the back, below and on both sides, which half cover a voxel's face.
+    block_body body;
+    body.add_block({0, 0, 0});
+    body.hull.add_voxel({0, 1, 0}, 0, {});
+    body.hull.add_surface({0, 1, 0}, {}, 1, {0, -1, 0});
+    body.hull.add_surface({0, 1, 0}, {}, 1, {0, 0, 1});
+    body.hull.add_surface({0, 1, 0}, {}, 6, {0, 1, -1});
+    // The halves that touch the bottom and the back.
+    for (const int32_t x : {-1, 1})
+    {
+        bool is_found = false;
+        for (int32_t turn = 0; turn < 4 && !is_found; ++turn)
+        {
+            mm_mat3i matrix = voxel_face_kind_rotation(x > 0 ? 0 : 1);
+            const int32_t c = cos_quarter_turns(turn), s = sin_quarter_turns(turn);
+            matrix = matrix * mm_mat3i{{{c, 0, -s}, {0, 1, 0}, {s, 0, c}}};
+            uint32_t kinds[2];
+            ASSERT_EQ(surface_shape_to_face_kinds(matrix, 2, {x, 0, 0}, kinds[0], kinds[1]), 2u);
+            const auto touches = [&](const mm_vec3i& side)
+            {
+                for (const uint32_t kind : kinds)
+                {
+                    const voxel_face_edge& edge = get_voxel_face_table().kinds[kind].edges[0];
+                    const mm_vec3i middle = (edge.start + edge.end) / 2;
+                    if (middle == side + mm_vec3i{x, 0, 0})
+                        return true;
+                }
+                return false;
+            };
+            is_found = touches({0, -1, 0}) && touches({0, 0, 1});
+            if (is_found)
+                body.hull.add_surface({0, 1, 0}, matrix, 2, {x, 0, 0});
+        }
+        ASSERT_TRUE(is_found);
+    }
+    body.build();
+    EXPECT_NEAR(body.hull.get_interior_volume(), 1.5 * voxel_volume, 1e-6);
+    EXPECT_NEAR(body.hull.get_outer_area(), 5 * 0.0625 + 0.0625 + 2 * 0.03125 + 0.125, 1e-6);
+}
+
+TEST(vehicle_hull, pipes_join_the_faces_at_their_ends)
+{
+    // From the wall at x = 0 to a block that stands free in the room. Joined to the walls, it takes room away.
+    constexpr uint32_t along_x = 1 << 0 | 1 << 3, along_y = 1 << 1 | 1 << 4;
+    const mm_mat3i quarter_turn = {{{0, 1, 0}, {-1, 0, 0}, {0, 0, 1}}}; // from y to -x
+    const struct
+    {
+        const char* name;
+        uint32_t pipes;
+        mm_mat3i rotation;
+        uint32_t voxels_of_room;
+    } rows[] = {
+        {"pipe", along_x, {}, 124},
+        {"turned pipe", along_y, quarter_turn, 124},
+        {"pipe across", along_y, {}, 125},
+        {"no pipe", 0, {}, 125},
+    };
+    for (const auto& row : rows)
+    {
+        block_body body;
+        body.add_shell({0, 0, 0}, {6, 6, 6});
+        body.add_block({3, 3, 3});
+        body.hull.add_voxel({1, 3, 3}, along_x, {});
+        body.hull.add_voxel({2, 3, 3}, row.pipes, row.rotation);
+        body.build();
+        ASSERT_EQ(body.hull.compartments.count(), 1u) << row.name;
+        EXPECT_NEAR(body.hull.compartments[0]->capacity, row.voxels_of_room * 1.5625, 0.001) << row.name;
+    }
+}
+
+// Players send such bodies. Each took from a second to minutes where the work grew with the empty space around it, or
+// with the number of rooms or pipes squared.
+TEST(vehicle_hull, is_built_quickly_whatever_the_shape)
+{
+    const std::clock_t start = std::clock(); // the processor's time: the machine may do much else
+    for (int i = 0; i < 100; ++i)
+    {
+        block_body corners;
+        corners.add_block({-256, -256, -256});
+        corners.add_block({255, 255, 255});
+        corners.build();
+    }
+
+    block_body gaps; // each one a room of its own
+    constexpr int32_t side = 41;
+    for (int32_t x = 0; x < side; ++x)
+        for (int32_t y = 0; y < side; ++y)
+            for (int32_t z = 0; z < side; ++z)
+                if ((x + y + z) % 2 == 0 || x % (side - 1) == 0 || y % (side - 1) == 0 || z % (side - 1) == 0)
+                    gaps.add_block({x, y, z});
+    gaps.add_door({0, 1, 1}, side - 3, side - 3);
+    gaps.build();
+    EXPECT_GT(gaps.hull.compartments.count(), 25000u);
+
+    block_body pipes;
+    pipes.add_shell({0, 0, 0}, {19, 19, 19});
+    for (int32_t x = 2; x < 18; ++x)
+        for (int32_t y = 2; y < 18; ++y)
+            for (int32_t z = 2; z < 18; ++z)
+                pipes.add_block({x, y, z}, 63);
+    pipes.build();
+    EXPECT_EQ(pipes.hull.compartments.count(), 1u);
+    EXPECT_LT(std::clock() - start, 10 * CLOCKS_PER_SEC);
+}
+
+// ---- the sea ----
+
+namespace
+{
+
+struct still_sea : testing::Test
+{
+    still_sea()
+    {
+        g_is_server = true;
+        body.add_shell({-4, -1, -4}, {4, 1, 4});
+        body.build();
+    }
+    ~still_sea() override { g_is_server = false; }
+
+    // Once around, at a place in the world.
+    void sample(float mass, const mm_vec3d& position, const mm_vec3& velocity = {})
+    {
+        mm_physics_scene_object_box object(position, {1, 1, 1}, mass, 0, 0, false, false);
+        object.linear_velocity = velocity;
+        c_vehicle_hull_inputs inputs;
+        inputs.world_transform.columns[3].xyz = position;
+        body.hull.set_tick_inputs(inputs, ocean, object);
+        body.hull.sample_water();
+    }
+
+    block_body body;
+    c_scene_ocean ocean;
+};
+
+} // namespace
+
+TEST_F(still_sea, carries_a_hull_by_the_water_that_it_displaces)
+{
+    sample(194, {1000, 0, -1000});
+    EXPECT_EQ(body.block_count, 194u);
+    EXPECT_TRUE(near(body.hull.force, {0, 1898.44f, 0}, 0.01));
+    EXPECT_TRUE(near(body.hull.torque, {0, 0, 0}, 0.01));
+    sample(25000, {1000, 0, -1000});
+    EXPECT_TRUE(near(body.hull.force, {0, 949.22f, 0}, 0.01));
+
+    c_vehicle_compartment& room = *body.hull.compartments[0];
+    room.contents.vol[fluid_sea_water] = room.capacity;
+    room.contents.update_total();
+    room.update_fill();
+    sample(194, {1000, 0, -1000});
+    EXPECT_TRUE(near(body.hull.force, {0, 367.19f, 0}, 0.01));
+
+    room.contents.clear();
+    room.update_fill();
+    sample(194, {0, -50, 0});
+    EXPECT_TRUE(near(body.hull.force, {0, 2 * 1898.44f, 0}, 0.02)) << "wholly under water";
+    sample(194, {0, 50, 0});
+    EXPECT_EQ(body.hull.force, mm_vec3{});
+}
+
+TEST_F(still_sea, brakes_what_moves_through_it)
+{
+    sample(194, {0, -50, 0});
+    const mm_vec3 lift = body.hull.force;
+    for (const mm_vec3& velocity : {mm_vec3{3, 0, 0}, {0, 0, -3}, {0, 2, 0}, {0, -2, 1}})
+    {
+        sample(194, {0, -50, 0}, velocity);
+        EXPECT_LT(vec3_dot(body.hull.force - lift, velocity), -1);
+    }
+    sample(194, {0, 50, 0}, {14, 0, 0});
+    EXPECT_EQ(body.hull.force, mm_vec3{}) << "slow air isn't felt";
+    sample(194, {0, 50, 0}, {60, 0, 0});
+    EXPECT_LT(body.hull.force.x, -1);
+}
+
+TEST_F(still_sea, answers_how_high_the_water_stands_in_a_room)
+{
+    float level = 7;
+    uint32_t index = 7;
+    EXPECT_FALSE(body.hull.get_water_level_at({100, 5, 0}, level, index)) << "never sampled";
+    sample(194, {100, 5, 0});
+    ASSERT_TRUE(body.hull.get_water_level_at({100, 5, 0}, level, index));
+    EXPECT_EQ(index, 0u);
+    EXPECT_NEAR(level, 5 - 0.25 - 10, 1e-5) << "an empty room";
+    c_vehicle_compartment& room = *body.hull.compartments[0];
+    room.contents.vol_total = room.capacity / 2;
+    room.update_fill();
+    ASSERT_TRUE(body.hull.get_water_level_at({100.75, 5, 0.75}, level, index));
+    EXPECT_NEAR(level, 5, 1e-5);
+    EXPECT_FALSE(body.hull.get_water_level_at({101, 5, 0}, level, index)) << "in the wall";
+    EXPECT_FALSE(body.hull.get_water_level_at({0, 5, 0}, level, index));
+}
+
+TEST(ocean_sample_grid, covers_a_box_with_few_cells)
+{
+    const c_scene_ocean ocean;
+    c_ocean_sample_grid grid;
+    grid.build(ocean, {{0.5, -1, 0}, {10.5, 1, 40}});
+    float height = 7;
+    // x from 0 to 13, z from -3.25 to 42.25
+    EXPECT_TRUE(grid.get_height(12.99, -3.2, height));
+    EXPECT_EQ(height, 0);
+    EXPECT_TRUE(grid.get_height(0.01, 42.2, height));
+    for (const auto& [x, z] : {std::pair(0.0, 1.0), {13.01, 1.0}, {1.0, -3.25}, {1.0, 42.26}})
+        EXPECT_FALSE(grid.get_height(x, z, height)) << x << " " << z;
+    grid.make_flat(3);
+    EXPECT_TRUE(grid.get_height(1e6, 0, height));
+    EXPECT_EQ(height, 3);
+}

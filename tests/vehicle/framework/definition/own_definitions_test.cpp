@@ -1,0 +1,58 @@
+// The definitions that come with the project: tools/make_world.py.
+#include "foundation/io/file_system.h"
+#include "vehicle/body/hull/vehicle_door_opening.h"
+#include "vehicle/body/hull/vehicle_hull.h"
+#include "vehicle/body/voxels/vehicle_body_physics_cells.h"
+#include "vehicle/body/voxels/voxel_grid.h"
+#include "vehicle/framework/definition/component_definition.h"
+#include "vehicle/framework/definition/definition_library.h"
+
+// In voxels, of the space that the surfaces keep the water out of.
+static float get_hull_volume(const c_vehicle_component_definition& definition)
+{
+    c_vehicle_hull hull;
+    c_vehicle_body_physics_cells cells;
+    for (const c_vehicle_component_voxel& voxel : definition.voxels)
+        hull.add_voxel(voxel.position, voxel.buoy_pipes, {});
+    for (const c_vehicle_component_surface& surface : definition.buoyancy_surfaces)
+        hull.add_surface(surface.position, surface.get_matrix(), surface.shape, surface.get_normal_int());
+    hull.build({}, {}, cells);
+    return hull.get_interior_volume() / voxel_volume;
+}
+
+static float get_solid_volume(const c_vehicle_component_definition& definition)
+{
+    float volume = 0;
+    for (const c_vehicle_component_voxel& voxel : definition.voxels)
+    {
+        const c_vehicle_body_physics_cell cell(voxel.physics_shape, voxel.position, definition.mirror_bits, {},
+                                               voxel.physics_shape_rotation);
+        volume += cell.is_cut() ? 0.5f : 1; // as the hull counts them
+        // What collides lies on the same side of the cut as the surfaces that are seen.
+        for (const c_vehicle_component_surface& surface : definition.surfaces)
+            if (cell.is_cut() && !surface.is_face_aligned())
+            {
+                EXPECT_EQ(cell.plane.normal, surface.get_normal_int()) << definition.name;
+            }
+    }
+    return volume;
+}
+
+TEST(own_definitions, are_watertight_and_solid_in_all_their_mirror_images)
+{
+    mm_file_system files;
+    c_vehicle_component_definition_library library;
+    library.load_definitions(files);
+    ASSERT_GE(library.definitions.size(), 8u);
+    for (const c_vehicle_component_definition* definition : library.definitions)
+        for (const c_vehicle_component_definition* variant : definition->variants)
+        {
+            const float solid = get_solid_volume(*variant);
+            if (!variant->buoyancy_surfaces.empty())
+            {
+                EXPECT_NEAR(get_hull_volume(*variant), solid, 0.01f) << definition->name << int(variant->mirror_bits);
+            }
+            EXPECT_TRUE(definition->type == 0 || definition->mesh_data->loaded) << definition->name;
+            EXPECT_EQ(definition->type == 13, definition->mesh_0->loaded) << definition->name;
+        }
+}

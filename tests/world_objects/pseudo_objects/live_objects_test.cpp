@@ -1,0 +1,356 @@
+#include <filesystem>
+
+#include "environment/particles/particle_groups.h"
+#include "network/events/object_events.h"
+#include "render/base/resources/owned_resource.h"
+#include "serialisation/game_settings.h"
+#include "world_objects/live_world.h"
+
+using e_type = e_dynamic_object_type;
+using live_objects = live_world;
+
+TEST(movable_types, follow_from_the_record)
+{
+    struct row
+    {
+        int32_t type;
+        int32_t kind; // of the item, the cartridge or the loot
+        int32_t uses; // of the item; a cartridge with one is spent
+        const char* mesh;
+    };
+    const row rows[] = {
+        {0, 0, 0, "crate"},
+        {6, 0, 0, "prop_barrel_blue"},
+        {12, 0, 0, "collectable"},
+        {13, 0, 0, "prop_chair_office"},
+        {56, 0, 0, "prop_toxic_barrel"},
+        {60, 0, 0, "crate"},
+        {24, 1, 0, "collectable_chest"},
+        {64, 6, 1, "component_cart_xs_spent"},
+        {64, 9, 0, "component_cart_m"},
+        {64, 14, 1, "component_cart_l_spent"},
+        {64, 10, 1, "component_cart_s"},
+        {65, 1, 0, "dynamic_outfit_diving"},
+        {65, 14, 0, "equipment_flaregun_ammo"},
+        {65, 15, 0, "equipment_flashlight"},
+        {65, 28, 0, "component_steam_coal"},
+        {65, 28, 11, "equipment_uranium_ingot"},
+        {65, 28, 12, "crate"},
+        {65, 30, 0, "equipment_geiger_counter"},
+        {65, 32, 0, "equipment_c4_detonator"},
+        {65, 33, 0, "equipment_speargun_unloaded"},
+        {65, 33, 1, "equipment_speargun"},
+        {65, 73, 0, "equipment_whistle"},
+        {65, 78, 0, "dynamic_outfit_armour_vest"},
+        {65, 79, 0, "equipment_binoculars"},
+        {65, -1, 0, "equipment_binoculars"},
+        {68, 0, 0, "prop_big_flare"},
+        {69, 0, 1, "equipment_iron_ore"},
+    };
+    get_seasonal_flags() = 0;
+    for (const row& given : rows)
+    {
+        c_pseudo_object record(1, {}, e_type(given.type));
+        record.item = {.item = c_item_data::e_item(given.kind), .uses = given.uses};
+        record.loot_type = record.weapon_cartridge_type = given.kind;
+        record.weapon_cartridge_spent = given.uses != 0;
+        EXPECT_EQ(movable_type_mesh(get_movable_type(record)), mm_string("meshes/") + given.mesh + ".mesh")
+            << given.type << " " << given.kind;
+    }
+    EXPECT_EQ(movable_type_mesh(e_movable_type(200)), "meshes/crate.mesh");
+    EXPECT_EQ(movable_type_mass(e_movable_type(-1)), 40);
+    EXPECT_TRUE(is_item_type(e_movable_type::coal));
+    EXPECT_FALSE(is_item_type(e_movable_type::burning_glow_stick));
+}
+
+TEST(movable_types, all_have_a_mesh_in_every_season)
+{
+    mm_file_system files;
+    c_resource_manager_deferred resources;
+    for (const uint32_t season : {uint32_t{seasonal_flag_christmas}, 0u})
+    {
+        get_seasonal_flags() = season;
+        EXPECT_EQ(movable_type_mesh(e_movable_type::loot_chest) == "meshes/crate_xmas.mesh", season != 0);
+        for (int32_t type = 0; type <= static_cast<int32_t>(e_movable_type::drill_rod); ++type)
+        {
+            const c_owned_mesh mesh(files, resources, movable_type_mesh(e_movable_type(type)));
+            EXPECT_EQ(mesh.get().submeshes.size(), 1u) << mesh.get().name.c_str();
+        }
+    }
+}
+
+TEST_F(live_objects, have_a_mesh_only_where_they_are_drawn_and_do_without_its_file)
+{
+    EXPECT_FALSE(add(e_type::none, at(0, 5, 0)).live->movable->mesh);
+
+    c_resource_manager_deferred resources;
+    scene.movable_resources = std::make_unique<c_movable_resources>(files, resources);
+    c_pseudo_object& drawn = add(e_type::none, at(5, 5, 0));
+    EXPECT_TRUE(drawn.live->movable->mesh->get().loaded);
+    objects.remove_object(scene, drawn.id);
+
+    const std::filesystem::path root = std::filesystem::current_path();
+    std::filesystem::current_path(folder.path.c_str()); // where there is no game data
+    mm_file_system no_files;
+    scene.movable_resources = std::make_unique<c_movable_resources>(no_files, resources);
+    c_pseudo_object& unseen = add(e_type::none, at(10, 5, 0));
+    std::filesystem::current_path(root);
+    EXPECT_FALSE(unseen.live->movable->mesh->get().loaded);
+    run(30);
+    EXPECT_LT(unseen.get_position().y, 4);
+    objects.remove_object(scene, unseen.id);
+}
+
+TEST_F(live_objects, fall_splash_and_then_float_or_sink)
+{
+    const c_pseudo_object& crate = add(e_type::loot, at(0, 10, 0));
+    const c_pseudo_object& chest = add(e_type::loot, at(5, 10, 0), [](c_pseudo_object& loot) { loot.loot_type = 1; });
+    run(61);
+    EXPECT_NEAR(crate.get_position().y, 5, 0.1) << "after a second";
+    EXPECT_NEAR(crate.movable_velocity.y, -10, 0.01);
+    EXPECT_TRUE(scene.particle_groups->groups.empty());
+
+    run(600);
+    EXPECT_EQ(scene.particle_groups->groups.size(), 2u) << "one splash each";
+    // Under water the lift is 18 m/s^2 and the drag 12 /s, against a gravity of 10.
+    EXPECT_NEAR(crate.get_position().y, 0.5 - 10.0 / 18, 0.03);
+    EXPECT_NEAR(chest.movable_velocity.y, (1.8 - 10) / 12, 0.01);
+    EXPECT_TRUE(near(crate.bounds.max, {0.5, 0.5, 0.5}, 0));
+}
+
+TEST_F(live_objects, go_on_after_an_unloading_as_they_were)
+{
+    const c_pseudo_object& thrown = add(e_type::none, at(0, 3000, 0),
+                                        [](c_pseudo_object& crate) {
+                                            crate.movable_velocity = {3, 0, 0};
+                                        });
+    player.sync_position = {0, 3000, 0};
+    run(30);
+    player.sync_position = {9000, 3000, 0};
+    run(61);
+    ASSERT_FALSE(thrown.live);
+    EXPECT_TRUE(scene.physics->boxes.empty());
+    const mm_vec3d left_at = thrown.get_position();
+    const mm_vec3 left_with = thrown.movable_velocity;
+    EXPECT_NEAR(left_at.x, 3, 0.1);
+
+    player.sync_position = {0, 3000, 0};
+    while (!thrown.live)
+        run(1);
+    EXPECT_EQ(thrown.get_position(), left_at);
+    run(61);
+    EXPECT_NEAR(thrown.get_position().x, left_at.x + 3, 0.01);
+    EXPECT_NEAR(thrown.movable_velocity.y, left_with.y - 10, 0.01);
+}
+
+TEST_F(live_objects, stay_finite_whatever_their_record_says)
+{
+    mm_mat4d flat, huge, mirrored;
+    mat4d_set_scale(flat, 0, 0, 0);
+    mat4d_set_scale(huge, 1e200, 1e200, 1e200);
+    mat4d_set_scale(mirrored, -3, 2, 50);
+    for (const mm_mat4d& transform : {flat, huge, mirrored, at(1e300, -1e300, 0), at(0, -1, 0)})
+    {
+        for (const float value : {0.0f, -1.0f, 3e38f})
+            add(e_type::none, transform,
+                [&](c_pseudo_object& crate)
+                {
+                    crate.movable_scale = value;
+                    crate.movable_velocity = {value, value, value};
+                });
+    }
+    for (int tick = 0; tick < 30; ++tick)
+    {
+        objects.update_live_objects(scene, network);
+        scene.physics->apply_commands();
+        scene.physics->step(1.0f / 60, 1.0f / 180);
+        scene.physics->sync_from_world();
+    }
+    for (const c_pseudo_object* crate : objects.live_objects)
+    {
+        const mm_vec4d* const axes = crate->transform.columns;
+        EXPECT_LT(vec3d_length(crate->get_position()), 1e8) << crate->id;
+        EXPECT_NEAR(vec3d_dot(vec3d_cross(axes[0].xyz, axes[1].xyz), axes[2].xyz), 1, 1e-6) << crate->id;
+    }
+}
+
+TEST_F(live_objects, end_with_their_lifespan_over_which_a_glow_stick_fades)
+{
+    const uint32_t id = add(e_type::glow_stick, at(0, 50, 0), [](c_pseudo_object& stick) { stick.lifespan = 100; }).id;
+    run(50);
+    const c_scene_light& light = *scene.flares_and_lights->lights[0];
+    EXPECT_FLOAT_EQ(light.intensity, 0.5f);
+    EXPECT_NEAR(light.fade_in, 0.25f, 1e-5);
+    EXPECT_EQ(light.position, objects.find_object(id)->get_position());
+    EXPECT_EQ(light.origin, (mm_vec3d{0, 50, 0}));
+    run(50);
+    EXPECT_TRUE(objects.find_object(id));
+    run(1);
+    EXPECT_FALSE(objects.find_object(id));
+    run(1);
+    EXPECT_TRUE(scene.flares_and_lights->lights.empty());
+    EXPECT_TRUE(scene.physics->boxes.empty());
+}
+
+TEST_F(live_objects, a_flare_waits_until_it_is_lit_and_goes_when_it_is_spent)
+{
+    c_pseudo_object& flare =
+        add(e_type::small_flare, at(0, 0, 0), [](c_pseudo_object& unlit) { unlit.flare_state = 1; });
+    const uint32_t id = flare.id;
+    run(60);
+    EXPECT_EQ(flare.flare_state, 1);
+    flare.flare_state = 2;
+    run(20);
+    EXPECT_EQ(flare.flare_state, 3);
+    run(60 * 89); // a short one smokes for 60 to 72 seconds and smoulders for 30
+    EXPECT_TRUE(objects.find_object(id));
+    run(60 * 14);
+    EXPECT_FALSE(objects.find_object(id));
+    EXPECT_TRUE(scene.flares_and_lights->flares.empty());
+}
+
+TEST_F(live_objects, chaff_bursts_once_after_half_a_second)
+{
+    const uint32_t id = add(e_type::chaff, at(7, 50, 0)).id;
+    run(30);
+    EXPECT_TRUE(told<c_server_to_client_event_spawn_chaff>().empty());
+    objects.update_live_objects(scene, network);
+    run(5);
+    const auto clouds = told<c_server_to_client_event_spawn_chaff>();
+    ASSERT_EQ(clouds.size(), 1u);
+    EXPECT_EQ(clouds[0].position.x, 7);
+    EXPECT_FALSE(objects.find_object(id));
+}
+
+TEST_F(live_objects, a_fire_burns_and_its_record_follows)
+{
+    c_pseudo_object& lit = add(e_type::fire, at(0, 5, 0));
+    const c_pseudo_object& unlit = add(e_type::fire, at(100, 5, 0),
+                                       [](c_pseudo_object& fire)
+                                       {
+                                           fire.is_fire_lit = false;
+                                           fire.fire_magnitude = 0.9f;
+                                       });
+    run(1001);
+    EXPECT_NEAR(lit.fire_magnitude, 0.3, 0.001);
+    EXPECT_EQ(unlit.fire_magnitude, 0);
+    lit.mark_for_removal();
+    run(2);
+    EXPECT_EQ(scene.env_data->fire_sources.size(), 1u);
+}
+
+TEST_F(live_objects, ore_can_be_found_by_hoppers_as_long_as_it_is_there)
+{
+    const auto make_ore = [](c_pseudo_object& ore)
+    { ore.item = {.item = c_item_data::inventory_equipment_coal, .uses = 3}; };
+    c_pseudo_object& ore = add(e_type::item, at(0, 5, 0), make_ore);
+    run(30);
+    const mm_shared_ptr<c_scene_object_point> piece = scene.env_data->object_points[0];
+    EXPECT_EQ(piece->object, &ore);
+    EXPECT_EQ(piece->resource_type, 3u);
+    EXPECT_EQ(piece->position, ore.get_position());
+    objects.remove_object(scene, ore.id);
+    EXPECT_EQ(piece->object, nullptr);
+}
+
+TEST_F(live_objects, a_drill_rod_is_as_long_as_its_segments)
+{
+    c_pseudo_object& rod = add(e_type::drill_rod, at(0, 100, 0));
+    rod.set_drill_segments(scene, 3);
+    run(1);
+    c_scene_object_movable& movable = *rod.live->movable;
+    ASSERT_EQ(scene.physics->cylinders.size(), 1u);
+    EXPECT_NEAR(movable.body->local_bounds.max.z, 15, 1e-6);
+    EXPECT_EQ(movable.body->mass, 300);
+    EXPECT_FALSE(drill_rod_can_grab_at(movable, 14.7f));
+    EXPECT_TRUE(drill_rod_can_grab_at(movable, -14.8f));
+    EXPECT_EQ(drill_rod_grab_offset(movable, -14.8f), (mm_vec3{0, 0, -14.875f}));
+    mm_ring_queue<c_movable_hit> hits;
+    EXPECT_FALSE(movable.raycast_box(hits, {{0, 0, 15.1}, {0, 1, 0}}));
+    ASSERT_TRUE(movable.raycast_box(hits, {{0, 0, 14.9}, {0, 1, 0}}));
+    EXPECT_NEAR(hits[0].hit.point.y, 99.875, 1e-6);
+
+    ASSERT_EQ(scene.env_data->drill_rods.size(), 1u);
+    const mm_shared_ptr<c_env_drill_rod> data = scene.env_data->drill_rods[0];
+    EXPECT_TRUE(near(data->p2, {0, 100, 15}, 1e-6));
+    player.sync_position.x = 9000;
+    run(61);
+    EXPECT_EQ(data->body, nullptr) << "it is unloaded";
+    EXPECT_EQ(scene.env_data->drill_rods.size(), 1u);
+    objects.remove_object(scene, rod.id);
+    run(1);
+    EXPECT_TRUE(scene.env_data->drill_rods.empty());
+}
+
+TEST_F(live_objects, are_sent_in_turn_and_put_a_players_copies_right)
+{
+    objects.unregister_object(*player.character);
+    objects.make_live(scene, *player.character);
+    add(e_type::character, at(0, 0, 0)); // has no state to send, and keeps nobody waiting
+    add(e_type::drill_rod, at(0, 500, 50));
+    const c_pseudo_object& crate = add(e_type::none, at(0, 500, 0));
+    const c_pseudo_object& fire = add(e_type::fire, at(0, 5, 0));
+    c_scene copy;
+    copy.env_data->particles = copy.particles.get();
+    for (const c_pseudo_object* known : {&crate, &fire})
+        copy.dynamics->make_live(copy, copy.dynamics->add_object({}, known->type));
+    const c_pseudo_object_live& copied_crate = *copy.dynamics->find_object(1)->live;
+    const c_pseudo_object_live& copied_fire = *copy.dynamics->find_object(2)->live;
+
+    fire.live->fire->size = 4;
+    fire.live->fire->parent_id = 77;
+    run(19); // a state of 64 bytes is followed by a pause of 7 updates, one of 91 by one of 10
+    EXPECT_EQ(told<c_server_to_client_event_sync_object_physics>().size(), 2u);
+    run(1);
+    const auto states = told<c_server_to_client_event_sync_object_physics>();
+    ASSERT_EQ(states.size(), 3u);
+    EXPECT_EQ(states[1].object_id, fire.id);
+    EXPECT_EQ(states[2].object_id, crate.id);
+
+    copy.dynamics->apply_physics_sync(*copy.physics, 2, states[1].physics_data);
+    copy.dynamics->apply_physics_sync(*copy.physics, 1, states[2].physics_data);
+    EXPECT_EQ(copied_fire.fire->size, 4);
+    EXPECT_EQ(copied_fire.fire->parent_id, 77u);
+    EXPECT_TRUE(near(position_of(copied_crate.movable->body), crate.get_position(), 1e-9));
+    EXPECT_EQ(copied_crate.movable->body->linear_velocity, crate.movable_velocity);
+}
+
+TEST_F(live_objects, come_and_go_with_the_vehicle_that_they_lie_on)
+{
+    c_vehicle_record& vehicle = add_vehicle(at(1905, 0, 0));
+    vehicle.is_static = true;
+    vehicle.bounds = {{-10, -1, -1}, {10, 1, 1}};
+    const c_pseudo_object& near = *objects.spawn_object(at(1896, 1, 0), e_type::none);
+    const c_pseudo_object& far = *objects.spawn_object(at(1914, 1, 0), e_type::none);
+    while (!scene.local_vehicles->find_vehicle(vehicle.id))
+    {
+        ASSERT_FALSE(near.live || far.live) << "they would fall through its deck";
+        scene.range_table->update(scene, files, network);
+        ASSERT_TRUE(vehicle.entry) << "it is out of reach itself";
+    }
+    EXPECT_TRUE(near.live && far.live);
+
+    const auto search_from = [&](double x)
+    {
+        player.sync_position.x = x;
+        for (int i = 0; i < 61; ++i)
+            scene.range_table->update(scene, files, network);
+    };
+    search_from(-180);
+    EXPECT_TRUE(vehicle.entry && near.live && far.live);
+    search_from(-190); // the far one is left behind
+    EXPECT_FALSE(vehicle.entry);
+    EXPECT_FALSE(near.live || far.live);
+}
+
+TEST_F(live_objects, stay_around_a_vehicle_that_never_sleeps)
+{
+    c_vehicle_record& vehicle = add_vehicle(at(9000, 0, 0));
+    vehicle.is_no_sleep = true;
+    const c_pseudo_object& near = *objects.spawn_object(at(10000, 0, 0), e_type::none);
+    const c_pseudo_object& far = *objects.spawn_object(at(11000, 0, 0), e_type::none);
+    wait_until_loaded(vehicle);
+    run(130);
+    EXPECT_TRUE(near.live);
+    EXPECT_FALSE(far.live);
+}
