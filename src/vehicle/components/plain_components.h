@@ -1,4 +1,4 @@
-// Components that do next to nothing of their own: hull pieces, pipes and shafts, floats and ladders.
+// Components with little or no behavior: blocks, pipes and shafts, floats and ladders.
 #pragma once
 
 #include "logic/links/vehicle_logic_slot.h"
@@ -24,7 +24,7 @@ public:
     c_scene_vehicle_component_buoyancy* as_buoyancy() override { return this; }
 };
 
-/// A pipe or a shaft: the networks of the slots go on through it.
+// A pipe or shaft, which extends a fluid or torque network.
 class c_scene_vehicle_component_transmission_line final : public c_scene_vehicle_component_dynamic_base
 {
 public:
@@ -40,7 +40,7 @@ public:
     bool accepts_use_at(const mm_vec3& point) const override { return true; }
 };
 
-/// Has an input that nothing follows.
+// A decorative part with one unused number input.
 class c_scene_vehicle_component_basic_dynamic final : public c_scene_vehicle_component_extended_base
 {
 public:
@@ -65,7 +65,7 @@ public:
     c_scene_vehicle_component_fire* as_fire() override { return this; }
 };
 
-/// Its vehicle stays loaded without players near it.
+// Keeps its vehicle loaded when no player is near.
 class c_scene_vehicle_component_no_sleep final : public c_scene_vehicle_component_extended_base
 {
 public:

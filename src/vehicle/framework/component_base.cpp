@@ -22,7 +22,7 @@ mm_mat3i inverse_turn(const mm_mat3i& turn)
     return result;
 }
 
-/// The first surface in that side of the voxel, as seen in the body; null when there is none.
+// Returns the first face-aligned surface on a body-space side of the voxel, or null.
 const c_vehicle_component_surface* find_surface(std::span<const c_vehicle_component_surface> surfaces,
                                                 const mm_mat3i& rotation, const mm_vec3i& voxel, uint32_t body_side)
 {
@@ -34,7 +34,7 @@ const c_vehicle_component_surface* find_surface(std::span<const c_vehicle_compon
 }
 } // namespace
 
-// ---- Making one ----
+// ---- Creation ----
 
 void c_scene_vehicle_component_base::set_colour(const mm_color8& colour)
 {
@@ -63,12 +63,12 @@ void c_scene_vehicle_component_base::copy_state_from(c_scene_vehicle_component_b
     const mm_vec3i place = voxel_position;
     mm_archive reader(e_archive_format::binary, false);
     reader.load_buffer(state);
-    data_version = written_data_version; // whatever it was read from before
+    data_version = written_data_version; // the buffer was just written in the current version
     serialize(reader, context);
     voxel_position = place;
 }
 
-// ---- Its place and shape ----
+// ---- Placement and shape ----
 
 bool c_scene_vehicle_component_base::has_valid_rotation() const
 {
@@ -168,7 +168,7 @@ mm_string c_scene_vehicle_component_base::get_name() const
     return definition->get_display_name();
 }
 
-// ---- What is drawn of it ----
+// ---- Static meshes ----
 
 static bool is_in_static_mesh(const c_vehicle_component_definition& definition, bool variant)
 {
@@ -193,7 +193,7 @@ void c_scene_vehicle_component_base::build_static_geometry(c_mesh_render_list& l
     build_component_geometry(*definition, list, world_transform, use_outlined, colours);
 }
 
-// ---- Those that do something ----
+// ---- Dynamic components ----
 
 mm_string c_scene_vehicle_component_dynamic_base::get_name() const
 {

@@ -1,7 +1,7 @@
-// What all components of vehicles have in common: the three layers that every component class is built on.
+// The three base classes of all vehicle components.
 //
-// base: a part of the body's shape. dynamic: one that does something. extended: one with slots.
-// A body owns its components. One thread at a time uses them: the one that loads or ticks their vehicle.
+// base: shape only. dynamic: has behavior. extended: has slots.
+// A body owns its components. Only the thread that loads or ticks the vehicle uses them.
 #pragma once
 
 #include <span>
@@ -105,12 +105,12 @@ public:
     c_scene_vehicle_component_base& operator=(const c_scene_vehicle_component_base&) = delete;
     virtual ~c_scene_vehicle_component_base() = default;
 
-    // ---- What it is ----
+    // ---- Type queries ----
 
     virtual uint32_t get_type() const = 0; // e_component_type
     virtual c_scene_vehicle_component_dynamic_base* as_dynamic() { return nullptr; }
 
-    // Each class and those derived from it answer with themselves.
+    // Downcasts. The named class and its subclasses return `this`.
     virtual c_scene_vehicle_component_block* as_block() { return nullptr; }
     virtual c_scene_vehicle_component_buoyancy* as_buoyancy() { return nullptr; }
     virtual c_scene_vehicle_component_seat* as_seat() { return nullptr; }
@@ -160,28 +160,27 @@ public:
     virtual c_scene_vehicle_component_tool* as_tool() { return nullptr; }
     virtual c_scene_vehicle_component_oil_rig* as_oil_rig() { return nullptr; }
 
-    // ---- Making one: set_definition comes first, then serialize, then bind_definition_nodes and
-    // resize_surface_colours ----
+    // ---- Creation. Order: set_definition, serialize, bind_definition_nodes, resize_surface_colours ----
 
     virtual void set_definition(const c_vehicle_component_definition* new_definition) { definition = new_definition; }
-    /// Binds its slots to the nodes of the definition.
+    // Binds the component's slots to the logic nodes of its definition.
     virtual void bind_definition_nodes() {}
-    /// The part of a vehicle that the context's flags select. Called by every override first.
+    // Reads or writes the data selected by the context's flags. Overrides call their base class first.
     virtual void serialize(mm_archive& archive, const c_vehicle_serialize_context& context);
     void resize_surface_colours();
-    /// Takes over all but the place.
+    // Copies everything except the voxel position.
     void copy_state_from(c_scene_vehicle_component_base& source, const c_vehicle_serialize_context& context);
     virtual void set_colour(const mm_color8& colour);
     virtual void set_damage(uint32_t value);
 
-    // ---- Its place and shape. Voxels and directions are the definition's, unless said otherwise ----
+    // ---- Placement and shape. Voxels and directions are in definition space unless stated otherwise ----
 
-    /// Whether it turns by quarter turns only, mirrored or not. What comes from a file may be anything.
+    // Returns whether the rotation is a signed permutation matrix. A file can contain any nine numbers.
     bool has_valid_rotation() const;
     mm_vec3i to_body_voxel(const mm_vec3i& definition_voxel) const;
     mm_vec3i to_definition_voxel(const mm_vec3i& body_voxel) const;
 
-    // What it consists of: the definition's lists, or those that a microcontroller made from its program.
+    // These return the definition's lists; a microcontroller generates its own from its program.
     virtual std::span<const c_vehicle_component_voxel> get_voxels() const;
     virtual std::span<const c_vehicle_component_surface> get_surfaces() const;
     virtual std::span<const c_vehicle_component_surface> get_buoyancy_surfaces() const;
@@ -190,7 +189,7 @@ public:
     const c_logic_node_definition* find_logic_node_at(const mm_vec3i& voxel) const;
     virtual const c_logic_node_definition* find_logic_node(uint32_t skip, e_logic_node_mode mode,
                                                            e_logic_node_type type) const;
-    // The direction is the body's (voxel_direction_to_vector).
+    // `direction` is in body space (voxel_direction_to_vector).
     const c_vehicle_component_surface* find_surface_at(const mm_vec3i& voxel, uint32_t direction) const;
     bool has_buoyancy_surface_at(const mm_vec3i& voxel, uint32_t direction) const;
     bool find_surface_index_at(const mm_vec3i& voxel, uint32_t direction, uint32_t& out_index) const;
@@ -199,46 +198,46 @@ public:
     virtual mm_vec3i get_voxel_max() const;
     virtual float get_mass() const;
 
-    // ---- What players read and set ----
+    // ---- Names, properties and warnings ----
 
     virtual mm_string get_name() const;
     virtual mm_string get_tooltip_name() const { return get_name(); }
     virtual bool uses_custom_name() const { return false; }
     virtual bool can_rename() const { return false; }
     virtual void build_property_panel(c_property_rows& rows) {}
-    /// The editor has made or cut a link to the node at this voxel.
+    // Called when the editor adds or removes a link to the node at this voxel.
     virtual void on_connections_changed(const mm_vec3i& voxel, e_logic_node_type type, bool connected) {}
     virtual bool has_missing_input() const { return false; }
-    /// Appends what is wrong with it, for the tooltip of its warning.
+    // Appends the error messages for the warning icon's tooltip.
     virtual void update_error_tooltip(mm_string& text) const {}
     virtual bool is_pick_mesh_tested() const { return true; }
 
-    // ---- What is drawn of it, as meshes ----
+    // ---- Static meshes ----
 
-    // Its part of the merged mesh of the body. The variant is the one that leaves out blocks.
+    // The component's share of the body's merged mesh. `variant` selects the mesh that omits blocks.
     virtual uint32_t get_static_mesh_vertex_count(bool variant) const;
     virtual void add_to_static_mesh(c_mesh_build_data& mesh, const mm_mat4& transform, bool variant) const;
-    /// Lines that show what it does, for those who look for faults.
+    // Draws debugging lines.
     virtual void draw_debug_overlay(mm_immediate_drawing& drawing, const mm_mat4d& world_transform) const {}
-    /// The whole component at rest, in the given colours.
+    // Adds the whole component in its rest pose, in the given colors.
     virtual void build_static_geometry(mm_ring_queue<c_mesh_render_instance>& list, const mm_mat4d& world_transform,
                                        bool use_outlined, const c_component_colours& colours) const;
 
-    uint32_t damage = 0; // 0 is whole, from 2 up most do nothing; what players repair goes back to 0
-    uint32_t data_version = written_data_version; // of the data that serialize reads
-    mm_vec3i voxel_position;                      // where the definition's voxel (0, 0, 0) lies in the body
+    uint32_t damage = 0; // 0 is intact; most components stop working at 2; a repair resets it to 0
+    uint32_t data_version = written_data_version; // format version that serialize reads
+    mm_vec3i voxel_position;                      // body voxel of the definition's origin
     c_scene_vehicle_body* body = nullptr;
-    mm_mat3i rotation; // from the definition into the body
+    mm_mat3i rotation; // definition space to body space
     const c_vehicle_component_definition* definition = nullptr;
     mm_color8 color_base = {255, 255, 255, 255};
     mm_color8 color_base_2 = {255, 255, 255, 255};
     mm_color8 color_base_3 = {255, 255, 255, 255};
-    mm_color8 color_additive = {255, 255, 255, 255}; // emitted
-    std::vector<mm_color8> surface_colors;           // of the definition's surfaces
+    mm_color8 color_additive = {255, 255, 255, 255}; // emissive color
+    std::vector<mm_color8> surface_colors;           // one per surface of the definition
     uint32_t body_id = 0;
 };
 
-/// The components of a body that take part in each pass over it.
+// The components of a body that are registered for each per-tick pass.
 struct c_component_update_lists
 {
     using list = mm_ring_queue<c_scene_vehicle_component_dynamic_base*>;
@@ -248,7 +247,7 @@ struct c_component_update_lists
     list post_update;     // post_update
     list after_body_tick; // after_body_tick
     list body_forces;     // apply_body_forces
-    list contacts[4];     // what hurts those that it touches: by speed, then three kinds that always do
+    list contacts[4];     // components that injure on contact: rotors, jet exhausts and two machinery kinds
 };
 
 class c_scene_vehicle_component_dynamic_base : public c_scene_vehicle_component_base
@@ -261,18 +260,18 @@ public:
     bool can_rename() const override;
     void build_property_panel(c_property_rows& rows) override;
 
-    // ---- When its vehicle is built and taken apart ----
+    // ---- Vehicle build and release ----
 
     virtual void bind_sounds(c_sound_bank& sounds) {}
     virtual void create_resources(c_resource_manager_deferred& resources) {}
     virtual void release_resources(c_resource_manager_deferred& resources) {}
-    /// Physics objects of its own.
+    // Creates the component's own physics objects.
     virtual void create_physics(mm_physics_scene& physics, mm_physics_scene_object& body_object,
                                 const mm_vec3& center_of_mass)
     {
     }
     virtual void destroy_physics(mm_physics_scene& physics) {}
-    /// The joint with the body of its second half.
+    // Creates the joint to the body of the secondary component.
     virtual void create_constraint(mm_physics_scene& physics, mm_physics_scene_object& body_object,
                                    mm_physics_scene_object& secondary_object, const mm_vec3& center_of_mass,
                                    const mm_vec3& secondary_center_of_mass)
@@ -280,38 +279,39 @@ public:
     }
     virtual void destroy_constraint(mm_physics_scene& physics) {}
     virtual c_scene_vehicle_component_base* get_secondary_component() { return nullptr; }
-    /// Looks up the room that it's in, with find_neighbour_at_offset.
+    // Looks up the component's compartment (see find_neighbour_at_offset).
     virtual void bind_neighbours(const c_vehicle_hull& hull, uint32_t vehicle_id, uint32_t owner_body_id) {}
-    /// Sounds, and the programs and scripts of microcontrollers: a server needs it, too.
+    // Binds sounds and starts microcontroller programs, so a dedicated server must call it too.
     virtual void bind_sfx_definitions() {}
     virtual void release_sfx_definitions() {}
     virtual void register_update_lists(c_component_update_lists& lists) {}
-    virtual void apply_initial_state() {} // of a vehicle that spawns
+    virtual void apply_initial_state() {} // called when the vehicle first spawns
     virtual void reset() {}
-    virtual void move_physics_parts(mm_physics_scene& physics, const mm_mat4d& delta) {} // with the whole vehicle
+    // called when the vehicle is teleported
+    virtual void move_physics_parts(mm_physics_scene& physics, const mm_mat4d& delta) {}
 
-    // A body of its own, such as a wheel's: what the vehicle adds to its mass.
+    // Components with a rigid body of their own (wheels, rotors) take part in the vehicle's mass balancing.
     virtual bool has_vehicle_link() const { return false; }
     virtual float* get_vehicle_link_value() { return nullptr; } // its mass
     virtual float* get_vehicle_link_state() { return nullptr; } // its gravity
 
-    // Physics objects whose places are sent along with the body's.
+    // Collects physics objects whose transforms are sent to clients along with the body's.
     virtual bool collect_physics_objects(mm_ring_queue<mm_physics_scene_object*>& objects) { return false; }
-    virtual void update_physics_object(mm_physics_scene& physics) {} // after they were set
+    virtual void update_physics_object(mm_physics_scene& physics) {} // clients: applies the received transforms
 
-    // ---- The tick, in this order; for those that have registered for it ----
+    // ---- Per-tick passes, in call order. See register_update_lists ----
 
-    virtual void register_emitters(const c_component_tick& context) {} // noise
+    virtual void register_emitters(const c_component_tick& context) {} // adds noise sources
     virtual void update(const c_component_tick& context) {}
     virtual void post_update(const c_component_tick& context) {}
-    virtual void after_body_tick() {} // what is drawn
-    /// After the physics step: reads back where its parts are.
+    virtual void after_body_tick() {} // updates render data
+    // Reads results back after the physics step.
     virtual void apply_body_forces(mm_physics_scene& physics, mm_physics_scene_object& body_object,
                                    const mm_vec3& center_of_mass)
     {
     }
 
-    // ---- Slots, in the order in which the class registers them ----
+    // ---- Slots, in registration order ----
 
     virtual uint32_t get_logic_slot_count() const { return 0; }
     virtual c_vehicle_logic_slot* get_logic_slot(uint32_t i) { return nullptr; }
@@ -326,16 +326,16 @@ public:
     virtual uint32_t get_sail_slot_count() const { return 0; }
     virtual c_vehicle_sail_slot* get_sail_slot(uint32_t i) { return nullptr; }
     virtual uint32_t get_coupling_slot_count() const { return 0; }
-    virtual c_vehicle_coupling_slot* get_coupling_slot(uint32_t i) { return nullptr; } // null behind the last
+    virtual c_vehicle_coupling_slot* get_coupling_slot(uint32_t i) { return nullptr; } // null if out of range
 
-    virtual void register_slots() {}          // after clear_slot_lists
-    virtual void register_coupling_slots() {} // after emptying their list
-    virtual void reset_slots() {}             // values, links and networks
-    virtual void detach_slot_networks() {}    // before the vehicle builds its networks anew
-    virtual void decay_emp() {}               // once a tick
+    virtual void register_slots() {}          // overrides start with clear_slot_lists
+    virtual void register_coupling_slots() {} // overrides start by emptying the list
+    virtual void reset_slots() {}             // resets values, links and networks
+    virtual void detach_slot_networks() {}    // called before the vehicle rebuilds its networks
+    virtual void decay_emp() {}               // called once per tick
     virtual void add_emp(uint32_t ticks) {}
 
-    // ---- Characters. Points are in the component ----
+    // ---- Character interaction. Points are in component space ----
 
     virtual bool accepts_use_at(const mm_vec3& point) const { return false; }
     virtual bool is_usable() const { return false; }
@@ -347,7 +347,7 @@ public:
     virtual mm_string get_slot_values_text() const { return {}; }
     virtual mm_string get_tooltip_text(uint32_t detail) const;
 
-    // ---- What is drawn of it while it moves ----
+    // ---- Dynamic rendering ----
 
     virtual bool has_dynamic_render() const { return false; }
     virtual bool is_deferred_render() const { return false; }
@@ -356,13 +356,13 @@ public:
     {
     }
     virtual void render_extra(mm_ring_queue<c_mesh_render_instance>& list, const mm_mat4d& world_transform) const {}
-    virtual bool has_bounds() const { return false; } // whether it reaches out of its voxels, as laser points do
-    virtual mm_aabb get_bounds() const { return {}; } // in the world
+    virtual bool has_bounds() const { return false; } // whether it draws outside its voxels, as lasers do
+    virtual mm_aabb get_bounds() const { return {}; } // world space
 
-    /// Pushes a table with its name and place, to which the families add; returns the table's place on the stack.
+    // Pushes a table with the name and position, which overrides extend. Returns the table's stack index.
     virtual int push_lua_data(lua_State* lua) const;
 
-    mm_string custom_name; // counts only where the definition lets players rename it
+    mm_string custom_name; // only used if the definition allows renaming
 };
 
 class c_scene_vehicle_component_extended_base : public c_scene_vehicle_component_dynamic_base
@@ -395,7 +395,7 @@ public:
     mm_string get_slot_values_text() const override;
 
 protected:
-    /// All but the couplings. The first step of each register_slots, which then registers its members.
+    // Empties all slot lists except the couplings.
     void clear_slot_lists();
     void register_logic_slot(c_vehicle_logic_slot& slot) { logic_slots.push_back(&slot); }
     void register_fluid_slot(c_vehicle_fluid_slot& slot);
@@ -403,11 +403,11 @@ protected:
     void register_electric_slot(c_vehicle_electric_slot& slot, bool stores_charge);
     void register_rope_slot(c_vehicle_rope_slot& slot) { rope_slots.push_back(&slot); }
 
-    /// The index of the room at this offset from it, in the definition's unmirrored voxels, or none
-    /// (c_vehicle_hull::no_compartment).
+    // Returns the index of the compartment at an offset in unmirrored definition voxels, or
+    // c_vehicle_hull::no_compartment.
     uint32_t find_neighbour_at_offset(const c_vehicle_hull& hull, const mm_vec3i& offset) const;
 
-    // Members of the class itself.
+    // These point to members of the derived class.
     mm_ring_queue<c_vehicle_logic_slot*> logic_slots;
     mm_ring_queue<c_vehicle_fluid_slot*> fluid_slots;
     mm_ring_queue<c_vehicle_torque_slot*> torque_slots;

@@ -1,4 +1,4 @@
-// What the vehicle editor remembers of components and bodies, so that it can make them anew after they are gone.
+// Undo records from which the vehicle editor recreates deleted components and bodies.
 #pragma once
 
 #include <memory>
@@ -15,7 +15,7 @@ struct c_scene_object_construction_info
     virtual ~c_scene_object_construction_info() = default;
 };
 
-/// The looks of a component's second half, which is made along with it.
+// The colors of a secondary component, which is recreated together with its primary.
 struct c_scene_object_construction_info_reconstruct_secondary_component final : c_scene_object_construction_info
 {
     explicit c_scene_object_construction_info_reconstruct_secondary_component(
@@ -31,22 +31,22 @@ struct c_scene_object_construction_info_vehicle_component final : c_scene_object
 {
     explicit c_scene_object_construction_info_vehicle_component(c_scene_vehicle_component_base& component);
 
-    /// As it was, but whole and at rest. In no body yet.
+    // Recreates the component, undamaged and at rest. It is not yet added to a body.
     std::unique_ptr<c_scene_vehicle_component_base> make_component() const;
 
     const c_vehicle_component_definition* definition;
     mm_vec3i voxel_position;
     mm_buffer state;
     uint32_t body_id;
-    // Of a component with a second half in a body of its own. Copies of the record share it.
+    // Set if the component has a secondary in another body. Copies of the record share it.
     std::shared_ptr<const c_scene_object_construction_info_reconstruct_secondary_component> secondary;
     uint32_t secondary_body_id = 0;
-    mm_ring_queue<c_vehicle_logic_node_link> links; // the editor's
+    mm_ring_queue<c_vehicle_logic_node_link> links; // logic links made in the editor
 };
 
 struct c_scene_object_construction_info_merge_bodies final : c_scene_object_construction_info
 {
     uint32_t body_id = 0;
     uint32_t merged_body_id = 0;
-    std::vector<mm_vec3i> merged_positions; // of the components that came from the merged body
+    std::vector<mm_vec3i> merged_positions; // positions of the components that came from the merged body
 };

@@ -1,4 +1,4 @@
-// Counts components by their name, for lists such as those that a vehicle could not be built with.
+// Counts components by name, for example those that were rejected when a vehicle was loaded.
 #pragma once
 
 #include "foundation/containers/ring_queue.h"
@@ -24,5 +24,5 @@ public:
         entries.push_back({name, count});
     }
 
-    mm_ring_queue<component_with_count> entries; // in the order in which the names came
+    mm_ring_queue<component_with_count> entries; // in order of first appearance
 };

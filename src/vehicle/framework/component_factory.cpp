@@ -4,8 +4,8 @@
 #include "vehicle/framework/component_list.h"
 #include "vehicle/framework/definition/component_definition.h"
 
-// This file includes every component class. What is in the list but has no class yet is a part of the body's shape with
-// a name, so that mass, hull and collision are right.
+// This file includes every component class. A listed type without a class gets a placeholder with the definition's
+// shape, so that mass, hull and collision are still correct.
 
 #define DECLARE_COMPONENT(id, type) class type;
 COMPONENT_TYPES(DECLARE_COMPONENT)

@@ -1,4 +1,4 @@
-// Makes the components of vehicles.
+// Factory for vehicle components.
 #pragma once
 
 #include <cstdint>
@@ -10,9 +10,9 @@ class c_scene_vehicle_body;
 class c_scene_vehicle_component_base;
 struct c_vehicle_component_definition;
 
-/// A bare component, for a reader to fill. Empty for an id that no class has.
+// Creates an uninitialized component for a reader to fill in. Returns null for an unknown type id.
 std::unique_ptr<c_scene_vehicle_component_base> create_vehicle_component_by_type(uint32_t type_id);
-/// Without one a component is only a part of the shape: it knows neither its settings nor its state.
+// Returns whether the type is implemented. An unimplemented type has a shape but no settings or state.
 bool has_component_class(uint32_t type_id);
 
 struct c_component_placement
@@ -21,7 +21,7 @@ struct c_component_placement
     c_scene_vehicle_body* body = nullptr;
 };
 
-/// A new component, whole, white and unturned. Empty when the definition's type has no class.
+// Creates an undamaged, white, unrotated component. Returns null for an unknown type id.
 std::unique_ptr<c_scene_vehicle_component_base>
 create_vehicle_component(const c_vehicle_component_definition& definition, const c_component_placement& placement,
                          uint32_t body_id);

@@ -1,4 +1,4 @@
-// Every type of vehicle component: the id in the definition files, and its class. The one list for all factories.
+// The list of vehicle component types: the id used in definition files, and the class.
 #pragma once
 
 #include <cstdint>

@@ -1,7 +1,7 @@
-// How components are stored, in vehicle files, state files and undo records.
+// Serialization of components for vehicle files, state files and undo records.
 //
-// Files of version 3 hold a colour as its six hexadecimal digits, without leading zeros: black is the empty text.
-// Versions 1 and 2 have eight digits, alpha last. Version 0 has an element for everything.
+// Version 3 stores a color as six hexadecimal digits without leading zeros, so black is the empty string. Versions 1
+// and 2 use eight digits with alpha last. Version 0 uses one XML element per value.
 #include "foundation/io/archive.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/body/slots/vehicle_slots.h"
@@ -14,7 +14,7 @@ namespace
 constexpr uint32_t max_surface_colours = mm_byte_stream::max_list_count;
 constexpr mm_color8 white = {255, 255, 255, 255};
 
-/// The number that a text begins with, 0 without one.
+// Parses the number at the start of a string. Returns 0 if there is none.
 template <class number> number parse_number(std::string_view text, int base)
 {
     text.remove_prefix(std::min(text.find_first_not_of(" \t\r\n"), text.size()));
@@ -57,7 +57,7 @@ mm_mat3i parse_rotation(const mm_string& text)
     return rotation;
 }
 
-/// "3" for three surfaces in the first colour, else "3,x,FF0000,x", where x is white.
+// Writes "3" for three surfaces in the base color, otherwise a list such as "3,x,FF0000,x", where x is white.
 mm_string write_surface_colours(const std::vector<mm_color8>& colours, const mm_color8& color_base)
 {
     mm_string text = mm_string::from_int(static_cast<int32_t>(colours.size()), "%u");
@@ -165,7 +165,7 @@ void c_scene_vehicle_component_extended_base::serialize(mm_archive& archive, con
         register_slots();
         register_coupling_slots();
     }
-    if (mm_byte_stream* stream = archive.get_stream()) // its lists have 16 bits for the count, this one has 32
+    if (mm_byte_stream* stream = archive.get_stream()) // this list has a 32-bit count, unlike other binary lists
     {
         uint32_t count = logic_slots.size();
         stream->serialize_value(count);

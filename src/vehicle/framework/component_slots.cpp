@@ -1,4 +1,4 @@
-// The slots of components: their lists, what the vehicle resets in them, and what players read of them.
+// Slot lists of components: registration, reset and tooltip values.
 #include "foundation/math/values.h"
 #include "platform/text/localization.h"
 #include "vehicle/body/hull/vehicle_hull.h"
@@ -25,7 +25,7 @@ mm_string number_text(float value)
     return mm_string::from_float(value, "%f");
 }
 
-/// Empty for what has no text: pictures, voices and composites.
+// Returns an empty string for video, audio and composite slots.
 mm_string value_text(c_vehicle_logic_slot& slot)
 {
     if (const c_vehicle_logic_slot_input_bool* input = slot.as_input_bool())
@@ -127,7 +127,7 @@ void c_scene_vehicle_component_extended_base::reset_slots()
     }
 }
 
-// The links, factors and ratios of shafts stay: they lead through hinges to other bodies.
+// Torque links, factors and ratios are kept, because they carry shafts through hinges to other bodies.
 void c_scene_vehicle_component_extended_base::detach_slot_networks()
 {
     for (c_vehicle_fluid_slot* slot : fluid_slots)

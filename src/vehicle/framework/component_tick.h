@@ -1,4 +1,4 @@
-// What a tick hands to the components of vehicles and to those of their microcontrollers.
+// The per-tick context of vehicle components and microcontroller components.
 #pragma once
 
 #include "foundation/containers/ring_queue.h"
@@ -23,19 +23,19 @@ struct mm_physics_scene_object;
 struct c_component_tick
 {
     mm_physics_scene& physics;
-    mm_physics_scene_object& body_object; // of the component's body
-    mm_vec3 center_of_mass; // in the body, metres: voxel_to_position(voxel, center_of_mass) is a place in body_object
-    float group_mass = 1;   // of all bodies that joints connect with this one
+    mm_physics_scene_object& body_object; // physics object of the component's body
+    mm_vec3 center_of_mass; // body space, meters; voxel_to_position(voxel, center_of_mass) is local to body_object
+    float group_mass = 1;   // total mass of the bodies joined to this one
     mm_vec3 wind;           // at the body, m/s
-    mm_ring_queue<c_particle_droplet>& droplets; // of the body, as the next
+    mm_ring_queue<c_particle_droplet>& droplets; // the body's droplets and water trails
     c_particle_water_trail_list& water_trails;
     const c_scene_ocean& ocean;
     const c_scene_weather& weather;
     const c_world_clock& clock;
     c_scene_emitter_registry& emitters;
-    mm_network_api& network; // its peers
+    mm_network_api& network; // for sending events to peers
     mm_platform& platform;
     uint32_t vehicle_id = 0;
     bool is_invulnerable = false;
-    std::shared_ptr<c_script_account> script_account; // the time and memory that all scripts of the vehicle share
+    std::shared_ptr<c_script_account> script_account; // time and memory budget shared by the vehicle's scripts
 };

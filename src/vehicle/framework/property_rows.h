@@ -1,4 +1,4 @@
-// The settings of a component as plain rows, which the editor's widgets show and change.
+// A component's settings as plain rows, which the editor's widgets display and edit.
 #pragma once
 
 #include <functional>
@@ -18,7 +18,7 @@ struct c_property_option
 
 struct c_property_range
 {
-    // As shown: the value is this times the scale.
+    // Limits are in displayed units; the stored value is the displayed one times `scale`.
     float min = 0;
     float max = 1;
     float step = 0.1f;
@@ -26,26 +26,26 @@ struct c_property_range
     const char* format = "%g";
 };
 
-// What a text is used for.
+// How a string property is edited.
 enum class e_property_text : uint8_t
 {
     plain,
-    formula,      // of numbers, see logic/microprocessor/expression.h
-    formula_bool, // of signals
-    script        // in Lua, edited in a window of its own
+    formula,      // numeric expression; see logic/microprocessor/expression.h
+    formula_bool, // boolean expression
+    script        // Lua source, edited in its own window
 };
 
 struct c_property_row
 {
     mm_string label;
-    // None for a heading. The last is a list of options that the player makes.
+    // std::monostate is a heading. The last alternative is a list of options that the player edits.
     std::variant<std::monostate, mm_string*, c_float_text*, float*, bool*, uint32_t*, int32_t*,
                  c_microprocessor_component_property_selector*>
         value;
-    std::vector<c_property_option> options = {}; // where there are some, the value is one of them
-    c_property_range range = {};                 // of a float
+    std::vector<c_property_option> options = {}; // if not empty, the value is one of these
+    c_property_range range = {};                 // floats only
     e_property_text text_use = e_property_text::plain;
     uint32_t formula_inputs = 0;
-    std::function<void()> on_change = {}; // runs after the value was changed
+    std::function<void()> on_change = {}; // called after the value has changed
 };
 using c_property_rows = std::vector<c_property_row>;

@@ -16,7 +16,7 @@ mm_string without_key_hint(std::string_view label)
     const size_t marker = label.find("$[");
     if (marker == std::string_view::npos || marker == 0)
         return label;
-    // The character before the marker, a space, goes with it.
+    // Also remove the space before the marker.
     mm_string clean = label.substr(0, marker - 1);
     const size_t end = label.rfind(']');
     if (end != std::string_view::npos)
@@ -24,7 +24,7 @@ mm_string without_key_hint(std::string_view label)
     return clean;
 }
 
-/// Never ends within the bytes of one character.
+// Returns the first `count` UTF-8 characters.
 std::string_view first_characters(std::string_view text, uint32_t count)
 {
     for (size_t i = 0; i < text.size(); ++i)

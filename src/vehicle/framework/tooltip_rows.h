@@ -1,7 +1,7 @@
-// The text in which a component tells whoever looks at it the values of its nodes, and the rows that it stands for.
+// Encoding and parsing of the tooltip text that lists a component's node values.
 //
-// "###0" lies between rows; the row of a node is "label###1value###1type". Players name nodes and components, so the
-// marks may stand anywhere else, too.
+// "###0" separates rows, and a node's row is "label###1value###1type". Players name nodes and components, so the
+// separators can also appear anywhere else.
 #pragma once
 
 #include <vector>
@@ -14,14 +14,14 @@ struct c_tooltip_row
 {
     bool operator==(const c_tooltip_row&) const = default;
 
-    mm_string label;       // all the text of a row that isn't a node's
-    bool is_typed = false; // it is a node's, with the following
+    mm_string label;       // the whole text if the row isn't a node's
+    bool is_typed = false; // the row is a node's and has a value and a type
     mm_string value;
-    e_logic_node_type type = {}; // any number
+    e_logic_node_type type = {}; // not validated
 };
 
-/// A row with the mark before it; the label without what stands in "$[...]".
+// Formats a row with its leading separator. A "$[...]" key hint is removed from the label.
 mm_string format_logic_node_tooltip_line(e_logic_node_type type, const mm_string& label, const mm_string& value);
 
-/// Of any text. Parts that a row lacks are empty, its type then 0. Long labels of nodes are shortened.
+// Parses any string. Missing fields are empty and a missing type is 0. Long node labels are shortened.
 std::vector<c_tooltip_row> parse_tooltip_rows(const mm_string& text);

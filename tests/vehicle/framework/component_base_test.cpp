@@ -38,7 +38,7 @@ TEST(component_factory, makes_every_type_with_its_id)
     EXPECT_EQ(made, 58u);
 }
 
-TEST(component, knows_its_surfaces_however_it_is_turned)
+TEST(component, finds_surfaces_under_any_rotation)
 {
     // A block whose +x and +y sides are there, and a slope that lies across the voxel.
     c_vehicle_component_definition definition;
@@ -73,7 +73,7 @@ TEST(component, knows_its_surfaces_however_it_is_turned)
         }
         EXPECT_EQ(block.to_definition_voxel(block.to_body_voxel({1, -2, 3})), mm_vec3i(1, -2, 3));
     }
-    EXPECT_EQ(valid, 48u); // 24 turns, and as many mirrored ones
+    EXPECT_EQ(valid, 48u); // 24 rotations and 24 mirrored ones
 
     c_scene_vehicle_component_block block;
     block.rotation.columns[0] = {2, 0, 0};
@@ -198,7 +198,7 @@ TEST(component_slots, leave_their_networks)
     EXPECT_EQ(part.torque.ratio, 1);
 }
 
-TEST(component_slots, tell_their_values)
+TEST(component_slots, format_tooltip_values)
 {
     const auto node = [](const char* label, e_logic_node_type type)
     {
@@ -234,7 +234,7 @@ TEST(component_slots, tell_their_values)
     EXPECT_EQ(part.get_slot_values_text(), "###0Pipe###130.0L/s / 5L###13");
 }
 
-TEST(component_slots, tell_their_values_whatever_a_player_has_named_their_nodes)
+TEST(component_slots, format_tooltip_values_with_any_node_label)
 {
     c_logic_node_definition node;
     node.label = "x###1y###0z";
@@ -252,9 +252,9 @@ TEST(component_slots, tell_their_values_whatever_a_player_has_named_their_nodes)
     EXPECT_EQ(parse_tooltip_rows(part.get_tooltip_text(2)), rows);
 }
 
-TEST(component_construction_info, makes_a_component_anew)
+TEST(component_construction_info, recreates_a_component)
 {
-    // A component with a second half, as hinges have it.
+    // A component with a secondary, like a hinge.
     struct hinge final : c_scene_vehicle_component_dynamic_base
     {
         uint32_t get_type() const override { return 3; }

@@ -52,7 +52,7 @@ mm_mat3i turn_of(std::initializer_list<int32_t> numbers)
 }
 } // namespace
 
-TEST_F(component_serialize, writes_only_what_is_not_usual)
+TEST_F(component_serialize, omits_default_values)
 {
     const auto block = make<c_scene_vehicle_component_block>();
     EXPECT_EQ(write_xml(*block, context), R"(<record r="1,0,0,0,1,0,0,0,1" sc="3"/>)");
@@ -164,7 +164,7 @@ TEST_F(component_serialize, keeps_names_and_slots_in_both_forms)
     EXPECT_EQ(write_xml(*without_slots, context), R"(<record r="1,0,0,0,1,0,0,0,1" sc="3"><logic_slots/></record>)");
 }
 
-TEST_F(component_serialize, copies_all_but_the_place)
+TEST_F(component_serialize, copies_everything_but_the_position)
 {
     const auto source = make<c_scene_vehicle_component_basic_dynamic>();
     source->register_slots();

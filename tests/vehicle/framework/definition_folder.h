@@ -1,4 +1,4 @@
-// A working folder of the test's own, with definition files, and a library that reads them.
+// A temporary working folder with definition files, and a library that loads them.
 #pragma once
 
 #include "foundation/io/file_system.h"
@@ -20,7 +20,7 @@ public:
     }
     ~definition_folder() { std::filesystem::current_path(project_folder); }
 
-    // Below "rom/".
+    // The path is relative to "rom/".
     void add_file(const std::string& path, const std::string& content)
     {
         std::ofstream("rom/" + path, std::ios::binary) << content;
@@ -30,7 +30,7 @@ public:
         add_file("data/definitions/" + name + ".xml", text);
     }
 
-    // The definition of this text, the only one of a library that the folder keeps.
+    // Loads a library with this single definition and returns the definition.
     const c_vehicle_component_definition& load(const std::string& text)
     {
         add_definition("part", text);

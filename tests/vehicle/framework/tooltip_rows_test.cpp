@@ -6,7 +6,7 @@
 
 using enum e_logic_node_type;
 
-TEST(tooltip_rows, show_labels_without_their_keys_and_short_enough)
+TEST(tooltip_rows, strip_key_hints_and_shorten_labels)
 {
     const std::pair<const char*, const char*> labels[] = {{"Throttle $[0]", "Throttle"},
                                                           {"$[x] whole", "$[x] whole"},

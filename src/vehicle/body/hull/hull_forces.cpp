@@ -3,7 +3,7 @@
 #include "vehicle/body/effects/vehicle_spray.h"
 
 static constexpr float air_density = 1.225f; // kg/m3
-static constexpr float calm_speed = 15;      // m/s, below which air is not felt
+static constexpr float calm_speed = 15;      // m/s; slower air causes no drag
 static constexpr float air_viscosity_factor = 55248.62f;
 static constexpr float water_viscosity_factor = 1000000;
 
@@ -43,7 +43,7 @@ void c_hull_forces::add_faces(std::span<const c_hull_tree_face> faces, float wet
     }
 }
 
-// A plate along the flow. Both factors are density / viscosity.
+// Returns the skin friction of a flat plate parallel to the flow. The viscosity factors above are density / viscosity.
 static float friction(float reynolds_number, float density, float area, float speed)
 {
     return (20 / (reynolds_number + 10) + 1.5f) * 0.00075f * density * area * speed * speed;
@@ -81,13 +81,13 @@ mm_vec3 c_hull_forces::water_force(const mm_vec3& normal, const mm_vec3& offset,
             result += surface.normal * (flatness * slam * slam * motion.mass * (2 * area / motion.outer_area) * 100);
         }
     }
-    // Never more than half of what would stop the body within the tick.
+    // Limit the force to half of what would stop the body within one tick.
     const float limit = motion.mass * speed * 0.5f / 60;
     const float strength = vec3_length(result);
     return strength > limit ? result * (limit / strength) : result;
 }
 
-// How hard a face falls onto the surface, from 0 to 1.
+// Returns how hard a face hits the water surface, 0 to 1.
 float c_hull_forces::get_slam(const mm_vec3& normal, const mm_vec3& offset, const mm_vec3& relative,
                               const c_ocean_sample& surface) const
 {
@@ -98,7 +98,7 @@ float c_hull_forces::get_slam(const mm_vec3& normal, const mm_vec3& offset, cons
     return is_slam ? std::min(impact, 5.0f) / 5 : 0;
 }
 
-// For a face at the waterline.
+// Adds the spray sources of a face at the waterline.
 void c_hull_forces::add_spray_sources(const mm_vec3& normal, const mm_vec3& offset, const mm_vec3& velocity,
                                       const c_ocean_sample& surface) const
 {

@@ -12,34 +12,34 @@ struct c_spray_sources;
 
 inline constexpr float water_density = 1000; // kg/m3
 
-/// From 0 for light bodies to 1 for heavy ones.
+// Returns 0 for bodies up to 2,000 kg, rising linearly to 1 at 25,000 kg.
 constexpr float hull_heaviness(float mass)
 {
     return clamped((mass - 2000) / 23000, 0.0f, 1.0f);
 }
 
-/// How a hull moves through water and air.
+// The motion of a hull relative to water and air.
 struct c_hull_motion
 {
     float mass = 0;
     mm_vec3 linear_velocity; // m/s
     mm_vec3 angular_velocity;
     mm_vec3 wind;
-    mm_vec3 center_of_mass; // in the body
-    mm_vec3d position;      // of the centre of mass in the world
-    float length = 0;       // of the hull
+    mm_vec3 center_of_mass; // body space
+    mm_vec3d position;      // world position of the center of mass
+    float length = 0;       // hull length, meters
     float outer_area = 0;
 };
 
 class c_hull_forces
 {
 public:
-    /// Where spray comes from is added to the sources, unless they are null.
+    // Spray sources are appended to `spray_sources` unless it is null.
     c_hull_forces(const c_hull_motion& motion, const mm_mat4d& world_transform, c_spray_sources* spray_sources);
 
-    /// `wet` is the share of them that lies under water.
+    // Adds the drag of the faces. `wet` is the submerged fraction, 0 to 1.
     void add_faces(std::span<const c_hull_tree_face> faces, float wet, const c_ocean_sample& surface);
-    /// At an offset from the centre of mass.
+    // Adds a force that acts at an offset from the center of mass.
     void add(const mm_vec3& offset, const mm_vec3& pushed);
 
     mm_vec3d force;
@@ -58,16 +58,16 @@ private:
     c_hull_motion motion;
     c_spray_sources* spray_sources;
     mm_vec3 rotation[3];
-    mm_vec3 normals[voxel_face_kind_count]; // in the world
+    mm_vec3 normals[voxel_face_kind_count]; // world space
     float mass_drag;
     bool has_air_drag;
 };
 
-/// visit(node, share under water, surface) for each node that isn't cut by the surface or is one of the smallest.
+// Calls visit(node, submerged fraction, surface) for every leaf and for every node that the surface doesn't cut.
 template <class function>
 void walk_hull_tree(const c_hull_tree& tree, const c_ocean_sample_grid& grid, const mm_mat4d& transform, function visit)
 {
-    constexpr float certain_depth = 100; // however the surface is shaped between the samples
+    constexpr float certain_depth = 100; // deep enough to be submerged whatever the waves do between samples
     c_ocean_sample surface;
     for (uint32_t i = 0; i < tree.nodes.size();)
     {

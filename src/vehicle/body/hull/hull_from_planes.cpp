@@ -4,7 +4,7 @@
 namespace
 {
 
-constexpr float parallel = 0.99f; // cosine from which on two planes give no usable line
+constexpr float parallel = 0.99f; // planes whose normals have a larger cosine count as parallel
 constexpr float no_crossing = 1.1920929e-7f;
 
 bool are_parallel(const mm_plane& a, const mm_plane& b)
@@ -17,7 +17,7 @@ double height_of(const mm_plane& plane, const mm_vec3d& point)
     return vec3d_dot(vec3d_init_from_vec3(plane.normal), point);
 }
 
-// Moves a point along a direction until it lies on the plane. False when the direction never gets there.
+// Moves a point along a direction onto the plane. Returns false if the direction is parallel to the plane.
 bool move_to_plane(mm_vec3d& point, const mm_vec3& direction, const mm_plane& plane)
 {
     const float approach = vec3_dot(direction, plane.normal);

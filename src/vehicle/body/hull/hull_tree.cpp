@@ -8,7 +8,7 @@ namespace
 
 struct part
 {
-    uint32_t path = 0; // which of eight children it lies in, three bits a level, the root's in the highest
+    uint32_t path = 0; // Morton code: three bits per level, the root's child index in the highest bits
     mm_vec3 min, max;
     mm_vec3d weighted_center;
     float volume = 0;
@@ -46,12 +46,12 @@ public:
     c_hull_tree tree;
 
 private:
-    // The parts from begin to end lie in one cube of this level.
+    // Adds the subtree for parts [begin, end), which all lie in one cube of this level.
     void add_parts(size_t begin, size_t end, uint32_t level)
     {
         while (level < last_level &&
                path_to_level(parts[begin].path, level + 1) == path_to_level(parts[end - 1].path, level + 1))
-            ++level; // a cube with one child is the same as that
+            ++level; // skip nodes that have a single child
         const bool has_node = level >= first_level;
         const size_t index = tree.nodes.size();
         if (has_node)
@@ -122,7 +122,7 @@ constexpr mm_vec3 half_voxel = {voxel_size / 2, voxel_size / 2, voxel_size / 2};
 
 c_hull_tree c_hull_tree::of_volume(std::span<const c_voxel_run> runs, uint32_t last_level)
 {
-    // A run is cut where it passes from one of the smallest nodes to the next.
+    // Split each run at the borders of the leaf nodes.
     const int32_t node_size = 1 << (voxel_level - last_level);
     std::vector<part> parts;
     for (const c_voxel_run& run : runs)

@@ -1,8 +1,7 @@
-// A body's volume and its outer faces, summed up for ever larger parts of space: the sea asks how deep a part lies, and
-// only goes on to smaller ones where its surface cuts it.
+// An octree of a body's volume and outer faces. Buoyancy and drag use a node's sums as a whole and descend only where
+// the water surface cuts the node.
 //
-// The nodes lie in the order of the walk, each followed by the parts of it, down to the size that the body is measured
-// at. A body of 12 m takes 50 KB.
+// Nodes are stored in depth-first order. The tree of a 12 m body takes 50 KB.
 #pragma once
 
 #include <span>
@@ -11,7 +10,7 @@
 #include "foundation/math/matrix.h"
 #include "vehicle/body/voxels/voxel_volume.h"
 
-struct c_hull_tree_face // all faces of one kind in a node
+struct c_hull_tree_face // the sum of all faces of one kind in a node
 {
     mm_vec3 center;
     float area = 0;
@@ -20,10 +19,10 @@ struct c_hull_tree_face // all faces of one kind in a node
 
 struct c_hull_tree_node
 {
-    mm_vec3 center;      // metres, in the body
-    float half_size = 0; // how far it reaches up and down from there, however the body turns
+    mm_vec3 center;      // body space, meters
+    float half_size = 0; // vertical half extent under any rotation of the body
     float volume = 0;
-    uint32_t next = 0; // the node behind all of its parts
+    uint32_t next = 0; // index of the first node after this node's subtree
     uint32_t first_face = 0;
     uint32_t face_count = 0;
 
@@ -32,13 +31,12 @@ struct c_hull_tree_node
 
 struct c_hull_tree
 {
-    /// Halvings of a cube of 1024 voxels: 10 is a single voxel.
+    // The level at which a node is one voxel. Level 0 is a cube of 1024 voxels.
     static constexpr uint32_t voxel_level = 10;
 
-    /// Centres are those of the volume. There are nodes down to `last_level`.
+    // Builds nodes down to `last_level`, each centered on the centroid of its volume.
     static c_hull_tree of_volume(std::span<const c_voxel_run> runs, uint32_t last_level);
-    /// Centres are those of the boxes, which the faces' voxels make. There are nodes from `first_level` to
-    /// `last_level`.
+    // Builds nodes from `first_level` to `last_level`, each centered on the bounding box of its faces' voxels.
     static c_hull_tree of_faces(std::span<const c_voxel_face> faces, uint32_t first_level, uint32_t last_level);
 
     std::span<const c_hull_tree_face> faces_of(const c_hull_tree_node& node) const

@@ -56,7 +56,7 @@ void c_ocean_sample_grid::build(const c_scene_ocean& ocean, const mm_aabb& box)
         }
     }
 
-    // Each cell is split between its corners at high x and at high z.
+    // Split each cell into two triangles along the diagonal from its high-x corner to its high-z corner.
     for (uint32_t i = 0; i < x_axis.cells; ++i)
     {
         for (uint32_t j = 0; j < z_axis.cells; ++j)

@@ -1,4 +1,4 @@
-// The surface of the sea around one vehicle body, sampled once a tick and read at every part of its hull.
+// A grid of ocean surface samples around one vehicle body. It is filled once per tick and read for every hull node.
 #pragma once
 
 #include "foundation/math/geometry.h"
@@ -15,12 +15,12 @@ struct c_ocean_sample
 class c_ocean_sample_grid
 {
 public:
-    /// Covers the box from above.
+    // Samples the ocean over the box's horizontal extent.
     void build(const c_scene_ocean& ocean, const mm_aabb& box);
-    /// Still water at one level, everywhere.
+    // Replaces the samples with unbounded still water at the given level.
     void make_flat(float level);
 
-    /// False outside the sampled area, with a height of 0.
+    // Both return false, and a height of 0, outside the sampled area.
     bool get_height(double x, double z, float& height) const;
     bool sample(double x, double z, c_ocean_sample& result) const;
 
@@ -28,11 +28,11 @@ public:
     float max_height = 0;
 
 private:
-    static constexpr uint32_t max_cells = 5; // along each side; a larger box gets larger cells
+    static constexpr uint32_t max_cells = 5; // per side; a larger box gets larger cells
 
     struct triangle
     {
-        float height = 0; // at the cell's own origin
+        float height = 0; // at the cell's origin
         float slope_x = 0, slope_z = 0;
         mm_vec3 normal;
         mm_vec3 velocity;
@@ -52,5 +52,5 @@ private:
 
     bool is_flat = true;
     axis x_axis, z_axis;
-    triangle triangles[2 * max_cells * max_cells]; // two for each cell, x outermost
+    triangle triangles[2 * max_cells * max_cells]; // two per cell, ordered by x, then z
 };

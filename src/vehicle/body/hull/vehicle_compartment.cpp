@@ -4,7 +4,7 @@
 
 void c_vehicle_compartment::update_fill()
 {
-    // A room can have no volume at all, such as that between a door and the wall behind it.
+    // The capacity can be 0, for example between a door and a wall directly behind it.
     fill = capacity > 0 ? clamped(contents.vol_total / capacity, 0.0f, 1.0f) : 0;
 }
 

@@ -1,4 +1,4 @@
-// Holes in a vehicle's hull that doors, hatches and turret rings close, and the frames that they dock to.
+// Hull openings that are closed by doors, hatches and turret rings, and the frames that they dock to.
 #pragma once
 
 #include "foundation/math/vector.h"
@@ -7,7 +7,7 @@ class c_scene_vehicle_body;
 struct c_vehicle_door_link;
 struct mm_physics_constraint;
 
-/// A rectangle of voxels, seen along its normal. The extents are those of the last cell: a hole of 2 x 2 has 1 and 1.
+// A rectangle of voxels. The extents are the offsets of the last cell: a 2 x 2 hole has extents 1 and 1.
 struct c_vehicle_opening_area
 {
     mm_vec3i normal = {0, 0, 1};
@@ -15,7 +15,7 @@ struct c_vehicle_opening_area
     mm_vec3i axis_b = {0, 1, 0};
     int32_t extent_a = 0;
     int32_t extent_b = 0;
-    mm_vec3i voxel; // the corner from which the axes span it
+    mm_vec3i voxel; // the corner at which both axes start
 
     bool has_cell(const mm_vec3i& cell) const
     {
@@ -26,7 +26,7 @@ struct c_vehicle_opening_area
                along(axis_b) <= extent_b;
     }
 
-    /// visit(voxel) for each cell.
+    // Calls visit(voxel) for each cell.
     template <class function> void for_each_cell(function visit) const
     {
         for (int32_t i = 0; i <= extent_a; ++i)
@@ -35,23 +35,23 @@ struct c_vehicle_opening_area
     }
 };
 
-/// A frame of dock pieces, which the openings of other bodies can pair with.
+// A closed frame of dock pieces, which an opening of another body can pair with.
 struct c_vehicle_opening_end : c_vehicle_opening_area
 {
     c_scene_vehicle_body* body = nullptr;
-    bool is_covered = false; // nothing but hull lies in it; written by the hull's build
+    bool is_covered = false; // the frame is completely filled with hull; set by c_vehicle_hull::build
 };
 
 struct c_vehicle_door_opening : c_vehicle_opening_area
 {
-    c_vehicle_opening_end* frame_end = nullptr;       // the frame of another body that it faces; for frame openings
-    c_vehicle_door_opening* linked_opening = nullptr; // of another body, which a docking door or a turret joins it to
-    mm_physics_constraint* constraint = nullptr;      // while docked
-    c_vehicle_door_link* link = nullptr;              // what the hull's build found on its two sides
-    int32_t id = 0;                                   // of the vehicle
-    bool is_frame_opening = false;                    // made of custom door pieces, and void while hull lies in it
+    c_vehicle_opening_end* frame_end = nullptr;       // frame openings only: the facing frame on another body
+    c_vehicle_door_opening* linked_opening = nullptr; // the opening joined by a docking door or a turret ring
+    mm_physics_constraint* constraint = nullptr;      // exists while docked
+    c_vehicle_door_link* link = nullptr;              // set by c_vehicle_hull::build
+    int32_t id = 0;                                   // vehicle id
+    bool is_frame_opening = false;                    // made of custom door pieces; ignored if hull obstructs it
     bool is_docking = false;
-    bool open = false; // water passes. Of a frame opening: it doesn't line up with its frame end
+    bool open = false; // water can pass; a frame opening is open unless it is aligned with its frame end
     bool dock_wanted = false;
     bool docked = false;
 };

@@ -1,13 +1,13 @@
-// The watertight shape of a vehicle body: its outer hull, the rooms inside, and what water and air do to them.
+// The watertight shape of a vehicle body: outer hull, compartments, buoyancy and drag.
 //
-// Built on the thread that loads the vehicle: clear(), what the components bring, then build(). A tick goes
+// The loading thread builds it: clear(), the add_ functions for every component, then build(). Each tick calls, in
+// order:
 //
-//     hull.set_tick_inputs(...);   // logic thread
-//     hull.sample_water();         // any thread, one body each; nobody else touches the hull's forces meanwhile
-//     hull.finish_tick(...);       // logic thread, after the task has ended: water flows through open doors
-//     hull.post_forces(...);
+// set_tick_inputs on the logic thread;
+// sample_water on a worker, which has exclusive access to the hull's forces;
+// finish_tick (water flow through open doors) and post_forces on the logic thread, after the worker has finished.
 //
-// Compartments belong to the logic thread all the time.
+// Only the logic thread touches the compartments.
 #pragma once
 
 #include <map>
@@ -32,19 +32,19 @@ struct c_vehicle_door_opening;
 struct c_vehicle_opening_end;
 struct mm_physics_scene_object;
 
-/// What a body's hull needs to know of the tick.
+// The per-tick inputs of a hull.
 struct c_vehicle_hull_inputs
 {
-    mm_mat4d world_transform; // of the body's frame
-    mm_vec3 center_of_mass;   // in the body's frame: where the physics object's origin lies
+    mm_mat4d world_transform; // body space to world
+    mm_vec3 center_of_mass;   // origin of the physics object, in body space
     mm_vec3 wind;             // m/s
-    bool is_hosted = false;   // inside another vehicle, on still water of this level
+    bool is_hosted = false;   // the body floats inside another vehicle, on still water at host_water_level
     float host_water_level = 0;
     bool is_static = false;
-    bool is_burning = false; // then the sea is looked at even where it moves nothing
+    bool is_burning = false; // a burning body needs ocean samples even if it is static
 };
 
-/// What the world gives to and takes from the water that flows through doors.
+// The world services used by water that flows through doors.
 struct c_vehicle_hull_surroundings
 {
     const c_scene_ocean& ocean;
@@ -67,16 +67,16 @@ public:
     // ---- building ----
 
     void clear();
-    /// A voxel that a component takes up. Each bit of buoy_pipes is a side (voxel_direction) on which a pipe leads into
-    /// it; the component's rotation turns them.
+    // Adds a voxel occupied by a component. Each bit of buoy_pipes marks a side (voxel_direction, before the rotation)
+    // with a pipe connection.
     void add_voxel(const mm_vec3i& voxel, uint32_t buoy_pipes, const mm_mat3i& rotation);
-    /// A watertight surface of a component: shape, matrix and normal as surface_shape_to_face_kinds takes them.
+    // Adds a watertight surface of a component. See surface_shape_to_face_kinds for the arguments.
     void add_surface(const mm_vec3i& voxel, const mm_mat3i& matrix, uint32_t shape, const mm_vec3i& normal);
-    /// A component that needs a room on the side that it looks to, even where no other wall would show one.
+    // Requests a compartment on the given side of a voxel, even if the search wouldn't otherwise find one there.
     void add_room_seed(const mm_vec3i& voxel, const mm_vec3i& direction);
-    /// The room at this voxel is filled up.
+    // Marks the compartment at this voxel as solid.
     void add_solid_room(const mm_vec3i& voxel) { materials.solid_rooms.push_back(voxel); }
-    /// Finds the hull, its rooms and their doors. Solid rooms become part of the body's physics cells.
+    // Finds the outer hull, the compartments and their doors. Solid compartments are added to `physics_cells`.
     void build(const mm_ring_queue<std::unique_ptr<c_vehicle_door_opening>>& openings,
                const mm_ring_queue<std::unique_ptr<c_vehicle_opening_end>>& ends,
                c_vehicle_body_physics_cells& physics_cells);
@@ -85,46 +85,47 @@ public:
 
     void set_tick_inputs(const c_vehicle_hull_inputs& inputs, const c_scene_ocean& ocean,
                          const mm_physics_scene_object& object);
-    /// Where the hull cuts the surface is added to the sources, if there are any.
+    // Computes buoyancy and drag. Points where the hull cuts the surface are added to `spray_sources` unless it is
+    // null.
     void sample_water(c_spray_sources* spray_sources = nullptr);
     void finish_tick(const c_vehicle_hull_surroundings& surroundings);
     void post_forces(mm_physics_scene& physics, mm_physics_scene_object& object);
 
     // ---- queries ----
 
-    /// The index of the room that a voxel lies in, or no_compartment.
+    // Returns the index of the compartment that contains the voxel, or no_compartment.
     uint32_t find_compartment(const mm_vec3i& voxel) const;
-    /// False for a point in none of the body's rooms. In an empty one the level is far below the floor.
+    // Returns false if the point is in none of the compartments. A dry compartment reports a level far below its floor.
     bool get_water_level_at(const mm_vec3d& point, float& level, uint32_t& compartment) const;
-    /// Of the body at a point in the world, and so of the water in its rooms.
+    // Returns the body's velocity at a world point, which is also that of the water in its compartments.
     mm_vec3 get_velocity_at(const mm_vec3d& point) const;
-    float get_outer_area() const { return outer_area; }        // square metres
-    float get_interior_volume() const { return total_volume; } // cubic metres, of all that the hull encloses
+    float get_outer_area() const { return outer_area; }        // square meters
+    float get_interior_volume() const { return total_volume; } // cubic meters enclosed by the outer hull
     const c_ocean_sample_grid& get_ocean_grid() const { return ocean_grid; }
-    const mm_mat4d& get_world_transform() const { return inputs.world_transform; } // of the body's frame, in this tick
-    const mm_vec3& get_velocity() const { return linear_velocity; }                // m/s, in this tick
+    const mm_mat4d& get_world_transform() const { return inputs.world_transform; } // as of this tick
+    const mm_vec3& get_velocity() const { return linear_velocity; }                // m/s, as of this tick
     bool has_face(const mm_vec3i& voxel, uint32_t kind) const;
     bool has_door_face(const mm_vec3i& voxel, uint32_t kind) const;
-    /// Of the door that this face belongs to.
+    // Returns whether the face belongs to a closed door.
     bool is_door_shut(const mm_vec3i& voxel, uint32_t kind) const;
 
-    // What covers a voxel: bit k is set for a face of kind k (voxel_face_table.h). Of all faces, and of those of doors.
+    // The faces in each voxel, as bit masks of face kinds (voxel_face_table.h). `door_elements` has only door faces.
     struct element
     {
         uint64_t present = 0;
-        uint64_t walked = 0; // those that belong to the hull or to a room
+        uint64_t walked = 0; // faces already assigned to the outer hull or a compartment
     };
     mm_octree<element, 1024> elements;
     mm_octree<uint64_t, 1024> door_elements;
 
-    // All that the outer hull encloses, and its faces.
+    // The volume enclosed by the outer hull, and its faces.
     c_hull_tree volume_tree;
     c_hull_tree face_tree;
 
     mm_ring_queue<std::unique_ptr<c_vehicle_compartment>> compartments;
     mm_ring_queue<std::unique_ptr<c_vehicle_door_link>> door_links;
 
-    // What the water and the air did in the last tick, on the physics object's origin. The time step isn't in them.
+    // Buoyancy and drag of the last tick, about the physics object's origin. Not scaled by the time step.
     mm_vec3 force;
     mm_vec3 torque;
 
@@ -134,7 +135,7 @@ private:
         uint32_t compartment = 0;
     };
 
-    // A room's seed is the face that its wall has there, at the voxel in front of it.
+    // Returns the wall face of a compartment seed. A seed is stored at the voxel in front of its wall.
     static c_voxel_face wall_of(const c_voxel_face& seed);
 
     void add_face(const mm_vec3i& voxel, uint32_t kind, bool is_door);
@@ -156,32 +157,32 @@ private:
     float water_divisor() const;
     void move_water(const c_vehicle_door_link& link, uint32_t index, const c_vehicle_hull_surroundings& surroundings);
 
-    // What the build works with, and drops afterwards.
+    // Scratch data, freed at the end of build().
     struct
     {
-        mm_octree<uint32_t, 1024> voxels;      // of the components, with their buoy pipes in the body's frame
-        std::vector<c_voxel_face> split_edges; // `kind` is the edge's id
+        mm_octree<uint32_t, 1024> voxels;      // component voxels and their buoy_pipes bits in body space
+        std::vector<c_voxel_face> split_edges; // `kind` holds the edge id
         std::vector<c_voxel_face> extra_seeds;
         std::vector<mm_vec3i> solid_rooms;
-        std::map<c_voxel_face, c_vehicle_compartment*> rooms_behind_doors; // by the doors' faces
+        std::map<c_voxel_face, c_vehicle_compartment*> rooms_behind_doors; // keyed by door face
         std::vector<c_voxel_run> interior;
         bool has_seed = false;
-        mm_vec3i seed_voxel; // in the column where the outer hull is looked for
+        mm_vec3i seed_voxel; // the search for the outer hull starts in this column
     } materials;
 
-    // From the build.
+    // Results of build().
     std::vector<compartment_run> compartment_runs;
-    mm_aabb bounds; // metres, in the body
+    mm_aabb bounds; // body space, meters
     float outer_area = 0;
-    float reference_area = 1; // of a compact body with as many voxels
+    float reference_area = 1; // surface area of a cube with the same number of voxels
     float total_volume = 0;
 
-    // Of the tick.
+    // Per-tick state.
     c_ocean_sample_grid ocean_grid;
     c_vehicle_hull_inputs inputs;
     bool has_been_sampled = false;
     bool is_active = false;
-    mm_mat4d inverse_transform; // of the body's frame, where there are rooms
+    mm_mat4d inverse_transform; // world to body space; only updated if there are compartments
     mm_vec3d physics_position;
     mm_vec3 linear_velocity;
     mm_vec3 angular_velocity;

@@ -1,8 +1,7 @@
-// Finds the outer hull and the rooms of a body from the watertight faces of its components.
+// Finds the outer hull and the compartments of a body from the watertight faces of its components.
 //
-// Every face is there twice, seen from either side. A surface goes on across an edge to the face that turns the
-// sharpest towards its front, so that it never passes through a wall: what can be reached from one face closes around a
-// volume.
+// Every face is stored twice, once for each side. A surface continues across an edge to the face that bends most
+// sharply towards its front, so it never passes through a wall, and the faces reachable from one face enclose a volume.
 #include "vehicle/body/hull/vehicle_hull.h"
 
 #include "vehicle/body/hull/vehicle_door_opening.h"
@@ -13,7 +12,7 @@
 namespace
 {
 
-constexpr int32_t max_voxel = 510; // the trees end at 511, and faces have neighbours
+constexpr int32_t max_voxel = 510; // the octrees end at 511, and a face also touches the next voxel
 
 bool is_in_range(const mm_vec3i& voxel)
 {
@@ -41,7 +40,7 @@ void split_face(uint64_t& faces, uint32_t full_face)
         faces = (faces & ~bit_of(full_face)) | quarters_of(full_face);
 }
 
-// A face of a voxel is there whole or in four quarters, never both.
+// Adds a face kind to a mask. A voxel side is stored either whole or as four quarters, never both.
 void add_kind(uint64_t& faces, uint32_t kind)
 {
     faces |= bit_of(kind);
@@ -66,7 +65,7 @@ template <class value, uint32_t side> value& find_or_add(mm_octree<value, side>&
 
 } // namespace
 
-// ---- what the components bring ----
+// ---- input from the components ----
 
 c_vehicle_hull::c_vehicle_hull() : impulse_memory(new mm_vec3) {}
 c_vehicle_hull& c_vehicle_hull::operator=(c_vehicle_hull&&) noexcept = default;
@@ -118,7 +117,7 @@ void c_vehicle_hull::add_face(const mm_vec3i& voxel, uint32_t kind, bool is_door
         add_kind(find_or_add(door_elements, voxel), kind);
     for (const voxel_face_edge& edge : get_voxel_face_table().kinds[kind].edges)
     {
-        // Only along the diagonal of a voxel's face do quarters meet.
+        // Quarter faces only meet along the diagonals of a voxel side.
         const bool is_diagonal =
             (edge.start.x != edge.end.x) + (edge.start.y != edge.end.y) + (edge.start.z != edge.end.z) == 2;
         if (is_diagonal)
@@ -140,10 +139,10 @@ static uint32_t face_kind_of(const c_vehicle_opening_area& area)
     return kind;
 }
 
-// Something of the hull reaches into the opening.
+// Returns whether any hull face reaches into the opening.
 bool c_vehicle_hull::is_obstructed(const c_vehicle_door_opening& opening) const
 {
-    // In half voxels.
+    // Coordinates are in half voxels.
     const mm_vec3i begin = opening.voxel * mm_vec3i{2, 2, 2};
     const mm_vec3i a = opening.axis_a * mm_vec3i{opening.extent_a, opening.extent_a, opening.extent_a};
     const mm_vec3i b = opening.axis_b * mm_vec3i{opening.extent_b, opening.extent_b, opening.extent_b};
@@ -192,7 +191,7 @@ bool c_vehicle_hull::is_covered(const c_vehicle_opening_end& end) const
 
 // ---- surfaces ----
 
-// Where a quarter, a slope or a corner meets a whole face in the middle, that is split to go on from there.
+// Splits whole faces into quarters wherever a quarter, slope or corner meets them along a diagonal.
 void c_vehicle_hull::split_faces()
 {
     for (const c_voxel_face& at : materials.split_edges)
@@ -255,7 +254,7 @@ std::vector<c_voxel_face> c_vehicle_hull::walk_surface(const c_voxel_face& first
     return surface;
 }
 
-// A pipe through the hull joins the surfaces at its ends. Here `kind` is the direction in which a voxel is entered.
+// Joins the surfaces at the two ends of a pipe. In the queue, `kind` is the direction in which a voxel is entered.
 void c_vehicle_hull::follow_pipes(const c_voxel_face& face, std::vector<c_voxel_face>& surface,
                                   std::set<c_voxel_face>& visited)
 {
@@ -266,7 +265,8 @@ void c_vehicle_hull::follow_pipes(const c_voxel_face& face, std::vector<c_voxel_
         const mm_vec3i voxel = queue[i].voxel();
         const uint32_t back = (queue[i].kind + 3) % 6;
         const element* end = i > 0 ? elements.find(voxel) : nullptr;
-        const uint32_t facing_back = 2 * (back % 3) + (back < 3); // the whole face; its quarters follow
+        // the whole face; its quarters are 6, 12, 18 and 24 higher
+        const uint32_t facing_back = 2 * (back % 3) + (back < 3);
         uint32_t kind = facing_back;
         while (end && kind < voxel_first_slope_kind && !(end->present & bit_of(kind)))
             kind += 6;
@@ -323,7 +323,7 @@ void c_vehicle_hull::build(const mm_ring_queue<std::unique_ptr<c_vehicle_door_op
     materials = {};
 }
 
-// The lowest face that looks down, in a column that has one, belongs to the outside.
+// Walks the outer hull, starting from the first face in the seed column that points to -z, which must be outside.
 void c_vehicle_hull::find_outer_hull()
 {
     static const uint64_t looking_down = kinds_that_look_down();
@@ -350,7 +350,7 @@ void c_vehicle_hull::find_outer_hull()
         voxel_size * std::cbrt(materials.voxels.count() < 3 ? 1.0 : materials.voxels.count() - 2.0);
     reference_area = static_cast<float>(0.9 * 6 * compact_side * compact_side);
 
-    // Large bodies are measured in larger parts.
+    // Large bodies use coarser leaves.
     uint32_t volume_level = c_hull_tree::voxel_level;
     uint32_t face_level = c_hull_tree::voxel_level;
     uint32_t first_face_level = 7;
@@ -381,7 +381,7 @@ c_voxel_face c_vehicle_hull::wall_of(const c_voxel_face& seed)
     return {seed.voxel() - voxel_face_kind_normal(seed.kind), seed.kind};
 }
 
-// Rooms show by faces that look at free space inside the outer hull, and that this doesn't reach.
+// Finds compartments from unvisited faces that point at empty space inside the outer hull.
 void c_vehicle_hull::find_rooms()
 {
     std::vector<c_voxel_face> seeds;
@@ -402,7 +402,7 @@ void c_vehicle_hull::find_rooms()
     std::sort(seeds.begin(), seeds.end());
     std::sort(materials.extra_seeds.begin(), materials.extra_seeds.end());
 
-    // What stands free in a room has unwalked faces, too: seeds in a room that is known already start none.
+    // Free-standing objects in a compartment have unvisited faces too, so skip seeds inside a known compartment.
     std::vector<bool> is_known[2] = {std::vector<bool>(seeds.size()), std::vector<bool>(materials.extra_seeds.size())};
     const auto mark_known = [&](const c_vehicle_compartment& room)
     {
@@ -455,12 +455,12 @@ c_vehicle_compartment& c_vehicle_hull::add_compartment(const c_voxel_face& first
     return room;
 }
 
-// Null for the outside.
+// Returns the compartment in front of a door face, or null for the outside.
 c_vehicle_compartment* c_vehicle_hull::room_in_front_of(c_voxel_face face)
 {
     const element* found = elements.find(face.voxel());
     if (found && !(found->present & bit_of(face.kind)))
-        face.kind += 6; // split: its first quarter stands for it
+        face.kind += 6; // the face was split; use its first quarter
     if (can_walk(face))
         return &add_compartment(face);
     const auto room = materials.rooms_behind_doors.find(face);
@@ -471,7 +471,7 @@ void c_vehicle_hull::link_door(c_vehicle_door_opening& opening)
 {
     const uint32_t kind = face_kind_of(opening);
     if (!is_in_range(opening.voxel) || !door_elements.find(opening.voxel))
-        return; // obstructed
+        return; // the opening is obstructed
     c_vehicle_door_link& link = *door_links.push_back(std::make_unique<c_vehicle_door_link>());
     link.opening = &opening;
     link.compartment_a = room_in_front_of({opening.voxel, kind});
@@ -495,7 +495,7 @@ void c_vehicle_hull::index_compartments()
               [](const compartment_run& a, const compartment_run& b)
               { return std::tie(a.x, a.y, a.first_z, a.compartment) < std::tie(b.x, b.y, b.first_z, b.compartment); });
 
-    // Where a wall isn't closed two rooms can claim a voxel. The first has it, so that a search finds all others.
+    // With an incomplete wall, two compartments can overlap. Trim the later run so that binary search works.
     std::vector<compartment_run> apart;
     for (compartment_run run : compartment_runs)
     {

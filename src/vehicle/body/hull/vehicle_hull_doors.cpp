@@ -1,4 +1,4 @@
-// Water that runs through open doors, from room to room and to and from the sea.
+// Water flow through open doors, between compartments and to and from the sea.
 #include "environment/hazards/hazards.h"
 #include "environment/ocean/scene_ocean.h"
 #include "environment/oil/scene_oil_spill.h"
@@ -8,13 +8,13 @@
 namespace
 {
 
-// A doorway in the world.
+// A door opening in world space.
 struct doorway
 {
     float bottom;
     float top;
     mm_vec3d center;
-    float capacity; // what can pass in a tick, in units of 10 litres
+    float capacity; // maximum flow per tick, in units of 10 liters
 
     doorway(const c_vehicle_door_link& link, const mm_mat4d& transform)
     {
@@ -29,7 +29,7 @@ struct doorway
         }
         bottom = static_cast<float>(lowest) - 0.125f;
         top = std::max(static_cast<float>(highest) + 0.125f, bottom + 0.1f);
-        // An opening of a single row has an extent of 0, and water passes it all the same.
+        // An opening that is one cell wide has an extent of 0 but still lets water through.
         capacity = 15.625f / 60 * static_cast<float>(std::max(link.opening->extent_a, 1)) *
                    static_cast<float>(std::max(link.opening->extent_b, 1));
     }
@@ -42,7 +42,7 @@ float height_of(const c_vehicle_compartment& room)
     return std::max(room.world_max_height - room.world_min_height, 0.001f);
 }
 
-// The amount by which a room's level lies above another, halved so that the two meet and don't swap.
+// Returns half the volume that corresponds to a level difference, so that two levels converge without overshooting.
 float amount_above(const c_vehicle_compartment& room, float level_difference)
 {
     return level_difference / height_of(room) * room.capacity * 0.5f;
@@ -143,7 +143,7 @@ void c_vehicle_hull::move_water(const c_vehicle_door_link& link, uint32_t index,
     const c_vehicle_door_opening& opening = *link.opening;
     if (opening.is_docking && opening.linked_opening)
     {
-        // Behind a docked door lies the room behind the other one.
+        // A docked door leads to the compartment behind its partner door.
         const c_vehicle_door_opening& other = *opening.linked_opening;
         if (!other.open || !other.link)
             return;

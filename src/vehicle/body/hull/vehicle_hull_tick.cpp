@@ -1,4 +1,4 @@
-// What the sea and the air do to a hull in one tick.
+// Per-tick buoyancy and drag of a hull.
 #include "foundation/math/values.h"
 #include "physics/commands.h"
 #include "physics/physics_scene_object.h"
@@ -7,7 +7,7 @@
 #include "vehicle/body/hull/vehicle_hull.h"
 #include "vehicle/body/voxels/voxel_grid.h"
 
-// Masses are given in a unit of their own: water carries, and weighs, this much less.
+// Returns the factor by which buoyancy and water weight are reduced, because component masses are unrealistically low.
 float c_vehicle_hull::water_divisor() const
 {
     return 10 + 10 * hull_heaviness(mass);
@@ -45,7 +45,7 @@ void c_vehicle_hull::set_tick_inputs(const c_vehicle_hull_inputs& tick_inputs, c
         room->world_max_height = static_cast<float>(world_box.max.y);
         if (!(room->fill > 0))
             continue;
-        // The water outside carries the room's whole volume, whatever is in it.
+        // Buoyancy counts the compartment's whole volume, so its contents have to be added as weight.
         const float volume = room->fill * room->capacity / 100;
         const mm_vec3d position = inputs.world_transform * vec3d_init_from_vec3(room->centroid) - physics_position;
         const mm_vec3 weight = {0, -2 * gravity * water_density * volume / water_divisor(), 0};

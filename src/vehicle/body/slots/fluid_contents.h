@@ -1,4 +1,4 @@
-// What a tank, a pipe network or a room of a vehicle holds: a mixture of fluids.
+// The fluid mixture in a tank, pipe network or compartment.
 #pragma once
 
 #include <cstdint>
@@ -21,7 +21,7 @@ enum e_fluid_type : uint32_t
     fluid_type_count
 };
 
-/// Amounts are in units of 10 litres.
+// Volumes are in units of 10 liters.
 struct c_vehicle_fluid_contents
 {
     float vol_total = 0; // the sum of vol
@@ -38,7 +38,7 @@ struct c_vehicle_fluid_contents
 
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context);
 
-    /// Temperature and radiation stay.
+    // Empties the volumes but keeps temperature and radiation.
     void clear()
     {
         for (float& amount : vol)

@@ -23,21 +23,21 @@ constexpr bool is_liquid(uint32_t type)
     return type != fluid_air && type != fluid_exhaust && type != fluid_steam;
 }
 
-/// 0 in a network that is half full, steep towards its ends: -998 when it's empty, 998 when it's full.
+// Returns the pressure for a fill level: 0 when half full, falling steeply to -998 when empty, rising to 998 when full.
 float fill_pressure(float fill)
 {
     constexpr float least = 0.001f;
     return fill <= 0.5f ? 2 - 1 / max(fill, least) : 1 / max(1 - fill, least) - 2;
 }
 
-/// From -0.5 to 0.5, positive towards the second.
+// Returns a flow rate from -0.5 to 0.5, positive towards the second pressure.
 float rate_between(float pressure, float other_pressure)
 {
     const auto to_unit = [](float p) { return p > 0 ? 1 - 1 / (p + 2) : -1 / (p - 2); };
     return clamped(to_unit(pressure) - to_unit(other_pressure), -1.0f, 1.0f) * 0.5f;
 }
 
-/// Moves an amount of the mixture, of which only some types may pass. Afterwards `moved` holds what did.
+// Moves the fluid kinds in `kind_mask` out of `amount` of the mixture, and stores what was moved in `moved`.
 void move_fluid(c_vehicle_fluid_contents& from, c_vehicle_fluid_contents& to, float amount, uint32_t kind_mask,
                 c_vehicle_fluid_contents& moved)
 {
@@ -57,7 +57,7 @@ void move_fluid(c_vehicle_fluid_contents& from, c_vehicle_fluid_contents& to, fl
     moved.update_total();
 }
 
-/// False when there is too little fluid to have a temperature.
+// Mixes temperature and radiation. Returns false if there is too little fluid.
 bool mix_temperature(c_vehicle_fluid_contents& contents, const c_vehicle_fluid_contents& moved)
 {
     const float sum = contents.vol_total + moved.vol_total; // the moved volume counts twice
@@ -140,7 +140,7 @@ void c_vehicle_fluid_slot::exchange_with_slot(c_vehicle_fluid_slot& other, const
         demand = rate * clamped(opening, 0.0f, 1.0f);
         other.demand = -demand;
 
-        // Both networks have to grant it: the smaller of the two flows passes.
+        // Both networks must grant the flow; the smaller grant applies.
         const float given = std::exchange(flow, 0.0f);
         const float taken = -std::exchange(other.flow, 0.0f);
         const bool is_forward = given > 0 && taken > 0;

@@ -17,7 +17,7 @@ void c_jet_engine_connection::serialize(mm_archive& archive)
     archive.serialize("normal", normal);
 }
 
-// ---- Texts ----
+// ---- Localized texts ----
 
 mm_string c_vehicle_component_definition::get_display_name() const
 {
@@ -191,7 +191,7 @@ void c_vehicle_component_definition::mirror(uint32_t axis, c_definition_store& s
 
 void c_vehicle_component_definition::mirror_voxels(uint32_t axis, const mm_vec3i& signs, c_definition_store& store)
 {
-    const auto mirror_pipes = [axis](uint32_t pipes) // the two sides change places
+    const auto mirror_pipes = [axis](uint32_t pipes) // swaps the bits of the two opposite sides
     { return (pipes >> axis ^ pipes >> (axis + 3)) & 1 ? pipes ^ 9u << axis : pipes; };
     const auto changes = [&](const c_vehicle_component_voxel& voxel)
     { return voxel.position[axis] != 0 || mirror_pipes(voxel.buoy_pipes) != voxel.buoy_pipes; };

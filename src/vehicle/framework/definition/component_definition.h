@@ -1,8 +1,7 @@
-// What one kind of vehicle component is: its voxels, surfaces, nodes, meshes and settings.
+// The definition of one kind of vehicle component: voxels, surfaces, nodes, meshes and settings.
 //
-// Each file of "rom/data/definitions/" yields eight records, one for each way to mirror the component. Once the library
-// has loaded them, only `unlocked` changes, so any thread may read the rest. A record owns nothing: its lists, meshes
-// and settings live as long as the library.
+// Each file in "rom/data/definitions/" yields eight records, one per mirror variant. After loading, only `unlocked`
+// changes, so any thread may read the rest. The library owns the lists, meshes and settings that a record points to.
 #pragma once
 
 #include <span>
@@ -21,22 +20,22 @@ class c_definition_store;
 
 inline constexpr uint32_t mirror_variant_count = 8;
 
-// Bits of c_vehicle_component_definition::flags that the definitions themselves go by. Each family has more.
-inline constexpr uint32_t component_flag_has_second_half = 0x40; // `child_name`, in a body of its own
+// Bits of c_vehicle_component_definition::flags used by the framework. Component families define more.
+inline constexpr uint32_t component_flag_has_second_half = 0x40; // has the secondary `child_name` in another body
 inline constexpr uint32_t component_flag_is_second_half = 0x80;
 inline constexpr uint32_t component_flag_collision_box = 0x400; // bb_physics_min to bb_physics_max
 inline constexpr uint32_t component_flag_not_researched = 0x800;
 inline constexpr uint32_t component_flag_can_rename = 0x2000;
 inline constexpr uint32_t component_flag_no_suspension = 0x800000;
-inline constexpr uint32_t component_flag_is_hidden = 0x20000000; // in no category
+inline constexpr uint32_t component_flag_is_hidden = 0x20000000; // not listed in any editor category
 
 struct c_vehicle_component_voxel
 {
     mm_vec3i position;
-    uint32_t flags = 0;         // bit 0: things collide with it
+    uint32_t flags = 0;         // bit 0: has collision
     uint32_t physics_shape = 0; // see c_vehicle_body_physics_cell
     mm_mat3i physics_shape_rotation;
-    uint32_t buoy_pipes = 0; // a bit for each side (voxel_direction) on which a pipe leads into the hull
+    uint32_t buoy_pipes = 0; // a bit for each side (voxel_direction) with a pipe connection through the hull
 };
 
 struct c_jet_engine_connection
@@ -47,15 +46,15 @@ struct c_jet_engine_connection
     mm_vec3i normal;
 };
 
-/// The meshes that only some families have. Those of files that aren't there are empty.
+// Extra meshes of particular component families. A mesh whose file is missing is empty.
 struct c_component_family_meshes
 {
     const c_component_mesh* microprocessor_meshes[5] = {}; // corner, edge, top edge, top corner, top
-    c_mesh_build_data microprocessor_face_mesh;            // a whole side of one of its voxels
+    c_mesh_build_data microprocessor_face_mesh;            // one full voxel side
     c_mesh_build_data microprocessor_face_mesh_outlined;
     const c_component_mesh* instrument_display_meshes[27] = {};
     const c_component_mesh* weapon_meshes[5] = {}; // three shells, spent cartridge, muzzle flash
-    const c_component_mesh* item_meshes[79] = {};  // of inventories, by item type; null for those without
+    const c_component_mesh* item_meshes[79] = {};  // inventory meshes by item type; null if the item has none
     const c_component_mesh* speargun_unloaded_mesh = nullptr;
     const c_component_mesh* wheel_lod_meshes[3] = {};
     const c_component_mesh* wheel_wishbone_mesh = nullptr;
@@ -65,26 +64,26 @@ struct c_component_family_meshes
     const c_component_mesh* wheel_track_mesh = nullptr;
 };
 
-/// Stands for those that aren't there.
+// The empty mesh, used in place of missing ones.
 extern const c_component_mesh no_component_mesh;
 
 struct c_vehicle_component_definition
 {
-    // ---- Texts ----
+    // ---- Localized texts ----
 
     mm_string get_display_name() const;
     mm_string get_short_description() const;
     mm_string get_description() const;
 
-    // ---- Lookups. Null when there is none ----
+    // ---- Lookups. They return null if nothing matches ----
 
-    /// Passes over the first `skip` that match. The mode counts for nodes of values only, the direction, if it is to be
-    /// checked, for power and fluid only.
+    // Skips the first `skip` matches. The mode is ignored for power, fluid and electric nodes; the direction is only
+    // checked for power and fluid nodes.
     const c_logic_node_definition* find_logic_node(uint32_t skip, e_logic_node_mode mode, e_logic_node_type type,
                                                    bool check_direction = false, uint32_t direction = 0) const;
     const c_logic_node_definition* find_logic_node_facing(e_logic_node_mode mode, e_logic_node_type type,
                                                           uint32_t direction) const;
-    /// Appends the nodes that carry values.
+    // Appends the on/off, number, composite, video and audio nodes.
     void collect_logic_nodes(mm_ring_queue<c_logic_node_definition>& out, e_logic_node_mode mode) const;
     const c_vehicle_component_coupling* find_coupling(std::string_view coupling_type, std::string_view coupling_name,
                                                       uint32_t coupling_gender) const;
@@ -95,32 +94,32 @@ struct c_vehicle_component_definition
     // ---- Mirroring ----
 
     const c_vehicle_component_definition& get_variant(uint8_t bits) const { return *variants[bits & 7]; }
-    /// -1 for each axis that is mirrored, else 1.
+    // Returns -1 for each mirrored axis and 1 for the others.
     mm_vec3i get_mirror_signs() const;
-    mm_mat4 mirror_matrix() const; // under which the meshes are drawn
+    mm_mat4 mirror_matrix() const; // applied to the meshes when drawing
     bool mirror_flips_winding() const;
-    /// While it is loaded: on one axis. Lists that change are copied in the store first; the others stay shared.
+    // Mirrors along one axis while loading. Lists that change are copied within the store; the others stay shared.
     void mirror(uint32_t axis, c_definition_store& store);
     void compute_voxel_bounds(const mm_vec3i& start_min = {}, const mm_vec3i& start_max = {});
 
-    std::string_view name; // of the file, without ".xml": all others know the definition by it
-    c_vehicle_component_definition* variants[mirror_variant_count] = {}; // of this file, by their mirror bits
+    std::string_view name; // file name without ".xml"; identifies the definition
+    c_vehicle_component_definition* variants[mirror_variant_count] = {}; // indexed by mirror bits
     uint8_t mirror_bits = 0;                                             // 1 along x, 2 along y, 4 along z
-    bool unlocked = true;                                                // players have it
+    bool unlocked = true;                                                // available to players
 
-    std::span<const c_vehicle_component_surface> surfaces;          // that are seen
-    std::span<const c_vehicle_component_surface> buoyancy_surfaces; // that keep water out
+    std::span<const c_vehicle_component_surface> surfaces;          // visible
+    std::span<const c_vehicle_component_surface> buoyancy_surfaces; // watertight
     std::span<const c_logic_node_definition> logic_nodes;
-    std::span<const c_vehicle_component_coupling> couplings; // as in the file, whatever the mirror bits
+    std::span<const c_vehicle_component_coupling> couplings; // not mirrored
     std::span<const c_vehicle_component_voxel> voxels;
-    mm_vec3i voxel_min, voxel_max;                 // of all voxels
-    mm_vec3i voxel_physics_min, voxel_physics_max; // of those that things collide with
-    mm_vec3 physics_voxel_centre;                  // metres: the mean of these
+    mm_vec3i voxel_min, voxel_max;                 // bounds of all voxels
+    mm_vec3i voxel_physics_min, voxel_physics_max; // bounds of the voxels with collision
+    mm_vec3 physics_voxel_centre;                  // mean of those voxels, meters
     std::span<const c_jet_engine_connection> jet_engine_connections_prev;
     std::span<const c_jet_engine_connection> jet_engine_connections_next;
-    btConvexShape* physics_shape = nullptr; // of blocks, and of what has a collision box; the library owns it
+    btConvexShape* physics_shape = nullptr; // blocks and collision boxes only; owned by the library
 
-    // The same for all variants; those of missing files are empty.
+    // Shared by all variants. A mesh whose file is missing is empty.
     const c_component_mesh* mesh_data = &no_component_mesh;
     const c_component_mesh* mesh_0 = &no_component_mesh;
     const c_component_mesh* mesh_1 = &no_component_mesh;
@@ -130,26 +129,26 @@ struct c_vehicle_component_definition
     std::span<const c_sfx_definition> sfx_definitions;
     std::span<const std::string_view> tags; // for the editor's search
 
-    // ---- What else the file says ----
+    // ---- General properties ----
 
-    uint32_t category = 0; // of the editor: 0 to 15, see component_category_name
+    uint32_t category = 0; // editor category, 0 to 15; see component_category_name
     uint32_t type = 0;     // e_component_type
     float mass = 0;
     uint32_t value = 0;                             // price
     uint32_t flags = 0;                             // component_flag_...
-    uint32_t reward_tier = 1;                       // depth of its research
-    const c_component_settings* settings = nullptr; // all that is not mirrored; the variants share it
+    uint32_t reward_tier = 1;                       // depth in the research tree
+    const c_component_settings* settings = nullptr; // unmirrored settings, shared by the variants
 
-    // ---- The settings that are mirrored. Lengths are metres ----
+    // ---- Mirrored settings. Lengths are in meters ----
 
-    // The box that the component collides with in place of its voxels, with flag 0x400.
+    // With component_flag_collision_box, this box replaces the voxels for collision.
     mm_vec3 bb_physics_min;
     mm_vec3 bb_physics_max;
 
     // Joints, winches and wheels.
-    mm_vec3 constraint_pos_parent; // the joint, in the parent body
-    mm_vec3 constraint_pos_child;  // the same, in the child body
-    mm_vec3i voxel_location_child; // where the second half lies
+    mm_vec3 constraint_pos_parent; // joint position relative to the primary
+    mm_vec3 constraint_pos_child;  // joint position relative to the secondary
+    mm_vec3i voxel_location_child; // voxel offset of the secondary
 
     // Seats.
     mm_vec3 seat_offset;
@@ -169,7 +168,7 @@ struct c_vehicle_component_definition
     float door_upper_limit = 0;
     bool door_flipped = false;
 
-    // Moving parts: of rudders, turning lights, fluid parts, engines.
+    // Moving parts of rudders, rotating lights, fluid parts and engines.
     mm_vec3i dynamic_body_position;
     mm_vec3 dynamic_side_axis;
 

@@ -1,7 +1,7 @@
-// What the file of a component definition says that is the same in every mirror image.
+// The settings of a component definition that are the same for all mirror variants.
 //
-// It holds the settings of every family of components; the definition's `type` says which of them count. Lengths are
-// metres. Texts live as long as the library.
+// It has the settings of every component family; the definition's `type` selects which apply. Lengths are in meters.
+// The library owns the strings.
 #pragma once
 
 #include <string_view>
@@ -10,7 +10,7 @@
 
 struct c_component_settings
 {
-    // Players read the translations of these, see get_display_name.
+    // Untranslated texts; see get_display_name.
     std::string_view name_attribute;
     std::string_view short_description;
     std::string_view description;
@@ -24,7 +24,7 @@ struct c_component_settings
 
     float phys_collision_dampen = 0;
 
-    // The voxel whose room the component is in.
+    // The voxel at which the component looks up its compartment.
     mm_vec3i compartment_sample_pos;
 
     // Two sets of looped sounds.
@@ -39,9 +39,9 @@ struct c_component_settings
     // Blocks: 0 cube; wedges 1, 4, 7, corners 2, 5, 8 and inner corners 3, 6, 9 that are 1, 2 and 4 voxels long.
     uint32_t block_type = 0;
 
-    // The second half, in a body of its own, with flag 0x40.
+    // The definition of the secondary component, with component_flag_has_second_half.
     std::string_view child_name;
-    std::string_view extender_name; // a companion of hinges and the like
+    std::string_view extender_name; // the definition whose pieces extend a slider's travel
 
     // Joints, motors, winches and wheels.
     uint32_t constraint_type = 0;
@@ -86,7 +86,7 @@ struct c_component_settings
     float wheel_wishbone_margin = 0.085f;
     float wheel_suspension_offset = 0.25f;
     float wheel_wishbone_offset = 0;
-    uint32_t wheel_type = 0; // 1 to 4: of a track
+    uint32_t wheel_type = 0; // 0 for a tire, 1 to 4 for a track wheel
 
     // Buttons, levers and keypads.
     uint32_t button_type = 0;
@@ -95,7 +95,7 @@ struct c_component_settings
     mm_vec3 light_color;
     float light_intensity = 0;
     float light_range = 0;
-    std::string_view light_ies_map; // texture of its profile
+    std::string_view light_ies_map; // texture with the light's intensity profile
     float light_fov = 0;
     uint32_t light_type = 0;
 
@@ -109,7 +109,7 @@ struct c_component_settings
     uint32_t door_up_dist = 1;
     mm_vec3i door_base_pos;
 
-    // Moving parts: of rudders, turning lights, fluid parts, engines.
+    // Moving parts of rudders, rotating lights, fluid parts and engines.
     mm_vec3 dynamic_rotation_axes;
     float dynamic_min_rotation = 0; // radians
     float dynamic_max_rotation = 0;
@@ -135,7 +135,7 @@ struct c_component_settings
     uint32_t torque_component_type = 0;
     uint32_t jet_engine_component_type = 0;
 
-    // What propellers throw up.
+    // Propeller spray.
     mm_vec3i particle_direction = {0, 1, 0};
     mm_vec3 particle_offset;
     mm_vec3 particle_bounds = {0.2f, 0.2f, 0.2f};
@@ -143,7 +143,7 @@ struct c_component_settings
 
     // Inventories.
     uint32_t inventory_class = 0;
-    int32_t inventory_default_item = 0; // put in when placed
+    int32_t inventory_default_item = 0; // the item that a newly placed inventory holds
 
     // Electric parts.
     uint32_t electric_type = 0;

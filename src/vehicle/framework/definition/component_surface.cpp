@@ -7,12 +7,12 @@
 
 namespace
 {
-// Turn +y to each side. Columns.
+// Rotations from +y to each side, as columns.
 constexpr mm_mat3i orientation_matrices[] = {
     {{{0, -1, 0}, {1, 0, 0}, {0, 0, 1}}},  {{{0, 1, 0}, {-1, 0, 0}, {0, 0, 1}}}, {},
     {{{-1, 0, 0}, {0, -1, 0}, {0, 0, 1}}}, {{{1, 0, 0}, {0, 0, 1}, {0, -1, 0}}}, {{{1, 0, 0}, {0, 0, -1}, {0, 1, 0}}}};
 
-// Around +y, counter-clockwise from above.
+// Quarter turns about +y, counter-clockwise from above.
 constexpr mm_mat3i quarter_turns[] = {{},
                                       {{{0, 0, -1}, {0, 1, 0}, {1, 0, 0}}},
                                       {{{-1, 0, 0}, {0, 1, 0}, {0, 0, -1}}},
@@ -30,7 +30,7 @@ constexpr struct matrix_table
     mm_mat3i of[6][4];
 } surface_matrices;
 
-// By shape, in its own frame: x, y, z for +x, +y, +z; X, Y, Z for -x, -y, -z; a for +z -y, b for +y -z.
+// Indexed by shape, in the shape's frame: x, y, z for +x, +y, +z; X, Y, Z for -x, -y, -z; a for +z -y; b for +y -z.
 constexpr const char* fill_neighbours[] = {
     "",     "xXZz", "xXZz", "xXZz", "xXZz", "xXZz", "xXab", "xYZ",  "Xyz",  "xXZ",  "XZ",   "xXZ",  "xZ",   "xXZ",
     "xXZ",  "xXZ",  "XZ",   "xXZ",  "xXZ",  "xXZ",  "xZ",   "xXay", "xXYb", "xXay", "xXYy", "xXYy", "xXYb", "xYyZ",
@@ -70,7 +70,7 @@ mm_mat4 place_in_component(const mm_mat3i& rotation, const mm_vec3& position)
     return result;
 }
 
-// Which way the quarter turns of a surface run when it is mirrored depends on the symmetry of its shape.
+// How mirroring changes a surface's rotation depends on the symmetry of its shape.
 enum class e_shape_symmetry : uint8_t
 {
     flat,
@@ -81,16 +81,16 @@ enum class e_shape_symmetry : uint8_t
 struct shape_image
 {
     e_shape_symmetry symmetry;
-    uint8_t twin;  // the shape that it looks like in a mirror
-    uint8_t turns; // that the twin needs for this
+    uint8_t twin;  // the shape of the mirror image
+    uint8_t turns; // extra quarter turns that the twin needs
 };
 
 constexpr shape_image mirror_surface_shape(uint32_t shape)
 {
     constexpr struct
     {
-        uint32_t first, count; // shapes
-        uint32_t to_twin;      // added to the first half of them, taken from the second
+        uint32_t first, count; // range of shapes
+        uint32_t to_twin;      // added to shapes in the first half of the range, subtracted in the second
         uint8_t turns;
     } groups[] = {{9, 4, 2, 1},  {13, 8, 4, 1}, {33, 2, 0, 2}, {35, 8, 4, 3},
                   {43, 4, 0, 2}, {53, 2, 0, 2}, {55, 8, 4, 3}, {63, 4, 0, 2}};
@@ -113,7 +113,7 @@ constexpr shape_image mirror_surface_shape(uint32_t shape)
 constexpr uint32_t mirror_surface_rotation(uint32_t rotation, uint32_t new_orientation, e_shape_symmetry symmetry,
                                            uint32_t axis)
 {
-    // Around the z axis a turn looks the same from both sides of the mirror; so it does for what looks along z.
+    // A surface's rotation is measured from the z axis, or from y if the surface faces along z.
     const bool along = axis == 2 || (axis == 1 && new_orientation >= 4);
     switch (symmetry)
     {
@@ -126,7 +126,7 @@ constexpr uint32_t mirror_surface_rotation(uint32_t rotation, uint32_t new_orien
     }
 }
 
-// All answers for one axis: each start of the game mirrors surfaces by the hundred thousand.
+// Precomputed results for one axis, because loading mirrors hundreds of thousands of surfaces.
 struct mirror_table
 {
     constexpr explicit mirror_table(uint32_t axis)
@@ -147,7 +147,7 @@ struct mirror_table
     mm_vec3i signs = {1, 1, 1};
     uint8_t sides[UINT8_MAX + 1] = {};
     uint8_t shapes[UINT8_MAX + 1] = {};
-    uint8_t rotations[UINT8_MAX + 1][6][4] = {}; // by the old shape, the new side and the old rotation
+    uint8_t rotations[UINT8_MAX + 1][6][4] = {}; // indexed by old shape, new side and old rotation
 };
 constexpr mirror_table mirror_tables[] = {mirror_table(0), mirror_table(1), mirror_table(2)};
 } // namespace

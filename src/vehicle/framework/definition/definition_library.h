@@ -1,7 +1,7 @@
-// The definitions of the vehicle components, and the research that unlocks them.
+// The library of vehicle component definitions, and the research that unlocks them.
 //
-// The logic thread loads them with the first session, from the files that "rom/data/definitions/" holds, and keeps
-// them. Afterwards any thread may look them up.
+// The logic thread loads "rom/data/definitions/" when the first session starts. After that, any thread may look
+// definitions up.
 #pragma once
 
 #include <memory>
@@ -28,48 +28,48 @@ public:
     c_vehicle_component_definition_library();
     ~c_vehicle_component_definition_library();
 
-    /// At each start of a session. Later ones keep the definitions and begin a new tree of research.
+    // Call at the start of each session. Later calls keep the definitions and only rebuild the research tree.
     void load_definitions(mm_file_system& files);
 
-    /// The unmirrored definition of that name, whatever its case; null when there is none.
+    // Returns the unmirrored definition with that name, ignoring case, or null.
     const c_vehicle_component_definition* find_definition(std::string_view name) const;
 
-    // ---- For a machine that draws and plays sounds ----
+    // ---- For processes with graphics and sound ----
 
-    std::vector<const c_component_mesh*> get_meshes() const; // of all definitions, each once
+    std::vector<const c_component_mesh*> get_meshes() const; // every mesh once
     void intern_sound_names(c_sound_bank& sounds) const;
 
-    // ---- Research. `unlocked` and the nodes' states follow from the game data ----
+    // ---- Research. `unlocked` and the node states are derived from the game data ----
 
-    /// When a game starts, with its game data loaded. Unlocks what needs no research.
+    // Call after the game data is loaded. Unlocks the components that need no research.
     void finalise_research_tree(c_game_data& game_data);
-    /// After every change of what the game data hold as unlocked.
+    // Call whenever the unlock lists in the game data change.
     void update_unlock_states(const c_game_data& game_data);
-    /// Null when there is none.
+    // Both return null if there is no such node.
     c_research_node* find_component_node(std::string_view component_name) const;
     c_research_node* find_research_node(e_research_node_type type, uint32_t tech_id,
                                         std::string_view component_name) const;
 
-    /// Pays for it. False when it isn't available, costs too much, or other research is going on.
+    // Deducts the cost. Returns false if the node is unavailable or unaffordable, or other research is running.
     [[nodiscard]] bool begin_research(const c_research_node& node, c_game_data& game_data);
-    /// Tells everybody when research is complete. On the server that also reaches its own player, whose events change
-    /// the game data.
+    // Advances research and sends events to all peers on completion. The game data changes when the server's local
+    // player handles those events.
     void advance_research(mm_network_api& network, uint32_t ticks);
     /// Adds a component, or a technology with its components, to the game data.
     void unlock_research(const c_research_node& node, c_game_data& game_data);
     void serialize_research_state(mm_archive& archive);
 
-    // ---- Research as the server has told of it, for the interface. It never ends by itself ----
+    // ---- Research progress reported by the server, for display. Only the server's event ends it ----
 
     void add_local_research(const c_active_research& research);
     void remove_local_research(const c_active_research& research);
     void advance_local_research(uint32_t ticks);
 
-    std::vector<const c_vehicle_component_definition*> definitions; // unmirrored, by their names
-    std::vector<const c_vehicle_component_definition*> category_definitions[category_count]; // that players can build
+    std::vector<const c_vehicle_component_definition*> definitions; // unmirrored, sorted by name
+    std::vector<const c_vehicle_component_definition*> category_definitions[category_count]; // without hidden ones
     c_research_node research_root;
     std::vector<std::unique_ptr<c_research_node>> research_nodes; // all but the root
-    mm_ring_queue<c_active_research> active_research;             // on the server; one at most
+    mm_ring_queue<c_active_research> active_research;             // server only; at most one entry
     mm_ring_queue<c_active_research> local_active_research;
 
 private:
@@ -86,7 +86,7 @@ private:
     void mark_hidden_research_nodes(c_research_node& node);
 
     std::unique_ptr<c_definition_loader> loader;
-    std::vector<c_vehicle_component_definition*> definition_records;                    // `definitions`, to be changed
-    std::unordered_map<mm_string, c_vehicle_component_definition*> definitions_by_name; // in lower case
+    std::vector<c_vehicle_component_definition*> definition_records; // mutable pointers to `definitions`
+    std::unordered_map<mm_string, c_vehicle_component_definition*> definitions_by_name; // lower-case keys
     std::unordered_map<mm_string, c_research_node*> component_nodes;
 };

@@ -13,7 +13,7 @@
 
 namespace
 {
-// The words of the file, then the name of each type of node that it has.
+// Returns the tags in the file, followed by the name of each node type that the definition has.
 std::span<const std::string_view> make_tags(const c_vehicle_component_definition& definition, c_definition_store& store)
 {
     mm_ring_queue<mm_string> tags;
@@ -46,7 +46,7 @@ mm_vec3 get_physics_voxel_centre(const c_vehicle_component_definition& definitio
     return count != 0 ? sum / static_cast<float>(count) : mm_vec3();
 }
 
-// Each is the mirror image of one that is there already.
+// Builds each variant by mirroring an earlier one along one axis.
 void add_mirror_images(c_vehicle_component_definition& original, c_definition_store& store)
 {
     original.variants[0] = &original;
@@ -99,14 +99,14 @@ c_vehicle_component_definition* c_definition_loader::build(mm_file_system& files
     return &original;
 }
 
-// From the record as its file has it to all its variants, with all that follows from the file.
+// Computes the derived data of a freshly read definition and creates its mirror variants.
 void c_definition_loader::finalise_component_definitions(mm_file_system& files,
                                                          c_vehicle_component_definition& original)
 {
     original.compute_voxel_bounds();
     load_definition_meshes(files, original, *store);
     original.tags = make_tags(original, *store);
-    if (original.flags & component_flag_collision_box) // around its middle, it is its own mirror image
+    if (original.flags & component_flag_collision_box) // the box is centered, so all variants share it
         original.physics_shape = store->add_box_shape((original.bb_physics_max - original.bb_physics_min) * 0.5f);
 
     add_mirror_images(original, *store);

@@ -1,4 +1,4 @@
-// Makes component definitions from their files, and owns them.
+// Loads component definitions from files and owns them.
 #pragma once
 
 #include <memory>
@@ -18,13 +18,13 @@ public:
     c_definition_loader();
     ~c_definition_loader();
 
-    /// Reads a file, given by its full path, and the meshes that it names. Returns the unmirrored variant, which has
-    /// the file's name; null when there is no definition in it.
+    // Reads a file by its full path, and the meshes that it names. Returns the unmirrored variant, named after the
+    // file, or null if the file has no definition.
     c_vehicle_component_definition* load_component_definition_file(mm_file_system& files, const mm_string& path);
-    /// The same from the text of such a file.
+    // Like load_component_definition_file, but from the file's contents.
     c_vehicle_component_definition* parse(mm_file_system& files, std::string_view name, const mm_string& text);
 
-    /// Those of all definitions, each once.
+    // Returns every mesh of every definition once.
     std::vector<const c_component_mesh*> get_meshes() const;
 
 private:

@@ -7,7 +7,7 @@
 
 namespace
 {
-// By type: D, 0, 1, 2 and E for the meshes that the file can name.
+// The meshes that each type uses: D is mesh_data, 0 to 2 are mesh_0 to mesh_2, E is mesh_editor_only.
 constexpr const char* meshes_by_type[] = {
     "",     "D012E", "D01E", "",     "D0E",  "D0",    "DE",   "D01E", "D01E", "D",    "D0E",  "D0E",
     "D0E",  "D0E",   "D",    "",     "D01E", "D0",    "D0E",  "D0",   "D0E",  "D01",  "D",    "",
@@ -47,7 +47,7 @@ constexpr const char* weapon_mesh_names[] = {"component_shell_l_override", "comp
                                              "component_shell_xxl_override", "component_cart_l_spent",
                                              "fx_muzzle_flash"};
 constexpr const char* wheel_lod_mesh_names[] = {"_l", "_m", "_h"};
-constexpr const char* track_mesh_names[] = {"", "_medium", "_large", "_small"}; // by wheel_type, from 1 on
+constexpr const char* track_mesh_names[] = {"", "_medium", "_large", "_small"}; // indexed by wheel_type - 1
 
 constexpr struct
 {

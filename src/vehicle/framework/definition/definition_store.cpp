@@ -57,7 +57,7 @@ std::vector<const c_component_mesh*> c_definition_store::get_meshes() const
     return all;
 }
 
-// Blocks by their type: the box, then wedge, corner and inner corner, each 1, 2 and 4 voxels long.
+// Block types: 0 is the box, followed by wedge, corner and inner corner in lengths of 1, 2 and 4 voxels.
 static std::unique_ptr<btConvexShape> build_block_shape(uint32_t block_type, uint8_t mirror_bits)
 {
     prepare_physics_library();
@@ -68,7 +68,7 @@ static std::unique_ptr<btConvexShape> build_block_shape(uint32_t block_type, uin
     const mm_vec3 a = signs * (voxel_size / 2);
     const float voxels = static_cast<float>(1 << (block_type - 1) / 3);
     const float far_end = (0.5f - voxels) * voxel_size * signs.z;
-    // All blocks have the first corners; which others there are makes the shape.
+    // A corner uses the first four points, a wedge the first six and an inner corner all seven.
     const btVector3 corners[] = {{-a.x, -a.y, a.z}, {a.x, -a.y, a.z},     {-a.x, a.y, a.z},    {-a.x, -a.y, far_end},
                                  {a.x, a.y, a.z},   {a.x, -a.y, far_end}, {-a.x, a.y, far_end}};
     constexpr int corner_counts[] = {6, 4, 7};

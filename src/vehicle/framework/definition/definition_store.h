@@ -1,7 +1,7 @@
-// The memory of component definitions: their records, lists, texts, meshes and shapes.
+// Arena for component definitions and their lists, strings, meshes and shapes.
 //
-// There are eight records for each file, with many short lists, and none of it goes before the rest. So it lies in a
-// few large blocks, and what variants or definitions have in common is there once.
+// Each file yields eight records with many short lists, and all are freed together, so they are allocated from a few
+// large blocks. Data that variants or definitions have in common is stored once.
 #pragma once
 
 #include <functional>
@@ -20,7 +20,7 @@ public:
     c_definition_store();
     ~c_definition_store();
 
-    /// A list of new items.
+    // Allocates a list of value-initialized items.
     template <class item> std::span<item> add(size_t count)
     {
         item* const items = static_cast<item*>(allocate(count * sizeof(item), alignof(item)));
@@ -30,8 +30,8 @@ public:
                 destructors.push_back([items, count] { std::destroy_n(items, count); });
         return {items, count};
     }
-    /// Points a list of the store to a copy of its items, and returns these. Their numbers may be changed, their texts
-    /// not: those are still the original's.
+    // Repoints a list to a shallow copy of its items and returns the copy. Strings in the items still belong to the
+    // original and must not be changed.
     template <class item> std::span<item> replace_by_copy(std::span<const item>& list)
     {
         static_assert(mm_is_relocatable<item>);
@@ -41,14 +41,14 @@ public:
         list = copy;
         return copy;
     }
-    /// A copy that ends in a zero byte.
+    // Returns a null-terminated copy.
     std::string_view keep_text(std::string_view text);
 
-    /// Read at the first call for its path; empty when there is no such file.
+    // Loads the mesh on first use. A missing file gives an empty mesh.
     const c_component_mesh* get_mesh(mm_file_system& files, const mm_string& path);
     std::vector<const c_component_mesh*> get_meshes() const;
 
-    /// Null for what isn't a type of block.
+    // Returns null for an invalid block type.
     btConvexShape* get_block_shape(uint32_t block_type, uint8_t mirror_bits);
     btConvexShape* add_box_shape(const mm_vec3& half_extents);
 
@@ -59,8 +59,8 @@ private:
     void* keep_bytes(std::span<const std::byte> bytes, size_t alignment);
 
     std::vector<std::unique_ptr<mm_page_block>> blocks;
-    std::span<std::byte> unused;                    // of the last block
-    std::vector<std::function<void()>> destructors; // of the lists whose items own something
+    std::span<std::byte> unused;                    // remainder of the last block
+    std::vector<std::function<void()>> destructors; // for lists of non-trivial items
     std::map<mm_string, c_component_mesh> meshes;   // by path
     std::unique_ptr<btConvexShape> block_shapes[block_type_count][mirror_variant_count];
     std::vector<std::unique_ptr<btConvexShape>> box_shapes;

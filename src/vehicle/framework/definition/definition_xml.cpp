@@ -165,8 +165,8 @@ const std::unordered_map<std::string_view, field> fields_by_key = {
 
 // ---- Surfaces and voxels ----
 //
-// They are nearly all of a file. Their numbers are read by the archive's rules, but in one pass over each element:
-// looking for every key through the archive takes as long as parsing the file.
+// These make up most of a file. They follow the archive's rules but are read in one pass per element, because looking
+// each key up through the archive takes as long as parsing the file.
 
 inline bool has_name(const rapidxml::xml_base<char>& item, std::string_view name)
 {
@@ -190,7 +190,7 @@ inline int32_t parse_number(const rapidxml::xml_base<char>& item)
     return static_cast<int32_t>(std::strtoll(item.value(), nullptr, 10));
 }
 
-/// Calls read(item) for all that is in the element. Of those that have one name, the one that counts comes last.
+// Calls read(item) for every child and attribute. Among items with the same name, the one that takes effect is last.
 template <class function> void for_each_value(const mm_xml_node& element, function read)
 {
     if (element.first_node())
@@ -215,13 +215,13 @@ mm_vec3i read_position(const mm_xml_node& element)
     return position;
 }
 
-/// What is too large means nothing, and neither does 255.
+// Values above 255 become 255, which is just as invalid.
 uint8_t parse_byte(const rapidxml::xml_base<char>& item)
 {
     return static_cast<uint8_t>(std::min<uint32_t>(static_cast<uint32_t>(parse_number(item)), UINT8_MAX));
 }
 
-/// False for an element that is something else, as below.
+// Returns false if the element is not a surface.
 bool read_surface(const mm_xml_node& element, c_vehicle_component_surface& surface)
 {
     if (!has_name(element, "surface"))
@@ -280,7 +280,7 @@ public:
         definition.settings = &shared_settings;
     }
 
-    // A file holds few of the keys, so it says which are read. What it leaves out keeps its initial value.
+    // Iterates over the keys in the file, which has only a few of them. Absent keys keep their defaults.
     void read_settings()
     {
         const mm_xml_node* const node = archive.node();
@@ -303,7 +303,7 @@ public:
     {
         definition.surfaces = read_elements<c_vehicle_component_surface>("surfaces", read_surface);
         definition.buoyancy_surfaces = read_elements<c_vehicle_component_surface>("buoyancy_surfaces", read_surface);
-        if (std::ranges::equal(definition.surfaces, definition.buoyancy_surfaces)) // as with all that is closed
+        if (std::ranges::equal(definition.surfaces, definition.buoyancy_surfaces)) // true for most closed shapes
             definition.buoyancy_surfaces = definition.surfaces;
         definition.voxels = read_elements<c_vehicle_component_voxel>(
             "voxels", std::bind_front(read_voxel, std::ref(*archive.get_xml_document())));
@@ -361,7 +361,7 @@ private:
     record& definition;
     c_definition_store& store;
     settings& shared_settings;
-    mm_string last_text; // here for its memory
+    mm_string last_text; // reused buffer
 };
 } // namespace
 

@@ -52,7 +52,7 @@ void add_pieces(const c_vehicle_component_definition& definition, const c_compon
                                    drawing.colours, false, value, drawing.option);
 }
 
-// Where the three meshes with moving parts are at rest.
+// The rest transforms of mesh_0, mesh_1 and mesh_2.
 struct rest_pose
 {
     mm_mat4d local[3];
@@ -90,7 +90,7 @@ void add_wheel(const c_vehicle_component_definition& definition, const c_compone
     add(meshes.wheel_sus_spring_mesh, move_by({0, length - margin - half, offset - margin + half}) * tilt);
 }
 
-// Adds what is shown more than once or in colours of its own, and says where the rest goes.
+// Adds meshes that are repeated or specially colored, and returns the rest pose of the others.
 rest_pose pose_family(const c_vehicle_component_definition& definition, const c_component_drawing& drawing)
 {
     constexpr double quarter_turn = pi_f64 / 2;
@@ -176,7 +176,7 @@ rest_pose pose_family(const c_vehicle_component_definition& definition, const c_
         break;
     case c_scene_vehicle_component_train:
     {
-        constexpr float axle_distances[] = {0, 1.05f, 2.122f}; // from the middle, by the number of axles
+        constexpr float axle_distances[] = {0, 1.05f, 2.122f}; // from the center, indexed by axle count - 1
         const float height = definition.settings->wheel_suspension_height;
         if (definition.settings->door_side_dist - 1 < std::size(axle_distances))
         {
@@ -304,7 +304,7 @@ void render_editor_mesh(const c_vehicle_component_definition& definition, c_mesh
     bool cull_front = definition.mirror_flips_winding();
     if (definition.type == static_cast<uint32_t>(e_component_type::c_scene_vehicle_component_camera))
     {
-        // Its arrow turns with the picture, which is never mirrored sideways.
+        // The camera's arrow follows the video image, which is never mirrored horizontally.
         cull_front = definition.mirror_bits & 2;
         local = {};
         local(1, 1) = cull_front ? -1 : 1;

@@ -12,10 +12,10 @@ struct c_mesh_colour_key
     mm_color8 from, to;
 };
 
-// The meshes' tools paint what glows in this orange; it's drawn as pure red.
+// Mesh files mark glowing parts with this orange; they are drawn in pure red.
 constexpr c_mesh_colour_key glow = {{0xFF, 0x64, 0x31, 0xFF}, {0xFF, 0x00, 0x00, 0xFF}};
 
-// Where the files have these, within 2 of each channel, the component's colours go.
+// Placeholder colors (within 2 per channel) that are replaced by the component's three colors.
 constexpr mm_color8 colour_places[] = {{255, 125, 0}, {155, 125, 0}, {55, 125, 0}};
 
 mm_color8 paint(const mm_color8& colour, const c_component_colours& colours)

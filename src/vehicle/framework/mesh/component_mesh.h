@@ -1,4 +1,4 @@
-// The triangle meshes of vehicle components, as their files hold them, and what is drawn of them.
+// Triangle meshes of vehicle components, and their render list entries.
 #pragma once
 
 #include <vector>
@@ -15,7 +15,7 @@ struct c_component_mesh_piece
 {
     uint16_t first_index = 0;
     uint16_t index_count = 0;
-    mm_aabb bounds; // in the mesh's own frame
+    mm_aabb bounds; // mesh space
 };
 
 struct c_component_colours
@@ -23,45 +23,45 @@ struct c_component_colours
     mm_color8 a, b, c;
 };
 
-/// One piece of a mesh, placed and coloured.
+// One mesh piece with its transform and colors.
 struct c_mesh_render_instance
 {
     const struct c_component_mesh* mesh = nullptr;
-    uint32_t surface_shape = 0; // in place of a mesh: the face of this shape, see surface_shapes.h
+    uint32_t surface_shape = 0; // used if `mesh` is null; see surface_shapes.h
     mm_mat4d world_transform;
     mm_mat4d second_transform;
     uint16_t first_index = 0;
     uint16_t index_count = 0;
-    uint32_t layer = 0; // of the mesh, 0 to 2
+    uint32_t layer = 0; // 0 to 2
     c_component_colours colours = {{255, 255, 255, 255}, {255, 255, 255, 255}, {255, 255, 255, 255}};
     bool cull_front = false; // for mirrored transforms
     bool is_coloured = false;
     bool flag_1 = false;
-    bool is_outlined = false;     // of a surface
-    bool is_double_sided = false; // of a surface
-    mm_aabb bounds;               // in the world
+    bool is_outlined = false;     // surfaces only
+    bool is_double_sided = false; // surfaces only
+    mm_aabb bounds;               // world space
     float value = 0;
     bool option = false;
 };
 using c_mesh_render_list = mm_ring_queue<c_mesh_render_instance>;
 
-/// Read once, then shared and never changed.
+// A mesh is immutable and shared once it is loaded.
 struct c_component_mesh
 {
-    /// False when the file can't be read; the mesh is then empty.
+    // Returns false and leaves the mesh empty if the file can't be read.
     bool load(mm_file_system& files, const mm_string& path);
-    /// Takes what is there of a file that was cut off.
+    // Parses as much of the file as is intact.
     void parse(mm_buffer& file);
 
-    /// The first triangle that the ray meets from its front. Its colour is that of its first vertex.
+    // Finds the first front-facing triangle that the ray hits. The color is that of its first vertex.
     bool raycast(const mm_ray_dir& ray, const mm_mat4d& world_transform, bool reverse_winding, float& out_distance,
                  mm_color8& out_colour) const;
-    /// Adds one vertex for each index, with the component's colours where the file holds a place for them.
+    // Adds one vertex per index, replacing placeholder colors with the component's.
     void append_pieces_to_build_data(uint32_t layer, const mm_mat4& transform, bool reverse,
                                      const c_component_colours& colours, c_mesh_build_data& out) const;
-    uint32_t get_build_vertex_count() const; // that all layers add there
+    uint32_t get_build_vertex_count() const; // total over all layers
 
-    // The given values go into each entry.
+    // The arguments are copied into every entry.
     void add_pieces_to_render_list(c_mesh_render_list& list, uint32_t layer, const mm_mat4d& world_transform,
                                    const mm_mat4d& second_transform, bool cull_front,
                                    const c_component_colours& colours, bool flag_1, float value, bool option) const;
@@ -73,7 +73,7 @@ struct c_component_mesh
     static constexpr uint32_t layer_count = 3;
 
     bool loaded = false;
-    std::vector<uint16_t> indices; // triangles; all of them name vertices that are there
+    std::vector<uint16_t> indices; // triangle list; every index is in range
     std::vector<mm_vf_pos_clr_normal> vertices;
     std::vector<c_component_mesh_piece> pieces[layer_count];
 };

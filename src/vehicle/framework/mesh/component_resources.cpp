@@ -6,7 +6,7 @@
 #include "vehicle/framework/definition/component_definition.h"
 #include "vehicle/framework/definition/definition_library.h"
 
-// Of a component's mesh or of a face. One without triangles needs nothing.
+// Uploads a component mesh or a surface mesh, unless it is empty.
 template <class mesh_type>
 static void send_mesh(c_resource_manager_deferred& resources, const mesh_type& mesh, c_owned_geometry& geometry)
 {

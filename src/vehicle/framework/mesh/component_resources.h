@@ -1,5 +1,5 @@
-// What vehicle components need to be drawn: their meshes, the faces of their surfaces, and a place for their icons.
-// Only a machine that draws has it, for as long as a session lasts; a dedicated server never makes one.
+// Graphics resources of vehicle components: meshes, surface geometry and icon render targets. They last for one
+// session. A dedicated server never creates them.
 #pragma once
 
 #include <unordered_map>
@@ -12,7 +12,7 @@ struct c_component_mesh;
 struct c_mesh_render_instance;
 struct c_vehicle_component_definition;
 
-/// The faces of all surfaces, by their shape. Those of shapes that aren't seen stay empty.
+// Geometry for each surface shape. Invisible shapes have none.
 struct c_surface_shape_mesh_set
 {
     void create(c_resource_manager_deferred& resources);
@@ -28,13 +28,13 @@ public:
     c_component_resources(const c_vehicle_component_definition_library& library,
                           c_resource_manager_deferred& resources);
 
-    /// What an entry of a render list draws; an empty handle when that is nothing.
+    // Returns the geometry of a render list entry, or an empty handle if it has none.
     const c_resource_handle<c_resource_object_geometry>& get_geometry(const c_mesh_render_instance& instance) const;
-    /// Where the icon of a definition is drawn to; all its variants share one.
+    // Returns the render target for a definition's icon, which all of its variants share.
     const c_resource_handle<c_resource_object_target>&
     get_icon_target(const c_vehicle_component_definition& definition) const;
 
-    c_resource_manager_deferred& manager; // also of what single components make for themselves
+    c_resource_manager_deferred& manager; // components also create their own resources with it
 
 private:
     c_surface_shape_mesh_set surfaces;

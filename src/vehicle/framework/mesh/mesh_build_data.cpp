@@ -17,7 +17,7 @@ constexpr mm_color8 rim_colour = {0x28, 0x28, 0x28, 0xFF};
 constexpr mm_color8 port_centre_colour = {0x96, 0x96, 0x96, 0xFF};
 constexpr mm_color8 port_hole_colour = {0x40, 0x40, 0x40, 0xFF};
 
-// By what passes through the port.
+// Returns the color for what passes through a port.
 mm_color8 get_port_colour(uint32_t trans_type)
 {
     constexpr mm_color8 colours[] = {
@@ -43,7 +43,7 @@ polygon diamond(float size)
     return {4, {{-size, half_voxel, 0}, {0, half_voxel, -size}, {size, half_voxel, 0}, {0, half_voxel, size}}};
 }
 
-// Builds one face in the shape's frame and appends it in the mesh's.
+// Takes polygons in the shape's frame and appends them in mesh space.
 struct face_builder
 {
     void add_vertex(const mm_vec3& position, const mm_color8& colour)
@@ -73,7 +73,7 @@ struct face_builder
             add_triangle(first + 2, first + 3, first);
     }
 
-    // What lies between two polygons with as many corners.
+    // Fills the area between two polygons with the same number of corners.
     void add_frame(const polygon& outer, const polygon& inner, const mm_color8& colour)
     {
         const uint32_t n = outer.count;

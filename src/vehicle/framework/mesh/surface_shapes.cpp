@@ -4,7 +4,7 @@ namespace
 {
 constexpr float rim_width = 0.004518f;
 
-// Corners in sixteenths of a metre.
+// Vertices are in sixteenths of a meter.
 struct
 {
     uint32_t vertex_count;
@@ -82,7 +82,7 @@ struct
     // clang-format on
 };
 
-// Both edges at the corner move inwards by the rim's width.
+// Returns the corner that results from moving both adjacent edges inwards by the outline width.
 mm_vec3 compute_inset_corner(const mm_vec3& previous, const mm_vec3& corner, const mm_vec3& next, const mm_vec3& normal)
 {
     const mm_vec3 a = vec3_cross(vec3_normalized(corner - previous), normal);
@@ -108,7 +108,7 @@ struct polygon_table
                                                                polygon.vertex[(i + 1) % n], polygon.normal);
         }
 
-        // The sharp corners of the oldest shapes are cut less.
+        // Shapes 2 and 6 to 8 have sharp corners and use a smaller inset.
         constexpr float q = 0.125f - rim_width;
         constexpr float t = 0.116279066f;
         const mm_vec3 half_side[] = {{-q, 0.125f, -q}, {t, 0.125f, -q}, {-q, 0.125f, t}};

@@ -1,4 +1,4 @@
-// The technologies that players research, and the components that come with them.
+// The table of technologies and the components that they unlock.
 #pragma once
 
 #include <cstddef>
@@ -10,8 +10,8 @@ struct c_research_row
     int32_t parent; // an earlier row's tech_id; -1 for none
     uint32_t name;  // text id
     const char* icon;
-    int32_t cost;           // -1: by the value of its components
-    const char* components; // their definitions, separated by spaces; not all of them are there
+    int32_t cost;           // -1: derived from the value of the components
+    const char* components; // space-separated definition names, some of which may not exist
 };
 
 extern const c_research_row research_list[];

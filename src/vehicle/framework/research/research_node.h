@@ -28,24 +28,24 @@ struct c_research_node
 
     e_research_node_type type = e_research_node_type::component;
     e_research_node_state state = e_research_node_state::locked;
-    uint32_t tech_id = 0;     // of a technology
-    mm_string component_name; // of a component: its definition's
-    mm_string name;           // that players read
-    mm_string icon;           // of a technology
-    int32_t depth = -1;       // the root's; 0 right below it
+    uint32_t tech_id = 0;     // technologies only
+    mm_string component_name; // components only: the definition's name
+    mm_string name;           // display name
+    mm_string icon;           // technologies only
+    int32_t depth = -1;       // -1 for the root, 0 for its children
     int32_t cost = -1;        // research points
     uint32_t ticks = 60;
-    const c_vehicle_component_definition* definition = nullptr; // of a component, where there is one
+    const c_vehicle_component_definition* definition = nullptr; // null if the definition doesn't exist
     bool hidden = false;
     c_research_node* parent = nullptr;
     std::vector<c_research_node*> children;
 };
 
-/// The order in which players see them: by state, technologies first, by name.
+// Display order: by state, then technologies before components, then by name.
 bool compare_research_nodes(const c_research_node* a, const c_research_node* b);
 mm_string get_research_state_name(e_research_node_state state);
 
-/// Research that goes on.
+// Research in progress.
 struct c_active_research
 {
     void serialize(mm_archive& archive);
@@ -53,5 +53,5 @@ struct c_active_research
     e_research_node_type type = e_research_node_type::technology;
     int32_t tech_id = 0;
     mm_string component_name;
-    uint32_t ticks = 0; // so far
+    uint32_t ticks = 0; // elapsed
 };

@@ -75,7 +75,7 @@ void c_vehicle_component_definition_library::build_research_tree()
     attach_definitions();
 }
 
-/// Those that the list doesn't name need no research.
+// Sets each definition's tier. Definitions missing from the research list are added under the root.
 void c_vehicle_component_definition_library::attach_definitions()
 {
     for (c_vehicle_component_definition* const record : definition_records)
@@ -160,7 +160,7 @@ void c_vehicle_component_definition_library::finalise_research_tree(c_game_data&
 
 namespace
 {
-// What the game data hold as unlocked.
+// Fast lookup of the unlock lists in the game data.
 class unlock_index
 {
 public:
@@ -269,7 +269,7 @@ void c_vehicle_component_definition_library::serialize_research_state(mm_archive
     archive.serialize_list("active_research", "r", active_research);
 }
 
-// ---- As the server has told of it ----
+// ---- Progress reported by the server ----
 
 void c_vehicle_component_definition_library::add_local_research(const c_active_research& research)
 {

@@ -8,7 +8,7 @@
 namespace
 {
 
-// Two rooms beside each other: doors lead from the first to the second, and from there to the sea at high x.
+// Two adjacent compartments, with one door between them and one from the second to the sea at high x.
 struct two_rooms : block_body
 {
     two_rooms()
@@ -64,7 +64,7 @@ struct door_flow : testing::Test
 
 } // namespace
 
-TEST_F(door_flow, rooms_level_out_without_losing_anything)
+TEST_F(door_flow, compartments_equalize_and_conserve_volume)
 {
     body.fill(*body.first, fluid_fresh_water, 0.8f);
     body.first->contents.temp = 80;
@@ -102,7 +102,7 @@ TEST_F(door_flow, fuel_spills_into_the_sea)
     EXPECT_GT(oil_spill.get_oil_amount({3, 0, 0.5}), 0);
 }
 
-TEST_F(door_flow, docked_doors_join_the_rooms_behind_them)
+TEST_F(door_flow, docked_doors_join_their_compartments)
 {
     two_rooms other;
     for (const auto& [mine, its] : {std::pair(body.outer, other.outer), {other.outer, body.outer}})
@@ -121,7 +121,7 @@ TEST_F(door_flow, docked_doors_join_the_rooms_behind_them)
     EXPECT_NEAR(body.second->fill, other.second->fill, 0.01);
 }
 
-TEST_F(door_flow, rooms_without_volume_stay_numbers)
+TEST_F(door_flow, zero_volume_compartments_stay_finite)
 {
     c_vehicle_compartment slit;
     slit.contents.vol_total = 5;

@@ -10,7 +10,7 @@
 namespace
 {
 
-// A room with a door in its wall, afloat.
+// A floating compartment with a door in one wall.
 struct barge : block_body
 {
     barge(mm_physics_scene& physics, const mm_vec3d& position, double tilt)
@@ -107,7 +107,7 @@ TEST(floating_hull, floats_upright_until_its_door_opens)
     for (int i = 0; i < 60 * 15; ++i)
         harbour.tick();
     EXPECT_GT(barge.object->transform.columns[1].xyz.y, 0.999);
-    // 250 units of mass displace 2.5 m3, of a ground of 2.25 x 2.25 m.
+    // A mass of 250 displaces 2.5 m3 over a base of 2.25 x 2.25 m.
     EXPECT_NEAR(position_of(barge.object).y, 1.25 / 2 - 2.5 / (2.25 * 2.25), 0.02);
     const c_vehicle_compartment& room = *barge.hull.compartments[0];
     EXPECT_EQ(room.fill, 0);

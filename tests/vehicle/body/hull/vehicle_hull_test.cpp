@@ -18,7 +18,7 @@ bool is_doorway(const mm_vec3i& v)
 
 } // namespace
 
-TEST(vehicle_hull, finds_the_room_behind_a_door)
+TEST(vehicle_hull, finds_the_compartment_behind_a_door)
 {
     block_body body;
     body.add_shell({0, 0, 0}, {8, 4, 8}, is_doorway);
@@ -47,7 +47,7 @@ TEST(vehicle_hull, is_open_where_a_block_is_missing)
     EXPECT_NEAR(body.hull.get_interior_volume(), 254 * voxel_volume, 1e-4) << "the blocks alone";
 }
 
-TEST(vehicle_hull, has_no_faces_for_what_is_no_hull)
+TEST(vehicle_hull, ignores_non_hull_surfaces)
 {
     block_body one_plate;
     one_plate.hull.add_surface({1, 2, 3}, {}, 1, {0, 0, -1});
@@ -67,9 +67,9 @@ TEST(vehicle_hull, has_no_faces_for_what_is_no_hull)
     EXPECT_EQ(far_away.hull.get_outer_area(), 0);
 }
 
-TEST(vehicle_hull, keeps_rooms_apart)
+TEST(vehicle_hull, separates_compartments)
 {
-    // Two rooms with a door between them, one with a free block in it.
+    // Two compartments joined by a door; one contains a free-standing block.
     block_body body;
     body.add_shell({0, 0, 0}, {12, 4, 4}, [](const mm_vec3i&) { return false; });
     for (int32_t y = 1; y <= 3; ++y)
@@ -89,7 +89,7 @@ TEST(vehicle_hull, keeps_rooms_apart)
     EXPECT_TRUE(door.link->compartment_a && door.link->compartment_b);
 }
 
-TEST(vehicle_hull, fills_solid_rooms)
+TEST(vehicle_hull, fills_solid_compartments)
 {
     block_body body;
     body.add_shell({0, 0, 0}, {4, 4, 4});
@@ -102,9 +102,9 @@ TEST(vehicle_hull, fills_solid_rooms)
     EXPECT_EQ(body.cells.groups.size(), 1u);
 }
 
-TEST(vehicle_hull, looks_into_frames)
+TEST(vehicle_hull, detects_obstructed_and_covered_frames)
 {
-    // A frame opening is void while something of the hull stands in it. An end is covered once nothing is missing.
+    // A frame opening is ignored while hull obstructs it. An end is covered once hull fills it completely.
     for (const bool is_blocked : {false, true})
     {
         block_body body;
@@ -129,7 +129,7 @@ TEST(vehicle_hull, looks_into_frames)
 
 TEST(vehicle_hull, slopes_enclose_half_voxels)
 {
-    // A block with a wedge on it: faces at the back, below and on both sides, which half cover a voxel's face.
+    // A block with a wedge on top. The wedge has full faces at the back and bottom, and half faces on both sides.
     block_body body;
     body.add_block({0, 0, 0});
     body.hull.add_voxel({0, 1, 0}, 0, {});
@@ -171,7 +171,8 @@ TEST(vehicle_hull, slopes_enclose_half_voxels)
 
 TEST(vehicle_hull, pipes_join_the_faces_at_their_ends)
 {
-    // From the wall at x = 0 to a block that stands free in the room. Joined to the walls, it takes room away.
+    // The pipe runs from the wall at x = 0 to a free-standing block, which then counts as wall and reduces the
+    // capacity.
     constexpr uint32_t along_x = 1 << 0 | 1 << 3, along_y = 1 << 1 | 1 << 4;
     const mm_mat3i quarter_turn = {{{0, 1, 0}, {-1, 0, 0}, {0, 0, 1}}}; // from y to -x
     const struct
@@ -199,11 +200,11 @@ TEST(vehicle_hull, pipes_join_the_faces_at_their_ends)
     }
 }
 
-// Players send such bodies. Each took from a second to minutes where the work grew with the empty space around it, or
-// with the number of rooms or pipes squared.
+// Players can send such bodies. Each took seconds to minutes when the work grew with the surrounding empty space, or
+// quadratically with the number of compartments or pipes.
 TEST(vehicle_hull, is_built_quickly_whatever_the_shape)
 {
-    const std::clock_t start = std::clock(); // the processor's time: the machine may do much else
+    const std::clock_t start = std::clock(); // CPU time, because the machine may be busy
     for (int i = 0; i < 100; ++i)
     {
         block_body corners;
@@ -212,7 +213,7 @@ TEST(vehicle_hull, is_built_quickly_whatever_the_shape)
         corners.build();
     }
 
-    block_body gaps; // each one a room of its own
+    block_body gaps; // every gap is a separate compartment
     constexpr int32_t side = 41;
     for (int32_t x = 0; x < side; ++x)
         for (int32_t y = 0; y < side; ++y)
@@ -249,7 +250,7 @@ struct still_sea : testing::Test
     }
     ~still_sea() override { g_is_server = false; }
 
-    // Once around, at a place in the world.
+    // Runs one tick at a world position.
     void sample(float mass, const mm_vec3d& position, const mm_vec3& velocity = {})
     {
         mm_physics_scene_object_box object(position, {1, 1, 1}, mass, 0, 0, false, false);
@@ -266,7 +267,7 @@ struct still_sea : testing::Test
 
 } // namespace
 
-TEST_F(still_sea, carries_a_hull_by_the_water_that_it_displaces)
+TEST_F(still_sea, buoyancy_equals_displaced_water)
 {
     sample(194, {1000, 0, -1000});
     EXPECT_EQ(body.block_count, 194u);
@@ -290,7 +291,7 @@ TEST_F(still_sea, carries_a_hull_by_the_water_that_it_displaces)
     EXPECT_EQ(body.hull.force, mm_vec3{});
 }
 
-TEST_F(still_sea, brakes_what_moves_through_it)
+TEST_F(still_sea, drag_opposes_motion)
 {
     sample(194, {0, -50, 0});
     const mm_vec3 lift = body.hull.force;
@@ -305,7 +306,7 @@ TEST_F(still_sea, brakes_what_moves_through_it)
     EXPECT_LT(body.hull.force.x, -1);
 }
 
-TEST_F(still_sea, answers_how_high_the_water_stands_in_a_room)
+TEST_F(still_sea, reports_compartment_water_level)
 {
     float level = 7;
     uint32_t index = 7;

@@ -97,7 +97,7 @@ TEST(fluid_slot, exchanges_with_a_reservoir_what_was_granted)
     }
 }
 
-TEST(fluid_slot, asks_for_what_the_pressures_want)
+TEST(fluid_slot, demand_follows_pressure_difference)
 {
     const auto demand_of = [](float fill, limits allowed)
     {
@@ -170,7 +170,7 @@ TEST(fluid_slot, moves_between_networks_what_both_were_granted)
     EXPECT_EQ(high.network.contents.vol_total, 0.0005f);
 }
 
-TEST(fluid_contents, come_back_sound_from_any_file)
+TEST(fluid_contents, are_sanitized_on_load)
 {
     c_vehicle_serialize_context context;
     context.flags = 4;
@@ -217,7 +217,7 @@ TEST(electric_slot, gives_consumers_a_share_of_their_power)
     get_game_mode_settings().infinite_batteries = false;
 }
 
-TEST(electric_slot, takes_no_more_charge_from_a_file_than_it_can_hold)
+TEST(electric_slot, clamps_loaded_charge)
 {
     for (const auto& [text, charge] :
          {std::pair(R"(<record p_charge="1000000000" p_capacity="5"/>)", 1.0f),

@@ -66,7 +66,7 @@ TEST_F(component_definition, reads_values_in_each_form)
 }
 
 // Surfaces and voxels have a reader of their own.
-TEST_F(component_definition, reads_the_numbers_of_its_parts_as_all_others)
+TEST_F(component_definition, parses_surface_and_voxel_numbers_like_the_archive)
 {
     for (const std::string element :
          {R"(KEY="7">)", R"(KEY="-3">)", R"(KEY="120">)", R"(KEY=" +12abc">)", R"(KEY="abc">)", R"(KEY="-">)",
@@ -116,7 +116,7 @@ TEST_F(component_definition, has_the_meshes_of_its_type)
     EXPECT_EQ(load_with(R"(type="60")").mesh_data, &no_component_mesh);
 }
 
-// Variants share the lists that a mirror leaves as they are, and nothing else.
+// Variants share only the lists that mirroring leaves unchanged.
 TEST_F(component_definition, mirrors_each_list_by_itself)
 {
     const c_vehicle_component_definition& part = load(R"(<definition>
@@ -200,7 +200,7 @@ TEST_F(component_definition, is_mirrored_in_eight_ways)
 }
 
 // A mirrored surface covers the mirror image of what the surface covers: for every shape, turn and side.
-TEST_F(component_definition, mirrors_surfaces_as_they_look)
+TEST_F(component_definition, mirrored_surfaces_match_the_mirrored_geometry)
 {
     std::string surfaces;
     for (int shape = 1; shape <= 66; ++shape)
@@ -248,7 +248,7 @@ TEST_F(component_definition, finds_logic_nodes)
     EXPECT_EQ(label(part.find_logic_node(1, input, number)), "f");
     EXPECT_EQ(label(part.find_logic_node(2, input, number)), "none");
     EXPECT_EQ(label(part.find_logic_node(0, output, number)), "none");
-    EXPECT_EQ(label(part.find_logic_node(0, output, power)), "c"); // networks know no direction
+    EXPECT_EQ(label(part.find_logic_node(0, output, power)), "c"); // power nodes ignore the mode
     EXPECT_EQ(label(part.find_logic_node_facing(input, fluid, 0)), "e");
     EXPECT_EQ(label(part.find_logic_node_facing(input, fluid, 1)), "none");
     // The node faces -x in the mirrored component, which is +x of the component's own.
@@ -261,7 +261,7 @@ TEST_F(component_definition, finds_logic_nodes)
     EXPECT_EQ(inputs[1].label, "d");
 }
 
-TEST_F(component_definition, brings_the_collision_shape_of_its_block)
+TEST_F(component_definition, has_the_collision_shape_of_its_block_type)
 {
     const auto get_bounds = [&](const char* attributes, uint8_t mirror_bits)
     {
@@ -272,7 +272,7 @@ TEST_F(component_definition, brings_the_collision_shape_of_its_block)
         btVector3 low(0, 0, 0), high(0, 0, 0);
         if (shape)
             shape->getAabb(btTransform::getIdentity(), low, high);
-        // The library adds a hull's margin twice.
+        // Bullet adds a convex hull's margin twice.
         const double margin =
             shape && shape->getShapeType() == CONVEX_HULL_SHAPE_PROXYTYPE ? 2 * shape->getMargin() : 0;
         char text[100];
@@ -291,7 +291,7 @@ TEST_F(component_definition, brings_the_collision_shape_of_its_block)
 
 TEST_F(component_definition, has_the_texts_of_its_file)
 {
-    fill_localization_table(files); // the names of the types of nodes
+    fill_localization_table(files); // for the node type names
     const c_vehicle_component_definition& part = load(R"(<definition name="Lamp" tags="light,bulb"><tooltip_properties
         short_description="Short." description="Long."/><logic_nodes><logic_node/><logic_node label="On" type="1"/>
         </logic_nodes></definition>)");

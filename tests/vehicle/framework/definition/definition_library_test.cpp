@@ -58,7 +58,7 @@ TEST_F(definition_library, begins_a_session_with_what_needs_no_research)
     EXPECT_EQ(library->find_component_node("own_part")->depth, 0);
     EXPECT_EQ(library->find_definition("gyro")->reward_tier, 1u);
 
-    // Two components can be seen below "Helicopters": its cost is fixed, its time grows with them.
+    // "Helicopters" has two visible components. Its cost is fixed, and its duration grows with their number.
     const c_research_node* const helicopters = library->find_research_node(e_research_node_type::technology, 0, "");
     EXPECT_EQ(helicopters->name, "Helicopters");
     EXPECT_EQ(helicopters->state, e_research_node_state::available);
@@ -86,7 +86,7 @@ TEST_F(definition_library, builds_the_whole_tree)
     EXPECT_EQ(library->research_root.children[155 + 2]->tech_id, 5u);
 }
 
-TEST_F(definition_library, researches_one_technology_at_a_time_and_tells_everybody)
+TEST_F(definition_library, researches_one_technology_at_a_time_and_notifies_peers)
 {
     for (const char* name : {"large_rotor", "aircraft_engine"})
         add_definition(name, "<definition/>");

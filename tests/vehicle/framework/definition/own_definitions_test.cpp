@@ -1,4 +1,4 @@
-// The definitions that come with the project: tools/make_world.py.
+// Checks the definitions that tools/make_world.py generates.
 #include "foundation/io/file_system.h"
 #include "vehicle/body/hull/vehicle_door_opening.h"
 #include "vehicle/body/hull/vehicle_hull.h"
@@ -7,7 +7,7 @@
 #include "vehicle/framework/definition/component_definition.h"
 #include "vehicle/framework/definition/definition_library.h"
 
-// In voxels, of the space that the surfaces keep the water out of.
+// Returns the volume enclosed by the watertight surfaces, in voxels.
 static float get_hull_volume(const c_vehicle_component_definition& definition)
 {
     c_vehicle_hull hull;
@@ -28,7 +28,7 @@ static float get_solid_volume(const c_vehicle_component_definition& definition)
         const c_vehicle_body_physics_cell cell(voxel.physics_shape, voxel.position, definition.mirror_bits, {},
                                                voxel.physics_shape_rotation);
         volume += cell.is_cut() ? 0.5f : 1; // as the hull counts them
-        // What collides lies on the same side of the cut as the surfaces that are seen.
+        // The collision shape is on the same side of the cut as the visible surfaces.
         for (const c_vehicle_component_surface& surface : definition.surfaces)
             if (cell.is_cut() && !surface.is_face_aligned())
             {

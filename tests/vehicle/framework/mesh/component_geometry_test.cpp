@@ -13,7 +13,7 @@ protected:
                                        "rom/meshes/" + std::string(name) + ".mesh");
     }
 
-    // Which mesh lies where, in centimetres.
+    // Lists each mesh with its position in centimeters.
     std::string get_geometry(const std::string& attributes, const std::string& children = "", uint8_t mirror_bits = 0)
     {
         const c_vehicle_component_definition& part =
@@ -94,7 +94,7 @@ TEST_F(component_geometry, merges_a_component_into_the_mesh_of_its_body)
         component.add_to_static_mesh(mesh, {}, true);
         ASSERT_GT(mesh.vertices.size(), 0u);
         EXPECT_EQ(mesh.indices.size(), mesh.vertices.size());
-        // What a body goes by to keep all indices of a mesh within 16 bits.
+        // Bodies use this count to keep mesh indices within 16 bits.
         EXPECT_EQ(component.get_static_mesh_vertex_count(true), mesh.vertices.size());
 
         c_mesh_render_list list;
@@ -110,7 +110,7 @@ TEST_F(component_geometry, leaves_blocks_out_of_the_variant_of_the_mesh)
     square.vertices.resize(4);
     square.indices = {0, 1, 2, 2, 3, 0};
     square.pieces[0] = {{0, 3, {}}};
-    square.pieces[2] = {{3, 9, {}}}; // more than there is
+    square.pieces[2] = {{3, 9, {}}}; // runs past the end of the indices
     c_vehicle_component_definition definition;
     definition.mesh_data = &square;
     c_scene_vehicle_component_block block;

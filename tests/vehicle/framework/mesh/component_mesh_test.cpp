@@ -48,7 +48,7 @@ TEST(component_mesh, reads_vertices_triangles_and_pieces)
     EXPECT_EQ(mesh.pieces[0][0].bounds.max.x, 1);
 }
 
-TEST(component_mesh, keeps_what_is_sound_of_a_damaged_file)
+TEST(component_mesh, keeps_the_intact_part_of_a_damaged_file)
 {
     mesh_file file;
     EXPECT_EQ(file.parse(1).pieces[0].size(), 1u);
@@ -110,7 +110,7 @@ TEST(surface_mesh, has_a_face_for_each_shape)
         both_sides.build_surface_mesh(shape, 0, {}, true);
         EXPECT_EQ(both_sides.vertices.size() % 2, 0u);
 
-        // Clockwise from where the normals point to.
+        // Clockwise when seen from the front.
         for (size_t i = 0; i < mesh.indices.size(); i += 3)
         {
             const auto& a = mesh.vertices[mesh.indices[i]];

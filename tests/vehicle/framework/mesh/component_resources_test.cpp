@@ -16,7 +16,7 @@ protected:
     c_resource_manager_deferred deferred;
 };
 
-TEST_F(component_resources, hold_all_that_a_component_is_drawn_from)
+TEST_F(component_resources, hold_every_mesh_and_surface)
 {
     std::filesystem::copy_file(project_folder / "rom/meshes/component_pipe_straight.mesh", "rom/meshes/pipe.mesh");
     const c_vehicle_component_definition& pipe =
