@@ -1,12 +1,10 @@
 #include "foundation/assert.h"
 
-#ifdef MM_ASSERTS
-#include <cstdio>
-#include <cstdlib>
+#include "foundation/log.h"
 
+#ifdef MM_ASSERTS
 void mm_assert_failed(const char* statement, const char* file, int line)
 {
-    std::fprintf(stderr, "%s:%d: assert failed: %s\n", file, line, statement);
-    std::abort();
+    log_fatal("%s:%d: assert failed: %s", file, line, statement);
 }
 #endif

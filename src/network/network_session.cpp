@@ -1,4 +1,5 @@
 #include "foundation/clock.h"
+#include "foundation/log.h"
 #include "network/messages/messages.h"
 #include "network/network_api.h"
 #include "platform/role.h"
@@ -295,8 +296,8 @@ void send_message_list(c_network_message_list list, uint32_t max_payload_size,
     c_network_message_list rest = take_second_half(list);
     if (rest.empty())
     {
-        std::fprintf(stderr, "Dropped a message that is too large to be sent: %s\n",
-                     get_message_name(static_cast<uint32_t>(list[0]->type_id)));
+        log_line("Dropped a message that is too large to be sent: %s",
+                 get_message_name(static_cast<uint32_t>(list[0]->type_id)));
         return;
     }
     send_message_list(std::move(list), max_payload_size, send);

@@ -2,6 +2,7 @@
 
 #include "foundation/io/archive.h"
 #include "foundation/io/file_system.h"
+#include "foundation/log.h"
 #include "foundation/math/values.h"
 #include "serialisation/game_settings.h"
 
@@ -227,5 +228,5 @@ void save_server_config(c_server_settings& settings, mm_file_system& files)
     mm_string text;
     archive.get_output_text(text, true);
     if (!files.write_user_text_file(c_server_settings::file_name, text, true)) // it holds the password
-        std::fprintf(stderr, "Couldn't write %s\n", c_server_settings::file_name);
+        log_line("Couldn't write %s", c_server_settings::file_name);
 }

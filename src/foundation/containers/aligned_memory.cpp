@@ -1,7 +1,8 @@
 #include "foundation/containers/aligned_memory.h"
 
-#include <cstdio>
 #include <cstdlib>
+
+#include "foundation/log.h"
 
 static_assert(alignof(std::max_align_t) >= 16, "malloc must align blocks to 16 bytes");
 
@@ -20,8 +21,7 @@ void* mm_aligned_realloc(void* block, size_t size)
     block = std::realloc(block, size);
     if (!block)
     {
-        std::fprintf(stderr, "out of memory: %zu bytes\n", size);
-        std::abort();
+        log_fatal("out of memory: %zu bytes", size);
     }
     return block;
 }

@@ -1,5 +1,6 @@
 #include "foundation/io/archive.h"
 
+#include "foundation/log.h"
 #include "foundation/math/geometry.h"
 
 mm_archive::mm_archive(e_archive_format format, bool writing) : format(format), writing(writing)
@@ -87,7 +88,7 @@ uint32_t mm_archive::serialize_list_count(uint32_t count)
 {
     uint16_t written = static_cast<uint16_t>(std::min(count, mm_byte_stream::max_list_count));
     if (writing && written < count)
-        std::fprintf(stderr, "A list of %u items was cut to %u\n", count, written);
+        log_line("A list of %u items was cut to %u", count, written);
     if (!writing)
         written = 0;
     stream->serialize_value(written);

@@ -1,14 +1,15 @@
 #include "platform/machine/debug_output.h"
 
-#include <cstdio>
+#include <algorithm>
 #include <string>
+
+#include "foundation/log.h"
 
 void write_debug_output(std::string_view text)
 {
     if (!g_show_debug_output)
         return;
-    std::string line = "[script] " + std::string(text.substr(0, 4096));
-    for (char& c : line)
-        c = static_cast<unsigned char>(c) < ' ' ? ' ' : c; // no line or colour of the players' making
-    std::fprintf(stderr, "%s\n", line.c_str());
+    std::string line(text.substr(0, 4096));
+    std::ranges::replace(line, '\0', ' ');
+    log_line("[script] %s", line.c_str());
 }

@@ -1,10 +1,11 @@
 #include "platform/machine/page_block.h"
 
-#include <cstdio>
 #include <cstdlib>
 #include <memory>
 
 #include <sys/mman.h>
+
+#include "foundation/log.h"
 
 mm_page_block::mm_page_block(size_t size)
 {
@@ -12,8 +13,7 @@ mm_page_block::mm_page_block(size_t size)
     void* start = mmap(nullptr, mapped_size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     if (start == MAP_FAILED)
     {
-        std::fprintf(stderr, "out of memory: %zu bytes\n", size);
-        std::abort();
+        log_fatal("out of memory: %zu bytes", size);
     }
     mapping = {static_cast<std::byte*>(start), mapped_size};
     bytes = {static_cast<std::byte*>(std::align(large_page_size, size, start, mapped_size)), size};

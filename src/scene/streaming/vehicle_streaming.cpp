@@ -1,9 +1,8 @@
 #include "scene/streaming/vehicle_streaming.h"
 
-#include <cstdio>
-
 #include "foundation/io/archive.h"
 #include "foundation/io/file_system.h"
+#include "foundation/log.h"
 #include "network/network_api.h"
 #include "scene/scene.h"
 #include "scene/streaming/vehicle_sync.h"
@@ -43,8 +42,7 @@ void put_into_world(c_scene& scene, mm_file_system& files, c_vehicle_record& rec
     const bool is_first_spawn = record.is_first_spawn;
     scene.local_vehicles->make_ready(*record.entry, get_vehicle_build_services(scene), is_first_spawn);
     if (vehicle.is_incomplete)
-        std::fprintf(stderr, "Vehicle %u has components without a definition. Its files are kept as they are.\n",
-                     record.id);
+        log_line("Vehicle %u has components without a definition. Its files are kept as they are.", record.id);
     record.is_first_spawn &= vehicle.is_incomplete; // once it is whole it begins where it was to be
     if (is_first_spawn || vehicle.bodies.empty())
         return;
@@ -107,8 +105,7 @@ void complete_vehicle_load(c_scene& scene, mm_file_system& files, mm_network_api
     c_vehicle_local_container_entry& entry = *record.entry;
     if (entry.vehicle->load_failed)
     {
-        std::fprintf(stderr, "The file of vehicle %u can't be read. It is kept, and the vehicle left out.\n",
-                     record.id);
+        log_line("The file of vehicle %u can't be read. It is kept, and the vehicle left out.", record.id);
         record.is_unreadable = true;
     }
     if (record.is_unreadable || record.remove_requested || entry.remove_requested)

@@ -1,9 +1,8 @@
 #include "scripting/addons/addon.h"
 
 #include "foundation/io/archive.h"
+#include "foundation/log.h"
 #include "scripting/addons/addon_folder.h"
-
-#include <cstdio>
 
 void c_addon_location::serialize(mm_archive& archive)
 {
@@ -45,7 +44,7 @@ bool c_addon::load(mm_file_system& files, const mm_string& folder, mm_file_root 
     if (archive.load_text(playlist))
         archive.serialize("playlist", loaded);
     else
-        std::fprintf(stderr, "The playlist of the addon \"%s\" isn't XML. It has no locations.\n", folder.c_str());
+        log_line("The playlist of the addon \"%s\" isn't XML. It has no locations.", folder.c_str());
     loaded.folder_path = folder;
     loaded.file_store = store;
     static_cast<void>(read_addon_script(files, store, folder, loaded.script_source));

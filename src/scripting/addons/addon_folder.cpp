@@ -1,6 +1,6 @@
 #include "scripting/addons/addon_folder.h"
 
-#include <cstdio>
+#include "foundation/log.h"
 
 // What is read from a file takes several times its size.
 static constexpr uint32_t max_addon_file_size = 32 << 20;
@@ -35,7 +35,7 @@ bool read_addon_file(mm_file_system& files, mm_file_root store, const mm_string&
         return false;
     if (content.length() > max_addon_file_size)
     {
-        std::fprintf(stderr, "The addon's file \"%s\" is too large.\n", path.c_str());
+        log_line("The addon's file \"%s\" is too large.", path.c_str());
         return false;
     }
     text = std::move(content);

@@ -1,5 +1,6 @@
 #include "scripting/addons/addon_spawner.h"
 
+#include "foundation/log.h"
 #include "foundation/math/random.h"
 #include "platform/settings/content_packs.h"
 #include "scene/scene.h"
@@ -14,7 +15,6 @@
 #include "wildlife/creature_definition.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
-#include <cstdio>
 #include <unordered_map>
 
 namespace
@@ -172,8 +172,7 @@ void c_addon_spawner::spawn_environments()
                 break;
             if ((component_count += location.components.size()) > max_environment_components)
             {
-                std::fprintf(stderr, "The addon \"%s\" has too many components. The rest is left out.\n",
-                             addon.folder_path.c_str());
+                log_line("The addon \"%s\" has too many components. The rest is left out.", addon.folder_path.c_str());
                 return;
             }
             taken_tiles.push_back(*tile);
@@ -282,7 +281,7 @@ bool c_addon_spawner::spawn_vehicle(c_addon_spawned_component& spawned, const c_
     c_vehicle_record& vehicle = scene.vehicles->load_vehicle_file(files, path, spawned.transform, store);
     if (vehicle.remove_requested)
     {
-        std::fprintf(stderr, "The addon's vehicle \"%s\" can't be loaded.\n", path.c_str());
+        log_line("The addon's vehicle \"%s\" can't be loaded.", path.c_str());
         scene.vehicles->records.pop_back(); // a save could come before its removal
         return false;
     }

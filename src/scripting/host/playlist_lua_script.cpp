@@ -2,6 +2,7 @@
 
 #include "foundation/clock.h"
 #include "foundation/io/archive.h"
+#include "foundation/log.h"
 #include "foundation/math/values.h"
 #include "network/events/session_events.h"
 #include "network/network_peer.h"
@@ -9,8 +10,6 @@
 #include "platform/role.h"
 #include "scripting/api/script_api.h"
 #include "scripting/host/script_savedata.h"
-
-#include <cstdio>
 
 #include <lauxlib.h>
 #include <lua.h>
@@ -127,13 +126,12 @@ bool c_playlist_lua_script::save_savedata(mm_string& xml)
         return false;
     if (!run_protected(collect) || result == e_savedata_result::too_large)
     {
-        std::fprintf(stderr, "The data of the addon \"%s\" are too large to be saved.\n", path.c_str());
+        log_line("The data of the addon \"%s\" are too large to be saved.", path.c_str());
         return false;
     }
     if (result == e_savedata_result::tables_emptied)
-        std::fprintf(stderr,
-                     "The addon \"%s\" has tables that hold themselves or lie too deep. They are saved empty.\n",
-                     path.c_str());
+        log_line("The addon \"%s\" has tables that hold themselves or lie too deep. They are saved empty.",
+                 path.c_str());
 
     mm_archive archive(e_archive_format::xml, true);
     archive.serialize(savedata_name, root);

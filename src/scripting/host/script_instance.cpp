@@ -1,10 +1,9 @@
 #include "scripting/host/script_instance.h"
 
 #include "foundation/io/archive.h"
+#include "foundation/log.h"
 #include "scene/save/working_folder.h"
 #include "scripting/addons/addon_folder.h"
-
-#include <cstdio>
 
 void c_playlist_script_instance::serialize(mm_archive& archive)
 {
@@ -16,7 +15,7 @@ void c_playlist_script_instance::serialize(mm_archive& archive)
 void c_playlist_script_instance::load_script(mm_file_system& files)
 {
     if (!read_addon_script(files, store, path, source))
-        std::fprintf(stderr, "The script of the addon \"%s\" can't be read. Its data are kept.\n", path.c_str());
+        log_line("The script of the addon \"%s\" can't be read. Its data are kept.", path.c_str());
     script.path = path;
     script.store = store;
     script.start(source);
@@ -35,6 +34,5 @@ void c_playlist_script_instance::load_savedata(mm_file_system& files)
         return;
     const mm_string aside = file + ".unreadable";
     if (files.copy_user_file(file, aside))
-        std::fprintf(stderr, "The data of the addon \"%s\" can't be read. They are kept as \"%s\".\n", path.c_str(),
-                     aside.c_str());
+        log_line("The data of the addon \"%s\" can't be read. They are kept as \"%s\".", path.c_str(), aside.c_str());
 }

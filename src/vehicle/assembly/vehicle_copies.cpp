@@ -1,7 +1,7 @@
 // A client's copies of the server's vehicles. It gets one in three steps, each asked for when the one before is done:
 // the word that it is there, what it was built from, and how it is doing. From then on it is told what changes.
-#include <cstdio>
 
+#include "foundation/log.h"
 #include "foundation/math/rigid_transform.h"
 #include "network/events/vehicle_events.h"
 #include "network/messages/messages.h"
@@ -14,7 +14,7 @@
 
 static void report_unreadable(uint32_t vehicle_id)
 {
-    std::fprintf(stderr, "What the server has sent of vehicle %u can't be read. It is left out.\n", vehicle_id);
+    log_line("What the server has sent of vehicle %u can't be read. It is left out.", vehicle_id);
 }
 
 void c_vehicle_local_container::add_vehicle(const c_server_to_client_event_add_vehicle& event)

@@ -1,9 +1,8 @@
 #include "vehicle/framework/definition/definition_library.h"
 
-#include <cstdio>
-
 #include "audio/sound_bank.h"
 #include "foundation/io/file_system.h"
+#include "foundation/log.h"
 #include "vehicle/framework/definition/component_definition.h"
 
 c_vehicle_component_definition_library::c_vehicle_component_definition_library()
@@ -31,7 +30,7 @@ void c_vehicle_component_definition_library::load_definition_file(mm_file_system
     c_vehicle_component_definition* const definition = loader->load_component_definition_file(files, path);
     if (!definition)
     {
-        std::fprintf(stderr, "The component definition \"%s\" can't be read.\n", path.c_str());
+        log_line("The component definition \"%s\" can't be read.", path.c_str());
         return;
     }
     definitions.push_back(definition);
