@@ -1,4 +1,4 @@
--- Keeps the log of the drifting cargo: how much there was, and who has come to look for it.
+-- Counts the drifting crates and the visits of each player.
 g_savedata = {pieces = 0, visits = {}}
 
 function onSpawnAddonComponent(id, name, kind)

@@ -53,6 +53,6 @@ TEST(own_definitions, are_watertight_and_solid_in_all_their_mirror_images)
                 EXPECT_NEAR(get_hull_volume(*variant), solid, 0.01f) << definition->name << int(variant->mirror_bits);
             }
             EXPECT_TRUE(definition->type == 0 || definition->mesh_data->loaded) << definition->name;
-            EXPECT_EQ(definition->type == 13, definition->mesh_0->loaded) << definition->name;
+            EXPECT_EQ(!definition->settings->mesh_0_name.empty(), definition->mesh_0->loaded) << definition->name;
         }
 }

@@ -1,0 +1,19 @@
+"""Batteries."""
+
+from world.lib.definition import ELECTRIC, NUMBER, closed, node_out, solid, write_definition
+from world.lib.mesh import METAL, PAINT, Mesh
+
+
+def make():
+    mesh = Mesh()
+    mesh.add_box((-0.125, -0.125, -0.125), (0.125, 0.0625, 0.125), PAINT)
+    for x in (-0.0625, 0.0625):
+        mesh.add_box((x - 0.02, 0.0625, -0.02), (x + 0.02, 0.125, 0.02), METAL)
+    mesh.write("meshes/component_battery_small.mesh")
+    cell = (0, 0, 0)
+    write_definition("battery_small", "Small Battery", "Stores electric charge.",
+                     {"category": 10, "type": 31, "mass": 4, "value": 50, "electric_type": 2,
+                      "electric_charge_capacity": 5, "mesh_data_name": "meshes/component_battery_small.mesh"},
+                     [solid(cell)], closed([cell]),
+                     [node_out(ELECTRIC, "Electric", "Charges and discharges here."),
+                      node_out(NUMBER, "Charge", "How full it is, from 0 to 1.")])

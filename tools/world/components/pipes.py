@@ -1,0 +1,14 @@
+"""Pipes, which carry fluid or torque between components."""
+
+from world.lib.definition import PORT, solid, surface, write_definition
+from world.lib.mesh import PAINT, Mesh
+
+
+def make():
+    mesh = Mesh()
+    mesh.add_tube(0.07, 0.25, PAINT)
+    mesh.write("meshes/component_pipe_straight.mesh")
+    write_definition("trans_straight", "Pipe", "Carries fluid or torque straight on.",
+                     {"category": 2, "type": 6, "mass": 1, "value": 2,
+                      "mesh_data_name": "meshes/component_pipe_straight.mesh"},
+                     [solid((0, 0, 0))], [surface((0, 0, 0), PORT, 4), surface((0, 0, 0), PORT, 5)], buoyancy=[])

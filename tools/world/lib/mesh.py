@@ -1,0 +1,84 @@
+"""Builds and writes mesh files. Lengths are in meters; a voxel is 0.25 m wide and centered on its position."""
+
+import math
+import struct
+
+from world.lib.output import write
+
+VOXEL = 0.25
+
+# The game replaces these three colors by the component's paint colors.
+PAINT, PAINT_2, PAINT_3 = (255, 125, 0), (155, 125, 0), (55, 125, 0)
+METAL = (140, 145, 150)
+DARK = (40, 42, 46)
+
+
+class Mesh:
+    """A triangle list, wound clockwise as seen from outside. The add_ methods return the mesh, so calls can be chained."""
+
+    def __init__(self):
+        self.vertices = []
+        self.indices = []
+
+    def add_polygon(self, corners, color):
+        a, b, c = corners[:3]
+        u, v = ([q - p for p, q in zip(a, other)] for other in (c, b))
+        normal = [u[1] * v[2] - u[2] * v[1], u[2] * v[0] - u[0] * v[2], u[0] * v[1] - u[1] * v[0]]
+        length = math.sqrt(sum(n * n for n in normal))
+        first = len(self.vertices)
+        self.vertices += [(corner, color, [n / length for n in normal]) for corner in corners]
+        for i in range(1, len(corners) - 1):
+            self.indices += [first, first + i, first + i + 1]
+        return self
+
+    def add_box(self, low, high, color):
+        for axis in range(3):
+            for side in (0, 1):
+                u, v = (axis + 1) % 3, (axis + 2) % 3
+                corners = []
+                for i, j in ((0, 0), (0, 1), (1, 1), (1, 0)) if side else ((0, 0), (1, 0), (1, 1), (0, 1)):
+                    corner = [0, 0, 0]
+                    corner[axis], corner[u], corner[v] = (low, high)[side][axis], (low, high)[i][u], (low, high)[j][v]
+                    corners.append(corner)
+                self.add_polygon(corners, color)
+        return self
+
+    def add_cells(self, cells, color=PAINT, inset=0):
+        """Adds the bounding box of the voxels, shrunk by `inset` on every side."""
+        axes = list(zip(*cells))
+        return self.add_box([VOXEL * (min(axis) - 0.5) + inset for axis in axes],
+                            [VOXEL * (max(axis) + 0.5) - inset for axis in axes], color)
+
+    def add_tube(self, radius, length, color, sides=12):
+        """Adds a tube around the z axis, open at both ends."""
+        ring = [(radius * math.cos(2 * math.pi * i / sides), radius * math.sin(2 * math.pi * i / sides))
+                for i in range(sides + 1)]
+        for (x0, y0), (x1, y1) in zip(ring, ring[1:]):
+            self.add_polygon([(x0, y0, -length / 2), (x0, y0, length / 2), (x1, y1, length / 2), (x1, y1, -length / 2)],
+                             color)
+        return self
+
+    def add_cylinder(self, center, axis, radius, length, color, sides=12, top_radius=None):
+        """Adds a closed cylinder along axis 0, 1 or 2 (x, y, z). A `top_radius` above 0 tapers its positive end."""
+        def ring(offset, ring_radius):
+            points = [list(center) for _ in range(sides)]
+            for i, point in enumerate(points):
+                point[axis] += offset
+                point[(axis + 1) % 3] += ring_radius * math.cos(2 * math.pi * i / sides)
+                point[(axis + 2) % 3] += ring_radius * math.sin(2 * math.pi * i / sides)
+            return [[round(value, 6) for value in point] for point in points]
+
+        bottom, top = ring(-length / 2, radius), ring(length / 2, top_radius or radius)
+        for i in range(sides):
+            self.add_polygon([bottom[i - 1], top[i - 1], top[i], bottom[i]], color)
+        return self.add_polygon(bottom, color).add_polygon(top[::-1], color)
+
+    def write(self, path):
+        data = struct.pack("<4sHHHI", b"MESH", 1, 1, len(self.vertices), 19)
+        for position, color, normal in self.vertices:
+            data += struct.pack("<3f4B3f", *position, *color, 255, *normal)
+        data += struct.pack(f"<I{len(self.indices)}H", len(self.indices), *self.indices)
+        positions = list(zip(*(position for position, _, _ in self.vertices)))
+        bounds = [min(p) for p in positions] + [max(p) for p in positions]
+        data += struct.pack("<HIIHH6fHH3f", 1, 0, len(self.indices), 0, 0, *bounds, 0, 0, 0, 0, 0)
+        write(path, data)
