@@ -1,6 +1,5 @@
-// The sound of the surroundings: wind, rain and the sea, each in three layers from a whisper to a roar.
-//
-// As with all sounds of this program, only the state is kept.
+// Ambient audio: wind, rain and ocean, each with a low, a medium and a high intensity layer.
+// The program has no audio output, so only the state is tracked.
 #pragma once
 
 #include <cstdint>
@@ -8,21 +7,21 @@
 struct c_ambient_sound_player
 {
     static constexpr uint32_t layer_count = 3;
-    static constexpr float layer_thresholds[layer_count] = {0.33f, 0.66f, 1}; // the highest intensity of each
+    static constexpr float layer_thresholds[layer_count] = {0.33f, 0.66f, 1}; // Upper intensity limit of each layer.
 
     void set_intensity(float new_intensity);
 
     float volume = 1;
     float intensity = 0; // 0 to 1
-    uint32_t layer = 0;  // that sounds at this intensity
+    uint32_t layer = 0;  // The layer that plays at this intensity.
     bool is_stopped = false;
 };
 
 class c_audio_environment_manager
 {
 public:
-    void set_volume(float new_volume); // of the whole and of each player
-    void set_stopped(bool is_stopped); // all three: the world is heard only while it is shown
+    void set_volume(float new_volume); // Sets the overall volume and that of each player.
+    void set_stopped(bool is_stopped); // Stops or resumes all three players.
 
     float volume = 1;
     c_ambient_sound_player wind, rain, ocean;

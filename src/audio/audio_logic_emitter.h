@@ -1,4 +1,4 @@
-// The sound of a placed object: it starts, loops while its owner wants it, and ends. Updated once a tick.
+// Sound emitter of a placed object, with a start, a loop and an end sound. Updated once per tick.
 #pragma once
 
 #include "audio/audio_positional_manager.h"
@@ -15,13 +15,13 @@ public:
         stopping = 3
     };
 
-    // Volume and pitch follow their targets by at most the steps. The loop begins after that part of the start sound:
-    // at 1 or more there is none. The fade takes its duration in ticks.
+    // Moves volume and pitch towards their targets by at most the given steps. The loop begins at the fraction
+    // `loop_start_time` of the start sound; 1 or more disables it. `fade_duration` is in ticks.
     void update(float volume_target, bool on, const mm_vec3d& new_position, float pitch_target, float volume_step,
                 float pitch_step, float loop_start_time, float fade_duration);
 
     c_audio_sound_handle start_sound, loop_sound, end_sound;
-    mm_string start_file, loop_file, end_file; // as the sound bank gives them
+    mm_string start_file, loop_file, end_file; // Interned by the sound bank.
     mm_vec3d position;
     float volume = 0;
     float pitch = 1;

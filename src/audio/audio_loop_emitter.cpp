@@ -58,11 +58,11 @@ void c_audio_loop_emitter::set_level(float new_gain, float new_pitch, float targ
     if (!definition || definition->layers.empty())
         return;
     const float difference = target_level - level;
-    // Written so that a target that is no number lowers the level.
+    // The comparison is arranged so that a NaN target lowers the level.
     level = std::clamp(level + (difference > -0.1f ? std::min(difference, 0.1f) : -0.1f), 0.0f, 1.0f);
     gain = new_gain;
     pitch = new_pitch;
-    // Between two layers both sound, and each takes a step.
+    // A level between two layers plays and advances both.
     const uint32_t layer_count = static_cast<uint32_t>(definition->layers.size());
     const uint32_t layer = static_cast<uint32_t>(static_cast<float>(layer_count - 1) * level);
     update_layer(layer);

@@ -1,6 +1,6 @@
-// A sound that goes on while its owner wants it: engines, wheels, doors, winches, characters.
+// Looping sound emitter for engines, wheels, doors, winches and characters.
 //
-// The owner calls `update` once a tick. Nothing is heard on this machine, but state and fades run as on any other.
+// The owner calls `update` once per tick. There is no audio output, but states and fades are computed all the same.
 #pragma once
 
 #include "audio/audio_positional_manager.h"
@@ -20,7 +20,7 @@ public:
         stop_requested = 3
     };
 
-    // What started it.
+    // The operation that started the sound.
     enum class e_mode : uint32_t
     {
         none = 0,
@@ -28,17 +28,17 @@ public:
         loop = 4  // set_playing
     };
 
-    // The definition outlives its use here.
+    // Sets the sound definition, which must outlive the emitter's use of it.
     void set_definition(uint32_t new_owner, const c_sfx_definition* new_definition);
     void clear();
 
-    // The level, 0 to 1, chooses among the definition's layers; it follows its target by at most 0.1 a call.
+    // Advances one tick. The level (0 to 1) selects the definition's layer and moves at most 0.1 per call.
     void update(float new_gain, bool on, const mm_vec3d& new_position, float new_pitch, float target_level);
 
     void set_playing(bool on, const mm_vec3d& new_position);
     void play(float new_gain, float new_pitch, const mm_vec3d& new_position, bool is_stopped);
     void set_level(float new_gain, float new_pitch, float target_level);
-    void update_layer(uint32_t layer); // one step of the state and of both fades
+    void update_layer(uint32_t layer); // Advances the state and both fades by one step.
 
     c_audio_sound_handle sounds[3][2];
     uint32_t owner = 0;

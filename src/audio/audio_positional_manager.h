@@ -1,7 +1,7 @@
-// Sounds at places in the world, and the handles by which their owners stop them.
+// Positional sounds, and the handles that their owners use to stop them.
 //
-// This program has no audio output: a sound that is played is an empty handle. Counts are plain integers, so the
-// handles to one sample belong to one thread.
+// The program has no audio output, so `play` returns an empty handle. Reference counts are not atomic: all handles to
+// one sample must stay on one thread.
 #pragma once
 
 #include "foundation/containers/ring_queue.h"
@@ -12,17 +12,17 @@ struct mm_vec3d;
 
 struct c_audio_sample
 {
-    mm_string file; // below the game's data
-    mm_buffer data; // empty: nothing is read where nothing is heard
+    mm_string file; // Relative to rom/.
+    mm_buffer data; // Always empty, because sound files are never read.
 };
 
 struct c_audio_sound_handle
 {
-    mm_shared_ptr<c_audio_sample> sample; // null: nothing sounds
+    mm_shared_ptr<c_audio_sample> sample; // Null for an empty handle.
     uint32_t tag = 0;
 };
 
-// A handle to a sample of its own.
+// Creates a handle to a new, unshared sample.
 c_audio_sound_handle create_sound_handle(const mm_string& file);
 
 class c_audio_positional_manager_base
@@ -35,14 +35,14 @@ public:
 class c_audio_positional_manager final : public c_audio_positional_manager_base
 {
 public:
-    // Ranges in metres: full volume within the inner one, silence beyond the outer one.
+    // Plays a sound. Ranges are in meters: full volume within the inner one, silence beyond the outer one.
     c_audio_sound_handle play(const mm_string& file, const mm_vec3d& position, float inner_range, float outer_range,
                               float gain, float pitch, float priority);
 
-    // Lets go of the sample wherever it plays or waits.
+    // Removes the sample from all channels and from the queue.
     void stop_sample(const c_audio_sample* sample) override;
 
-    mm_ring_queue<c_audio_sound_handle> queue; // wait for a channel
+    mm_ring_queue<c_audio_sound_handle> queue; // Sounds waiting for a channel.
     mm_shared_ptr<c_audio_sample> channels[16];
-    float scale = 1; // of all their gains
+    float scale = 1; // Gain applied to all channels.
 };

@@ -6,7 +6,7 @@ void c_audio_start_loop_end_emitter::update(const mm_vec3d& new_position, bool o
 {
     if (on != is_on)
     {
-        mm_rand(); // which of the sounds it would be: the sequence goes on as where they are heard
+        mm_rand(); // Draws the sound variant, to keep the random sequence the same as with audio output.
         (on ? start_sound : end_sound) = {};
     }
     else

@@ -1,4 +1,4 @@
-// A sound of the weather: one of several starts, a loop that fades in and out, and one of several ends.
+// Weather sound emitter: a random start sound, a loop that fades in and out, and a random end sound.
 #pragma once
 
 #include "audio/audio_positional_manager.h"
@@ -8,9 +8,9 @@
 class c_audio_start_loop_end_emitter
 {
 public:
-    void update(const mm_vec3d& new_position, bool on); // once a tick
+    void update(const mm_vec3d& new_position, bool on); // Call once per tick.
 
-    bool is_on = false; // at the last update
+    bool is_on = false; // As of the last update.
     c_audio_sound_handle loop_sound, end_sound, start_sound;
     c_math_blend_value<float> fade{10};
     mm_vec3d position;

@@ -11,7 +11,7 @@ void c_audio_toggle_sound::update(bool on, const mm_vec3d& position, float open_
     if (on != is_active)
     {
         is_active = on;
-        mm_rand(); // which of the sounds it would be: the sequence goes on as where they are heard
+        mm_rand(); // Draws the sound variant, to keep the random sequence the same as with audio output.
         one_shot_sound = {};
     }
     constexpr float step = 1 / 30.0f;

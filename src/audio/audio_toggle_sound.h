@@ -1,4 +1,4 @@
-// A sound at each change between on and off, and a loop that comes and goes within half a second: parachutes and
+// Plays a one-shot sound at each on/off change, and a loop that fades over half a second. Used by parachutes and
 // characters.
 #pragma once
 
@@ -7,12 +7,12 @@
 class c_audio_toggle_sound
 {
 public:
-    // Once a tick. The loop only grows louder while what makes it is more than half open.
+    // Advances one tick. The loop only gets louder while `open_amount` is above 0.5.
     void update(bool on, const mm_vec3d& position, float open_amount);
 
-    mm_string one_shot_file, loop_file; // as the sound bank gives them
-    bool is_enabled = false;            // otherwise an update does nothing
+    mm_string one_shot_file, loop_file; // Interned by the sound bank.
+    bool is_enabled = false;            // Updates do nothing while this is false.
     c_audio_sound_handle one_shot_sound, loop_sound;
-    bool is_active = false; // as it was last switched
-    float level = 0;        // of the loop, 0 to 1
+    bool is_active = false; // The last on/off state.
+    float level = 0;        // Loop volume, 0 to 1.
 };

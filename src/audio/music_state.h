@@ -9,16 +9,16 @@ struct c_music_state
                                                        "audio/music/mood_mid.xml", "audio/music/mood_high.xml"};
     static constexpr uint32_t max_mood = 4;
 
-    void set_mood(uint32_t new_mood) // what is above the highest one counts as that
+    void set_mood(uint32_t new_mood) // Clamps to max_mood.
     {
         mood = new_mood < max_mood ? new_mood : max_mood;
         mood_timer = 0;
     }
 
-    float scale = 1; // of its gain, 0 to 1
+    float scale = 1; // Gain, 0 to 1.
     uint32_t mood = 0;
-    uint32_t mood_timer = 0; // since the last change
+    uint32_t mood_timer = 0; // Reset by each mood change.
 };
 
-// The one of the process, made at the first call. All scenes share it.
+// Returns the process-wide music state, creating it on the first call.
 c_music_state& init_music_state();

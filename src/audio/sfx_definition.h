@@ -1,4 +1,4 @@
-// The sounds of a kind of vehicle component, each made of layers that start, loop and end.
+// The sounds of a component definition. Each has layers with a start, a loop and an end file.
 #pragma once
 
 #include <vector>
@@ -25,7 +25,7 @@ struct c_sfx_definition
 {
     void serialize(mm_archive& archive);
 
-    mm_string sfx_name;        // by which components ask for it
+    mm_string sfx_name;        // The name that components look up.
     float sfx_range_inner = 1; // metres
     float sfx_range_outer = 10;
     float sfx_priority = 0.5f;

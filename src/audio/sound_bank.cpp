@@ -2,14 +2,14 @@
 
 #include <algorithm>
 
-// A run of files that differ only in the number before their extension has one slot a number.
+// A run of consecutively numbered files, which takes one slot per file.
 struct sound_files
 {
     std::string_view first;
     uint32_t count = 1;
 };
 
-// The order makes the numbers of the slots, which are sent over the network: it can't change.
+// The order defines the slot numbers, which are sent over the network. Do not reorder.
 static constexpr sound_files slot_files[] = {
     {"audio/ui/sfx_gen_interact.ogg"},
     {"audio/misc/sfx_hud_examine_2.ogg"},
@@ -199,7 +199,7 @@ const mm_string& c_sound_bank::get_slot(uint32_t index) const
     return index < slot_count ? slots[index] : none;
 }
 
-// The file `offset` places behind the first one of a run.
+// Returns the name of the file `offset` places after the first one of a run.
 static mm_string name_in_run(std::string_view first, uint32_t offset)
 {
     mm_string name = first;

@@ -1,4 +1,4 @@
-// The sound files that the wire and the components address by number, and one entry for each name of a sound in use.
+// The numbered sound slots used by components and the network protocol, and the interned sound names.
 #pragma once
 
 #include "foundation/containers/ring_queue.h"
@@ -9,15 +9,15 @@ class c_sound_bank
 public:
     static constexpr uint32_t slot_count = 499;
 
-    // The list's own form of a name, which is added when it's new. Case and separators count. One thread at a time.
+    // Returns the interned copy of a name, adding it if it is new. The comparison is exact. Not thread-safe.
     mm_string intern_sound_name(const mm_string& name);
 
-    // The file of a slot, below the game's data. Empty for a number that no slot has: numbers come from the wire.
+    // Returns a slot's file relative to rom/, or an empty string for an invalid index (indices come from the network).
     const mm_string& get_slot(uint32_t index) const;
 
     mm_string slots[slot_count];
-    mm_ring_queue<mm_string> names; // in the order in which they came; it only grows
+    mm_ring_queue<mm_string> names; // In insertion order; never shrinks.
 };
 
-// Gives each slot its file. Again and again is fine.
+// Assigns each slot its file. May be called repeatedly.
 void fill_sound_bank(c_sound_bank& bank);

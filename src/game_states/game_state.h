@@ -1,5 +1,5 @@
-// What the application state shows, one at a time: the interface of a game state. A dedicated server draws none and
-// gives none any input; it sets them up, switches between them and updates the current one.
+// Interface of the game states, of which the application shows one at a time. A dedicated server initializes, switches
+// and updates them, but never renders them or sends them input.
 #pragma once
 
 #include <atomic>
@@ -29,8 +29,8 @@ constexpr bool is_editor(e_game_state state)
     return state != e_game_state::simulation && state != e_game_state::spawning;
 }
 
-// A state or the logic asks for a switch by writing `requested_index`. During enter, `current_index` still names the
-// state that was left.
+// A state or the logic requests a switch by writing `requested_index`. During `enter`, `current_index` still names the
+// previous state.
 struct c_game_state_indices
 {
     e_game_state current_index = e_game_state::simulation;
@@ -53,7 +53,7 @@ public:
     c_game_state& operator=(const c_game_state&) = delete;
     virtual ~c_game_state() = default;
 
-    // For each state once, when the application starts and when it ends.
+    // Called once for each state, when the application starts and when it ends.
     virtual void initialise(mm_platform& platform, mm_resource_manager& resources, c_application_data& application_data,
                             c_scene& scene, c_logic_to_game_queue& logic_to_game)
     {
@@ -62,11 +62,12 @@ public:
 
     virtual void enter(const c_game_state_context& context) {}
     virtual void leave(const c_game_state_context& context) {}
-    virtual void main_thread_update(const c_game_state_context& context) {} // each turn of the main loop
-    virtual void update(const c_game_state_context& context, c_logic_to_game_queue& logic_to_game) {} // each tick
+    virtual void main_thread_update(const c_game_state_context& context) {} // Called every frame of the main loop.
+    // Called every tick.
+    virtual void update(const c_game_state_context& context, c_logic_to_game_queue& logic_to_game) {}
     virtual void render(const c_game_state_context& context, c_renderer& renderer) {}
 
-    // True keeps the input from all others.
+    // Input handlers. Returning true consumes the event.
     virtual bool on_char_input(const c_game_state_context& context, uint32_t character) { return false; }
     virtual bool on_key(const c_game_state_context& context, int32_t key, int32_t action) { return false; }
     virtual void on_key_repeat(const c_game_state_context& context, int32_t key) {}
@@ -86,6 +87,6 @@ public:
     virtual void handle_ui_action(const c_game_state_context& context, uint32_t action) {}
     virtual bool is_gameplay_input_enabled() const { return false; }
 
-    // Hands each action to handle_ui_action, in order, and empties the list.
+    // Passes each action to handle_ui_action, in order, and empties the queue.
     void dispatch_ui_actions(const c_game_state_context& context, mm_ring_queue<uint32_t>& actions);
 };

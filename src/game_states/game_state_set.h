@@ -1,4 +1,4 @@
-// The states of the game, and which one is shown.
+// Owns the game states and tracks the current one.
 #pragma once
 
 #include <memory>
@@ -7,7 +7,7 @@
 
 struct c_game_state_set : c_game_state_indices
 {
-    // Sets all of them up, in order.
+    // Initializes all states, in order.
     void initialise(mm_platform& platform, mm_resource_manager& resources, c_application_data& application_data,
                     c_scene& scene, c_logic_to_game_queue& logic_to_game)
     {
@@ -18,12 +18,12 @@ struct c_game_state_set : c_game_state_indices
         }
     }
 
-    // For a player who was moved or revived: the state waits for the world around the new place.
+    // Switches to the spawning state, which waits for the world to load around a teleported or respawned player.
     void request_spawning_state() { requested_index = e_game_state::spawning; }
 
-    // The state that is shown, unless it is about to be left.
+    // Returns the current state, or null while a switch is pending.
     c_game_state* get_settled_state() const { return requested_index == current_index ? current : nullptr; }
 
-    std::unique_ptr<c_game_state> states[5]; // by e_game_state; empty: not part of this program
-    c_game_state* current = nullptr;         // none before the first switch
+    std::unique_ptr<c_game_state> states[5]; // Indexed by e_game_state; null if the state is unavailable.
+    c_game_state* current = nullptr;         // Null before the first switch.
 };

@@ -23,7 +23,7 @@ void c_game_state_simulation::initialise(mm_platform& platform, mm_resource_mana
 
 void c_game_state_simulation::unload(mm_platform& platform, c_application_data& application_data)
 {
-    game_logic.wait_for_save(); // it may still be copying the folder
+    game_logic.wait_for_save(); // A save may still be copying the folder.
     platform.file_system.delete_user_directory(working_folder::path);
 }
 

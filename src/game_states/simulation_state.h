@@ -1,5 +1,5 @@
-// The game itself: it owns the session's logic and shows what that tells it. On a dedicated server it is never shown,
-// but its logic runs whichever state is current.
+// The in-game state. It owns the session logic and presents the events that the logic posts. The logic runs whichever
+// state is current, also on a dedicated server, which never enters this state.
 #pragma once
 
 #include <mutex>
@@ -26,24 +26,24 @@ public:
     void enter(const c_game_state_context& context) override;
     void leave(const c_game_state_context& context) override;
 
-    // On the main thread, in the order in which the logic posted them.
+    // Applies an event on the main thread. Events arrive in the order they were posted.
     void apply_logic_to_game_event(const c_event_logic_to_game& event);
 
-    bool is_world_ready() const { return game_logic.is_map_minimised; } // nothing covers it
+    bool is_world_ready() const { return game_logic.is_map_minimised; } // False while the map covers the world.
     bool is_character_blocked() const { return photo_mode_active || creative_menu_visible || !is_world_ready(); }
 
     c_game_logic game_logic;
-    mm_ticket_mutex world_lock; // held for each step on the update thread, and by who else needs what is the logic's
-    std::mutex input_lock;      // guards what the player's hands do: the interface writes it, and the logic sends it
+    mm_ticket_mutex world_lock; // Held during each logic step, and by any other thread that accesses the world.
+    std::mutex input_lock;      // Guards player_input.
     c_character_input player_input;
-    std::atomic<bool> player_list_dirty = false; // the list of players is to be shown anew
-    bool labels_detailed_held = false;           // the key that makes labels tell more
-    bool photo_mode_active = false;              // as the logic has told, like the next two
+    std::atomic<bool> player_list_dirty = false; // The player list needs rebuilding.
+    bool labels_detailed_held = false;           // The key for detailed labels is down.
+    bool photo_mode_active = false;              // This flag and the next two mirror logic events.
     bool death_screen_active = false;
     bool rogue_mode_ended = false;
     bool creative_menu_visible = false;
 
-    // The application state's, which the logic's events feed. A dedicated server has none of them.
+    // Widgets of the application state that display logic events. All are null on a dedicated server.
     struct
     {
         mm_ui_draw_context* ui = nullptr;
@@ -55,5 +55,5 @@ public:
 private:
     void feed_widgets(const c_event_logic_to_game& event);
 
-    c_application_data* session_data = nullptr; // from initialise on
+    c_application_data* session_data = nullptr; // Set by initialise.
 };

@@ -1,4 +1,4 @@
-// Shown while the world around a player's place is loaded. The server says when he may enter it.
+// The loading screen shown until the world around the player is loaded and the server allows them to spawn.
 #pragma once
 
 #include "game_states/game_state.h"
@@ -19,10 +19,10 @@ public:
     void update(const c_game_state_context& context, c_logic_to_game_queue& logic_to_game) override;
     void render(const c_game_state_context& context, c_renderer& renderer) override;
 
-    void notify_ready_to_spawn(); // the server's word
+    void notify_ready_to_spawn(); // Called when the server allows the spawn.
     bool is_done() const { return spawn_phase == e_phase::done; }
 
-    std::unique_ptr<mm_ui> interface_root; // hides the unfinished world; none on a dedicated server
+    std::unique_ptr<mm_ui> interface_root; // Hides the loading world; null on a dedicated server.
 
 private:
     enum class e_phase : uint32_t

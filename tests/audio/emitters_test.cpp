@@ -18,7 +18,7 @@ static c_audio_sound_handle make_sound()
     return {mm_shared_ptr<c_audio_sample>(new c_audio_sample), 7};
 }
 
-TEST(audio_positional_manager, lets_go_of_a_stopped_sample_everywhere)
+TEST(audio_positional_manager, stop_removes_sample_from_channels_and_queue)
 {
     c_audio_positional_manager manager;
     const c_audio_sound_handle stopped = make_sound(), other = make_sound();
@@ -69,14 +69,14 @@ TEST(audio_loop_emitter, starts_loops_and_stops_with_its_owner)
     EXPECT_EQ(emitter.position, mm_vec3d(4, 5, 6));
 }
 
-TEST(audio_loop_emitter, takes_a_step_for_each_layer_that_sounds)
+TEST(audio_loop_emitter, advances_once_per_audible_layer)
 {
     const struct
     {
         size_t layers;
         float target;
         float level;
-        float steps; // of the fade, in ten calls
+        float steps; // Fade steps after ten calls.
     } cases[] = {{1, 1, 1, 10}, {3, 0.5f, 0.5f, 20}, {2, -5, 0, 20}, {3, NAN, 0, 20}, {0, 1, 0, 0}};
     for (const auto& row : cases)
     {
@@ -132,7 +132,7 @@ TEST(audio_logic_emitter, follows_its_targets_and_fades)
     EXPECT_EQ(emitter.fade.target, 1);
 }
 
-TEST(audio_start_loop_end_emitter, sounds_at_both_ends)
+TEST(audio_start_loop_end_emitter, plays_start_and_end_sounds)
 {
     c_audio_start_loop_end_emitter emitter;
     emitter.start_sound = emitter.loop_sound = emitter.end_sound = make_sound();

@@ -1,7 +1,7 @@
 #include "audio/sfx_definition.h"
 #include "support/record_copy.h"
 
-TEST(sfx_definition, leaves_out_what_is_as_usual)
+TEST(sfx_definition, xml_omits_defaults)
 {
     c_sfx_definition sound;
     EXPECT_EQ(write_xml(sound), "<record><sfx_layers/></record>");
@@ -13,7 +13,7 @@ TEST(sfx_definition, leaves_out_what_is_as_usual)
                                 R"(<sfx_layer/><sfx_layer sfx_gain="0.5"/></sfx_layers></record>)");
 }
 
-TEST(sfx_definition, takes_the_usual_for_what_is_missing)
+TEST(sfx_definition, missing_attributes_get_defaults)
 {
     c_sfx_definition sound;
     sound.sfx_range_outer = 3;

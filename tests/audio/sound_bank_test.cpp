@@ -1,6 +1,6 @@
 #include "audio/sound_bank.h"
 
-TEST(sound_bank, numbers_the_files_as_the_wire_does)
+TEST(sound_bank, slots_match_the_protocol)
 {
     c_sound_bank bank;
     EXPECT_EQ(bank.get_slot(149), "");

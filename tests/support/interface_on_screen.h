@@ -1,4 +1,4 @@
-// For tests of the interface: a screen, a font whose letters are all alike, and ways to find what is shown.
+// Helpers for interface tests: a screen, a fixed-width test font and element searches.
 #pragma once
 
 #include "platform/input/key_codes.h"
@@ -23,14 +23,14 @@ inline void open_wide_screen(mm_platform_api& platform)
     platform.aspect_ratio = 1920.0f / 1080;
 }
 
-// Where the pointer has to be for a point that is counted from the element's middle.
+// Returns the pointer position for an offset from the element's center.
 inline mm_vec2 get_pointer_over(const mm_ui& ui, const mm_ui_element& element, mm_vec2 offset = {})
 {
     const mm_vec2 point = element.get_absolute_position() + element.size * 0.5f + offset;
     return {2 * point.x / ui.size.x - 1, 1 - 2 * point.y / ui.size.y};
 }
 
-// All elements of a class that can be seen, from the bottom up.
+// Collects the visible elements of a class, in drawing order.
 template <class element> void collect_visible(mm_ui_element& root, std::vector<element*>& found)
 {
     if (!root.is_visible)

@@ -1,4 +1,4 @@
-// Slowly covers the screen when the one life of a rogue world is over, and offers the way out.
+// The screen that fades in when the player dies in rogue mode, with a button to quit.
 #pragma once
 
 #include "ui/widgets/ui_element_composite_ext.h"
@@ -18,7 +18,7 @@ public:
 
 private:
     const uint32_t quit_action;
-    uint32_t fade = 0; // updates, up to fade_updates
+    uint32_t fade = 0; // 0 to fade_updates.
     c_ui_element_composite_ext* backdrop = nullptr;
     c_ui_element_composite_ext* title = nullptr;
     c_ui_element_composite_ext* button = nullptr;

@@ -3,7 +3,7 @@
 #include "ui/widgets/display/ui_element_pictures.h"
 #include "ui/widgets/ui_style.h"
 
-static constexpr float gap = 0.05f; // to the corner, and to the spinner
+static constexpr float gap = 0.05f; // From the screen corner, and between caption and spinner.
 static constexpr float widest_caption = 0.8f;
 
 c_ui_element_text_loading_icon::c_ui_element_text_loading_icon(const mm_string& caption)

@@ -1,4 +1,4 @@
-// A line that says what is being waited for, with a spinner behind it.
+// A caption followed by a loading spinner.
 #pragma once
 
 #include "foundation/string.h"
@@ -7,7 +7,7 @@
 class c_ui_element_text_loading_icon final : public c_ui_element_composite_ext
 {
 public:
-    explicit c_ui_element_text_loading_icon(const mm_string& caption); // in the upper left corner
+    explicit c_ui_element_text_loading_icon(const mm_string& caption); // Placed in the top left corner.
 
     void init(mm_ui_draw_context& ui) override;
 

@@ -1,4 +1,4 @@
-// What the pause menu's buttons ask the application state for. The numbers hold only in its own interface.
+// Action ids that the pause menu posts. They are only meaningful in the application state's interface root.
 #pragma once
 
 #include <cstdint>

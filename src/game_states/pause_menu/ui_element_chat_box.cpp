@@ -63,14 +63,15 @@ void c_ui_element_chat_box::set_visible(mm_ui_draw_context& ui, uint8_t opacity)
 
 void c_ui_element_chat_box::add_message(mm_ui_draw_context& ui, const mm_string& sender, const mm_string& message)
 {
-    constexpr float scroll_bar_room = 0.02f;
+    constexpr float scroll_bar_space = 0.02f;
     if (!sender.is_valid_utf8() || !message.is_valid_utf8())
         return;
     if (message_list->get_content().size() == max_rows)
         message_list->remove_content(ui, *message_list->get_content().front());
     const chat_message& row =
-        message_list->add_content(ui, std::make_unique<chat_message>(size.x - scroll_bar_room, sender, message));
-    message_list->scroll_to((row.size.y - message_list->size.y) / 2 - row.position.y); // it's in the middle, or lower
+        message_list->add_content(ui, std::make_unique<chat_message>(size.x - scroll_bar_space, sender, message));
+    // Centers the new row as far as the scroll range allows.
+    message_list->scroll_to((row.size.y - message_list->size.y) / 2 - row.position.y);
 }
 
 void c_ui_element_chat_box::set_chat_entry(mm_ui_draw_context& ui, bool is_typing)

@@ -1,4 +1,4 @@
-// What the players have said, and below it the line that the own player types.
+// The chat history, with the local player's input line below it.
 #pragma once
 
 #include "foundation/string.h"
@@ -15,9 +15,10 @@ public:
 
     c_ui_element_chat_box(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, uint32_t send_action);
 
-    void add_message(mm_ui_draw_context& ui, const mm_string& sender, const mm_string& message); // none but UTF-8
-    void set_chat_entry(mm_ui_draw_context& ui, bool is_typing); // the line is shown, and gets the keys
-    mm_string take_line(mm_ui_draw_context& ui);                 // leaves it empty
+    // Ignores invalid UTF-8.
+    void add_message(mm_ui_draw_context& ui, const mm_string& sender, const mm_string& message);
+    void set_chat_entry(mm_ui_draw_context& ui, bool is_typing); // Shows and focuses the input line, or hides it.
+    mm_string take_line(mm_ui_draw_context& ui);                 // Returns the input line and clears it.
 
     void init(mm_ui_draw_context& ui) override;
     void set_visible(mm_ui_draw_context& ui, uint8_t opacity) override;

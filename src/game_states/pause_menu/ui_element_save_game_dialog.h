@@ -1,4 +1,4 @@
-// Asks for the name to save the world under.
+// The dialog in which the player names a save.
 #pragma once
 
 #include "ui/widgets/containers/ui_element_view_container.h"

@@ -75,7 +75,7 @@ void c_ui_pause_menu_interface::set_state(mm_ui_draw_context& ui, e_pause_menu_s
     using enum e_pause_menu_state;
     state = new_state;
 
-    // What was pressed on the old page would keep its look, and the keys.
+    // Otherwise a button of the old page would stay highlighted and keep the keyboard focus.
     ui.set_focus(nullptr);
     ui.set_hover(nullptr);
 
@@ -108,7 +108,7 @@ void c_ui_pause_menu_interface::fade_chat(mm_ui_draw_context& ui)
         chat_box->set_visible(ui, static_cast<uint8_t>(std::min(left, chat_fade_updates) * 255 / chat_fade_updates));
 }
 
-// What still fades out no longer keeps the pointer from the game.
+// A closed menu that is still fading out must not capture the pointer.
 mm_ui_element* c_ui_pause_menu_interface::find_element_at(mm_vec2 point)
 {
     return is_open() ? c_ui_element_clip_container::find_element_at(point) : nullptr;

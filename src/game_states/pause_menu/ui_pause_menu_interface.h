@@ -1,5 +1,5 @@
-// The pause menu, which lies over whichever state is shown, and the chat. It shows one page at a time; what its buttons
-// ask for is done by the application state.
+// The pause menu and the chat, drawn over the current game state. It shows one page at a time, and the application
+// state handles the actions that its buttons post.
 #pragma once
 
 #include "ui/widgets/containers/ui_element_clip_container.h"
@@ -18,27 +18,27 @@ enum class e_pause_menu_state : int32_t
     confirm_quit = 6,
     confirm_unsaved_progress = 7,
     confirm_addon_editor = 8,
-    chat_entry = 9 // the world isn't dimmed
+    chat_entry = 9 // Does not dim the world.
 };
 
 class c_ui_pause_menu_interface final : public c_ui_element_clip_container
 {
 public:
     static constexpr uint32_t chat_shown_updates = 300;
-    static constexpr uint32_t chat_fade_updates = 60; // the last of these
+    static constexpr uint32_t chat_fade_updates = 60; // The fade takes the last part of chat_shown_updates.
 
-    c_ui_pause_menu_interface(); // as large as its parent
+    c_ui_pause_menu_interface(); // Fills its parent.
 
     e_pause_menu_state get_state() const { return state; }
     bool is_open() const { return state != e_pause_menu_state::closed; }
-    bool is_confirming() const; // it has asked a question, and waits for the answer
+    bool is_confirming() const; // True while a confirmation dialog is open.
     void set_state(mm_ui_draw_context& ui, e_pause_menu_state new_state);
 
     void init(mm_ui_draw_context& ui) override;
     void update(mm_ui_draw_context& ui) override;
     mm_ui_element* find_element_at(mm_vec2 point) override;
 
-    uint32_t chat_fade_timer = 0; // updates for which the chat is still shown
+    uint32_t chat_fade_timer = 0; // Updates until the chat is hidden.
     c_ui_pause_menu_main_panel* main_panel = nullptr;
     c_ui_element_save_game_dialog* save_dialog = nullptr;
     c_ui_element_chat_box* chat_box = nullptr;

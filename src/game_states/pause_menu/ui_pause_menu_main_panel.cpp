@@ -38,7 +38,7 @@ constexpr uint32_t volume_text_ids[volume_count] = {502, 503, 504, 505, 885};
 
 constexpr float menu_column_width = 0.77f;
 constexpr float menu_gap = 0.05f;
-constexpr float links_closed_x = 0.4f; // they slide in from the right
+constexpr float links_closed_x = 0.4f; // The links slide in from the right.
 constexpr float percent = 100;
 
 } // namespace
@@ -106,7 +106,7 @@ void c_ui_pause_menu_main_panel::add_links(mm_ui_draw_context& ui)
         auto& link = link_column->add<c_ui_element_text_icon_button>(
             ui, {0, -link_column->size.y}, {menu_column_width, ui_size::button}, e_ui_anchor::top_left,
             get_localized_text(entry.text_id), entry.icon_name, entry.action);
-        link.set_enabled(ui, false); // the game has no web pages to lead to
+        link.set_enabled(ui, false); // There are no web pages to link to.
         link_column->size.y += link.size.y;
         fading_parts.push_back(&link);
     }
@@ -141,7 +141,7 @@ void c_ui_pause_menu_main_panel::set_audio_volumes(mm_ui_draw_context& ui, const
 
 bool c_ui_pause_menu_main_panel::take_moved_volumes(c_volumes& volumes) const
 {
-    constexpr float rounding = 0.6f; // a slider knows only whole percents
+    constexpr float rounding = 0.6f; // Sliders only have whole percents.
     bool has_moved = false;
     for (uint32_t i = 0; i < volume_count; ++i)
     {

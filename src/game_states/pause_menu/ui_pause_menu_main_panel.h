@@ -1,4 +1,4 @@
-// The pause menu's first page: its buttons, the volumes and the links.
+// The pause menu's main page: buttons, volume sliders and links.
 #pragma once
 
 #include "game_states/pause_menu/pause_menu_actions.h"
@@ -15,10 +15,11 @@ public:
 
     using c_ui_element_view_container::c_ui_element_view_container;
 
-    void set_available(mm_ui_draw_context& ui, e_pause_menu_action action, bool is_available); // the button for it
+    // Enables the button that posts the action.
+    void set_available(mm_ui_draw_context& ui, e_pause_menu_action action, bool is_available);
 
     void set_audio_volumes(mm_ui_draw_context& ui, const c_volumes& volumes);
-    bool take_moved_volumes(c_volumes& volumes) const; // those whose slider says something else; false when none does
+    bool take_moved_volumes(c_volumes& volumes) const; // Copies changed sliders into `volumes`; false if none changed.
 
     void init(mm_ui_draw_context& ui) override;
     void update(mm_ui_draw_context& ui) override;
@@ -26,7 +27,7 @@ public:
 private:
     void set_content_opacity(mm_ui_draw_context& ui, uint8_t content_opacity) override;
 
-    // These begin at y, counted from the top of the column, and return where they end.
+    // Each adds its widgets at y, measured from the top of the column, and returns the y below them.
     float add_heading(mm_ui_draw_context& ui, c_ui_element_composite_ext& column, float y, uint32_t text_id);
     float add_buttons(mm_ui_draw_context& ui, c_ui_element_composite_ext& column, float y);
     float add_volumes(mm_ui_draw_context& ui, c_ui_element_composite_ext& column, float y);

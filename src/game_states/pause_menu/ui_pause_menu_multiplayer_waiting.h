@@ -1,4 +1,4 @@
-// Covers the screen while a client waits for its server, or has lost it.
+// The full-screen notice shown while a client waits for its server or has lost the connection.
 #pragma once
 
 #include "ui/widgets/containers/ui_element_view_container.h"

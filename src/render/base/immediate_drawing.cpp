@@ -98,7 +98,7 @@ void mm_immediate_drawing::draw_quad_outline(const mm_camera& camera, const mm_m
         draw_line(camera, points[i], points[(i + 1) % 4], colour);
 }
 
-// ---- Boxes. A corner's number has a bit for each axis: set where it lies at the maximum ----
+// ---- Boxes. A corner index has one bit per axis, set for the maximum side ----
 
 static constexpr uint32_t corner_count = 8;
 
@@ -149,7 +149,7 @@ void mm_immediate_drawing::draw_box_solid(const mm_camera& camera, const mm_mat4
             draw_triangle(camera, points[first], points[first | b], points[first | b | c], colour);
             draw_triangle(camera, points[first], points[first | b | c], points[first | c], colour);
         };
-        // Each turned so that its front is outside.
+        // Both faces are wound to face outwards.
         draw_face(0, second, third);
         draw_face(1u << axis, third, second);
     }
@@ -161,9 +161,9 @@ void mm_immediate_drawing::draw_box_solid_sized(const mm_camera& camera, const m
     draw_box_solid(camera, matrix, colour, get_centred_box(size));
 }
 
-// ---- Round bodies ----
+// ---- Round shapes ----
 
-// The last point is the first one again.
+// Returns a point of the ellipse. Index `segments` wraps to the first point.
 static mm_vec3d get_ellipse_point(float radius_x, float radius_y, uint32_t index, uint32_t segments)
 {
     const double angle = 2 * pi_f64 * (index % segments) / segments;

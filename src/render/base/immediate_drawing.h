@@ -1,7 +1,7 @@
-// Lines and simple bodies in the world, sent one by one: to look at what the simulation knows, not to draw much.
+// Debug drawing of lines and simple shapes in world space, with one draw call per primitive.
 //
-// Belongs to the thread that draws. It draws into the bound target, with the state that render_state.h sets, and leaves
-// no program or array bound. Matrices lead from the body's own frame to the world.
+// Render thread only. It draws into the bound target with the current render state and leaves no program bound. The
+// matrices transform from a shape's local space to the world.
 #pragma once
 
 #include <cstdint>
@@ -18,7 +18,7 @@ struct mm_vec3d;
 class mm_immediate_drawing
 {
 public:
-    // It can draw after the manager's next pass. The manager outlives it.
+    // Usable after the manager's next creation pass. The manager must outlive it.
     explicit mm_immediate_drawing(mm_resource_manager& manager);
     ~mm_immediate_drawing();
     mm_immediate_drawing(const mm_immediate_drawing&) = delete;
@@ -32,23 +32,23 @@ public:
     void draw_quad_outline(const mm_camera& camera, const mm_mat4d& matrix, const mm_vec3d& a, const mm_vec3d& b,
                            const mm_vec3d& c, const mm_vec3d& d, mm_color8 colour);
 
-    // The sized ones lie around the matrix's origin.
+    // The `_sized` variants are centered on the matrix's origin.
     void draw_box(const mm_camera& camera, const mm_mat4d& matrix, mm_color8 colour, const mm_aabb& box);
     void draw_box_sized(const mm_camera& camera, const mm_mat4d& matrix, const mm_vec3d& size, mm_color8 colour);
     void draw_box_solid(const mm_camera& camera, const mm_mat4d& matrix, mm_color8 colour, const mm_aabb& box);
     void draw_box_solid_sized(const mm_camera& camera, const mm_mat4d& matrix, const mm_vec3d& size, mm_color8 colour);
 
-    // In the matrix's XY plane. Without segments there's nothing to draw, here and below.
+    // Ellipses are in the matrix's XY plane. All round shapes draw nothing with 0 segments.
     void draw_circle(const mm_camera& camera, const mm_mat4d& matrix, float radius_x, float radius_y, uint32_t segments,
                      mm_color8 colour);
     void draw_ellipse_solid(const mm_camera& camera, const mm_mat4d& matrix, float radius_x, float radius_y,
                             uint32_t segments, mm_color8 colour);
-    // Its front looks against the rotation's z axis, that of an ellipse along it.
+    // Draws a disc whose front faces the rotation's -z axis. An ellipse faces +z.
     void draw_disc_solid(const mm_camera& camera, const mm_mat4d& rotation, const mm_vec3d& centre, float radius,
                          mm_color8 colour);
 
     void draw_cylinder(const mm_camera& camera, const mm_mat4d& matrix, float radius, float height, uint32_t segments,
-                       mm_color8 colour); // along z
+                       mm_color8 colour); // Around the z axis.
     void draw_sphere(const mm_camera& camera, const mm_mat4d& matrix, float radius, uint32_t segments,
                      mm_color8 colour);
 

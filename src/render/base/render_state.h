@@ -1,9 +1,9 @@
-// How what is drawn next meets what is there already. For the thread that draws, with a current OpenGL context.
+// OpenGL depth, stencil, blend and cull state. Render thread only.
 #pragma once
 
 #include <cstdint>
 
-// When a value passes, compared with the one that is there.
+// Depth and stencil comparisons, of the incoming value with the stored one.
 enum class e_compare_function : uint8_t
 {
     never,
@@ -33,7 +33,7 @@ enum class e_blend_factor : uint8_t
 enum class e_stencil_operation : uint8_t
 {
     keep,
-    increase, // both wrap around
+    increase, // increase and decrease wrap around.
     decrease,
     replace
 };
@@ -53,7 +53,7 @@ struct mm_render_state
     static void set_depth_clamp(bool enabled);
     static void set_stencil_enabled(bool enabled);
     static void set_stencil_func(e_compare_function function, int32_t reference);
-    // What becomes of the stencil where the depth test fails, and where all passes.
+    // Sets the stencil operations for a failed depth test and for a passed one.
     static void set_stencil_op(e_face face, e_stencil_operation depth_fail, e_stencil_operation pass);
     static void set_blend_enabled(bool enabled);
     static void set_blend_func(e_blend_factor source, e_blend_factor target);

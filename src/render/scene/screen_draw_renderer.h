@@ -1,4 +1,4 @@
-// Draws on a monitor what a script has put into its list. Belongs to the thread that draws.
+// Draws a script's monitor draw list with OpenGL. Render thread only.
 #pragma once
 
 #include <functional>
@@ -14,13 +14,14 @@ class mm_resource_texture;
 class c_screen_draw_renderer
 {
 public:
-    // It can draw after the manager's next pass. The manager outlives it.
+    // Usable after the manager's next creation pass. The manager must outlive it.
     explicit c_screen_draw_renderer(mm_resource_manager& manager);
     ~c_screen_draw_renderer();
     c_screen_draw_renderer(const c_screen_draw_renderer&) = delete;
     c_screen_draw_renderer& operator=(const c_screen_draw_renderer&) = delete;
 
-    // Into the bound target, which has the size of the screen. The map is drawn by its owner, on the given ground.
+    // Draws into the bound target, which has the monitor's size. `draw_map` draws the map on the given background
+    // color.
     void render(const c_screen_draw_list& list, uint32_t width, uint32_t height, const mm_resource_texture& font,
                 const std::function<void(mm_color8 ground)>& draw_map);
 

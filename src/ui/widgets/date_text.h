@@ -1,7 +1,7 @@
-// The date of a file, as lists show it.
+// Date formatting for file lists.
 #pragma once
 
 #include "foundation/string.h"
 
-// "31-12-99 23:59", in UTC. Empty for a time that no calendar has.
+// Formats as "31-12-99 23:59" in UTC. Returns an empty string if the time is out of range.
 mm_string format_date_time(int64_t seconds_since_1970);

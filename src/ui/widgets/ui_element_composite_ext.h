@@ -1,9 +1,9 @@
-// The base of the game's widgets: each tells its listener, normally its parent, what the player does with it.
+// The base of the game's widgets. Each reports hovers, clicks and drags to its listener, normally its parent.
 #pragma once
 
 #include "render/base/ui/ui_element.h"
 
-// Where something lies, as seen from what it belongs to.
+// A side of an element or point.
 enum class e_ui_side : uint32_t
 {
     above,
@@ -23,7 +23,7 @@ class c_ui_element_composite_ext : public mm_ui_element_composite
 public:
     using mm_ui_element_composite::mm_ui_element_composite;
 
-    // As the base does; widgets also get this one as their listener.
+    // Adds a child and, if it is a widget, becomes its listener.
     template <class element>
     element& add_child(mm_ui_draw_context& ui, std::unique_ptr<element> child, bool is_below = false)
     {
@@ -33,7 +33,8 @@ public:
         return added;
     }
 
-    // Makes the child, too. `more` is what its constructor takes behind the place; a square one takes a single size.
+    // Constructs and adds a child. `more` are the constructor's arguments after the anchor; square widgets take one
+    // size.
     template <class element, class... argument>
     element& add(mm_ui_draw_context& ui, mm_vec2 offset, mm_vec2 extent, e_ui_anchor from, const argument&... more)
     {
@@ -51,7 +52,7 @@ public:
     virtual void show_highlight(mm_ui_draw_context& ui, e_ui_side side) {}
     virtual void hide_highlight() {}
 
-    // What a child tells. Unless it's of use here it goes on to the listener, as from this widget.
+    // Notifications from children. By default they are forwarded to the listener, with this widget as the child.
     virtual void on_child_drag(mm_ui_draw_context& ui, c_ui_element_composite_ext& child, int32_t amount);
     virtual void on_child_hover(mm_ui_draw_context& ui, c_ui_element_composite_ext& child,
                                 c_ui_element_composite_ext& hovered, uint32_t flag);
@@ -62,7 +63,7 @@ public:
     void on_release(mm_ui_draw_context& ui, mm_vec2 point) override;
     void on_pointer_move(mm_ui_draw_context& ui, mm_vec2 point, mm_vec2 moved, int32_t wheel_steps) override;
 
-    // The listener's answer; false without one.
+    // Keyboard input is forwarded to the listener; false if there is none.
     bool handle_char(mm_ui_draw_context& ui, uint32_t character) override;
     bool handle_key(mm_ui_draw_context& ui, int32_t key, int32_t action) override;
     bool handle_key_repeat(mm_ui_draw_context& ui, int32_t key) override;
@@ -71,10 +72,10 @@ protected:
     c_ui_element_composite_ext* listener = nullptr;
 };
 
-// Gives each of the parts that exist the opacity.
+// Calls set_visible on each part that isn't null.
 void set_all_visible(mm_ui_draw_context& ui, uint8_t opacity, std::initializer_list<c_ui_element_composite_ext*> parts);
 
-// Passes on what its children tell as if they belonged to its listener.
+// A transparent container: forwards notifications with the original child.
 class c_ui_element_group final : public c_ui_element_composite_ext
 {
 public:

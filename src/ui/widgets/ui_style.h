@@ -1,4 +1,4 @@
-// The colours, sizes and pace that all widgets share.
+// The colors, sizes and easing shared by all widgets.
 #pragma once
 
 #include "ui/widgets/display/ui_element_text.h"
@@ -21,13 +21,13 @@ inline constexpr mm_color8 backdrop = {22, 22, 20, 235};
 namespace ui_size
 {
 
-inline constexpr float button = 0.14f;       // a round one, and a title
-inline constexpr float row = 0.075f;         // a line of text, a slider, an edit box
-inline constexpr float line = 0.0025f;       // between the parts of a page
-inline constexpr float track = 0.01f;        // of a slider or a scroll bar
+inline constexpr float button = 0.14f;       // Round buttons and titles.
+inline constexpr float row = 0.075f;         // Text lines, sliders and edit boxes.
+inline constexpr float line = 0.0025f;       // Thickness of separators.
+inline constexpr float track = 0.01f;        // Thickness of slider and scroll bar tracks.
 inline constexpr float below_title = 0.165f; // from a title's top to its line
 inline constexpr float tooltip_text = 0.42f;
-inline constexpr mm_vec2 beyond_screen = {1000, 1000}; // of what covers it, whatever its shape
+inline constexpr mm_vec2 beyond_screen = {1000, 1000}; // Covers a screen of any aspect ratio.
 
 } // namespace ui_size
 
@@ -41,7 +41,7 @@ constexpr c_ui_text_look plain(e_ui_anchor alignment, mm_color8 colour = ui_colo
     return {colour, 0.0005f, 0.8f, alignment};
 }
 
-// As high as its lines.
+// A text whose element grows to the height of its lines.
 constexpr c_ui_text_look wrapped(e_ui_anchor alignment, mm_color8 colour = ui_colour::light)
 {
     c_ui_text_look look = plain(alignment, colour);
@@ -53,17 +53,17 @@ constexpr c_ui_text_look wrapped(e_ui_anchor alignment, mm_color8 colour = ui_co
 
 inline constexpr uint8_t disabled_opacity = 80;
 
-// One update of all that fades or slides: a fifth of the way that is left, and the last bit at once.
+// Moves a value a fifth of the remaining distance to its target, and snaps when it is close.
 inline void ease_towards(float& value, float target)
 {
     constexpr float part = 0.2f, near_enough = 0.0001f;
     value = std::abs(target - value) < near_enough ? target : value + (target - value) * part;
 }
 
-// How far something has faded in.
+// An eased fade between hidden and shown.
 struct c_ui_fade
 {
-    uint8_t advance() // by one update
+    uint8_t advance() // Advances one update.
     {
         ease_towards(value, is_shown ? 1 : 0);
         return get_opacity();

@@ -1,6 +1,6 @@
 #include "render/base/camera.h"
 
-// Looks along -x from far out, with its head up.
+// A camera far from the origin that looks along -x, with y up.
 static mm_mat4d get_far_place()
 {
     mm_mat4d place;
@@ -17,20 +17,20 @@ static void expect_on_ray(const mm_camera& camera, mm_vec2 point, mm_vec2 expect
     EXPECT_NEAR(seen.y, expected.y, 1e-5);
 }
 
-TEST(camera, shows_in_perspective_what_its_angle_holds)
+TEST(camera, perspective_projection_matches_field_of_view)
 {
     mm_camera_perspective camera;
     camera.transform = get_far_place();
-    camera.field_of_view = 1.5707963f; // as high as twice the distance
+    camera.field_of_view = 1.5707963f; // The view is twice as high as the distance.
     camera.update(2);
 
-    // 10 m ahead the picture reaches 10 m up and 20 m to the right, which is +z here.
+    // 10 m ahead the view reaches 10 m up and 20 m to the right, which is +z here.
     const mm_vec2 corner = camera.project_to_screen({99990, 30, -69980});
     EXPECT_NEAR(corner.x, 1, 1e-6);
     EXPECT_NEAR(corner.y, 1, 1e-6);
     expect_on_ray(camera, {0.5f, 0.25f}, {0.5f, -0.25f}, 300, 2); // the pointer's y grows downwards
 
-    // The near distance is the front of the depth range, the far one its back.
+    // The near and far distances map to depths -1 and 1.
     for (const auto& [distance, depth] : {std::pair(0.1f, -1.0), {1024.0f, 1.0}})
     {
         const mm_vec4d clip = camera.view_projection_d * mm_vec4d{{100000 - double(distance), 20, -70000}, 1};
@@ -40,7 +40,7 @@ TEST(camera, shows_in_perspective_what_its_angle_holds)
     EXPECT_FALSE(camera.is_behind_near_plane({100000 - 0.11, 20, -70000}));
 }
 
-TEST(camera, shows_what_lies_between_its_bounds_at_any_distance)
+TEST(camera, orthographic_projection_ignores_distance)
 {
     mm_camera_orthographic camera;
     camera.transform = get_far_place();

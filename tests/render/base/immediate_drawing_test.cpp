@@ -14,8 +14,8 @@ protected:
         glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
     }
 
-    // In one line, and clears it for the next one.
-    static std::string take_picture()
+    // Returns the image as one line and clears the target.
+    static std::string read_and_clear()
     {
         std::string picture = read_picture();
         std::replace(picture.begin(), picture.end(), '\n', ' ');
@@ -26,9 +26,9 @@ protected:
     mm_immediate_drawing drawing{resources};
 };
 
-TEST_F(immediate_drawing_slow, draws_each_body_where_its_matrix_puts_it)
+TEST_F(immediate_drawing_slow, draws_each_shape_at_its_transform)
 {
-    // A metre is a pixel, and the world's middle that of the picture.
+    // One meter is one pixel, and the origin is at the image center.
     mm_camera_orthographic camera;
     camera.set_bounds(-4, 4, -4, 4);
     camera.update();
@@ -38,25 +38,25 @@ TEST_F(immediate_drawing_slow, draws_each_body_where_its_matrix_puts_it)
     mat4d_get_translation(upright) = {0.65, 0.65, 10};
     const mm_color8 red = {255, 0, 0, 255};
 
-    // The rows from the top. A line ends before its last pixel.
+    // Rows are listed from the top. A line excludes its last pixel.
     drawing.draw_line(camera, {-4, 1.5, 5}, {4, 1.5, 900}, red);
-    EXPECT_EQ(take_picture(), "........ ........ rrrrrrrr ........ ........ ........ ........ ........ ");
+    EXPECT_EQ(read_and_clear(), "........ ........ rrrrrrrr ........ ........ ........ ........ ........ ");
     drawing.draw_triangle(camera, {-4, -4, 5}, {4, -4, 5}, {-4, 4, 5}, red);
-    EXPECT_EQ(take_picture(), "........ r....... rr...... rrr..... rrrr.... rrrrr... rrrrrr.. rrrrrrr. ");
+    EXPECT_EQ(read_and_clear(), "........ r....... rr...... rrr..... rrrr.... rrrrr... rrrrrr.. rrrrrrr. ");
     drawing.draw_box_sized(camera, ahead, {4, 6, 2}, red);
-    EXPECT_EQ(take_picture(), "..rrrr.. ..r...r. ..r...r. ..r...r. ..r...r. ..r...r. ..rrrrr. ........ ");
+    EXPECT_EQ(read_and_clear(), "..rrrr.. ..r...r. ..r...r. ..r...r. ..r...r. ..r...r. ..rrrrr. ........ ");
     drawing.draw_box_solid_sized(camera, ahead, {4, 2, 2}, red);
-    EXPECT_EQ(take_picture(), "........ ........ ..rrrrr. ..rrrrr. ..rrrrr. ........ ........ ........ ");
+    EXPECT_EQ(read_and_clear(), "........ ........ ..rrrrr. ..rrrrr. ..rrrrr. ........ ........ ........ ");
     drawing.draw_circle(camera, ahead, 3, 2, 16, red);
-    EXPECT_EQ(take_picture(), "........ ..rrrrr. .r.....r .r.....r ..r...rr ...rrr.. ........ ........ ");
+    EXPECT_EQ(read_and_clear(), "........ ..rrrrr. .r.....r .r.....r ..r...rr ...rrr.. ........ ........ ");
     drawing.draw_disc_solid(camera, {}, {0, 0, 10}, 3, red);
-    EXPECT_EQ(take_picture(), "........ ...rr... ..rrrr.. .rrrrrr. .rrrrrr. ..rrrr.. ...rr... ........ ");
+    EXPECT_EQ(read_and_clear(), "........ ...rr... ..rrrr.. .rrrrrr. .rrrrrr. ..rrrr.. ...rr... ........ ");
     drawing.draw_cylinder(camera, upright, 2, 6, 4, red);
-    EXPECT_EQ(take_picture(), "..rrrrr. ..r.r.r. ..r.r.r. ..r.r.r. ..r.r.r. ..r.r.r. ..rrrrr. ........ ");
+    EXPECT_EQ(read_and_clear(), "..rrrrr. ..r.r.r. ..r.r.r. ..r.r.r. ..r.r.r. ..r.r.r. ..rrrrr. ........ ");
     drawing.draw_sphere(camera, ahead, 3, 4, red);
-    EXPECT_EQ(take_picture(), "....r... ...rrr.. ..rrr.r. .rrrrrrr ..rrrrr. ...rrr.. ....r... ........ ");
+    EXPECT_EQ(read_and_clear(), "....r... ...rrr.. ..rrr.r. .rrrrrrr ..rrrrr. ...rrr.. ....r... ........ ");
     drawing.draw_sphere(camera, ahead, 3, 0, red);
-    EXPECT_EQ(take_picture(), "........ ........ ........ ........ ........ ........ ........ ........ ");
+    EXPECT_EQ(read_and_clear(), "........ ........ ........ ........ ........ ........ ........ ........ ");
 }
 
 TEST_F(immediate_drawing_slow, shows_solid_boxes_from_outside_only)
@@ -69,13 +69,13 @@ TEST_F(immediate_drawing_slow, shows_solid_boxes_from_outside_only)
         mat4d_get_translation(camera.transform).z = z;
         camera.update(1);
         drawing.draw_box_solid_sized(camera, {}, {20, 20, 20}, {0, 0, 255, 255});
-        return take_picture()[0];
+        return read_and_clear()[0];
     };
     EXPECT_EQ(draw_from(-12), 'b');
     EXPECT_EQ(draw_from(0), '.');
 }
 
-TEST_F(immediate_drawing_slow, meets_what_is_there_as_the_state_says)
+TEST_F(immediate_drawing_slow, respects_depth_and_blend_state)
 {
     mm_camera_orthographic camera;
     camera.update();

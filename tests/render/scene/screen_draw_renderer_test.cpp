@@ -10,7 +10,7 @@ class screen_draw_renderer_slow : public off_screen_test
 {
 };
 
-TEST_F(screen_draw_renderer_slow, fills_the_pixels_that_scripts_mean)
+TEST_F(screen_draw_renderer_slow, fills_the_expected_pixels)
 {
     const uint8_t letter[] = {255, 255, 255, 255, 0, 0, 0, 0, 0, 0, 0, 0, 255, 255, 255, 255}; // the lower row first
     mm_resource_texture& font = *resources.create_texture(
@@ -22,7 +22,8 @@ TEST_F(screen_draw_renderer_slow, fills_the_pixels_that_scripts_mean)
 
     c_screen_draw_list list;
     list.add_command(c_screen_draw_command::e_kind::clear).colour = {0, 0, 0, 255};
-    list.add_rectangle_filled({0, -1}, {2, 3}, {255, 0, 0, 255}); // as scripts' areas come
+    // Scripts' filled shapes arrive shifted up by one row.
+    list.add_rectangle_filled({0, -1}, {2, 3}, {255, 0, 0, 255});
     list.add_rectangle({3, 0}, {4, 3}, {0, 255, 0, 255});
     list.add_glyph({0.5f, 4.5f}, {.width = 2, .height = 2, .u_left = 0, .u_right = 1, .v_bottom = 0, .v_top = 1},
                    {255, 255, 0, 255});

@@ -11,7 +11,7 @@
 
 using widget_drawing = widgets_on_screen;
 
-TEST_F(widget_drawing, is_clipped_to_all_containers_around_it_unless_it_is_a_tooltip)
+TEST_F(widget_drawing, nested_containers_clip_everything_but_tooltips)
 {
     auto& outer = root.add_child(
         ui, std::make_unique<c_ui_element_clip_container>(mm_vec2(), mm_vec2{1, 1}, e_ui_anchor::bottom_left));
@@ -37,7 +37,7 @@ TEST_F(widget_drawing, is_clipped_to_all_containers_around_it_unless_it_is_a_too
     EXPECT_EQ(drawn.back().clip, (mm_pixel_rectangle{0, 0, 540, 540}));
 }
 
-TEST_F(widget_drawing, takes_its_clips_back_after_it_left_them)
+TEST_F(widget_drawing, restores_saved_clip_rectangles)
 {
     ui.scissor.push_scissor(platform, {0, 0}, {1, 1});
     const auto clipped = ui.scissor.get_box();
@@ -52,7 +52,7 @@ TEST_F(widget_drawing, takes_its_clips_back_after_it_left_them)
     EXPECT_FALSE(ui.scissor.get_box());
 }
 
-TEST_F(widget_drawing, of_round_shapes_covers_their_rectangle_and_keeps_the_corners_round)
+TEST_F(widget_drawing, nine_slice_shapes_cover_their_rectangle)
 {
     const struct
     {
@@ -87,7 +87,7 @@ TEST_F(widget_drawing, of_round_shapes_covers_their_rectangle_and_keeps_the_corn
     }
 }
 
-TEST_F(widget_drawing, of_a_background_fades_evenly_and_turns_back_where_it_is)
+TEST_F(widget_drawing, background_fades_linearly_and_reverses)
 {
     auto& background = page->add<c_ui_element_background>(ui, {}, {1, 1}, centre, ui_colour::blue, false);
     background.set_shown(true);
@@ -102,7 +102,7 @@ TEST_F(widget_drawing, of_a_background_fades_evenly_and_turns_back_where_it_is)
     EXPECT_FALSE(ui.hover_element);
 }
 
-TEST_F(widget_drawing, of_an_icon_keeps_its_picture_when_the_new_one_is_unknown)
+TEST_F(widget_drawing, icon_ignores_unknown_sprite)
 {
     ui.add_sprite("quarter", ui.add_atlas("sheet.txtr", 256, 128), 64, 128, 0, 64);
     auto& icon = page->add<c_ui_element_icon>(ui, {}, 1, centre, "quarter", ui_colour::light, ui_colour::blue,
@@ -114,7 +114,7 @@ TEST_F(widget_drawing, of_an_icon_keeps_its_picture_when_the_new_one_is_unknown)
     EXPECT_TRUE(is_at(ui.drawings[0].picture.uv_max, {0.5f, 0.5f}));
 }
 
-TEST_F(widget_drawing, of_an_image_shows_only_thumbnails_of_the_right_size)
+TEST_F(widget_drawing, image_accepts_only_512_pixel_thumbnails)
 {
     const test_folder folder;
     server_directory_override() = folder.path + "/";
@@ -138,7 +138,7 @@ TEST_F(widget_drawing, of_an_image_shows_only_thumbnails_of_the_right_size)
     server_directory_override() = mm_string();
 }
 
-TEST_F(widget_drawing, of_a_tooltip_wraps_its_content_and_ends_at_its_point)
+TEST_F(widget_drawing, tooltip_fits_content_and_points_at_anchor)
 {
     auto& tooltip = page->add_child(
         ui, std::make_unique<c_ui_element_capsule_tooltip>(mm_vec2(), mm_vec2(), ui_colour::orange, e_ui_side::above));
@@ -166,7 +166,7 @@ TEST_F(widget_drawing, of_a_tooltip_wraps_its_content_and_ends_at_its_point)
     EXPECT_TRUE(draw().empty());
 }
 
-TEST_F(widget_drawing, of_a_shelf_lines_up_tools_and_separators)
+TEST_F(widget_drawing, shelf_lines_up_tools_and_separators)
 {
     auto& shelf = page->add<c_ui_element_tool_shelf>(ui, {}, 0.1f, centre);
     const auto add_tool = [&](float height, float gap_before)

@@ -1,4 +1,4 @@
-// An interface with the game's pictures, to which a test adds widgets and which it uses as a player does.
+// Test fixture: an interface root with the game's sprites, and simulated pointer input.
 #pragma once
 
 #include "render/base/resources/resource_manager.h"
@@ -27,7 +27,7 @@ struct widgets_on_screen : testing::Test
         return ui.drawings;
     }
 
-    // Offsets and ways are in interface units.
+    // Offsets are in interface units.
     void point_at(const mm_ui_element& element, mm_vec2 offset = {}, int32_t wheel_steps = 0)
     {
         pointer = get_pointer_over(root, element, offset);
@@ -39,19 +39,19 @@ struct widgets_on_screen : testing::Test
         root.handle_mouse_move(pointer += moved, moved, 0);
     }
     void press() { root.handle_mouse_button(pointer, 0, press_action); }
-    void let_go() { root.handle_mouse_button(pointer, 0, 0); }
+    void release_press() { root.handle_mouse_button(pointer, 0, 0); }
     void click(const mm_ui_element& element, mm_vec2 offset = {})
     {
         point_at(element, offset);
         press();
-        let_go();
+        release_press();
     }
     void drag(const mm_ui_element& element, mm_vec2 way, mm_vec2 offset = {})
     {
         point_at(element, offset);
         press();
         move_pointer(way);
-        let_go();
+        release_press();
     }
     std::vector<uint32_t> take_actions()
     {

@@ -26,8 +26,8 @@ struct listening_widget final : c_ui_element_composite_ext
     void on_child_hover(mm_ui_draw_context& ui, c_ui_element_composite_ext& child, c_ui_element_composite_ext& hovered,
                         uint32_t flag) override
     {
-        heard_child = &child;
-        heard_hovered = &hovered;
+        reported_child = &child;
+        reported_hovered = &hovered;
     }
     void on_child_drag(mm_ui_draw_context& ui, c_ui_element_composite_ext& child, int32_t amount) override
     {
@@ -35,12 +35,12 @@ struct listening_widget final : c_ui_element_composite_ext
     }
     bool handle_key(mm_ui_draw_context& ui, int32_t key, int32_t action) override { return key == 7; }
 
-    c_ui_element_composite_ext* heard_child = nullptr;
-    c_ui_element_composite_ext* heard_hovered = nullptr;
+    c_ui_element_composite_ext* reported_child = nullptr;
+    c_ui_element_composite_ext* reported_hovered = nullptr;
     int32_t dragged = 0;
 };
 
-template <class between> static void hear_through(bool is_from_inner)
+template <class between> static void expect_notifications_through(bool is_from_inner)
 {
     widget_tree tree;
     listening_widget list({}, {1, 1}, e_ui_anchor::centre);
@@ -48,8 +48,8 @@ template <class between> static void hear_through(bool is_from_inner)
     auto& button = middle.add_child(
         tree.ui, std::make_unique<c_ui_element_composite_ext>(mm_vec2(), mm_vec2(), e_ui_anchor::centre));
     button.on_hover_begin(tree.ui);
-    EXPECT_EQ(list.heard_child, is_from_inner ? &button : &middle);
-    EXPECT_EQ(list.heard_hovered, &button);
+    EXPECT_EQ(list.reported_child, is_from_inner ? &button : &middle);
+    EXPECT_EQ(list.reported_hovered, &button);
     button.on_pointer_move(tree.ui, {}, {}, 0);
     button.on_pointer_move(tree.ui, {}, {}, -2);
     EXPECT_EQ(list.dragged, -2);
@@ -57,10 +57,10 @@ template <class between> static void hear_through(bool is_from_inner)
     EXPECT_FALSE(button.handle_key(tree.ui, 8, 1));
 }
 
-TEST(widgets, tell_their_listener_through_panels_and_groups)
+TEST(widgets, notify_their_listener_through_panels_and_groups)
 {
-    hear_through<c_ui_element_composite_ext>(false);
-    hear_through<c_ui_element_group>(true);
+    expect_notifications_through<c_ui_element_composite_ext>(false);
+    expect_notifications_through<c_ui_element_group>(true);
 }
 
 TEST(widgets, texts_take_the_height_of_their_lines)
@@ -77,7 +77,7 @@ TEST(widgets, texts_take_the_height_of_their_lines)
 
     text.set_visible(tree.ui, 0);
     root.render(tree.ui, {-2, -2});
-    ASSERT_EQ(tree.ui.drawings.size(), 1u); // there, but transparent
+    ASSERT_EQ(tree.ui.drawings.size(), 1u); // Still drawn, but transparent.
     EXPECT_EQ(tree.ui.drawings[0].position, mm_vec2(-2, 1));
     EXPECT_EQ(tree.ui.drawings[0].colour.a, 0);
     root.release(tree.ui);

@@ -46,7 +46,7 @@ void c_resource_object_target::release(mm_resource_manager& resources)
 
 // ---- Requests ----
 
-// Two managers may serve one object, so it can have ended before its resource is to be made.
+// Two managers may serve one object, so it can be destroyed before its create request runs.
 template <class object_type, class function>
 void c_resource_manager_deferred::post_create(c_resource_handle<object_type>& handle, function create)
 {
@@ -110,7 +110,7 @@ void c_resource_manager_deferred::create_atlas(mm_file_system& files, const mm_s
     if (handle.object)
         return;
     mm_atlas_description description;
-    (void)description.load(files, description_path); // without it, the atlas has no regions
+    (void)description.load(files, description_path); // An unreadable description leaves the atlas without regions.
     post_create(handle, [path = description.name](mm_resource_manager& resources)
                 { return resources.create_texture(mm_file_root::rom, path, {}); });
     handle.object->description = std::move(description);
@@ -226,7 +226,7 @@ void c_resource_manager_deferred::load_mesh_file(mm_file_system& files, c_resour
         mesh.bounds.min = vec3d_min(mesh.bounds.min, piece.bounds.min);
         mesh.bounds.max = vec3d_max(mesh.bounds.max, piece.bounds.max);
         if (piece.block >= file.blocks.size() || uint64_t{piece.first_index} + piece.index_count > file.indices.size())
-            continue; // its vertices or triangles are missing
+            continue; // The piece refers to missing vertices or indices.
         const std::vector<mm_vf_pos_clr_normal>& vertices = file.blocks[piece.block];
         mm_geometry_data<mm_vf_pos_clr_normal> data(static_cast<uint32_t>(vertices.size()), piece.index_count);
         std::copy(vertices.begin(), vertices.end(), data.get_vertices());
@@ -247,7 +247,7 @@ void c_resource_manager_deferred::release_mesh(mm_shared_ptr<c_resource_mesh>& m
     meshes->remove_at(static_cast<uint32_t>(known - meshes->begin()));
 }
 
-// ---- The drawing side ----
+// ---- Render thread ----
 
 void c_resource_manager_deferred::flush(mm_resource_manager& resources)
 {

@@ -1,8 +1,8 @@
-// Lets the simulation and the interface ask for what is drawn, on any thread and without OpenGL.
+// Lets the simulation and the interface request graphics resources without an OpenGL context.
 //
-// A request fills a handle at once and waits in a queue. The drawing side flushes that: then the handle's object gets
-// its resource. Where nothing is drawn, the queue is discarded instead. There is no lock: the owner of a manager keeps
-// requests, flushes and discards apart.
+// A request binds its handle at once and is queued. When the render thread flushes the queue, the handle's object gets
+// its resource. A process that doesn't draw discards the queue instead. There is no lock: the owner must not let
+// requests, flushes and discards overlap.
 #pragma once
 
 #include <functional>
@@ -27,9 +27,9 @@ enum class e_texture_filter : uint32_t;
 struct c_resource_object_base
 {
     virtual ~c_resource_object_base() = default;
-    virtual void release(mm_resource_manager& resources) = 0; // gives the resource back, if there is one
+    virtual void release(mm_resource_manager& resources) = 0; // Releases the resource, if there is one.
 
-    bool is_destroyed = false; // a request that comes later makes nothing any more
+    bool is_destroyed = false; // A create request that runs later does nothing.
 };
 
 struct c_resource_object_texture final : c_resource_object_base
@@ -63,22 +63,22 @@ struct c_resource_object_target final : c_resource_object_base
     mm_resource_target* resource = nullptr;
 };
 
-// Empty until something is created with it. Its holder ends that with destroy_object.
+// Empty until a create request binds it. The holder frees it with destroy_object.
 template <class object_type> struct c_resource_handle
 {
-    std::shared_ptr<object_type> object; // the requests that wait share it
+    std::shared_ptr<object_type> object; // Shared with the queued requests.
 };
 
 struct c_resource_submesh
 {
     c_resource_handle<c_resource_object_geometry> geometry;
     mm_aabb bounds;
-    uint16_t tag = 0; // how it's drawn
+    uint16_t tag = 0; // Selects the material.
 };
 
 struct c_resource_mesh
 {
-    bool loaded = false; // otherwise there was no such file
+    bool loaded = false; // False if the file couldn't be read.
     std::vector<c_resource_submesh> submeshes;
     mm_aabb bounds;
     mm_string name;
@@ -87,14 +87,14 @@ struct c_resource_mesh
 class c_resource_manager_deferred
 {
 public:
-    // Managers whose users exchange meshes share one list of them.
+    // Shares the other manager's mesh list, so that a mesh acquired from one can be released to the other.
     void share_meshes(const c_resource_manager_deferred& other) { meshes = other.meshes; }
 
-    // ---- Requests. One on a handle that is in use does nothing, as does an update of an empty one ----
+    // ---- Requests. Creating with a bound handle does nothing, and neither does updating an empty one ----
 
     void create_texture(const mm_string& path, c_resource_handle<c_resource_object_texture>& handle,
                         e_texture_filter magnification);
-    // One byte a pixel, rows without padding.
+    // Creates a texture with one byte per pixel and no row padding.
     void create_texture_from_data(uint32_t width, uint32_t height, const mm_buffer& pixels,
                                   c_resource_handle<c_resource_object_texture>& handle, e_texture_filter minification);
     void create_atlas(mm_file_system& files, const mm_string& description_path,
@@ -104,7 +104,7 @@ public:
     void create_target(uint32_t width, uint32_t height, e_target_format colour_format, e_target_format depth_format,
                        c_resource_handle<c_resource_object_target>& handle);
 
-    // These take the arrays out of the data.
+    // The geometry updates move the arrays out of `data`.
     template <class format>
     void update_object_geometry(const c_resource_handle<c_resource_object_geometry>& handle,
                                 mm_geometry_data<format>& data)
@@ -127,7 +127,7 @@ public:
 
     void update_instance_buffer_subdata(const c_resource_handle<c_resource_object_instance_buffer>& handle,
                                         mm_buffer&& data);
-    // One byte a pixel.
+    // The texture updates take one byte per pixel.
     void update_texture(const c_resource_handle<c_resource_object_texture>& handle, uint32_t width, uint32_t height,
                         mm_buffer&& pixels);
     void update_texture_region(const c_resource_handle<c_resource_object_texture>& handle, uint32_t x, uint32_t y,
@@ -139,22 +139,22 @@ public:
             post_destroy(std::move(handle.object));
     }
 
-    // ---- Meshes: the file is read by the first who asks for it, and forgotten with the last ----
+    // ---- Meshes. The first acquire reads the file, and the last release frees it ----
 
     void acquire_mesh(mm_file_system& files, const mm_string& name, mm_shared_ptr<c_resource_mesh>& mesh);
     void release_mesh(mm_shared_ptr<c_resource_mesh>& mesh);
 
-    // ---- The drawing side ----
+    // ---- Render thread ----
 
     void flush(mm_resource_manager& resources);
-    // Drops what waits, but never the end of an object: on a dedicated server that comes at once, elsewhere with the
-    // next flush.
+    // Drops the queued requests, except destroys: a dedicated server runs those at once, others keep them for the next
+    // flush.
     void discard(mm_resource_manager& resources);
 
     uint32_t get_event_count() const { return events.size(); }
 
 private:
-    struct event // a request that waits
+    struct event // A queued request.
     {
         std::function<void(mm_resource_manager& resources)> execute;
         bool is_destroy = false;
@@ -173,5 +173,5 @@ private:
 
     mm_ring_queue<event> events;
     using mesh_list = mm_ring_queue<mm_shared_ptr<c_resource_mesh>>;
-    std::shared_ptr<mesh_list> meshes = std::make_shared<mesh_list>(); // those in use, each once
+    std::shared_ptr<mesh_list> meshes = std::make_shared<mesh_list>(); // One entry per mesh in use.
 };

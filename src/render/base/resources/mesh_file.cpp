@@ -4,7 +4,7 @@
 
 static constexpr uint32_t position_colour_normal = 19; // the format of mm_vf_pos_clr_normal
 
-// All or, when the bytes end before, none.
+// Reads all elements, or none if the stream is too short.
 template <class element>
 static void read_elements(mm_byte_stream& stream, std::vector<element>& elements, uint64_t count)
 {

@@ -1,4 +1,4 @@
-// Handles that end with their holder, so that what is drawn goes with what it belongs to. The manager outlives them.
+// RAII wrappers that free a deferred resource with their holder. The manager must outlive them.
 #pragma once
 
 #include "render/base/resources/deferred_resources.h"
@@ -20,7 +20,7 @@ public:
             manager->destroy_object(handle);
     }
 
-    // For the request that creates it.
+    // Returns the handle to pass to the manager's create request.
     c_resource_handle<object_type>& bind(c_resource_manager_deferred& serving)
     {
         manager = &serving;

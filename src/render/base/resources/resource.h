@@ -1,7 +1,7 @@
-// What drawing keeps on the graphics card, and the lists in which it waits there to be made, sent and deleted.
+// The base of all GPU resources, and the lists that track their creation, upload and deletion.
 //
-// A resource can be made, filled and dropped without OpenGL. Only the lists' passes touch that: they run once a frame,
-// on the thread that draws, and never on a dedicated server.
+// A resource can be constructed, filled and released without OpenGL. Only the passes call OpenGL: they run once per
+// frame on the render thread, and never on a dedicated server.
 #pragma once
 
 #include <list>
@@ -17,11 +17,11 @@ public:
     mm_resource() = default;
     mm_resource(const mm_resource&) = delete;
     mm_resource& operator=(const mm_resource&) = delete;
-    virtual ~mm_resource() = default; // leaves OpenGL alone: its context may be gone
+    virtual ~mm_resource() = default; // Makes no OpenGL call, since the context may be gone.
 
-    virtual void create(mm_file_system& files) {} // makes the OpenGL objects and sends what there is
-    virtual void release() {}                     // deletes them
-    virtual void upload() {}                      // sends what has changed since
+    virtual void create(mm_file_system& files) {} // Creates the OpenGL objects and uploads the initial data.
+    virtual void release() {}                     // Deletes the OpenGL objects.
+    virtual void upload() {}                      // Uploads changed data.
 
     int32_t reference_count = 0;
 
@@ -35,18 +35,19 @@ private:
 class mm_resource_list
 {
 public:
-    // With one reference, the caller's.
+    // Adds a resource with one reference, which belongs to the caller.
     template <class type> type* add(std::unique_ptr<type> resource)
     {
         type* const added = resource.get();
         link_resource(std::move(resource));
         return added;
     }
-    // Drops a reference. With the last one the resource goes: at once, or in a pass if it has OpenGL objects.
+    // Drops a reference; null is ignored. The last release deletes the resource at once, or in a later pass if it has
+    // OpenGL objects.
     void release_resource(mm_resource* resource);
-    void mark_changed(mm_resource* resource); // it's sent once, however often it's marked
+    void mark_changed(mm_resource* resource); // Schedules one upload, however often it is called.
 
-    // The first one, of those that still have references, that the test accepts, or null.
+    // Returns the first referenced resource that the predicate accepts, or null.
     template <class test> mm_resource* find(test accepts) const
     {
         for (const mm_resource::list* list : {&pending_create, &live})
@@ -59,7 +60,7 @@ public:
     // ---- Passes ----
 
     void create_pending(mm_file_system& files);
-    bool release_one(); // false: none waits
+    bool release_one(); // False if no resource was waiting for release.
     void upload_changed();
 
 private:

@@ -1,4 +1,4 @@
-// A mesh on the graphics card. What was sent isn't kept here.
+// A vertex and an index buffer on the GPU. The CPU copy is freed after each upload.
 #pragma once
 
 #include "foundation/string.h"
@@ -13,7 +13,7 @@ public:
 
     struct buffer
     {
-        mm_buffer pending; // to be sent; empty: nothing new
+        mm_buffer pending; // Data to upload; empty if there is none.
         uint32_t pending_count = 0;
         uint32_t uploaded_size = 0; // bytes
         uint32_t uploaded_count = 0;
@@ -21,6 +21,6 @@ public:
     };
 
     buffer vertices;
-    buffer indices;             // u16; as many are drawn as were uploaded
+    buffer indices;             // u16 indices; drawing uses the uploaded count.
     uint32_t vertex_stride = 0; // bytes
 };

@@ -10,7 +10,7 @@ void mm_resource_program::add_define(mm_string& defines, const mm_string& name, 
         defines.append(piece);
 }
 
-// The file's lines, with those of the files that it includes.
+// Appends a stage file to `source` with its includes expanded.
 static bool read_source(mm_file_system& files, mm_file_root root, const mm_string& path, mm_string& source)
 {
     static constexpr std::string_view include = "#include";
@@ -52,7 +52,7 @@ bool mm_resource_program::attach_stage(mm_file_system& files, const char* ending
     glGetShaderInfoLog(shader, sizeof(log), nullptr, log);
     messages.append(log);
     glAttachShader(gl_program, shader);
-    glDeleteShader(shader); // with the program
+    glDeleteShader(shader); // Takes effect when the program is deleted.
     return true;
 }
 

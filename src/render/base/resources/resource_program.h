@@ -1,7 +1,7 @@
-// A shader program from up to three files that share a path: ".glslv" for vertices, ".glslf" for pixels and, where that
-// exists, ".glslg" for what lies between them.
+// A shader program built from files that share a base path: ".glslv" (vertex), ".glslf" (fragment) and optionally
+// ".glslg" (geometry).
 //
-// A line with #include "FILE" stands for the text of a file in the same folder, which may not include others.
+// A line with #include "FILE" is replaced by that file of the same folder. Includes don't nest.
 #pragma once
 
 #include <deque>
@@ -17,7 +17,7 @@ class mm_resource_program final : public mm_resource
 public:
     mm_resource_program(mm_file_root root, const mm_string& path) : root(root), path(path) {}
 
-    // ---- Before it's created. The returned locations are valid from then on; -1: the program doesn't use it ----
+    // ---- Call before creation. The returned locations are valid after it; -1 means unused ----
 
     const int32_t& add_uniform(const char* name) { return uniforms.emplace_back(name).location; }
     const int32_t& add_attribute(const char* name) { return attributes.emplace_back(name).location; }
@@ -30,15 +30,15 @@ public:
 
     void create(mm_file_system& files) override;
     void release() override;
-    void upload() override; // reads the files again
+    void upload() override; // Reloads the files.
 
-    // What is drawn next uses it, with an array for each attribute. False when there's no such program.
+    // Makes the program current and enables its attribute arrays. False if it failed to build.
     [[nodiscard]] bool bind() const;
 
     const mm_file_root root;
     const mm_string path;
-    uint32_t gl_program = 0; // 0 when a file is missing or wrong
-    mm_string messages;      // of the compiler
+    uint32_t gl_program = 0; // 0 if a file is missing or doesn't compile.
+    mm_string messages;      // The compiler's and linker's log.
 
 private:
     struct entry
@@ -56,7 +56,7 @@ private:
     static void add_define(mm_string& defines, const mm_string& name, const mm_string& value);
     bool attach_stage(mm_file_system& files, const char* ending, uint32_t type, const mm_string& defines);
 
-    std::deque<entry> uniforms, attributes; // their entries never move
+    std::deque<entry> uniforms, attributes; // A deque keeps the returned locations at stable addresses.
     std::vector<output> outputs;
     mm_string vertex_defines, fragment_defines;
 };

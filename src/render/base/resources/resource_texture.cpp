@@ -14,10 +14,10 @@ struct texture_format
 {
     int32_t internal_format, srgb_format;
     uint32_t format, type;
-    uint32_t pixel_size; // bytes; 0: compressed, or without pixels
+    uint32_t pixel_size; // Bytes; 0 for compressed types and those without pixels.
 };
 
-// By the type of mm_texture_data.
+// Indexed by mm_texture_data::type.
 constexpr texture_format texture_formats[] = {
     {},
     {GL_RED, GL_RED, GL_RED, GL_UNSIGNED_BYTE, 1},

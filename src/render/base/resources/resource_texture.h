@@ -11,7 +11,7 @@ enum class e_texture_filter : uint32_t
 {
     nearest = 0,
     linear = 1,
-    mipmapped = 2 // when made smaller; when made larger it's as nearest
+    mipmapped = 2 // As a magnification filter it acts like nearest.
 };
 
 enum class e_texture_wrap : uint32_t
@@ -32,25 +32,25 @@ struct mm_texture_modes
 class mm_resource_texture final : public mm_resource
 {
 public:
-    // An empty path: it's filled from memory.
+    // With an empty path the texture is filled from memory.
     mm_resource_texture(mm_file_root root, const mm_string& path, const mm_texture_modes& modes);
     ~mm_resource_texture() override;
 
     void create(mm_file_system& files) override;
     void release() override;
 
-    // Rows without padding, the lowest first, in one of the forms 1, 2 and 5 of mm_texture_data. The pixels replace the
-    // whole image; before the texture is created, they wait. False when there are fewer than the size needs.
+    // Replaces the whole image. Rows are unpadded, bottom row first, and `type` is 1, 2 or 5 (see mm_texture_data).
+    // Before creation the pixels are kept as the pending image. False if the buffer is too short.
     [[nodiscard]] bool set_texture_data(uint32_t type, uint32_t new_width, uint32_t new_height,
                                         const mm_buffer& pixels);
-    // One byte a pixel. False when there are too few of them, or when the rectangle isn't within the image.
+    // Updates a rectangle with one byte per pixel. False if the buffer is too short or the rectangle leaves the image.
     [[nodiscard]] bool set_texture_region(uint32_t x, uint32_t y, uint32_t region_width, uint32_t region_height,
                                           const mm_buffer& pixels);
 
     const mm_file_root root;
     const mm_string path;
     const mm_texture_modes modes;
-    uint32_t gl_texture = 0; // 0 until there is an image
+    uint32_t gl_texture = 0; // 0 until an image is uploaded.
     uint32_t width = 1;
     uint32_t height = 1;
     std::unique_ptr<mm_texture_data> pending_image;

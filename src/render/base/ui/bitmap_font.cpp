@@ -43,7 +43,7 @@ bool mm_bitmap_font::load(mm_file_system& files, const mm_string& path)
         glyph.v_top = 1 - static_cast<float>(y) / texture_height;
         read_glyphs.push_back(glyph);
     }
-    // Of a character that comes twice the first holds.
+    // If a character is listed twice, the first entry wins.
     std::stable_sort(read_glyphs.begin(), read_glyphs.end(),
                      [](const mm_font_glyph& a, const mm_font_glyph& b) { return a.code < b.code; });
     glyphs.clear();
@@ -66,7 +66,7 @@ bool mm_bitmap_font::load(mm_file_system& files, const mm_string& path)
     return true;
 }
 
-// The element of an ascending list with this key, or null.
+// Binary search in a sorted list. Returns null if the key is absent.
 template <class element, class key_function>
 static const element* find_by_key(const mm_ring_queue<element>& list, uint32_t key, key_function key_of)
 {
@@ -138,7 +138,7 @@ mm_text_layout::mm_text_layout(const mm_bitmap_font& font, const mm_string& text
     const auto width_of = [&](uint32_t i)
     { return glyphs[i].glyph ? static_cast<float>(glyphs[i].glyph->x_advance) * scale : 0.0f; };
     mm_text_line line;
-    uint32_t word_length = 0; // characters since the last blank
+    uint32_t word_length = 0; // Characters since the last space.
     const auto begin_line = [&](uint32_t first)
     {
         lines.push_back(line);

@@ -1,4 +1,4 @@
-// Fonts whose characters are pictures in a texture, and the division of a text into lines.
+// Bitmap fonts, and the layout of a string into glyphs and lines.
 #pragma once
 
 #include "foundation/containers/ring_queue.h"
@@ -8,13 +8,13 @@ class mm_file_system;
 
 struct mm_font_glyph
 {
-    uint32_t code = 0; // the character
-    int16_t width = 0; // pixels, as all that follow
+    uint32_t code = 0; // Unicode code point.
+    int16_t width = 0; // Sizes, offsets and the advance are in pixels.
     int16_t height = 0;
-    int16_t x_offset = 0; // from the pen and from the top of the line to the glyph's upper left corner
+    int16_t x_offset = 0; // Offsets lead from the pen and the line's top to the glyph's top left corner.
     int16_t y_offset = 0;
     int16_t x_advance = 0;
-    float u_left = 0; // in the texture, where v grows upwards
+    float u_left = 0; // Texture coordinates, with v upwards.
     float u_right = 0;
     float v_bottom = 0;
     float v_top = 0;
@@ -23,15 +23,15 @@ struct mm_font_glyph
 class mm_bitmap_font
 {
 public:
-    // Of the XML form that the common font generators write. False when the file can't be read; the font stays empty.
+    // Loads the XML format of the common bitmap font generators. False if the file can't be read; the font stays empty.
     [[nodiscard]] bool load(mm_file_system& files, const mm_string& path);
 
-    const mm_font_glyph* find_glyph(uint32_t code) const; // null when the font has none
+    const mm_font_glyph* find_glyph(uint32_t code) const; // Null if the font lacks the character.
     int32_t find_kerning(uint32_t first, uint32_t second) const;
 
     int16_t line_height = 0;
     int16_t base = 0;
-    mm_ring_queue<mm_font_glyph> glyphs; // by code
+    mm_ring_queue<mm_font_glyph> glyphs; // Sorted by code.
 
 private:
     struct c_kerning
@@ -39,7 +39,7 @@ private:
         uint32_t key; // first character << 16 | second
         int32_t amount;
     };
-    mm_ring_queue<c_kerning> kernings; // by key
+    mm_ring_queue<c_kerning> kernings; // Sorted by key.
 };
 
 // A character that the font has, or a line feed, which has no glyph.
@@ -47,20 +47,20 @@ struct mm_text_glyph
 {
     const mm_font_glyph* glyph;
     uint32_t code;
-    int32_t kerning; // to the character before
-    uint32_t style;  // 0 to 3, chosen by marks: "<2>" up to the next one; "<<" is a plain "<"
+    int32_t kerning; // Relative to the previous character.
+    uint32_t style;  // 0 to 3, selected by tags such as "<2>"; "<<" is a literal "<".
 };
 
 struct mm_text_line
 {
-    uint32_t first = 0; // of its characters in the layout
+    uint32_t first = 0; // Index of the line's first glyph.
     uint32_t count = 0;
     float width = 0;
 };
 
 struct mm_text_layout
 {
-    // Lines end at line feeds, and where they would become wider than `width`, at a blank if possible.
+    // Breaks lines at line feeds, and where they exceed `width`, preferably after a space.
     mm_text_layout(const mm_bitmap_font& font, const mm_string& text, float width, float scale);
 
     mm_ring_queue<mm_text_glyph> glyphs;

@@ -6,7 +6,7 @@
 
 #include <algorithm>
 
-// How far the upper end of a letter leans to the right, in its height.
+// Horizontal shear of italic glyphs per unit of height.
 static constexpr float italic_slant = 0.3f;
 
 mm_geometry_data<mm_vf_pos_uv_clr> mm_text_geometry::build_vertices(const mm_string& text)
@@ -38,7 +38,7 @@ mm_geometry_data<mm_vf_pos_uv_clr> mm_text_geometry::build_vertices(const mm_str
         for (uint32_t i = line.first; i < line.first + line.count && vertex != end; ++i)
         {
             const mm_text_glyph& character = layout.glyphs[i];
-            const mm_font_glyph& glyph = *character.glyph; // only line feeds have none, and no line holds one
+            const mm_font_glyph& glyph = *character.glyph; // Only line feeds lack a glyph, and lines exclude them.
             const style& look = styles[character.style];
             pen += static_cast<float>(character.kerning) * scale;
             const float left = pen + static_cast<float>(glyph.x_offset) * scale;

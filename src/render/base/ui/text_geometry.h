@@ -1,4 +1,4 @@
-// A text as triangles, laid out around the centre of its box.
+// The triangle mesh of a string, laid out around the center of its box.
 #pragma once
 
 #include "foundation/math/vector.h"
@@ -20,12 +20,13 @@ static_assert(sizeof(mm_vf_pos_uv_clr) == 24);
 class mm_text_geometry
 {
 public:
-    static constexpr uint32_t max_characters = 16384; // that are drawn: indices have 16 bits
+    static constexpr uint32_t max_characters = 16384; // The limit of 16-bit indices; further characters aren't drawn.
 
     // Four vertices for each character: lower left, upper left, upper right, lower right.
     mm_geometry_data<mm_vf_pos_uv_clr> build_vertices(const mm_string& text);
     void set_text(mm_resource_manager& resources, const mm_string& text);
-    void recolour(mm_resource_manager& resources, const mm_string& text, mm_color8 colour); // marks in it, too
+    // Also overrides the colors of style tags.
+    void recolour(mm_resource_manager& resources, const mm_string& text, mm_color8 colour);
     void release(mm_resource_manager& resources);
 
     struct style
@@ -34,18 +35,18 @@ public:
         bool is_italic = false;
     };
 
-    const mm_bitmap_font* font = nullptr; // null: nothing is shown
+    const mm_bitmap_font* font = nullptr; // Without a font nothing is drawn.
     e_ui_anchor alignment = e_ui_anchor::top_left;
-    mm_vec2 box;            // lines wrap at its width
-    float scale = 1;        // interface units a pixel of the font
-    float line_spacing = 1; // in heights of a line
+    mm_vec2 box;            // Lines wrap at box.x.
+    float scale = 1;        // Interface units per font pixel.
+    float line_spacing = 1; // In line heights.
     style styles[4];
 
     // ---- Results of the last layout ----
 
     float widest_line = 0;
     float total_height = 0;
-    mm_resource_geometry* geometry = nullptr; // null when the text shows nothing
+    mm_resource_geometry* geometry = nullptr; // Null if the text has no glyphs.
 
 private:
     void send(mm_resource_manager& resources, mm_geometry_data<mm_vf_pos_uv_clr>& data);

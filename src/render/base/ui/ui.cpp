@@ -12,7 +12,7 @@ mm_ui::mm_ui(mm_platform_api& platform, mm_resource_manager& resources, std::sha
     : mm_ui_element_composite({}, {}, e_ui_anchor::centre),
       context{.platform = platform, .resource_manager = resources, .primary_font = std::move(font)}
 {
-    take_size();
+    fit_to_screen();
 }
 
 mm_ui::~mm_ui()
@@ -21,7 +21,7 @@ mm_ui::~mm_ui()
     context.release_atlases();
 }
 
-void mm_ui::take_size()
+void mm_ui::fit_to_screen()
 {
     const float aspect = context.platform.aspect_ratio;
     size = aspect > 1 ? mm_vec2{2 * aspect, 2} : mm_vec2{2, 2 / aspect};
@@ -46,13 +46,13 @@ void mm_ui::update(uint32_t now_ms)
 
 void mm_ui::render()
 {
-    take_size();
+    fit_to_screen();
     context.drawings.clear();
     mm_ui_element_composite::render(context, size * -0.5f);
     mm_ui_element_composite::render_overlay(context, size * -0.5f);
 }
 
-// ---- What is pointed at ----
+// ---- Hover and focus ----
 
 mm_ui_element* mm_ui::find_element_below(mm_vec2 point)
 {
@@ -98,7 +98,7 @@ bool mm_ui::handle_mouse_move(mm_vec2 pointer, mm_vec2 moved, int32_t wheel_step
 {
     context.is_navigating = context.is_text_entry_active = false;
     const mm_vec2 point = to_point(pointer);
-    if (!is_select_held) // what is dragged stays the same
+    if (!is_select_held) // The hover element doesn't change during a drag.
     {
         if (mm_ui_element* const found = find_element_below(point); found != context.hover_element)
             context.set_hover(found);
@@ -128,7 +128,7 @@ bool mm_ui::handle_mouse_button(mm_vec2 pointer, int32_t button, int32_t action)
     return context.focus_element;
 }
 
-// ---- Controllers ----
+// ---- Gamepads ----
 
 mm_ui_region mm_ui::get_navigation_region() const
 {
@@ -180,7 +180,7 @@ static float dot(mm_vec2 a, mm_vec2 b)
     return a.x * b.x + a.y * b.y;
 }
 
-// The nearest area in a direction, first among those within a unit of the current one's way, or null.
+// Returns the nearest entry in a direction, or null. Entries within one unit straight ahead are preferred.
 static const mm_ui_navigation_entry* find_next_entry(const std::vector<mm_ui_navigation_entry>& entries,
                                                      const mm_ui_navigation_entry& current, mm_vec2 direction)
 {

@@ -53,7 +53,7 @@ const mm_ui_sprite* mm_ui_draw_context::find_sprite(const mm_string& name) const
     return found != sprites.end() ? &*found : nullptr;
 }
 
-void mm_ui_draw_context::take_picture(const mm_string& sprite_name, mm_ui_picture& picture) const
+void mm_ui_draw_context::look_up_picture(const mm_string& sprite_name, mm_ui_picture& picture) const
 {
     if (const mm_ui_sprite* const sprite = find_sprite(sprite_name))
         picture = sprite->picture;
@@ -67,7 +67,7 @@ void mm_ui_draw_context::release_atlases()
     sprites.clear();
 }
 
-// Here and in the next one a callback may remove the new element, which then leaves the context.
+// In set_focus and set_hover, a callback may remove the new element, which resets the pointer to null.
 void mm_ui_draw_context::set_focus(mm_ui_element* element)
 {
     if (mm_ui_element* const old = std::exchange(focus_element, element))

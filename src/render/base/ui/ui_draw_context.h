@@ -1,4 +1,4 @@
-// What all elements of the interface share: what they draw with, and which of them the player points at or has chosen.
+// The state shared by all elements of one interface tree: drawing resources, hover, focus and the action queue.
 #pragma once
 
 #include "foundation/containers/ring_queue.h"
@@ -18,7 +18,7 @@ class mm_resource_target;
 class mm_resource_texture;
 class mm_ui_element;
 
-// A part of a texture, as fractions of its size; v grows upwards.
+// A rectangle of a texture in texture coordinates, with v upwards.
 struct mm_ui_picture
 {
     const mm_resource_texture* texture = nullptr;
@@ -26,23 +26,23 @@ struct mm_ui_picture
     mm_vec2 uv_max = {1, 1};
 };
 
-// One thing to be drawn: a rectangle, plain or with a picture, or a text around the rectangle's centre. Its colour
-// multiplies that of the picture or the text.
+// One drawing record: a plain or textured rectangle, or a text mesh centered on the rectangle. The color multiplies the
+// texture.
 struct mm_ui_drawing
 {
-    mm_vec2 position; // its lower left corner, in interface units
+    mm_vec2 position; // Bottom left corner, in interface units.
     mm_vec2 size;
     mm_color8 colour;
     const mm_resource_geometry* text = nullptr;
     mm_ui_picture picture = {};
-    const mm_resource_target* target = nullptr; // its colours are the picture
-    float angle = 0;                            // about its centre: radians, against the clock
+    const mm_resource_target* target = nullptr; // Its color attachment is used as the texture.
+    float angle = 0;                            // Counterclockwise about the center, in radians.
     std::optional<mm_pixel_rectangle> clip = {};
 };
 
 struct mm_ui_atlas
 {
-    mm_string name; // its texture's path, below the game's data
+    mm_string name; // The texture's path, relative to rom/.
     uint32_t width; // pixels
     uint32_t height;
     mm_resource_texture* texture;
@@ -54,7 +54,7 @@ struct mm_ui_sprite
     mm_ui_picture picture;
 };
 
-// An opacity is 0 to 255, as a colour's alpha.
+// Multiplies two opacities of 0 to 255.
 constexpr uint8_t combine_opacities(uint8_t a, uint8_t b)
 {
     return static_cast<uint8_t>(a * b / 255);
@@ -67,37 +67,38 @@ constexpr mm_color8 with_opacity(mm_color8 colour, uint8_t opacity)
 
 struct mm_ui_draw_context
 {
-    void draw(mm_ui_drawing drawing); // above all before it, and within the scissor's box
+    void draw(mm_ui_drawing drawing); // Appends a record, clipped to the current scissor box.
 
-    // ---- Pictures by name ----
+    // ---- Sprites ----
 
     uint32_t add_atlas(const mm_string& name, uint32_t width, uint32_t height); // returns its index
     void add_sprite(const mm_string& name, uint32_t atlas, int32_t x0, int32_t x1, int32_t y0, int32_t y1); // pixels
-    void load_atlas(mm_file_system& files, const mm_string& path); // a description that can't be read adds nothing
-    const mm_ui_sprite* find_sprite(const mm_string& name) const;  // the first of that name, or null
-    void take_picture(const mm_string& sprite_name, mm_ui_picture& picture) const; // an unknown name leaves it as it is
+    void load_atlas(mm_file_system& files, const mm_string& path); // Adds nothing if the description can't be read.
+    const mm_ui_sprite* find_sprite(const mm_string& name) const;  // Returns the first match, or null.
+    // Leaves `picture` unchanged for an unknown name.
+    void look_up_picture(const mm_string& sprite_name, mm_ui_picture& picture) const;
     void release_atlases();
 
-    // ---- What is chosen and pointed at ----
+    // ---- Focus and hover ----
 
-    void set_focus(mm_ui_element* element); // the old one's selection ends, and the new one's begins
+    void set_focus(mm_ui_element* element); // Calls on_select_end and on_select_begin.
     void set_hover(mm_ui_element* element);
-    void forget(const mm_ui_element& element); // one that goes
+    void forget(const mm_ui_element& element); // Clears all pointers to an element that is being deleted.
 
     mm_platform_api& platform;
     mm_resource_manager& resource_manager;
     std::shared_ptr<const mm_bitmap_font> primary_font = {}; // without one no text is shown
-    std::vector<mm_ui_drawing> drawings = {};                // of one frame, from the bottom up
+    std::vector<mm_ui_drawing> drawings = {};                // The current frame's records, in drawing order.
     mm_ui_scissor scissor = {};
     std::vector<mm_ui_atlas> atlases = {};
     std::vector<mm_ui_sprite> sprites = {};
 
-    mm_ui_element* hover_element = nullptr;    // below the pointer, or chosen with a controller
-    mm_ui_element* focus_element = nullptr;    // pressed last; it gets keys and characters first
-    mm_ui_element* navigation_scope = nullptr; // a dialog claims it in each update: controllers then stay inside it
-    mm_ui_element* preferred_hover = nullptr;  // to be chosen next with a controller
-    bool is_navigating = false;                // with a controller
-    bool is_text_entry_active = false;         // sticks then choose nothing
-    uint32_t gamepad_flags = 0;                // e_ui_gamepad_flag: what the last button stands for
-    mm_ring_queue<uint32_t> actions = {};      // asked for by elements, to be carried out by the state shown
+    mm_ui_element* hover_element = nullptr;    // Under the pointer, or selected with a gamepad.
+    mm_ui_element* focus_element = nullptr;    // Pressed last; receives keys and characters first.
+    mm_ui_element* navigation_scope = nullptr; // A modal widget sets this every update to confine gamepad navigation.
+    mm_ui_element* preferred_hover = nullptr;  // Where gamepad navigation should hover next.
+    bool is_navigating = false;                // The player is using a gamepad.
+    bool is_text_entry_active = false;         // Suspends stick navigation.
+    uint32_t gamepad_flags = 0;                // The e_ui_gamepad_flag bits of the last button event.
+    mm_ring_queue<uint32_t> actions = {};      // Posted by elements, drained by the root's owner.
 };

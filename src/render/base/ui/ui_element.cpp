@@ -86,7 +86,7 @@ void mm_ui_element_composite::render_overlay(mm_ui_draw_context& ui, mm_vec2 ori
     }
 }
 
-// Asks the visible children from the top down.
+// Hit-tests the visible children, topmost first.
 template <class question>
 static mm_ui_element* find_topmost(const mm_ui_element_composite& parent, mm_vec2 point, question ask)
 {

@@ -1,4 +1,4 @@
-// The interface is a tree of elements. Each lies in its parent's rectangle, at an offset from an anchor.
+// The element tree of the interface. Each element is placed at an offset from an anchor in its parent's rectangle.
 //
 // The shorter side of the screen is 2 units long, and y grows upwards. Only the main thread uses the tree.
 #pragma once
@@ -13,7 +13,7 @@ class mm_ui_element;
 class mm_ui_element_composite;
 struct mm_ui_draw_context;
 
-// In rows of three: also how a text lies in its box.
+// A 3 x 3 grid of anchor points, also used for text alignment.
 enum class e_ui_anchor : uint32_t
 {
     top_left,
@@ -38,10 +38,10 @@ struct mm_ui_region
     mm_vec2 max;
 };
 
-// An area that a controller can choose.
+// An area that gamepad navigation can select.
 struct mm_ui_navigation_entry
 {
-    mm_ui_element* element = nullptr; // none until a target below the area claims it
+    mm_ui_element* element = nullptr; // Null until a descendant target claims the entry.
     mm_vec2 centre;
     mm_vec2 half_size;
 };
@@ -56,19 +56,20 @@ public:
     mm_ui_element& operator=(const mm_ui_element&) = delete;
     virtual ~mm_ui_element() = default;
 
-    virtual void init(mm_ui_draw_context& ui) {} // called before it has a parent
+    virtual void init(mm_ui_draw_context& ui) {} // Called before `parent` is set.
     virtual void release(mm_ui_draw_context& ui) {}
     virtual void update(mm_ui_draw_context& ui) {} // about every 16 ms
 
-    // Adds to the list of drawings; `origin` is its own lower left corner. The overlay lies above all the rest.
+    // Appends drawing records; `origin` is the element's bottom left corner. The overlay is drawn above all other
+    // content.
     virtual void render(mm_ui_draw_context& ui, mm_vec2 origin) {}
     virtual void render_overlay(mm_ui_draw_context& ui, mm_vec2 origin) {}
 
-    // What takes the pointer at a point relative to this element, or null.
+    // Returns the element that is hit at a point relative to this one, or null.
     virtual mm_ui_element* find_element_at(mm_vec2 point) { return nullptr; }
     virtual mm_ui_element* find_overlay_element_at(mm_vec2 point) { return nullptr; }
 
-    // ---- Choosing with a controller ----
+    // ---- Gamepad navigation ----
 
     virtual void collect_navigable(mm_vec2 origin, const mm_ui_region& region, std::vector<mm_ui_navigation_entry>& out)
     {
@@ -78,7 +79,7 @@ public:
     virtual mm_ui_element* find_tab_target(mm_vec2 origin, const mm_ui_region& region) { return nullptr; }
     virtual bool is_tab_target() const { return false; }
 
-    // ---- What the player does. Points are relative to the element; true keeps the input from all others ----
+    // ---- Input. Points are relative to the element; returning true consumes the event ----
 
     virtual void on_hover_begin(mm_ui_draw_context& ui) {}
     virtual void on_hover_end(mm_ui_draw_context& ui) {}
@@ -101,13 +102,13 @@ public:
     virtual void set_alpha(float value) { alpha = value; }
 
     bool contains(mm_vec2 point) const { return point.x > 0 && point.y > 0 && point.x < size.x && point.y < size.y; }
-    mm_vec2 get_absolute_position() const; // of its lower left corner, from that of the topmost element
+    mm_vec2 get_absolute_position() const; // Bottom left corner, relative to that of the root.
 
-    mm_vec2 position; // from the anchor
+    mm_vec2 position; // Offset from the anchor.
     mm_vec2 size;
     e_ui_anchor anchor;
     bool is_visible = true;
-    bool is_hovered = false; // as the next one, kept by the root
+    bool is_hovered = false; // The root maintains is_hovered and is_pressed.
     bool is_pressed = false;
     mm_ui_element_composite* parent = nullptr;
     float alpha = 1;
@@ -119,7 +120,7 @@ public:
     // A negative width or height follows the parent's from the first update on.
     mm_ui_element_composite(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, mm_color8 fill = {});
 
-    // Above all others, or below them.
+    // Adds a child above all others, or below them with `is_below`.
     template <class element>
     element& add_child(mm_ui_draw_context& ui, std::unique_ptr<element> child, bool is_below = false)
     {
@@ -127,7 +128,7 @@ public:
         adopt(ui, std::move(child), is_below);
         return added;
     }
-    void remove_child(mm_ui_draw_context& ui, const mm_ui_element& child); // the topmost child takes its place
+    void remove_child(mm_ui_draw_context& ui, const mm_ui_element& child); // The topmost child moves into the gap.
 
     mm_vec2 get_child_offset(const mm_ui_element& child) const;
     virtual mm_vec2 get_content_offset() const { return {}; } // shifts all children
@@ -145,12 +146,12 @@ public:
 
     const mm_ring_queue<std::unique_ptr<mm_ui_element>>& get_children() const { return children; }
 
-    mm_color8 fill; // of its rectangle, drawn below the children unless alpha is 0
+    mm_color8 fill; // Background color; not drawn if its alpha is 0.
 
 private:
     void adopt(mm_ui_draw_context& ui, std::unique_ptr<mm_ui_element> child, bool is_below);
 
-    mm_ring_queue<std::unique_ptr<mm_ui_element>> children; // from the bottom up
+    mm_ring_queue<std::unique_ptr<mm_ui_element>> children; // In drawing order.
     bool fills_parent_width;
     bool fills_parent_height;
 };

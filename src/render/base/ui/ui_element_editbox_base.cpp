@@ -7,11 +7,12 @@
 #include <algorithm>
 #include <limits>
 
-static constexpr uint32_t caret_blink_steps = 32; // shown, and then hidden for as many
+static constexpr uint32_t caret_blink_steps = 32; // The caret is shown, then hidden, for this many updates.
 static constexpr uint32_t double_click_steps = 31;
 static constexpr float caret_width = 0.005f;
-static constexpr float band_bottom = 0.075f, band_height = 0.775f; // of caret and selection, in the box's height
-static constexpr float usable_width = 0.95f;                       // of the box's
+// Caret and selection, as fractions of the box height.
+static constexpr float band_bottom = 0.075f, band_height = 0.775f;
+static constexpr float usable_width = 0.95f; // Fraction of the box width.
 
 mm_ui_element_editbox::mm_ui_element_editbox(mm_vec2 size, const mm_string& text, const mm_ui_editbox_colours& colours,
                                              uint32_t enter_action)
@@ -47,7 +48,7 @@ void mm_ui_element_editbox::set_text_colour(mm_ui_draw_context& ui, mm_color8 co
     show_text(ui);
 }
 
-// ---- What is shown ----
+// ---- Layout and drawing ----
 
 void mm_ui_element_editbox::layout_text(mm_ui_draw_context& ui, const mm_string& shown)
 {
@@ -134,7 +135,7 @@ void mm_ui_element_editbox::on_select_begin(mm_ui_draw_context& ui)
 void mm_ui_element_editbox::on_select_end(mm_ui_draw_context& ui)
 {
     ui.is_text_entry_active = false;
-    is_editing = is_shift_held = false; // the key's release will go to somebody else
+    is_editing = is_shift_held = false; // The shift release will go to another element.
     selection_length = 0;
     if (is_enabled && end_action != 0)
         ui.actions.push_back(end_action);
@@ -212,7 +213,7 @@ void mm_ui_element_editbox::move_right()
     }
 }
 
-// The keys that repeat.
+// Handles the keys that auto-repeat.
 void mm_ui_element_editbox::edit(mm_ui_draw_context& ui, int32_t key)
 {
     blink_counter = 0;

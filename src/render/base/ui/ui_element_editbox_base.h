@@ -1,4 +1,4 @@
-// A field of text that the player edits: centred in a box, with a caret and a selection. Each byte is one character.
+// A single-line text field with centered text, a caret and a selection. Each byte is one character.
 #pragma once
 
 #include "render/base/ui/text_geometry.h"
@@ -8,7 +8,7 @@
 struct mm_ui_editbox_colours
 {
     mm_color8 text;
-    mm_color8 normal; // of the box, as the next two
+    mm_color8 normal; // normal, hover and editing are background colors.
     mm_color8 hover;
     mm_color8 editing;
     mm_color8 selection;
@@ -22,7 +22,8 @@ public:
                           uint32_t enter_action);
 
     const mm_string& get_text() const { return text; }
-    void set_text(mm_ui_draw_context& ui, const mm_string& new_text); // cut to its maximum, the caret behind it
+    // Truncates to max_length and moves the caret to the end.
+    void set_text(mm_ui_draw_context& ui, const mm_string& new_text);
     void set_text_colour(mm_ui_draw_context& ui, mm_color8 colour);
     mm_string get_selected_text() const { return text.substr(cursor, static_cast<int32_t>(selection_length)); }
 
@@ -44,25 +45,25 @@ public:
     bool handle_key_repeat(mm_ui_draw_context& ui, int32_t key) override;
     bool handle_gamepad_button(mm_ui_draw_context& ui, int32_t pad, int32_t button, int32_t action) override;
 
-    uint32_t enter_action;   // asked for by the enter keys, and by a controller's select and back; 0: none
-    uint32_t end_action = 0; // asked for when it loses the focus
+    uint32_t enter_action;   // Posted by Enter and by gamepad select or back; 0 for none.
+    uint32_t end_action = 0; // Posted when the box loses the focus.
     uint32_t max_length = 128;
     bool is_enabled = true;
     uint8_t opacity = 255;
-    mm_text_geometry geometry; // its styles give the colours of marked parts
+    mm_text_geometry geometry; // Its styles color the tagged parts of the text.
 
 protected:
-    // Lays out a part of the text. Whoever wants it coloured puts marks into it.
+    // Lays out the visible part of the text. Subclasses insert style tags to color it.
     virtual void layout_text(mm_ui_draw_context& ui, const mm_string& shown);
     static mm_string escape_marks(const mm_string& plain) { return plain.replace_all("<", "<<"); }
 
     void select_all();
     void insert(char character);
     void delete_selection();
-    void show_text(mm_ui_draw_context& ui); // after each change
+    void show_text(mm_ui_draw_context& ui); // Call after each change of the text.
 
 private:
-    float caret_x(uint32_t index) const; // from the middle of the box
+    float caret_x(uint32_t index) const; // Relative to the center of the box.
     uint32_t index_at_pointer() const;
     void edit(mm_ui_draw_context& ui, int32_t key);
     void move_left();
@@ -70,10 +71,10 @@ private:
 
     mm_string text;
     mm_ui_editbox_colours colours;
-    uint32_t first_shown = 0; // a text that is too wide shows its end
-    uint32_t cursor = 0;      // where the selection begins
+    uint32_t first_shown = 0; // A text that is too wide is scrolled to its end.
+    uint32_t cursor = 0;      // Also the start of the selection.
     uint32_t selection_length = 0;
-    bool is_selection_at_start = false; // that's the end of it that was moved last, and where the caret is
+    bool is_selection_at_start = false; // The caret is at the start of the selection.
     bool is_editing = false;
     bool is_shift_held = false;
     float pointer_x = 0;

@@ -9,7 +9,7 @@ mm_ui_element_image::mm_ui_element_image(mm_vec2 position, float width, e_ui_anc
 void mm_ui_element_image::set_sprite(mm_ui_draw_context& ui, const mm_string& name)
 {
     sprite_name = name;
-    ui.take_picture(name, picture);
+    ui.look_up_picture(name, picture);
     const mm_vec2 extent = picture.uv_max - picture.uv_min;
     if (extent.x != 0)
         size.y = size.x * extent.y / extent.x;

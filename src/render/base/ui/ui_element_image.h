@@ -1,4 +1,4 @@
-// A sprite, as high as its width and its proportions make it.
+// A sprite whose height follows from its width and its proportions.
 #pragma once
 
 #include "render/base/ui/ui_draw_context.h"
@@ -10,7 +10,7 @@ public:
     mm_ui_element_image(mm_vec2 position, float width, e_ui_anchor anchor, mm_color8 colour,
                         const mm_string& sprite_name);
 
-    void set_sprite(mm_ui_draw_context& ui, const mm_string& name); // an unknown name leaves the picture as it is
+    void set_sprite(mm_ui_draw_context& ui, const mm_string& name); // Keeps the current sprite if the name is unknown.
 
     void init(mm_ui_draw_context& ui) override { set_sprite(ui, sprite_name); }
     void render(mm_ui_draw_context& ui, mm_vec2 origin) override;

@@ -5,20 +5,20 @@
 
 #include <algorithm>
 
-// Pixels that are covered in part count.
+// Converts to pixels, including partly covered ones.
 static mm_pixel_rectangle to_pixels(const mm_platform_api& platform, mm_vec2 origin, mm_vec2 size)
 {
     const mm_vec2 screen = {static_cast<float>(platform.framebuffer_width),
                             static_cast<float>(platform.framebuffer_height)};
     const float aspect = screen.x / screen.y;
     const mm_vec2 place = aspect > 1 ? mm_vec2{origin.x / aspect, origin.y} : mm_vec2{origin.x, origin.y * aspect};
-    const float pixels_a_unit = 0.5f * std::min(screen.x, screen.y);
+    const float pixels_per_unit = 0.5f * std::min(screen.x, screen.y);
     int32_t first[2], count[2];
     for (uint32_t axis = 0; axis < 2; ++axis)
     {
         const float start = (place[axis] + 1) * 0.5f * screen[axis];
         const float low = std::clamp(std::floor(start), 0.0f, screen[axis]);
-        const float high = std::clamp(std::ceil(start + size[axis] * pixels_a_unit), low, screen[axis]);
+        const float high = std::clamp(std::ceil(start + size[axis] * pixels_per_unit), low, screen[axis]);
         first[axis] = static_cast<int32_t>(low);
         count[axis] = static_cast<int32_t>(high - low);
     }

@@ -1,4 +1,4 @@
-// The rectangles to which elements confine what they draw. Each lies within the one that was pushed before it.
+// The stack of clip rectangles of an interface. Each is intersected with the one below it.
 #pragma once
 
 #include "foundation/math/vector.h"
@@ -8,7 +8,7 @@
 
 class mm_platform_api;
 
-// From the lower left corner of the framebuffer, as the scissor test takes it.
+// A rectangle in pixels from the bottom left of the framebuffer, as glScissor takes it.
 struct mm_pixel_rectangle
 {
     bool operator==(const mm_pixel_rectangle&) const = default;
@@ -21,21 +21,21 @@ class mm_ui_scissor
 public:
     struct state
     {
-        std::vector<mm_pixel_rectangle> rectangles; // the last one is in force
+        std::vector<mm_pixel_rectangle> rectangles; // The last one is active.
         bool is_clipping = true;
     };
 
-    // In interface units, from the middle of the screen. It holds even while clipping is off.
+    // Pushes a rectangle in interface units from the screen center. It applies even while clipping is switched off.
     void push_scissor(const mm_platform_api& platform, mm_vec2 origin, mm_vec2 size);
     void pop_scissor();
-    void set_scissor_clipping(bool is_enabled); // leaves the rectangles alone
+    void set_scissor_clipping(bool is_enabled); // Doesn't change the stack.
 
-    // For an element that draws outside all rectangles, with some of its own: save, clear, draw, restore.
+    // To draw outside all clip rectangles: save, clear, draw, restore.
     state save_scissor_state() const { return current; }
     void clear_scissor_stack();
     void restore_scissor_state(const state& saved);
 
-    const std::optional<mm_pixel_rectangle>& get_box() const { return box; } // none: the whole screen
+    const std::optional<mm_pixel_rectangle>& get_box() const { return box; } // Empty when nothing is clipped.
 
 private:
     void apply_top();

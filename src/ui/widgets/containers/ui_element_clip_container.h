@@ -1,5 +1,4 @@
-// A widget that shows only what lies within its rectangle, and takes the pointer only there. The overlay of its
-// children reaches beyond it.
+// A widget that clips drawing and hit tests to its rectangle. The overlay of its children is not clipped.
 #pragma once
 
 #include "ui/widgets/ui_element_composite_ext.h"
@@ -13,6 +12,6 @@ public:
     mm_ui_element* find_element_at(mm_vec2 point) override;
 };
 
-// Both draw the children of a widget: within its rectangle, or whatever the rectangles around it.
+// Draw a widget's children clipped to its rectangle, or ignoring all clip rectangles.
 void render_clipped(mm_ui_element_composite& widget, mm_ui_draw_context& ui, mm_vec2 origin);
 void render_unclipped(mm_ui_element_composite& widget, mm_ui_draw_context& ui, mm_vec2 origin);

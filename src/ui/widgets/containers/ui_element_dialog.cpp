@@ -7,7 +7,7 @@
 #include "ui/widgets/display/ui_element_shapes.h"
 
 static constexpr float dialog_width = 0.8f;
-static constexpr float message_margin = 0.1f; // to the lines above and below it
+static constexpr float message_margin = 0.1f; // To the lines above and below the message.
 static constexpr float above_buttons = 0.025f;
 static constexpr uint32_t text_cancel = 433, text_confirm = 434;
 
@@ -58,7 +58,7 @@ c_ui_element_confirm_cancel_dialog_basic::c_ui_element_confirm_cancel_dialog_bas
 
 void c_ui_element_confirm_cancel_dialog_basic::init(mm_ui_draw_context& ui)
 {
-    constexpr float cancel_x = -0.21f, confirm_x = 0.14f; // where there are both
+    constexpr float cancel_x = -0.21f, confirm_x = 0.14f; // Used when both buttons are shown.
     c_ui_element_view_container::init(ui);
     closed_offset = {0, -ui_size::button};
     set_open(false, true);

@@ -1,15 +1,15 @@
-// A question to the player, with a tick and a cross. While it's open, controllers stay inside it.
+// Confirm/cancel dialogs, and the titles, lines and buttons that they share with menu pages.
 #pragma once
 
 #include "ui/widgets/containers/ui_element_view_container.h"
 
 class c_ui_element_point_button;
 
-// The parts that pages and dialogs have alike. They're as wide as the page, and y is counted from its top.
+// Add a title or a line as wide as the page; y is measured from its top.
 c_ui_element_text& add_title(c_ui_element_composite_ext& page, mm_ui_draw_context& ui, float y, const mm_string& text);
 c_ui_element_rectangle& add_line(c_ui_element_composite_ext& page, mm_ui_draw_context& ui, float y);
 
-// These are placed from the middle of the page's top.
+// Add a button at an offset from the page's top center.
 c_ui_element_point_button& add_confirm_button(c_ui_element_composite_ext& page, mm_ui_draw_context& ui,
                                               mm_vec2 position, uint32_t action);
 c_ui_element_point_button& add_cancel_button(c_ui_element_composite_ext& page, mm_ui_draw_context& ui, mm_vec2 position,
@@ -28,10 +28,10 @@ public:
 
     void init(mm_ui_draw_context& ui) override;
     void update(mm_ui_draw_context& ui) override;
-    // The back button closes it, and still goes on to the owner.
+    // Closes the dialog on the back button, without consuming the event.
     bool handle_gamepad_button(mm_ui_draw_context& ui, int32_t pad, int32_t button, int32_t action) override;
 
-    bool show_cancel = true; // to be cleared before init, as the next one
+    bool show_cancel = true; // Set show_cancel and show_confirm before init.
     bool show_confirm = true;
 
 private:
@@ -44,6 +44,6 @@ private:
     c_ui_element_text* message_text = nullptr;
     c_ui_element_rectangle* top_line = nullptr;
     c_ui_element_rectangle* bottom_line = nullptr;
-    c_ui_element_point_button* confirm_button = nullptr; // null when it isn't shown, as the next one
+    c_ui_element_point_button* confirm_button = nullptr; // Each button is null if it isn't shown.
     c_ui_element_point_button* cancel_button = nullptr;
 };

@@ -6,9 +6,9 @@
 #include <algorithm>
 
 static constexpr float thumb_width = 0.02f;
-static constexpr float scroll_a_wheel_step = 0.1f;
+static constexpr float scroll_per_wheel_step = 0.1f;
 
-// Its listener hears a drag by 0 when it was moved.
+// The scroll bar's thumb. It reports a move to its listener as a drag with amount 0.
 class c_ui_element_scrollbar final : public c_ui_element_composite_ext
 {
 public:
@@ -42,7 +42,7 @@ private:
     c_ui_element_capsule_vertical* capsule = nullptr;
 };
 
-// Lies below the items, so that the wheel works where there is none, too.
+// Covers the container below the items, so that the wheel also works over empty space.
 class c_ui_element_scroll_container::c_ui_element_empty_scroll_receiver final : public c_ui_element_composite_ext
 {
 public:
@@ -117,7 +117,7 @@ void c_ui_element_scroll_container::scroll_to(float offset)
     scroll = target_scroll;
 }
 
-// All children move with the content; these are moved back.
+// Cancels the content offset for the scroll bar and the receiver, which must not scroll.
 void c_ui_element_scroll_container::place_fixed_parts(mm_ui_draw_context& ui)
 {
     const float overflow = get_overflow();
@@ -144,8 +144,8 @@ void c_ui_element_scroll_container::on_child_drag(mm_ui_draw_context& ui, c_ui_e
         place_fixed_parts(ui);
     }
     else if (get_overflow() > 0)
-        set_target(target_scroll - static_cast<float>(amount) * scroll_a_wheel_step);
-    else if (amount != 0) // for a container around this one
+        set_target(target_scroll - static_cast<float>(amount) * scroll_per_wheel_step);
+    else if (amount != 0) // Let an enclosing container scroll instead.
         c_ui_element_clip_container::on_child_drag(ui, child, amount);
 }
 
@@ -175,7 +175,7 @@ void c_ui_element_scroll_container::on_child_clicked(mm_ui_draw_context& ui, c_u
     c_ui_element_clip_container::on_child_clicked(ui, child, flag);
 }
 
-// ---- Looks ----
+// ---- Drawing and size ----
 
 void c_ui_element_scroll_container::render_overlay(mm_ui_draw_context& ui, mm_vec2 origin)
 {

@@ -1,5 +1,4 @@
-// Widgets stacked from the top down, of which as many show as there is room for. The wheel and a scroll bar move them,
-// and so does a controller's choice of one that is out of sight.
+// A vertical list of widgets that scrolls with the wheel, with its scroll bar, and to follow the gamepad selection.
 #pragma once
 
 #include "ui/widgets/containers/ui_element_clip_container.h"
@@ -12,7 +11,7 @@ class c_ui_element_scroll_container final : public c_ui_element_clip_container
 public:
     c_ui_element_scroll_container(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, float spacing);
 
-    // Items come and go only through these.
+    // Add and remove items only through these functions.
     template <class widget> widget& add_content(mm_ui_draw_context& ui, std::unique_ptr<widget> item)
     {
         widget& added = add_child(ui, std::move(item));
@@ -25,8 +24,8 @@ public:
     void clear_content(mm_ui_draw_context& ui);
     const mm_ring_queue<c_ui_element_composite_ext*>& get_content() const { return content; }
 
-    void layout_children(mm_ui_draw_context& ui); // after an item has changed its height or its visibility
-    void scroll_to(float offset);                 // from the top, at once
+    void layout_children(mm_ui_draw_context& ui); // Call after an item's height or visibility changes.
+    void scroll_to(float offset);                 // Jumps to an offset from the top.
 
     void init(mm_ui_draw_context& ui) override;
     void update(mm_ui_draw_context& ui) override;
@@ -39,9 +38,9 @@ public:
                         uint32_t flag) override;
     void on_child_clicked(mm_ui_draw_context& ui, c_ui_element_composite_ext& child, uint32_t flag) override;
 
-    c_ui_element_composite_ext* hovered_item = nullptr; // the last one, as the next
+    c_ui_element_composite_ext* hovered_item = nullptr; // The items that last reported a hover and a click.
     c_ui_element_composite_ext* clicked_item = nullptr;
-    bool include_hidden = true; // items that aren't visible take their room
+    bool include_hidden = true; // Hidden items still take up space.
 
 private:
     class c_ui_element_empty_scroll_receiver;

@@ -1,4 +1,4 @@
-// A strip of widgets, from left to right. It's as wide as all of them, and as high as the highest.
+// A horizontal strip that places widgets from left to right and grows to fit them.
 #pragma once
 
 #include "ui/widgets/ui_element_composite_ext.h"
@@ -20,7 +20,7 @@ public:
     }
     void add_separator(mm_ui_draw_context& ui, float gap); // a thin line in the middle of the gap
 
-    void set_visible(mm_ui_draw_context& ui, uint8_t opacity) override; // the separators; the tools are their owner's
+    void set_visible(mm_ui_draw_context& ui, uint8_t opacity) override; // Affects only the separators, not the tools.
     void on_child_clicked(mm_ui_draw_context& ui, c_ui_element_composite_ext& child, uint32_t flag) override;
 
 private:

@@ -1,4 +1,4 @@
-// A panel that fades and slides as it opens and closes. It takes the pointer only while it's open.
+// A panel that fades and slides as it opens and closes. It only takes pointer input while open.
 #pragma once
 
 #include "ui/widgets/ui_element_composite_ext.h"
@@ -23,8 +23,8 @@ public:
     mm_vec2 get_content_offset() const override { return closed_offset * (1 - fade.value); }
     void set_visible(mm_ui_draw_context& ui, uint8_t new_opacity) override;
 
-    mm_vec2 closed_offset; // where it slides to
-    mm_vec2 backdrop_size; // to be set before init
+    mm_vec2 closed_offset; // Where the panel slides to when it closes.
+    mm_vec2 backdrop_size; // Set before init.
     bool is_backdrop_shown = false;
 
 protected:

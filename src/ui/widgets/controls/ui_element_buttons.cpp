@@ -5,7 +5,7 @@
 #include "ui/widgets/display/ui_element_pictures.h"
 #include "ui/widgets/ui_style.h"
 
-static void ask_for(mm_ui_draw_context& ui, uint32_t action)
+static void post_action(mm_ui_draw_context& ui, uint32_t action)
 {
     if (action != 0)
         ui.actions.push_back(action);
@@ -84,7 +84,7 @@ void c_ui_element_button::on_press(mm_ui_draw_context& ui, mm_vec2 point)
         return;
     if (listener)
         listener->on_child_clicked(ui, *this, 0);
-    ask_for(ui, press_action);
+    post_action(ui, press_action);
 }
 
 void c_ui_element_button::on_release(mm_ui_draw_context& ui, mm_vec2 point)
@@ -103,8 +103,8 @@ void c_ui_element_button::on_click(mm_ui_draw_context& ui)
     const bool is_second = double_click_updates_left != 0;
     double_click_updates_left = is_second ? 0 : double_click_updates;
     if (is_second)
-        ask_for(ui, double_action);
-    ask_for(ui, click_action);
+        post_action(ui, double_action);
+    post_action(ui, click_action);
     if (callback)
         callback(ui);
 }
@@ -128,7 +128,7 @@ void c_ui_element_button::hide_highlight()
         highlight->is_visible = false;
 }
 
-// ---- Round ones ----
+// ---- Point buttons ----
 
 c_ui_element_point_button::c_ui_element_point_button(mm_vec2 position, float size, e_ui_anchor anchor,
                                                      uint32_t click_action, const mm_string& icon_name)
@@ -176,7 +176,7 @@ mm_ui_element* c_ui_element_point_button::find_element_at(mm_vec2 point)
 
 mm_vec2 c_ui_element_point_button::get_edge_point(e_ui_side side) const
 {
-    constexpr float margin = 0.15f; // of its size: the sprite's disc doesn't reach the edges
+    constexpr float margin = 0.15f; // Fraction of the size; the sprite's disc doesn't reach the edges.
     return c_ui_element_button::get_edge_point(side) - get_direction(side) * (margin * size.x);
 }
 
@@ -190,7 +190,7 @@ void c_ui_element_drag_button::on_pointer_move(mm_ui_draw_context& ui, mm_vec2 p
         listener->on_child_drag(ui, *this, 0);
 }
 
-// ---- Rectangular ones ----
+// ---- Rectangle buttons ----
 
 c_ui_element_rectangle_button::c_ui_element_rectangle_button(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor,
                                                              uint32_t click_action, const c_button_colours& colours,

@@ -1,4 +1,4 @@
-// Buttons: each asks for an action when it's clicked, and tells its listener. An action of 0 is none.
+// Buttons. A click posts the button's action id (0 for none) and notifies its listener.
 #pragma once
 
 #include "foundation/string.h"
@@ -17,14 +17,14 @@ class c_ui_element_text;
 enum e_button_state : uint32_t
 {
     button_normal,
-    button_hover, // also while a controller has chosen it
+    button_hover, // Also while selected with a gamepad.
     button_pressed,
     button_state_count
 };
 
 using c_button_colours = std::array<mm_color8, button_state_count>;
 
-// How all of them behave.
+// The behavior shared by all buttons.
 class c_ui_element_button : public c_ui_element_composite_ext
 {
 public:
@@ -37,9 +37,10 @@ public:
 
     bool is_enabled() const { return enabled; }
     void set_enabled(mm_ui_draw_context& ui, bool is_now_enabled);
-    virtual void apply_colours(mm_ui_draw_context& ui) = 0; // those of its state; also after the owner changed them
+    // Applies the current state's colors; call after changing them.
+    virtual void apply_colours(mm_ui_draw_context& ui) = 0;
 
-    // A bubble that is shown while the pointer is over the button, in place of an earlier one. Returns its text.
+    // Sets or replaces the tooltip shown on hover. Returns its text element.
     c_ui_element_text& set_tooltip(mm_ui_draw_context& ui, const mm_string& text, mm_vec2 point, e_ui_side side,
                                    float text_width);
     c_ui_element_capsule_tooltip* get_tooltip() const { return tooltip; }
@@ -57,15 +58,15 @@ public:
     void show_highlight(mm_ui_draw_context& ui, e_ui_side side) override;
     void hide_highlight() override;
 
-    uint32_t click_action;                             // on a release over the button
-    uint32_t press_action = 0;                         // as soon as it's pressed
-    uint32_t double_action = 0;                        // before the click's, when that's the second in a short time
-    std::function<void(mm_ui_draw_context&)> callback; // after a click
+    uint32_t click_action;                             // Posted on a release over the button.
+    uint32_t press_action = 0;                         // Posted on press.
+    uint32_t double_action = 0;                        // Posted before click_action on a double click.
+    std::function<void(mm_ui_draw_context&)> callback; // Called after a click.
     bool is_navigable = true;
 
 protected:
     virtual void on_click(mm_ui_draw_context& ui);
-    virtual mm_vec2 get_edge_point(e_ui_side side) const; // to point at, from its upper left corner
+    virtual mm_vec2 get_edge_point(e_ui_side side) const; // Tooltip and highlight target, from the top left corner.
 
     e_button_state state = button_normal;
     uint8_t opacity = 255;
@@ -79,7 +80,7 @@ private:
     c_ui_element_highlight_arrow* highlight = nullptr;
 };
 
-// A disc with an icon, and a ring around it. It's dimmed while disabled.
+// A round icon button with an outline ring. It is dimmed while disabled.
 class c_ui_element_point_button : public c_ui_element_button
 {
 public:
@@ -106,7 +107,8 @@ private:
     c_ui_element_circle* outline = nullptr;
 };
 
-// Follows the pointer sideways while it's pressed. Its listener hears of that as a drag by 0, and keeps it in bounds.
+// A button that follows the pointer horizontally while pressed. It reports a drag with amount 0 to its listener, which
+// clamps the position.
 class c_ui_element_drag_button final : public c_ui_element_point_button
 {
 public:

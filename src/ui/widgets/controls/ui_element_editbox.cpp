@@ -42,7 +42,7 @@ void c_ui_element_editbox::unfocus(mm_ui_draw_context& ui)
         ui.set_hover(nullptr);
 }
 
-// ---- What is typed ----
+// ---- Input ----
 
 c_ui_element_editbox::editbox_content::editbox_content(c_ui_element_editbox& owner, const mm_string& text,
                                                        uint32_t action_id)
@@ -115,7 +115,7 @@ void c_ui_element_editbox::editbox_content::on_pointer_move(mm_ui_draw_context& 
         mm_ui_element_editbox::on_pointer_move(ui, point, moved, wheel_steps);
 }
 
-// ---- The colours of formulas ----
+// ---- Formula coloring ----
 
 static const char* get_style_mark(e_expression_token kind)
 {

@@ -1,5 +1,4 @@
-// The game's field of text: it takes only the characters that its owner allows, knows the clipboard and can colour
-// formulas.
+// The game's edit box: adds a character filter, clipboard shortcuts and formula coloring to the engine's.
 #pragma once
 
 #include "render/base/ui/ui_element_editbox_base.h"
@@ -17,10 +16,10 @@ public:
         bool handle_key(mm_ui_draw_context& ui, int32_t key, int32_t action) override;
         void on_pointer_move(mm_ui_draw_context& ui, mm_vec2 point, mm_vec2 moved, int32_t wheel_steps) override;
 
-        // With a line feed among them, and without an action, enter begins a new line.
+        // If this contains a line feed and there is no enter action, Enter inserts a line break.
         mm_string accepted_characters = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789 _";
 
-        // Styles 0 to 3 are then those of values, functions, brackets and all else, and operators.
+        // Formula coloring uses style 0 for values, 1 for functions, 2 for brackets and the rest, and 3 for operators.
         bool numeric_expression_colouring = false;
         bool logic_expression_colouring = false;
 
@@ -33,13 +32,13 @@ public:
         c_ui_element_editbox& owner;
     };
 
-    // The action is asked for when the player confirms the text.
+    // `action_id` is posted when the player confirms the text.
     c_ui_element_editbox(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, const mm_string& text, uint32_t action_id);
 
     const mm_string& get_text() const { return content->get_text(); }
     void set_text(mm_ui_draw_context& ui, const mm_string& text) { content->set_text(ui, text); }
     void set_text_colour(mm_ui_draw_context& ui, mm_color8 colour) { content->set_text_colour(ui, colour); }
-    void unfocus(mm_ui_draw_context& ui); // without any action
+    void unfocus(mm_ui_draw_context& ui); // Posts no action.
 
     void init(mm_ui_draw_context& ui) override;
     void set_visible(mm_ui_draw_context& ui, uint8_t opacity) override;

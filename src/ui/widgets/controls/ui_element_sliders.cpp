@@ -23,7 +23,7 @@ float c_slider_handle::get_position() const
 
 void c_slider_handle::set_position(float position)
 {
-    button->position.x = position > 0 ? std::min(position, 1.0f) * get_travel() : 0; // also when it's not a number
+    button->position.x = position > 0 ? std::min(position, 1.0f) * get_travel() : 0; // NaN gives 0.
 }
 
 float c_slider_handle::get_value(const c_slider_range& range) const
@@ -74,7 +74,7 @@ void c_ui_element_slider::set_visible(mm_ui_draw_context& ui, uint8_t opacity)
 
 void c_ui_element_slider::on_child_drag(mm_ui_draw_context& ui, c_ui_element_composite_ext& child, int32_t amount)
 {
-    handle.set_position(handle.get_position()); // back onto the track
+    handle.set_position(handle.get_position()); // Clamps the handle to the track.
     update_label(ui);
 }
 

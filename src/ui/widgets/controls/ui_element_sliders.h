@@ -1,4 +1,4 @@
-// Sliders: the place of a handle on its track stands for a number, which a bubble shows while the pointer is there.
+// Sliders. The handle's position selects a number, which a tooltip shows on hover.
 #pragma once
 
 #include "ui/widgets/controls/ui_element_buttons.h"
@@ -9,11 +9,11 @@ struct c_slider_range
 {
     float minimum = 0;
     float maximum = 1;
-    float step = 0;            // values are multiples of it, unless it's 0
-    mm_string format = "%.2f"; // printf's, for one number
+    float step = 0;            // Values snap to multiples of this; 0 disables snapping.
+    mm_string format = "%.2f"; // printf format for one float.
 };
 
-// As high as its slider, and a child of that.
+// A slider's handle: a drag button as high as the slider, with a value tooltip.
 class c_slider_handle
 {
 public:
@@ -40,7 +40,7 @@ public:
 
     float get_value() const { return handle.get_value(range); }
     void set_value(mm_ui_draw_context& ui, float value);
-    void update_label(mm_ui_draw_context& ui) { handle.update_label(ui, range); } // after the handle was placed
+    void update_label(mm_ui_draw_context& ui) { handle.update_label(ui, range); } // Call after moving the handle.
 
     void init(mm_ui_draw_context& ui) override;
     bool opens_navigation_entry() const override { return handle.button->is_navigation_target(); }
@@ -54,13 +54,13 @@ private:
     c_ui_element_capsule* track = nullptr;
 };
 
-// Two handles with a bar between them. They may pass each other.
+// A range slider with two handles, which may cross.
 class c_ui_element_slider_min_max final : public c_ui_element_composite_ext
 {
 public:
     c_ui_element_slider_min_max(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, const c_slider_range& range);
 
-    void update_labels(mm_ui_draw_context& ui); // and the bar, after a handle was placed
+    void update_labels(mm_ui_draw_context& ui); // Also updates the range bar; call after moving a handle.
 
     void init(mm_ui_draw_context& ui) override;
     void update(mm_ui_draw_context& ui) override;
@@ -70,7 +70,7 @@ public:
 
     c_slider_range range;
     c_slider_handle lower, upper;
-    bool are_labels_off = false; // they then keep what they say
+    bool are_labels_off = false; // Freezes the labels.
 
 private:
     c_ui_element_capsule* track = nullptr;

@@ -1,4 +1,4 @@
-// Buttons that are on or off, alone or in a group of which at most one is on.
+// Toggle buttons, alone or in a group of which at most one is on.
 #pragma once
 
 #include "ui/widgets/controls/ui_element_buttons.h"
@@ -16,17 +16,17 @@ private:
     bool toggled = false;
 };
 
-// It belongs to whoever builds the toggles, and outlives them.
+// Owned by whoever builds the toggles, and must outlive them.
 struct c_ui_element_toggle_group
 {
-    void select(c_ui_element_toggle_interface& member);                   // as a click on it does
-    void set_selected(c_ui_element_toggle_interface* member, bool is_on); // all others go off; null: all of them
+    void select(c_ui_element_toggle_interface& member);                   // Acts like a click on the member.
+    void set_selected(c_ui_element_toggle_interface* member, bool is_on); // Turns all others off; null turns all off.
 
     mm_ring_queue<c_ui_element_toggle_interface*> members;
-    bool is_always_one = false; // a click on the one that is on leaves it on
+    bool is_always_one = false; // Clicking the active member leaves it on.
 };
 
-// A bar slides into one of its edges while it's on. Only one with an action changes by a click.
+// A point button with an indicator bar that slides in while it is on. Clicks only toggle it if it has an action.
 class c_ui_element_point_button_toggle final : public c_ui_element_point_button, public c_ui_element_toggle_interface
 {
 public:

@@ -11,14 +11,14 @@ static constexpr mm_color8 warning_yellow = {255, 235, 0, 255}, warning_black = 
 static constexpr float warning_size = 0.1f;
 static constexpr mm_vec2 error_point = {0.05f, -0.0525f}, error_size = {0.6f, 0.1f};
 
-// From the middle of the screen.
+// Returns interface units from the screen center.
 static mm_vec2 project_to_interface(const mm_camera& camera, const mm_vec3d& position, float aspect)
 {
     const mm_vec2 point = camera.project_to_screen(position);
     return aspect > 1 ? mm_vec2{point.x * aspect, point.y} : mm_vec2{point.x, point.y / aspect};
 }
 
-// What lies beside the camera has no place on the screen, either.
+// Points beside or behind the camera have no screen position.
 static bool is_ahead(const mm_camera& camera, const mm_vec3d& position)
 {
     return vec3d_dot(vec3d_init_from_vec3(camera.forward), position - mat4d_get_translation(camera.transform)) > 0;

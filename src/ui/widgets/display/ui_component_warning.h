@@ -1,4 +1,4 @@
-// The sign over a vehicle's component that lacks an input, with a bubble that says which.
+// The warning icon over a vehicle component that lacks an input, with a tooltip that names it.
 #pragma once
 
 #include "foundation/math/vector.h"
@@ -11,19 +11,19 @@ class mm_camera;
 class mm_ui_element_composite;
 struct mm_ui_draw_context;
 
-// An editor keeps one for each component. Its elements are made when they're first needed, and belong to the container.
+// An editor keeps one per component. The elements are created on first use and owned by the container.
 class c_ui_component_warning
 {
 public:
-    // The container covers the screen. The position is the component's, in the world.
+    // Shows or hides the icon. The container must cover the screen; `position` is the component's world position.
     void update_warning_icon(mm_ui_draw_context& ui, mm_ui_element_composite& container,
                              const c_scene_vehicle_component_base& component, const mm_vec3d& position,
                              const mm_camera& camera, bool is_hovered, bool show);
 
-    // Asks the component what is wrong with it. One that has no icon yet, or never had anything to say, gets no bubble.
+    // Fetches the component's error text. The tooltip is only created once there is an icon and a message.
     void update_error_tooltip(mm_ui_draw_context& ui, const c_scene_vehicle_component_base& component);
 
-    void remove(mm_ui_draw_context& ui); // when the component goes before the container does
+    void remove(mm_ui_draw_context& ui); // Call if the component is deleted before the container.
 
 private:
     c_ui_element_icon* warning_icon = nullptr;

@@ -4,12 +4,12 @@
 #include "ui/widgets/containers/ui_element_clip_container.h"
 #include "ui/widgets/display/ui_element_shapes.h"
 
-static constexpr float bubble_margin = 0.0255f; // on both sides of the content together
+static constexpr float bubble_margin = 0.0255f; // Sum of the margins on both sides of the content.
 static constexpr float bubble_arrow_size = 0.04f;
 static constexpr float bubble_arrow_overlap = 0.01275f;
 static constexpr float bubble_slide = 0.1f;
 
-// By the side that the bubble is on.
+// Indexed by the tooltip's side.
 static constexpr struct
 {
     const char* sprite;
@@ -65,7 +65,7 @@ void c_ui_element_capsule_tooltip::update_layout(mm_ui_draw_context& ui)
         background->set_size(ui, content->size + mm_vec2{bubble_margin, bubble_margin});
     const mm_vec2 bubble = background->size;
 
-    // How far the bubble lies from the upper left corner: the arrow reaches a little into it.
+    // Offset the bubble from the top left corner so that the arrow overlaps it slightly.
     const float overlap = content ? bubble_arrow_overlap : 0;
     const bool is_arrow_first = side == e_ui_side::below || side == e_ui_side::right;
     const float inset = is_arrow_first ? bubble_arrow_size - overlap : overlap;
@@ -140,7 +140,7 @@ void c_ui_element_capsule_tooltip::update(mm_ui_draw_context& ui)
 {
     if (step < fade_steps)
     {
-        // It gathers pace in the first half and loses it in the second.
+        // Quadratic ease-in-out.
         const float t = static_cast<float>(++step) / fade_steps;
         const float part = t < 0.5f ? 2 * t * t : 1 - 2 * (1 - t) * (1 - t);
         current_opacity = static_cast<uint8_t>(std::lerp(opacity_blend.start, opacity_blend.end, part));

@@ -1,4 +1,4 @@
-// A speech bubble around any widget. It points at a place, and slides towards it as it fades in.
+// A speech-bubble tooltip around any widget. It points at an anchor point and slides towards it as it fades in.
 #pragma once
 
 #include "foundation/string.h"
@@ -12,7 +12,7 @@ class c_ui_element_capsule_tooltip : public c_ui_element_composite_ext
 public:
     static constexpr uint32_t fade_steps = 15;
 
-    // The point is counted from the parent's upper left corner. The colour's alpha is the opacity that it fades in to.
+    // `point` is relative to the parent's top left corner. The color's alpha is the opacity when fully shown.
     c_ui_element_capsule_tooltip(mm_vec2 point, mm_vec2 size, mm_color8 colour, e_ui_side side);
 
     template <class widget> widget& set_content(mm_ui_draw_context& ui, std::unique_ptr<widget> new_content)
@@ -22,20 +22,20 @@ public:
         update_layout(ui);
         return added;
     }
-    void update_layout(mm_ui_draw_context& ui); // after a change of the content's size
+    void update_layout(mm_ui_draw_context& ui); // Call after the content's size changes.
     void set_side(mm_ui_draw_context& ui, e_ui_side new_side);
     virtual void set_colour(mm_ui_draw_context& ui, mm_color8 new_colour);
 
     void show();
     void hide(bool immediately);
 
-    void init(mm_ui_draw_context& ui) override; // only the first call counts
+    void init(mm_ui_draw_context& ui) override; // Later calls do nothing.
     void update(mm_ui_draw_context& ui) override;
     void render(mm_ui_draw_context& ui, mm_vec2 origin) override;
     void render_overlay(mm_ui_draw_context& ui, mm_vec2 origin) override;
     void set_visible(mm_ui_draw_context& ui, uint8_t new_opacity) override;
 
-    bool is_overlay = true; // above all the rest; it's never clipped, either way
+    bool is_overlay = true; // Draw in the overlay pass. The tooltip is never clipped.
 
 private:
     struct blend
@@ -53,11 +53,11 @@ private:
     mm_color8 colour;
     e_ui_side side;
     const uint8_t shown_opacity;
-    uint8_t opacity = 255;       // as its owner wants it
-    uint8_t current_opacity = 0; // as far as it has faded in
+    uint8_t opacity = 255;       // Set by set_visible.
+    uint8_t current_opacity = 0; // Progress of the fade.
     float slide = 0;
     blend opacity_blend, slide_blend;
-    uint32_t step = fade_steps; // of the fade, which has then ended
+    uint32_t step = fade_steps; // The fade ends at fade_steps.
     bool is_shown = false;
     c_ui_element_rounded_rectangle* background = nullptr;
     mm_ui_element_image* arrow = nullptr;

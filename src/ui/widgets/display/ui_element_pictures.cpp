@@ -31,7 +31,7 @@ void c_ui_element_icon::set_colours(mm_color8 icon_colour, mm_color8 disc_colour
 
 void c_ui_element_icon::render(mm_ui_draw_context& ui, mm_vec2 origin)
 {
-    constexpr float sprite_part = 0.4f; // of the disc's size
+    constexpr float sprite_part = 0.4f; // Fraction of the disc's size.
     c_ui_element_shape::render(ui, origin);
     draw_picture(ui, origin + size * ((1 - sprite_part) / 2), size * sprite_part, picture);
 }
@@ -59,7 +59,7 @@ void c_ui_element_icon_rectangle::set_icon(mm_ui_draw_context& ui, const mm_stri
     if (name.empty())
         picture = {};
     else
-        ui.take_picture(name, picture);
+        ui.look_up_picture(name, picture);
 }
 
 void c_ui_element_icon_rectangle::render(mm_ui_draw_context& ui, mm_vec2 origin)
@@ -75,7 +75,7 @@ c_ui_element_loading_icon::c_ui_element_loading_icon(mm_vec2 position, float siz
 
 void c_ui_element_loading_icon::update(mm_ui_draw_context& ui)
 {
-    constexpr float turn = 0.15f; // radians an update
+    constexpr float turn = 0.15f; // Radians per update.
     angle = std::fmod(angle - turn, 2 * pi);
     c_ui_element_rotation_image::update(ui);
 }

@@ -1,10 +1,10 @@
-// Widgets that show a picture. The name of a sprite that the game's data lack leaves the picture as it was.
+// Icon and image widgets. Setting an unknown sprite name keeps the previous sprite.
 #pragma once
 
 #include "foundation/io/file_system.h"
 #include "ui/widgets/display/ui_element_shapes.h"
 
-// A small sprite on a disc; `colour` is the sprite's.
+// A small sprite on a disc; `colour` tints the sprite.
 class c_ui_element_icon final : public c_ui_element_shape
 {
 public:
@@ -12,7 +12,7 @@ public:
                       mm_color8 icon_colour, mm_color8 disc_colour, e_circle_style disc_style);
 
     void set_colours(mm_color8 icon_colour, mm_color8 disc_colour);
-    void set_icon(mm_ui_draw_context& ui, const mm_string& name) { ui.take_picture(name, picture); }
+    void set_icon(mm_ui_draw_context& ui, const mm_string& name) { ui.look_up_picture(name, picture); }
 
     void init(mm_ui_draw_context& ui) override;
     void render(mm_ui_draw_context& ui, mm_vec2 origin) override;
@@ -27,7 +27,7 @@ private:
     c_ui_element_circle* disc = nullptr;
 };
 
-// A sprite over all of its rectangle.
+// A sprite stretched over the element's rectangle.
 class c_ui_element_icon_rectangle : public c_ui_element_shape
 {
 public:
@@ -46,7 +46,7 @@ private:
     const mm_string first_icon_name;
 };
 
-// A sprite turned about its centre. It stays visible at an opacity of 0, so that it goes on being updated.
+// A sprite rotated about its center. It stays visible at opacity 0, so it keeps being updated.
 class c_ui_element_rotation_image : public c_ui_element_icon_rectangle
 {
 public:
@@ -55,10 +55,10 @@ public:
     void render(mm_ui_draw_context& ui, mm_vec2 origin) override { draw_picture(ui, origin, size, picture, angle); }
     void set_visible(mm_ui_draw_context& ui, uint8_t new_opacity) override { opacity = new_opacity; }
 
-    float angle = 0; // radians, against the clock
+    float angle = 0; // Counterclockwise, in radians.
 };
 
-// Spins while something is awaited.
+// A loading spinner.
 class c_ui_element_loading_icon final : public c_ui_element_rotation_image
 {
 public:
@@ -74,11 +74,11 @@ struct c_ui_image_file
     mm_string path; // of a PNG file
 };
 
-// A whole texture: what its owner gives it, or else a thumbnail from a file, or else the picture for files without one.
+// A whole texture: one supplied by the owner, else a thumbnail file, else the placeholder.
 class c_ui_element_image final : public c_ui_element_shape
 {
 public:
-    static constexpr uint32_t thumbnail_size = 512; // pixels; a file of another size isn't shown
+    static constexpr uint32_t thumbnail_size = 512; // Pixels; files of other sizes show the placeholder.
 
     c_ui_element_image(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, mm_color8 colour,
                        const c_ui_image_file& file = {});
@@ -87,10 +87,11 @@ public:
     void release(mm_ui_draw_context& ui) override;
     void render(mm_ui_draw_context& ui, mm_vec2 origin) override;
 
-    // The owner's. The first of them that there is gets drawn.
+    // Sources supplied by the owner. The first one that is set is drawn.
     const mm_resource_target* target = nullptr;
     const mm_resource_texture* external_texture = nullptr;
-    mm_resource_target* const* target_holder = nullptr; // where the owner keeps a target that changes
+    // Points to the owner's pointer, for a target that gets replaced.
+    mm_resource_target* const* target_holder = nullptr;
 
 private:
     mm_resource_texture* load_thumbnail(mm_ui_draw_context& ui) const;

@@ -34,7 +34,7 @@ c_ui_element_circle::c_ui_element_circle(mm_vec2 position, float size, e_ui_anch
 void c_ui_element_circle::init(mm_ui_draw_context& ui)
 {
     if (style != e_circle_style::none)
-        ui.take_picture(style == e_circle_style::outline ? outline_sprite : filled_sprite, picture);
+        ui.look_up_picture(style == e_circle_style::outline ? outline_sprite : filled_sprite, picture);
     const float centre = (picture.uv_min.x + picture.uv_max.x) / 2;
     if (half == e_circle_half::left)
         picture.uv_max.x = centre;
@@ -58,8 +58,8 @@ c_ui_element_stretched_sprite::c_ui_element_stretched_sprite(mm_vec2 position, m
 
 void c_ui_element_stretched_sprite::init(mm_ui_draw_context& ui)
 {
-    ui.take_picture(sprite_name, picture);
-    set_size(ui, size); // within the limits of its kind
+    ui.look_up_picture(sprite_name, picture);
+    set_size(ui, size); // Applies the subclass's minimum size.
 }
 
 void c_ui_element_stretched_sprite::render(mm_ui_draw_context& ui, mm_vec2 origin)
@@ -108,7 +108,7 @@ c_ui_element_background::c_ui_element_background(mm_vec2 position, mm_vec2 size,
 void c_ui_element_background::set_shown(bool shown)
 {
     is_shown = shown;
-    is_visible |= shown; // or it wouldn't be updated
+    is_visible |= shown; // Invisible elements aren't updated.
 }
 
 void c_ui_element_background::init(mm_ui_draw_context& ui)

@@ -1,4 +1,4 @@
-// The rectangles, discs and capsules that widgets are drawn from. None but the background takes the pointer.
+// The rectangles, discs and capsules that widgets are drawn from. Only the background takes pointer input.
 #pragma once
 
 #include "render/base/ui/ui_draw_context.h"
@@ -7,7 +7,7 @@
 inline constexpr const char* filled_sprite = "main_ui_circle";
 inline constexpr const char* outline_sprite = "main_ui_circle_outline";
 
-// Something of one colour. An opacity of 0 hides it.
+// Base of the single-color shapes. An opacity of 0 hides the shape.
 class c_ui_element_shape : public c_ui_element_composite_ext
 {
 public:
@@ -22,7 +22,7 @@ public:
     mm_color8 colour;
 
 protected:
-    // Nothing when the picture has no texture: the game's data lack its sprite.
+    // Draws nothing if the sprite is missing.
     void draw_picture(mm_ui_draw_context& ui, mm_vec2 corner, mm_vec2 extent, const mm_ui_picture& picture,
                       float angle = 0) const;
 
@@ -66,7 +66,7 @@ private:
     mm_ui_picture picture;
 };
 
-// A sprite cut along its centre lines and pulled apart: its quarters are the corners, and the lines fill the rest.
+// A nine-slice sprite: its quarters form the corners, and its center lines are stretched over the rest.
 class c_ui_element_stretched_sprite : public c_ui_element_shape
 {
 public:
@@ -83,27 +83,27 @@ private:
     mm_ui_picture picture;
 };
 
-// Never narrower than it's high.
+// A horizontal capsule, at least as wide as it is high.
 class c_ui_element_capsule final : public c_ui_element_stretched_sprite
 {
 public:
     using c_ui_element_stretched_sprite::c_ui_element_stretched_sprite;
 
     void set_width(float width) { size.x = std::max(width, size.y); }
-    void set_height(float height) { size.y = height; } // the width follows with its next change
+    void set_height(float height) { size.y = height; } // Doesn't adjust the width.
     void set_size(mm_ui_draw_context& ui, mm_vec2 new_size) override;
 
 private:
     float get_radius() const override { return size.y / 2; }
 };
 
-// Never lower than it's wide.
+// A vertical capsule, at least as high as it is wide.
 class c_ui_element_capsule_vertical final : public c_ui_element_stretched_sprite
 {
 public:
     using c_ui_element_stretched_sprite::c_ui_element_stretched_sprite;
 
-    void set_width(float width) { size.x = width; } // the height follows with its next change
+    void set_width(float width) { size.x = width; } // Doesn't adjust the height.
     void set_height(float height) { size.y = std::max(height, size.x); }
     void set_size(mm_ui_draw_context& ui, mm_vec2 new_size) override;
 
@@ -124,7 +124,7 @@ private:
     float get_radius() const override { return min_size / 2; }
 };
 
-// A panel that fades in and out at an even pace, and keeps the pointer from all below it.
+// A panel that fades in and out linearly and blocks pointer input to the elements below it.
 class c_ui_element_background final : public c_ui_element_composite_ext
 {
 public:
@@ -132,7 +132,7 @@ public:
 
     c_ui_element_background(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, mm_color8 colour, bool is_shown);
 
-    void set_shown(bool shown); // it begins to fade that way
+    void set_shown(bool shown); // Starts fading in or out.
 
     void init(mm_ui_draw_context& ui) override;
     void update(mm_ui_draw_context& ui) override;

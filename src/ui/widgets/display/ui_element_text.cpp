@@ -8,8 +8,8 @@ c_ui_element_text::c_ui_element_text(mm_vec2 position, mm_vec2 size, e_ui_anchor
 {
 }
 
-// Lines keep the width that they were last wrapped at when only the element's size changes.
-void c_ui_element_text::take_box(mm_ui_draw_context& ui)
+// Copies the layout parameters to the geometry. Resizing alone doesn't call this, so lines keep their wrap width.
+void c_ui_element_text::copy_layout_parameters(mm_ui_draw_context& ui)
 {
     geometry.font = ui.primary_font.get();
     geometry.alignment = look.alignment;
@@ -20,7 +20,7 @@ void c_ui_element_text::take_box(mm_ui_draw_context& ui)
 
 void c_ui_element_text::init(mm_ui_draw_context& ui)
 {
-    take_box(ui);
+    copy_layout_parameters(ui);
     update_layout(ui);
 }
 
@@ -31,7 +31,7 @@ void c_ui_element_text::update_layout(mm_ui_draw_context& ui)
     if (!look.fits_height)
         return;
     size.y = geometry.total_height;
-    take_box(ui);
+    copy_layout_parameters(ui);
     geometry.set_text(ui.resource_manager, text);
 }
 

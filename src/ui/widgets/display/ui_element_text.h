@@ -1,4 +1,4 @@
-// A text in the interface. It may hold the marks that the text layout knows.
+// The text widget. Its string may contain style tags such as "<1>".
 #pragma once
 
 #include "render/base/ui/text_geometry.h"
@@ -7,7 +7,7 @@
 struct c_ui_text_look
 {
     mm_color8 colour = {255, 255, 255, 255};
-    float scale = 1; // interface units a pixel of the font
+    float scale = 1; // Interface units per font pixel.
     float line_spacing = 1;
     e_ui_anchor alignment = e_ui_anchor::left;
     bool fits_height = false; // the element becomes as high as its text
@@ -19,14 +19,14 @@ public:
     c_ui_element_text(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, const mm_string& text,
                       const c_ui_text_look& look);
 
-    // Each does nothing when nothing changes.
+    // The setters do nothing if the value is unchanged.
     void set_text(mm_ui_draw_context& ui, const mm_string& new_text);
     void set_colour(mm_ui_draw_context& ui, mm_color8 colour);
 
     float get_text_width() const { return geometry.widest_line; }
 
-    void update_layout(mm_ui_draw_context& ui);         // after a change of the text or the look
-    void update_vertex_colours(mm_ui_draw_context& ui); // after a change of the colour alone; marks lose theirs
+    void update_layout(mm_ui_draw_context& ui);         // Call after changing `text` or `look`.
+    void update_vertex_colours(mm_ui_draw_context& ui); // Call after changing only the color; overrides style tags.
 
     void init(mm_ui_draw_context& ui) override;
     void release(mm_ui_draw_context& ui) override;
@@ -38,7 +38,7 @@ public:
     c_ui_text_look look;
 
 private:
-    void take_box(mm_ui_draw_context& ui);
+    void copy_layout_parameters(mm_ui_draw_context& ui);
 
     uint8_t opacity = 255;
     mm_text_geometry geometry;

@@ -43,7 +43,7 @@ void c_ui_element_text_icon::set_size(mm_ui_draw_context& ui, mm_vec2 new_size)
     capsule->set_size(ui, size);
     const float side = icon_scale * icon_part * size.y;
     icon->set_size(ui, {side, side});
-    icon->position.x = (size.y - side) / 2; // in the middle of the capsule's round end
+    icon->position.x = (size.y - side) / 2; // Centered in the capsule's round end.
     label->position.x = size.y;
     label->set_size(ui, get_label_size());
 }
@@ -65,7 +65,7 @@ c_ui_element_text_icon_button::c_ui_element_text_icon_button(mm_vec2 position, m
 
 void c_ui_element_text_icon_button::init(mm_ui_draw_context& ui)
 {
-    constexpr float icon_scale = 1.5f; // it has no disc to fit into
+    constexpr float icon_scale = 1.5f; // Larger, since there is no disc around it.
     constexpr e_ui_anchor corner = e_ui_anchor::top_left;
     text_icon = &add<c_ui_element_text_icon>(ui, {}, size, corner, icon_name, text, e_circle_style::none,
                                              ui_look::plain(e_ui_anchor::left));

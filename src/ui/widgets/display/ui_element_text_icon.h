@@ -1,4 +1,4 @@
-// A capsule with an icon at its left end and a text beside that: as a label, and as a button.
+// A capsule with an icon and a text, as a label and as a button.
 #pragma once
 
 #include "ui/widgets/display/ui_element_pictures.h"
@@ -12,7 +12,7 @@ public:
     c_ui_element_text_icon(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, const mm_string& icon_name,
                            const mm_string& text, e_circle_style style, const c_ui_text_look& look);
 
-    // An icon on a filled disc is cut out of it, in the background's colour.
+    // With a filled disc, the icon is drawn in the background color.
     void set_colours(mm_color8 background, mm_color8 foreground);
     void set_icon_scale(mm_ui_draw_context& ui, float scale);
     void set_text(mm_ui_draw_context& ui, const mm_string& text) { label->set_text(ui, text); }
@@ -53,5 +53,5 @@ private:
     const uint32_t action_id;
     c_ui_element_text_icon* text_icon = nullptr;
     c_ui_element_capsule* outline = nullptr;
-    c_ui_element_rectangle_button* hit_button = nullptr; // unseen, above the others
+    c_ui_element_rectangle_button* hit_button = nullptr; // Transparent, above the other children.
 };

@@ -22,7 +22,7 @@ static uint32_t count(const mm_resource_list& list)
     return found;
 }
 
-TEST(deferred_resources, carries_out_requests_in_their_order)
+TEST(deferred_resources, executes_requests_in_order)
 {
     c_resource_manager_deferred deferred;
     mm_resource_manager resources;
@@ -53,7 +53,7 @@ TEST(deferred_resources, carries_out_requests_in_their_order)
     EXPECT_EQ(count(resources.geometries), 1u);
 }
 
-TEST(deferred_resources, lets_go_of_ended_objects_whatever_is_discarded)
+TEST(deferred_resources, discard_keeps_destroy_requests)
 {
     for (const bool is_server : {true, false})
     {
@@ -76,7 +76,7 @@ TEST(deferred_resources, lets_go_of_ended_objects_whatever_is_discarded)
     g_is_dedicated_server = false;
 }
 
-TEST(deferred_resources, makes_nothing_for_an_object_that_another_manager_has_ended)
+TEST(deferred_resources, skips_create_after_destroy_by_another_manager)
 {
     c_resource_manager_deferred asked_first, flushed_first;
     mm_resource_manager resources;
@@ -88,7 +88,7 @@ TEST(deferred_resources, makes_nothing_for_an_object_that_another_manager_has_en
     EXPECT_EQ(count(resources.geometries), 0u);
 }
 
-TEST(deferred_resources, keeps_the_pixels_of_a_texture_that_waits)
+TEST(deferred_resources, updates_apply_to_a_pending_texture)
 {
     c_resource_manager_deferred deferred;
     mm_resource_manager resources;
@@ -156,7 +156,7 @@ private:
     test_folder folder;
 };
 
-TEST_F(deferred_resource_files, a_mesh_is_read_once_and_goes_with_its_last_user)
+TEST_F(deferred_resource_files, mesh_is_read_once_and_freed_with_its_last_user)
 {
     write_mesh("tree.mesh", {{0, 3, 0}, {2, 3, 0}});
     c_resource_manager_deferred partner;
@@ -186,7 +186,7 @@ TEST_F(deferred_resource_files, a_mesh_is_read_once_and_goes_with_its_last_user)
     EXPECT_FALSE(first->loaded) << "it's read again, and gone";
 }
 
-TEST_F(deferred_resource_files, pieces_of_a_mesh_that_name_what_is_missing_stay_empty)
+TEST_F(deferred_resource_files, submeshes_with_invalid_ranges_stay_empty)
 {
     write_mesh("bad.mesh", {{0, 3, 2}, {3, 3, 0}, {0xFFFFFFFF, 2, 0}, {5, 0, 1}, {0, 3, 0}});
     mm_shared_ptr<c_resource_mesh> mesh;
@@ -197,9 +197,9 @@ TEST_F(deferred_resource_files, pieces_of_a_mesh_that_name_what_is_missing_stay_
     EXPECT_EQ(filled, "---xx");
 }
 
-TEST(mesh_file, believes_no_count_whose_bytes_are_missing)
+TEST(mesh_file, rejects_counts_beyond_the_file)
 {
-    for (const uint32_t index_count : {3u, 0x8000'0001u}) // the bytes of the second are 2 in 32 bits
+    for (const uint32_t index_count : {3u, 0x8000'0001u}) // The second count's byte size wraps to 2 in 32 bits.
     {
         mm_buffer bytes;
         bytes.resize(16);

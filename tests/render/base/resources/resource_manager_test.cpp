@@ -7,7 +7,7 @@
 #include "render/base/resources/resource_target.h"
 #include "render/base/resources/resource_texture.h"
 
-TEST(resource_manager, shares_a_file_that_is_used_in_the_same_way)
+TEST(resource_manager, shares_textures_with_equal_path_and_modes)
 {
     mm_resource_manager resources;
     const auto request = [&](const char* path, e_texture_wrap wrap)
@@ -21,7 +21,7 @@ TEST(resource_manager, shares_a_file_that_is_used_in_the_same_way)
     EXPECT_EQ(request("sand.txtr", e_texture_wrap::repeat), sand);
 }
 
-// With software rendering: the sanitizers would report its libraries.
+// Named _slow so that the sanitizers skip it: they would report leaks in Mesa.
 class resource_manager_slow : public testing::Test
 {
 protected:

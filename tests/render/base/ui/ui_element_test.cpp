@@ -24,7 +24,7 @@ struct solid_element final : mm_ui_element_composite
     }
 };
 
-TEST(ui_element, lies_at_its_anchor)
+TEST(ui_element, is_placed_at_its_anchor)
 {
     interface_tree tree;
     const struct
@@ -64,7 +64,7 @@ TEST(ui_element, gives_the_pointer_to_the_topmost_visible_child)
     EXPECT_EQ(tree.ui.hover_element, nullptr);
     EXPECT_EQ(tree.ui.focus_element, nullptr);
     ASSERT_EQ(tree.root.get_children().size(), 2u);
-    EXPECT_EQ(tree.root.get_children()[0].get(), c); // the topmost took the free place
+    EXPECT_EQ(tree.root.get_children()[0].get(), c); // The topmost child moved into the gap.
 }
 
 TEST(text_geometry, places_characters_around_the_centre_of_the_box)
@@ -77,7 +77,7 @@ TEST(text_geometry, places_characters_around_the_centre_of_the_box)
     text.font = &font;
     text.scale = 0.125f;
     text.box = {10, 6};
-    // Where the lower left corners of the first character of the first line and of the last one are.
+    // The bottom left corners of the first glyph of the first and the last line.
     const struct
     {
         e_ui_anchor alignment;
@@ -98,7 +98,7 @@ TEST(text_geometry, places_characters_around_the_centre_of_the_box)
     EXPECT_EQ(text.total_height, 2);
     EXPECT_EQ(text.widest_line, 2);
 
-    // Sixteen-bit indices can't reach further.
+    // The glyph count is limited by 16-bit indices.
     EXPECT_EQ(text.build_vertices(mm_string(std::string(20000, 'a'))).vertex_count, 65536u);
 
     mm_resource_manager resources;

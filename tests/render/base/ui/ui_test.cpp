@@ -17,15 +17,15 @@ struct button_element final : mm_ui_element
     void on_press(mm_ui_draw_context& ui, mm_vec2 point) override
     {
         pressed_at = point;
-        heard += "press ";
+        calls += "press ";
         if (closes_on_press)
             parent->remove_child(ui, *this);
     }
-    void on_release(mm_ui_draw_context& ui, mm_vec2 point) override { heard += "release "; }
-    void on_select_end(mm_ui_draw_context& ui) override { heard += "end "; }
+    void on_release(mm_ui_draw_context& ui, mm_vec2 point) override { calls += "release "; }
+    void on_select_end(mm_ui_draw_context& ui) override { calls += "end "; }
 
     mm_vec2 pressed_at;
-    std::string heard;
+    std::string calls;
     bool closes_on_press = false;
 };
 
@@ -66,13 +66,13 @@ TEST(ui, gives_press_and_release_to_the_element_that_was_pressed)
         EXPECT_TRUE(root.ui.handle_mouse_move(above, {}, 0)); // a drag
         EXPECT_FALSE(b.is_hovered);
         EXPECT_TRUE(root.ui.handle_mouse_button(above, 0, 0));
-        EXPECT_EQ(a.heard, "press release ");
+        EXPECT_EQ(a.calls, "press release ");
         EXPECT_FALSE(a.is_hovered);
         root.ui.handle_mouse_move(above, {}, 0);
         EXPECT_TRUE(root.ui.handle_mouse_button(above, 0, 1));
-        EXPECT_EQ(a.heard, "press release end ");
-        EXPECT_EQ(b.heard, "press ");
-        EXPECT_FALSE(root.ui.handle_mouse_button(above, 1, 1)); // another button ends the choice
+        EXPECT_EQ(a.calls, "press release end ");
+        EXPECT_EQ(b.calls, "press ");
+        EXPECT_FALSE(root.ui.handle_mouse_button(above, 1, 1)); // Another mouse button clears the focus.
         EXPECT_EQ(root.ui.context.focus_element, nullptr);
     }
 }
@@ -88,7 +88,7 @@ TEST(ui, forgets_a_button_that_closes_itself)
     EXPECT_FALSE(root.ui.handle_mouse_button({0, 0}, 0, 0));
 }
 
-TEST(ui, steps_with_the_stick_once_a_deflection)
+TEST(ui, stick_steps_once_per_deflection)
 {
     interface_root root(2);
     button_element &middle = root.add_button({0, 0}), &up = root.add_button({0, 0.5f});
@@ -113,12 +113,12 @@ TEST(ui, steps_with_the_stick_once_a_deflection)
         EXPECT_EQ(root.ui.context.hover_element, chosen) << "held";
     }
 
-    // With the next update a controller has something to choose from.
+    // The next update gives gamepad navigation a hover element.
     root.ui.context.hover_element = nullptr;
     root.ui.update(100);
     EXPECT_EQ(root.ui.context.hover_element, &middle);
     EXPECT_TRUE(root.ui.handle_gamepad_buttons(ui_gamepad_select, 0, 0, 1));
     EXPECT_TRUE(root.ui.handle_gamepad_buttons(ui_gamepad_select, 0, 0, 0));
-    EXPECT_EQ(middle.heard, "press release ");
+    EXPECT_EQ(middle.calls, "press release ");
     EXPECT_FALSE(root.ui.handle_gamepad_buttons(ui_gamepad_back, 0, 1, 1));
 }

@@ -33,7 +33,7 @@ TEST_F(controls, buttons_act_on_a_release_over_them)
         press();
         EXPECT_EQ(draw().at(0).colour, ui_colour::orange);
         move_pointer({0.5f, 0});
-        let_go();
+        release_press();
         EXPECT_EQ(draw().at(0).colour, ui_colour::blue);
         EXPECT_EQ(take_actions(), action_list{2});
         move_pointer({});
@@ -59,7 +59,7 @@ TEST_F(controls, buttons_act_on_a_release_over_them)
     }
 }
 
-TEST_F(controls, a_button_explains_itself_while_the_pointer_is_over_it)
+TEST_F(controls, button_shows_tooltip_on_hover)
 {
     auto& button = page->add<c_ui_element_point_button>(ui, {}, 0.14f, centre, 1u, "tick");
     button.set_tooltip(ui, "Confirm", e_ui_side::below);
@@ -86,7 +86,7 @@ TEST_F(controls, a_highlight_points_at_its_button_from_outside)
         const mm_vec2 away = get_direction(side);
         for (const mm_ui_drawing& arrow : std::span(ui.drawings).subspan(1))
         {
-            const float way_left = 1 - static_cast<float>(arrow.colour.a) / 255; // they brighten as they come near
+            const float way_left = 1 - static_cast<float>(arrow.colour.a) / 255; // Arrows fade in as they approach.
             const mm_vec2 middle = arrow.position + arrow.size * 0.5f;
             EXPECT_NEAR(middle.x * away.x + middle.y * away.y, 0.325f + 0.21f * way_left, 1e-3f);
             EXPECT_TRUE(is_at({-std::sin(arrow.angle), std::cos(arrow.angle)}, -away));
@@ -147,14 +147,14 @@ TEST_F(controls, a_slider_snaps_and_stops_at_its_ends)
             page->add<c_ui_element_named_slider>(ui, {}, {1.1f, 0.2f}, centre, "Fog", c_slider_range{0, 1, step});
         c_ui_element_slider& slider = *named.slider;
         point_at(*slider.handle.button);
-        move_pointer({0.01f, 0}); // it isn't pressed
+        move_pointer({0.01f, 0}); // Without a press, this moves nothing.
         press();
         move_pointer({dragged, 0.3f});
         wait(20);
         EXPECT_NEAR(slider.get_value(), value, 1e-5f);
         EXPECT_EQ(find_visible<c_ui_element_text>(slider).at(0)->text, label);
         EXPECT_NEAR(slider.handle.button->position.x, std::clamp(dragged, 0.0f, 1.0f), 1e-5f);
-        let_go();
+        release_press();
         slider.set_value(ui, 7);
         EXPECT_EQ(slider.handle.get_position(), 1);
         page->remove_child(ui, named);

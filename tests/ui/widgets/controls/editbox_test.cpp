@@ -7,7 +7,7 @@
 
 struct edit_box : widgets_on_screen
 {
-    // The caret is behind the text then.
+    // Sets the text and focuses the box, with the caret at the end.
     void begin_with(const mm_string& text)
     {
         box.set_text(ui, "-");
@@ -99,7 +99,7 @@ TEST_F(edit_box, is_selected_with_the_pointer)
     EXPECT_EQ(box.content->get_selected_text(), "cde");
     move_pointer({0.1f, 0});
     EXPECT_EQ(box.content->get_selected_text(), "fg");
-    let_go();
+    release_press();
     EXPECT_TRUE(is_at(draw().at(1).position, {0.02f, -0.0425f}));
     EXPECT_NEAR(ui.drawings[1].size.x, 0.04f, 1e-5f);
 

@@ -26,7 +26,7 @@ struct component_warning : widgets_on_screen
         camera.update(platform.aspect_ratio);
     }
 
-    // As an editor does in each frame.
+    // Runs 20 frames as an editor would.
     void look()
     {
         for (int frame = 0; frame < 20; ++frame)
@@ -52,7 +52,7 @@ struct component_warning : widgets_on_screen
 
 } // namespace
 
-TEST_F(component_warning, stands_over_its_component_on_any_screen)
+TEST_F(component_warning, follows_its_component_at_any_aspect_ratio)
 {
     for (const auto& [aspect, place] : {std::pair{2.0f, mm_vec2{1.5f, -0.5f}}, {0.5f, mm_vec2{3, -1}}})
     {
@@ -66,7 +66,7 @@ TEST_F(component_warning, stands_over_its_component_on_any_screen)
     EXPECT_TRUE(draw().empty());
 }
 
-TEST_F(component_warning, says_what_is_missing_while_the_pointer_is_there)
+TEST_F(component_warning, shows_error_text_on_hover)
 {
     look();
     EXPECT_EQ(get_message(), "");
@@ -81,7 +81,7 @@ TEST_F(component_warning, says_what_is_missing_while_the_pointer_is_there)
     EXPECT_EQ(get_message(), "");
 }
 
-TEST_F(component_warning, goes_when_it_is_not_wanted_or_out_of_sight)
+TEST_F(component_warning, hides_when_disabled_or_behind_the_camera)
 {
     const std::function<void()> reasons[] = {[&] { show = false; }, [&] { component.complaint = ""; },
                                              [&] { position.z = -4; }, [&] { position = {}; }};
