@@ -1,4 +1,4 @@
-// The values that logic links carry beside on/off signals and numbers.
+// The composite, video and audio values that logic links carry.
 #pragma once
 
 #include "foundation/math/vector.h"
@@ -6,8 +6,8 @@
 
 #include <vector>
 
-// 32 on/off channels and 32 numbers. Scripts pack data into the numbers, so every bit of them travels; who steers by
-// one reads it through get_number.
+// 32 on/off channels and 32 number channels. Scripts pack data into the numbers, so links copy them bit for bit. A
+// component that uses one as a control input must read it with get_number.
 struct c_vehicle_logic_data_composite
 {
     static constexpr uint32_t channel_count = 32;
@@ -15,16 +15,16 @@ struct c_vehicle_logic_data_composite
     uint32_t mask = 0; // bit n is on/off channel n + 1
     float channels[channel_count] = {};
 
-    // Channels from 0; beyond the last one all is off and 0, and nothing is written.
+    // Channels are indexed from 0. An out-of-range channel reads as off or 0 and ignores writes.
     bool get_bool(uint32_t channel) const { return channel < channel_count && mask >> channel & 1; }
     void set_bool(uint32_t channel, bool on);
-    float get_number(uint32_t channel) const; // 0 in place of what isn't finite
+    float get_number(uint32_t channel) const; // returns 0 for a non-finite value
 
     void serialize(mm_archive& archive);
     bool operator==(const c_vehicle_logic_data_composite&) const = default;
 };
 
-// A picture, and the scripts that draw onto it.
+// A video signal: a camera image and the scripts that draw on top of it.
 struct c_vehicle_logic_data_video
 {
     static constexpr uint32_t max_draw_sources = 32;
@@ -32,12 +32,12 @@ struct c_vehicle_logic_data_video
     struct c_draw_source
     {
         uint32_t tag = 0;
-        uint32_t script = 0; // its number in this process, never used again: it can outlive the script
+        uint32_t script = 0; // unique in this process and never reused, so it may outlive the script
 
         bool operator==(const c_draw_source&) const = default;
     };
 
-    // What the renderer needs to find the picture; logic only hands it on.
+    // Identifies the camera for the renderer. Logic components only pass it on.
     uint32_t picture_source[2] = {};
     uint64_t picture_source_object = 0;
     uint32_t picture_source_flags = 0;
@@ -45,26 +45,26 @@ struct c_vehicle_logic_data_video
     float signal = 0; // strength, 0 to 1
     c_draw_source draw_sources[max_draw_sources];
     uint32_t draw_source_count = 0;
-    bool draw_sources_full = false; // from there on no script joins the list
+    bool draw_sources_full = false; // once set, no more scripts are added
     bool via_radio = false;
 
-    // Marks the picture as full when the script is on it already or the list has no room.
+    // Appends a script. Sets draw_sources_full instead if the script is already listed or the list is full.
     void add_draw_source(uint32_t tag, uint32_t script);
 
     bool operator==(const c_vehicle_logic_data_video&) const = default;
 };
 
-// Voices, as the peers that speak them.
+// An audio signal, represented by the ids of the peers whose voices it carries.
 struct c_vehicle_logic_data_audio
 {
     std::vector<uint32_t> samples; // ids of the speaking peers
-    mm_vec3d source_position;      // in the world
+    mm_vec3d source_position;      // world space
     float volume = 0;
 
     bool operator==(const c_vehicle_logic_data_audio&) const = default;
 };
 
-// The kind of link that carries a C++ type.
+// The link type that carries a C++ type.
 template <class T> inline constexpr e_logic_node_type logic_node_type_of = e_logic_node_type::power;
 template <> inline constexpr e_logic_node_type logic_node_type_of<bool> = e_logic_node_type::on_off;
 template <> inline constexpr e_logic_node_type logic_node_type_of<float> = e_logic_node_type::number;
@@ -79,7 +79,7 @@ template <class T>
 concept mm_logic_value = logic_node_type_of<T>
 != e_logic_node_type::power;
 
-// In the element at hand: pictures and voices aren't kept.
+// Serializes a link value in the current element. Video and audio values are not saved.
 template <mm_logic_value T, class archive_type>
 void serialize_logic_value(archive_type& archive, const char* name, T& value)
 {

@@ -7,7 +7,7 @@
 
 namespace
 {
-// By e_logic_node_type.
+// Indexed by e_logic_node_type.
 struct
 {
     uint32_t name; // text id

@@ -1,4 +1,4 @@
-// The points at which components are joined to each other, and the kinds of link that join them.
+// Logic nodes, the points at which links attach to a component, and the link types.
 #pragma once
 
 #include "foundation/math/vector.h"
@@ -10,7 +10,7 @@ enum class e_logic_node_type : uint32_t
 {
     on_off = 0,
     number = 1,
-    power = 2, // this and the next two join networks, in which no direction counts
+    power = 2, // power, fluid and electric nodes form undirected networks
     fluid = 3,
     electric = 4,
     composite = 5,
@@ -29,8 +29,8 @@ struct c_logic_node_definition
 {
     mm_string label = "logic node";
     mm_string description;
-    mm_vec3i position;        // the voxel, counted from the component's own
-    uint32_t orientation = 0; // where it faces: +x, -x, +y, -y, +z, -z
+    mm_vec3i position;        // voxel, relative to the component
+    uint32_t orientation = 0; // 0 to 5: +x, -x, +y, -y, +z, -z
     e_logic_node_mode mode = e_logic_node_mode::output;
     e_logic_node_type type = e_logic_node_type::on_off;
     uint32_t flags = 0;
@@ -42,11 +42,11 @@ struct c_logic_node_definition
 
 template <> inline constexpr bool mm_is_relocatable<c_logic_node_definition> = true;
 
-/// What players read about the node with this index of a component's definition.
+// Return the localized label and description of a definition's node.
 mm_string get_localised_label(const mm_string& definition_name, uint32_t node_index);
 mm_string get_localised_description(const mm_string& definition_name, uint32_t node_index);
 
-/// Of links and nodes. For what isn't a type: empty, opaque black, the width of most.
+// Display properties of a link type. An unknown type has an empty name, opaque black and the default width.
 mm_string get_logic_node_type_name(e_logic_node_type type);
 mm_color8 get_logic_node_type_colour(e_logic_node_type type);
 float get_logic_link_width(e_logic_node_type type, bool highlighted);

@@ -1,8 +1,8 @@
-// The ends of a vehicle's logic links. A component holds its slots as members: outputs with the values that it
-// computes, inputs with the values that arrive. Once a tick the vehicle has each linked output hand its value over.
+// Logic slots, the endpoints of a vehicle's logic links. A component holds its slots as members. Once per tick the
+// vehicle copies the value of each linked output to its inputs.
 //
-// A slot never owns what it is joined to. Before a component goes away its slots are reset, and the vehicle drops the
-// links that lead to them.
+// A slot does not own the slots it is connected to. Before a component is destroyed, its slots are reset and the
+// vehicle removes the links to them.
 #pragma once
 
 #include "foundation/containers/ring_queue.h"
@@ -15,7 +15,7 @@ class c_vehicle_rope_slot;
 class c_vehicle_sail_slot;
 class c_vehicle_torque_slot;
 
-// What logic slots share with the slots of the networks.
+// Base of logic slots and of the fluid, torque, electric and rope slots.
 class c_vehicle_slot_base
 {
 public:
@@ -30,8 +30,9 @@ public:
 
     virtual void push_value() {}
 
-    uint32_t editor_connected = 0;                 // the editor's flags; only kept here
-    const c_logic_node_definition* node = nullptr; // what the slot stands for; null until the component is bound
+    uint32_t editor_connected = 0; // connection state maintained for the editor
+    // null until the component is bound, or if its definition has no such node
+    const c_logic_node_definition* node = nullptr;
 };
 
 template <mm_logic_value T> class c_vehicle_logic_slot_input;
@@ -52,7 +53,7 @@ class c_vehicle_logic_slot : public c_vehicle_slot_base
 public:
     c_vehicle_logic_slot* as_logic_slot() override { return this; }
 
-    // Null for a slot of another direction or type.
+    // Return null if the slot has another direction or type.
     template <class T> c_vehicle_logic_slot_input<T>* as_input();
     template <class T> c_vehicle_logic_slot_output<T>* as_output();
     c_vehicle_logic_slot_input_bool* as_input_bool() { return as_input<bool>(); }
@@ -66,12 +67,12 @@ public:
     c_vehicle_logic_slot_output_video* as_output_video() { return as_output<c_vehicle_logic_data_video>(); }
     c_vehicle_logic_slot_output_audio* as_output_audio() { return as_output<c_vehicle_logic_data_audio>(); }
 
-    // Into an input of that type; others ignore it.
+    // Sets the value if this is an input of type T; otherwise does nothing.
     template <class T> void set_value(const T& value);
 
-    // The inputs that an output feeds; an input ignores them. One that is added twice is set twice.
+    // Manage the inputs that an output feeds. They do nothing on an input. Duplicate connections are allowed.
     virtual void add_connection(c_vehicle_logic_slot* input) {}
-    virtual void remove_connection(c_vehicle_logic_slot* input) {} // once; the last one takes its place
+    virtual void remove_connection(c_vehicle_logic_slot* input) {} // removes one occurrence; does not keep the order
     virtual void clear_connections() {}
 
     virtual void reset_value() = 0;
@@ -101,7 +102,7 @@ template <mm_logic_value T> class c_vehicle_logic_slot_output final : public c_v
 public:
     c_vehicle_logic_slot_output() : c_vehicle_logic_slot(logic_node_type_of<T>, e_logic_node_mode::output) {}
 
-    void push_value() override; // a number that isn't finite arrives as 0
+    void push_value() override; // sends a non-finite number as 0
 
     void add_connection(c_vehicle_logic_slot* input) override { connections.push_back(input); }
     void remove_connection(c_vehicle_logic_slot* input) override;

@@ -30,7 +30,7 @@ void* c_lua_script::allocate(void* owner, void* block, size_t old_size, size_t n
 {
     c_lua_script& script = *static_cast<c_lua_script*>(owner);
     if (!block)
-        old_size = 0; // it told the kind of object
+        old_size = 0; // for a new block, Lua passes the object type here
     if (new_size == 0)
     {
         std::free(block);
@@ -62,8 +62,8 @@ bool c_lua_script::reserve_memory(size_t growth)
     return true;
 }
 
-// One instruction can work through a whole text or table. The larger these are, the fewer instructions pass between two
-// tests of the time; all of them together take a few hundredths of a second at most.
+// A single instruction can process a whole string or table, so the hook interval shrinks as the largest block grows.
+// This keeps the time between two checks to a few hundredths of a second.
 void c_lua_script::watch_large_block(size_t size)
 {
     largest_block = max(size, size_t(32) << 10);
@@ -94,7 +94,7 @@ bool c_lua_script::run_protected(void (*work)(lua_State*, void*), void* context)
         void (*work)(lua_State*, void*);
         void* context;
     } call = {work, context};
-    const int top = lua_gettop(state); // not 0 where a native function calls back into its script
+    const int top = lua_gettop(state); // nonzero when a native function calls back into its script
     if (!lua_checkstack(state, 2))
         return false;
     // Neither of these two allocates.
@@ -121,7 +121,7 @@ static void open_library(lua_State* lua, const char* name, lua_CFunction open, c
     lua_pop(lua, 1);
 }
 
-// The base library can't be opened in part, so it goes into a state's globals and all but six of it goes again.
+// Lua cannot open part of the base library, so this opens all of it and then removes all but six functions.
 static void open_base_functions(lua_State* lua)
 {
     static constexpr const char* names[] = {"ipairs", "next", "pairs", "tonumber", "tostring", "type"};
@@ -135,7 +135,7 @@ static void open_base_functions(lua_State* lua)
         lua_pop(lua, 1);
         lua_pushvalue(lua, -1);
         lua_pushnil(lua);
-        lua_rawset(lua, globals); // clearing fields is allowed while one walks through them
+        lua_rawset(lua, globals); // Lua allows clearing fields during traversal
     }
     for (size_t i = std::size(names); i-- > 0;)
         lua_setfield(lua, globals, names[i]);
@@ -148,7 +148,7 @@ bool c_lua_script::create_script_state()
     state = lua_newstate(allocate, this);
     if (!state)
     {
-        close_state(); // gives back what the attempt took
+        close_state(); // releases the memory reserved by the failed attempt
         return false;
     }
     *static_cast<c_lua_script**>(lua_getextraspace(state)) = this;
@@ -177,7 +177,7 @@ void c_lua_script::close_state()
 {
     if (state)
         lua_close(std::exchange(state, nullptr));
-    give_back_memory(std::exchange(memory_reserved, 0));
+    release_memory(std::exchange(memory_reserved, 0));
     memory_used = largest_block = steps_since_test = 0;
 }
 
@@ -244,7 +244,7 @@ void c_lua_script::register_functions(lua_State* lua, const char* table, const l
 
 // ---- Errors ----
 
-// Of "[string "..."]:3: what happened" the end stays: "3: what happened".
+// Strips the chunk name: '[string "..."]:3: message' becomes "3: message".
 static std::string_view without_source_name(std::string_view message)
 {
     const size_t last = message.rfind(':');
@@ -258,7 +258,7 @@ void c_lua_script::report_error()
 {
     if (errors.size() > 10)
         errors.pop_front();
-    // Only texts are read: turning a number into one would allocate.
+    // Only string errors are read, because converting a number would allocate.
     const char* const message = lua_type(state, -1) == LUA_TSTRING ? lua_tostring(state, -1) : "";
     errors.push_back(without_source_name(message));
 }
@@ -269,7 +269,7 @@ void raise_script_error(lua_State* lua, const mm_string& message)
     if (lua_getstack(lua, 1, &caller))
         lua_getinfo(lua, "Sl", &caller);
     luaL_error(lua, "%s: %s", mm_string::from_int(caller.currentline, "%u").c_str(), message.c_str());
-    std::abort(); // luaL_error never returns, but doesn't say so
+    std::abort(); // luaL_error never returns but is not declared noreturn
 }
 
 int32_t get_calling_line(lua_State* lua)
@@ -306,7 +306,7 @@ mm_mat4d read_lua_matrix(lua_State* lua, int32_t index)
             const char* const text = lua_tostring(lua, -1);
             raise_script_error(lua, mm_string("bad value in matrix: ") + (text ? text : ""));
         }
-        lua_pushvalue(lua, -2); // the walk needs the key as it is
+        lua_pushvalue(lua, -2); // lua_tostring would modify the key that lua_next needs
         const char* const key = lua_tostring(lua, -1);
         const long cell = key ? std::strtol(key, nullptr, 10) : 0;
         lua_pop(lua, 1);

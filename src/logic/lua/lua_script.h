@@ -1,11 +1,10 @@
-// What all scripts have in common, those of microcontrollers and those of addons: a Lua state of their own, with
-// limits.
+// Base class of microcontroller and addon scripts: a Lua state with memory and time limits.
 //
-// Scripts come from players. Nothing that one does may end the process, stall it or fill its memory, so
-// - each entry into the state is a protected call: at the limit of memory even pushing a text raises an error;
-// - the state's memory is counted, and what lies above the limit is refused;
-// - test_time runs every few instructions, and also within the library functions that can take long (script_library.h).
-// Errors are C++ exceptions: native functions may hold objects with destructors, and none is noexcept.
+// Scripts are untrusted and must not be able to crash, stall or exhaust the process, so
+// - every entry into the state is a protected call, since at the memory limit even pushing a string raises an error;
+// - allocations are counted and refused above the limit;
+// - test_time runs every few instructions, and inside library functions that can be slow (script_library.h).
+// Lua errors are C++ exceptions: native functions may hold objects with destructors and must not be noexcept.
 #pragma once
 
 #include "foundation/containers/ring_queue.h"
@@ -37,7 +36,7 @@ struct c_lua_script_argument
     bool boolean = false;
 };
 
-// Of the kind that the value's type suggests.
+// Builds an argument whose type follows from the C++ type of the value.
 template <class value_type> c_lua_script_argument make_script_argument(const value_type& value)
 {
     using enum c_lua_script_argument::e_type;
@@ -53,7 +52,7 @@ template <class value_type> c_lua_script_argument make_script_argument(const val
         return {.type = matrix, .matrix = value};
 }
 
-// A position is three numbers, a list of texts one argument each.
+// Appends a value. A position becomes three numbers, and a list of strings one argument per string.
 template <class value_type>
 void add_script_argument(mm_ring_queue<c_lua_script_argument>& arguments, const value_type& value)
 {
@@ -79,23 +78,23 @@ class c_lua_script
 public:
     c_lua_script(const c_lua_script&) = delete;
     c_lua_script& operator=(const c_lua_script&) = delete;
-    virtual ~c_lua_script(); // derived classes with a close_state of their own call it in their destructor
+    virtual ~c_lua_script(); // a class that overrides close_state must call it in its own destructor
 
-    // A fresh state with the libraries that scripts may use and what register_api adds. False when there is no memory
-    // for it; then there is none.
+    // Creates a new state with the permitted libraries and the functions of register_api. Returns false and leaves no
+    // state if memory runs out.
     [[nodiscard]] bool create_script_state();
     virtual void close_state();
 
-    // Text only. False when it doesn't compile or fails; the reason is the last of `errors`.
+    // Compiles and runs source text; bytecode is refused. On failure, returns false and appends the reason to `errors`.
     virtual bool run_source(const mm_string& source);
 
-    // A function that the script doesn't have is no error.
+    // Calls a global function. A missing function counts as success.
     bool call_function(const char* name, const mm_ring_queue<c_lua_script_argument>& arguments = {});
 
     lua_State* get_state() const { return state; }
     size_t get_memory_used() const { return memory_used; }
 
-    // Library functions count what they do: a step is about a nanosecond of work.
+    // Records work done by a library function, so that the time limit is checked. A step is about a nanosecond.
     void count_steps(uint64_t steps)
     {
         steps_since_test += steps;
@@ -103,28 +102,28 @@ public:
             count_many_steps();
     }
 
-    static c_lua_script& get_script(lua_State* lua); // whose state it is
+    static c_lua_script& get_script(lua_State* lua); // returns the owner of the state
 
-    uint64_t random_state[2]; // of the script's own generator
+    uint64_t random_state[2]; // state of this script's math.random
 
-    mm_ring_queue<mm_string> errors; // the last 11, oldest first, without the name of the source
+    mm_ring_queue<mm_string> errors; // the last 11, oldest first, without the chunk name
 
 protected:
     explicit c_lua_script(size_t max_memory) : max_memory(max_memory) {}
 
     virtual void register_api(lua_State* lua) {}
 
-    // What lies above max_memory never gets here. False refuses the memory.
+    // Called for allocations within max_memory. Returning false refuses the allocation.
     virtual bool take_memory(size_t bytes) { return true; }
-    virtual void give_back_memory(size_t bytes) {}
+    virtual void release_memory(size_t bytes) {}
 
-    // Raises an error to stop the script.
+    // Checks the time limit. An override raises a Lua error to stop the script.
     virtual void test_time(lua_State* lua) {}
 
-    // Makes a global table of native functions, which find the pointer at lua_upvalueindex(1).
+    // Creates a global table of native functions. Each receives `upvalue` at lua_upvalueindex(1).
     static void register_functions(lua_State* lua, const char* table, const luaL_Reg* functions, void* upvalue);
 
-    // Runs work(lua) so that its errors end here: they give false and are recorded.
+    // Runs work(lua) in a protected call. On a Lua error, records it in `errors` and returns false.
     template <class work_function> bool run_protected(work_function work)
     {
         return run_protected([](lua_State* lua, void* context) { (*static_cast<work_function*>(context))(lua); },
@@ -145,26 +144,26 @@ private:
     lua_State* state = nullptr;
     const size_t max_memory;
     size_t memory_used = 0;
-    size_t memory_reserved = 0; // taken from take_memory in larger pieces
+    size_t memory_reserved = 0; // obtained from take_memory in large steps
     size_t largest_block = 0;
     uint64_t steps_since_test = 0;
 };
 
-// The ways of native functions to fail and to handle numbers and matrices.
+// Helpers for native functions.
 
-// The message gets the line of the script that called the function.
+// Raises a Lua error, prefixed with the script line that called the native function.
 [[noreturn]] void raise_script_error(lua_State* lua, const mm_string& message);
 
-// The line from which the running function was called. Where nothing in the script did, the one it is at.
+// Returns the script line that called the running function, or the current line if it has no Lua caller.
 int32_t get_calling_line(lua_State* lua);
 
-float read_lua_float(lua_State* lua, int32_t index); // 0 for what is no number
+float read_lua_float(lua_State* lua, int32_t index); // returns 0 if the value is not a number
 
-// A table with the elements 1 to 16, column by column; missing ones are those of the identity.
+// A matrix is a table with the keys 1 to 16 in column-major order. Missing elements are those of the identity.
 mm_mat4d read_lua_matrix(lua_State* lua, int32_t index);
 void push_lua_matrix(lua_State* lua, const mm_mat4d& matrix);
 
-// In the table on top of the stack.
+// Sets a field of the table on top of the stack.
 void set_lua_field(lua_State* lua, const char* name, const c_lua_script_argument& value);
 template <class value_type> void set_lua_field(lua_State* lua, const char* name, const value_type& value)
 {

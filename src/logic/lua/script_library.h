@@ -1,6 +1,6 @@
-// The functions of Lua's libraries whose own versions can run for hours on a line of text, written so that they count
-// what they do and are stopped in time. Results and messages are the same. The generator of random numbers is the
-// script's own: nobody decides what others draw.
+// Replacements for the Lua library functions that can run for hours on a short input. They count their work so that the
+// time limit can stop them, and give the same results and error messages. Each script also gets its own random number
+// generator, so that one script cannot seed another's.
 #pragma once
 
 struct luaL_Reg;

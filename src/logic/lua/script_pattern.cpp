@@ -43,7 +43,7 @@ static bool is_in_class(unsigned char c, char letter)
     case 'x':
         is_member = std::isxdigit(c);
         break;
-    case 'z': // from the days when a pattern couldn't hold the character 0
+    case 'z': // deprecated class for the NUL character
         is_member = c == 0;
         break;
     default:
@@ -69,7 +69,7 @@ const char* c_script_pattern::match(const char* start)
     return match_here(start, pattern);
 }
 
-// The place behind a single character, class or set of the pattern.
+// Returns the position after the single character, class or set at p.
 const char* c_script_pattern::end_of_item(const char* p)
 {
     const char first = *p++;
@@ -83,7 +83,7 @@ const char* c_script_pattern::end_of_item(const char* p)
         return p;
     if (p < end_of_pattern && *p == '^')
         ++p;
-    for (bool is_first = true;; is_first = false) // a bracket that comes first is a member
+    for (bool is_first = true;; is_first = false) // a leading ']' is a member of the set
     {
         if (p == end_of_pattern)
             luaL_error(lua, "malformed pattern (missing ']')");
@@ -94,7 +94,7 @@ const char* c_script_pattern::end_of_item(const char* p)
     }
 }
 
-// From the opening bracket to the closing one.
+// Tests c against a set. `set` and `set_end` point to its opening and closing brackets.
 bool c_script_pattern::is_in_set(unsigned char c, const char* set, const char* set_end)
 {
     script.count_steps(static_cast<uint64_t>(set_end - set));
@@ -170,7 +170,7 @@ const char* c_script_pattern::match_balanced(const char* s, const char* p)
 const char* c_script_pattern::match_capture_again(const char* s, int index)
 {
     const c_capture& capture = captures[index];
-    // A captured position has no text that could come again.
+    // A position capture has a negative length, so it never matches.
     const size_t length = static_cast<size_t>(capture.length);
     if (static_cast<size_t>(end_of_subject - s) < length)
         return nullptr;
@@ -178,7 +178,7 @@ const char* c_script_pattern::match_capture_again(const char* s, int index)
     return std::memcmp(capture.start, s, length) == 0 ? s + length : nullptr;
 }
 
-// As many of the item as there are and then fewer, or the other way round, until the rest of the pattern fits.
+// Matches a repeated item, greedily or lazily, and backtracks until the rest of the pattern matches.
 const char* c_script_pattern::match_repeated(const char* s, const char* p, const char* item_end, bool longest,
                                              ptrdiff_t least)
 {

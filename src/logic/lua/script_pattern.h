@@ -1,4 +1,4 @@
-// Lua's patterns, as its manual describes them.
+// A matcher for Lua patterns that counts its work towards the script's time limit.
 #pragma once
 
 #include <cstddef>
@@ -15,10 +15,10 @@ public:
 
     c_script_pattern(lua_State* lua, std::string_view subject, std::string_view pattern);
 
-    // The end of a match that begins there, or null.
+    // Returns the end of the match that begins at `start`, or null.
     const char* match(const char* start);
 
-    // Pushes what the match captured, or all of it when there are no captures and `whole` says so.
+    // Pushes the captures. If there are none and `whole` is set, pushes the whole match.
     int push_captures(const char* start, const char* end, bool whole);
     void push_capture(int index, const char* start, const char* end);
 
@@ -26,7 +26,7 @@ public:
     const char* subject_end() const { return end_of_subject; }
 
 private:
-    // What a capture without an end has for a length.
+    // Special values of c_capture::length.
     static constexpr ptrdiff_t unfinished = -1;
     static constexpr ptrdiff_t position_only = -2;
     static constexpr int max_depth = 200;

@@ -15,7 +15,7 @@ static std::string_view check_text(lua_State* lua, int argument)
     return {text, length};
 }
 
-// Looks for plain text in pieces, since all of it can take long.
+// Searches for a plain substring in chunks, so that the time limit is checked in between.
 static size_t find_plain(c_lua_script& script, std::string_view text, std::string_view wanted, size_t start)
 {
     constexpr size_t piece = 64 << 10;
@@ -23,7 +23,7 @@ static size_t find_plain(c_lua_script& script, std::string_view text, std::strin
     {
         const std::string_view part = text.substr(start, wanted.size() + piece);
         script.count_steps(part.size());
-        // The C library's function needs no more than a time linear in both lengths.
+        // memmem runs in linear time.
         if (const void* const found = memmem(part.data(), part.size(), wanted.data(), wanted.size()))
             return static_cast<size_t>(static_cast<const char*>(found) - text.data());
         start += piece + 1;
@@ -90,8 +90,8 @@ static int script_string_match(lua_State* lua)
     return find_or_match(lua, false);
 }
 
-// The iterator keeps text, pattern, the place to go on from and the end of the last match, at which no empty one may
-// lie.
+// The gmatch iterator. Its upvalues are the string, the pattern, the next start position and the end of the previous
+// match, where an empty match is not allowed.
 static int find_next_match(lua_State* lua)
 {
     const std::string_view text = check_text(lua, lua_upvalueindex(1));
@@ -195,7 +195,7 @@ static int script_string_gsub(lua_State* lua)
     luaL_Buffer result;
     luaL_buffinit(lua, &result);
     const char* s = text.data();
-    const char* last_end = nullptr; // no empty match may lie there
+    const char* last_end = nullptr; // an empty match is not allowed here
     lua_Integer count = 0;
     while (count < most)
     {
@@ -240,7 +240,7 @@ static int script_string_rep(lua_State* lua)
     std::memcpy(out, text.data(), text.size());
     if (count > 1)
         std::memcpy(out + text.size(), separator, separator_length);
-    // What is there already is copied behind itself, twice as much each time.
+    // Fill the buffer by doubling the part already written.
     for (size_t filled = std::min(piece, total); filled < total; filled *= 2)
         std::memcpy(out + filled, out, std::min(filled, total - filled));
     luaL_pushresultsize(&buffer, total);

@@ -7,7 +7,7 @@
 #include <lauxlib.h>
 #include <lua.h>
 
-// Scripts can't set metatables, so a table holds what it holds, and all access is raw.
+// Scripts cannot set metatables, so all table access here is raw.
 
 static lua_Integer check_table_length(lua_State* lua, int argument)
 {
@@ -71,7 +71,7 @@ static int script_table_move(lua_State* lua)
         luaL_argcheck(lua, first > 0 || last < LUA_MAXINTEGER + first, 3, "too many elements to move");
         const lua_Integer count = last - first + 1;
         luaL_argcheck(lua, place <= LUA_MAXINTEGER - count + 1, 4, "destination wrap around");
-        // From the back where the front would be written over before it is read.
+        // Copy backwards if a forward copy would overwrite elements before reading them.
         const bool from_back = place > first && place <= last && (target == 1 || lua_rawequal(lua, 1, target));
         c_lua_script& script = c_lua_script::get_script(lua);
         for (lua_Integer n = 0; n < count; ++n)
@@ -105,14 +105,14 @@ static int script_table_concat(lua_State* lua)
         script.count_steps(16 + (lua_rawlen(lua, -1) + separator_length) / 16);
         luaL_addvalue(&result);
         if (i == last)
-            break; // the greatest integer has no successor
+            break; // incrementing the largest integer would overflow
         luaL_addlstring(&result, separator, separator_length);
     }
     luaL_pushresult(&result);
     return 1;
 }
 
-// ---- Sorting: quicksort in place, by the middle of three elements ----
+// ---- Sorting: in-place quicksort with a median-of-three pivot ----
 
 namespace
 {
@@ -154,7 +154,7 @@ private:
     void get(lua_Unsigned i) { lua_rawgeti(lua, 1, static_cast<lua_Integer>(i)); }
     void set(lua_Unsigned i) { lua_rawseti(lua, 1, static_cast<lua_Integer>(i)); }
 
-    // Whether the value at stack place a belongs before the one at b.
+    // Returns whether the value at stack index a sorts before the one at b.
     bool is_less(int a, int b)
     {
         script.count_steps(16);
@@ -188,7 +188,7 @@ private:
             lua_pop(lua, 2);
     }
 
-    // Moves what is less than the middle element before it and the rest behind it. Returns where it ends up.
+    // Partitions the range around the middle element and returns that element's final index.
     lua_Unsigned partition(lua_Unsigned low, lua_Unsigned middle, lua_Unsigned high)
     {
         get(middle); // stays on the stack
@@ -291,7 +291,7 @@ static int script_math_random(lua_State* lua)
 
 static int script_math_randomseed(lua_State* lua)
 {
-    // Equal seeds give equal numbers. The state must not be all zero, and near seeds shall differ from the start.
+    // SplitMix64 expands the seed, so that the state is never all zero and similar seeds diverge at once.
     uint64_t seed = std::bit_cast<uint64_t>(luaL_checknumber(lua, 1));
     for (uint64_t& part : c_lua_script::get_script(lua).random_state)
     {

@@ -7,7 +7,7 @@
 
 static constexpr std::string_view expression_alphabet = "0123456789+-*/^%,.abcdefghijklmnopqrstuvwxyz()&|!";
 
-// What a token does in the conversion and in the evaluation. Each language has a table of them by kind.
+// The role of a token in conversion and evaluation. Each language has a table indexed by token kind.
 enum class token_role : uint8_t
 {
     operand,
@@ -23,10 +23,10 @@ enum class token_role : uint8_t
 
 struct token_row
 {
-    std::string_view word; // of tokens that are words
+    std::string_view word; // spelling, for tokens that are words
     token_role role;
     uint8_t arity = 0;
-    uint8_t precedence = 1;   // of an operator on the stack; 1 stops the popping
+    uint8_t precedence = 1;   // 1 for non-operators, which are never popped by an operator
     bool binds_right = false; // a^b^c is a^(b^c)
 };
 
@@ -99,8 +99,8 @@ static character_class class_of(char c, std::string_view operators)
     return operators.find(c) != operators.npos ? character_class::operation : character_class::other;
 }
 
-// Calls token(class, text) for each run of characters of one class. Operators and brackets stand alone, and a few
-// words end in a digit.
+// Calls token(class, text) for each run of characters of one class. Operators and brackets are always single tokens,
+// and `words_with_digit` may end in a digit.
 template <class token_function>
 static void split_text(const mm_string& text, bool clean, std::string_view operators,
                        std::initializer_list<std::string_view> words_with_digit, token_function token)
@@ -260,7 +260,7 @@ static bool to_postfix(const mm_ring_queue<token>& tokens, mm_ring_queue<token>&
             return fail("unknown symbol '" + next.text + "'");
         }
     }
-    // An open bracket further down reaches the result, and the evaluation stumbles over it.
+    // An unmatched bracket deeper in the stack ends up in the output and makes the evaluation fail.
     if (!operators.empty() && top_role() == token_role::open)
         return fail("missing ')'");
     while (!operators.empty())
@@ -286,7 +286,7 @@ static bool evaluate_postfix(const mm_ring_queue<token>& postfix, value& result,
                              operand_function operand, operate_function operate)
 {
     result = 0;
-    value stack[max_expression_values + 2] = {}; // operators look at three arguments, whatever they take
+    value stack[max_expression_values + 2] = {}; // two spare entries, because every operator reads three arguments
     uint32_t count = 0;
     for (const token& next : postfix)
     {
@@ -326,11 +326,11 @@ static bool evaluate_postfix(const mm_ring_queue<token>& postfix, value& result,
     return true;
 }
 
-// Computed in double precision, rounded to single. Outside its domain a function gives 0.
+// Applies an operator in double precision and rounds to float. A function returns 0 outside its domain.
 static float operate_on_numbers(e_expression_token kind, const float* arguments)
 {
     constexpr float epsilon = std::numeric_limits<float>::epsilon();
-    const float a = arguments[0], b = arguments[1], c = arguments[2]; // those that the kind doesn't take are unused
+    const float a = arguments[0], b = arguments[1], c = arguments[2]; // those beyond the operator's arity are unused
     const double wide = a;
     switch (kind)
     {

@@ -1,14 +1,13 @@
-// The formulas that players type into components: numbers, as in clamp(x*2, a, b) + sin(y), or on/off signals, as in
+// The expression languages of function components: numeric, as in clamp(x*2, a, b) + sin(y), and boolean, as in
 // (x|y)&!z.
 //
-// A component compiles its text once: tokenise, then convert to postfix. Each tick it evaluates the postfix list, which
-// allocates nothing.
+// A component compiles its text once by tokenizing it and converting it to postfix. Evaluation does not allocate.
 #pragma once
 
 #include "foundation/containers/ring_queue.h"
 #include "foundation/string.h"
 
-// The inputs come first in both: x, y, z, w, a, b, c, d.
+// In both token enumerations, the variables x, y, z, w, a, b, c, d come first.
 enum class e_expression_token : uint32_t
 {
     x = 0,
@@ -72,7 +71,7 @@ struct c_expression_token
 {
     e_expression_token kind = e_expression_token::unknown;
     mm_string text;
-    float value = 0; // of a number
+    float value = 0; // only for number tokens
 };
 
 struct c_expression_token_bool
@@ -84,16 +83,16 @@ struct c_expression_token_bool
 using c_expression = mm_ring_queue<c_expression_token>; // a list of tokens as written, or in postfix order
 using c_expression_bool = mm_ring_queue<c_expression_token_bool>;
 
-constexpr uint32_t max_expression_values = 32; // that wait for their operator
+constexpr uint32_t max_expression_values = 32; // depth of the evaluation stack
 
 class c_expression_evaluator
 {
 public:
-    // False leaves the result 0 and the reason in last_error.
+    // On failure, returns false, sets the result to 0 and stores the reason in last_error.
     bool evaluate(const c_expression& postfix, float& result, float x, float y = 0, float z = 0, float w = 0,
                   float a = 0, float b = 0, float c = 0, float d = 0);
 
-    mm_string last_error; // of the last failure; a success leaves it
+    mm_string last_error; // not cleared by a later success
 };
 
 class c_expression_evaluator_bool
@@ -105,14 +104,14 @@ public:
     mm_string last_error;
 };
 
-// Each thread has one of its own.
+// Return the calling thread's evaluator.
 c_expression_evaluator& get_expression_evaluator();
 c_expression_evaluator_bool& get_expression_evaluator_bool();
 
-// With clean, capitals count as small letters and characters that no formula has are left out, blanks among them.
+// With `clean`, the text is first converted to lower case and stripped of spaces and unsupported characters.
 void tokenise_expression(const mm_string& text, c_expression& tokens, bool clean);
 void tokenise_expression_bool(const mm_string& text, c_expression_bool& tokens, bool clean);
 
-// False leaves the reason in the evaluator's last_error.
+// On failure, return false and store the reason in the evaluator's last_error.
 [[nodiscard]] bool expression_to_postfix(const c_expression& tokens, c_expression& postfix);
 [[nodiscard]] bool expression_to_postfix_bool(const c_expression_bool& tokens, c_expression_bool& postfix);

@@ -42,7 +42,7 @@ void add_type_keywords(c_microprocessor_component_descriptor& kind)
         }
 }
 
-// The labels are the list's, all else about the nodes is as the component has them.
+// Builds a descriptor. Labels come from the row; node types come from an instance of the component.
 c_microprocessor_component_descriptor describe_kind(const kind_row& row)
 {
     c_microprocessor_component_descriptor kind;

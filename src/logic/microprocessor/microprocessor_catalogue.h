@@ -1,4 +1,4 @@
-// What players read about the kinds of component that programs are made of.
+// The names, descriptions and nodes of the program component types, as the editor shows them.
 #pragma once
 
 #include <vector>
@@ -24,7 +24,7 @@ struct c_microprocessor_component_node_info
     bool optional = false; // an input that the settings can disable
 };
 
-// One kind of component, or what a group of components looks like from outside.
+// Describes a component type, or the external interface of a component group.
 struct c_microprocessor_component_descriptor
 {
     void serialize(mm_archive& archive); // type, texts and nodes
@@ -33,17 +33,17 @@ struct c_microprocessor_component_descriptor
 
     uint32_t type = 0;
     e_microprocessor_component_category category = e_microprocessor_component_category::arithmetic;
-    mm_ring_queue<mm_string> keywords; // that the editor's search finds it by, beside its name and category
+    mm_ring_queue<mm_string> keywords; // search terms in addition to the name and category
     mm_string name;
     mm_string description;
     mm_ring_queue<c_microprocessor_component_node_info> inputs;
     mm_ring_queue<c_microprocessor_component_node_info> outputs;
-    bool hidden = false; // the editor doesn't offer it; programs that have it run
+    bool hidden = false; // not offered by the editor, but still runs in existing programs
 };
 
-// By type.
+// Indexed by component type.
 using c_microprocessor_component_catalogue = std::vector<c_microprocessor_component_descriptor>;
-const c_microprocessor_component_catalogue& get_microprocessor_catalogue(); // from any thread
+const c_microprocessor_component_catalogue& get_microprocessor_catalogue(); // thread-safe
 
 mm_string get_microprocessor_component_category_name(uint32_t category);
 mm_string get_microprocessor_component_icon_name(uint32_t type);

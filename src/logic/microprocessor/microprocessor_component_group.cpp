@@ -12,7 +12,7 @@ namespace
 {
 using component_list = std::vector<std::unique_ptr<c_microprocessor_component_base>>;
 
-// What follows in a binary archive can't be told apart any more: it reads as missing.
+// Marks a binary archive as exhausted, because the start of the next value is unknown.
 void stop_reading(mm_archive& archive)
 {
     if (mm_byte_stream* const stream = archive.get_stream())
@@ -52,7 +52,7 @@ void serialize_components(mm_archive& archive, const c_vehicle_serialize_context
         serialize_one(i);
 }
 
-// An element for each item, named by its place: "c0", "c1", ...
+// Serializes one element per item, named by its index: "c0", "c1", ...
 template <class list_type, class item_function>
 void serialize_states(mm_archive& archive, const char* container, char prefix, list_type& list, item_function serialize)
 {
@@ -63,7 +63,7 @@ void serialize_states(mm_archive& archive, const char* container, char prefix, l
     }
     else if (!archive.is_writing())
     {
-        // One pass over whatever elements there are: to look for each by its name would take the square of their count.
+        // Iterate over the elements once; looking each one up by name would be quadratic.
         archive.serialize_items(container, nullptr, 0,
                                 [&](uint32_t)
                                 {
@@ -90,7 +90,7 @@ void serialize_states(mm_archive& archive, const char* container, char prefix, l
     }
 }
 
-// The outputs that links can name: of equal ids the first counts that has an output with the index.
+// Outputs by component id and output index. With duplicate ids, the first component that has the index wins.
 using output_map = std::map<std::pair<uint32_t, uint32_t>, c_microprocessor_logic_node_output*>;
 
 void link_input_node(c_microprocessor_logic_node_input& input, const output_map& outputs)
@@ -131,7 +131,7 @@ void c_microprocessor_component_group::serialize_design(mm_archive& archive, con
     serialize_components(archive, context, "components", components, create_microprocessor_component);
     serialize_components(archive, context, "components_bridge", bridges, create_microprocessor_bridge);
 
-    // With both flags a group within would else be written twice at each level.
+    // With both flags set, a child group would otherwise be written twice at each level.
     c_vehicle_serialize_context design_only = context;
     design_only.flags = 1u << context.design;
     archive.serialize_items("groups", "g", static_cast<uint32_t>(groups.size()),

@@ -1,4 +1,4 @@
-// A program: components that are linked to each other, and bridges to the world outside.
+// A microcontroller program: linked components, and the bridges that connect them to the vehicle.
 #pragma once
 
 #include <vector>
@@ -10,24 +10,24 @@
 class c_microprocessor_component_group final : public c_lua_script_property_interface
 {
 public:
-    static constexpr uint32_t max_depth = 64; // of groups within groups; a file's deeper ones aren't read
+    static constexpr uint32_t max_depth = 64; // nesting limit; deeper groups in a file are not read
 
-    // The design (flag `design`) replaces what was there; the state (flag `running`) belongs to the components that are
-    // there already, by their place. Afterwards the program is linked again.
+    // Reading the design (flag `design`) replaces the contents. The state (flag `running`) is read into the existing
+    // components by index. Call link() after reading.
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context);
     void clear(); // all components, bridges and groups
 
-    // Joins each input with the output that it names, if there is one of its type. Needed after every change of the
-    // components. Groups within this one are left as they are.
+    // Connects each input to the output that it names, if the types match. Must be called after every change to the
+    // components. Child groups are not linked.
     void link();
 
-    // Of every component, also of the groups within.
+    // These call the corresponding function on every component, including those of child groups.
     void reset_all();
     void prepare_all();
     void attach_all(const c_microprocessor_runtime& runtime);
     void detach_all();
 
-    // Of the first component with this name; those of groups within come last. No component has the empty name.
+    // Return the first property with this name, searching child groups last. The empty name matches nothing.
     c_microprocessor_component_base* find_property_component(const mm_string& name);
     float get_property_number(const mm_string& name) override;
     mm_string get_property_text(const mm_string& name) override;
@@ -35,12 +35,12 @@ public:
 
     uint32_t id = 0;
     mm_vec2 position;                           // on the editor's grid
-    c_microprocessor_component_descriptor data; // what it looks like from outside
+    c_microprocessor_component_descriptor data; // the group's external interface
     std::vector<std::unique_ptr<c_microprocessor_component_base>> components;
     std::vector<std::unique_ptr<c_microprocessor_component_base>> bridges;
-    std::vector<std::unique_ptr<c_microprocessor_component_group>> groups; // only files have some
+    std::vector<std::unique_ptr<c_microprocessor_component_group>> groups; // only created by reading a file
 
-    // Among the bridges, since the last link.
+    // Subsets of `bridges`, filled by link().
     std::vector<c_microprocessor_component_base*> input_bridges;
     std::vector<c_microprocessor_component_base*> output_bridges;
 
@@ -50,6 +50,6 @@ private:
     void serialize_state(mm_archive& archive, const c_vehicle_serialize_context& context, uint32_t depth);
 };
 
-// One tick of the program. What arrives at an input bridge passes one component and the output bridge in the same tick;
-// each further component takes a tick.
+// Runs one tick of the program. A value passes an input bridge, one component and an output bridge in the same tick;
+// each further component adds a tick.
 void evaluate_microprocessor_group(c_microprocessor_component_group& group, const c_component_tick& context);

@@ -1,8 +1,7 @@
-// The kinds of component that a microcontroller's program is made of: the one list for their ids, factory and
-// catalogue.
+// The list of program component types, from which their ids, the factory and the catalogue are generated.
 //
-// row(id in files, class, category, icon, name, labels of the inputs, labels of the outputs, description)
-// A kind's nodes are members of its class, in the order of the labels, which '|' separates.
+// row(id in files, class, category, icon, name, input labels, output labels, description)
+// Labels are separated by '|' and follow the declaration order of the class's nodes.
 #pragma once
 
 #include "foundation/class_row.h"

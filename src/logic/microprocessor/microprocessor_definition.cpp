@@ -70,7 +70,7 @@ void c_microprocessor_definition::serialize(mm_archive& archive, const c_vehicle
         raise_id_counters();
 }
 
-// A file may lack the counters. An id that is used anywhere, be it by a link to nothing, isn't given out again.
+// Raises the counters above every id in use, including ids in dangling links, since a file may lack the counters.
 void c_microprocessor_definition::raise_id_counters()
 {
     for (const auto& node : nodes)
@@ -106,7 +106,7 @@ void c_microprocessor_definition::copy_from(c_microprocessor_definition& source)
 
 void c_microprocessor_definition::resolve_node_components()
 {
-    std::map<uint32_t, c_microprocessor_component_base*> bridges; // the first of each id
+    std::map<uint32_t, c_microprocessor_component_base*> bridges; // the first bridge with each id
     for (const auto& bridge : group.bridges)
         bridges.try_emplace(bridge->id, bridge.get());
     for (const auto& node : nodes)
@@ -175,7 +175,7 @@ void c_microprocessor_definition::remove_component(uint32_t component_id,
         if (node->bridge && node->bridge->id == component_id)
             node->bridge = nullptr;
 
-    // They may be among these; the next link fills them again.
+    // These lists may point to the removed bridge. The next link() refills them.
     group.input_bridges.clear();
     group.output_bridges.clear();
     const auto has_id = [&](const auto& component) { return component->id == component_id; };
@@ -211,7 +211,7 @@ std::vector<c_microprocessor_definition_node*> c_microprocessor_definition::find
     return valid;
 }
 
-// ---- Its place on a vehicle ----
+// ---- Footprint and slots on a vehicle ----
 
 void c_microprocessor_definition::build()
 {
@@ -233,7 +233,7 @@ void c_microprocessor_definition::build()
         {
             c_vehicle_component_voxel& cell = cells.emplace_back();
             cell.position = {static_cast<int32_t>(x), 0, static_cast<int32_t>(z)};
-            cell.flags = 1; // things collide with it
+            cell.flags = 1; // collides
         }
 
     for (uint32_t axis = 0; axis < 3; ++axis)
@@ -241,7 +241,7 @@ void c_microprocessor_definition::build()
             mirror(axis);
 }
 
-// Whole sides below; the sides around and above are only there to be found.
+// Only the bottom faces are visible; the top and side faces exist for attachment.
 void c_microprocessor_definition::build_surfaces()
 {
     surfaces.clear();
@@ -296,7 +296,7 @@ void c_microprocessor_definition::set_mirror(uint8_t mask)
 
 void c_microprocessor_definition::bind_slots(const mm_ring_queue<c_vehicle_logic_slot*>& slots)
 {
-    // Slots that were bound before may be gone, also those of nodes that aren't valid any more.
+    // Previously bound slots may have been deleted, including those of nodes that are no longer valid.
     for (const auto& bridge : group.bridges)
     {
         bridge->inputs[0]->unbind_slot();

@@ -12,7 +12,7 @@ constexpr char folder[] = "data/microprocessors/";
 c_microprocessor_store_entry::c_microprocessor_store_entry() : symbol_mesh(std::make_unique<c_mesh_build_data>()) {}
 c_microprocessor_store_entry::~c_microprocessor_store_entry() = default;
 
-// A file that isn't XML gives the defaults, as one without a microcontroller does.
+// Loads an entry's file. A file that is not XML or holds no microcontroller yields the default design.
 static bool load_entry(mm_file_system& file_system, c_microprocessor_store_entry& entry)
 {
     c_microprocessor_definition& definition = entry.definition;

@@ -1,4 +1,4 @@
-// The microcontrollers that a player has saved, for the editor to offer.
+// The microcontroller designs that the player has saved, as listed by the editor.
 #pragma once
 
 #include "logic/microprocessor/microprocessor_definition.h"
@@ -10,21 +10,21 @@ struct c_microprocessor_store_entry
     c_microprocessor_store_entry();
     ~c_microprocessor_store_entry();
 
-    c_microprocessor_definition definition; // the defaults where the file can't be read
+    c_microprocessor_definition definition; // has default values if the file is unreadable
     std::unique_ptr<c_mesh_build_data> symbol_mesh;
     int64_t last_write_time = 0; // of the file, seconds since 1970
-    bool missing = false;        // the file has gone or can't be read any more; the entry stays
+    bool missing = false;        // the file was deleted or is unreadable; the entry is kept
 };
 
 class c_microprocessor_definition_store
 {
 public:
-    // All files of "data/microprocessors/" in the user data folder. Those that are here already are read again only
-    // when they have changed.
+    // Loads all files in "data/microprocessors/" of the user data folder. Known files are reloaded only if they
+    // changed.
     void refresh(mm_file_system& file_system);
 
     std::vector<std::unique_ptr<c_microprocessor_store_entry>> entries;
 };
 
-// "Microcontrollers", or where they come from other players.
+// Returns the heading of the player's own designs, or of shared ones if `source_kind` is 1.
 mm_string get_microprocessor_category_name(uint32_t source_kind);

@@ -13,7 +13,7 @@ namespace
 {
 using created_component = std::unique_ptr<c_microprocessor_component_base>;
 
-// Gives a kind its number from the list.
+// Implements get_type with the id from the component list.
 template <uint32_t id, class kind> class numbered_component final : public kind
 {
     uint32_t get_type() const override { return id; }

@@ -32,7 +32,7 @@ c_microprocessor_lua_script::~c_microprocessor_lua_script()
     c_microprocessor_lua_script::close_state();
 }
 
-// ---- What the script can call ----
+// ---- Script API ----
 
 namespace
 {
@@ -42,7 +42,7 @@ c_microprocessor_lua_script& script_of(lua_State* lua)
     return static_cast<c_microprocessor_lua_script&>(c_lua_script::get_script(lua));
 }
 
-// Channels count from 1 for the script and from 0 for us. What is no channel lies beyond the last one.
+// Converts a script's 1-based channel to an index. An invalid argument gives an out-of-range index.
 uint32_t channel_argument(lua_State* lua, int index)
 {
     return truncate_to_u32(lua_tonumber(lua, index)) - 1;
@@ -117,7 +117,7 @@ int input_get_number(lua_State* lua)
     return 1;
 }
 
-// A view of the map: the middle, and how much of the world the screen shows.
+// A map view: its center, the screen size, and the extent of the world that it shows.
 struct c_map_view
 {
     float x, y, screen_width, screen_height, width, height;
@@ -211,8 +211,8 @@ void c_microprocessor_lua_script::register_api(lua_State* lua)
 
 // ---- Time ----
 
-// What the thread's clocks showed a short while ago. Only its processor clock tells work from a process that stood
-// still, but it is too dear for every call.
+// A recent reading of the wall clock and the thread's CPU clock. Only the CPU clock separates script work from time in
+// which the process was descheduled, but it is too expensive to read on every call.
 struct c_clock_sample
 {
     uint64_t time = 0;
@@ -240,7 +240,7 @@ void c_microprocessor_lua_script::spend_time()
         passed = min(passed, last_sample.work - min(work_before, last_sample.work));
     }
     else
-        last_sample.work += passed; // so that it isn't taken for part of a later, longer time
+        last_sample.work += passed; // keeps this interval from being charged again with a later, longer one
     account->spend(static_cast<int64_t>(passed));
 }
 
@@ -337,19 +337,19 @@ void c_microprocessor_lua_script::add_request(uint32_t port, std::string_view pa
         pending_requests.push_back({port, path});
 }
 
-static bool may_ask(uint32_t port)
+static bool is_http_port_allowed(uint32_t port)
 {
     return !g_is_dedicated_server ||
            std::find(g_script_http_ports.begin(), g_script_http_ports.end(), port) != g_script_http_ports.end();
 }
 
-// At most one starts a tick.
+// Starts at most one HTTP request per tick and delivers finished replies.
 void c_microprocessor_lua_script::update_requests(mm_platform& platform)
 {
     if (!pending_requests.empty() && active_requests.size() < max_active_requests)
     {
         const c_request request = pending_requests.pop_front();
-        if (may_ask(request.port))
+        if (is_http_port_allowed(request.port))
         {
             auto task = std::make_unique<mm_http_manager_task>();
             task->set_request("127.0.0.1", request.path, 1000, request.port);

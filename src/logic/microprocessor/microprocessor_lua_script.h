@@ -1,8 +1,7 @@
-// The script of one component of a microcontroller: what it sees of its vehicle, and how it is kept from harming more
-// than that.
+// The Lua script of a microcontroller component, with its API and its limits.
 //
-// It runs on the time that all scripts of its vehicle share. Once that is used up, the running script stops for good;
-// those that are not to blame wait for the next tick.
+// All scripts of a vehicle share one time budget. When it runs out, the running script is stopped permanently and the
+// others wait for the next tick.
 #pragma once
 
 #include "logic/lua/lua_script.h"
@@ -16,12 +15,12 @@ class mm_http_manager_task;
 class mm_platform;
 struct c_vehicle_logic_data_composite;
 
-// What the script's input and output functions work on.
+// The data behind the script's `input` and `output` tables.
 struct c_microprocessor_lua_io
 {
     const c_vehicle_logic_data_composite* input = nullptr;
     c_vehicle_logic_data_composite* output = nullptr;
-    bool in_tick = false; // only then do they work
+    bool in_tick = false; // the functions raise an error outside onTick
 };
 
 class c_microprocessor_lua_script final : public c_lua_script
@@ -30,7 +29,7 @@ public:
     enum class e_script_state : uint32_t
     {
         running = 0,
-        tick_failed = 2, // this and the others end its ticks for good
+        tick_failed = 2, // every failed state stops onTick permanently
         source_failed = 3,
         reply_failed = 5
     };
@@ -43,27 +42,27 @@ public:
     c_microprocessor_lua_script();
     ~c_microprocessor_lua_script() override;
 
-    // Closes what ran before. The source runs at once, or in the first tick for which the vehicle has time.
+    // Closes any previous state and runs the source, immediately or in the first tick in which the account has time.
     void start(const mm_string& source, std::shared_ptr<c_script_account> account);
-    void close_state() override; // unfinished requests are given up
+    void close_state() override; // abandons unfinished HTTP requests
     bool run_source(const mm_string& source) override;
 
     void tick(mm_platform& platform);
     uint32_t get_active_request_count() const { return active_requests.size(); }
-    void add_request(uint32_t port, std::string_view path); // for the next ticks; dropped when too many wait
+    void add_request(uint32_t port, std::string_view path); // queues an HTTP request; drops it if the queue is full
 
-    const uint32_t number; // in this process, never 0 and never used again
+    const uint32_t number; // unique in this process, never 0 and never reused
 
     c_microprocessor_screen_context screen;
     c_microprocessor_lua_io io;
     c_lua_script_property_interface* property_source = nullptr;
     e_script_state script_state = e_script_state::running;
-    mm_string error_text; // of what ended it
+    mm_string error_text; // the error that stopped the script
 
 private:
     void register_api(lua_State* lua) override;
     bool take_memory(size_t bytes) override { return account->take_memory(bytes); }
-    void give_back_memory(size_t bytes) override { account->give_back_memory(bytes); }
+    void release_memory(size_t bytes) override { account->release_memory(bytes); }
     void test_time(lua_State* lua) override;
 
     bool run_waiting_source();
@@ -80,9 +79,9 @@ private:
         uint32_t port;
         mm_string path;
     };
-    mm_ring_queue<c_request> pending_requests; // oldest first, as below
+    mm_ring_queue<c_request> pending_requests; // oldest first
     mm_ring_queue<std::unique_ptr<mm_http_manager_task>> active_requests;
-    mm_platform* request_platform = nullptr; // that of the active ones
+    mm_platform* request_platform = nullptr; // owns the thread that runs active_requests
 
     std::shared_ptr<c_script_account> account;
     uint64_t last_clock_time = 0;

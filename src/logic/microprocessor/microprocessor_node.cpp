@@ -27,7 +27,7 @@ void c_microprocessor_logic_node_input::serialize_link(mm_archive& archive, cons
     archive.serialize("disabled", disabled);
 }
 
-// The slot of this direction and type that as many others precede as are used already.
+// Returns the next unused slot of this direction and type, or null.
 template <class T, class slot_function>
 static auto take_slot(const mm_ring_queue<c_vehicle_logic_slot*>& slots, c_microprocessor_slot_counters& used,
                       slot_function as_wanted) -> decltype(as_wanted(slots.front()))

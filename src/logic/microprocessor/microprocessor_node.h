@@ -1,12 +1,8 @@
-// The inputs and outputs of a microcontroller's components. An input follows one output: it takes over its value when
-// it is latched, before any component ticks.
+// The input and output nodes of program components. An input is linked to one output and copies its value when it is
+// latched, before any component ticks.
 //
-// A component has its nodes as members and hands itself to them; they enter themselves in its lists in the order of
-// their declaration, which is the order in which links and files count them:
-//
-//     c_microprocessor_logic_node_input_f32 a{*this};
-//     c_microprocessor_logic_node_input_f32 b{*this};
-//     c_microprocessor_logic_node_output_f32 sum{*this};
+// Nodes are members of their component and register themselves with it in declaration order, which is also their index
+// in links and files. For example: c_microprocessor_logic_node_input_f32 a{*this};
 #pragma once
 
 #include "logic/links/vehicle_logic_slot.h"
@@ -27,7 +23,7 @@ public:
     e_logic_node_mode get_mode() const { return mode; }
 
     c_microprocessor_component_base& owner;
-    const uint32_t index; // in the owner's list of its direction
+    const uint32_t index; // in the owner's list of inputs or outputs
 
 protected:
     c_microprocessor_logic_node(c_microprocessor_component_base& owner, uint32_t index, e_logic_node_type type,
@@ -42,7 +38,7 @@ private:
     const e_logic_node_mode mode;
 };
 
-// For both directions: how many slots of each type are taken already, by e_logic_node_type.
+// The number of slots already bound in one direction, indexed by e_logic_node_type.
 struct c_microprocessor_slot_counters
 {
     uint32_t counts[8] = {};
@@ -53,7 +49,7 @@ class c_microprocessor_logic_node_output : public c_microprocessor_logic_node
 public:
     template <class T> c_microprocessor_logic_node_output_of<T>* as(); // null for another type
 
-    // The vehicle's output slot that the value goes to: the next one of this type that the counters leave.
+    // Binds the node to the next unused vehicle output slot of its type.
     virtual void bind_slot(const mm_ring_queue<c_vehicle_logic_slot*>& slots, c_microprocessor_slot_counters& used) = 0;
     virtual void unbind_slot() = 0;
     virtual void write_slot() = 0;
@@ -70,10 +66,10 @@ public:
     template <class T> c_microprocessor_logic_node_input_of<T>* as();
 
     virtual c_microprocessor_logic_node_output* get_link() = 0;
-    // Null unlinks. An output of another type changes nothing.
+    // Links to an output, or unlinks if it is null. An output of another type is ignored.
     virtual void set_link(c_microprocessor_logic_node_output* output) = 0;
-    virtual void latch() = 0;                                             // takes over the value of the link
-    virtual void copy_to(c_microprocessor_logic_node_output& output) = 0; // an output of the same type
+    virtual void latch() = 0;                                             // copies the value of the linked output
+    virtual void copy_to(c_microprocessor_logic_node_output& output) = 0; // does nothing if the types differ
 
     virtual void bind_slot(const mm_ring_queue<c_vehicle_logic_slot*>& slots, c_microprocessor_slot_counters& used) = 0;
     virtual void unbind_slot() = 0;
@@ -81,10 +77,10 @@ public:
 
     virtual void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) = 0;
 
-    // The link as files keep it. Whoever changes these links the node again.
+    // The link as stored in files. After changing these, link the group again.
     uint32_t link_component_id = 0; // 0: none
     uint32_t link_node_index = 0;
-    bool disabled = false; // not latched: it keeps its value
+    bool disabled = false; // a disabled input is not latched and keeps its value
 
 protected:
     c_microprocessor_logic_node_input(c_microprocessor_component_base& owner, e_logic_node_type type);

@@ -9,14 +9,14 @@
 
 using e_kind = c_screen_draw_command::e_kind;
 
-// ---- The list ----
+// ---- Draw list ----
 
 c_screen_draw_command& c_screen_draw_list::add_command(e_kind kind)
 {
     return commands.push_back({.kind = kind});
 }
 
-c_screen_draw_command& c_screen_draw_list::command_with_room(e_kind kind, size_t vertex_count)
+c_screen_draw_command& c_screen_draw_list::get_command_with_space(e_kind kind, size_t vertex_count)
 {
     if (!commands.empty() && commands.back().kind == kind)
     {
@@ -29,14 +29,14 @@ c_screen_draw_command& c_screen_draw_list::command_with_room(e_kind kind, size_t
 
 void c_screen_draw_list::add_line(mm_vec2 a, mm_vec2 b, mm_color8 colour)
 {
-    auto& vertices = command_with_room(e_kind::lines, 2).vertices;
+    auto& vertices = get_command_with_space(e_kind::lines, 2).vertices;
     for (const mm_vec2& point : {a, b})
         vertices.push_back({point.x, point.y, 0, colour});
 }
 
 void c_screen_draw_list::add_triangle(mm_vec2 a, mm_vec2 b, mm_vec2 c, mm_color8 colour)
 {
-    auto& vertices = command_with_room(e_kind::triangles, 3).vertices;
+    auto& vertices = get_command_with_space(e_kind::triangles, 3).vertices;
     for (const mm_vec2& point : {a, b, c})
         vertices.push_back({point.x, point.y, 0, colour});
 }
@@ -59,7 +59,7 @@ void c_screen_draw_list::add_rectangle_filled(mm_vec2 corner, mm_vec2 size, mm_c
 
 static constexpr float full_turn = 6.2831855f;
 
-// Around the circle, and the first one again.
+// Returns the points of a circle, with the first repeated at the end.
 static std::vector<mm_vec2> circle_points(mm_vec2 centre, float radius)
 {
     radius = std::fabs(radius);
@@ -96,7 +96,7 @@ void c_screen_draw_list::add_glyph(mm_vec2 pen, const mm_font_glyph& glyph, mm_c
                                             {left, bottom, 0, colour, glyph.u_left, glyph.v_bottom},
                                             {right, bottom, 0, colour, glyph.u_right, glyph.v_bottom},
                                             {right, top, 0, colour, glyph.u_right, glyph.v_top}};
-    auto& vertices = command_with_room(e_kind::text, 6).text_vertices;
+    auto& vertices = get_command_with_space(e_kind::text, 6).text_vertices;
     for (const int corner : {0, 1, 2, 2, 3, 0})
         vertices.push_back(corners[corner]);
 }
@@ -144,7 +144,7 @@ void c_screen_draw_list::add_text_box(mm_vec2 corner, mm_vec2 size, const mm_str
     }
 }
 
-// ---- The functions of the script ----
+// ---- Script API ----
 
 namespace
 {
@@ -165,7 +165,7 @@ mm_color8 colour_argument(lua_State* lua)
     return {component(1), component(2), component(3), lua_gettop(lua) == 4 ? component(4) : uint8_t(255)};
 }
 
-// Calls with another number of arguments do nothing. Each function returns how many results it pushed.
+// Wraps a screen function. A call with the wrong number of arguments does nothing.
 template <int least, int most, int (*function)(lua_State*, c_microprocessor_screen_context&)>
 int screen_function(lua_State* lua)
 {
@@ -203,7 +203,7 @@ int get_height(lua_State* lua, c_microprocessor_screen_context& screen)
     return 1;
 }
 
-// Commands that cover all before them don't follow one another.
+// Reuses the last command if it is of this kind, for commands that cover the whole screen.
 c_screen_draw_command& last_or_new(c_screen_draw_list& list, e_kind kind)
 {
     return !list.commands.empty() && list.commands.back().kind == kind ? list.commands.back() : list.add_command(kind);
@@ -221,7 +221,7 @@ int draw_line(lua_State* lua, c_microprocessor_screen_context& screen)
     return 0;
 }
 
-// Filled shapes lie one pixel higher than their outlines.
+// Filled shapes are drawn one pixel higher than their outlines.
 mm_vec2 raised(mm_vec2 place)
 {
     return {place.x, place.y - 1};
@@ -290,7 +290,7 @@ int draw_map(lua_State* lua, c_microprocessor_screen_context& screen)
 {
     if (std::exchange(screen.map_drawn, true) || !screen.map_hook)
         return 0;
-    // A zoom beyond these bounds would have the grid drawn for ever.
+    // An unbounded zoom would make drawing the grid take arbitrarily long.
     const float zoom = clamped(number(lua, 3), 0.1f, 50.0f);
     const float aspect = static_cast<float>(screen.width) / static_cast<float>(max(screen.height, 1u));
     screen.map_hook({number(lua, 1), number(lua, 2), zoom, aspect, screen.map_colours});

@@ -1,5 +1,5 @@
-// What scripts draw on the monitors that show their picture: the functions of their table "screen" fill a list of
-// lines, triangles and characters, in pixels, which a renderer replays.
+// The `screen` table of microcontroller scripts. Its functions fill a list of lines, triangles and glyphs in pixel
+// coordinates, which the renderer draws on monitors.
 #pragma once
 
 #include "foundation/containers/ring_queue.h"
@@ -40,12 +40,12 @@ struct c_screen_draw_command
     };
 
     e_kind kind;
-    std::vector<c_screen_vertex> vertices;           // of lines and triangles
+    std::vector<c_screen_vertex> vertices;           // for lines and triangles
     std::vector<c_screen_text_vertex> text_vertices; // six for each character
-    mm_color8 colour = {255, 255, 255, 255};         // of the cleared screen, or of the map's ground
+    mm_color8 colour = {255, 255, 255, 255};         // for `clear`, or the background of `map`
 };
 
-// In drawing order. Alike things follow each other in one command, as far as it has room.
+// Draw commands in drawing order. Consecutive primitives of one kind share a command until it is full.
 class c_screen_draw_list
 {
 public:
@@ -66,7 +66,7 @@ public:
     mm_ring_queue<c_screen_draw_command> commands;
 
 private:
-    c_screen_draw_command& command_with_room(c_screen_draw_command::e_kind kind, size_t vertex_count);
+    c_screen_draw_command& get_command_with_space(c_screen_draw_command::e_kind kind, size_t vertex_count);
 };
 
 enum class e_screen_map_colour : uint32_t
@@ -82,13 +82,13 @@ enum class e_screen_map_colour : uint32_t
     count
 };
 
-// The part of the world that a script wants to see, around a place in metres.
+// The map area that a script requests, centered on a world position in meters.
 struct c_screen_map
 {
     float x, y;
     float zoom; // 0.1 to 50
     float aspect;
-    const mm_color8* colours; // by e_screen_map_colour
+    const mm_color8* colours; // indexed by e_screen_map_colour
 };
 
 struct c_microprocessor_screen_context
@@ -100,13 +100,13 @@ struct c_microprocessor_screen_context
         {5, 25, 26, 255},     {10, 45, 50, 255},  {80, 80, 80, 255}, {40, 70, 26, 255},
         {200, 200, 200, 255}, {107, 88, 21, 255}, {88, 62, 45, 255}, {139, 110, 92, 255}};
 
-    // Set for a drawing pass by who shows the monitor. Without one every function fails.
+    // Set by the renderer for a drawing pass. Outside a pass, every screen function raises an error.
     bool drawing = false;
-    bool map_drawn = false; // once a pass
+    bool map_drawn = false; // the map is drawn at most once per pass
     c_screen_draw_list* commands = nullptr;
     const mm_bitmap_font* font = nullptr;
     std::function<void(const c_screen_map&)> map_hook;
 };
 
-// With the context as their upvalue.
+// Each function takes the screen context as its upvalue.
 extern const luaL_Reg screen_functions[];

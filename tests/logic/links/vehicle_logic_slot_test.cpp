@@ -47,13 +47,13 @@ TEST(vehicle_logic_slot, a_connection_that_was_added_twice_is_removed_once)
     for (auto& input : inputs)
         output.add_connection(&input);
     output.add_connection(&inputs[0]);
-    output.remove_connection(&inputs[0]); // the last one, which is the same, takes its place
+    output.remove_connection(&inputs[0]); // removes one of the two connections
     EXPECT_EQ(output.connections, (mm_ring_queue<c_vehicle_logic_slot*>{&inputs[0], &inputs[1], &inputs[2]}));
     output.remove_connection(&inputs[0]);
     EXPECT_EQ(output.connections, (mm_ring_queue<c_vehicle_logic_slot*>{&inputs[2], &inputs[1]}));
 }
 
-TEST(vehicle_logic_slot, a_picture_takes_each_script_once_and_32_in_all)
+TEST(vehicle_logic_slot, video_lists_each_script_once_and_at_most_32)
 {
     c_vehicle_logic_data_video video;
     for (uint32_t script = 1; script <= 32; ++script)
@@ -66,13 +66,13 @@ TEST(vehicle_logic_slot, a_picture_takes_each_script_once_and_32_in_all)
     c_vehicle_logic_data_video looped;
     looped.add_draw_source(7, 1);
     looped.add_draw_source(7, 1);
-    looped.add_draw_source(7, 2); // a full picture takes no more, though there is room
+    looped.add_draw_source(7, 2); // once marked full, the signal accepts no more scripts
     EXPECT_TRUE(looped.draw_sources_full);
     EXPECT_EQ(looped.draw_source_count, 1u);
 }
 
-// Every kind of slot comes back from both forms, pictures and voices without their value.
-TEST(vehicle_logic_slot, slots_survive_files)
+// Every slot type round-trips through XML and binary. Video and audio values are not saved.
+TEST(vehicle_logic_slot, slots_round_trip_through_xml_and_binary)
 {
     for (const e_archive_format format : {e_archive_format::xml, e_archive_format::binary})
     {

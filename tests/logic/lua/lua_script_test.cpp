@@ -4,7 +4,7 @@
 #include <lauxlib.h>
 #include <lua.h>
 
-// Passes matrices through the two native ways of handling them.
+// Passes matrices through read_lua_matrix and push_lua_matrix.
 static int copy_matrix(lua_State* lua)
 {
     push_lua_matrix(lua, read_lua_matrix(lua, -1));
@@ -40,7 +40,7 @@ TEST(lua_script, matrices_pass_column_by_column)
     }
 }
 
-// Chat lines become arguments: there may be more of them than the stack has room for at first, or at all.
+// The words of a chat line become arguments, so there may be more than the Lua stack can hold.
 TEST(lua_script, takes_any_number_of_arguments_or_fails)
 {
     c_matrix_script script;
@@ -52,7 +52,7 @@ TEST(lua_script, takes_any_number_of_arguments_or_fails)
     EXPECT_TRUE(script.call_function("number", arguments)) << "is no function, which is no failure";
     EXPECT_TRUE(script.call_function("missing", arguments));
 
-    // Memory that ends while the arguments are pushed fails the call and nothing else.
+    // Running out of memory while pushing the arguments fails only that call.
     for (uint32_t i = 0; i < arguments.size(); ++i)
         arguments[i] = {.type = c_lua_script_argument::e_type::string,
                         .text = std::to_string(i) + std::string(9999, 'x')};

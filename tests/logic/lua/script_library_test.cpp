@@ -7,7 +7,7 @@
 #include <lua.h>
 #include <lualib.h>
 
-// show(...) adds its arguments to a text.
+// show(...) appends its arguments to a string.
 static int show(lua_State* lua)
 {
     std::string& text = *static_cast<std::string*>(lua_touserdata(lua, lua_upvalueindex(1)));
@@ -34,13 +34,13 @@ struct c_test_script final : c_lua_script
 
 static std::string run_here(const std::string& source)
 {
-    static c_test_script script; // one state for all, as a script has
+    static c_test_script script; // one state is shared by all cases
     script.shown.clear();
     const bool succeeded = script.run_source(source);
     return script.shown + (succeeded ? "" : "error:" + std::string(script.errors.back().view()));
 }
 
-// What the installed library does.
+// Runs the source with the standard Lua library, for comparison.
 static std::string run_installed(const std::string& source)
 {
     static lua_State* const lua = []
@@ -65,7 +65,7 @@ static std::string run_installed(const std::string& source)
     return shown;
 }
 
-TEST(script_library, gives_the_results_and_messages_of_the_installed_one)
+TEST(script_library, matches_standard_library_results_and_errors)
 {
     const char* const calls[] = {
         "('abc'):gsub('%w*', 'x')",
@@ -170,7 +170,7 @@ TEST(script_library, gives_the_results_and_messages_of_the_installed_one)
         EXPECT_EQ(run_here(chunk), run_installed(chunk)) << chunk;
 }
 
-TEST(script_library, matches_random_patterns_like_the_installed_one)
+TEST(script_library, matches_random_patterns_like_the_standard_library)
 {
     std::mt19937 random(7);
     const auto pick = [&](std::initializer_list<const char*> pieces)
@@ -190,7 +190,7 @@ TEST(script_library, matches_random_patterns_like_the_installed_one)
     }
 }
 
-TEST(script_library, sorts_whatever_the_order)
+TEST(script_library, sorts_any_input_order)
 {
     const char* const source =
         "local seed = 5\n"
@@ -203,8 +203,8 @@ TEST(script_library, sorts_whatever_the_order)
     EXPECT_EQ(run_here(source), run_installed(source));
 }
 
-// Equal seeds give equal numbers, and no script decides what another one draws.
-TEST(script_library, each_script_draws_numbers_of_its_own)
+// Equal seeds give equal numbers, and seeding one script does not affect another.
+TEST(script_library, each_script_has_its_own_random_generator)
 {
     c_test_script a, b;
     const char* const draw = "for i = 1, 3 do test.show(math.random(1000000)) end";

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-// The result, or the reason why there is none.
+// Returns the result as a string, or the error message.
 static std::string evaluate(const char* text, float x = 0, float y = 0, bool clean = true)
 {
     c_expression tokens, postfix;
@@ -94,7 +94,7 @@ TEST(expression, formulas_with_signals)
     EXPECT_EQ(evaluate_bool("x&", false, false, false), "too few args for '&'");
 }
 
-// Editors colour the text by its tokens, blanks and all.
+// The editor highlights the text by token, so tokens must preserve it exactly.
 TEST(expression, tokens_keep_the_text_as_it_was_typed)
 {
     c_expression tokens;

@@ -21,7 +21,7 @@ namespace
 const c_vehicle_serialize_context whole = {.flags = 5};
 const c_vehicle_serialize_context state_only = {.flags = 4};
 
-// One on/off input with bridge 1 and one on/off output with bridge 2 around the components, which may name these two.
+// Builds a design from the components, an on/off input with bridge id 1 and an on/off output with bridge id 2.
 std::string design(const std::string& components, uint32_t output_source)
 {
     return "<record width='2' length='1' id_counter='9'><nodes>"
@@ -66,7 +66,7 @@ TEST(microprocessor_definition, a_timer_switches_on_a_second_after_its_input)
         EXPECT_EQ(running.tick(tick >= 10), tick >= 70) << "tick " << tick;
 }
 
-TEST(microprocessor_definition, each_component_behind_the_first_takes_a_tick)
+TEST(microprocessor_definition, each_component_after_the_first_adds_a_tick)
 {
     c_running_design one(design("<c><object id='3'><in1 component_id='1'/></object></c>", 3));
     c_running_design two(design("<c><object id='3'><in1 component_id='1'/></object></c>"
@@ -82,8 +82,8 @@ TEST(microprocessor_definition, each_component_behind_the_first_takes_a_tick)
 
 namespace
 {
-// Every kind of component and bridge, with inputs that follow one another's outputs. Numbers come only from kinds that
-// keep them short: a text file has six decimals.
+// Builds a design with every component and bridge type, linked to each other. Numbers come only from types with short
+// values, because XML stores six decimals.
 void fill_with_every_kind(c_microprocessor_definition& definition)
 {
     const auto add = [&](auto& list, auto component)
@@ -107,7 +107,7 @@ void fill_with_every_kind(c_microprocessor_definition& definition)
             c_microprocessor_component_timer::ticks;
     static_cast<c_microprocessor_component_function_bool_8_inputs&>(*components[47]).expression = "!x&d";
 
-    // Signals and numbers that keep changing; of the other types any.
+    // On/off and number inputs get changing sources; other inputs get any source of their type.
     using enum e_microprocessor_component_type;
     constexpr e_microprocessor_component_type lively[] = {
         c_microprocessor_component_blinker, c_microprocessor_component_push_to_toggle,
@@ -124,7 +124,7 @@ void fill_with_every_kind(c_microprocessor_definition& definition)
         for (const auto& component : *list)
             for (c_microprocessor_logic_node_input* input : component->inputs)
             {
-                if (input->disabled) // its link wouldn't be kept
+                if (input->disabled) // the link of a disabled input is not saved
                     continue;
                 const auto& fitting = sources[static_cast<uint32_t>(input->get_type())];
                 const c_microprocessor_logic_node_output& source = *fitting[n++ % fitting.size()];
@@ -144,7 +144,7 @@ void run(c_microprocessor_definition& definition, int ticks)
 }
 } // namespace
 
-TEST(microprocessor_definition, every_kind_goes_on_where_it_stood_after_both_kinds_of_file)
+TEST(microprocessor_definition, every_type_resumes_after_xml_and_binary_reload)
 {
     c_microprocessor_definition original;
     fill_with_every_kind(original);
@@ -184,7 +184,7 @@ TEST(microprocessor_definition, every_kind_goes_on_where_it_stood_after_both_kin
     EXPECT_GT(changes, 250);
 }
 
-// A vehicle's state comes without its design and is read into the components that are there.
+// A vehicle's state is stored without its design and is read into the existing components.
 TEST(microprocessor_definition, a_state_alone_is_restored_into_the_same_design)
 {
     for (const e_archive_format format : {e_archive_format::xml, e_archive_format::binary})
@@ -211,7 +211,7 @@ TEST(microprocessor_definition, a_file_without_values_gives_an_empty_design)
     EXPECT_TRUE(definition.cells.empty() && definition.surfaces.empty() && definition.built_nodes.empty());
 }
 
-// Files may lack the counters; an id that is in use isn't given out again, even when there are none left.
+// Files may lack the id counters. An id in use is never reassigned, even when the ids run out.
 TEST(microprocessor_definition, a_new_bridge_takes_no_id_that_is_in_use)
 {
     c_running_design running(design("<c><object id='30'><in1 component_id='31'/></object></c>", 30));
@@ -229,7 +229,7 @@ TEST(microprocessor_definition, unknown_kinds_are_left_out)
     ASSERT_EQ(running.definition.group.components.size(), 1u);
     EXPECT_EQ(running.definition.group.components[0]->id, 3u);
 
-    // In binary nothing tells where the next one begins: all that follows is missing.
+    // In binary, the start of the next component is unknown, so everything after it is dropped.
     mm_buffer bytes = write_record(e_archive_format::binary, running.definition, whole);
     const std::string_view text(reinterpret_cast<const char*>(bytes.data), bytes.size);
     const size_t type = text.find(std::string_view("\1\0\0\0\1\0\0\0\3\0\0\0", 12)); // one component, type 1, id 3
@@ -241,7 +241,7 @@ TEST(microprocessor_definition, unknown_kinds_are_left_out)
     EXPECT_TRUE(copy.group.components.empty() && copy.group.bridges.empty());
 }
 
-TEST(microprocessor_definition, groups_within_groups_are_written_once_and_read_to_a_depth)
+TEST(microprocessor_definition, nested_groups_are_written_once_and_depth_limited)
 {
     std::string open, close;
     for (int i = 0; i < 100; ++i)
@@ -267,7 +267,7 @@ TEST(microprocessor_definition, groups_within_groups_are_written_once_and_read_t
     }
 }
 
-TEST(microprocessor_definition, only_nodes_on_places_of_their_own_are_valid)
+TEST(microprocessor_definition, overlapping_and_outside_nodes_are_invalid)
 {
     c_microprocessor_definition definition;
     const mm_vec3i places[] = {{0, 0, 0}, {1, 0, 1}, {0, 0, 0}, {2, 0, 0}, {1, 1, 0}, {-1, 0, 0}, {0, 0, 1}};
@@ -293,7 +293,7 @@ TEST(microprocessor_definition, mirroring_twice_changes_nothing)
     definition.set_mirror(5);
     EXPECT_EQ(definition.built_nodes[0].position, (mm_vec3i{-2, 0, -1}));
     EXPECT_EQ(definition.cells[5].position, (mm_vec3i{-2, 0, -1}));
-    EXPECT_EQ(definition.surfaces.back().orientation, 1u); // it looked to +x
+    EXPECT_EQ(definition.surfaces.back().orientation, 1u); // it faced +x before mirroring
     definition.set_mirror(0);
     for (size_t i = 0; i < surfaces.size(); ++i)
     {
@@ -311,7 +311,7 @@ TEST(microprocessor_definition, a_size_from_a_file_has_a_limit)
     EXPECT_EQ(definition.cells.size(), 64 * 64u);
 }
 
-TEST(microprocessor_definition, what_followed_a_removed_component_keeps_its_value)
+TEST(microprocessor_definition, inputs_keep_their_value_when_their_source_is_removed)
 {
     c_running_design running(design("<c type='16'><object id='3'/></c>", 3));
     EXPECT_TRUE(running.tick(false));
@@ -322,7 +322,7 @@ TEST(microprocessor_definition, what_followed_a_removed_component_keeps_its_valu
     running.definition.resolve_node_components();
     EXPECT_TRUE(running.tick(false));
 
-    // A node that joins networks has no bridge, and its old one goes.
+    // A network node has no bridge, so its old bridge is removed.
     c_microprocessor_definition_node& output = *running.definition.nodes[1];
     output.node.type = e_logic_node_type::power;
     EXPECT_EQ(running.definition.create_node_bridge(output), 0u);
@@ -332,8 +332,8 @@ TEST(microprocessor_definition, what_followed_a_removed_component_keeps_its_valu
     running.tick(true);
 }
 
-// The slots of the vehicle are made anew whenever its design changes.
-TEST(microprocessor_definition, bridges_forget_the_slots_that_they_had)
+// The vehicle's slots are recreated whenever the design changes.
+TEST(microprocessor_definition, rebinding_unbinds_old_slots)
 {
     c_running_design running(design("<c type='16'><object id='3'/></c>", 3));
     running.definition.bind_slots({});
@@ -360,7 +360,7 @@ TEST(microprocessor_definition, scripts_read_the_first_property_of_a_name)
     EXPECT_EQ(definition.group.find_property_component(""), nullptr);
 }
 
-TEST(microprocessor_definition, the_symbol_stands_in_a_frame)
+TEST(microprocessor_definition, symbol_mesh_has_a_frame)
 {
     c_microprocessor_definition definition;
     definition.symbol[0] = 1;
@@ -376,9 +376,9 @@ TEST(microprocessor_definition, the_symbol_stands_in_a_frame)
     EXPECT_FLOAT_EQ(mesh.vertices.back().position.y, 0.5f);
 }
 
-// ---- The player's own ----
+// ---- Definition store ----
 
-TEST(microprocessor_definition_store, reads_what_is_new_and_keeps_what_has_gone)
+TEST(microprocessor_definition_store, reloads_changed_files_and_keeps_missing_entries)
 {
     test_folder folder;
     server_directory_override() = folder.path;

@@ -35,7 +35,7 @@ struct c_running_script
 
 using e_script_state = c_microprocessor_lua_script::e_script_state;
 
-TEST(microprocessor_lua_script, knows_only_what_it_may_use)
+TEST(microprocessor_lua_script, exposes_only_the_permitted_globals)
 {
     c_running_script running(
         "local names = {'print', 'error', 'pcall', 'load', 'dofile', 'require', 'setmetatable', 'getmetatable',\n"
@@ -110,8 +110,8 @@ TEST(microprocessor_lua_script, errors_stop_it_with_their_line)
     }
 }
 
-// On a server that the operator keeps for others, scripts reach only the ports that he names.
-TEST(microprocessor_lua_script, asks_the_programs_that_it_may)
+// On a dedicated server, scripts reach only the ports that the operator allows.
+TEST(microprocessor_lua_script, http_requests_reach_only_allowed_ports)
 {
     http_listener listener;
     const std::string port = std::to_string(listener.port);
@@ -162,7 +162,7 @@ TEST(microprocessor_lua_script, asks_the_programs_that_it_may)
 TEST(microprocessor_lua_script, scripts_share_the_memory_of_their_vehicle)
 {
     const auto account = std::make_shared<c_script_account>();
-    // Only a sixteenth is left to fill, so that it's the memory that runs out and not the time, on a slow machine too.
+    // Only a sixteenth of the memory is left, so that memory runs out before time even on a slow machine.
     ASSERT_TRUE(account->take_memory(c_script_account::max_memory / 16 * 15));
     {
         std::vector<std::unique_ptr<c_running_script>> scripts;
@@ -175,7 +175,7 @@ TEST(microprocessor_lua_script, scripts_share_the_memory_of_their_vehicle)
 
         ASSERT_TRUE(account->take_memory(c_script_account::max_memory - account->get_memory_taken()));
         const size_t taken = account->get_memory_taken();
-        const c_running_script none("", account); // there isn't even room for its state
+        const c_running_script none("", account); // there is not even enough memory for its state
         EXPECT_EQ(none.script.error_text, "not enough memory");
         EXPECT_EQ(account->get_memory_taken(), taken);
     }
@@ -193,8 +193,7 @@ static size_t process_memory()
     return resident * 4096;
 }
 
-// Whatever a script does, it ends soon and takes little. Each gets a tenth of the time that a vehicle has, or the test
-// would last for half a minute.
+// Every hostile script must stop within its limits. Each gets a tenth of the time budget to keep the test short.
 TEST(microprocessor_lua_script_slow, attacks_end_in_time)
 {
     const char* const time_is_up = "max execution time exceeded (1000ms)";
@@ -202,7 +201,7 @@ TEST(microprocessor_lua_script_slow, attacks_end_in_time)
     const struct
     {
         const char* work;
-        const char* message; // null: it ends by itself
+        const char* message; // null if the script ends without an error
     } attacks[] = {
         {"while true do end", time_is_up},
         {"while true do local t = {} end", time_is_up},
@@ -253,7 +252,7 @@ TEST(microprocessor_lua_script_slow, attacks_end_in_time)
     for (const auto& attack : attacks)
     {
         const size_t memory_before = process_memory();
-        const uint64_t start = get_thread_time_nanoseconds(); // others may keep the machine busy
+        const uint64_t start = get_thread_time_nanoseconds(); // CPU time, since the machine may be busy
         {
             c_running_script running(std::string("function onTick() ") + attack.work + " end");
             if (attack.message != no_memory)
@@ -271,7 +270,7 @@ TEST(microprocessor_lua_script_slow, attacks_end_in_time)
     }
 }
 
-// All scripts of a vehicle live on one account. What one used up can't be charged to another that hasn't run.
+// The scripts of a vehicle share one account. A script that has not run is not stopped for another's overrun.
 TEST(microprocessor_lua_script_slow, scripts_share_the_time_of_their_vehicle)
 {
     const auto account = std::make_shared<c_script_account>();

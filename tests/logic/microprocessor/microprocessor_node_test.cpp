@@ -21,7 +21,7 @@ TEST(microprocessor_node, an_input_follows_outputs_of_its_own_type_only)
 
     a.number_out.value = 3;
     b.number.set_link(&a.number_out);
-    b.number.set_link(&a.composite_out); // doesn't fit: the earlier link stays
+    b.number.set_link(&a.composite_out); // wrong type: the previous link is kept
     b.number.latch();
     EXPECT_EQ(b.number.value, 3);
     b.number.set_link(nullptr);
@@ -48,7 +48,7 @@ TEST(microprocessor_node, each_node_takes_the_next_slot_of_its_type)
     }
     EXPECT_EQ(components[0].number.value, 1);
     EXPECT_EQ(components[1].number.value, 2);
-    EXPECT_EQ(components[2].number.value, 9); // there is none for it
+    EXPECT_EQ(components[2].number.value, 9); // no slot is left for it
     components[1].number.unbind_slot();
     second.value = 5;
     components[1].number.read_slot();

@@ -29,7 +29,7 @@ struct c_drawing_script final : c_lua_script
         return list;
     }
 
-    // The pens of the characters drawn.
+    // Returns the pen positions of the drawn characters.
     std::vector<mm_vec2> draw_text(const char* source)
     {
         std::vector<mm_vec2> pens;
@@ -44,7 +44,7 @@ struct c_drawing_script final : c_lua_script
     c_microprocessor_screen_context screen;
 };
 
-TEST(microprocessor_screen, alike_things_share_a_command_as_far_as_it_has_room)
+TEST(microprocessor_screen, primitives_of_one_kind_share_a_command_until_it_is_full)
 {
     c_drawing_script script;
     const auto& commands = script
@@ -71,7 +71,7 @@ TEST(microprocessor_screen, circles_have_8_to_16_sides)
     EXPECT_EQ(triangles("screen.drawCircleF(0, 0, 1e30)"), 16u);
 }
 
-TEST(microprocessor_screen, texts_stand_where_they_are_aligned)
+TEST(microprocessor_screen, text_boxes_follow_their_alignment)
 {
     c_drawing_script script;
     using pens = std::vector<mm_vec2>;
@@ -84,7 +84,7 @@ TEST(microprocessor_screen, texts_stand_where_they_are_aligned)
     EXPECT_TRUE(script.draw_text("screen.drawTextBox(0, 0, 10, 10, '?')").empty());
 }
 
-// A zoom of 0 or 1e30 would draw the map's grid for ever.
+// A zoom of 0 or 1e30 would make drawing the map's grid take arbitrarily long.
 TEST(microprocessor_screen, the_map_is_drawn_once_a_pass_within_bounds)
 {
     c_drawing_script script;
@@ -99,7 +99,7 @@ TEST(microprocessor_screen, the_map_is_drawn_once_a_pass_within_bounds)
     EXPECT_EQ(zooms, (std::vector{0.1f, 50.0f, 0.1f, 0.1f, 2.0f}));
 }
 
-TEST(bitmap_font, breaks_lines_at_blanks_and_reads_marks)
+TEST(bitmap_font, wraps_at_spaces_and_parses_style_tags)
 {
     mm_bitmap_font font;
     for (const uint32_t code : {uint32_t(' '), uint32_t('<'), uint32_t('a'), uint32_t('b')})

@@ -1,9 +1,9 @@
-// Bridges carry values across the border of a program: into it from the slots of the vehicle, or out of it.
+// Bridge components, which carry values between the vehicle's slots and a program.
 #pragma once
 
 #include "logic/microprocessor/microprocessor_component.h"
 
-// The ids in files overlap those of the other components, so the two are never in one list.
+// Bridge ids overlap those of the other components, so the two are stored in separate lists.
 template <uint32_t type_id, mm_logic_value value_type, e_logic_node_mode direction>
 class c_microprocessor_component_bridge final : public c_microprocessor_component_base
 {

@@ -1,4 +1,4 @@
-// The nodes that many kinds of component have in common.
+// Base classes for the node layouts that many components share.
 #pragma once
 
 #include "logic/microprocessor/microprocessor_component.h"
@@ -26,7 +26,7 @@ public:
     c_microprocessor_logic_node_output_of<output_type> out{*this};
 };
 
-// One of two values.
+// Outputs one of two inputs, selected by an on/off input.
 template <mm_logic_value type> class c_microprocessor_component_switchbox : public c_microprocessor_component_base
 {
 public:
@@ -38,7 +38,7 @@ public:
     c_microprocessor_logic_node_output_of<type> out{*this};
 };
 
-// Inputs that are all alike.
+// An array of inputs of one type.
 template <mm_logic_value type, size_t count> class c_microprocessor_logic_node_inputs
 {
 public:

@@ -10,7 +10,7 @@
 
 constexpr int32_t last_channel = c_vehicle_logic_data_composite::channel_count - 1;
 
-// The setting, or what the node says where the setting leaves it to that. A number beyond all integers gives the last.
+// Returns the configured channel, or the node's value if the setting is channel_from_node, clamped to a valid index.
 static uint32_t get_channel(int32_t setting, float number_from_node)
 {
     const int32_t channel = setting < 0 ? round_to_int_f32(number_from_node) - 1 : setting;
@@ -131,7 +131,7 @@ void c_microprocessor_component_composite_write_large<type>::serialize(mm_archiv
         if (!archive.begin_object(name))
             continue;
         values[i].serialize(archive, context);
-        archive.end_object(false); // its element says that the input is in use, even when it's empty
+        archive.end_object(false); // keep the element even if empty: it marks the input as in use
     }
     if (start_channel < 0)
         archive.serialize("inoff", start_channel_number, context);

@@ -1,5 +1,4 @@
-// Components that take composite signals apart, put them together or pass them on. Channels count from 0 here and from
-// 1 in what players read.
+// Components that read, write or switch composite signals. Channels count from 0 in code and from 1 for players.
 #pragma once
 
 #include "logic/microprocessor/components/component_shapes.h"
@@ -9,7 +8,7 @@ using c_microprocessor_component_composite_switchbox =
 using c_microprocessor_component_video_switchbox = c_microprocessor_component_switchbox<c_vehicle_logic_data_video>;
 using c_microprocessor_component_audio_switchbox = c_microprocessor_component_switchbox<c_vehicle_logic_data_audio>;
 
-constexpr int32_t channel_from_node = -1; // in place of a channel: an input names it
+constexpr int32_t channel_from_node = -1; // channel setting that takes the channel from an input node
 
 template <mm_logic_value type> class c_microprocessor_component_composite_read : public c_microprocessor_component_base
 {
@@ -45,13 +44,13 @@ public:
     c_microprocessor_logic_node_output_composite out{*this};
 
 private:
-    uint32_t channel = 0; // its low five bits count
+    uint32_t channel = 0; // only the low five bits are used
 };
 
 using c_microprocessor_component_composite_write_bool = c_microprocessor_component_composite_write<bool>;
 using c_microprocessor_component_composite_write_f32 = c_microprocessor_component_composite_write<float>;
 
-// Writes its linked inputs to a run of channels, which goes on at the first one after the last.
+// Writes its linked inputs to consecutive channels, wrapping around after the last channel.
 template <mm_logic_value type>
 class c_microprocessor_component_composite_write_large : public c_microprocessor_component_base
 {
@@ -80,7 +79,7 @@ private:
 using c_microprocessor_component_composite_write_bool_large = c_microprocessor_component_composite_write_large<bool>;
 using c_microprocessor_component_composite_write_f32_large = c_microprocessor_component_composite_write_large<float>;
 
-// The 32 bits of the number as on/off channels, not its value in binary.
+// Outputs the 32 bits of the float's representation as on/off channels.
 class c_microprocessor_component_number_to_composite_binary
     : public c_microprocessor_component_unary<float, c_vehicle_logic_data_composite>
 {

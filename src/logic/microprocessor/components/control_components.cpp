@@ -15,7 +15,7 @@ static uint32_t seconds_to_ticks(float seconds)
 void c_microprocessor_component_memory::serialize(mm_archive& archive, const c_vehicle_serialize_context& context)
 {
     c_microprocessor_component_base::serialize(archive, context);
-    archive.serialize("memory", stored_value); // belongs to the design and to the state
+    archive.serialize("memory", stored_value); // saved with both the design and the state
     if (context.has_flag(context.design))
         archive.serialize("r", reset_value);
 }
@@ -177,7 +177,8 @@ void c_microprocessor_component_blinker::serialize(mm_archive& archive, const c_
         archive.serialize("c", counter);
 }
 
-// The first time it's on for on_duration; from then on a tick less, and off a tick longer than off_duration.
+// The first on phase lasts on_duration. Later on phases are one tick shorter, and off phases one tick longer than
+// off_duration.
 void c_microprocessor_component_blinker::tick(const c_component_tick&)
 {
     const uint32_t on_ticks = seconds_to_ticks(on_duration);
@@ -287,7 +288,7 @@ void c_microprocessor_component_ton::tick(const c_component_tick&)
         out.value = false;
         elapsed = 0;
     }
-    else if (advance()) // a longer duration doesn't switch it off again
+    else if (advance()) // stays on even if the duration is raised afterwards
         out.value = true;
 }
 

@@ -1,4 +1,4 @@
-// Components that steer: controllers, counters, timers and what remembers a number.
+// Control components: PID controllers, counters, timers and memory.
 #pragma once
 
 #include "logic/microprocessor/components/number_components.h"
@@ -38,7 +38,7 @@ using c_microprocessor_component_numerical_switchbox = c_microprocessor_componen
 
 // ---- Controllers ----
 
-// Works per tick: the integral is the sum of all errors, the derivative the change of the error since the tick before.
+// A discrete PID controller. The integral is the sum of the errors, the derivative their change per tick.
 struct c_microprocessor_pid
 {
     struct c_gains
@@ -48,8 +48,8 @@ struct c_microprocessor_pid
         float derivative = 0;
     };
 
-    void serialize(mm_archive& archive);                           // in the element at hand
-    float tick(bool is_active, float error, const c_gains& gains); // forgets everything while it isn't active
+    void serialize(mm_archive& archive);                           // uses the current element
+    float tick(bool is_active, float error, const c_gains& gains); // resets the state while inactive
 
     float integral = 0;
     float previous_error = 0;
@@ -94,7 +94,7 @@ private:
     c_microprocessor_pid state;
 };
 
-// ---- Counters. Times are seconds, unless said otherwise ----
+// ---- Counters. Times are in seconds unless noted ----
 
 class c_microprocessor_component_capacitor : public c_microprocessor_component_unary<bool, bool>
 {
@@ -137,7 +137,7 @@ public:
     c_microprocessor_logic_node_input_bool up{*this};
     c_microprocessor_logic_node_input_bool down{*this};
     c_microprocessor_logic_node_input_bool reset_input{*this};
-    c_microprocessor_logic_node_output_f32 out{*this}; // the count itself
+    c_microprocessor_logic_node_output_f32 out{*this}; // also stores the count
 
 private:
     enum e_mode : uint32_t
@@ -165,35 +165,35 @@ public:
     enum e_time_unit : uint32_t
     {
         seconds = 0,
-        ticks = 1 // as is every other number
+        ticks = 1 // any nonzero value means ticks
     };
     uint32_t time_unit = seconds;
 
     c_microprocessor_logic_node_input_bool enable{*this};
-    c_microprocessor_logic_node_input_f32 duration{*this}; // in that unit
+    c_microprocessor_logic_node_input_f32 duration{*this}; // in time_unit
     c_microprocessor_logic_node_output_bool out{*this};
 
 protected:
-    bool advance(); // true once the duration is reached, where the time stops
+    bool advance(); // returns true once the duration is reached; `elapsed` then stops growing
 
     float elapsed = 0;
 };
 
-// On once the time is over. Starts anew whenever it is switched off.
+// On-delay timer: on once the duration has elapsed. Disabling it resets the time.
 class c_microprocessor_component_ton : public c_microprocessor_component_timer
 {
 public:
     void tick(const c_component_tick& context) override;
 };
 
-// On while the time runs. Starts anew whenever it is switched off.
+// On until the duration has elapsed. Disabling it resets the time.
 class c_microprocessor_component_tof : public c_microprocessor_component_timer
 {
 public:
     void tick(const c_component_tick& context) override;
 };
 
-// These two go on where they stood, until they are reset.
+// Retentive versions of the two timers above: they keep their time while disabled, until they are reset.
 class c_microprocessor_component_rto : public c_microprocessor_component_timer
 {
 public:

@@ -30,7 +30,7 @@ template <class type, size_t input_count> void c_microprocessor_component_formul
     }
     type result;
     compiled = compiled && evaluate({}, result);
-    evaluate(); // with the inputs that a saved program had: what follows it sees no gap
+    evaluate(); // uses the loaded inputs, so that the output is valid before the first tick
 }
 
 template <class type, size_t input_count>
@@ -98,7 +98,7 @@ void c_microprocessor_component_function::serialize(mm_archive& archive, const c
 void c_microprocessor_component_function::tick(const c_component_tick&)
 {
     const float x = variables[0].value, y = variables[1].value, z = variables[2].value;
-    if (x == last_x && y == last_y && z == last_z) // never where one is not a number
+    if (x == last_x && y == last_y && z == last_z) // false if any input is NaN
         return;
     last_x = x;
     last_y = y;

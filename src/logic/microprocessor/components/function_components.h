@@ -14,7 +14,7 @@ public:
     static constexpr size_t variable_count = 8;
 
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
-    void prepare() override; // compiles it. A formula that fails with all variables 0 never runs
+    void prepare() override; // compiles the formula; one that fails with all variables 0 never runs
     void tick(const c_component_tick& context) override;
     void build_property_panel(c_property_rows& rows) override;
     void describe_properties(c_microprocessor_property_summary& summary) const override;
@@ -24,7 +24,7 @@ public:
     mm_string expression;
 
 protected:
-    void evaluate(); // of a formula that fails the result is 0
+    void evaluate(); // outputs 0 if the evaluation fails
 
 private:
     bool evaluate(const type (&values)[variable_count], type& result) const;

@@ -1,4 +1,4 @@
-// Components that work on on/off signals alone.
+// Components that process only on/off signals.
 #pragma once
 
 #include "logic/microprocessor/components/component_shapes.h"

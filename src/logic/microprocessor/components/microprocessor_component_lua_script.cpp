@@ -7,7 +7,7 @@
 
 void c_microprocessor_component_lua_script::serialize(mm_archive& archive, const c_vehicle_serialize_context& context)
 {
-    constexpr uint32_t max_length = 8192; // the same in both forms, or a text that arrives whole would be saved in part
+    constexpr uint32_t max_length = 8192; // the same for XML and binary, so that a received script is saved whole
     c_microprocessor_component_base::serialize(archive, context);
     if (!context.has_flag(context.design))
         return;

@@ -1,5 +1,5 @@
-// The component that runs a player's script. Pictures pass through it, and the script is entered among those that draw
-// onto them.
+// The component that runs a player's Lua script. It passes its video input through and adds the script to the signal's
+// draw sources.
 #pragma once
 
 #include "logic/microprocessor/microprocessor_component.h"
@@ -21,8 +21,8 @@ public:
     c_microprocessor_logic_node_output_video video_output{*this};
     mm_string script_text;
     c_microprocessor_lua_script script;
-    uint32_t context_value = 0; // of the vehicle's component
+    uint32_t context_value = 0; // see c_microprocessor_runtime
 
 private:
-    bool is_start_due = false; // at the first tick, which brings what the scripts of the vehicle share
+    bool is_start_due = false; // the script starts on the first tick, which provides the vehicle's script account
 };

@@ -5,7 +5,7 @@
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/framework/property_rows.h"
 
-constexpr float smallest_divisor = 1e-6f; // and what isn't larger counts as 0
+constexpr float smallest_divisor = 1e-6f; // a divisor up to this magnitude counts as 0
 
 void c_microprocessor_component_divide::tick(const c_component_tick&)
 {

@@ -79,10 +79,10 @@ public:
     c_float_text value;
 };
 
-// Bounds that the player may give in either order.
+// A range whose bounds the player may enter in either order.
 struct c_microprocessor_component_range
 {
-    void serialize(mm_archive& archive); // "min" and "max" in the element at hand
+    void serialize(mm_archive& archive); // "min" and "max" in the current element
     float get_low() const { return min.value < max.value ? min.value : max.value; }
     float get_high() const { return min.value > max.value ? min.value : max.value; }
     mm_string to_text() const;
@@ -115,7 +115,7 @@ private:
     c_microprocessor_component_range range = {0, 1};
 };
 
-// The change since the tick before.
+// Outputs the change of its input since the previous tick.
 class c_microprocessor_component_delta : public c_microprocessor_component_unary<float, float>
 {
 public:

@@ -143,7 +143,7 @@ void c_microprocessor_component_property_text::serialize(mm_archive& archive,
     c_microprocessor_component_base::serialize(archive, context);
     if (!context.has_flag(context.design))
         return;
-    archive.serialize("n", name, "number"); // not the name of a new one: that's how the files are
+    archive.serialize("n", name, "number"); // the file format's default differs from the initial name
     archive.serialize("v", text);
 }
 
@@ -161,7 +161,7 @@ void c_microprocessor_component_property_text::describe_properties(c_microproces
 
 // ---- Tooltip ----
 
-// The marks colour the label, what is well and what isn't.
+// The style tags color the label, and the value according to `is_good`.
 static mm_string tooltip_line(const mm_string& label, bool is_good, const mm_string& value)
 {
     return "<0>" + label + ": " + (is_good ? "<2>" : "<3>") + value;

@@ -1,5 +1,5 @@
-// Components that show up outside the program: settings in the panel of the microcontroller on its vehicle, which
-// scripts read by name too, and lines of its tooltip.
+// Components that are visible outside the program: properties, which appear in the microcontroller's panel and which
+// scripts can read by name, and tooltip lines.
 #pragma once
 
 #include "logic/microprocessor/components/number_components.h"
@@ -34,7 +34,7 @@ class c_microprocessor_component_property_selector : public c_microprocessor_com
 {
 public:
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
-    void prepare() override; // takes over the number of the selected item
+    void prepare() override; // copies the value of the selected item
     void tick(const c_component_tick&) override { out.value = current_value; }
     void build_property_panel(c_property_rows& rows) override;
     void describe_properties(c_microprocessor_property_summary& summary) const override;
@@ -44,7 +44,7 @@ public:
 
     mm_ring_queue<c_microprocessor_selector_item> items;
     mm_string name = "value";
-    uint32_t selected_index = 0; // may lie behind the last item: then nothing is selected
+    uint32_t selected_index = 0; // out of range means no selection
     float current_value = 0;
 };
 
@@ -93,7 +93,7 @@ public:
     mm_string text;
 };
 
-// ---- Tooltip. Any mode but the two conditions always shows the line ----
+// ---- Tooltip lines. An unknown mode always shows the line ----
 
 class c_microprocessor_component_property_output_number : public c_microprocessor_component_base
 {

@@ -10,8 +10,8 @@ struct c_script_component final : c_microprocessor_component_lua_script
     uint32_t get_type() const override { return 56; }
 };
 
-// Longer than XML keeps of other texts, so that it must not be cut.
-TEST(microprocessor_component_lua_script, keeps_its_text_in_both_forms)
+// The script is longer than the XML limit for other strings and must not be truncated.
+TEST(microprocessor_component_lua_script, source_round_trips_through_xml_and_binary)
 {
     const c_vehicle_serialize_context context = {.flags = 5};
     for (const e_archive_format format : {e_archive_format::xml, e_archive_format::binary})
@@ -23,11 +23,11 @@ TEST(microprocessor_component_lua_script, keeps_its_text_in_both_forms)
     }
 }
 
-// A picture passes through two scripts; the second also gets what the first one counts.
-TEST(microprocessor_component_lua_script, scripts_are_entered_on_their_picture_and_pass_data_on)
+// A video signal passes through two scripts, and the second receives the first one's counter.
+TEST(microprocessor_component_lua_script, scripts_join_the_video_signal_and_pass_data_on)
 {
     mm_platform platform;
-    static uint64_t unread[64]; // stands for what no script reads
+    static uint64_t unread[64]; // placeholder for services that the scripts do not use
     const auto any = [&]<class type>(type*) -> type& { return *reinterpret_cast<type*>(unread); };
     const auto account = std::make_shared<c_script_account>();
     const c_component_tick context = {.physics = any((mm_physics_scene*)nullptr),
@@ -57,7 +57,7 @@ TEST(microprocessor_component_lua_script, scripts_are_entered_on_their_picture_a
         second.tick(context);
     }
     EXPECT_EQ(second.data_output.value.channels[0], 3);
-    EXPECT_EQ(second.data_output.value.channels[1], 2); // what the first one counted a tick before
+    EXPECT_EQ(second.data_output.value.channels[1], 2); // the first script's count from the previous tick
     const c_vehicle_logic_data_video& video = second.video_output.value;
     ASSERT_EQ(video.draw_source_count, 2u);
     EXPECT_EQ(video.draw_sources[0], (c_vehicle_logic_data_video::c_draw_source{8, first.script.number}));

@@ -19,7 +19,7 @@ const c_vehicle_serialize_context design = {.flags = 1};
 const c_microprocessor_component_catalogue& get_catalogue()
 {
     mm_file_system file_system;
-    fill_localization_table(file_system); // it's made once, with the words of that moment
+    fill_localization_table(file_system); // the catalogue is built once and keeps the texts that are loaded then
     return get_microprocessor_catalogue();
 }
 
@@ -32,7 +32,7 @@ std::unique_ptr<c_microprocessor_component_base> make(e_microprocessor_component
     return component;
 }
 
-// The values of all inputs, '>', and the outputs after a tick; "60*" in front has it 60 times.
+// A step lists the inputs, '>', and the expected outputs after a tick. The prefix "60*" repeats it 60 times.
 void run_steps(c_microprocessor_component_base& component, const char* steps)
 {
     std::istringstream all(steps);
@@ -88,7 +88,7 @@ using enum e_microprocessor_component_type;
 struct c_component_case
 {
     e_microprocessor_component_type type;
-    const char* settings; // XML: attributes, then what the element holds
+    const char* settings; // XML attributes, followed by the element's content
     const char* steps;
 };
 
@@ -330,7 +330,7 @@ TEST(microprocessor_components, switchboxes_pass_on_one_of_two)
     }
 }
 
-// ---- What players see ----
+// ---- Tooltips and panels ----
 
 TEST(microprocessor_components, tooltips_show_what_their_mode_asks_for)
 {
@@ -363,7 +363,7 @@ TEST(microprocessor_components, tooltips_show_what_their_mode_asks_for)
     }
 }
 
-TEST(microprocessor_components, settings_are_summed_up_in_words)
+TEST(microprocessor_components, property_summaries_describe_the_settings)
 {
     struct
     {
@@ -393,7 +393,7 @@ TEST(microprocessor_components, settings_are_summed_up_in_words)
 }
 
 // A panel changes the component through its rows.
-TEST(microprocessor_components, a_reader_that_is_set_to_its_node_follows_it)
+TEST(microprocessor_components, composite_reader_can_take_its_channel_from_a_node)
 {
     const auto component = make(c_microprocessor_component_composite_read_f32);
     EXPECT_TRUE(component->inputs[1]->disabled);
@@ -406,7 +406,7 @@ TEST(microprocessor_components, a_reader_that_is_set_to_its_node_follows_it)
     EXPECT_FALSE(component->inputs[1]->disabled);
 }
 
-// ---- The list ----
+// ---- Catalogue ----
 
 TEST(microprocessor_catalogue, each_kind_has_the_nodes_that_its_row_names)
 {
