@@ -186,7 +186,7 @@ TEST(requests, are_open_to_those_whom_their_right_names)
     {
         std::string marks;
         for (const mm_network_peer* const peer : {&guest, &authorized, &admin, &own})
-            marks += is_http_port_allowed(*peer, right) ? 'x' : '-';
+            marks += may_ask(*peer, right) ? 'x' : '-';
         return marks;
     };
     get_game_mode_settings().host_lock = true;

@@ -203,7 +203,7 @@ static_assert(is_complete(), "each request has its row, in the order of the ids"
 
 bool may_use_workbench(const mm_network_peer& sender, bool is_allowed_by_rules)
 {
-    return sender.is_loopback || (is_allowed_by_rules && is_http_port_allowed(sender, workbench));
+    return sender.is_loopback || (is_allowed_by_rules && may_ask(sender, workbench));
 }
 
 bool is_allowed(const mm_network_peer& sender, const c_request_row& row, const c_client_to_server_request& request)
@@ -212,7 +212,7 @@ bool is_allowed(const mm_network_peer& sender, const c_request_row& row, const c
         return may_use_workbench(sender, row.id == network_record_id<c_client_to_server_request_teleport_vehicle>
                                              ? get_difficulty_settings().teleport_vehicle
                                              : get_game_mode_settings().vehicle_spawning);
-    if (!is_http_port_allowed(sender, row.right))
+    if (!may_ask(sender, row.right))
         return false;
     const bool must_be_his = row.right == own_character && row.get_character_id && !sender.is_loopback;
     return !must_be_his || row.get_character_id(request) == sender.character->id;
@@ -248,7 +248,7 @@ bool spend(mm_network_peer& sender, uint32_t wire_size, bool is_object)
 
 } // namespace
 
-bool is_http_port_allowed(const mm_network_peer& sender, e_request_right right)
+bool may_ask(const mm_network_peer& sender, e_request_right right)
 {
     if (sender.is_loopback)
         return true;

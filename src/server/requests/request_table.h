@@ -29,7 +29,7 @@ struct c_request_row
     uint32_t (*get_character_id)(const c_client_to_server_request& request) = nullptr; // where the request names one
 };
 
-bool is_http_port_allowed(const mm_network_peer& sender, e_request_right right);
+bool may_ask(const mm_network_peer& sender, e_request_right right);
 
 const c_request_row* find_request_row(int32_t id); // null for an unknown id
 

@@ -141,7 +141,7 @@ void clear_all_vehicles(const c_session& session, mm_network_peer&, c_client_to_
 void sync_creative_menu_settings(const c_session& session, mm_network_peer& sender,
                                  c_client_to_server_request_sync_creative_menu_settings& request)
 {
-    const bool may_change = is_http_port_allowed(sender, e_request_right::world);
+    const bool may_change = may_ask(sender, e_request_right::world);
     const c_creative_menu_settings settings = may_change ? request.settings : get_creative_menu_settings();
     session.network.tell_all([&](c_event_list& events) { queue_event_sync_creative_menu_settings(events, settings); });
 }
