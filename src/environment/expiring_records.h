@@ -1,9 +1,9 @@
-// For lists of records that end by themselves.
+// Removal of expired records from a list.
 #pragma once
 
 #include "foundation/containers/ring_queue.h"
 
-// Visits all in order and removes those for which the function returns true; the others keep their order.
+// Calls `has_ended` for each record in order and removes those for which it returns true. The rest keep their order.
 template <class record, class function> void remove_ended(mm_ring_queue<record>& list, function has_ended)
 {
     uint32_t kept = 0;

@@ -51,7 +51,7 @@ protected:
 
 } // namespace
 
-TEST_F(environment_drawing, names_only_vertices_that_exist)
+TEST_F(environment_drawing, indices_stay_within_vertex_count)
 {
     struct
     {
@@ -80,7 +80,7 @@ TEST_F(environment_drawing, names_only_vertices_that_exist)
     }
 }
 
-TEST_F(environment_drawing, sends_what_there_is_and_gives_all_back)
+TEST_F(environment_drawing, uploads_particles_and_releases_all_resources)
 {
     c_particle_group_list groups;
     groups.create_particle_group({}, 3);
@@ -114,7 +114,7 @@ TEST_F(environment_drawing, sends_what_there_is_and_gives_all_back)
     EXPECT_EQ(count(resources.geometries), 0u);
 }
 
-TEST_F(environment_drawing, sends_the_water_that_a_vehicle_throws)
+TEST_F(environment_drawing, uploads_vehicle_spray)
 {
     c_vehicle_spray calm, spray;
     spray.wake_patches.configure(10, 500);
@@ -139,7 +139,7 @@ TEST_F(environment_drawing, sends_the_water_that_a_vehicle_throws)
     EXPECT_FLOAT_EQ(sent.wake_patches.vertices[0].values[0], 0.55f);
 }
 
-TEST(environment_drawing_nowhere, costs_a_dedicated_server_no_memory)
+TEST(environment_drawing_nowhere, allocates_nothing_on_dedicated_server)
 {
     g_is_dedicated_server = true;
     c_scene_sky sky;
@@ -149,7 +149,7 @@ TEST(environment_drawing_nowhere, costs_a_dedicated_server_no_memory)
     sky.initialise({}, {}, random_state);
     rain.initialise(random_state);
     specks.initialise();
-    rain.pools[0].active_count = 4000; // the weather sets it everywhere
+    rain.pools[0].active_count = 4000; // Set by the weather update in every role.
     rain.update({1e6, 0, 0});
     rain.wrap({1e6, 0, 0});
     specks.update();
@@ -187,7 +187,7 @@ class oil_drawing_slow : public off_screen_test
 {
 };
 
-TEST_F(oil_drawing_slow, puts_boxes_where_oil_is_and_where_it_will_be)
+TEST_F(oil_drawing_slow, debug_view_shows_current_and_next_oil)
 {
     mm_immediate_drawing drawing(resources);
     bind_target();

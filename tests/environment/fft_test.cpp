@@ -20,7 +20,7 @@ TEST(fft, agrees_with_the_definition_for_any_size)
     {
         const std::unique_ptr<mm_fft_plan> plan = mm_fft_create_1d(size);
         std::vector<float> input(2 * size), output(2 * size);
-        for (int repeat = 0; repeat < 2; ++repeat) // a plan keeps nothing from one to the next
+        for (int repeat = 0; repeat < 2; ++repeat) // A plan keeps no state between transforms.
         {
             for (float& value : input)
                 value = random_lcg_range_f32(random_state, -1, 1);
@@ -38,7 +38,7 @@ TEST(fft, agrees_with_the_definition_for_any_size)
     }
 }
 
-TEST(fft, finds_the_waves_of_a_square)
+TEST(fft, square_transform_finds_known_frequencies)
 {
     constexpr uint32_t side = 64, count = side * side;
     alignas(32) static float input[2 * count], output[2 * count];
@@ -61,7 +61,7 @@ TEST(fft, finds_the_waves_of_a_square)
     expect_only(3, 5, 4096);
     plan->transform(input, input); // in place
     EXPECT_TRUE(std::equal(input, input + 2 * count, output));
-    // Twice is the square itself, upside down.
+    // Transforming twice gives the input with reversed indices.
     plan->transform(input, output);
     EXPECT_NEAR(output[0], 4096, 0.01f);
     EXPECT_NEAR(output[1], 4096 * wave(-5.0 / side).real(), 0.1);

@@ -39,7 +39,7 @@ protected:
 
 } // namespace
 
-TEST_F(fires, spread_to_what_is_near)
+TEST_F(fires, spread_to_nearby_fires)
 {
     const auto big = add_fire(0, 1), near = add_fire(3.5, 0.1f), far = add_fire(-4.5, 0.1f);
     near->is_lit = far->is_lit = false;
@@ -106,8 +106,8 @@ TEST_F(fires, explode_once)
     EXPECT_EQ(plain->magnitude, 0);
 }
 
-// A flooded room puts a fire out, however high above the sea it is. The room is also where a reactor in it stands.
-TEST_F(fires, know_the_rooms_of_vehicles)
+// A flooded compartment extinguishes a fire at any altitude, and owns a radiation source inside it.
+TEST_F(fires, use_compartment_water_level)
 {
     block_body ship;
     ship.add_shell({0, 0, 0}, {6, 6, 6});
@@ -190,7 +190,7 @@ TEST(water_trail, flies_sticks_and_ends)
 
     while (jet->points.back().state != c_particle_water_point::e_state::attached)
         spray();
-    jet.release(); // the nozzle's water flies on, then nothing is left
+    jet.release(); // The last point detaches, then the trail expires.
     int ticks = 0;
     for (; !list.trails.empty(); ++ticks)
         list.update(world.physics);

@@ -15,7 +15,7 @@
 namespace
 {
 
-// Stands for a room of a vehicle: only its address counts.
+// A stand-in for a compartment; only its address is used.
 const c_vehicle_compartment* const some_room = reinterpret_cast<const c_vehicle_compartment*>(16);
 
 const c_scene_ocean ocean; // flat
@@ -27,7 +27,7 @@ float outside(const mm_vec3d& position, const c_scene_emitter_registry& registry
 
 } // namespace
 
-TEST(radiation, comes_from_the_arid_site_where_there_is_one)
+TEST(radiation, arid_site_radiates_only_with_arid_content)
 {
     const c_scene_emitter_registry registry;
     const mm_vec3d site = {-15978.5, 10, -25631.5};
@@ -53,7 +53,7 @@ TEST(radiation, passes_walls_only_from_strong_sources)
     EXPECT_FLOAT_EQ(get_radiation_level({0, 0, 0}, registry, some_room, 0), 40); // no fallout inside
 }
 
-TEST(fallout, gathers_in_spots_and_fades)
+TEST(fallout, fallout_merges_and_decays)
 {
     c_scene_emitter_registry registry;
     add_fallout({0, 0, 0}, registry, 1);
@@ -75,11 +75,11 @@ TEST(fallout, gathers_in_spots_and_fades)
     EXPECT_EQ(outside({0, 0, 0}, registry), 0);
 }
 
-TEST(oil_deposits, are_drained_removed_and_told_to_scripts)
+TEST(oil_deposits, are_drained_removed_and_listed_for_scripts)
 {
     c_scene_emitter_registry registry;
     add_oil_deposit({0, -50, 0}, registry, 300, 150);
-    add_oil_deposit({50, -50, 0}, registry, 100, 10); // joins the first
+    add_oil_deposit({50, -50, 0}, registry, 100, 10); // Merges with the first deposit.
     add_oil_deposit({120, -50, 0}, registry, 200, 80);
     ASSERT_EQ(registry.oil_deposits.size(), 2u);
     c_env_oil* richest = find_oil_deposit({60, -50, 0}, registry);
@@ -103,7 +103,7 @@ TEST(oil_deposits, are_drained_removed_and_told_to_scripts)
     EXPECT_EQ(registry.oil_deposits.size(), 1u);
 }
 
-TEST(emitter_registry, keeps_its_data_through_a_save_and_for_a_new_player)
+TEST(emitter_registry, round_trips_through_xml_and_binary)
 {
     c_scene_emitter_registry registry;
     registry.meteors.push_back({{1, 2, 3}, {4, 5, 6}, 7, true});
@@ -134,7 +134,7 @@ TEST(emitter_registry, keeps_its_data_through_a_save_and_for_a_new_player)
     }
 }
 
-TEST(emitter_registry, lets_go_of_what_its_owner_has_left)
+TEST(emitter_registry, removes_entries_released_by_their_owner)
 {
     c_scene_emitter_registry registry;
     const mm_shared_ptr<c_scene_heat_source> kept = registry.add_heat_source();
@@ -158,11 +158,11 @@ TEST(emitter_registry, lets_go_of_what_its_owner_has_left)
     EXPECT_EQ(registry.radar_returns.size(), 0u);
 }
 
-TEST(emitter_registry, finds_beacons_by_their_place)
+TEST(emitter_registry, finds_beacons_by_voxel)
 {
     c_scene_emitter_registry registry;
     const mm_shared_ptr<c_scene_transponder> whole = registry.get_transponder(7, -1, {});
-    EXPECT_EQ(registry.get_transponder(7, 3, {1, 2, 3}), whole); // takes it over
+    EXPECT_EQ(registry.get_transponder(7, 3, {1, 2, 3}), whole); // Adopts the saved beacon.
     EXPECT_EQ(registry.get_transponder(7, 3, {1, 2, 3}), whole);
     EXPECT_FALSE(registry.get_transponder(7, 4, {1, 2, 3}) == whole);
     EXPECT_EQ(registry.get_character_transponder(5), registry.get_character_transponder(5));

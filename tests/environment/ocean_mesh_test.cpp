@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-// The triangles of each level cover the square once, and all look up.
+// The triangles of each level cover the square once, and all face up.
 TEST(ocean_mesh, covers_the_square)
 {
     for (const uint32_t side : ocean_mesh_sides)

@@ -9,7 +9,7 @@
 namespace
 {
 
-// A sea of its own from a world's seed.
+// An ocean started from a world seed.
 struct ocean_world
 {
     explicit ocean_world(uint32_t seed = 1, const uint8_t* map = nullptr) : random_state(seed)
@@ -43,10 +43,10 @@ void expect_near(const mm_vec3& a, const mm_vec3& b, float tolerance)
 
 } // namespace
 
-TEST(ocean, is_the_same_for_a_seed_in_every_place_and_at_any_time)
+TEST(ocean, is_deterministic_and_periodic)
 {
     ocean_world world;
-    EXPECT_EQ(world.random_state, 1842597425u); // where the sky goes on drawing
+    EXPECT_EQ(world.random_state, 1842597425u); // The sky continues from this random state.
     const auto check = [&]
     {
         for (const double shift : {0.0, 208.0, -208.0 * 100})
@@ -132,7 +132,7 @@ TEST(ocean_slow, has_a_swell_for_every_wind)
     EXPECT_LT(get_swell({0.4f, 0}), 9);
 }
 
-TEST(ocean, comes_out_the_same_to_the_last_bit)
+TEST(ocean, is_bit_exact)
 {
     const auto run = []
     {
@@ -186,7 +186,7 @@ TEST(ocean, is_read_by_many_threads_while_the_next_waves_are_made)
     for (uint32_t tick = 1; tick <= 30; ++tick)
     {
         world.run_to(tick);
-        // As the vehicles' tasks do: after the ocean's update, until they are joined.
+        // Read like the body tasks do: from the ocean's update until they are joined.
         std::vector<std::thread> readers;
         for (int reader = 0; reader < 20; ++reader)
         {
@@ -199,7 +199,7 @@ TEST(ocean, is_read_by_many_threads_while_the_next_waves_are_made)
                     ASSERT_EQ(world.height(10, 20), first[reader]);
                 });
         }
-        // Scripts and events of the logic thread meanwhile.
+        // Meanwhile the logic thread changes the ocean, as scripts and events do.
         world.ocean.start_tsunami(e_tsunami_type::tsunami, {0, 0, 0}, 0.01f * tick);
         world.ocean.choppiness = 0.5f + 0.01f * tick;
         world.ocean.target_amplitude = 0.00005f + 0.000001f * tick;
@@ -249,7 +249,7 @@ TEST(tsunami, rises_runs_outwards_and_ends)
     EXPECT_TRUE(ocean.can_start_tsunami(0.1f));
 }
 
-TEST(tsunami, goes_on_where_it_was_after_a_restart)
+TEST(tsunami, resumes_after_restart)
 {
     c_scene_ocean before;
     before.update(50000);
@@ -274,7 +274,7 @@ TEST(tsunami, goes_on_where_it_was_after_a_restart)
     EXPECT_GT(after.get_surface_height({200, 0, 0}), 20);
 }
 
-TEST(tsunami, of_a_damaged_save_is_no_higher_than_any)
+TEST(tsunami, magnitude_from_corrupt_save_is_clamped)
 {
     mm_archive reader(e_archive_format::xml, false);
     ASSERT_TRUE(reader.load_text(R"(<ocean tsunami_magnitude="1e30" tsunami_scale="-5" tsunami_state="9"/>)"));
@@ -314,7 +314,7 @@ TEST(tsunami, as_a_whirlpool_is_a_funnel_that_drifts)
     EXPECT_EQ(height(0), 0);
 }
 
-TEST(tsunami, widens_the_bounds_of_the_water_that_it_moves)
+TEST(tsunami, expands_render_bounds)
 {
     c_scene_ocean ocean;
     const mm_aabb box = {{300, -1, 0}, {400, 1, 100}};

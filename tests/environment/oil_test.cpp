@@ -35,7 +35,7 @@ void run(c_scene_oil_spill& spill, uint32_t steps)
         (void)spill.update();
 }
 
-// Through the forms in which a save keeps it.
+// Round-trips the grid through its save formats.
 void save_and_load(c_scene_oil_spill& from, c_scene_oil_spill& to)
 {
     mm_archive writer(e_archive_format::xml, true), reader(e_archive_format::xml, false);
@@ -59,7 +59,7 @@ void save_and_load(c_scene_oil_spill& from, c_scene_oil_spill& to)
 
 } // namespace
 
-TEST(oil, spreads_and_drifts_and_tells_what_changed)
+TEST(oil, spreads_drifts_and_reports_changes)
 {
     for (const bool with_save : {false, true})
     {
@@ -82,7 +82,7 @@ TEST(oil, spreads_and_drifts_and_tells_what_changed)
     }
 }
 
-TEST(oil, finds_its_square_anywhere)
+TEST(oil, maps_any_position_to_a_cell)
 {
     struct
     {
@@ -102,7 +102,7 @@ TEST(oil, finds_its_square_anywhere)
     }
 }
 
-TEST(oil, is_shared_out_between_the_squares_and_never_below_zero)
+TEST(oil, is_split_between_cells_and_never_negative)
 {
     c_scene_oil_spill spill;
     const mm_vec3d place = {250, 0, -500}; // between columns 0 and 1, rows -1 and 0
@@ -118,7 +118,7 @@ TEST(oil, is_shared_out_between_the_squares_and_never_below_zero)
     EXPECT_FLOAT_EQ(spill.get_oil_amount(place), 20);
 }
 
-TEST(oil, takes_no_harm_from_wild_numbers)
+TEST(oil, survives_invalid_numbers)
 {
     const double nan = std::numeric_limits<double>::quiet_NaN(), inf = std::numeric_limits<double>::infinity();
     c_scene_oil_spill spill;
@@ -136,7 +136,7 @@ TEST(oil, takes_no_harm_from_wild_numbers)
     run(spill, 3000);
     EXPECT_TRUE(std::isfinite(spill.get_oil_amount({0, 0, 0})));
 
-    // Settings that name no buffer or texture count as none.
+    // Invalid buffer or texture indices are reset.
     for (const char* text : {R"(<a oil_data_src="5"/>)", R"(<a oil_data_dst="0"/>)", R"(<a oil_texture_upl="1"/>)",
                              R"(<a oil_texture_src="-1" oil_texture_dst="2" oil_texture_upl="2"/>)",
                              R"(<a oil_chunk_index="4000000000"/>)"})
@@ -152,7 +152,7 @@ TEST(oil, takes_no_harm_from_wild_numbers)
     }
 }
 
-TEST(oil_thread, is_changed_by_many_while_it_spreads)
+TEST(oil_thread, supports_concurrent_changes)
 {
     c_scene_oil_spill spill;
     std::vector<std::thread> vehicles;

@@ -69,7 +69,7 @@ TEST_F(particle_drawing, joins_the_pieces_of_a_ribbon)
         EXPECT_LE(std::abs(vertex.position.y), 0.001f + 1);
 }
 
-TEST_F(particle_drawing, stops_where_the_geometry_ends)
+TEST_F(particle_drawing, stops_at_buffer_capacity)
 {
     for (uint32_t i = 0; i < 4094; ++i)
         add_emitter(2).push_back({.size = 1});
@@ -114,7 +114,7 @@ TEST_F(particle_drawing, shows_effects_and_sparks_while_they_glow)
     EXPECT_EQ(out.fire.count(), 0u);
 }
 
-TEST_F(particle_drawing, keeps_the_specks_around_the_camera)
+TEST_F(particle_drawing, keeps_motes_around_the_camera)
 {
     c_particle_ambient_field field;
     field.initialise();
@@ -129,7 +129,7 @@ TEST_F(particle_drawing, keeps_the_specks_around_the_camera)
     }
 }
 
-TEST_F(particle_drawing, lets_debris_grow_as_it_ends)
+TEST_F(particle_drawing, debris_grows_with_age)
 {
     c_weather_tornado tornado;
     tornado.debris.push_back({.size = 10, .initial_life = 200, .remaining_life = 200});

@@ -8,7 +8,7 @@
 
 // ---- Definitions ----
 
-TEST(particle_definition, has_defaults_for_all_that_its_file_leaves_out)
+TEST(particle_definition, uses_defaults_for_missing_keys)
 {
     mm_archive archive(e_archive_format::xml, false);
     ASSERT_TRUE(archive.load_text("<definition lifetime='x'><velocity_base x='3'/><color_start r='7'/></definition>"));
@@ -21,13 +21,14 @@ TEST(particle_definition, has_defaults_for_all_that_its_file_leaves_out)
     EXPECT_TRUE(definition.is_dissolve);
 }
 
-TEST(particle_definition, is_read_again_in_place)
+TEST(particle_definition, reloads_in_place)
 {
     mm_file_system files;
     c_particle_manager manager;
     manager.load_definitions(files);
     for (const c_particle_definition& definition : manager.definitions)
-        EXPECT_NE(definition.lifetime, 1) << definition.name.c_str() << " is missing"; // each of ours has another one
+        EXPECT_NE(definition.lifetime, 1)
+            << definition.name.c_str() << " is missing"; // Every shipped definition overrides the default.
     EXPECT_EQ(manager.definitions[10].name, "player_blood_splash_underwater.xml");
     EXPECT_EQ(manager.definitions[36].name, "big_splash.xml");
 
@@ -44,7 +45,7 @@ TEST(particle_definition, is_read_again_in_place)
 
 // ---- Emitters ----
 
-TEST(particle_emitter, lets_out_as_many_as_the_magnitude_gives)
+TEST(particle_emitter, emits_in_proportion_to_magnitude)
 {
     c_particle_definition definition;
     c_particle_emitter emitter(definition);
@@ -90,7 +91,7 @@ TEST(particle_emitter, moves_its_particles_until_they_end)
         emitter.update({});
     EXPECT_NEAR(updates, 61, 1);
 
-    definition.lifetime = -5; // would live for ever
+    definition.lifetime = -5; // Would never expire.
     emitter.emit({}, 1);
     emitter.update({});
     emitter.update({});
@@ -167,7 +168,7 @@ TEST(particle_manager, keeps_emitters_while_they_have_particles)
     EXPECT_TRUE(owned->particles.empty());
 }
 
-TEST(particle_manager, has_no_particles_that_nobody_sees)
+TEST(particle_manager, spawns_no_particles_on_dedicated_server)
 {
     g_is_dedicated_server = true;
     c_particle_manager manager;
@@ -184,12 +185,12 @@ TEST(particle_manager, has_no_particles_that_nobody_sees)
     EXPECT_TRUE(splash->splash.empty() && splash->droplets.empty());
 }
 
-TEST(particle_manager, lets_sparks_fly)
+TEST(particle_manager, moves_sparks)
 {
     c_particle_manager manager;
     const mm_shared_ptr<c_particle_spark_set> set = manager.add_spark_set();
     manager.add_spark(nullptr, {}, {1, 0, 0}, 10, 2, 0.5f);
-    for (int time = 0; time < 2; ++time) // the second time the manager has let go of the set
+    for (int time = 0; time < 2; ++time) // By the second time the manager has dropped the set.
     {
         manager.add_spark(set, {}, {0, 1, 0}, 60, 2, 0.5f);
         EXPECT_EQ(set->sparks[0].side, (mm_vec3{1, 0, 0}));
@@ -289,7 +290,7 @@ TEST(particle_effects, outlive_their_owners_only_while_they_have_particles)
     EXPECT_EQ(fire.get_effect(), nullptr);
 }
 
-TEST(particle_effects, let_flare_smoke_grow_and_thin_out)
+TEST(particle_effects, flare_smoke_grows_and_dissolves)
 {
     c_particle_effect_flare effect;
     effect.particles.emplace_back().ticks_total = 560;
@@ -303,9 +304,9 @@ TEST(particle_effects, let_flare_smoke_grow_and_thin_out)
     }
 }
 
-// ---- Splashes and specks ----
+// ---- Splashes and motes ----
 
-TEST(particle_groups, splash_and_go)
+TEST(particle_groups, splashes_expire)
 {
     c_particle_group_list list;
     mm_shared_ptr<c_particle_group> group = list.create_particle_group({0, 5, 0}, 3);
@@ -339,7 +340,7 @@ TEST(particle_groups, splash_and_go)
     EXPECT_NEAR(droplets[9].position.x, 11, 1.01);
 }
 
-TEST(ambient_field, wraps_its_specks)
+TEST(ambient_field, wraps_motes)
 {
     c_particle_ambient_field field;
     field.initialise();

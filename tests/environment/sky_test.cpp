@@ -113,7 +113,7 @@ TEST(weather_particles, stay_around_the_viewer)
     EXPECT_NEAR(rain.pools[0].particles[0].position.x, 25, 1e-9);
     EXPECT_NEAR(rain.pools[0].particles[1].position.x, 25, 1e-9);
 
-    const mm_vec3d viewers[] = {{0, 0, 0}, {10000, 50, -3}, {1e18, 0, 0}}; // from place to place at once
+    const mm_vec3d viewers[] = {{0, 0, 0}, {10000, 50, -3}, {1e18, 0, 0}}; // Teleport.
     for (const mm_vec3d& viewer : viewers)
     {
         rain.update(viewer);

@@ -124,7 +124,7 @@ TEST_F(weather, is_calm_without_two_fitting_textures)
     }
 }
 
-TEST_F(weather, of_the_served_world_has_dry_and_wet_days)
+TEST_F(weather, shipped_climate_has_dry_and_wet_days)
 {
     mm_file_system file_system;
     sky.load_climate_noise(file_system);
@@ -148,7 +148,7 @@ TEST_F(weather, of_the_served_world_has_dry_and_wet_days)
     }
 }
 
-TEST_F(weather, gives_way_to_the_settings)
+TEST_F(weather, is_overridden_by_settings)
 {
     sky.fog_override.target = 1;
     sky.wind_direction_override = 0.5f;
@@ -163,7 +163,7 @@ TEST_F(weather, gives_way_to_the_settings)
     EXPECT_NEAR(sample.fog, 1 - std::pow(0.99f, 100.0f), 1e-4f);
     EXPECT_EQ(sample.rain, 0); // not even the tornado's
     EXPECT_EQ(sample.wind_direction, 0.5f);
-    EXPECT_GT(vec3_length(sample.wind_velocity), 10); // but it blows
+    EXPECT_GT(vec3_length(sample.wind_velocity), 10); // The tornado's wind still applies.
 
     mm_archive writer(e_archive_format::binary, true), reader(e_archive_format::binary, false);
     sky.serialize(writer);
@@ -180,7 +180,7 @@ TEST_F(weather, gives_way_to_the_settings)
     EXPECT_EQ(loaded.tornadoes[0].lifespan, sky.tornadoes[0].lifespan);
 }
 
-TEST_F(weather, is_told_to_whoever_has_joined)
+TEST_F(weather, is_sent_to_joined_peers)
 {
     mm_p2p_service service;
     mm_network_api network{service};
@@ -197,7 +197,7 @@ TEST_F(weather, is_told_to_whoever_has_joined)
     network.peers_to_remove.push_back(6);
     network.add_peer(7, 7); // hasn't joined
 
-    sky.set_weather(0.1f, 0.2f, 0.3f, network); // a client only takes it over
+    sky.set_weather(0.1f, 0.2f, 0.3f, network); // a client only Adopts the saved beacon.
     EXPECT_TRUE(player->update_message->events.empty());
     g_is_server = true;
     sky.set_weather(0.1f, std::nanf(""), 7, network);
@@ -211,7 +211,7 @@ TEST_F(weather, is_told_to_whoever_has_joined)
     EXPECT_EQ(event.fields(), std::make_tuple(0.0f, 0.1f, 1.0f, 2.0f)); // rain, fog, wind, direction
 }
 
-TEST_F(weather, is_kept_off_by_buildings)
+TEST_F(weather, shelter_zones_block_wind)
 {
     c_weather_shelter_zone& zone = sky.shelter_zones.emplace_back();
     zone.transform.columns[3].xyz = {-100, 0, 0}; // around x = 100
@@ -224,7 +224,7 @@ TEST_F(weather, is_kept_off_by_buildings)
     EXPECT_EQ(sky.get_wind_shelter({0, 2, 0}), 0);
 }
 
-TEST_F(weather, has_tornadoes_that_form_rage_and_fade)
+TEST_F(weather, tornadoes_form_and_fade)
 {
     sky.spawn_tornado(0, 2900, 0);
     EXPECT_EQ(sky.tornadoes[0].top_pos.y, 3000);
@@ -256,19 +256,19 @@ TEST_F(weather, has_tornadoes_that_form_rage_and_fade)
     EXPECT_EQ(sky.tornadoes.size(), 0u);
 }
 
-TEST_F(weather, has_tornadoes_that_wreck_what_they_touch)
+TEST_F(weather, tornadoes_queue_damage_rays)
 {
     physics.create_box({0, 25, 0}, {5000, 25, 5000}, 0, 0, 0, false, false); // an island 50 m high
     physics.apply_commands();
     sky.spawn_tornado(0, 50, 0);
     std::unique_ptr<c_client_to_server_request> request;
     tick(10);
-    EXPECT_FALSE(requests.pop(request)); // a client only watches
+    EXPECT_FALSE(requests.pop(request)); // A client queues no damage.
 
     g_is_server = true;
     tick(2000);
     EXPECT_NEAR(sky.tornadoes[0].base_pos.y, 40, 0.1);
-    EXPECT_FALSE(requests.pop(request)); // nor while vehicles take no damage
+    EXPECT_FALSE(requests.pop(request)); // Nor does a server with vehicle damage off.
 
     get_difficulty_settings().vehicle_damage = true;
     tick();

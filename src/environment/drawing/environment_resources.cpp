@@ -8,7 +8,7 @@
 #include "render/base/resources/resource_texture.h"
 #include "vehicle/body/effects/vehicle_spray.h"
 
-// The files of a family are numbered.
+// Builds the name of a numbered file.
 static mm_string get_file(const char* start, uint32_t number, const char* end)
 {
     return mm_string((start + std::to_string(number) + end).c_str());

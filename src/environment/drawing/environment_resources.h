@@ -1,5 +1,5 @@
-// What the sea, the sky and the particles around need to be drawn. Only a machine that draws has it, for as long as a
-// session lasts; a dedicated server never makes one.
+// GPU resources for the ocean, the sky and particles. They live for one session and only in a process that renders; the
+// dedicated server never creates them.
 #pragma once
 
 #include <span>
@@ -24,9 +24,9 @@ class c_environment_resources
 public:
     c_environment_resources(mm_file_system& files, c_resource_manager_deferred& resources, const c_scene_sky& sky);
 
-    void send_stars(const c_scene_sky& sky); // again whenever they change
+    void send_stars(const c_scene_sky& sky); // Call again whenever the stars change.
 
-    // ---- Once a frame, and not during the tick. The colours are those of the light on the water ----
+    // ---- Uploads: call once per frame, outside the tick. `color` is the light color on the water ----
 
     void send(const c_particle_manager& particles, const c_particle_view& view);
     void send(const c_particle_group_list& list, const c_particle_view& view, mm_color8 color);
@@ -35,25 +35,25 @@ public:
               float width_factor);
     void send(std::span<const c_vehicle_spray* const> bodies, const c_particle_view& view, mm_color8 color,
               float width_factor, uint32_t level_of_detail);
-    void send(const c_scene_weather& weather, const c_particle_view& view); // the debris of tornadoes
+    void send(const c_scene_weather& weather, const c_particle_view& view); // Uploads tornado debris.
     void send(const c_scene_weather_particles& weather, const c_particle_view& view);
 
-    // ---- The sea, by its levels of detail: only the triangles ----
+    // ---- Ocean: one index buffer per level of detail ----
 
     c_owned_geometry water[std::size(ocean_mesh_sides)];
 
     // ---- The sky ----
 
-    static constexpr uint32_t disc_count = 5; // pictures each of the sun and the moon
+    static constexpr uint32_t disc_count = 5; // Number of textures for the sun, and for the moon.
 
     c_owned_mesh sky_dome;
     c_owned_texture sun[disc_count], moon[disc_count];
     c_owned_geometry disc;
     c_owned_geometry stars;
-    std::vector<c_owned_mesh> clouds; // by the clouds' index, as the next by the bolt's
+    std::vector<c_owned_mesh> clouds; // Indexed by a cloud's mesh_index.
     std::vector<c_owned_mesh> lightning_bolts;
 
-    // ---- Rain and snow: only the triangles, of six vertices a drop and four a flake ----
+    // ---- Rain and snow: index buffers only; a drop has six vertices, a flake four ----
 
     c_owned_geometry weather_pools[3];
     c_quad_buffer<c_weather_burst_vertex> bursts{5423};
@@ -77,9 +77,9 @@ public:
     c_particle_draw_buffers particles;
     c_quad_buffer<mm_vec3> ambient{512};
     c_quad_buffer<c_particle_sprite_vertex> water_trails{1024};
-    std::vector<group> groups; // in the order of the list; they stay for later ones
-    std::vector<c_quad_buffer<c_particle_sprite_vertex>> tornadoes; // as these do
-    std::vector<body_spray> body_sprays;                            // and these
+    std::vector<group> groups; // Parallel to the particle group list; unused entries are kept for reuse.
+    std::vector<c_quad_buffer<c_particle_sprite_vertex>> tornadoes; // Parallel to the weather's tornadoes.
+    std::vector<body_spray> body_sprays;                            // Parallel to the bodies passed to send().
 
 private:
     void create_sea();

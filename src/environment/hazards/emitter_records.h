@@ -1,4 +1,4 @@
-// The small records through which things of the world tell others that they are there.
+// The records of the emitter registry: heat, radiation, sound and other effects that objects publish for sensors.
 #pragma once
 
 #include "foundation/containers/ring_queue.h"
@@ -10,19 +10,19 @@ class c_scene_vehicle_component_base;
 class mm_archive;
 struct c_vehicle_compartment;
 
-// ---- What harms or warms ----
+// ---- Heat and hazards ----
 
-// Heaters, furnaces and reactors. Its owner moves it and sets its level every tick.
+// A heater, furnace or reactor. Its owner updates the transform and the level every tick.
 struct c_scene_heat_source
 {
     bool is_box = false;
-    mm_mat4d transform; // to the world; the centre of a sphere is its translation
+    mm_mat4d transform; // Local to world. A sphere is centered on the translation.
     mm_mat4d inverse_transform;
-    mm_vec3 size;    // of a box, edge to edge; x is the radius of a sphere
+    mm_vec3 size;    // Full extents of a box; for a sphere, x is the radius.
     float level = 0; // 0 to 1
     float temperature = 40;
 
-    float get_level_at(const mm_vec3d& point) const; // fades with the distance from its surface
+    float get_level_at(const mm_vec3d& point) const; // Falls off with the distance from the surface.
     bool contains(const mm_vec3d& point) const;
 };
 
@@ -30,22 +30,22 @@ struct c_scene_radiation_source
 {
     mm_vec3d position;
     float strength = 0;
-    const c_vehicle_compartment* owner = nullptr; // the room of a vehicle that it's in, found again every tick
+    const c_vehicle_compartment* owner = nullptr; // The compartment that contains it; updated every tick.
 };
 
-// Where a reactor has leaked into the world. It fades.
+// An area contaminated by a reactor leak. It decays over time.
 struct c_scene_fallout_spot
 {
     static constexpr float reach = 200;
 
     mm_vec3d pos;
     float radius = reach;
-    float rad = 0; // at the centre
+    float rad = 0; // Radiation level at the center.
 
     void serialize(mm_archive& archive);
 };
 
-// Smoke, ash and lava of a volcano: it takes the light and the air.
+// Volcanic smoke, ash or lava, which reduces visibility and air quality.
 struct c_scene_volcanic_source
 {
     mm_vec3d position;
@@ -53,18 +53,18 @@ struct c_scene_volcanic_source
     float radius = 0;
 };
 
-// ---- What sees and hears ----
+// ---- Sensors and signals ----
 
-// Counts the characters near it.
+// A player sensor: counts the characters within its volume.
 struct c_scene_logic_part_entry
 {
-    bool is_sphere = false; // otherwise the half of it that lies along the axis
+    bool is_sphere = false; // If false, the volume is the hemisphere along `axis`.
     mm_vec3d position;
     float radius = 1;
-    uint32_t mask = 0;  // of character kinds: bit 0 players, 1 and 2 others
-    uint32_t count = 0; // of the tick
+    uint32_t mask = 0;  // Character types to count: bit 0 players, bits 1 and 2 non-player characters.
+    uint32_t count = 0; // Characters detected in this tick.
     mm_vec3d axis;
-    uint32_t vehicle_id = 0; // of the vehicle that it and they must be on; 0: on none
+    uint32_t vehicle_id = 0; // The vehicle that the sensor and the characters must be on; 0 for none.
     uint32_t body_id = 0;
     uint32_t compartment_index = 0;
 };
@@ -87,7 +87,7 @@ struct c_scene_audio_source
     uint32_t flags = 0;
 };
 
-// A beacon on a vehicle, or on a thing that a character carries: then the vehicle is 0 and the body the thing's id.
+// A beacon on a vehicle or in an item. For an item, vehicle_global_id is 0 and body_id is the object's id.
 struct c_scene_transponder
 {
     int32_t vehicle_global_id = 0;
@@ -104,14 +104,14 @@ struct c_scene_laser_point
     bool is_infrared = false;
 };
 
-// A cloud of chaff: radars take it for a target as long as it lasts.
+// A chaff cloud, which radars detect as a target.
 struct c_scene_radar_return
 {
     mm_vec3d position;
-    float strength = 0; // and the ticks that are left of it
+    float strength = 0; // Also the remaining lifetime in ticks.
 };
 
-// An engine that sonar hears.
+// Engine noise that sonars detect.
 struct c_scene_engine_noise
 {
     mm_vec3d position;
@@ -127,9 +127,9 @@ struct c_scene_influence_sphere
     uint32_t age = 0; // ticks
 };
 
-// ---- What is gathered ----
+// ---- Resource collection ----
 
-// A piece of ore or another resource that lies around.
+// A loose piece of ore or another resource.
 struct c_scene_object_point
 {
     mm_vec3d position;
@@ -137,16 +137,16 @@ struct c_scene_object_point
     c_pseudo_object* object = nullptr;
 };
 
-// The opening of a hopper or furnace that takes such pieces in.
+// The intake of a hopper or furnace, which collects loose resources.
 struct c_scene_steam_entry
 {
     mm_mat4d transform;
-    mm_aabb box;                 // in the frame of the transform
+    mm_aabb box;                 // Local to `transform`.
     uint32_t accepted_types = 0; // a bit for each resource type
     c_scene_vehicle_component_base* component = nullptr;
 };
 
-// Where something has just exploded.
+// The position and radius of an explosion in this tick.
 struct c_blast_marker
 {
     mm_vec3d position;

@@ -6,8 +6,8 @@
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 
-static constexpr float self_sustaining = 0.2f; // a fire above this magnitude grows, others need a bigger one
-static constexpr float growth = 0.0001f;       // a tick; what goes out does so as fast
+static constexpr float self_sustaining = 0.2f; // Fires above this magnitude grow on their own.
+static constexpr float growth = 0.0001f;       // Growth or decay per tick.
 
 c_scene_fire_source::c_scene_fire_source(c_particle_manager& particles)
     : fire_effect(particles.fire_effects), smoke_effect(particles.flare_effects)
@@ -16,11 +16,11 @@ c_scene_fire_source::c_scene_fire_source(c_particle_manager& particles)
 
 void set_fire_lit(const mm_shared_ptr<c_scene_fire_source>& fire, bool is_lit)
 {
-    static constexpr float least_lit = 0.20005f;
+    static constexpr float min_lit_magnitude = 0.20005f;
     if (!fire)
         return;
     fire->is_lit = is_lit;
-    fire->magnitude = is_lit ? max(fire->magnitude, least_lit) : 0;
+    fire->magnitude = is_lit ? max(fire->magnitude, min_lit_magnitude) : 0;
     fire->ignition = is_lit ? 1 : 0;
     if (!is_lit)
         fire->is_placed = false;
@@ -32,7 +32,8 @@ void explode_fire(const mm_shared_ptr<c_scene_fire_source>& fire)
         return;
     fire->is_lit = true;
     fire->ignition = 1;
-    fire->magnitude = min(fire->explosion_ignition_point + 2 * growth, 1.0f); // a small one loses some before its turn
+    // The margin covers the decay applied before the test.
+    fire->magnitude = min(fire->explosion_ignition_point + 2 * growth, 1.0f);
 }
 
 void set_fire_magnitude(const mm_shared_ptr<c_scene_fire_source>& fire, float magnitude)
@@ -43,15 +44,15 @@ void set_fire_magnitude(const mm_shared_ptr<c_scene_fire_source>& fire, float ma
 
 // ---- The tick ----
 
-// The water that stands or would stand at a place: that of a vehicle's room, else the sea.
+// Returns the water level of the compartment that contains the position, or else of the ocean.
 static float get_water_level(const mm_vec3d& position, const c_scene_ocean& ocean,
                              const mm_ring_queue<const c_vehicle_hull*>& hulls)
 {
     for (const c_vehicle_hull* hull : hulls)
     {
         float level = 0;
-        uint32_t room = 0;
-        if (hull->get_water_level_at(position, level, room))
+        uint32_t compartment = 0;
+        if (hull->get_water_level_at(position, level, compartment))
             return level;
     }
     return ocean.get_surface_height(position);
@@ -72,7 +73,7 @@ static bool is_near_big_fire(const c_scene_fire_source& fire, const c_scene_fire
 
 static void update_explosion(c_scene_fire_source& fire, c_particle_manager& particles)
 {
-    static constexpr float warning = 0.1f; // this much below the ignition point it smokes
+    static constexpr float warning = 0.1f; // Smoke starts this far below the ignition point.
 
     const bool is_armed = fire.is_explosion_node && fire.is_lit && !fire.is_explosion_detonated;
     if (is_armed && fire.magnitude >= fire.explosion_ignition_point - warning)

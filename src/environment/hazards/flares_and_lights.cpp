@@ -32,7 +32,7 @@ mm_shared_ptr<c_scene_flare> c_scene_flares_and_lights::add_flare(c_particle_man
 
 void update_flare(c_scene_flare& flare, mm_physics_scene& physics, mm_physics_scene_object& body, const mm_vec3& wind)
 {
-    static constexpr float step = 0.01666f; // seconds a tick
+    static constexpr float step = 0.01666f; // Seconds per tick.
 
     if (flare.state == e_state::igniting || flare.state == e_state::burning)
     {
@@ -41,7 +41,7 @@ void update_flare(c_scene_flare& flare, mm_physics_scene& physics, mm_physics_sc
     }
     physics.set_damping(0.2f, 0.05f, &body);
 
-    // Counts a time down. True when it's over; then the next state begins.
+    // Counts a timer down. When it expires, enters the next state and returns true.
     const auto count_down = [&](float& time, e_state next_state)
     {
         if ((time -= step) > 0)
@@ -71,7 +71,7 @@ void update_flare(c_scene_flare& flare, mm_physics_scene& physics, mm_physics_sc
 
 // ---- Lights ----
 
-// Full brightness keeps hue and saturation, in steps of a 255th.
+// Raises a color to full brightness. Hue and saturation are kept, quantized to 8 bits.
 static mm_vec3 brighten(mm_color8 color)
 {
     const int32_t r = color.r, g = color.g, b = color.b;

@@ -1,4 +1,4 @@
-// Signal flares and the coloured lights of things. Owners keep one share of a record and the scene's lists another.
+// Signal flares and colored lights. Each record is shared between its owner and the scene's list.
 #pragma once
 
 #include "environment/particles/particle_effects.h"
@@ -25,12 +25,12 @@ struct c_scene_flare
 
     e_state state = e_state::waiting;
     mm_vec3d position;
-    mm_vec3d origin; // of the thing that it's on
+    mm_vec3d origin; // Spawn position of the object that carries it.
     mm_color8 color;
     bool is_smoke = false;
-    bool is_drifting = false; // on a parachute
+    bool is_drifting = false; // True if it has a parachute.
     bool is_infrared = false;
-    float ignition_time = 0; // seconds that are left, as below
+    float ignition_time = 0; // This and the next two are remaining times in seconds.
     float burn_time = 0;
     float smoulder_time = 30;
     c_particle_effect_flare_object effect;
@@ -39,9 +39,9 @@ struct c_scene_flare
 struct c_scene_light
 {
     mm_vec3d position;
-    mm_vec3d origin; // of the thing that it's on
+    mm_vec3d origin; // Spawn position of the object that carries it.
     mm_color8 source_color;
-    mm_vec3 color;     // the source's, at full brightness
+    mm_vec3 color;     // source_color at full brightness.
     float fade_in = 0; // 0 to 1
     float intensity = 1;
 };
@@ -49,7 +49,7 @@ struct c_scene_light
 class c_scene_flares_and_lights
 {
 public:
-    // What a flare is beside its colour. A short one burns for a fifth of the time.
+    // The options of a flare other than its color. A short flare burns for a fifth of the normal time.
     struct flare_kind
     {
         bool is_smoke = false;
@@ -62,11 +62,11 @@ public:
                                            c_scene_flare::e_state state, const flare_kind& kind);
     mm_shared_ptr<c_scene_light> add_scene_light(const mm_vec3d& position, mm_color8 color);
 
-    void prune_flares_and_lights(); // once a tick
+    void prune_flares_and_lights(); // Removes records without an owner. Call once per tick.
 
     mm_ring_queue<mm_shared_ptr<c_scene_flare>> flares;
     mm_ring_queue<mm_shared_ptr<c_scene_light>> lights;
 };
 
-// One tick of a flare and of the body that it's on. Its owner calls this.
+// Advances a flare by one tick and applies wind and damping to its body.
 void update_flare(c_scene_flare& flare, mm_physics_scene& physics, mm_physics_scene_object& body, const mm_vec3& wind);

@@ -11,7 +11,7 @@
 #include <lauxlib.h>
 #include <lua.h>
 
-static constexpr double widest_merge = 100; // metres between what counts as one spot
+static constexpr double merge_distance = 100; // Records closer than this many meters are merged.
 
 // 1 at distance 0, falling to 0 at the radius.
 static float get_nearness(const mm_vec3d& a, const mm_vec3d& b, float radius)
@@ -19,11 +19,11 @@ static float get_nearness(const mm_vec3d& a, const mm_vec3d& b, float radius)
     return 1 - clamped(static_cast<float>(vec3d_distance(a, b)) / radius, 0.0f, 1.0f);
 }
 
-// The nearest record that one at this place adds to; null when there is none.
+// Returns the nearest record within merging distance, or null.
 template <class record> static record* find_to_merge(const c_hazard_field<record>& field, const mm_vec3d& position)
 {
     record* nearest = nullptr;
-    double nearest_squared = widest_merge * widest_merge;
+    double nearest_squared = merge_distance * merge_distance;
     field.for_each_at(position,
                       [&](record& candidate)
                       {
@@ -45,11 +45,11 @@ static bool is_finite(const mm_vec3d& v)
 // ---- Radiation ----
 
 float get_radiation_level(const mm_vec3d& position, const c_scene_emitter_registry& registry,
-                          const c_vehicle_compartment* room, float room_radiation)
+                          const c_vehicle_compartment* compartment, float compartment_radiation)
 {
     static constexpr mm_vec3d arid_site = {-15978.5, 10.0, -25631.5};
     static constexpr float arid_reach = 200;
-    static constexpr float wall_loss = 200; // metres of reach
+    static constexpr float wall_loss = 200; // Range in meters lost through a wall.
 
     float level = 0;
     if (get_content_pack_flags().arid_content_enabled)
@@ -58,12 +58,12 @@ float get_radiation_level(const mm_vec3d& position, const c_scene_emitter_regist
     {
         if (!source)
             continue;
-        const float reach = 10 * source->strength - (source->owner == room ? 0 : wall_loss);
+        const float reach = 10 * source->strength - (source->owner == compartment ? 0 : wall_loss);
         if (reach > 0)
             level += source->strength * get_nearness(position, source->position, reach);
     }
-    if (room)
-        return room_radiation + level;
+    if (compartment)
+        return compartment_radiation + level;
     registry.fallout_spots.for_each_at(position, [&](const c_scene_fallout_spot& spot)
                                        { level += spot.rad * get_nearness(position, spot.pos, spot.radius); });
     return level;
@@ -137,7 +137,7 @@ int push_oil_deposits(lua_State* lua, const c_scene_emitter_registry& registry)
 
 float c_scene_heat_source::get_level_at(const mm_vec3d& point) const
 {
-    double distance = 0; // from its surface
+    double distance = 0; // Measured from the surface.
     if (is_box)
     {
         const mm_vec3d local = inverse_transform * point;
@@ -169,7 +169,7 @@ float get_ambient_temperature(const mm_vec3d& position, const c_scene_ocean& oce
 float get_local_temperature(const mm_vec3d& position, const c_scene_emitter_registry& registry,
                             const c_scene_ocean& ocean, const c_scene_weather& weather, bool sheltered)
 {
-    static constexpr float fire_reach = 5; // metres beyond the flames, and from a flare
+    static constexpr float fire_reach = 5; // Heat range in meters beyond a fire's radius, or from a flare.
     static constexpr float hottest = 500;
     static constexpr float flare_heat = 40;
 

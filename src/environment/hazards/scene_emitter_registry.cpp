@@ -9,28 +9,28 @@
 
 // ---- The tick ----
 
-// Lets go of what only the registry holds on to.
+// Removes the entries whose only remaining owner is the registry.
 template <class record> static void release_unowned(mm_ring_queue<mm_shared_ptr<record>>& list)
 {
     remove_ended(list, [](const mm_shared_ptr<record>& entry) { return entry.owner_count() <= 1; });
 }
 
-static const c_vehicle_compartment* find_room(const mm_vec3d& position,
-                                              const mm_ring_queue<const c_vehicle_hull*>& hulls)
+static const c_vehicle_compartment* find_compartment(const mm_vec3d& position,
+                                                     const mm_ring_queue<const c_vehicle_hull*>& hulls)
 {
     for (const c_vehicle_hull* hull : hulls)
     {
         float level = 0;
-        uint32_t room = 0;
-        if (hull->get_water_level_at(position, level, room))
-            return hull->compartments[room].get();
+        uint32_t compartment = 0;
+        if (hull->get_water_level_at(position, level, compartment))
+            return hull->compartments[compartment].get();
     }
     return nullptr;
 }
 
 void c_scene_emitter_registry::update_radar_returns()
 {
-    static constexpr uint32_t chaff_flash = 29; // the particles of one
+    static constexpr uint32_t chaff_flash = 29; // Particle definition index.
 
     remove_ended(radar_returns,
                  [&](c_scene_radar_return& chaff)
@@ -46,7 +46,7 @@ mm_ring_queue<uint32_t> c_scene_emitter_registry::update(const c_scene_ocean& oc
                                                          const mm_ring_queue<const c_vehicle_hull*>& hulls)
 {
     static constexpr uint32_t water_check_interval = 61;
-    static constexpr uint32_t longest_noise = 64;
+    static constexpr uint32_t max_noise_age = 64;
 
     release_unowned(logic_part_entries);
     release_unowned(heat_sources);
@@ -66,14 +66,14 @@ mm_ring_queue<uint32_t> c_scene_emitter_registry::update(const c_scene_ocean& oc
     }
     release_unowned(radiation_sources);
     for (const mm_shared_ptr<c_scene_radiation_source>& source : radiation_sources)
-        source->owner = find_room(source->position, hulls);
+        source->owner = find_compartment(source->position, hulls);
 
     release_unowned(volcanic_sources);
     release_unowned(audio_captures);
     release_unowned(audio_sources);
     release_unowned(object_points);
     release_unowned(steam_entries);
-    remove_ended(influence_spheres, [](c_scene_influence_sphere& noise) { return noise.age++ > longest_noise; });
+    remove_ended(influence_spheres, [](c_scene_influence_sphere& noise) { return noise.age++ > max_noise_age; });
 
     mm_ring_queue<uint32_t> removed_rods;
     remove_ended(drill_rods,
@@ -209,7 +209,7 @@ mm_shared_ptr<c_scene_transponder> c_scene_emitter_registry::get_transponder(int
     {
         if (!transponder || transponder->vehicle_global_id != vehicle_id)
             continue;
-        // One without a body belongs to the vehicle as a whole: the first part that asks takes it.
+        // A beacon without a body was saved for the whole vehicle; the first component that requests one adopts it.
         if (transponder->body_id == -1)
         {
             transponder->body_id = body_id;

@@ -1,7 +1,8 @@
-// Where the things of the world tell others that they are there: fires, heat, radiation, sounds, beacons, oil.
+// The emitter registry: lists of fires, heat, radiation, sounds, beacons and oil that objects publish and others
+// sample.
 //
-// Most entries are shared: whoever adds one keeps a handle and writes to it every tick, and once it lets go the entry
-// leaves with the next update. Logic thread only; what a vehicle's task finds out is added here after its end.
+// Most entries are shared: the owner keeps a handle and writes to it every tick, and the next update after it releases
+// the handle removes the entry. Logic thread only; results of body tasks are added after they are joined.
 #pragma once
 
 #include "environment/hazards/emitter_records.h"
@@ -15,7 +16,7 @@ class c_scene_ocean;
 class c_tree_manager_base;
 class c_vehicle_hull;
 
-// Records with a place and a reach, found by a point in the world. It keeps the order in which they were added.
+// A spatial index of records that have a position and a radius. Indexing follows insertion order.
 template <class record> class c_hazard_field
 {
 public:
@@ -61,14 +62,15 @@ private:
 class c_scene_emitter_registry
 {
 public:
-    // Once a tick, with the hulls of all loaded vehicles. Returns the ids of drill rods that are gone: the players must
-    // be told.
+    // Runs one tick, given the hulls of all loaded vehicles. Returns the ids of removed drill rods, which the caller
+    // must send to the players.
     [[nodiscard]] mm_ring_queue<uint32_t> update(const c_scene_ocean& ocean,
                                                  const mm_ring_queue<const c_vehicle_hull*>& hulls);
 
-    void serialize_env_data(mm_archive& archive); // what a save and a joining player get
+    // Reads or writes the state stored in a save and sent to a joining player.
+    void serialize_env_data(mm_archive& archive);
 
-    // ---- Adding. The handle is the caller's share ----
+    // ---- Adding entries. The caller keeps the returned handle for as long as the entry should exist ----
 
     mm_shared_ptr<c_scene_fire_source> create_fire_effect(float size);
     mm_shared_ptr<c_scene_heat_source> add_heat_source();
@@ -81,16 +83,16 @@ public:
     mm_shared_ptr<c_scene_radiation_source> add_point_entry(const mm_vec3d& position, float strength);
     c_scene_influence_sphere& add_influence_sphere(float radius, const mm_vec3d& centre);
 
-    // The beacon of that place on a vehicle, and the one of a thing. Made when there is none.
+    // Return the beacon at a vehicle's voxel, or the beacon of an item, creating it if needed.
     mm_shared_ptr<c_scene_transponder> get_transponder(int32_t vehicle_id, int32_t body_id, const mm_vec3i& voxel);
     mm_shared_ptr<c_scene_transponder> get_character_transponder(int32_t id);
 
-    float sample_max_intensity(const mm_vec3d& point) const; // of volcanoes: 0 clear air to 1
+    float sample_max_intensity(const mm_vec3d& point) const; // Volcanic smoke density, from 0 (clear air) to 1.
 
     // ---- The lists ----
 
-    const c_tree_manager_base* trees = nullptr; // theirs is the forest fire
-    c_particle_manager* particles = nullptr;    // theirs are flames, smoke and flares; set before anything burns
+    const c_tree_manager_base* trees = nullptr; // Supplies the forest fire intensity.
+    c_particle_manager* particles = nullptr;    // Must be set before a fire is created.
     c_scene_fire_list fire_sources;
     mm_ring_queue<mm_shared_ptr<c_scene_heat_source>> heat_sources;
     mm_ring_queue<mm_shared_ptr<c_scene_logic_part_entry>> logic_part_entries;
@@ -104,9 +106,9 @@ public:
     mm_ring_queue<mm_shared_ptr<c_env_drill_rod>> drill_rods;
     mm_ring_queue<c_scene_influence_sphere> influence_spheres;
     mm_ring_queue<c_scene_radar_return> radar_returns;
-    mm_ring_queue<c_scene_laser_point> laser_points;   // of the tick
-    mm_ring_queue<c_scene_engine_noise> engine_noises; // of the tick
-    mm_ring_queue<c_blast_marker> blast_markers;       // of the tick
+    mm_ring_queue<c_scene_laser_point> laser_points;   // Rebuilt every tick.
+    mm_ring_queue<c_scene_engine_noise> engine_noises; // Rebuilt every tick.
+    mm_ring_queue<c_blast_marker> blast_markers;       // Rebuilt every tick.
     mm_ring_queue<c_env_meteor> meteors;
     c_hazard_field<c_scene_fallout_spot> fallout_spots;
     c_hazard_field<c_env_oil> oil_deposits;
@@ -114,5 +116,5 @@ public:
 private:
     void update_radar_returns();
 
-    uint32_t water_check_countdown = 0; // ticks until fires are next looked at for water
+    uint32_t water_check_countdown = 0; // Ticks until fires are next tested for submersion.
 };

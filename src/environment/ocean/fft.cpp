@@ -71,8 +71,8 @@ private:
     std::vector<float> work_;
 };
 
-// Bluestein's way for the other sizes: with n k = (n^2 + k^2 - (k - n)^2) / 2 the transform becomes a convolution
-// with a chirp, which a plan of a power of two computes.
+// Bluestein's algorithm for other sizes: with n k = (n^2 + k^2 - (k - n)^2) / 2 the transform becomes a convolution
+// with a chirp, which is computed by a power-of-two plan.
 class chirp_plan final : public mm_fft_plan
 {
 public:
@@ -89,7 +89,7 @@ public:
         {
             unit_root(uint64_t(n) * n % (2ull * size), 2ull * size, chirp_[n], chirp_[size + n]);
         }
-        // The conjugate chirp around index 0, with the scale of the inverse transform in it.
+        // The conjugate chirp around index 0, premultiplied by the scale of the inverse transform.
         const float scale = 1.0f / float(inner_size_);
         for (uint32_t n = 0; n < size; ++n)
         {
@@ -109,7 +109,7 @@ public:
             multiply(input[n], input[size_ + n], chirp_[n], chirp_[size_ + n], work_[n], work_[m + n]);
         }
         inner_.transform(work_.data(), product_.data());
-        // The forward transform of swapped parts, swapped again, is the inverse transform.
+        // Swapping real and imaginary parts before and after a forward transform gives the inverse transform.
         for (uint32_t k = 0; k < m; ++k)
         {
             multiply(product_[k], product_[m + k], chirp_spectrum_[k], chirp_spectrum_[m + k], work_[m + k], work_[k]);

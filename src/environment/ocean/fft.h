@@ -12,12 +12,12 @@ class mm_fft_plan
 public:
     virtual ~mm_fft_plan() = default;
 
-    // Allocates nothing. A plan has work buffers of its own, so one thread at a time may use it.
+    // Allocates nothing. A plan owns its work buffers, so only one thread may use it at a time.
     virtual void transform(const float* input, float* output) = 0;
 };
 
-// Any size from 2 on; nothing for 0 and 1. Input and output must be different arrays.
+// Supports any size of 2 or more; returns null for 0 and 1. Input and output must be different arrays.
 std::unique_ptr<mm_fft_plan> mm_fft_create_1d(uint32_t size);
 
-// 64 rows of 64 values, row after row. Input and output may be the same array; both are aligned to 32 bytes.
+// Transforms 64 x 64 values in row-major order. Input and output may be the same array; both must be 32-byte aligned.
 std::unique_ptr<mm_fft_plan> mm_fft_create_2d();

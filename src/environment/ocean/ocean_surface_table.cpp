@@ -11,9 +11,9 @@ constexpr uint32_t row_length = c_ocean_surface_table::nodes::row_length;
 constexpr float patch_length = c_ocean_surface_table::patch_length;
 constexpr float spacing = c_ocean_surface_table::spacing;
 
-// Rounding may put a point into the cell next to its own, so quads are entered a little beyond their edges.
+// Rounding may assign a point to a neighboring cell, so quads are binned with a small margin.
 constexpr float margin = 1e-4f;
-// What waves stretch or throw further than this is torn, not water. No sea that wind makes comes near it.
+// Quads stretched or displaced beyond these limits are discarded. Wind-driven waves stay well within them.
 constexpr float widest_quad = 8 * spacing;
 constexpr uint8_t nothing = 0xff;
 constexpr float farthest_quad = 100 * patch_length;
@@ -29,8 +29,8 @@ inline uint32_t wrap_cell(int x, int z)
     return (z & (table_side - 1)) * table_side + (x & (table_side - 1));
 }
 
-// Moves a coordinate into the repeated square: from half a cell below its edge to half a cell below the opposite one,
-// measured from the edge. False for what is no place in the world.
+// Wraps a coordinate into the square, relative to its edge and shifted by half a cell. Returns false for a non-finite
+// or absurdly large coordinate.
 inline bool wrap_position(double coordinate, float& wrapped)
 {
     const double from_start = coordinate + (patch_length / 2 + spacing / 2);
@@ -77,12 +77,10 @@ struct cell_spans
     }
 };
 
-// Twice the areas that a point, or four points in the lanes of vectors, forms with the sides and the diagonal of a
-// quad.
+// Twice the signed areas that a point (or four points in SIMD lanes) forms with the sides and diagonal of a quad.
 //
-// Nodes 0 and 1 are the quad's in the lower row, 2 and 3 in the upper. Its triangles are (0, 3, 2) and (0, 1, 3). An
-// area only changes its sign with the direction of the side, to the last bit, so no point slips through between two
-// triangles.
+// Nodes 0 and 1 are in the lower row, 2 and 3 in the upper. The triangles are (0, 3, 2) and (0, 1, 3). Reversing a side
+// changes only the sign of its area, exactly, so no point falls between two triangles.
 template <class number> struct quad_areas
 {
     number side_01, side_13, side_20, side_32, diagonal_03;
@@ -102,7 +100,7 @@ template <class number> struct quad_areas
         diagonal_03 = x0 * z3 - z0 * x3;
     }
 
-    // Not below 0 where the quad covers the point. Without branches: which triangle it is, no processor could foresee.
+    // Returns a non-negative value if the quad covers the point. Branch-free, because the triangle is unpredictable.
     number inside() const
     {
         const auto lower = [](number a, number b) { return a < b ? a : b; };
@@ -114,8 +112,8 @@ template <class number> struct quad_areas
 
 } // namespace
 
-// How a quad covers a point. Both are measured from the edge of the square: columns and rows below 0 and from 64 on are
-// those of the squares around it.
+// The position of a point within a quad. Both are relative to the edge of the square; columns and rows outside 0 to 63
+// belong to the neighboring squares.
 struct c_ocean_surface_table::coverage : quad_areas<float>
 {
     int column, row;
@@ -135,7 +133,7 @@ struct c_ocean_surface_table::coverage : quad_areas<float>
         return (row & (table_side - 1)) * row_length + (column & (table_side - 1));
     }
 
-    // The weights of nodes 0 and 3 and of the third one of the triangle that covers the point.
+    // Barycentric weights of nodes 0 and 3 and of the third node of the covering triangle.
     struct weights
     {
         bool is_first;
@@ -163,7 +161,7 @@ struct c_ocean_surface_table::coverage : quad_areas<float>
         return {blended[0], {blended[1], blended[2], blended[3]}};
     }
 
-    // Where the point's water is at rest.
+    // Returns the rest position of the water at the point.
     mm_vec2 get_place_at_rest() const
     {
         const weights w = get_weights();
@@ -181,7 +179,7 @@ void c_ocean_surface_table::build_cells()
     cells& out = *cells_;
     const cell_spans spans_x(mesh.x);
     const cell_spans spans_z(mesh.z);
-    uint8_t owners[table_side * table_side]; // which entries cover the cells' centres
+    uint8_t owners[table_side * table_side]; // For each cell, the entry that covers its center.
     std::fill_n(owners, table_side * table_side, nothing);
     std::fill_n(out.counts, table_side * table_side, uint8_t(0));
     for (uint32_t quad = 0; quad < table_side * table_side; ++quad)
@@ -194,12 +192,12 @@ void c_ocean_surface_table::build_cells()
             const uint32_t count = out.counts[cell];
             out.all[cell].entries[count] = {static_cast<int16_t>(int(quad % table_side) - (x & ~int(table_side - 1))),
                                             static_cast<int16_t>(int(quad / table_side) - (z & ~int(table_side - 1)))};
-            out.counts[cell] = static_cast<uint8_t>(count + (count < most_entries));
+            out.counts[cell] = static_cast<uint8_t>(count + (count < max_entries));
             owners[cell] = std::min(owners[cell], covers_centre ? static_cast<uint8_t>(count) : nothing);
         };
         const uint32_t node = coverage::to_node(quad % table_side, quad / table_side);
         const auto centre = [](int cell) { return cell * spacing - patch_length / 2; };
-        // Most quads touch 2 x 2 cells. Loops would cost more than the work, as nobody can foresee their ends.
+        // Most quads touch 2 x 2 cells. Unrolling that case avoids mispredicted loop exits.
         if (last_x - first_x == 1 && last_z - first_z == 1) [[likely]]
         {
             const four_floats x = {centre(first_x), centre(last_x), centre(first_x), centre(last_x)};
@@ -222,7 +220,7 @@ void c_ocean_surface_table::build_cells()
     {
         out.centres[cell] = {};
         out.origins[cell] = {};
-        if (owners[cell] < most_entries)
+        if (owners[cell] < max_entries)
         {
             const mm_vec2 here = {static_cast<float>(cell % table_side), static_cast<float>(cell / table_side)};
             const quad owner = out.all[cell].entries[owners[cell]];
@@ -248,7 +246,7 @@ c_ocean_surface_point c_ocean_surface_table::find_between(double x, double z) co
 
 template <class function> inline void c_ocean_surface_table::search(uint32_t cell, float x, float z, function use) const
 {
-    // Mostly the water has come from as far as that of the cell's centre.
+    // Try first the quad found by assuming the same displacement as at the cell's center.
     const auto round_down = [](float value) { return static_cast<int>(value + 65536) - 65536; };
     const mm_vec2 at_rest = mm_vec2{x, z} * (1 / spacing) + cells_->origins[cell];
     const coverage likely(*nodes_, round_down(at_rest.x), round_down(at_rest.y), x, z);

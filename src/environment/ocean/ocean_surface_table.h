@@ -1,7 +1,7 @@
-// One finished state of the sea surface: a square of 208 m that repeats in x and z, for everything that floats.
+// A snapshot of the ocean surface: a 208 m square that tiles in x and z.
 //
-// Filled by the wave worker, then read by any number of threads until it is filled again. The surface is a mesh of
-// 65 x 65 nodes that choppy waves push sideways, so a point is looked up among the quads that cover its cell.
+// The wave worker fills it; any number of threads may then read it until it is filled again. The surface is a mesh of
+// 65 x 65 nodes that choppy waves displace horizontally, so a lookup searches the quads that overlap the point's cell.
 #pragma once
 
 #include "foundation/math/vector.h"
@@ -21,53 +21,53 @@ class c_ocean_surface_table
 public:
     static constexpr float patch_length = 208.0f;
     static constexpr uint32_t side = 64;
-    static constexpr float spacing = 3.25f; // of the nodes at rest, each in the middle of a cell
+    static constexpr float spacing = 3.25f; // Distance between nodes at rest; each rests at a cell center.
 
-    // Row after row from the lowest z. The last row and column repeat the first ones, one period further.
+    // Row-major from the lowest z. The last row and column repeat the first ones, shifted by one period.
     struct nodes
     {
         static constexpr uint32_t row_length = side + 1;
         static constexpr uint32_t count = row_length * row_length;
-        float x[count], z[count]; // from the middle of the square
+        float x[count], z[count]; // Relative to the center of the square.
         c_ocean_surface_point surface[count];
     };
 
     c_ocean_surface_table();
 
     nodes& get_nodes() { return *nodes_; }
-    // Sorts the quads between the nodes into cells. To be called once the nodes are complete.
+    // Bins the quads into cells. Call after all nodes are written.
     void build_cells();
 
-    // The surface at a horizontal position; level and still where no part of the mesh covers it.
+    // Returns the surface at a horizontal position, or zero height and velocity where no quad covers it.
     c_ocean_surface_point find(double x, double z) const
     {
-        // Hulls ask mostly at the cells' centres, which are multiples of the spacing.
+        // Hulls mostly sample at cell centers, which are multiples of the spacing.
         const grid_coordinate i(x), j(z);
         return i.is_exact && j.is_exact ? cells_->centres[j.cell * side + i.cell] : find_between(x, z);
     }
 
 private:
-    // Seas of 24 m/s wind put up to 25 quads into one cell, but 5 as a rule. More are left out.
-    static constexpr uint32_t most_entries = 31;
+    // A 24 m/s wind puts up to 25 quads into one cell, typically 5. Quads beyond this limit are dropped.
+    static constexpr uint32_t max_entries = 31;
     struct quad
     {
-        int16_t column, row; // as seen from the cell: beyond 0 to 63 lie the next squares
+        int16_t column, row; // Values outside 0 to 63 refer to the neighboring squares.
     };
     struct alignas(64) cell
     {
-        quad entries[most_entries + 1]; // the last is never read
+        quad entries[max_entries + 1]; // The last entry is scratch space and is never read.
     };
     struct cells
     {
         uint8_t counts[side * side];
         cell all[side * side];
-        c_ocean_surface_point centres[side * side]; // the surface at the cells' centres, where hulls ask most
-        mm_vec2 origins[side * side];               // of the water there: how many cells further it lies at rest
+        c_ocean_surface_point centres[side * side]; // Precomputed surface at the cell centers.
+        mm_vec2 origins[side * side]; // Offset, in cells, from each center to the rest position of the water there.
     };
     struct coverage;
 
-    // The nearest multiple of the spacing. Added to 1.5 * 2^52, a number below 2^51 is rounded to a whole one, which
-    // then fills the lowest bits.
+    // The nearest multiple of the spacing. Adding 1.5 * 2^52 rounds a number below 2^51 to an integer and leaves it in
+    // the low bits of the mantissa.
     struct grid_coordinate
     {
         explicit grid_coordinate(double coordinate)
@@ -83,7 +83,7 @@ private:
     };
 
     c_ocean_surface_point find_between(double x, double z) const;
-    // Uses the coverage of a point, measured from the square's edge, if there is one.
+    // Calls `use` with the quad that covers the point, if any. The point is relative to the square's edge.
     template <class function> void search(uint32_t cell, float x, float z, function use) const;
 
     std::unique_ptr<nodes> nodes_;

@@ -6,10 +6,10 @@
 #include "foundation/math/values.h"
 #include <array>
 
-static constexpr float magnitude_step = 1.0f / 1800; // 30 s from nothing to full strength
+static constexpr float magnitude_step = 1.0f / 1800; // Reaches full strength in 30 s.
 static constexpr uint32_t shape_count = 512;
 
-// The slope of a wave that leans forwards: for d from -pi to pi the solution e of e - 0.8 sin(e) = d.
+// Tabulates the profile of a forward-leaning wave: for d from -pi to pi, the solution e of e - 0.8 sin(e) = d.
 static std::array<float, shape_count> make_wave_shape()
 {
     std::array<float, shape_count> shape;
@@ -105,7 +105,7 @@ c_ocean_tsunami_sample::c_ocean_tsunami_sample(const c_ocean_tsunami& tsunami, u
         const float far = 0.5f * near;
         if (!(far < pi))
             return;
-        // The waves are turned around the centre: read where they come from, and carried to where they are.
+        // The waves are rotated around the center: sampled at their source position and displaced to the rotated one.
         const float swirl = (std::cos(far) + 1) * 0.5f * magnitude * 500 / (distance + 50);
         lookup_offset = rotate(from_origin, -swirl) - from_origin;
         displacement = rotate(from_origin, swirl) - from_origin;

@@ -1,4 +1,4 @@
-// The thread that computes the waves, one job a tick.
+// The worker thread that computes the waves, one job per tick.
 #pragma once
 
 #include "environment/ocean/ocean_waves.h"
@@ -14,8 +14,8 @@ public:
         float choppiness = 0;
         float amplitude = 0;
         mm_vec2 wind;
-        c_ocean_surface_table* table = nullptr; // nobody reads it until the job is done
-        bool is_shaded = false;                 // somebody will see it
+        c_ocean_surface_table* table = nullptr; // Must not be read until the job is done.
+        bool is_shaded = false;                 // Whether to compute normals and foam.
     };
 
     explicit c_scene_ocean_wave_update_thread_object(uint32_t& random_state);
@@ -24,7 +24,7 @@ public:
     void start_job(const job& next);
     void wait_until_done();
 
-    const c_ocean_waves& get_waves() const { return waves; } // between jobs
+    const c_ocean_waves& get_waves() const { return waves; } // Only valid between jobs.
 
 private:
     void on_start() override;
@@ -32,10 +32,10 @@ private:
     void update_ocean_waves(const job& work);
 
     c_ocean_waves waves;
-    float built_amplitude = 0; // of the waves' spectrum
+    float built_amplitude = 0; // The amplitude that the current spectrum was built with.
     mm_vec2 built_wind;
 
-    std::mutex job_lock; // guards what follows, but not the work itself
+    std::mutex job_lock; // Guards the members below; not held while a job runs.
     mm_signal job_signal;
     mm_signal done_signal;
     job current;

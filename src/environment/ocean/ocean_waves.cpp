@@ -19,7 +19,7 @@ constexpr uint32_t frequency_count = 117; // the shortest wave, 32 periods along
 
 typedef float four_floats __attribute__((vector_size(16), may_alias));
 
-// Each as a wave that runs forwards, then as one that runs backwards.
+// The phase of each frequency at one time: first for forward waves, then for backward waves.
 struct moment_phases
 {
     float cosine[2 * frequency_count];
@@ -51,7 +51,7 @@ void random_gaussian_pair(uint32_t& state, float& first, float& second)
 
 c_ocean_waves::c_ocean_waves(uint32_t& random_state) : transform_(mm_fft_create_2d())
 {
-    // Drawn from the lowest wave number to the highest, one more than there are waves in each direction.
+    // Drawn from the lowest wave number to the highest, with one extra row and column that are discarded.
     for (uint32_t row = 0; row <= side; ++row)
     {
         for (uint32_t column = 0; column <= side; ++column)
@@ -98,7 +98,7 @@ void c_ocean_waves::rebuild_spectrum(float amplitude, mm_vec2 wind)
     const float smallest_squared = largest_squared * 0.001f * 0.001f;
     const float scale = std::sqrt(amplitude * 0.5f);
 
-    // Without its direction a wave's strength is the same in all four quarters.
+    // Ignoring direction, the strengths are the same in all four quadrants.
     alignas(16) float strengths[side / 2 + 1][side];
     for (uint32_t row = 0; row <= side / 2; ++row)
     {
@@ -117,7 +117,7 @@ void c_ocean_waves::rebuild_spectrum(float amplitude, mm_vec2 wind)
     {
         const auto at = [&](const float* values) { return *reinterpret_cast<const four_floats*>(values + node); };
         const auto keep = [&](float* values, four_floats v) { *reinterpret_cast<four_floats*>(values + node) = v; };
-        // Of a wave and the one that runs against it only the one along the wind lives.
+        // Of two opposite waves, only the one that travels with the wind is kept.
         const four_floats along = at(direction_x_) * wind_direction.x + at(direction_z_) * wind_direction.y;
         const auto is_along = along > 0;
         const four_floats cosine = is_along ? along : -along;
@@ -160,7 +160,7 @@ c_ocean_waves::displacement& c_ocean_waves::choose_displacement(float time)
 {
     if (known_times_ == 0 || time != time_)
     {
-        // The shorter way round the period: time goes back where another machine's clock is followed.
+        // Take the shorter way around the period: time can go backwards when following the server's clock.
         const float passed = time - time_;
         ticks_between_ = known_times_ ? std::round((passed - std::round(passed / period) * period) * 60) : 1;
         time_ = time;
@@ -222,7 +222,7 @@ void c_ocean_waves::update(float time, float choppiness, c_ocean_surface_table& 
 
 void c_ocean_waves::update_shading()
 {
-    make_spectra(time_); // the transform has overwritten them
+    make_spectra(time_); // The transform has overwritten the spectra.
     for (uint32_t node = 0; node < node_count; ++node)
     {
         const float x = signed_index(node % side) * wave_number_step;
@@ -243,7 +243,7 @@ void c_ocean_waves::update_shading()
         {
             const uint32_t node = row * side + column;
             const uint32_t right = row * side + (column + 1) % side, left = row * side + (column + side - 1) % side;
-            // Where the nodes are pushed together, the surface folds and breaks.
+            // Foam forms where the surface is compressed.
             const float along_x = (moved.x[right] - moved.x[left]) * 0.5f;
             const float along_z = (moved.z[above + column] - moved.z[below + column]) * 0.5f;
             const float across = (moved.z[right] - moved.z[left]) * 0.5f;

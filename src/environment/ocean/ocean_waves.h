@@ -1,7 +1,7 @@
-// The maths of the waves: a spectrum that the wind feeds, and the surface that it makes at a moment.
+// The wave model: a wind-driven spectrum and the surface that it yields at a given time.
 //
-// 64 x 64 waves whose frequencies are multiples of one base, so that the sea repeats after 200 s, and after 208 m.
-// One thread at a time may use it. It is half a megabyte, to be kept on the heap; nothing here allocates.
+// It has 64 x 64 waves whose frequencies are multiples of one base frequency, so the sea repeats every 200 s and every
+// 208 m. Only one thread may use it at a time. It is half a megabyte, so keep it on the heap; it never allocates.
 #pragma once
 
 #include "environment/ocean/fft.h"
@@ -16,22 +16,22 @@ public:
     static constexpr uint32_t node_count = side * side;
     static constexpr float period = 200; // s
 
-    // What only drawing reads of a node.
+    // Per-node data needed only for rendering.
     struct shading
     {
         mm_vec3 normal = {0, 1, 0};
         float foam = 0; // 0 to 1
     };
 
-    // Draws the random part of the waves; the state goes on from there for whoever draws next.
+    // Draws the random wave coefficients, advancing `random_state`.
     explicit c_ocean_waves(uint32_t& random_state);
 
-    // The wind in m/s; below 0.001 m/s there are no waves.
+    // The wind is in m/s; below 0.001 m/s there are no waves.
     void rebuild_spectrum(float amplitude, mm_vec2 wind);
-    // Fills the table with the surface at a time in seconds. Velocities are measured from the last other time.
-    // Choppiness is how far the nodes move sideways, which sharpens the crests.
+    // Fills the table with the surface at a time in seconds. Velocities are differences from the previous distinct
+    // time. Choppiness scales the horizontal displacement, which sharpens the crests.
     void update(float time, float choppiness, c_ocean_surface_table& table);
-    // Normals and foam for what update() made last.
+    // Computes normals and foam for the most recent update().
     void update_shading();
     const shading& get_shading(uint32_t row, uint32_t column) const
     {
@@ -39,8 +39,9 @@ public:
     }
 
 private:
-    // Before the transform node (row, column) is the wave with `row` and `column` periods in 208 m along z and x, where
-    // 32 to 63 stand for -32 to -1; after it the surface at row and column times 3.25 m from the corner of the square.
+    // Before the transform, node (row, column) is the wave with `row` and `column` periods per 208 m along z and x,
+    // where 32 to 63 stand for -32 to -1. After it, the node is the surface at (row, column) * 3.25 m from the square's
+    // corner.
     struct complex_plane
     {
         alignas(32) float real[node_count];
@@ -62,16 +63,16 @@ private:
     float wave_number_squared_[node_count];
     float direction_x_[node_count];
     float direction_z_[node_count];
-    uint8_t frequency_[node_count]; // in multiples of the base
+    uint8_t frequency_[node_count]; // In multiples of the base frequency.
 
     // Per wave, from the wind.
     complex_plane wave_;
-    uint8_t phase_[node_count]; // which phase of the moment turns it
+    uint8_t phase_[node_count]; // Index into moment_phases.
 
     std::unique_ptr<mm_fft_plan> transform_;
     complex_plane height_, move_x_, move_z_;
     complex_plane slope_x_, slope_z_;
-    displacement displacements_[2]; // at time_, and at the last other time
+    displacement displacements_[2]; // At time_ and at the previous distinct time.
     uint32_t newest_ = 0;
     uint32_t known_times_ = 0; // up to 2
     float time_ = 0;

@@ -32,7 +32,7 @@ c_scene_ocean::~c_scene_ocean() = default;
 
 void c_scene_ocean::start_session(uint32_t& random_state, const uint8_t* factor_map)
 {
-    worker.reset(); // with the job in flight, when another session went before
+    worker.reset(); // Joins the previous session's job, if any.
     worker = std::make_unique<c_scene_ocean_wave_update_thread_object>(random_state);
     for (std::unique_ptr<c_ocean_surface_table>& table : tables)
         table = std::make_unique<c_ocean_surface_table>();
@@ -58,7 +58,7 @@ void c_scene_ocean::update(uint32_t tick)
     tsunami.update(tick, tsunami_sea_floor_height);
     if (time_was_loaded)
     {
-        // Each session counts from 0, but a wave that was saved goes on from where it was.
+        // Ticks restart at 0 in each session, so rebase a saved wave to continue where it stopped.
         tsunami.base_time += tick - ocean_time;
         time_was_loaded = false;
     }
@@ -86,7 +86,7 @@ c_ocean_surface_table& c_scene_ocean::next_table()
 
 void c_scene_ocean::post_job()
 {
-    // The waves repeat after 200 s. A time that grew for ever would lose the fractions that the speeds come from.
+    // The waves repeat after 200 s. Wrapping the time keeps the float precision that the velocities need.
     static constexpr uint32_t period = static_cast<uint32_t>(c_ocean_waves::period) * 60;
     const float seconds = static_cast<float>(ocean_time % period) / 60;
     worker->start_job({seconds, choppiness, amplitude, wind, &next_table(), !g_is_dedicated_server});
@@ -100,7 +100,7 @@ void c_scene_ocean::follow_cloud_wind(const mm_vec2& cloud_wind)
     set_target_wind(followed * 60);
 }
 
-// Called for every part of every hull: what is rare costs no more than a comparison.
+// Hot path: called for every hull sample, so rare cases cost only a comparison.
 inline void c_scene_ocean::sample(const mm_vec3d& position, const c_ocean_tsunami_sample* event,
                                   surface_sample& result) const
 {
@@ -114,7 +114,7 @@ inline void c_scene_ocean::sample(const mm_vec3d& position, const c_ocean_tsunam
     if (event)
         result.height = static_cast<float>(result.height + event->height);
     result.velocity = result.waves.velocity;
-    if (position.y < result.height) // still water from 10 m below the surface
+    if (position.y < result.height) // The current fades to zero at a depth of 10 m.
         result.velocity *= static_cast<float>(max((position.y - (result.height - 10)) / 10, 0.0));
     if (event)
         result.velocity += event->velocity;

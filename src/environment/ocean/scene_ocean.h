@@ -1,8 +1,8 @@
-// The sea: whatever floats, swims or looks at the water asks here where the surface is and how it moves.
+// The ocean: the height and velocity of the water surface at any position.
 //
-// A worker thread computes the waves of the next tick while the readers use those of this one. The logic thread changes
-// the ocean; any thread may ask for the surface, but not during update() and start_session(). What the logic thread
-// changes in between, such as a new tsunami, shows from the next update on.
+// A worker thread computes the next tick's waves while readers use the current ones. Only the logic thread changes the
+// ocean. Any thread may sample the surface, except during update() and start_session(). Changes made between updates,
+// such as a new tsunami, take effect at the next update.
 #pragma once
 
 #include "environment/ocean/ocean_tsunami.h"
@@ -16,20 +16,19 @@ struct mm_aabb;
 class c_scene_ocean
 {
 public:
-    c_scene_ocean(); // level and still until a session starts
+    c_scene_ocean(); // The surface is flat until a session starts.
     ~c_scene_ocean();
 
-    // The random state starts at the world's seed and goes on to what the session draws next. The map has 256 x 256
-    // bytes, one for each 1000 m square, rows along x, 255 for full waves; it belongs to the tiles. Null: full waves
-    // everywhere.
+    // `random_state` starts at the world seed and is advanced. The map has 256 x 256 bytes, one per 1000 m square, with
+    // rows along x and 255 for full waves; the tiles own it. Null means full waves everywhere.
     void start_session(uint32_t& random_state, const uint8_t* wave_factor_map);
 
-    // Once a tick: to the network's tick, wherever there is one, so that all machines have the same sea.
+    // Advances to the given tick. Pass the network tick when there is one, so that all machines agree.
     void update(uint32_t tick);
 
-    // What the waves follow, slowly: a wind in m/s.
+    // Sets the wind, in m/s, that the waves gradually adapt to.
     void set_target_wind(const mm_vec2& wind) { target_wind = wind; }
-    // The same from the wind that moves the clouds. Even a calm leaves a swell.
+    // Sets the target wind from the clouds' wind. A minimum speed keeps a swell during a calm.
     void follow_cloud_wind(const mm_vec2& wind);
 
     // ---- The surface ----
@@ -38,30 +37,31 @@ public:
     mm_vec3d sample_surface(const mm_vec3d& position, mm_vec3& velocity, float& height) const;
     float get_surface_height(const mm_vec3d& position) const;
     float get_surface_height_and_velocity(const mm_vec3d& position, mm_vec3& velocity) const;
-    // How much of the waves reaches a place: 0 between islands to 1 on the open sea.
+    // Returns the wave height factor, from 0 between islands to 1 on the open sea.
     float get_wave_factor(const mm_vec3d& position) const;
 
     // ---- Tsunamis and whirlpools: logic thread ----
 
-    // One at a time: a new one must be stronger than the one that runs.
+    // Only one can run at a time; a new one must be stronger than the current one.
     bool can_start_tsunami(float strength) const;
-    bool start_tsunami(e_tsunami_type type, const mm_vec3d& position, float strength); // false when it can't
+    // Returns false if it is refused.
+    bool start_tsunami(e_tsunami_type type, const mm_vec3d& position, float strength);
     bool cancel_tsunami(); // false when there was nothing to cancel
     void serialize_tsunami(mm_archive& archive);
-    // The bounds of water to be drawn, with what the running event can add to them.
+    // Expands a render bounding box by the displacement that the current wave can cause.
     mm_aabb expand_bounds_for_tsunami(const mm_aabb& box) const;
 
     c_ocean_tsunami tsunami;
-    float tsunami_sea_floor_height = 0; // at its origin, set before each update
+    float tsunami_sea_floor_height = 0; // Measured at the tsunami's origin; set before each update.
 
     uint32_t ocean_time = 0; // in ticks
     float target_amplitude = 0;
-    float choppiness = 0; // how far waves lean forwards
+    float choppiness = 0; // Horizontal displacement factor.
 
-    mm_vec3 water_colors[2]; // only drawn
+    mm_vec3 water_colors[2]; // Used only for rendering.
 
 private:
-    struct sampled_state // what the readers see until the next update
+    struct sampled_state // The state that readers see until the next update.
     {
         const c_ocean_surface_table* table = nullptr;
         c_ocean_tsunami tsunami;

@@ -11,19 +11,20 @@ static constexpr uint32_t side = c_scene_oil_spill::side;
 static constexpr uint32_t chunk_side = 8;
 static constexpr uint32_t chunks_in_row = side / chunk_side;
 static constexpr uint32_t chunk_count = chunks_in_row * chunks_in_row;
-static constexpr double cell_size = 1000;   // metres
-static constexpr double highest_y = 10000;  // above, there's no sea to spill into
-static constexpr float still_amount = 200;  // that much lies where it is
-static constexpr float most_amount = 1e30f; // of a square: sums stay finite
+static constexpr double cell_size = 1000;  // metres
+static constexpr double highest_y = 10000; // Spills above this height are ignored.
+static constexpr float still_amount = 200; // Amounts up to this do not spread.
+static constexpr float max_amount = 1e30f; // Per cell; keeps sums finite.
 
-// What a square keeps and gives to its neighbours in a sweep: rows dz -1 to 1, columns dx -1 to 1. Their sum is 1.
+// The fractions that a cell keeps and passes to its neighbors in one sweep: rows dz -1 to 1, columns dx -1 to 1. They
+// sum to 1.
 static constexpr float spread[3][3] = {
     {0.0003125f, 0.000625f, 0.0003125f}, {0.000625f, 0.97625f, 0.020625f}, {0.0003125f, 0.000625f, 0.0003125f}};
 
-// What isn't a number becomes 0.
+// Clamps an amount; NaN becomes 0.
 static float limit_amount(float amount)
 {
-    return clamped(amount, 0.0f, most_amount);
+    return clamped(amount, 0.0f, max_amount);
 }
 
 struct c_scene_oil_spill_buffer
@@ -31,7 +32,7 @@ struct c_scene_oil_spill_buffer
     float cells[c_scene_oil_spill::cell_count] = {};
 };
 
-// The four squares around a point, the lower ones first, and how much of a spill each one gets.
+// The four cells around a point, lower indices first, with their bilinear weights.
 struct c_scene_oil_spill::corners
 {
     uint32_t i[2], j[2];
@@ -49,7 +50,7 @@ private:
     static void place(double coordinate, uint32_t (&index)[2], float (&share)[2])
     {
         const double from_edge = coordinate / cell_size + side / 2;
-        const double wrapped = from_edge - std::floor(from_edge / side) * side; // before it must fit an integer
+        const double wrapped = from_edge - std::floor(from_edge / side) * side; // Wrap before converting to an integer.
         const double first = std::floor(wrapped);
         share[1] = static_cast<float>(wrapped - first);
         share[0] = 1 - share[1];
@@ -189,7 +190,7 @@ void c_scene_oil_spill::advance_chunk()
     }
 }
 
-// ---- Pictures ----
+// ---- Textures ----
 
 void c_scene_oil_spill::create_textures(c_resource_manager_deferred& resources)
 {
@@ -278,7 +279,7 @@ void c_scene_oil_spill::serialize_settings(mm_archive& archive)
     archive.serialize("oil_texture_dst", texture_dst, 1);
     archive.serialize("oil_texture_upl", texture_upload, 2);
 
-    // They are indices.
+    // These values are used as indices, so validate them.
     const auto is_below = [](int32_t value, int32_t count) { return value >= 0 && value < count; };
     const bool data_fits = is_below(data_src, 2) && data_dst == 1 - data_src;
     const bool textures_fit = is_below(texture_src, 3) && is_below(texture_dst, 3) && is_below(texture_upload, 3) &&
@@ -298,7 +299,7 @@ void c_scene_oil_spill::serialize_data(mm_byte_stream& stream)
         drawn->full_upload_pending = true;
     for (uint32_t i = 0; i < 2; ++i)
     {
-        if (stream.bytes_left < sizeof(c_scene_oil_spill_buffer) && !stream.grows) // a part of one is no state
+        if (stream.bytes_left < sizeof(c_scene_oil_spill_buffer) && !stream.grows) // Ignore a truncated buffer.
             return;
         for (float& cell : buffers[i].cells)
         {

@@ -1,7 +1,7 @@
-// Oil that floats on the sea: a grid of 256 x 256 squares of 1 km that repeats beyond the world. It spreads and drifts
-// towards +x, a few squares a tick.
+// Oil floating on the sea: a wrapping grid of 256 x 256 cells of 1 km. The oil spreads and drifts towards +x; a few
+// cells are updated each tick.
 //
-// Any thread may read and change it: what does so takes its lock, except where it says logic thread.
+// All functions are thread-safe unless they are marked as logic thread only.
 #pragma once
 
 #include "foundation/containers/ring_queue.h"
@@ -18,14 +18,14 @@ class mm_immediate_drawing;
 struct c_resource_object_texture;
 struct c_scene_oil_spill_buffer;
 
-// An increase, to be told to the addons.
+// A change of one cell, reported to the addons.
 struct c_scene_oil_spill_change
 {
-    int32_t x = 0; // of the square; 0 begins at the middle of the world
+    int32_t x = 0; // Cell coordinate; cell 0 starts at the world's center.
     int32_t z = 0;
     float delta = 0;
-    float amount = 0;    // afterwards
-    int32_t source = -1; // the vehicle that spilled it, if one did
+    float amount = 0;    // The cell's amount after the change.
+    int32_t source = -1; // The id of the vehicle that spilled it, or -1.
 };
 
 class c_scene_oil_spill
@@ -37,29 +37,30 @@ public:
     c_scene_oil_spill();
     ~c_scene_oil_spill();
 
-    void start_session(); // logic thread: an empty sea
+    void start_session(); // Clears the grid. Logic thread only.
 
-    // Around a point: of the four nearest squares.
+    // Returns the sum of the four cells nearest to the position.
     float get_oil_amount(const mm_vec3d& position) const;
-    void add_oil(float amount, int32_t source, const mm_vec3d& position); // less than 0 takes it away
+    void add_oil(float amount, int32_t source, const mm_vec3d& position); // A negative amount removes oil.
     void set_oil(const mm_vec3d& position, float amount);
 
-    // Once a tick. Returns what has changed since the last one: scripts may use the grid while they are told.
+    // Advances one tick and returns the changes since the last call. The lock is released on return, so script
+    // callbacks may use the grid.
     [[nodiscard]] mm_ring_queue<c_scene_oil_spill_change> update();
 
-    // Logic thread, while no vehicle's task runs. Together they are the whole state.
+    // Together these two serialize the whole state. Logic thread only, while no body task runs.
     void serialize_settings(mm_archive& archive);
     void serialize_data(mm_byte_stream& stream);
 
-    // How far the sweep is from one state of the grid to the next, 0 to 1: for drawing.
+    // Returns the progress of the current sweep, 0 to 1, for blending the two textures.
     float get_progress() const { return progress; }
-    // The pictures of these two states, one byte a square: only after create_textures, which a machine that draws calls
-    // once the session has started.
+    // Creates textures of the grid before and after the sweep, one byte per cell. A rendering process calls this after
+    // start_session; the two getters require it.
     void create_textures(c_resource_manager_deferred& resources);
     const c_resource_object_texture& get_texture_before() const;
     const c_resource_object_texture& get_texture_after() const;
-    // Logic thread, while no vehicle's task runs: a white box for each square with oil, and a black one for what the
-    // sweep has made of it. 50 units are a metre up and one down.
+    // Draws a white box for each cell with oil and a black one for its value after the sweep; 50 units extend a box 1 m
+    // up and down. Logic thread only, while no body task runs.
     void draw_debug(const mm_camera& camera, mm_immediate_drawing& drawing) const;
 
 private:
@@ -72,13 +73,13 @@ private:
     void upload_textures();
     void upload_chunk();
 
-    // A sweep makes the next state in 1024 steps of 8 x 8 squares; what is behind it is read there already.
+    // A sweep computes the next state in 1024 chunks of 8 x 8 cells. Cells already swept are read from the new state.
     uint32_t chunk_index = 0;
     float progress = 0;
     std::unique_ptr<c_scene_oil_spill_buffer[]> buffers;
     int32_t data_src = 0;
     int32_t data_dst = 1;
-    int32_t texture_src = 0; // the textures' parts in drawing
+    int32_t texture_src = 0; // Indices into the three textures.
     int32_t texture_dst = 1;
     int32_t texture_upload = 2;
     std::unique_ptr<pictures> drawn; // null on a dedicated server

@@ -81,7 +81,7 @@ void build_loose_particles(const c_particle_emitter& emitter, const c_particle_v
     }
 }
 
-// One end of a ribbon's piece: two crossed bands meet there.
+// One end of a ribbon segment, which is drawn as two crossed bands.
 struct ribbon_end
 {
     const c_particle& particle;
@@ -112,10 +112,10 @@ void add_band(c_quad_buffer<c_particle_sprite_vertex>& out, const ribbon_end& fr
 void build_ribbons(const c_particle_emitter& emitter, c_quad_buffer<c_particle_sprite_vertex>& out)
 {
     static constexpr float shortest = 0.01f;
-    static constexpr uint32_t room_for_one = 17; // quads
+    static constexpr uint32_t quads_per_segment = 17; // quads
 
     std::optional<ribbon_end> previous;
-    for (uint32_t i = 0; i + 1 < emitter.particles.size() && out.has_room(room_for_one); ++i)
+    for (uint32_t i = 0; i + 1 < emitter.particles.size() && out.has_room(quads_per_segment); ++i)
     {
         const c_particle &p = emitter.particles[i], &q = emitter.particles[i + 1];
         const mm_vec3 way = vec3_init_from_vec3d(q.position - p.position);
@@ -128,7 +128,7 @@ void build_ribbons(const c_particle_emitter& emitter, c_quad_buffer<c_particle_s
         const ribbon_end from = {
             p, vec3_init_from_vec3d(p.position), {side, binormal}, get_look(p, emitter.definition)};
         const ribbon_end to = {q, vec3_init_from_vec3d(q.position), {side, binormal}, get_look(q, emitter.definition)};
-        if (previous && !previous->particle.chain_end) // so that bends show no gap
+        if (previous && !previous->particle.chain_end) // Bridge the gap at a bend.
             add_band(out, *previous, from);
         add_band(out, from, to);
         previous.emplace(to);
@@ -203,14 +203,14 @@ void build_flare_draw_data(const c_particle_manager& particles, const c_particle
 
 void build_spark_draw_data(const c_particle_manager& particles, c_particle_draw_buffers& out)
 {
-    static constexpr uint32_t most_quads = 1024; // four a spark
+    static constexpr uint32_t max_quads = 1024; // four a spark
     static constexpr float half_width = 0.025f;
 
     for (const mm_shared_ptr<c_particle_spark_set>& set : particles.spark_sets)
     {
         for (const c_particle_spark& spark : set->sparks)
         {
-            if (spark.time_left <= 0 || out.sparks.count() >= most_quads)
+            if (spark.time_left <= 0 || out.sparks.count() >= max_quads)
                 continue;
             const float glow = min(spark.time_left, 1.0f);
             const mm_color8 bright = {static_cast<uint8_t>(255 * glow), static_cast<uint8_t>(192 * glow),
@@ -407,7 +407,7 @@ void build_draw_data(const c_particle_ambient_field& field, const mm_vec3d& came
         mm_vec3d position;
         for (uint32_t axis = 0; axis < 3; ++axis)
         {
-            const double end = camera[axis] + side / 2; // of the cube around the camera
+            const double end = camera[axis] + side / 2; // Upper bound of the cube around the camera.
             position[axis] = (std::floor(end / side) + speck.position[axis]) * side;
             position[axis] -= position[axis] > end ? side : 0;
         }

@@ -1,5 +1,4 @@
-// Turns particles into quads that face the camera, once a frame. Only a machine that draws calls this, and not during
-// the tick.
+// Builds camera-facing quads from particles. Called once per frame, outside the tick, and only by a rendering process.
 #pragma once
 
 #include <vector>
@@ -21,7 +20,7 @@ struct c_particle_sprite_vertex
     mm_vec3 position;
     mm_color8 color;
     mm_vec2 uv;
-    float values[3] = {}; // of particles: how far dissolved, and their two random numbers
+    float values[3] = {}; // For particles: the dissolve factor and two random values.
 };
 static_assert(sizeof(c_particle_sprite_vertex) == 36);
 
@@ -29,7 +28,7 @@ struct c_particle_fire_vertex
 {
     mm_vec3 position;
     mm_vec2 uv;
-    float values[3] = {}; // dissolved or heat, and the two random numbers
+    float values[3] = {}; // The dissolve factor or heat, and two random values.
 };
 static_assert(sizeof(c_particle_fire_vertex) == 32);
 
@@ -37,7 +36,7 @@ struct c_particle_spark_vertex
 {
     mm_vec3 position;
     mm_color8 color;
-    mm_vec3 unused; // what else the layout of plain meshes has
+    mm_vec3 unused; // Pads the vertex to the plain mesh layout.
 };
 static_assert(sizeof(c_particle_spark_vertex) == 28);
 
@@ -46,18 +45,18 @@ struct c_wake_vertex
     mm_vec3 position;
     mm_vec2 uv;
     mm_vec3 normal;
-    float values[3] = {}; // the first: how far it has faded
+    float values[3] = {}; // The first value is the fade factor.
 };
 static_assert(sizeof(c_wake_vertex) == 44);
 
-// Of drops that splash up from a point.
+// A vertex of a rain splash.
 struct c_weather_burst_vertex
 {
-    mm_vec3 position; // from the origin
+    mm_vec3 position; // Relative to `origin`.
     mm_vec3 origin;
 };
 
-// Four vertices a quad, never more than fit into the geometry that they are for. It keeps its storage.
+// A reusable vertex buffer with four vertices per quad and a fixed capacity.
 template <class vertex_type> struct c_quad_buffer
 {
     explicit c_quad_buffer(uint32_t most) : capacity(most) {}
@@ -65,7 +64,7 @@ template <class vertex_type> struct c_quad_buffer
     uint32_t count() const { return static_cast<uint32_t>(vertices.size() / 4); }
     bool has_room(uint32_t quads = 1) const { return count() + quads <= capacity; }
 
-    // The indices are sent only here.
+    // Creates the geometry and uploads the indices, which never change.
     void create_resources(c_resource_manager_deferred& resources)
     {
         resources.create_geometry(geometry.bind(resources));
@@ -73,7 +72,7 @@ template <class vertex_type> struct c_quad_buffer
         data.fill_quad_indices(capacity);
         resources.update_object_geometry(geometry.get(), data);
     }
-    // So many quads are to be drawn as there are now; without any, the geometry keeps the old ones.
+    // Uploads the vertices. An empty buffer uploads nothing, so draw only count() quads.
     void send(c_resource_manager_deferred& resources) const
     {
         if (vertices.empty())
@@ -98,17 +97,17 @@ struct c_particle_draw_buffers
     c_quad_buffer<c_particle_fire_vertex> fire{capacity};
     c_quad_buffer<c_particle_sprite_vertex> flare{capacity};
     c_quad_buffer<c_particle_fire_vertex> forest_fire{capacity};
-    c_quad_buffer<c_particle_sprite_vertex> sprites{capacity}; // and ribbons
+    c_quad_buffer<c_particle_sprite_vertex> sprites{capacity}; // Also holds ribbons.
     c_quad_buffer<c_particle_spark_vertex> sparks{capacity};
 };
 
-// Two vectors of the camera's plane, at right angles: quads stand on their corner between them.
+// Two perpendicular vectors in the camera plane. They are the diagonals of each quad.
 struct c_particle_view
 {
     mm_vec3 a, b;
 };
 
-// ---- Filling them, in place of what they held ----
+// ---- These replace the buffer's contents ----
 
 void build_draw_data(const c_particle_manager& particles, const c_particle_view& view, c_particle_draw_buffers& out);
 void build_draw_data(const c_particle_group& group, const c_particle_view& view, mm_color8 color,
@@ -122,14 +121,14 @@ void build_draw_data(const c_scene_weather_particles& weather, const c_particle_
 void render_debris(const c_weather_tornado& tornado, const c_particle_view& view,
                    c_quad_buffer<c_particle_sprite_vertex>& out);
 void build_droplet_draw_data(const c_particle_droplets& droplets, const c_particle_view& view,
-                             c_quad_buffer<mm_vec3>& out); // those of a vehicle body
+                             c_quad_buffer<mm_vec3>& out); // For a vehicle body's droplets.
 
-// Below level 8 of detail, each lower one doubles their size.
+// Each level of detail below 8 doubles the particle size.
 void build_billboards(const c_spray_particle_system& spray, const c_particle_view& view, mm_color8 color,
                       uint32_t level, c_quad_buffer<c_particle_sprite_vertex>& out);
 void build_geometry(const c_wake_patch_set& wake, c_quad_buffer<c_wake_vertex>& out);
 
-// These add to the buffers. The factor is one of all sizes.
+// These append to the buffers. `size_factor` scales all particles.
 void build_fire_draw_data(const c_particle_manager& particles, const c_particle_view& view, float size_factor,
                           c_particle_draw_buffers& out);
 void build_forest_fire_draw_data(const c_particle_manager& particles, const c_particle_view& view, float size_factor,

@@ -3,10 +3,10 @@
 #include "foundation/math/random.h"
 #include "foundation/math/values.h"
 
-static constexpr uint32_t most_fire_particles = 4096; // in one effect
-static constexpr uint32_t most_flare_particles = 1024;
+static constexpr uint32_t max_fire_particles = 4096; // in one effect
+static constexpr uint32_t max_flare_particles = 1024;
 
-// ---- What they have in common ----
+// ---- Shared helpers ----
 
 template <class particle> static void remove_oldest_ended(mm_ring_queue<particle>& particles)
 {
@@ -14,12 +14,12 @@ template <class particle> static void remove_oldest_ended(mm_ring_queue<particle
         particles.pop_front();
 }
 
-template <class particle> static uint32_t get_room(const mm_ring_queue<particle>& particles, uint32_t most)
+template <class particle> static uint32_t get_free_count(const mm_ring_queue<particle>& particles, uint32_t most)
 {
     return most - min(particles.size(), most);
 }
 
-// Takes the whole births out of what has gathered.
+// Adds to the accumulator, then removes and returns its integer part.
 static uint32_t take_births(float& accumulator, float added)
 {
     const float total = max(accumulator + added, 0.0f);
@@ -30,7 +30,7 @@ static uint32_t take_births(float& accumulator, float added)
 
 static float decayed(float intensity, float factor)
 {
-    static constexpr float least = 1e-6f; // a float that is only multiplied never gets to 0
+    static constexpr float least = 1e-6f; // Repeated multiplication alone never reaches 0.
     return intensity * factor < least ? 0 : intensity * factor;
 }
 
@@ -54,11 +54,11 @@ void c_particle_effect_fire::emit(const mm_vec3d& from, const mm_vec3& velocity,
 {
     position = from;
     intensity = new_intensity;
-    // Of what has gathered only a thirtieth leaves in a tick: a fire takes a second to flare up and to die down.
+    // Only a thirtieth of the accumulator is emitted per tick, so a fire takes about a second to build up or die down.
     const float total = clamped(intensity, 0.0f, 1.0f) * 5 + spawn_accumulator;
     const uint32_t births = truncate_to_u32(total) / 30;
     spawn_accumulator = total - static_cast<float>(births);
-    const uint32_t count = force_one ? 1 : min(births, get_room(particles, most_fire_particles));
+    const uint32_t count = force_one ? 1 : min(births, get_free_count(particles, max_fire_particles));
     for (uint32_t i = 0; i < count; ++i)
     {
         feed = 1;
@@ -90,7 +90,7 @@ void c_particle_effect_forest_fire::emit(const mm_vec3d& from, const mm_vec3& ve
     intensity = new_intensity;
     size_scale = new_size_scale;
     const uint32_t births = take_births(spawn_accumulator, intensity * 0.5f);
-    for (uint32_t i = min(births, get_room(particles, most_fire_particles)); i > 0; --i)
+    for (uint32_t i = min(births, get_free_count(particles, max_fire_particles)); i > 0; --i)
         add_fire_particle(particles, from, velocity, 0.1f, 0.05f, life_base);
 }
 
@@ -127,7 +127,7 @@ void c_particle_effect_flare::emit(const mm_vec3d& from, mm_color8 color, bool m
     if (intensity <= 0)
         return;
     const uint32_t births = take_births(spawn_accumulator, intensity * 0.2f);
-    for (uint32_t i = min(births, get_room(particles, most_flare_particles)); i > 0; --i)
+    for (uint32_t i = min(births, get_free_count(particles, max_flare_particles)); i > 0; --i)
     {
         c_particle_flare& particle = particles.emplace_back();
         particle.position = from + vec3d_init_from_vec3(random_vec3(0.1f));
@@ -141,7 +141,7 @@ void c_particle_effect_flare::emit(const mm_vec3d& from, mm_color8 color, bool m
 
 void c_particle_effect_flare::update(const mm_vec3& wind)
 {
-    static constexpr float fading_in = 0.3f; // this part of a particle's life
+    static constexpr float fading_in = 0.3f; // Fraction of a particle's life.
 
     remove_oldest_ended(particles);
     light_color_smoothed += (light_color * random_range_f32(-1, 3) - light_color_smoothed) * 0.05f;

@@ -1,8 +1,8 @@
-// Fires, forest fires and flares: particles by built-in rules, which burning things feed. Logic thread only.
+// The built-in particle effects for fires, forest fires and flares. Logic thread only.
 //
-// A burning thing has a handle and calls its emit every tick. The first call makes the effect, which belongs to the
-// particle manager and may outlive the thing: smoke drifts on after the fire is out. An effect may go first, too; the
-// next emit makes a new one.
+// A burning object owns a handle and calls emit() every tick. The first call creates the effect, which the particle
+// manager owns and which may outlive the object, so smoke drifts on after the fire is out. If the effect ends first,
+// the next emit() creates a new one.
 #pragma once
 
 #include <memory>
@@ -19,7 +19,7 @@ public:
     c_particle_effect_object_base(const c_particle_effect_object_base&) = delete;
     c_particle_effect_object_base& operator=(const c_particle_effect_object_base&) = delete;
 
-    virtual void release() = 0; // the effect is gone
+    virtual void release() = 0; // Called when the effect is destroyed.
 
 protected:
     ~c_particle_effect_object_base() = default;
@@ -37,7 +37,7 @@ public:
             effect->owners.remove_value(this);
     }
 
-    template <class... arguments> void emit(const arguments&... values) // those of the effect's emit
+    template <class... arguments> void emit(const arguments&... values) // Forwards to the effect's emit().
     {
         if (!effect)
         {
@@ -48,7 +48,7 @@ public:
     }
     void release() override { effect = nullptr; }
 
-    effect_type* get_effect() const { return effect; } // null before the first emit and once it's gone
+    effect_type* get_effect() const { return effect; } // Null before the first emit and after the effect ends.
 
 private:
     effect_type* effect = nullptr;
@@ -70,13 +70,13 @@ struct c_particle_effect
 
     mm_ring_queue<c_particle_effect_object_base*> owners;
     float spawn_accumulator = 0;
-    mm_vec3d position; // of the last emit
+    mm_vec3d position; // Position of the last emit.
 };
 
 struct c_particle_fire
 {
     mm_vec3d position;
-    mm_vec3 velocity; // metres a tick, as everywhere here
+    mm_vec3 velocity; // Meters per tick, like all velocities in this file.
     uint32_t ticks_left = 0;
     float heat = 1;
     float random_a = 0; // 0 to 1, for the shaders
@@ -88,13 +88,13 @@ struct c_particle_effect_fire : c_particle_effect
 {
     static constexpr uint32_t life_base = 80; // ticks
 
-    // With force_one there is exactly one new particle, otherwise as many as the intensity gives.
+    // Emits exactly one particle if `force_one` is set, otherwise a number that depends on the intensity.
     void emit(const mm_vec3d& from, const mm_vec3& velocity, float new_intensity, float spread, bool force_one,
               float size);
     void update(const mm_vec3& wind);
     bool is_spent() const { return particles.empty() && (owners.empty() || intensity <= 0); }
 
-    mm_ring_queue<c_particle_fire> particles; // oldest first, as below
+    mm_ring_queue<c_particle_fire> particles; // Oldest first.
     float intensity = 0;
     float feed = 0;
 };
@@ -135,9 +135,9 @@ struct c_particle_effect_flare : c_particle_effect
     mm_ring_queue<c_particle_flare> particles;
     mm_vec3 smoke_color;
     mm_vec3 light_color;
-    mm_vec3 light_color_smoothed; // of the light at its position, which flickers
+    mm_vec3 light_color_smoothed; // The flickering color of the flare's light.
     float light_radius_smoothed = 0;
-    bool active = false; // until its owner has burnt out
+    bool active = false; // Cleared by the owner when it burns out.
     bool is_smoke = false;
     float intensity = 0; // 0 to 1
 };

@@ -21,7 +21,7 @@ static mm_vec3 to_world(const c_particle_source& source, const mm_vec3& v)
 
 c_particle& c_particle_emitter::add_particle(const c_particle_source& source, const mm_vec3& own_velocity)
 {
-    static constexpr float shortest_life = 1 / ticks_per_second; // one of none would never end
+    static constexpr float shortest_life = 1 / ticks_per_second; // A zero lifetime would divide by zero.
 
     c_particle& particle = particles.emplace_back();
     const mm_vec3 moved = source.velocity / ticks_per_second;
@@ -40,26 +40,26 @@ c_particle& c_particle_emitter::add_particle(const c_particle_source& source, co
 
 void c_particle_emitter::emit(const c_particle_source& source, float magnitude)
 {
-    static constexpr float most_at_once = 4096; // as many as are ever drawn
+    static constexpr float max_births = 4096; // The capacity of the draw buffers.
 
     if (g_is_dedicated_server)
         return;
     if (definition.is_strip)
         return emit_strip(source, magnitude);
-    const float births = clamped(definition.spawn_magnitude * magnitude * 100 / ticks_per_second, 0.0f, most_at_once);
-    for (spawn_accumulator = min(spawn_accumulator + births, most_at_once); spawn_accumulator >= 1;)
+    const float births = clamped(definition.spawn_magnitude * magnitude * 100 / ticks_per_second, 0.0f, max_births);
+    for (spawn_accumulator = min(spawn_accumulator + births, max_births); spawn_accumulator >= 1;)
     {
         spawn_accumulator -= 1;
         const mm_vec3 direction = vec3_normalized(random_vec3(1));
         c_particle& particle = add_particle(source, definition.velocity_base + definition.velocity_variation *
                                                                                    direction * random_range_f32(0, 1));
-        // As if they had left one after the other during the tick.
+        // Spread the particles as if they were emitted evenly during the tick.
         if (births > 0)
             particle.position += vec3d_init_from_vec3(particle.velocity * (spawn_accumulator / births));
     }
 }
 
-// The newest point of a ribbon is its head: it stays with the source until it's far enough from the one before it.
+// The newest point of a ribbon follows the source until it is far enough from the previous point.
 void c_particle_emitter::emit_strip(const c_particle_source& source, float magnitude)
 {
     static constexpr uint32_t longest_run = 16;

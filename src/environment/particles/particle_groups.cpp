@@ -7,8 +7,8 @@
 #include "foundation/math/values.h"
 #include <cmath>
 
-static constexpr uint32_t most_splash = 128;
-static constexpr uint32_t most_droplets = 1024;
+static constexpr uint32_t max_splash_particles = 128;
+static constexpr uint32_t max_droplets = 1024;
 
 // ---- Droplets ----
 
@@ -23,13 +23,13 @@ void update_droplets(c_particle_droplets& droplets)
     }
 }
 
-// How many of the wanted droplets there's room for.
+// Returns the wanted count, limited to the remaining capacity.
 static uint32_t get_droplet_count(const c_particle_droplets& droplets, float wanted)
 {
     if (g_is_dedicated_server)
         return 0;
-    return min(truncate_to_u32(clamped(wanted, 0.0f, float(most_droplets))),
-               most_droplets - min(droplets.size(), most_droplets));
+    return min(truncate_to_u32(clamped(wanted, 0.0f, float(max_droplets))),
+               max_droplets - min(droplets.size(), max_droplets));
 }
 
 void emit_droplet_box(c_particle_droplets& droplets, float magnitude, const mm_vec3d& position, const mm_vec3& velocity,
@@ -71,7 +71,7 @@ mm_shared_ptr<c_particle_group> c_particle_group_list::create_particle_group(con
     group->bounds_min = position - mm_vec3d{margin, margin, margin};
     group->bounds_max = position + mm_vec3d{margin, margin, margin};
     const float wanted = g_is_dedicated_server ? 0 : clamped(magnitude, 0.0f, 10.0f) * 20;
-    for (uint32_t i = min(truncate_to_u32(wanted), most_splash); i > 0; --i)
+    for (uint32_t i = min(truncate_to_u32(wanted), max_splash_particles); i > 0; --i)
     {
         const float angle = random_range_f32(0, 2 * pi);
         const float outwards = 0.005f * (random_range_f32(0, magnitude) + 1);
@@ -124,7 +124,7 @@ void c_particle_group_list::update()
     }
 }
 
-// ---- Specks ----
+// ---- Motes ----
 
 void c_particle_ambient_field::initialise()
 {

@@ -1,5 +1,5 @@
-// Splashes where bodies and projectiles enter the water, the droplets that go with them, and the specks that float
-// around the viewer. Only a viewer needs them: a dedicated server has the records, but no particles in them.
+// Splashes and bubbles where bodies and projectiles enter the water, and the motes that float around the viewer. The
+// dedicated server keeps the groups but spawns no particles.
 #pragma once
 
 #include "foundation/containers/array.h"
@@ -10,7 +10,7 @@
 struct c_particle_splash
 {
     mm_vec3d position;
-    mm_vec3 velocity; // metres a tick, as everywhere here
+    mm_vec3 velocity; // Meters per tick, like all velocities in this file.
     uint32_t ticks_left = 0;
 };
 
@@ -23,7 +23,7 @@ struct c_particle_droplet
 
 using c_particle_droplets = mm_ring_queue<c_particle_droplet>; // oldest first
 
-// One tick: those that have ended leave, the others move.
+// Removes expired droplets and moves the rest by one tick.
 void update_droplets(c_particle_droplets& droplets);
 
 void emit_droplet_box(c_particle_droplets& droplets, float magnitude, const mm_vec3d& position, const mm_vec3& velocity,
@@ -43,7 +43,7 @@ struct c_particle_group
 class c_particle_group_list
 {
 public:
-    // The handle is the caller's share. Once it lets go and the last particle has ended, the group is gone.
+    // Creates a splash. The group is removed once the caller has released the handle and its particles have expired.
     mm_shared_ptr<c_particle_group> create_particle_group(const mm_vec3d& position, float magnitude);
 
     void update(); // once a tick
@@ -51,10 +51,10 @@ public:
     mm_ring_queue<mm_shared_ptr<c_particle_group>> groups;
 
 private:
-    static constexpr double margin = 1; // metres, on each side of the particles
+    static constexpr double margin = 1; // Bounds padding in meters.
 };
 
-// Specks that drift in a cube, which is drawn again and again around the camera.
+// Motes drifting in a cube that is tiled around the camera.
 class c_particle_ambient_field
 {
 public:
@@ -63,7 +63,7 @@ public:
     struct mote
     {
         mm_vec3d position; // 0 to 1
-        mm_vec3 velocity;  // sides a tick
+        mm_vec3 velocity;  // Cube sides per tick.
     };
 
     void initialise();

@@ -1,8 +1,7 @@
-// All particles of the scene that things let out, and what goes with them: sparks, flashes and glows. Logic thread
-// only.
+// The particle manager: owns the scene's emitters, effects, sparks, light flashes and glows. Logic thread only.
 //
-// What only a viewer would see costs a dedicated server nothing: it has no particles of emitters and no sparks. Fires
-// and flares it has, because they warm and ignite.
+// The dedicated server spawns no emitter particles or sparks. It does run fires and flares, because they heat and
+// ignite.
 #pragma once
 
 #include "environment/particles/particle_definition.h"
@@ -21,28 +20,29 @@ public:
     c_particle_manager();
     ~c_particle_manager();
 
-    void load_definitions(mm_file_system& files); // again at any time: what is alive follows the new values
+    void load_definitions(mm_file_system& files); // May be called again; live emitters use the new values.
 
-    void follow_settings(e_particle_effect_level level); // of whoever looks at them
+    void follow_settings(e_particle_effect_level level); // Applies the local player's graphics setting.
     void update(const mm_vec3& wind);                    // once a tick; metres a tick
 
-    // ---- Emitters. A definition that doesn't exist gives none ----
+    // ---- Emitters. An unknown definition index gives a null emitter ----
 
     mm_shared_ptr<c_particle_emitter> create_emitter(uint32_t definition_index);
-    // Before each emit: the manager lets go of an emitter that has no particles, and its owner then needs a new one.
+    // Recreates `owned` if the manager has dropped it, which happens whenever it has no particles. Call before each
+    // emit.
     void renew_emitter(mm_shared_ptr<c_particle_emitter>& owned, uint32_t definition_index);
     void emit_once(uint32_t definition_index, const c_particle_source& source, float magnitude);
 
-    // ---- The rest ----
+    // ---- Sparks, lights and explosions ----
 
     mm_shared_ptr<c_particle_spark_set> add_spark_set();
-    // Metres a second, metres and seconds.
+    // Speed is in m/s, length in meters and time in seconds.
     void add_spark(const mm_shared_ptr<c_particle_spark_set>& set, const mm_vec3d& position, const mm_vec3& direction,
                    float speed, float length, float time);
     mm_shared_ptr<c_particle_light_flash> add_light_flash(const mm_vec3d& position, const mm_vec3& color, float radius,
                                                           uint32_t duration);
     mm_shared_ptr<c_particle_exhaust_glow> add_exhaust_glow(const mm_vec3d& position, const mm_vec3& axis, float size);
-    // The server tells the players at the end of the tick; a client does nothing.
+    // Queues an explosion that the server broadcasts at the end of the tick. Does nothing on a client.
     void queue_explosion(float magnitude, float emp_radius, const mm_vec3d& position, uint32_t emp_ticks);
 
     c_particle_definition definitions[definition_count];
@@ -54,7 +54,7 @@ public:
     mm_ring_queue<mm_shared_ptr<c_particle_light_flash>> light_flashes;
     mm_ring_queue<mm_shared_ptr<c_particle_exhaust_glow>> exhaust_glows;
     mm_ring_queue<c_particle_explosion_request> explosion_queue;
-    bool particles_suppressed; // whoever has much to emit looks here first
+    bool particles_suppressed; // Components with heavy particle output check this before emitting.
 
 private:
     void update_flashes_and_glows();

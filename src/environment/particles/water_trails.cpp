@@ -40,7 +40,7 @@ mm_shared_ptr<c_particle_water_trail> c_particle_water_trail_list::add_trail(boo
     return trails.emplace_back(new c_particle_water_trail(collides));
 }
 
-// True when it hits something and sticks there.
+// Returns true if the point hits something, and makes it stick there.
 static bool check_hit(c_particle_water_point& water, mm_physics_scene& physics,
                       mm_ring_queue<c_particle_water_hit>& hits)
 {

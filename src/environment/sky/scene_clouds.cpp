@@ -6,10 +6,10 @@
 
 #include "foundation/math/values.h"
 
-static constexpr float growing = 0.1f; // the part of a life in which a cloud grows, and at its end shrinks
+static constexpr float growing = 0.1f; // Fraction of its life in which a cloud grows, and in which it shrinks.
 static constexpr float shrinking = 0.9f;
 
-// The same angle in [-pi, pi], for one that is at most a turn away.
+// Wraps an angle that is at most one turn out of range into [-pi, pi].
 static float wrap_angle(float angle)
 {
     return angle > pi ? angle - 2 * pi : angle < -pi ? angle + 2 * pi : angle;
@@ -48,7 +48,7 @@ void c_scene_clouds::place_cloud(c_scene_cloud& cloud)
     cloud.life_span = draw(smallest, largest) * 1000;
 
     cloud.heading = std::atan(wind.y / wind.x) + (wind.x < 0 ? pi : 0);
-    if (!std::isfinite(cloud.heading)) // no wind at all
+    if (!std::isfinite(cloud.heading)) // Zero wind.
         cloud.heading = 0;
     cloud.tilt = draw(-1, 1) * 0.1f * pi;
     cloud.spin_angle = draw(0, 2 * pi);
@@ -85,7 +85,8 @@ void c_scene_clouds::update(uint32_t time_step, const c_scene_weather& weather, 
         c_scene_cloud& cloud = clouds[i];
         if (i > wanted)
         {
-            // Too many: one that grows turns to the moment at which it has shrunk to the same size.
+            // This cloud is surplus. If it is still growing, skip to the point of its shrinking phase with the same
+            // size.
             const float growth = cloud.age / (growing * cloud.life_span);
             if (growth < 1)
                 cloud.age = (shrinking + (1 - growth) * growing) * cloud.life_span;

@@ -1,4 +1,4 @@
-// The flash of the last lightning strike: a bolt that changes its shape and a light that flickers and dies away.
+// The flash of the latest lightning strike: an animated bolt and a flickering light that fades out.
 #pragma once
 
 #include "audio/audio_positional_manager.h"
@@ -7,8 +7,8 @@
 class c_scene_lightning
 {
 public:
-    void initialise();                     // the sounds
-    void strike(const mm_vec3d& position); // a running flash starts again here
+    void initialise();                     // Creates the thunder sounds.
+    void strike(const mm_vec3d& position); // Restarts the flash at this position.
     void update();                         // once a tick
 
     bool is_animating() const { return frame_counter < frame_count; }
@@ -18,7 +18,7 @@ public:
     uint32_t bolt_mesh_index = 0;
     mm_mat3 bolt_rotation;
 
-    static constexpr uint32_t thunder_count = 6; // for each distance
+    static constexpr uint32_t thunder_count = 6; // Sounds per distance class.
     c_audio_sound_handle close_thunder[thunder_count];
     c_audio_sound_handle mid_thunder[thunder_count];
     c_audio_sound_handle far_thunder[thunder_count];

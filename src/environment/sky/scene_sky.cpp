@@ -12,7 +12,7 @@ void c_scene_sky::initialise(const mm_vec3& first, const mm_vec3& second, uint32
         build_stars(random_state);
 }
 
-// A direction that leaves out a gap around each pole.
+// Draws a random direction that avoids a gap around each pole.
 static mm_vec3 draw_star_direction(uint32_t& random_state)
 {
     static constexpr float north_gap_squared = 0.24f * 0.24f;

@@ -1,4 +1,4 @@
-// The sky's own picture: its colours, and a star field that is the same for everyone in a world.
+// The sky: its colors and a star field derived from the world seed.
 #pragma once
 
 #include "foundation/containers/array.h"
@@ -13,20 +13,20 @@ public:
     struct star_vertex
     {
         mm_vec3 position;
-        mm_color8 color; // r: which star, for its twinkling; g: brightness
+        mm_color8 color; // r is a twinkle phase, g the brightness.
     };
 
-    // The random state goes on from the ocean's waves to the rain. A dedicated server needs no stars.
+    // `random_state` is shared with the ocean (before) and the rain (after). The dedicated server builds no stars.
     void initialise(const mm_vec3& first_color, const mm_vec3& second_color, uint32_t& random_state);
     void build_stars(uint32_t& random_state);
 
     mm_mat4d dome_transform;
     mm_vec3 first_color;
     mm_vec3 second_color;
-    mm_color8 disc_color = {255, 255, 200, 255}; // of the sun
+    mm_color8 disc_color = {255, 255, 200, 255}; // The sun's color.
     mm_color8 second_disc_color = {220, 220, 220, 255};
     mm_array<star_vertex> stars; // four corners each
 };
 
-// The red, green and blue of a picture as amounts of light.
+// Converts an sRGB color to linear light.
 mm_vec3 gamma_to_linear(float r, float g, float b);

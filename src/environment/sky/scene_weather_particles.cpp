@@ -14,7 +14,7 @@ namespace
 struct pool_kind
 {
     uint32_t capacity;
-    mm_vec3 slow, fast; // the ends of the velocities, metres a tick
+    mm_vec3 slow, fast; // Velocity range in meters per tick.
     float wind_share;
 };
 
@@ -39,7 +39,7 @@ void fill(c_scene_weather_particles::pool& pool, const pool_kind& kind, draw_fun
 
 void c_scene_weather_particles::initialise(uint32_t& random_state)
 {
-    if (g_is_dedicated_server) // nobody there to see them
+    if (g_is_dedicated_server)
         return;
     const auto seeded = [&](float min, float max) { return random_lcg_range_f32(random_state, min, max); };
     fill(pools[0], kinds[0], seeded);

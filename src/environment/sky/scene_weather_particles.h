@@ -1,4 +1,4 @@
-// Rain, snow and dust in a cube that travels with the viewer: what leaves it on one side comes in on the other.
+// Rain, snow and dust in a cube centered on the viewer. Particles wrap around at its faces.
 #pragma once
 
 #include "foundation/containers/array.h"
@@ -8,17 +8,17 @@
 struct c_weather_particle
 {
     mm_vec3d position;
-    mm_vec3 velocity; // metres a tick, as everything here
+    mm_vec3 velocity; // Meters per tick, like all velocities in this file.
 };
 
 struct c_weather_particle_burst_particle
 {
     uint8_t remaining_life = 20; // ticks
-    mm_vec3d position;           // from the burst's origin
+    mm_vec3d position;           // Relative to the burst's origin.
     mm_vec3 velocity;
 };
 
-// Drops that splash up from a point.
+// A splash of drops from one point.
 struct c_weather_particle_burst
 {
     c_weather_particle_burst_particle particles[16];
@@ -33,16 +33,16 @@ public:
     struct pool
     {
         mm_array<c_weather_particle> particles;
-        uint32_t active_count = 0; // the first so many are in use; set every tick
+        uint32_t active_count = 0; // Number of particles in use; set every tick.
     };
 
     void initialise(uint32_t& random_state);
     void update(const mm_vec3d& centre);
-    void wrap(const mm_vec3d& centre); // brings every particle into the cube, from wherever it is
+    void wrap(const mm_vec3d& centre); // Wraps every particle into the cube around `centre`.
 
     mm_vec3 wind = {-0.9f, 0, 0.4f};
-    int32_t burst_rate = 0; // in 60 ticks
-    pool pools[3];          // of 4000 drops, and twice 16000 finer ones
+    int32_t burst_rate = 0; // Bursts per 60 ticks.
+    pool pools[3];          // One pool of 4000 raindrops and two of 16000 finer particles.
     mm_ring_queue<c_weather_particle_burst> bursts;
 
 private:

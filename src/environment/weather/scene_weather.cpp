@@ -22,20 +22,20 @@ static float clamp01(float value)
 namespace
 {
 
-// The red, green and blue of both noise textures at one place, 0 to 1.
+// The RGB values of both noise textures at one position, 0 to 1.
 struct noise_sample
 {
     mm_vec3 a, b;
 };
 
-// Textures of the same side, repeated without end.
+// Two tiling square textures of equal size.
 struct noise_textures
 {
     const uint8_t* a;
     const uint8_t* b;
     uint32_t side;
 
-    // Coordinates in whole textures.
+    // Samples bilinearly; one unit of u or v spans the texture.
     noise_sample sample(double u, double v) const
     {
         uint32_t columns[2], rows[2];
@@ -54,11 +54,11 @@ struct noise_textures
     }
 
 private:
-    // Finds the two texels around a coordinate, and how far it's on the way to the second.
+    // Finds the two texels around a coordinate and returns the weight of the second.
     float place(double coordinate, uint32_t (&indices)[2]) const
     {
         const double texels = (coordinate - std::floor(coordinate)) * side;
-        const uint32_t first = truncate_to_u32(texels); // 0 where the place is no number
+        const uint32_t first = truncate_to_u32(texels); // 0 for NaN.
         indices[0] = first % side;
         indices[1] = (first + 1) % side;
         return clamp01(static_cast<float>(texels - first));
@@ -95,7 +95,7 @@ c_weather_sample c_scene_weather::sample_climate(double x, double z) const
     const noise_textures noise = {climate_noise_a.levels[0].data, climate_noise_b.levels[0].data,
                                   climate_noise_a.width};
 
-    // Two layers that pass over each other with the year, each four times as wide as the world.
+    // Two noise layers scroll at different speeds over the year; each repeats four times across the world.
     static constexpr double world_side = 512000;
     const double u = x / world_side + 0.5, v = z / world_side + 0.5, t = year_phase;
     const noise_sample fast = noise.sample(4 * u - 1000 * t, 4 * v + 100 * t);
@@ -218,7 +218,7 @@ float c_scene_weather::get_wind_shelter(const mm_vec3d& position) const
         const float here = min(ramp(at.x, out.min.x, in.min.x, in.max.x, out.max.x),
                                min(ramp(at.y, out.min.y, in.min.y, in.max.y, out.max.y),
                                    ramp(at.z, out.min.z, in.min.z, in.max.z, out.max.z)));
-        shelter = max(shelter, here); // outside it's below 0
+        shelter = max(shelter, here); // `here` is negative outside the zone.
     }
     return shelter;
 }
@@ -255,7 +255,7 @@ void c_scene_weather::tell_peers(mm_network_api& network) const
         return;
     for (const auto& peer : network.peers)
     {
-        // The server's own player would only answer with the same.
+        // Skip the loopback peer, whose handler would send the event again.
         c_event_list* const events = peer->is_loopback ? nullptr : peer->get_events();
         const mm_ring_queue<uint32_t>& leaving = network.peers_to_remove;
         if (events && std::find(leaving.begin(), leaving.end(), peer->peer_id) == leaving.end())

@@ -15,7 +15,7 @@
 
 static constexpr float fastest_wind = 100; // m/s
 
-// How much wider the funnel is at a part of its height than at the base.
+// Returns the funnel's width at a fraction of its height, relative to the base.
 static float get_widening(float height_fraction)
 {
     return 12 * height_fraction * height_fraction * height_fraction + 10 / (100 * height_fraction + 10);
@@ -24,7 +24,7 @@ static float get_widening(float height_fraction)
 c_weather_tornado::c_weather_tornado(double x, double ground_height, double z)
     : top_pos{x, clamped(ground_height + 750, 750.0, 3000.0), z}
 {
-    base_pos = {x, top_pos.y - 1, z}; // it comes down from there
+    base_pos = {x, top_pos.y - 1, z}; // The base descends from the top.
 }
 
 mm_vec3d c_weather_tornado::get_axis_point(double f) const
@@ -72,7 +72,7 @@ void c_weather_tornado::update(uint32_t network_tick, const mm_vec2& wind, mm_ph
 
     if (g_is_server && get_difficulty_settings().vehicle_damage)
         damage_surroundings(requests);
-    if (g_is_dedicated_server) // the rest is only looked at
+    if (g_is_dedicated_server) // The rest is only visual.
         return;
     if ((over_land || over_water) && ++debris_spawn_counter > 5)
     {
@@ -94,7 +94,7 @@ void c_weather_tornado::update(uint32_t network_tick, const mm_vec2& wind, mm_ph
     }
 }
 
-// A cut through two points of the funnel's wall near the ground.
+// Queues a damage ray between two random points of the funnel's wall near the ground.
 void c_weather_tornado::damage_surroundings(locked_queue<c_client_to_server_request>& requests)
 {
     const auto draw = [&] { return random_lcg_range_f32(random_state, 0, 1); };

@@ -1,5 +1,5 @@
-// A tornado: a funnel between a base near the ground and a top in the clouds that drifts with the wind, sucks in what
-// is near and wrecks what it touches.
+// A tornado: a funnel from the ground to the clouds that drifts with the wind, pulls in nearby air and damages
+// vehicles.
 #pragma once
 
 #include "foundation/containers/ring_queue.h"
@@ -11,7 +11,7 @@ class mm_physics_scene;
 struct c_client_to_server_request;
 template <class T> class locked_queue;
 
-// Earth or spray that it throws up.
+// A piece of dirt or spray thrown up by a tornado.
 struct c_weather_tornado_debris
 {
     mm_vec3d position;
@@ -25,17 +25,17 @@ struct c_weather_tornado_debris
 class c_weather_tornado
 {
 public:
-    static constexpr float influence_radius = 3000; // of its wind, rain and fog, around the top
+    static constexpr float influence_radius = 3000; // Range of its wind, rain and fog, measured from the top.
 
-    c_weather_tornado() = default; // one that is read from a save
+    c_weather_tornado() = default; // For deserialization.
     c_weather_tornado(double x, double ground_height, double z);
 
-    // One tick. The wind is how far it drifts, in metres.
+    // Advances one tick. `wind` is the drift in meters.
     void update(uint32_t network_tick, const mm_vec2& wind, mm_physics_scene& physics, const c_scene_ocean& ocean,
                 locked_queue<c_client_to_server_request>& requests);
 
     mm_vec3 get_wind(const mm_vec3d& position) const;    // m/s, at most 100
-    float get_influence(const mm_vec3d& position) const; // 1 below its top, 0 out of its reach
+    float get_influence(const mm_vec3d& position) const; // 1 directly below the top, 0 out of range.
     bool is_gone() const { return !is_active && !(active_factor > 0); }
 
     void serialize(mm_archive& archive);
@@ -46,10 +46,10 @@ public:
     float base_radius_outer = 30;
     bool is_active = true;
     float active_factor = 0; // rises while it forms, falls while it fades
-    float lifespan = 180;    // what is left once it has formed
+    float lifespan = 180;    // Remaining seconds at full strength.
     float intensity = 1;
     mm_ring_queue<c_weather_tornado_debris> debris; // oldest first
-    float time = 0;                                 // for the flicker of the debris
+    float time = 0;                                 // Drives the flicker of the debris.
 
 private:
     mm_vec3d get_axis_point(double height_fraction) const;

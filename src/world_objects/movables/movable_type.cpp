@@ -13,7 +13,7 @@ struct movable_type_row
     float buoyancy = 1;
 };
 
-// By the type's number. tools/make_world.py makes a mesh for each of these rows.
+// Indexed by type. The world generator creates a mesh for each row.
 constexpr movable_type_row movable_types[] = {
     // 0
     {"crate", {0.95f, 0.95f, 0.95f}, 40},

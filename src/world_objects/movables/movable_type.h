@@ -1,10 +1,10 @@
-// The kinds of loose things: what each looks like, how large and heavy it is, and how well it floats.
+// The movable object types: mesh, size, mass and buoyancy of each.
 #pragma once
 
 #include "foundation/math/vector.h"
 #include "foundation/string.h"
 
-// The numbers between those named here are props, cartridges and items. An unknown one is a crate.
+// Unnamed values in between are props, cartridges and items. An unknown value behaves like a crate.
 enum class e_movable_type : int32_t
 {
     crate = 0,
@@ -39,9 +39,9 @@ enum class e_movable_type : int32_t
     drill_rod = 163
 };
 
-mm_string movable_type_mesh(e_movable_type type); // below rom/
-mm_vec3 movable_type_size(e_movable_type type);   // metres, edge to edge
+mm_string movable_type_mesh(e_movable_type type); // Relative to rom/.
+mm_vec3 movable_type_size(e_movable_type type);   // Full extents in meters.
 float movable_type_mass(e_movable_type type);
-float movable_type_buoyancy(e_movable_type type); // the share of the usual lift that water gives it
+float movable_type_buoyancy(e_movable_type type); // Factor on the standard lift.
 bool is_loot_type(e_movable_type type);
-bool is_item_type(e_movable_type type); // fits into an inventory
+bool is_item_type(e_movable_type type); // True if it can be put into an inventory.

@@ -38,13 +38,13 @@ void c_scene_object_movable::create_physics(mm_physics_scene& physics)
 {
     constexpr int32_t movable_group = 33;
     constexpr int32_t driven_rod_group = 161;
-    constexpr int32_t movables_and_the_living = 32 | 256; // a small flare passes through them
+    constexpr int32_t movables_and_the_living = 32 | 256; // Small flares pass through these groups.
     constexpr int32_t axis_z = 3;
-    constexpr float thin = 0.25f; // metres; what is thinner may pass through a wall within one step
+    constexpr float thin = 0.25f; // Objects thinner than this need continuous collision detection.
 
     if (type == e_movable_type::drill_rod)
     {
-        const bool is_driven = !g_is_server; // a client's rod goes where it is told
+        const bool is_driven = !g_is_server; // On a client, a rod is kinematic and follows the server.
         body = physics.create_cylinder(get_position(), size.z, min(size.x, size.y) / 2, mass,
                                        is_driven ? driven_rod_group : movable_group, -1, is_driven, axis_z);
         if (is_driven)
@@ -75,7 +75,7 @@ void c_scene_object_movable::set_position(mm_physics_scene& physics, const mm_ve
 {
     c_scene_object::set_position(physics, position);
     physics.set_transform(body, transform);
-    physics.set_activate(body); // asleep, it would hang in the air
+    physics.set_activate(body); // A sleeping body would hang in the air.
 }
 
 void c_scene_object_movable::set_rotation(mm_physics_scene& physics, const mm_mat3& rotation)
@@ -86,7 +86,7 @@ void c_scene_object_movable::set_rotation(mm_physics_scene& physics, const mm_ma
 
 void c_scene_object_movable::attach(mm_physics_scene& physics, mm_physics_scene_object& holder)
 {
-    // What it has gained by falling until its holder was there would jolt the two.
+    // Match the holder's velocity. Speed gained while waiting for the holder would jolt both bodies.
     const mm_vec3 lever = vec3_init_from_vec3d(get_position() - holder.transform.columns[3].xyz);
     physics.set_linear_velocity(body, holder.get_point_velocity(lever));
     physics.set_angular_velocity(body, holder.angular_velocity);
@@ -123,8 +123,8 @@ void c_scene_object_movable::update_in_water(mm_physics_scene& physics, c_partic
                                              const c_scene_ocean& ocean,
                                              const mm_ring_queue<const c_vehicle_hull*>& hulls)
 {
-    constexpr float drag_share = 0.2f; // of its speed through the water, lost in a tick
-    constexpr float lift = 0.3f;       // m/s, gained in a tick
+    constexpr float drag_share = 0.2f; // Fraction of the relative velocity lost per tick.
+    constexpr float lift = 0.3f;       // Upward m/s gained per tick.
     constexpr float least_drag_squared = 0.00001f;
     constexpr float splashing_speed = 2;
     constexpr uint32_t ticks_between_splashes = 30;
@@ -138,7 +138,7 @@ void c_scene_object_movable::update_in_water(mm_physics_scene& physics, c_partic
     const mm_vec3 current = water_velocity - body->linear_velocity;
     const mm_vec3 drag = current * (submersion * mass * drag_share);
     const mm_vec3 buoyancy = {0, mass * lift * submersion * movable_type_buoyancy(type), 0};
-    // What rests in still water is left alone, unless it would rise: a tick of lift only makes up for one without.
+    // Leave objects at rest in still water asleep, unless their lift exceeds their weight.
     if (vec3_length_squared(drag) > least_drag_squared || buoyancy.y * ticks_per_second > mass * body->gravity)
         physics.set_impulse(body, (drag + buoyancy) * ticks_per_second, {}, true);
     if (submersion > 0 && current.y > splashing_speed && dry_ticks > ticks_between_splashes)
@@ -147,7 +147,7 @@ void c_scene_object_movable::update_in_water(mm_physics_scene& physics, c_partic
     dry_ticks = submersion > 0 ? 0 : dry_ticks + 1;
 }
 
-// ---- Reaching for it ----
+// ---- Picking and grabbing ----
 
 bool c_scene_object_movable::raycast_box(mm_ring_queue<c_movable_hit>& hits, const mm_ray_dir& ray)
 {

@@ -1,6 +1,7 @@
-// A loose thing with one rigid body: a crate, an item lying about, a flare, a drill rod.
+// A loose object with one rigid body, such as a crate, a dropped item, a flare or a drill rod.
 //
-// Its body goes only with release_physics, never with the object: at the end of a session the physics world goes first.
+// The destructor does not destroy the body, because the physics world is destroyed first at the end of a session. Call
+// release_physics() to remove it.
 #pragma once
 
 #include "foundation/containers/ring_queue.h"
@@ -19,7 +20,7 @@ class mm_file_system;
 struct mm_physics_constraint;
 struct mm_physics_scene_object;
 
-// Where the meshes of movables come from, on a machine that draws.
+// The services needed to load meshes. Only a rendering process has them.
 struct c_movable_resources
 {
     mm_file_system& files;
@@ -35,7 +36,7 @@ struct c_movable_hit
 class c_scene_object_movable final : public c_scene_object
 {
 public:
-    // Only a drill rod has several segments. Without resources it has no mesh.
+    // `segments` applies only to drill rods. If `resources` is null, no mesh is loaded.
     c_scene_object_movable(const c_movable_resources* resources, mm_physics_scene& physics, const mm_mat4d& placement,
                            uint32_t object_id, e_movable_type movable_type, float scale, uint32_t segments);
     ~c_scene_object_movable() override;
@@ -45,20 +46,21 @@ public:
     void set_position(mm_physics_scene& physics, const mm_vec3d& position) override;
     void set_rotation(mm_physics_scene& physics, const mm_mat3& rotation) override;
 
-    // Once a tick: it follows its body, on which the sea or the water in a vehicle's room acts.
+    // Reads back the body's transform and applies buoyancy and drag from the ocean or a flooded compartment. Call once
+    // per tick.
     void update_in_water(mm_physics_scene& physics, c_particle_group_list& splashes, const c_scene_ocean& ocean,
                          const mm_ring_queue<const c_vehicle_hull*>& hulls);
 
-    // It sticks to the other body as the two lie now.
+    // Fixes the object to `holder` at their current relative pose.
     void attach(mm_physics_scene& physics, mm_physics_scene_object& holder);
-    void detach(mm_physics_scene& physics); // nothing when it's loose
+    void detach(mm_physics_scene& physics); // Does nothing if it is not attached.
     bool is_attached() const { return attachment != nullptr; }
 
-    bool raycast_box(mm_ring_queue<c_movable_hit>& hits, const mm_ray_dir& ray); // appends the hit
+    bool raycast_box(mm_ring_queue<c_movable_hit>& hits, const mm_ray_dir& ray); // Appends the hit, if any.
 
     const e_movable_type type;
     const uint32_t segment_count;
-    mm_vec3 size; // metres, edge to edge
+    mm_vec3 size; // Full extents in meters.
     float mass;
     mm_physics_scene_object* body = nullptr;
     std::unique_ptr<c_owned_mesh> mesh;
@@ -70,10 +72,10 @@ private:
 
     c_physics_user_record physics_user;
     mm_physics_constraint* attachment = nullptr;
-    uint32_t dry_ticks = 0; // since it last touched water
+    uint32_t dry_ticks = 0; // Ticks since it last touched water.
 };
 
-// A drill rod is held by one of its ends; `along` is a place on its long axis, from its centre. All else can be held
-// anywhere, and is carried by its centre.
+// A drill rod can only be held at its ends; `along` is the distance from its center on the long axis. Other movables
+// can be grabbed anywhere and are carried by their center.
 bool drill_rod_can_grab_at(const c_scene_object_movable& movable, float along);
 mm_vec3 drill_rod_grab_offset(const c_scene_object_movable& movable, float along);
