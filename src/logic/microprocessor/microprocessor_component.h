@@ -10,8 +10,7 @@
 #include <memory>
 #include <vector>
 
-struct c_property_row;
-using c_property_rows = std::vector<c_property_row>;
+class c_property_rows;
 class c_lua_script_property_interface;
 struct c_component_tick;
 

@@ -212,9 +212,9 @@ bool c_scene_vehicle_component_dynamic_base::can_rename() const
 
 void c_scene_vehicle_component_dynamic_base::build_property_panel(c_property_rows& rows)
 {
-    rows.push_back({definition->get_display_name(), {}});
+    rows.add_title(definition->get_display_name());
     if (definition->flags & component_flag_can_rename)
-        rows.push_back({get_localized_text(1598), &custom_name});
+        rows.add_text_string(get_localized_text(1598), &custom_name);
 }
 
 mm_string c_scene_vehicle_component_dynamic_base::get_tooltip_text(uint32_t detail) const

@@ -67,7 +67,7 @@ template <mm_logic_value type> void c_microprocessor_component_composite_read<ty
 template <mm_logic_value type>
 void c_microprocessor_component_composite_read<type>::build_property_panel(c_property_rows& rows)
 {
-    c_property_row& row = rows.emplace_back(c_property_row{"Read Channel", &channel, channel_options()});
+    c_property_row& row = rows.add_dropdown("Read Channel", &channel, channel_options());
     row.options.insert(row.options.begin(), {channel_from_node, "variable (from node)"});
     row.on_change = [this] { channel_number.disabled = channel >= 0; };
 }
@@ -100,7 +100,7 @@ template <mm_logic_value type>
 void c_microprocessor_component_composite_write<type>::build_property_panel(c_property_rows& rows)
 {
     channel &= last_channel;
-    rows.push_back({"Write Channel", &channel, channel_options()});
+    rows.add_dropdown("Write Channel", &channel, channel_options());
 }
 
 template <mm_logic_value type>
@@ -158,12 +158,12 @@ template <mm_logic_value type> void c_microprocessor_component_composite_write_l
 template <mm_logic_value type>
 void c_microprocessor_component_composite_write_large<type>::build_property_panel(c_property_rows& rows)
 {
-    c_property_row& start = rows.emplace_back(c_property_row{"Start Channel", &start_channel, channel_options()});
+    c_property_row& start = rows.add_dropdown("Start Channel", &start_channel, channel_options());
     start.options[0].label = "1 (default)";
     start.options.insert(start.options.begin(), {channel_from_node, "variable (from node)"});
     start.on_change = [this] { disable_unused_inputs(); };
 
-    c_property_row& count = rows.emplace_back(c_property_row{"Channel Count", &channel_count, channel_options()});
+    c_property_row& count = rows.add_dropdown("Channel Count", &channel_count, channel_options());
     for (c_property_option& option : count.options)
         ++option.value;
     count.on_change = [this] { disable_unused_inputs(); };

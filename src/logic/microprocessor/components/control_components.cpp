@@ -30,7 +30,7 @@ void c_microprocessor_component_memory::tick(const c_component_tick&)
 
 void c_microprocessor_component_memory::build_property_panel(c_property_rows& rows)
 {
-    rows.push_back({"Reset Value", &reset_value});
+    rows.add_text_float("Reset Value", &reset_value);
 }
 
 void c_microprocessor_component_memory::describe_properties(c_microprocessor_property_summary& summary) const
@@ -91,9 +91,9 @@ void c_microprocessor_component_pid_controller::tick(const c_component_tick&)
 
 void c_microprocessor_component_pid_controller::build_property_panel(c_property_rows& rows)
 {
-    rows.push_back({"Proportional Gain", &proportional_gain});
-    rows.push_back({"Integral Gain", &integral_gain});
-    rows.push_back({"Derivative Gain", &derivative_gain});
+    rows.add_text_float("Proportional Gain", &proportional_gain);
+    rows.add_text_float("Integral Gain", &integral_gain);
+    rows.add_text_float("Derivative Gain", &derivative_gain);
 }
 
 void c_microprocessor_component_pid_controller::describe_properties(c_microprocessor_property_summary& summary) const
@@ -152,9 +152,8 @@ void c_microprocessor_component_capacitor::tick(const c_component_tick&)
 
 void c_microprocessor_component_capacitor::build_property_panel(c_property_rows& rows)
 {
-    const c_property_range range = {.min = 0, .max = 10, .step = 0.1f, .format = "%1.1f sec"};
-    rows.push_back({"Charge Time", &charge_time, {}, range});
-    rows.push_back({"Discharge Time", &discharge_time, {}, range});
+    rows.add_slider("Charge Time", "%1.1f sec", 0, 10, 0.1f, &charge_time);
+    rows.add_slider("Discharge Time", "%1.1f sec", 0, 10, 0.1f, &discharge_time);
 }
 
 void c_microprocessor_component_capacitor::describe_properties(c_microprocessor_property_summary& summary) const
@@ -193,9 +192,8 @@ void c_microprocessor_component_blinker::tick(const c_component_tick&)
 
 void c_microprocessor_component_blinker::build_property_panel(c_property_rows& rows)
 {
-    const c_property_range range = {.min = 0.1f, .max = 5, .step = 0.1f, .format = "%1.1f sec"};
-    rows.push_back({"Blink On Duration", &on_duration, {}, range});
-    rows.push_back({"Blink Off Duration", &off_duration, {}, range});
+    rows.add_slider("Blink On Duration", "%1.1f sec", 0.1f, 5, 0.1f, &on_duration);
+    rows.add_slider("Blink Off Duration", "%1.1f sec", 0.1f, 5, 0.1f, &off_duration);
 }
 
 void c_microprocessor_component_blinker::describe_properties(c_microprocessor_property_summary& summary) const
@@ -235,11 +233,11 @@ void c_microprocessor_component_up_down::tick(const c_component_tick&)
 
 void c_microprocessor_component_up_down::build_property_panel(c_property_rows& rows)
 {
-    rows.push_back({"Increment", &increment});
-    rows.push_back({"Reset Value", &reset_value});
-    rows.push_back({"Clamp", &mode, {{unclamped, "Disabled"}, {clamped_to_range, "Enabled"}}});
-    rows.push_back({"Min", &range.min});
-    rows.push_back({"Max", &range.max});
+    rows.add_text_float("Increment", &increment);
+    rows.add_text_float("Reset Value", &reset_value);
+    rows.add_selector("Clamp", &mode, {{unclamped, "Disabled"}, {clamped_to_range, "Enabled"}});
+    rows.add_text_float("Min", &range.min);
+    rows.add_text_float("Max", &range.max);
 }
 
 void c_microprocessor_component_up_down::describe_properties(c_microprocessor_property_summary& summary) const
@@ -273,7 +271,7 @@ bool c_microprocessor_component_timer::advance()
 
 void c_microprocessor_component_timer::build_property_panel(c_property_rows& rows)
 {
-    rows.push_back({"Units", &time_unit, {{seconds, "Seconds"}, {ticks, "Ticks"}}});
+    rows.add_selector("Units", &time_unit, {{seconds, "Seconds"}, {ticks, "Ticks"}});
 }
 
 void c_microprocessor_component_timer::describe_properties(c_microprocessor_property_summary& summary) const

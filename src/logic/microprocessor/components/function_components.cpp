@@ -63,13 +63,10 @@ bool c_microprocessor_component_formula<type, input_count>::evaluate(const type 
 template <class type, size_t input_count>
 void c_microprocessor_component_formula<type, input_count>::build_property_panel(c_property_rows& rows)
 {
-    const mm_string label = input_count == 1   ? "f(x)"
-                            : input_count == 3 ? "f(x,y,z)"
-                            : input_count == 4 ? "f(x,y,z,w)"
-                                               : "f(x,y,z,w,a,b,c,d)";
-    c_property_row& row = rows.emplace_back(c_property_row{label, &expression});
-    row.text_use = std::is_same_v<type, bool> ? e_property_text::formula_bool : e_property_text::formula;
-    row.formula_inputs = input_count;
+    if constexpr (std::is_same_v<type, bool>)
+        rows.add_bool_function_help(input_count, &expression);
+    else
+        rows.add_number_function_help(input_count, &expression);
 }
 
 template <class type, size_t input_count>

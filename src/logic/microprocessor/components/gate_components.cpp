@@ -71,7 +71,7 @@ void c_microprocessor_component_pulse::tick(const c_component_tick&)
 
 void c_microprocessor_component_pulse::build_property_panel(c_property_rows& rows)
 {
-    rows.push_back({"Mode", &mode, {{off_to_on, "Off -> On"}, {on_to_off, "On -> Off"}, {always, "Always"}}});
+    rows.add_selector("Mode", &mode, {{off_to_on, "Off -> On"}, {on_to_off, "On -> Off"}, {always, "Always"}});
 }
 
 void c_microprocessor_component_pulse::describe_properties(c_microprocessor_property_summary& summary) const

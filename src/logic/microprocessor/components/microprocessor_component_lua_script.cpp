@@ -43,5 +43,6 @@ void c_microprocessor_component_lua_script::tick(const c_component_tick& context
 
 void c_microprocessor_component_lua_script::build_property_panel(c_property_rows& rows)
 {
-    rows.push_back({.label = "Edit Script", .value = &script_text, .text_use = e_property_text::script});
+    constexpr uint32_t edit_script_action = 136;
+    rows.add_text_icon_button("Edit Script", "lua", edit_script_action);
 }

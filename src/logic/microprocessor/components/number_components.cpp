@@ -35,7 +35,7 @@ void c_microprocessor_component_equal::tick(const c_component_tick&)
 
 void c_microprocessor_component_equal::build_property_panel(c_property_rows& rows)
 {
-    rows.push_back({"Epsilon", &epsilon});
+    rows.add_text_float("Epsilon", &epsilon);
 }
 
 void c_microprocessor_component_equal::describe_properties(c_microprocessor_property_summary& summary) const
@@ -55,7 +55,7 @@ void c_microprocessor_component_constant_number::serialize(mm_archive& archive,
 
 void c_microprocessor_component_constant_number::build_property_panel(c_property_rows& rows)
 {
-    rows.push_back({"Output Value", &value});
+    rows.add_text_float("Output Value", &value);
 }
 
 void c_microprocessor_component_constant_number::describe_properties(c_microprocessor_property_summary& summary) const
@@ -90,8 +90,8 @@ void c_microprocessor_component_clamp::tick(const c_component_tick&)
 
 void c_microprocessor_component_clamp::build_property_panel(c_property_rows& rows)
 {
-    rows.push_back({"Min Value", &range.min});
-    rows.push_back({"Max Value", &range.max});
+    rows.add_text_float("Min Value", &range.min);
+    rows.add_text_float("Max Value", &range.max);
 }
 
 void c_microprocessor_component_clamp::describe_properties(c_microprocessor_property_summary& summary) const
@@ -114,8 +114,8 @@ void c_microprocessor_component_threshold::tick(const c_component_tick&)
 
 void c_microprocessor_component_threshold::build_property_panel(c_property_rows& rows)
 {
-    rows.push_back({"Low Threshold", &range.min});
-    rows.push_back({"High Threshold", &range.max});
+    rows.add_text_float("Low Threshold", &range.min);
+    rows.add_text_float("High Threshold", &range.max);
 }
 
 void c_microprocessor_component_threshold::describe_properties(c_microprocessor_property_summary& summary) const

@@ -24,11 +24,11 @@ void c_microprocessor_component_property_slider::serialize(mm_archive& archive,
 
 void c_microprocessor_component_property_slider::build_property_panel(c_property_rows& rows)
 {
-    rows.push_back({"Property Name", &name});
-    rows.push_back({"Min Value", &range.min});
-    rows.push_back({"Max Value", &range.max});
-    rows.push_back({"Rounding", &rounding});
-    rows.push_back({"Value", &value});
+    rows.add_text_string("Property Name", &name);
+    rows.add_text_float("Min Value", &range.min);
+    rows.add_text_float("Max Value", &range.max);
+    rows.add_text_float("Rounding", &rounding);
+    rows.add_text_float("Value", &value);
 }
 
 void c_microprocessor_component_property_slider::describe_properties(c_microprocessor_property_summary& summary) const
@@ -68,8 +68,8 @@ void c_microprocessor_component_property_selector::prepare()
 
 void c_microprocessor_component_property_selector::build_property_panel(c_property_rows& rows)
 {
-    rows.push_back({"Property Name", &name});
-    rows.push_back({"Current Value", this});
+    rows.add_text_string("Property Name", &name);
+    rows.add_item_editor("Current Value", this);
 }
 
 void c_microprocessor_component_property_selector::describe_properties(c_microprocessor_property_summary& summary) const
@@ -102,10 +102,10 @@ void c_microprocessor_component_property_toggle::serialize(mm_archive& archive,
 
 void c_microprocessor_component_property_toggle::build_property_panel(c_property_rows& rows)
 {
-    rows.push_back({"Property Name", &name});
-    rows.push_back({"On Label", &on_label});
-    rows.push_back({"Off Label", &off_label});
-    rows.push_back({"Value", &value, {{1, "on"}, {0, "off"}}});
+    rows.add_text_string("Property Name", &name);
+    rows.add_text_string("On Label", &on_label);
+    rows.add_text_string("Off Label", &off_label);
+    rows.add_selector("Value", &value, {{1, "on"}, {0, "off"}});
 }
 
 void c_microprocessor_component_property_toggle::describe_properties(c_microprocessor_property_summary& summary) const
@@ -127,8 +127,8 @@ void c_microprocessor_component_property_number::serialize(mm_archive& archive,
 
 void c_microprocessor_component_property_number::build_property_panel(c_property_rows& rows)
 {
-    rows.push_back({"Property Name", &name});
-    rows.push_back({"Value", &value});
+    rows.add_text_string("Property Name", &name);
+    rows.add_text_float("Value", &value);
 }
 
 void c_microprocessor_component_property_number::describe_properties(c_microprocessor_property_summary& summary) const
@@ -149,8 +149,8 @@ void c_microprocessor_component_property_text::serialize(mm_archive& archive,
 
 void c_microprocessor_component_property_text::build_property_panel(c_property_rows& rows)
 {
-    rows.push_back({"Property Name", &name});
-    rows.push_back({"Value", &text});
+    rows.add_text_string("Property Name", &name);
+    rows.add_text_string("Value", &text);
 }
 
 void c_microprocessor_component_property_text::describe_properties(c_microprocessor_property_summary& summary) const
@@ -179,8 +179,8 @@ void c_microprocessor_component_property_output_number::serialize(mm_archive& ar
 
 void c_microprocessor_component_property_output_number::build_property_panel(c_property_rows& rows)
 {
-    rows.push_back({"Property Name", &label});
-    rows.push_back({"Display", &mode, {{always, "Always"}, {if_error, "If Error"}, {if_no_error, "If No Error"}}});
+    rows.add_text_string("Property Name", &label);
+    rows.add_selector("Display", &mode, {{always, "Always"}, {if_error, "If Error"}, {if_no_error, "If No Error"}});
 }
 
 void c_microprocessor_component_property_output_number::describe_properties(
@@ -213,10 +213,10 @@ void c_microprocessor_component_property_output_bool::serialize(mm_archive& arch
 
 void c_microprocessor_component_property_output_bool::build_property_panel(c_property_rows& rows)
 {
-    rows.push_back({"Property Name", &label});
-    rows.push_back({"On Label", &on_label});
-    rows.push_back({"Off Label", &off_label});
-    rows.push_back({"Display", &mode, {{always, "Always"}, {if_on, "If On"}, {if_off, "If Off"}}});
+    rows.add_text_string("Property Name", &label);
+    rows.add_text_string("On Label", &on_label);
+    rows.add_text_string("Off Label", &off_label);
+    rows.add_selector("Display", &mode, {{always, "Always"}, {if_on, "If On"}, {if_off, "If Off"}});
 }
 
 void c_microprocessor_component_property_output_bool::describe_properties(

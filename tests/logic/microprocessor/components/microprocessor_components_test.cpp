@@ -401,7 +401,7 @@ TEST(microprocessor_components, composite_reader_can_take_its_channel_from_a_nod
     component->build_property_panel(rows);
     ASSERT_EQ(rows.size(), 1u);
     EXPECT_EQ(rows[0].options.size(), 33u);
-    *std::get<int32_t*>(rows[0].value) = rows[0].options[0].value;
+    rows[0].set_choice(rows[0].options[0].value);
     rows[0].on_change();
     EXPECT_FALSE(component->inputs[1]->disabled);
 }
