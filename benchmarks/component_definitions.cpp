@@ -1,5 +1,5 @@
-// Making 1,000 component definitions from their texts, in all their mirror images, against the bare library parsing
-// these texts. Both sides find them in memory; the library parses in place, so both have to copy them first.
+// Compares building 1,000 component definitions, with all mirrored variants, against rapidxml only parsing their XML.
+// Both sides start from strings in memory and must copy them first, because rapidxml parses in place.
 #include "foundation/io/file_system.h"
 #include "foundation/io/xml_library.h"
 #include "ratio.h"
@@ -19,7 +19,7 @@ struct definition_file
     mm_string text; // empty when it can't be read
 };
 
-// The game's own, again and again.
+// Returns the shipped definitions, repeated up to definition_count.
 std::vector<definition_file> read_files(mm_file_system& files)
 {
     const char* const own_definitions[] = {"01_block", "02_wedge",         "03_pyramid", "battery_small",

@@ -1,5 +1,5 @@
-// How long a step of the logic takes while 32 players walk and talk: the server here, each player in a process of his
-// own. Processor time counts, so that a busy machine doesn't decide.
+// Measures the CPU time of the logic step while 32 players walk and chat. The server runs in this process and each
+// player in a separate one.
 #include <algorithm>
 #include <cstdio>
 #include <ctime>
@@ -20,7 +20,7 @@ namespace
 {
 
 constexpr uint32_t player_count = 32;
-constexpr uint32_t join_ms = 120000; // at most, for all of them
+constexpr uint32_t join_ms = 120000; // time limit for all players to join
 constexpr uint32_t settle_ms = 5000;
 constexpr uint32_t measured_ms = 20000;
 constexpr uint32_t turn_ms = 16;
@@ -56,7 +56,7 @@ struct crowd
             pclose(player);
     }
 
-    // One of them walks, and sometimes talks.
+    // Makes a random player walk, and sometimes chat.
     void move()
     {
         FILE* const player = players[random() % players.size()];
@@ -70,7 +70,7 @@ struct crowd
     std::mt19937 random{1};
 };
 
-// Runs the server until `is_over` says so, and returns how long its steps took.
+// Runs the server until `is_over` returns true, and returns the duration of each logic step.
 template <class function> std::vector<double> run(tidewright_server::data& server, crowd& players, function is_over)
 {
     std::vector<double> steps;
@@ -82,7 +82,7 @@ template <class function> std::vector<double> run(tidewright_server::data& serve
         const uint32_t last_tick = server.network->network_tick;
         const double before = thread_milliseconds();
         server.application_state->tick(server, *server.application_data);
-        if (server.network->network_tick != last_tick) // otherwise none was due
+        if (server.network->network_tick != last_tick) // otherwise no logic step ran
             steps.push_back(thread_milliseconds() - before);
         const uint32_t used = get_time_milliseconds() - start;
         if (used < turn_ms)

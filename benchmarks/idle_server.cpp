@@ -1,4 +1,4 @@
-// What a server costs while nobody plays: the whole program, in a process of its own, with a new world.
+// Measures the CPU time and memory of a server process with a new world and no players.
 #include "server/server_main.h"
 
 #include <algorithm>
@@ -106,7 +106,7 @@ int main()
         const server_process server(folder.string());
         if (server.is_running)
         {
-            // Another program's load makes each turn dearer: the best round counts.
+            // Load from other programs inflates the times, so the best round is used.
             processor_seconds best = {1e9, 1e9};
             sleep(1);
             for (int round = 0; round < rounds; ++round)
@@ -118,7 +118,7 @@ int main()
                 best.all_threads = std::min(best.all_threads, after.all_threads - before.all_threads);
             }
             const double turn_ms = best.main_thread / seconds_a_round / turns_a_second * 1000;
-            is_good = report("idle server: a turn on the main thread, the logic step in it", turn_ms, 0.5, "ms");
+            is_good = report("idle server: a main-thread frame, including the logic step", turn_ms, 0.5, "ms");
             is_good &= report("idle server: all threads", best.all_threads / seconds_a_round * 100, 5, "% of a core");
             is_good &= report("idle server: memory at its highest", read_megabytes(server.process), 150, "MB");
         }

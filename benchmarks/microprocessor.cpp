@@ -1,4 +1,4 @@
-// A program of 1,000 arithmetic components, each of which follows two others, against the same arithmetic on arrays.
+// Compares a microcontroller of 1,000 two-input arithmetic components against the same arithmetic on arrays.
 #include <vector>
 
 #include "../tests/support/update_context.h"

@@ -1,4 +1,4 @@
-// The sea: one wave job a tick, and 36 samples for each of 500 hulls.
+// Measures the ocean: one wave job per tick, and 36 samples for each of 500 hulls.
 #include "environment/ocean/fft.h"
 #include "environment/ocean/ocean_surface_table.h"
 #include "environment/ocean/ocean_waves.h"
@@ -50,7 +50,7 @@ void operator delete(void* block, size_t, std::align_val_t) noexcept
 
 static constexpr uint32_t side = 64;
 
-// The least that a reader of a height field has to do.
+// Baseline: a bilinear lookup in a height field.
 struct plain_table
 {
     float heights[side * side];
@@ -103,7 +103,7 @@ int main()
             return 1;
         }
     }
-    // In place and without scaling the numbers would grow without end; a square of zeros takes as long.
+    // Repeated unscaled in-place transforms would overflow; zeros take the same time and don't.
     std::fill_n(&theirs[0][0], 2 * side * side, 0.0f);
     std::fill_n(ours, 2 * side * side, 0.0f);
     const auto run_theirs = [&] { fftwf_execute(their_plan); };
@@ -118,7 +118,7 @@ int main()
     const auto run_job = [&]
     {
         ++tick;
-        waves->rebuild_spectrum(0.00005f, {0.001f * (tick % 2), 10}); // as while the wind turns
+        waves->rebuild_spectrum(0.00005f, {0.001f * (tick % 2), 10}); // as when the wind direction changes
         waves->update(static_cast<float>(tick % 12000) / 60, 1, table);
     };
     const uint64_t before_jobs = allocation_count;

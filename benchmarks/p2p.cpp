@@ -1,5 +1,5 @@
-// Packets through a session against the same datagrams sent bare. In the game the longest ones are the most frequent:
-// a world's state fills them.
+// Compares sending packets through an encrypted session against plain UDP. Full-size packets dominate in the game,
+// because world state fills them.
 #include "platform/p2p/p2p_service.h"
 #include "ratio.h"
 
@@ -12,7 +12,7 @@
 namespace
 {
 
-constexpr int packets_a_turn = 32;
+constexpr int packets_per_batch = 32;
 constexpr uint32_t loopback_ip = 0x7F000001;
 
 void fail(const char* what)
@@ -64,16 +64,16 @@ struct session_ends
 
     void turn(std::span<const uint8_t> packet)
     {
-        for (int i = 0; i < packets_a_turn; ++i)
+        for (int i = 0; i < packets_per_batch; ++i)
         {
             client.SendP2PPacket(server.get_own_id(), packet, 0);
         }
-        read(server, packets_a_turn);
-        for (int i = 0; i < packets_a_turn; ++i)
+        read(server, packets_per_batch);
+        for (int i = 0; i < packets_per_batch; ++i)
         {
             server.SendP2PPacket(client.get_own_id(), packet, 0);
         }
-        read(client, packets_a_turn);
+        read(client, packets_per_batch);
     }
 
     mm_p2p_service server;
@@ -104,12 +104,12 @@ struct bare_sockets
         for (const int from : {0, 1})
         {
             const int to = 1 - from;
-            for (int i = 0; i < packets_a_turn; ++i)
+            for (int i = 0; i < packets_per_batch; ++i)
             {
                 sendto(sockets[from], packet.data(), packet.size(), 0, reinterpret_cast<sockaddr*>(&addresses[to]),
                        sizeof(sockaddr_in));
             }
-            for (int i = 0; i < packets_a_turn; ++i)
+            for (int i = 0; i < packets_per_batch; ++i)
             {
                 std::array<uint8_t, mm_p2p_service::max_packet_size> buffer;
                 sockaddr_in sender;

@@ -1,4 +1,4 @@
-// A tick of the physics world against the bare library stepping the same scene.
+// Compares a tick of the physics world against Bullet stepping the same scene directly.
 #include <BulletCollision/BroadphaseCollision/btDbvtBroadphase.h>
 #include <BulletCollision/CollisionDispatch/btDefaultCollisionConfiguration.h>
 #include <BulletCollision/CollisionShapes/btBoxShape.h>
@@ -103,7 +103,7 @@ struct bare_world
     std::vector<std::unique_ptr<btRigidBody>> bodies;
 };
 
-// Whatever the program allocates, the library included.
+// Counts all allocations in the process, including Bullet's.
 template <class world> size_t allocations_of_a_tick(world& simulated)
 {
     const size_t before = allocations;
@@ -142,7 +142,7 @@ int main()
         bare_world theirs(scene);
         if (allocations_of_a_tick(ours) < static_cast<size_t>(scene.boxes))
         {
-            std::printf("%s: the library's allocations aren't counted  WRONG\n", scene.name);
+            std::printf("%s: Bullet's allocations aren't counted  WRONG\n", scene.name);
             failed = true;
         }
         theirs.run();
@@ -155,7 +155,7 @@ int main()
         const size_t their_allocations = allocations_of_a_tick(theirs);
         if (our_allocations != 0 || ours.height() != theirs.height())
         {
-            std::printf("%s: %zu allocations (the bare library: %zu), height %.17g (%.17g)  WRONG\n", scene.name,
+            std::printf("%s: %zu allocations (Bullet alone: %zu), height %.17g (%.17g)  WRONG\n", scene.name,
                         our_allocations, their_allocations, ours.height(), theirs.height());
             failed = true;
         }

@@ -1,5 +1,5 @@
-// Compares our code with what it stands in for: both run in turns in one process, and only their ratio is printed.
-// What counts is processor time, so that a busy machine doesn't decide.
+// Compares our code with a baseline: both run alternately in one process, and the ratio of their times is printed. It
+// measures CPU time, so that machine load doesn't affect the result.
 #pragma once
 
 #include <algorithm>
@@ -32,7 +32,7 @@ public:
         too_slow |= ratio > limit;
     }
 
-    // Prints the nanoseconds that each of the `count` parts of the work takes.
+    // Prints the time per item in nanoseconds, for work that processes `count` items.
     template <class work> void limit_time(const char* name, double limit, int count, work run)
     {
         const int repeats = repeats_for_one_round(run);
@@ -45,7 +45,7 @@ public:
         too_slow |= time > limit;
     }
 
-    // What main returns.
+    // Returns the exit code for main: 1 if any limit was exceeded.
     int exit_code() const { return too_slow ? 1 : 0; }
 
 private:
@@ -66,7 +66,7 @@ private:
         return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) * 1e-9;
     }
 
-    // Enough for 10 ms, so that the clock's own cost doesn't show.
+    // Returns the number of repeats that take 10 ms, which makes the cost of reading the clock negligible.
     template <class work> static int repeats_for_one_round(work& run)
     {
         int repeats = 1;
@@ -80,7 +80,7 @@ private:
     bool too_slow = false;
 };
 
-// Keeps the compiler from leaving out the work behind a result that nothing else reads.
+// Stops the compiler from optimizing away an otherwise unused result.
 template <class type> void keep(const type& result)
 {
     asm volatile("" : : "r"(&result) : "memory");

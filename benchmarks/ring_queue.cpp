@@ -1,4 +1,4 @@
-// The ring queue against std::deque, as lists, queues and stacks of the engine use them.
+// Compares the ring queue against std::deque, used as a list, a queue and a stack.
 #include "foundation/containers/ring_queue.h"
 #include "ratio.h"
 
@@ -74,7 +74,7 @@ int main()
             "  push one and pop one behind as many", 1, [=] { pass_through<ours>(count); },
             [=] { pass_through<theirs>(count); });
     }
-    // An empty queue holds no memory, so each of these asks for it anew.
+    // An empty queue frees its storage, so every push here allocates.
     report.compare(
         "push one and pop it", 10, [] { pass_through<ours>(0); }, [] { pass_through<theirs>(0); });
     return report.exit_code();

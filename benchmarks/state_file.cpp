@@ -1,4 +1,4 @@
-// Packing 20 MB of state and unpacking it with its check, against the bare library and one digest.
+// Compares packing, verifying and unpacking 20 MB of state against plain zlib calls and one MD5 digest.
 #include "foundation/io/state_file.h"
 #include "foundation/io/md5.h"
 #include "foundation/math/random.h"
@@ -12,7 +12,7 @@ int main()
     constexpr uint32_t size = 20'000'000;
     mm_buffer state;
     state.resize(size);
-    for (uint32_t i = 0; i < size; ++i) // numbers in text, as saves are
+    for (uint32_t i = 0; i < size; ++i) // XML-like text with numbers, as in a save
         state.data[i] = static_cast<uint8_t>(i % 16 < 10 ? "<c x=\"1.\" d"[i % 16] : '0' + mm_rand() % 10);
 
     ratio_report report;

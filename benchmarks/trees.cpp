@@ -1,4 +1,4 @@
-// Each tree's queries among 100,000 entries, against a scan through all of them.
+// Compares each tree's queries over 100,000 entries against a linear scan.
 #include "foundation/containers/cell_tree.h"
 #include "foundation/containers/loose_tree.h"
 #include "foundation/math/random.h"
@@ -15,7 +15,7 @@ int32_t random_below(int32_t end)
     return static_cast<int32_t>((mm_rand() << 15 | mm_rand()) % end);
 }
 
-/// Objects of a few metres on an area of 8 by 8 km.
+// Returns a box a few meters in size within an area of 8 by 8 km.
 mm_aabb random_object()
 {
     const mm_vec3d place = {random_below(8000) - 4000.0, random_below(100) * 1.0, random_below(8000) - 4000.0};

@@ -1,5 +1,5 @@
-// A tick of a hull at the waterline against a plain loop over the faces that it looks at, and the search for a ship's
-// hull against a flood fill of its box.
+// Compares a floating hull's tick against a plain loop over its wet faces, and building a ship's hull against a flood
+// fill of its bounding box.
 #include "vehicle/body/hull/vehicle_hull.h"
 #include "environment/ocean/scene_ocean.h"
 #include "physics/physics_scene_object.h"
@@ -55,7 +55,7 @@ struct boat
     std::vector<mm_vec3i> blocks;
 };
 
-// How much can be reached from outside without passing a block. A border of taken cells keeps it in the box.
+// Counts the cells reachable from outside without crossing a block. A border of occupied cells bounds the fill.
 size_t flood_fill(const boat& ship)
 {
     const size_t side_z = static_cast<size_t>(ship.length) + 4;
@@ -101,7 +101,7 @@ void compare_tick(ratio_report& report, const char* name, int32_t length, const 
     c_vehicle_hull hull;
     boat.build(hull);
 
-    // Half of it under water.
+    // Submerge half of the boat.
     const mm_vec3d position = {300, ocean.get_surface_height({300, 0, 200}) - boat.height * 0.125, 200};
     mm_physics_scene_object_box object(position, {1, 1, 1}, 5000, 0, 0, false, false);
     object.linear_velocity = {1, 0.5f, 6};

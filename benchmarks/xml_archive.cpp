@@ -1,4 +1,4 @@
-// Saving and loading 5 MB of records through the XML archive, against the bare library parsing and printing that text.
+// Compares saving and loading 5 MB of records through the XML archive against rapidxml parsing and printing the text.
 #include "foundation/io/archive.h"
 #include "foundation/io/xml_library.h"
 #include "foundation/math/random.h"

@@ -1,4 +1,4 @@
-// An addon's playlist file, as it may come from a stranger: read, written again, and placed in a world.
+// Reads an untrusted addon playlist, writes it again and places it in a world.
 #include "foundation/io/archive.h"
 #include "platform/role.h"
 #include "platform/settings/content_packs.h"
@@ -30,13 +30,13 @@ static mm_string write(c_addon& addon)
 
 static void place(c_addon& addon)
 {
-    static c_scene scene; // a new one for each input would take most of the time
+    static c_scene scene; // creating one per input would dominate the run time
     static mm_file_system files;
     scene.cargo.clear();
     scene.dynamics = std::make_unique<c_pseudo_object_table>();
     scene.vehicles = std::make_unique<c_vehicle_record_list>();
     scene.tiles = std::make_unique<c_tile_streaming_manager>();
-    addon.file_store = mm_file_root::rom; // as after a load; no vehicle's file lies there
+    addon.file_store = mm_file_root::rom; // as after loading; the folder has no vehicle files
     addon.folder_path = "data/missions";
     for (c_addon_location& location : addon.locations)
         location.env_mod_spawn_num %= 4;

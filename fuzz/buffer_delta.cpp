@@ -1,4 +1,4 @@
-// Applies any bytes as a delta to a buffer. The delta between the two buffers then gives the same result.
+// Applies arbitrary bytes as a delta, and checks that encoding and applying the change gives the same result.
 #include "foundation/io/state_file.h"
 #include "require.h"
 

@@ -1,4 +1,4 @@
-// Reads any bytes into a record of everything a stream holds. What was read is written and read back alike.
+// Reads arbitrary bytes into a record with every stream type, and checks that the result round-trips.
 #include "foundation/io/archive.h"
 #include "foundation/math/geometry.h"
 #include "require.h"

@@ -1,4 +1,4 @@
-// Reads any text as a component definition, in all its mirror images. Mirrored twice on the same axis, each is itself.
+// Reads arbitrary text as a component definition, and checks that mirroring twice on one axis restores it.
 #include "vehicle/framework/definition/component_definition.h"
 #include "foundation/io/file_system.h"
 #include "require.h"

@@ -1,4 +1,4 @@
-// Compiles any text as a formula of numbers and as one of signals, and evaluates what compiles.
+// Compiles arbitrary text as a numeric and as a boolean expression, and evaluates it if it compiles.
 #include "logic/microprocessor/expression.h"
 #include "require.h"
 

@@ -1,4 +1,4 @@
-// The progress of a session and the game settings, from a save (XML) or a snapshot (binary). The first byte says which.
+// Reads game progress and settings from a save (XML) or a snapshot (binary). The first byte selects the format.
 #include "serialisation/game_data.h"
 #include "foundation/io/archive.h"
 #include "serialisation/game_settings.h"
@@ -57,7 +57,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
     const mm_string& save = session.data.rogue_mode_save;
     check(save.empty() || save == get_save_name(save), "a save would leave its folder");
 
-    // What was read once comes back as it is.
+    // The loaded state must round-trip unchanged.
     saved_session copy;
     const mm_buffer written = write(e_archive_format::binary, session);
     read(e_archive_format::binary, written, copy);

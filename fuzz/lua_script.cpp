@@ -1,5 +1,5 @@
-// Runs any text as the script of a microcontroller, with its callbacks. Whatever it does, the process goes on, the time
-// ends, and nothing is left of its memory.
+// Runs arbitrary text as a microcontroller script, with its callbacks. The script must not crash, run forever or leak
+// memory.
 #include "logic/links/logic_data.h"
 #include "logic/microprocessor/microprocessor_lua_script.h"
 #include "platform/platform.h"

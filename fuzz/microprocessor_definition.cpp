@@ -1,5 +1,5 @@
-// A microcontroller from a player's file (XML) or vehicle (binary): read, joined with a vehicle's slots, run and
-// written again. The first byte says which, and which flags it was written with.
+// Reads a microcontroller from XML or binary, binds it to logic slots, runs it and writes it again. The first byte
+// selects the format and the serialization flags.
 #include "logic/microprocessor/microprocessor_definition.h"
 #include "../tests/support/update_context.h"
 #include "foundation/io/archive.h"
@@ -52,7 +52,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
         definition.tick(unread_update_context());
     }
 
-    // What was read once comes back as it is, in both forms.
+    // The loaded definition must round-trip in both formats.
     const mm_buffer written = write(e_archive_format::binary, definition);
     c_microprocessor_definition copy;
     read(e_archive_format::binary, written, copy, 5);
@@ -63,7 +63,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
     require(from_text.group.components.size() == definition.group.components.size());
     require(from_text.nodes.size() == definition.nodes.size());
 
-    // A state may come with another design than its own.
+    // A saved state may be loaded into a different design.
     read(format, bytes, copy, 4);
     copy.resolve_node_components();
     copy.tick(unread_update_context());

@@ -1,5 +1,4 @@
-// The oil on the sea, as a save or another machine gives it: the saved settings up to the first zero byte, then the
-// grids.
+// Loads untrusted oil spill state: XML settings up to the first zero byte, then the grids.
 #include "environment/oil/scene_oil_spill.h"
 #include "foundation/io/archive.h"
 #include "require.h"
@@ -10,12 +9,12 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {
     const uint8_t* const settings_end = std::find(data, data + size, 0);
     mm_archive archive(e_archive_format::xml, false);
-    static c_scene_oil_spill oil; // large
+    static c_scene_oil_spill oil; // too large for the stack
     oil.start_session();
     if (archive.load_text(std::string_view(reinterpret_cast<const char*>(data), settings_end - data)) &&
         archive.begin_object("oil_spill"))
         oil.serialize_settings(archive);
-    // The rest again and again, until both grids are full.
+    // Repeat the remaining input until both grids are full.
     static mm_buffer bytes;
     bytes.resize(2 * c_scene_oil_spill::cell_count * sizeof(float));
     const uint8_t* const rest = std::min(settings_end + 1, data + size);

@@ -1,5 +1,5 @@
-// A client and a server that talk through somebody who may delay, lose, change, repeat and invent datagrams, as the
-// input tells him. Whatever he does, nobody reads a packet that the other one didn't send, or one twice.
+// Connects a client and a server through a man in the middle, which delays, drops, alters, replays and forges datagrams
+// as the input directs. Neither side may read a packet that the other didn't send, or read one twice.
 #include "platform/p2p/p2p_service.h"
 
 #include <cstdlib>
@@ -45,7 +45,7 @@ template <class function> uint16_t open_port(function open)
     return port;
 }
 
-// One of the two, with the packets that the other one is still owed.
+// One endpoint. `owed` holds the numbers of packets that were sent but not yet read.
 struct peer
 {
     explicit peer(const uint64_t& time) : service({[&time] { return time; }, {}})
@@ -82,7 +82,7 @@ struct peer
     mm_p2p_callback callback;
 };
 
-// The datagrams that go one way.
+// The datagrams traveling in one direction.
 struct direction
 {
     void pass_on()
@@ -122,7 +122,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
         open_port([&](uint16_t port) { return server.service.start_server(loopback_ip, port); });
     check(client.service.start_client(key_file(), "Ada"));
 
-    // The client dials the one in the middle, so it knows the server by that address.
+    // The client connects to the man in the middle, so it identifies the server by that address.
     mm_udp_socket client_side;
     mm_udp_socket server_side;
     const uint16_t dialled_port = open_port([&](uint16_t port) { return client_side.open({loopback_ip, port}); });
@@ -164,7 +164,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
         case 2:
             line.pass_on();
             break;
-        case 3: // all is well for a while
+        case 3: // forward traffic unchanged for a while
             for (int i = 0; i < 8; ++i)
             {
                 turn();
@@ -208,7 +208,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
             if (!line.waiting.empty())
                 line.waiting.front().resize(std::min<size_t>(line.waiting.front().size(), input.next() * 5));
             break;
-        case 12: // a ticket made by whoever is in the middle
+        case 12: // a forged ticket
             check(server.service.BeginAuthSession(input.rest(104), account) != 0);
             break;
         default:

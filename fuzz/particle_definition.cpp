@@ -1,4 +1,4 @@
-// Lets out and moves particles as any file describes them: never more than the drawing shows, and none for ever.
+// Emits and updates particles from an arbitrary definition. Their number and lifetime must stay within bounds.
 #include "environment/particles/particle_draw_data.h"
 #include "environment/particles/particle_manager.h"
 #include "foundation/io/archive.h"

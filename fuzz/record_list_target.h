@@ -1,4 +1,4 @@
-// Reads outside bytes as one of the lists of the protocol, and holds what came out against what went in.
+// Reads arbitrary bytes as a message, event or request list, and checks that the result round-trips.
 #pragma once
 
 #include <cstdlib>
@@ -13,7 +13,7 @@ int fuzz_record_list(const uint8_t* data, size_t size, void (*serialize)(record_
     record_list<record> list;
     serialize(list, source);
 
-    // What was read takes no more room than the bytes it came from, save for the missing end of the last record.
+    // Writing the list takes no more bytes than the input, except for the missing end of a truncated last record.
     constexpr uint32_t largest_missing_end = 1024;
     mm_buffer output;
     output.resize(input.size + largest_missing_end);
@@ -22,7 +22,7 @@ int fuzz_record_list(const uint8_t* data, size_t size, void (*serialize)(record_
     if (copy.has_failed())
         std::abort();
 
-    // The copy reads as the same list. Its bytes may differ: a rotation is rounded on each way.
+    // The copy must read as the same list. Its bytes may differ, because rotations are rounded on each conversion.
     const uint32_t copy_size = copy.bytes_used();
     output.resize(copy_size);
     mm_byte_stream copy_source(output, false);

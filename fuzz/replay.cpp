@@ -1,5 +1,4 @@
-// Runs a fuzz target without a fuzzer: each file of the given folder as it is, cut off at many places, and with single
-// bytes changed.
+// Runs a fuzz target without a fuzzer, on each file of a folder: unchanged, truncated, and with single bytes changed.
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
@@ -11,7 +10,7 @@
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size);
 
-// In a block of exactly its size, so that the address sanitizer sees each read past the end.
+// Runs the target on an exactly sized copy, so that the address sanitizer detects reads past the end.
 static void run(const std::vector<uint8_t>& input, size_t size)
 {
     const std::vector<uint8_t> exact(input.begin(), input.begin() + static_cast<std::ptrdiff_t>(size));
@@ -20,7 +19,7 @@ static void run(const std::vector<uint8_t>& input, size_t size)
 
 int main(int count, char** arguments)
 {
-    constexpr size_t most_changes = 256; // of each kind to one file, spread evenly over it
+    constexpr size_t max_mutations = 256; // per file and kind of mutation, evenly spaced
     if (count != 2)
     {
         std::fprintf(stderr, "usage: %s FOLDER\n", arguments[0]);
@@ -35,7 +34,7 @@ int main(int count, char** arguments)
         std::printf("%s\n", entry.path().c_str());
         std::fflush(stdout);
         run(input, input.size());
-        const size_t step = std::max<size_t>(1, input.size() / most_changes);
+        const size_t step = std::max<size_t>(1, input.size() / max_mutations);
         for (size_t i = 0; i < input.size(); i += step)
         {
             run(input, i);

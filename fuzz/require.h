@@ -1,4 +1,4 @@
-// What must hold for every input, in release builds too.
+// An assertion for fuzz targets that is also active in release builds.
 #pragma once
 
 #include <cstdlib>

@@ -1,4 +1,4 @@
-// The file of a saved world, as it may come from a stranger.
+// Reads an untrusted saved world.
 #include "environment/hazards/scene_emitter_registry.h"
 #include "environment/weather/scene_weather.h"
 #include "foundation/io/archive.h"
@@ -17,7 +17,7 @@
 
 #include <cstdint>
 
-// Reading adds to some lists, and a new scene for each input would take most of the time.
+// Replaces scene members that loading appends to. Creating a scene per input would dominate the run time.
 template <class... member> static void renew(std::unique_ptr<member>&... members)
 {
     ((members = std::make_unique<member>()), ...);
@@ -48,7 +48,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* bytes, size_t size)
             __builtin_trap();
     }
 
-    // What was read is written in a form that reads the same.
+    // The loaded scene must round-trip unchanged.
     const auto write = [&]
     {
         mm_archive written(e_archive_format::xml, true);

@@ -1,5 +1,4 @@
-// Lets the bounded library functions work on any texts, numbers and tables: what they do must match the installed
-// library.
+// Runs the bounded Lua library functions on arbitrary input, and compares their results with stock Lua.
 #include "logic/lua/lua_script.h"
 #include "require.h"
 
@@ -16,7 +15,7 @@ struct c_fuzzed_script final : c_lua_script
 {
     c_fuzzed_script() : c_lua_script(64 << 20) { require(create_script_state()); }
 
-    // Work that takes long isn't compared.
+    // Aborts long-running calls, which are not compared.
     void test_time(lua_State* lua) override
     {
         if (++tests > 20)
@@ -62,7 +61,7 @@ std::string call(lua_State* lua, int which, std::string_view text, std::string_v
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {
-    if (size < 4 || size > 64) // longer texts make the installed library take for ever
+    if (size < 4 || size > 64) // stock Lua can take exponential time on longer input
         return 0;
     static lua_State* const installed = []
     {

@@ -1,10 +1,10 @@
-// The file with a script's data. What was read from it is saved in a form that loads again, and loses nothing more.
+// Loads arbitrary script save data, and checks that it round-trips without loss.
 #include "require.h"
 #include "scripting/host/playlist_lua_script.h"
 
 #include <lua.h>
 
-// Down to where a save ends. Not-a-number equals itself here.
+// Compares tables down to the maximum saved depth. NaN equals NaN here.
 static constexpr const char* comparing = R"lua(
     function covers(a, b, depth)
         if type(a) ~= "table" or type(b) ~= "table" then return a == b or (a ~= a and b ~= b) end

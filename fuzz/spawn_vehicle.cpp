@@ -1,5 +1,5 @@
-// An authorised player's message that spawns a vehicle. The first byte chooses the rules, and whether the rest is a
-// whole message or the vehicle's text. What is accepted is loaded from its file and put into the physics world.
+// Handles an authorized player's vehicle spawn message. The first byte selects the game rules, and whether the rest is
+// a whole message or the vehicle's XML. An accepted vehicle is loaded from its file and added to the physics world.
 #include <filesystem>
 
 #include <unistd.h>
@@ -35,7 +35,7 @@ struct fuzzed_world
     fuzzed_world()
     {
         g_is_server = true;
-        if (!std::filesystem::exists("rom")) // the tests replay it in their build's folder
+        if (!std::filesystem::exists("rom")) // the replay test runs in the build folder
             std::filesystem::current_path("../..");
         scene.tech_tree->load_definitions(files);
         require(scene.tech_tree->find_definition("01_block"));
@@ -47,7 +47,7 @@ struct fuzzed_world
     }
     ~fuzzed_world() { std::filesystem::remove_all(folder); }
 
-    const std::string folder = "/dev/shm/spawn_vehicle_" + std::to_string(getpid()); // a disk would set the pace
+    const std::string folder = "/dev/shm/spawn_vehicle_" + std::to_string(getpid()); // a disk would be too slow
     mm_file_system files;
     mm_network_api network;
     c_scene scene;

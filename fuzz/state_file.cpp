@@ -1,4 +1,4 @@
-// Unpacks any bytes as a compressed buffer and, under a digest that fits, as a state file.
+// Unpacks arbitrary bytes as a compressed buffer and, with a corrected digest, as a state file.
 #include "foundation/io/state_file.h"
 #include "foundation/io/md5.h"
 #include "require.h"

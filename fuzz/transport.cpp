@@ -1,5 +1,5 @@
-// Packets from an account that was let in: to a host or, when the first byte is odd, to a client. Then for each packet
-// a u8 with the time that has passed, in steps of 16 ms, a u16 with its size, and its records.
+// Feeds packets from a connected account to a host or, if the first byte is odd, to a client. Each packet in the input
+// is a u8 elapsed time in units of 16 ms, a u16 size, and its records.
 #include "foundation/io/byte_stream.h"
 #include "network/transport/network_object_client.h"
 #include "network/transport/network_object_host.h"
@@ -55,7 +55,7 @@ struct one_packet_carrier final : mm_packet_carrier
     uint16_t next_channel = 0xffff;
 };
 
-// What is delivered has been received: whatever the records claim, nothing is made up.
+// Checks that no more bytes are delivered than were received, whatever the records claim.
 template <class object, class event_type> void check_events(object& receiver, uint64_t& received)
 {
     std::unique_ptr<event_type> event;

@@ -1,4 +1,4 @@
-// A component of a player's vehicle. The first byte tells the format and the version of the data, the rest is the file.
+// Reads a vehicle component. The first byte selects the format and data version; the rest is the data.
 #include "foundation/io/archive.h"
 #include "require.h"
 #include "serialisation/vehicle_serialize_context.h"
@@ -47,7 +47,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
         return 0;
     require(component.surface_colors.size() == 3);
 
-    // The alpha of old colours goes with the first copy. From then on nothing changes any more.
+    // The first copy drops the alpha of legacy colors. Further copies must be identical.
     mm_buffer written = write(component, e_archive_format::binary, context);
     for (int i = 0; i < 2; ++i)
     {

@@ -1,5 +1,4 @@
-// Reads any text as XML into a record of everything an archive holds. What was read once is written and read back
-// alike.
+// Reads arbitrary text as XML into a record with every archive type, and checks that the result round-trips.
 #include "foundation/io/archive.h"
 #include "foundation/math/geometry.h"
 #include "require.h"
@@ -74,7 +73,7 @@ static mm_string read_and_write(const mm_string& text, bool must_parse)
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {
     const mm_string first = read_and_write(std::string_view(reinterpret_cast<const char*>(data), size), false);
-    // The first text may still give a number that six decimals round to its default.
+    // The first output may still contain a number that rounds to its default at six decimals.
     const mm_string second = read_and_write(first, true);
     require(read_and_write(second, true) == second);
     return 0;

@@ -2,11 +2,11 @@
 #pragma once
 
 #ifdef MM_ASSERTS
-// Prints the broken statement to standard error and ends the process with SIGABRT.
+// Prints the failed statement to standard error and aborts.
 [[noreturn]] void mm_assert_failed(const char* statement, const char* file, int line);
 
 #define mm_assert(statement) ((statement) ? static_cast<void>(0) : mm_assert_failed(#statement, __FILE__, __LINE__))
 #else
-// Not evaluated, but still compiled, so that what only a statement uses doesn't count as unused.
+// The statement is compiled but not evaluated, which avoids unused-variable warnings.
 #define mm_assert(statement) static_cast<void>(sizeof((statement) ? 1 : 0))
 #endif

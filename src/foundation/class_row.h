@@ -1,4 +1,4 @@
-// What all families of alike classes share: one list a family yields ids, names, factory and count.
+// Support for families of similar classes: one list per family yields the ids, names and factory.
 //
 //     #define SOUNDS(row) row(1, c_sound_bell) row(4, c_sound_horn)
 //     enum class e_sound : uint32_t { SOUNDS(MM_CLASS_ID) };
@@ -25,7 +25,7 @@ template <class base, class type> std::unique_ptr<base> mm_create()
     return std::unique_ptr<base>(new type()); // a unique_ptr for each type would double the compile time of a factory
 }
 
-// The row with this id, or null. Families with columns of their own use it, too: a row only needs an `id`.
+// Returns the row with this id, or null. Works for any row type that has an `id`.
 template <class row, size_t count> constexpr const row* mm_find_row(const row (&rows)[count], uint32_t id)
 {
     if (id - 1 < count && static_cast<uint32_t>(rows[id - 1].id) == id) // most lists run from 1 up without a gap
@@ -38,7 +38,7 @@ template <class row, size_t count> constexpr const row* mm_find_row(const row (&
     return nullptr;
 }
 
-// Empty for an unknown id.
+// Creates the class with this id. Returns null for an unknown id.
 template <class row, size_t count> auto mm_create_by_id(const row (&rows)[count], uint32_t id)
 {
     const row* found = mm_find_row(rows, id);

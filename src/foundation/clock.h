@@ -1,10 +1,10 @@
-// The process's clocks. Neither is the time of day, and neither ever runs backwards. Safe from any thread.
+// Monotonic clocks, unrelated to the time of day. Thread-safe.
 #pragma once
 
 #include <cstdint>
 
 uint64_t get_time_nanoseconds();
-uint32_t get_time_milliseconds(); // since its own first call; wraps after 49.7 days
+uint32_t get_time_milliseconds(); // since the first call; wraps after 49.7 days
 
-// What the calling thread has computed so far. Dearer than the others, since it asks the system.
+// Returns the calling thread's CPU time. Slower than the other clocks, because it makes a system call.
 uint64_t get_thread_time_nanoseconds();

@@ -1,4 +1,4 @@
-// A place that texts can be sent to.
+// An output channel for the platform service's messages. Other code uses log.h.
 #pragma once
 
 #include <cstdint>
@@ -13,7 +13,7 @@ protected:
     ~mm_log_output() = default;
 };
 
-// Writes to standard output, as the text stands: without a line end of its own.
+// Writes the text to standard output without adding a newline.
 class console_log_output final : public mm_log_output
 {
 public:
@@ -21,5 +21,5 @@ public:
     const char* get_text() override;
 };
 
-// The process's sink: set once, by the program's entry, before other threads run. Null until then.
+// The process's output channel. Set once in the entry point, before other threads start; null until then.
 extern mm_log_output* g_log_output;

@@ -1,4 +1,4 @@
-// What nearly every source file needs, compiled once. The game's own headers never belong here.
+// The precompiled header. It holds standard headers only, never the project's own.
 #pragma once
 
 #include <algorithm>

@@ -162,7 +162,7 @@ void mm_string::erase_char(uint32_t position)
     set_length(text_length - 1);
 }
 
-// `out` may hold this very string: the loop reads the block only, which stays where it is when `out` grows.
+// `out` may contain this string: the loop only reads its heap block, which doesn't move when `out` grows.
 void mm_string::split(std::string_view delimiter, mm_ring_queue<mm_string>& out) const
 {
     const std::string_view text = view();
@@ -212,7 +212,7 @@ mm_string mm_string::from_int(int32_t value, const char* format)
 
 static constexpr uint32_t replacement_character = 0xFFFD;
 
-// Takes one well-formed sequence off the front of `text`, or as many bytes as could still have begun one.
+// Removes and decodes the first UTF-8 sequence of `text`. If it is malformed, removes its longest valid prefix.
 static uint32_t take_code_point(std::string_view& text)
 {
     const auto byte = [&](size_t i) { return i < text.size() ? static_cast<uint8_t>(text[i]) : 0u; };

@@ -1,4 +1,4 @@
-// The engine's text (mm_string) and byte block (mm_buffer).
+// The engine's string (mm_string) and byte buffer (mm_buffer).
 #pragma once
 
 #include <compare>
@@ -42,7 +42,7 @@ public:
     mm_string& operator=(const char* text) { return assign(text), *this; }
     ~mm_string() { mm_aligned_free(block); }
 
-    void assign(const mm_string& other); // takes over a capacity that the other one was given with reserve
+    void assign(const mm_string& other); // also copies a capacity set with reserve
     void assign(const char* text) { assign(std::string_view(text)); }
     void assign(std::string_view text);
 
@@ -63,7 +63,7 @@ public:
     const char* end() const { return c_str() + text_length; }
 
     void resize(uint32_t n) { set_length(n); } // new bytes are left unset
-    void reserve(uint32_t size);               // capacity for `size` bytes, the zero included; the next change ends it
+    void reserve(uint32_t size);               // `size` includes the terminator; lasts until the next change
 
     bool equals(std::string_view other) const { return view() == other; }
     bool equals(const char* other) const { return std::strcmp(c_str(), other) == 0; }
@@ -109,7 +109,7 @@ public:
     mm_wstring to_wstring() const;
     void assign_wstring(const mm_wstring& text);
 
-    // Overlong forms count as valid; surrogates, stray bytes and sequences that are cut off don't.
+    // Accepts overlong forms; rejects surrogates, stray bytes and truncated sequences.
     bool is_valid_utf8() const;
 
     template <mm_text text> friend bool operator==(const mm_string& a, const text& b) { return a.equals(b); }
@@ -163,13 +163,13 @@ template <> struct std::hash<mm_string>
     size_t operator()(const mm_string& text) const noexcept { return std::hash<std::string_view>()(text.view()); }
 };
 
-// A place in a UTF-8 text.
+// A position in a UTF-8 string.
 struct mm_utf8_iterator
 {
     const mm_string* text;
     uint32_t index;
 
-    // The code point whose first byte stands at the index. Bytes behind the end of the text count as 0.
+    // Decodes the code point that starts at the index. Bytes past the end count as 0.
     uint32_t get_code_point() const;
 };
 

@@ -1,20 +1,20 @@
 #include "network/events/session_events.h"
 #include "network/network_api.h"
 
-// Peer 0 is the server itself, and nobody's to change.
-static mm_network_peer* find_guest(mm_network_api& network, uint16_t id)
+// Finds a joined remote peer. Peer 0 is the server itself and can't be changed.
+static mm_network_peer* find_remote_peer(mm_network_api& network, uint16_t id)
 {
     return id != 0 ? network.find_joined_peer(id) : nullptr;
 }
 
-void mm_network_api::announce(const mm_network_peer& peer, const char* text, bool tell_rights)
+void mm_network_api::announce(const mm_network_peer& peer, const char* text, bool send_rights)
 {
     for (mm_network_peer* const told : joined_peers)
     {
         c_event_list* const events = told->get_events();
         if (!events)
             continue;
-        if (tell_rights)
+        if (send_rights)
             queue_event_update_peer_data(*events, peer.peer_id, peer.is_admin, peer.is_authorized);
         queue_event_chat_message(*events, "[Server]", text + peer.name);
     }
@@ -22,7 +22,7 @@ void mm_network_api::announce(const mm_network_peer& peer, const char* text, boo
 
 void mm_network_api::kick_peer(uint16_t id)
 {
-    const mm_network_peer* const peer = find_guest(*this, id);
+    const mm_network_peer* const peer = find_remote_peer(*this, id);
     if (!peer || settings.is_admin(peer->steam_id))
         return;
     peers_to_remove.push_back(id);
@@ -31,7 +31,7 @@ void mm_network_api::kick_peer(uint16_t id)
 
 void mm_network_api::ban_peer(mm_file_system& files, uint16_t id)
 {
-    const mm_network_peer* const peer = find_guest(*this, id);
+    const mm_network_peer* const peer = find_remote_peer(*this, id);
     if (!peer || settings.is_admin(peer->steam_id))
         return;
     peers_to_remove.push_back(id);
@@ -42,7 +42,7 @@ void mm_network_api::ban_peer(mm_file_system& files, uint16_t id)
 
 void mm_network_api::add_admin(mm_file_system& files, uint16_t id)
 {
-    mm_network_peer* const peer = find_guest(*this, id);
+    mm_network_peer* const peer = find_remote_peer(*this, id);
     if (!peer)
         return;
     if (!settings.is_admin(peer->steam_id))
@@ -54,7 +54,7 @@ void mm_network_api::add_admin(mm_file_system& files, uint16_t id)
 
 void mm_network_api::remove_admin(mm_file_system& files, uint16_t id)
 {
-    mm_network_peer* const peer = find_guest(*this, id);
+    mm_network_peer* const peer = find_remote_peer(*this, id);
     if (!peer)
         return;
     while (settings.admins.remove_value(peer->steam_id))
@@ -68,7 +68,7 @@ void mm_network_api::remove_admin(mm_file_system& files, uint16_t id)
 
 void mm_network_api::add_auth(mm_file_system& files, uint16_t id)
 {
-    mm_network_peer* const peer = find_guest(*this, id);
+    mm_network_peer* const peer = find_remote_peer(*this, id);
     if (!peer)
         return;
     peer->is_authorized = true;
@@ -79,7 +79,7 @@ void mm_network_api::add_auth(mm_file_system& files, uint16_t id)
 
 void mm_network_api::remove_auth(mm_file_system& files, uint16_t id)
 {
-    mm_network_peer* const peer = find_guest(*this, id);
+    mm_network_peer* const peer = find_remote_peer(*this, id);
     if (!peer)
         return;
     peer->is_authorized = false;

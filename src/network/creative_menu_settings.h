@@ -52,7 +52,7 @@ struct c_creative_menu_settings
                         override_time, override_wind, creative_menu);
     }
 
-    // In the order in which players send them. The server sends the name plates after the four fields that follow them.
+    // Returns the fields in request order. In the event, show_name_plates comes four fields later.
     auto request_fields()
     {
         return std::tuple_cat(fields_before_name_plates(), std::tie(show_name_plates), fields_after_name_plates(),

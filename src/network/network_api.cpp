@@ -88,16 +88,16 @@ void mm_network_api::tick()
 {
     const uint32_t ticked = tick_all(hosts) + tick_all(clients);
     if (ticked)
-        service.wait_for_packets(10); // no timer of the links is finer
+        service.wait_for_packets(10); // the resolution of the link timers
     else
-        mm_thread_object::tick(); // nobody would read what arrives
+        mm_thread_object::tick(); // no host or client would read packets
 }
 
 template <class object> uint32_t mm_network_api::tick_all(mm_ring_queue<object*>& objects)
 {
     for (uint32_t i = 0;;)
     {
-        const std::lock_guard guard(lock); // for each anew, so that nobody waits for all of them
+        const std::lock_guard guard(lock); // locked per object, to keep the logic thread's wait short
         if (i >= objects.size())
             return i;
         if (objects[i]->tick(get_time_milliseconds()))

@@ -1,7 +1,7 @@
-// The session: who takes part in it, what they tell each other, and the "network" thread that carries it.
+// The network session: its peers, their message queues and the "network" thread.
 //
-// A server plays along with a player of its own, peer 0, whose messages move in memory between two objects: the peer
-// with id 0 in `peers`, and `host_peer`, which stands for the server as any client's does.
+// The server has a local player, peer 0, whose messages move in memory between the entry with id 0 in `peers` and
+// `host_peer`, which represents the server as it does on a client.
 #pragma once
 
 #include "foundation/containers/shared_ptr.h"
@@ -18,12 +18,12 @@ struct c_network_packet_logger;
 enum class e_connection_state : uint32_t
 {
     idle = 0,
-    running = 2,   // hosts, or hears the server
-    connected = 3, // hasn't heard from it yet
-    failed = 4     // disconnect_text says why
+    running = 2,   // hosting, or receiving from the server
+    connected = 3, // nothing received from the server yet
+    failed = 4     // disconnect_text gives the reason
 };
 
-// Everything here belongs to the thread of the logic step.
+// All members are used only by the logic thread.
 class mm_network_api : public mm_thread_object
 {
 public:
@@ -33,22 +33,22 @@ public:
     mm_shared_ptr<mm_network_object_host> create_host();
     mm_shared_ptr<mm_network_object_client> create_client(uint64_t server);
 
-    // Ends what nobody else holds any more. Call it now and then: the end takes several turns.
+    // Closes hosts and clients that have no other owner. Call it regularly, since closing takes several calls.
     void close_unreferenced_connections();
-    void finish_connections(); // at the end of the process: returns once the others know, or after a while
+    void finish_connections(); // at exit: waits briefly until the remote ends have been notified
 
-    // ---- The session. The content mask says which packs its world uses ----
+    // ---- The session. content_mask lists the world's content packs ----
 
-    void reset_host(); // listens anew, without any peer
+    void reset_host(); // starts listening again, with no peers
     void start_session(uint32_t content_mask);
     void end_session(uint32_t content_mask);
 
-    // Does what the transport has reported.
+    // Handle the transport's events.
     void handle_host_event(mm_network_host_event& event);
     void handle_client_event(mm_network_client_event& event, uint32_t content_mask);
     void update_client(uint32_t content_mask);
 
-    // Sends what is queued: all peers' on the server, that for the server on a client.
+    // Send the queued messages: to all peers on the server, to the server on a client.
     void flush_server_queues();
     void flush_client_queues();
 
@@ -70,7 +70,7 @@ public:
                 tell(*events);
     }
 
-    // ---- Peers. What isn't found is null ----
+    // ---- Peers. The find functions return null if there is no match ----
 
     mm_network_peer& create_host_peer();
     mm_network_peer& add_peer(uint16_t id, uint64_t steam_id);
@@ -79,12 +79,12 @@ public:
     mm_network_peer_info* find_player(uint16_t id);
     mm_network_peer_info& find_or_add_player(uint16_t id, const mm_string& name, bool is_host, bool is_admin,
                                              bool is_authorized);
-    uint32_t count_players() const; // whoever is connected, joined or not
+    uint32_t count_players() const; // all connected players, joined or not
     void remove_peer(uint16_t id);  // the last peer takes its place
     void disconnect_peer(uint16_t id, uint32_t reason);
 
-    // ---- What administrators do to players who have joined: admin_actions.cpp. All players are told. Each but a kick
-    // is written to the settings' file at once, and administrators can't be sent away ----
+    // ---- Administrator actions (admin_actions.cpp). Each is announced to all players and, except for a kick, saved to
+    // the config at once. Administrators can't be kicked or banned ----
 
     void kick_peer(uint16_t id);
     void ban_peer(mm_file_system& files, uint16_t id);
@@ -100,16 +100,16 @@ public:
     uint32_t bytes_received = 0;
     bool session_active = false;
     uint32_t max_players = 10;
-    mm_string password; // what a server asks for, or a client gives
+    mm_string password; // required by a server, or supplied by a client
     std::unique_ptr<mm_network_peer> host_peer;
     mm_ring_queue<std::unique_ptr<mm_network_peer>> peers;
     mm_ring_queue<mm_network_peer*> joined_peers;                 // in the order of joining
-    mm_ring_queue<c_pseudo_object*> departed_characters;          // until the tick has seen to them
+    mm_ring_queue<c_pseudo_object*> departed_characters;          // removed from the world in the next tick
     mm_ring_queue<uint32_t> peers_to_remove;                      // ids
     mm_ring_queue<std::unique_ptr<mm_network_peer_info>> players; // as the server announced them
     mm_network_peer_info* local_player = nullptr;                 // peer 0 on a server, one of `players` on a client
     c_server_settings settings;
-    uint16_t own_peer_id = 0; // as the server said
+    uint16_t own_peer_id = 0; // assigned by the server
     uint32_t network_tick = 0;
     c_request_queue requests;
     c_network_message_list pending_single_messages; // for the server
@@ -133,13 +133,13 @@ private:
 
     void receive(mm_network_peer& peer, const mm_buffer& payload);
     template <class function> void send_queues(mm_network_peer& peer, function post);
-    void announce(const mm_network_peer& peer, const char* text, bool tell_rights);
+    void announce(const mm_network_peer& peer, const char* text, bool send_rights);
 
     mm_p2p_service& service;
     mm_p2p_packet_carrier carrier;
-    uint64_t connected_server = 0; // that the last client was made for
+    uint64_t connected_server = 0; // the target of the last create_client
 
-    std::mutex lock; // guards both queues, and all that the network thread does with their elements
+    std::mutex lock; // guards `hosts`, `clients` and the network thread's use of their elements
     mm_ring_queue<mm_network_object_host*> hosts;
     mm_ring_queue<mm_network_object_client*> clients;
 
@@ -149,7 +149,7 @@ private:
 
 void serialize_message_list_to_buffer(mm_buffer& out, c_network_message_list& list);
 
-// Sends the list as one payload, or as several that its receiver appends in order: updates are divided, too. A single
-// message above the limit is dropped and logged.
+// Sends the list as one payload, or splits it, and if necessary its updates, into several that the receiver appends in
+// order. A single message above the limit is dropped and logged.
 void send_message_list(c_network_message_list list, uint32_t max_payload_size,
                        const std::function<void(mm_buffer payload)>& send);

@@ -5,7 +5,7 @@
 #include "platform/role.h"
 
 static constexpr uint32_t max_payload_size =
-    mm_network_channel::max_fragment_count * mm_network_channel::fragment_size; // what the transport takes
+    mm_network_channel::max_fragment_count * mm_network_channel::fragment_size; // the transport's limit
 
 // ---- The session ----
 
@@ -61,7 +61,7 @@ void mm_network_api::end_session(uint32_t content_mask)
     peers_to_remove.clear();
     host.reset();
     client.reset();
-    if (g_is_server) // a client's session may end on the update thread, while the main thread asks for the role
+    if (g_is_server) // a client's session may end on the update thread while the main thread reads the role
         g_is_server = g_is_dedicated_server = false;
 }
 
@@ -157,7 +157,7 @@ void mm_network_api::disconnect_peer(uint16_t id, uint32_t reason)
     remove_peer(id);
 }
 
-// ---- What comes in ----
+// ---- Receiving ----
 
 void mm_network_api::receive(mm_network_peer& peer, const mm_buffer& payload)
 {
@@ -174,7 +174,7 @@ void mm_network_api::handle_host_event(mm_network_host_event& event)
     switch (event.type)
     {
     case e_network_host_event::connected:
-        if (!peer) // a link may report itself again
+        if (!peer) // ignore a repeated event
             add_peer(event.connection_id, event.account);
         break;
     case e_network_host_event::disconnected:
@@ -245,7 +245,7 @@ void mm_network_api::update_client(uint32_t content_mask)
     close_unreferenced_connections();
 }
 
-// ---- What goes out ----
+// ---- Sending ----
 
 void serialize_message_list_to_buffer(mm_buffer& out, c_network_message_list& list)
 {
@@ -256,8 +256,8 @@ void serialize_message_list_to_buffer(mm_buffer& out, c_network_message_list& li
     out.resize(stream.bytes_used());
 }
 
-// Takes the second half of a list, or of the events of its only message; the receiver appends both in order. Empty when
-// there is nothing to divide.
+// Removes and returns the second half of the list, or of the events of its only message. Returns an empty list if it
+// can't be split.
 static c_network_message_list take_second_half(c_network_message_list& list)
 {
     c_network_message_list rest;
@@ -304,7 +304,7 @@ void send_message_list(c_network_message_list list, uint32_t max_payload_size,
     send_message_list(std::move(rest), max_payload_size, send);
 }
 
-// Empties both queues. What `post` returns false for doesn't count as sent.
+// Sends and empties both queues. Payloads for which `post` returns false aren't counted as sent.
 template <class function> void mm_network_api::send_queues(mm_network_peer& peer, function post)
 {
     const auto send_on = [&](uint8_t channel)

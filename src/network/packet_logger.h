@@ -1,4 +1,4 @@
-// Statistics of the traffic by kind of message, request and event, for the network api alone.
+// Traffic statistics per message, request and event type.
 #pragma once
 
 #include "foundation/string.h"

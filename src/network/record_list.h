@@ -1,6 +1,6 @@
-// How messages, events and requests travel: u32 count, then of each record its type id (u32) and its fields.
+// The wire format of message, event and request lists: u32 count, then each record's type id (u32) and fields.
 //
-// No record carries its length, so a reader finds the next one only by reading this one completely.
+// Records have no length, so a reader must parse each one completely to find the next.
 #pragma once
 
 #include <memory>
@@ -11,12 +11,12 @@
 // A record has a type_id and a serialize; a family that counts its traffic also has a wire_size, set when it is read.
 template <class record> using record_list = mm_ring_queue<std::unique_ptr<record>>;
 
-// Reading appends. `create` makes the record of a type id, or nothing for an unknown one: the bytes behind that id are
-// then taken for the next record. A record that fails the stream is read, but left out where `must_be_sound` says so.
+// Reading appends to the list. `create` returns null for an unknown type id; the bytes after that id are then read as
+// the next record. A record that fails the stream is dropped if `drop_if_invalid` returns true for its type.
 template <class record>
 void serialize_record_list(record_list<record>& list, mm_byte_stream& stream,
                            std::unique_ptr<record> (*create)(uint32_t type_id),
-                           bool (*must_be_sound)(uint32_t type_id) = nullptr)
+                           bool (*drop_if_invalid)(uint32_t type_id) = nullptr)
 {
     uint32_t count = stream.writing ? list.size() : 0;
     stream.serialize_value(count);
@@ -40,7 +40,7 @@ void serialize_record_list(record_list<record>& list, mm_byte_stream& stream,
             continue;
         const bool had_failed = std::exchange(stream.failed, false);
         read->serialize(stream);
-        const bool is_left_out = stream.failed && must_be_sound && must_be_sound(type_id);
+        const bool is_left_out = stream.failed && drop_if_invalid && drop_if_invalid(type_id);
         stream.failed |= had_failed;
         if (is_left_out)
             continue;

@@ -1,4 +1,4 @@
-// Fields that a request and the event that passes it on have in common.
+// Fields shared by a request and the event that relays it.
 #pragma once
 
 #include <tuple>

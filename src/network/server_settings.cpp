@@ -216,7 +216,7 @@ bool load_server_config(c_server_settings& settings, mm_file_system& files, cons
         for (const char* path : default_playlists)
             settings.playlists.emplace_back(path);
     else
-        return false; // it belongs to the operator, whatever is wrong with it
+        return false; // never overwrite the operator's file
     save_server_config(settings, files);
     return true;
 }

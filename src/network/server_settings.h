@@ -1,4 +1,4 @@
-// What the operator of a dedicated server sets in server_config.xml.
+// The dedicated server's settings, stored in server_config.xml.
 #pragma once
 
 #include "foundation/containers/ring_queue.h"
@@ -14,10 +14,10 @@ struct c_server_settings
     static constexpr const char* file_name = "server_config.xml"; // in the server's folder
 
     bool is_admin(uint64_t account_id) const;
-    bool is_authorized(uint64_t account_id) const; // every administrator is
+    bool is_authorized(uint64_t account_id) const; // true for administrators too
     void add_authorized(uint64_t account_id);
 
-    // The rules of the session, as the operator wants them. Only the season stays.
+    // Copies the game rules to the session's settings, which keep only their season.
     void apply_to(c_game_settings& settings) const;
 
     // The element "server_data". XML only; reading appends to the lists.
@@ -73,12 +73,12 @@ struct c_server_settings
     bool override_weather = false;
     bool override_time = false;
     bool override_wind = false;
-    float physics_timestep = 0; // steps a second: 60, 120, 180, or 0 for the game's own choice
+    float physics_timestep = 0; // steps per second: 60, 120, 180, or 0 for automatic
     bool wildlife_enabled = true;
     uint32_t fish_spawn_rate = 2; // 0 to 3
     mm_ring_queue<uint64_t> admins;
     mm_ring_queue<uint64_t> blacklist;                // refused
-    mm_ring_queue<uint64_t> whitelist;                // unless empty, the only ones let in
+    mm_ring_queue<uint64_t> whitelist;                // if not empty, only these are admitted
     mm_ring_queue<c_server_playlist_entry> playlists; // addons and missions to load
     mm_ring_queue<uint64_t> authorized;
     bool unlock_components = true;

@@ -1,7 +1,7 @@
-// For the operator's status screen.
+// Formats transfer rates for the status screen.
 #pragma once
 
 #include "foundation/string.h"
 
-// "512.0B/s", "1.5KB/s", up to "GB/s". A unit holds up to 1024 of it.
+// Returns "512.0B/s", "1.5KB/s" and so on up to "GB/s". The next unit is used above 1024.
 mm_string format_transfer_rate(uint32_t bytes_per_second);

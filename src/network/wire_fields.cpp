@@ -3,7 +3,7 @@
 #include "foundation/io/state_file.h"
 #include "foundation/math/rigid_transform.h"
 
-// Fails the stream unless the next values are finite. They stay to be read.
+// Fails the stream if the next values aren't finite, without consuming them.
 template <class... value_type> static void check_ahead(mm_byte_stream& stream, value_type... values)
 {
     if (stream.writing)

@@ -1,4 +1,4 @@
-// What messages, events and requests are made of.
+// The field serialization shared by messages, events and requests.
 //
 // A record names its fields once, in wire order. Its serialize and the function that queues it follow from that:
 //
@@ -19,7 +19,7 @@
 //     std::apply([&](auto&... field) { queue_event_set_throwing(peer.events, sender_id, field...); },
 //     request.fields());
 //
-// Numbers are little-endian and lie back to back; each type travels as mm_byte_stream::serialize says. A number from
+// Numbers are little-endian and unpadded; see mm_byte_stream::serialize for the format of each type. A number from
 // the wire that isn't finite reads as 0 and fails the stream, so that a list's reader can drop its record.
 #pragma once
 
@@ -33,7 +33,7 @@
 
 inline constexpr uint16_t no_peer_id = 65535; // the server itself, or a script
 
-template <class record> inline constexpr int32_t network_record_id = 0; // each family's list gives its own
+template <class record> inline constexpr int32_t network_record_id = 0; // specialized by each family's list
 
 template <class value_type> void serialize_network_field(mm_byte_stream& stream, value_type& value)
 {
@@ -73,7 +73,7 @@ template <class family, class record> struct network_record : family
     std::tuple<> fields() { return {}; }
 };
 
-// Makes a record of the given values, its fields in wire order, and appends it to a list or a queue between threads.
+// Creates a record from its fields in wire order, and appends it to a list or a locked_queue.
 template <class record, class fields = decltype(std::declval<record&>().fields())> struct record_sender;
 template <class record, class... field> struct record_sender<record, std::tuple<field&...>>
 {
@@ -98,8 +98,7 @@ struct c_wire_transform : mm_mat4d
     void serialize(mm_byte_stream& stream);
 };
 
-// A world transform in full, in 128 bytes. Who reads one gets the identity in place of a rotation that isn't one: the
-// physics can't bear it.
+// A full world transform in 128 bytes. Reading replaces an invalid rotation with the identity, to protect the physics.
 struct c_wire_matrix : mm_mat4d
 {
     c_wire_matrix() = default;

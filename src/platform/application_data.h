@@ -1,4 +1,4 @@
-// What the application state and all game states share, from the start of the process to its end.
+// Data shared by the application state and all game states for the life of the process.
 #pragma once
 
 #include "foundation/containers/ring_queue.h"
@@ -16,7 +16,7 @@ class mm_network_api;
 class mm_platform;
 class mm_resource_texture;
 
-// What an addon's script asks for with its own property functions; each value is handed out once.
+// The values for an addon script's property functions. Each value is returned once.
 struct c_addon_properties
 {
     struct value
@@ -35,7 +35,7 @@ struct c_interface_font
     mm_resource_texture* texture = nullptr;
 };
 
-// Of the machine, for the report of a benchmark.
+// Describes the machine in a benchmark report.
 struct c_hardware_description
 {
     mm_string gpu_vendor;
@@ -49,14 +49,14 @@ struct c_hardware_description
 class c_application_data
 {
 public:
-    // A player who joins through a friend's list sets `connect_target`, a member of the network api.
+    // `connect_target` is the network API's member that is set when the player joins through a friends list.
     c_application_data(std::shared_ptr<mm_network_api> network_api, uint64_t& connect_target,
                        std::shared_ptr<c_character_visual_data> character_looks,
                        mm_p2p_service& service = get_p2p_service());
     ~c_application_data();
 
     void add_http_task(std::unique_ptr<mm_http_manager_task> task);
-    void update_http_tasks(mm_platform& platform); // once a turn: starts one every 2 s, and drops those that have ended
+    void update_http_tasks(mm_platform& platform); // once per frame: starts a task every 2 s and deletes finished ones
 
 private:
     mm_ring_queue<std::unique_ptr<mm_http_manager_task>> pending_http_tasks;
@@ -75,20 +75,20 @@ public:
     c_user_settings settings;
     c_persistent_data_graphics::data graphics;
 
-    // The session to start or to go on with.
+    // The session to start or resume.
     mm_string save_name;
     uint32_t seed = 0;
-    float physics_rate = 0; // steps a second: 60, 120, 180, or 0 for the game's own choice
+    float physics_rate = 0; // steps per second: 60, 120, 180, or 0 for automatic
     bool wildlife_enabled = true;
     uint32_t fish_spawn_rate = 2;
     mm_ring_queue<c_server_playlist_entry> playlists; // the addons it loads
     mm_ring_queue<c_addon_properties> addon_properties;
     bool has_starting_bonus = false;
-    bool no_save_on_return = false; // from an editor to the game
+    bool no_save_on_return = false; // skips the save when returning from an editor
 
     bool join_requested = false;               // from a friend's list, see mm_network_api::connect_target_steam_id
     std::atomic<bool> is_disconnected = false; // set by the logic
-    bool is_exit_requested = false;            // whoever runs a player's session is to leave it
+    bool is_exit_requested = false;            // the player wants to leave the session
     uint32_t vehicle_backup_slot = 0;          // the next one to write, 0 to 9
     uint32_t microcontroller_backup_slot = 0;
 
@@ -105,5 +105,5 @@ private:
     void on_join_requested(const mm_p2p_event& event);
 
     uint64_t& connect_target;
-    mm_p2p_callback join_callback; // last: it uses the others
+    mm_p2p_callback join_callback; // declared last, because it uses the other members
 };

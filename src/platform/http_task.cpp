@@ -31,7 +31,7 @@ void mm_http_manager_task::fail(const char* error)
 
 void mm_http_manager_task::run()
 {
-    // The text of a script must not end the request's line and start one of its own.
+    // Reject line breaks, which would let a script inject headers or a second request.
     constexpr std::string_view forbidden("\r\n\0", 3);
     if (path.view().find_first_of(forbidden) != std::string_view::npos || port < 1 || port > 65535)
         return fail("invalid request");

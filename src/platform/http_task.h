@@ -1,4 +1,4 @@
-// HTTP GET requests to programs on the same machine, which is how scripts talk to the world outside.
+// HTTP GET requests to localhost, which scripts use to communicate with other programs.
 #pragma once
 
 #include "foundation/string.h"
@@ -19,8 +19,8 @@ public:
 
     void set_request(const mm_string& to_host, const mm_string& target, uint32_t timeout, uint32_t to_port);
 
-    // Once it isn't http_unfinished any more, nothing about the task changes, and the response may be read. A task that
-    // its thread cancelled stays unfinished for good.
+    // Once the result isn't http_unfinished, the task no longer changes and the response may be read. A task that its
+    // thread cancelled stays unfinished.
     e_http_result get_result() const;
 
     void run() override { result = http_completed; }
@@ -28,14 +28,14 @@ public:
     mm_string host;
     mm_string path; // the request's target with its query, sent unchanged
     uint32_t port = 80;
-    uint32_t timeout_ms = 10000; // for all of the request
+    uint32_t timeout_ms = 10000; // for the whole request
     mm_string response;          // the body, whatever the status; the error's text when the request failed
 
 protected:
     e_http_result result = http_unfinished;
 };
 
-// Whoever deletes a task waits for the worker to let go of it. Who can't wait gives it to mm_platform::abandon.
+// The destructor waits for the worker to release the task. To avoid waiting, pass it to mm_platform::abandon.
 class mm_http_manager_task final : public mm_http_manager_task_base
 {
 public:
@@ -43,7 +43,7 @@ public:
 
     ~mm_http_manager_task() override;
 
-    void cancel() { is_cancelled = true; } // from any thread: the worker soon ends the request, or skips it
+    void cancel() { is_cancelled = true; } // thread-safe; the worker aborts or skips the request
     void run() override;
 
 private:

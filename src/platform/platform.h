@@ -16,10 +16,9 @@ public:
     mm_platform();
     ~mm_platform();
 
-    // Takes over a request that nobody wants the answer of any more, so that its owner needn't wait for its end. From
-    // any thread.
+    // Cancels and takes ownership of an unwanted request, so that the caller needn't wait for it. Thread-safe.
     void abandon(std::unique_ptr<mm_http_manager_task> task);
-    void delete_abandoned_tasks(); // those that have ended; called by the main thread once a turn
+    void delete_abandoned_tasks(); // deletes the finished ones; the main thread calls it once per frame
 
     mm_file_system file_system;
     mm_line_drawing* line_drawing = nullptr; // the application state's
@@ -29,5 +28,5 @@ private:
     mm_ring_queue<std::unique_ptr<mm_http_manager_task>> abandoned;
 
 public:
-    mm_task_thread http_thread; // below the tasks it may still hold
+    mm_task_thread http_thread; // declared after the tasks that it may still hold
 };

@@ -87,7 +87,7 @@ bool get_clipboard_text(mm_string& out)
 
 bool set_clipboard_text(const mm_string& text)
 {
-    glfwGetError(nullptr); // forgets what happened before
+    glfwGetError(nullptr); // clears any earlier error
     glfwSetClipboardString(nullptr, text.c_str());
     if (!has_window_system())
         own_clipboard = text;

@@ -1,6 +1,6 @@
-// What the program needs of a window system: sizes, controllers, modifier keys and the clipboard.
+// The window system interface: sizes, controllers, modifier keys and the clipboard. Main thread only.
 //
-// A dedicated server opens no window and never polls: all stays as constructed. Main thread only.
+// A dedicated server opens no window and never polls, so everything keeps its initial value.
 #pragma once
 
 #include "foundation/containers/ring_queue.h"
@@ -13,7 +13,7 @@ struct GLFWwindow;
 struct mm_joystick_state
 {
     bool present = false;
-    bool in_use = false; // set by whoever takes the controller into use
+    bool in_use = false; // set by the code that claims the controller
     int32_t id = 0;
     std::array<float, 8> axes = {}; // -1 to 1; 0 where the device has fewer
     std::array<bool, 48> buttons = {};
@@ -38,7 +38,7 @@ struct mm_platform_input
 class mm_platform_api
 {
 public:
-    void update_joysticks(); // which ones are there
+    void update_joysticks(); // detects which controllers are present
     void update_framebuffer_size();
     void poll_events();
 
@@ -46,7 +46,7 @@ public:
     int32_t get_window_height() const { return window_height; }
 
     GLFWwindow* window = nullptr;
-    int32_t window_width = 1; // pixels, and at least 1, as the others
+    int32_t window_width = 1; // all four sizes are in pixels, and at least 1
     int32_t window_height = 1;
     int32_t framebuffer_width = 1;
     int32_t framebuffer_height = 1;
@@ -57,7 +57,7 @@ protected:
     ~mm_platform_api() = default;
 };
 
-// False when there is no text, which leaves `out` as it was. A process without a window has a clipboard of its own.
+// Returns false, leaving `out` unchanged, if there is no text. A process without a window uses a private clipboard.
 [[nodiscard]] bool get_clipboard_text(mm_string& out);
 bool set_clipboard_text(const mm_string& text);
 

@@ -1,6 +1,6 @@
-// What this process is. Set when a session starts and cleared when it ends, so work that outlasts a tick takes
-// what it needs of them along.
+// The role of this process. The flags change when a session starts or ends, so tasks that outlast a tick must copy
+// them.
 #pragma once
 
-inline bool g_is_server = false;           // it decides what happens in the world, and tells its peers
-inline bool g_is_dedicated_server = false; // nobody plays on it, so nothing is drawn or heard
+inline bool g_is_server = false;           // runs the authoritative simulation
+inline bool g_is_dedicated_server = false; // has no local player, graphics or sound

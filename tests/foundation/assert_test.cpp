@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #ifdef MM_ASSERTS
-TEST(assert, names_the_broken_statement_and_ends_the_process)
+TEST(assert, prints_the_failed_statement_and_aborts)
 {
     const int count = 3;
     mm_assert(count == 3);

@@ -24,7 +24,7 @@ TEST(string, block_is_the_smallest_power_of_two_that_holds_text_and_zero)
     EXPECT_EQ(text, std::string(30, 'x') + "y");
 }
 
-TEST(string, assignment_hands_on_a_reserved_capacity_and_a_copy_does_not)
+TEST(string, assignment_keeps_reserved_capacity_but_copying_does_not)
 {
     mm_string reserved;
     reserved.reserve(1000);
@@ -34,7 +34,7 @@ TEST(string, assignment_hands_on_a_reserved_capacity_and_a_copy_does_not)
     EXPECT_EQ(mm_string(reserved).capacity(), 32u);
 }
 
-TEST(string, takes_parts_of_itself)
+TEST(string, accepts_its_own_substrings)
 {
     const std::string before = "0123456789012345678901234567890"; // one more byte moves the block
     mm_string text = before;
@@ -50,7 +50,7 @@ TEST(string, takes_parts_of_itself)
     EXPECT_EQ(text, "90");
 }
 
-TEST(string, goes_on_after_it_was_moved_from)
+TEST(string, is_usable_after_a_move)
 {
     mm_string text = "before";
     const mm_string taken = std::move(text);
@@ -95,7 +95,7 @@ TEST(string, changes_single_bytes)
     EXPECT_EQ(std::strlen(text.c_str()), 2u);
 }
 
-TEST(string, splits_behind_what_the_list_holds)
+TEST(string, split_appends_to_the_list)
 {
     const auto split = [](const char* text, const char* delimiter)
     {

@@ -3,8 +3,8 @@
 #include "network/simulated_network.h"
 #include "platform/p2p/p2p_peers.h"
 
-// Real threads and sockets. The test's thread plays the main one of both processes.
-TEST(network_api, carries_payloads_between_threads_and_ends_what_nobody_holds)
+// Uses real threads and sockets. The test thread acts as the main thread of both sides.
+TEST(network_api, carries_payloads_and_closes_unreferenced_hosts)
 {
     mm_p2p_service server_service;
     mm_p2p_service client_service;

@@ -76,7 +76,7 @@ TEST_F(network_session, moves_the_messages_of_the_servers_own_player_in_memory)
     network.end_session(3);
 }
 
-TEST_F(network_session, tells_those_who_stay_that_a_joined_player_left)
+TEST_F(network_session, announces_a_joined_players_departure)
 {
     network.start_session(0);
     join(1);
@@ -123,7 +123,7 @@ TEST_F(network_session, keeps_what_its_own_player_must_know_until_it_has_joined)
     EXPECT_THAT(chat_of(own.list_queue), ElementsAre("first", "second"));
 }
 
-TEST_F(network_session, makes_one_peer_of_a_link_that_reports_itself_twice)
+TEST_F(network_session, ignores_a_repeated_connected_event)
 {
     mm_network_host_event event = {.type = e_network_host_event::connected, .connection_id = 5, .account = 77};
     network.handle_host_event(event);
@@ -135,7 +135,7 @@ TEST_F(network_session, makes_one_peer_of_a_link_that_reports_itself_twice)
     queue_message_client_to_server_set_loaded(sent);
     event.type = e_network_host_event::data;
     serialize_message_list_to_buffer(event.payload, sent);
-    for (const uint16_t id : {5, 6}) // nobody has the second one
+    for (const uint16_t id : {5, 6}) // 6 is an unknown connection
     {
         event.connection_id = id;
         network.handle_host_event(event);
@@ -183,8 +183,8 @@ TEST_F(network_session, divides_what_is_too_large_for_one_payload)
     EXPECT_EQ(elapsed_ms, 16u);
 }
 
-// Real threads and sockets. The test's thread plays the main one of both processes.
-TEST_F(network_session, carries_the_words_of_a_player_who_joins_and_is_sent_away)
+// Uses real threads and sockets. The test thread acts as the main thread of both sides.
+TEST_F(network_session, carries_messages_from_handshake_to_disconnect)
 {
     mm_p2p_service client_service;
     mm_network_api client(client_service);

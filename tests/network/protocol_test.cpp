@@ -205,7 +205,7 @@ TEST(protocol, every_kind_has_a_name_in_the_statistics)
     EXPECT_EQ(logger->events[173].name, "remove_drill_rod_data");
 }
 
-TEST(protocol, unknown_ids_make_nothing)
+TEST(protocol, unknown_ids_create_no_record)
 {
     EXPECT_TRUE(create_message(14) && create_event(173) && create_request(104));
     EXPECT_FALSE(create_message(15) || create_event(174) || create_request(105) || create_event(0));
@@ -317,7 +317,7 @@ TEST(protocol, requests_are_laid_out_as_their_peers_expect)
 {
     c_request_queue queue;
     queue_repair_vehicle(queue, {3, -1, {4, 5, 6}}, {0, 0, 1});
-    queue_attach_to_handle(queue, {3, 0, {}}, true, false, false); // the right hand lets go
+    queue_attach_to_handle(queue, {3, 0, {}}, true, false, false); // the right hand releases the handle
     c_request_list list;
     std::unique_ptr<c_client_to_server_request> request;
     while (queue.pop(request))
@@ -412,7 +412,7 @@ TEST(protocol, environment_blocks_are_taken_over)
         EXPECT_TRUE(block.empty());
 }
 
-TEST(protocol, numbers_from_the_wire_are_fit_for_the_physics)
+TEST(protocol, sanitizes_received_numbers)
 {
     const double infinity = std::numeric_limits<double>::infinity();
     const float not_a_number = std::numeric_limits<float>::quiet_NaN();
@@ -448,7 +448,7 @@ TEST(protocol, numbers_from_the_wire_are_fit_for_the_physics)
     EXPECT_EQ(static_cast<const c_client_to_server_request_spawn_creature&>(*received[0]).transform, upright);
     EXPECT_EQ(static_cast<const c_client_to_server_request_spawn_creature&>(*received[1]).transform, rotation);
 
-    // A message of requests keeps its other ones, but one that asks for a vehicle goes as a whole.
+    // An invalid request is dropped from its message; an invalid spawn message is dropped entirely.
     c_network_message_list messages, heard;
     mm_mat4d far;
     mat4d_get_translation(far).x = infinity;

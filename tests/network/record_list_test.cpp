@@ -29,7 +29,7 @@ record_list<counted_record> read(std::vector<uint32_t> words)
 
 } // namespace
 
-TEST(record_list, reads_what_is_there_and_nothing_else)
+TEST(record_list, tolerates_wrong_counts_and_unknown_ids)
 {
     const struct
     {

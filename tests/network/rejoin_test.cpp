@@ -26,7 +26,7 @@ struct bad_relay : test_relay
     std::mt19937 random;
 };
 
-// A server that knows who is there, like the one that admits players.
+// A server that tracks its connections, as admission does.
 struct playing_server : test_part
 {
     explicit playing_server(const uint64_t& passing) : time(passing), peer(passing)
@@ -59,10 +59,10 @@ struct playing_server : test_part
     mm_p2p_packet_carrier carrier{peer.service};
     mm_network_object_host host{carrier};
     std::vector<uint16_t> players; // connection ids
-    std::vector<uint32_t> tickets; // what was said of them
+    std::vector<uint32_t> tickets; // the results of the ticket checks
 };
 
-// One run of a player's program: it shows its ticket as soon as it is connected.
+// One run of a client, which sends its ticket as soon as it is connected.
 struct playing_client : test_part
 {
     playing_client(const uint64_t& passing, uint64_t server_id) : time(passing), peer(passing, 1), server(server_id)
@@ -94,7 +94,7 @@ struct playing_client : test_part
 
 } // namespace
 
-// Whatever gets lost: the server must know that he left, or it takes him for a second player with his account.
+// Despite packet loss, the server must learn that the player left, or it would refuse the rejoin as a duplicate.
 TEST(network_link, lets_a_player_leave_and_come_back_at_once)
 {
     for (uint32_t seed = 0; seed < 200; ++seed)

@@ -45,7 +45,7 @@ uint32_t count(const std::string& text, const char* part)
 
 } // namespace
 
-TEST_F(server_settings, of_a_fresh_server_are_complete_and_stay)
+TEST_F(server_settings, new_config_is_complete_and_stable)
 {
     c_server_settings first, second;
     ASSERT_TRUE(load(first));
@@ -64,7 +64,7 @@ TEST_F(server_settings, of_a_fresh_server_are_complete_and_stay)
     EXPECT_EQ(read_file(), text);
 }
 
-TEST_F(server_settings, come_back_from_the_file)
+TEST_F(server_settings, round_trip_through_the_file)
 {
     c_server_settings settings, copy;
     settings.name = "<Tide> & \"wright\"";
@@ -114,7 +114,7 @@ TEST_F(server_settings, are_limited)
     }
 }
 
-TEST_F(server_settings, that_can_not_be_read_are_left_alone)
+TEST_F(server_settings, unreadable_config_is_not_overwritten)
 {
     c_server_settings settings;
     write_file("<server_data port='1'");
@@ -127,7 +127,7 @@ TEST_F(server_settings, that_can_not_be_read_are_left_alone)
     EXPECT_TRUE(std::filesystem::is_directory(folder.path + "/" + c_server_settings::file_name));
 }
 
-TEST_F(server_settings, let_in_whom_the_lists_name)
+TEST_F(server_settings, account_lists_grant_rights)
 {
     write_file("<server_data><admins><id value='1'/></admins><authorized><id value='2'/></authorized>"
                "<whitelist><id value='1'/><id value='3'/></whitelist></server_data>");
@@ -138,7 +138,7 @@ TEST_F(server_settings, let_in_whom_the_lists_name)
     EXPECT_TRUE(settings.authorized == (mm_ring_queue<uint64_t>{2, 3})); // no administrator, nobody twice
 }
 
-TEST_F(server_settings, rule_the_session)
+TEST_F(server_settings, apply_to_the_game_settings)
 {
     c_server_settings settings;
     settings.aggressive_animals = settings.infinite_resources = true;

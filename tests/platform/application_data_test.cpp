@@ -6,7 +6,7 @@
 #include "platform/settings/content_packs.h"
 #include "support/http_listener.h"
 
-TEST(application_data, joins_what_a_friends_list_names)
+TEST(application_data, join_request_sets_the_connect_target)
 {
     const struct
     {
@@ -43,7 +43,7 @@ TEST(application_data_slow, starts_its_http_tasks_two_seconds_apart)
     uint64_t connect_target = 0;
     const uint32_t start = get_time_milliseconds();
     c_application_data data(nullptr, connect_target, nullptr);
-    for (const char* path : {"/1", "/2", "/3"}) // the last one goes with its owner
+    for (const char* path : {"/1", "/2", "/3"}) // the last one is destroyed with its owner
     {
         auto task = std::make_unique<mm_http_manager_task>();
         task->set_request("127.0.0.1", path, 5000, listener.port);
@@ -64,7 +64,7 @@ TEST(application_data_slow, starts_its_http_tasks_two_seconds_apart)
     }
 }
 
-TEST(content_packs, are_told_to_peers_as_bits)
+TEST(content_packs, are_encoded_as_a_bit_mask)
 {
     c_content_pack_mask mask;
     for (const uint32_t bits : {0u, 1u, 2u, 3u, 0u})

@@ -24,7 +24,7 @@ protected:
     http_listener listener;
 };
 
-TEST_F(http_task, asks_as_told_and_answers_with_the_body_whatever_the_status)
+TEST_F(http_task, sends_the_request_and_returns_the_body_for_any_status)
 {
     const auto task = push("/price?of=fish%20oil&n=1", 5000, listener.port);
     const std::string request = listener.receive();
@@ -49,7 +49,7 @@ TEST_F(http_task, fails_in_time_with_a_reason)
     EXPECT_EQ(silent->get_result(), http_failed);
     EXPECT_EQ(silent->response, "timeout");
 
-    // One byte after the other keeps the connection busy, but not the worker.
+    // A response that trickles in byte by byte must not hold the worker past the timeout.
     listener.receive();
     const auto slow = push("/", 100, listener.port);
     listener.receive();
@@ -96,7 +96,7 @@ TEST_F(http_task, opens_no_connection_for_an_invalid_request)
     EXPECT_FALSE(listener.was_called());
 }
 
-TEST_F(http_task, may_lose_its_owner_at_any_time)
+TEST_F(http_task, can_be_abandoned_at_any_time)
 {
     constexpr uint32_t for_ever = 1000000;
     auto deleted = push("/deleted", for_ever, listener.port);

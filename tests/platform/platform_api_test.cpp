@@ -4,7 +4,7 @@
 
 #include <GLFW/glfw3.h>
 
-// A window system for the tests: these take the place of the library's functions in the test program.
+// A fake window system: these replace GLFW's functions in the test program.
 namespace
 {
 

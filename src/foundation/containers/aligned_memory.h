@@ -1,4 +1,4 @@
-// The engine's heap blocks, and how containers move what lies in them.
+// Heap allocation and element relocation for the engine's containers.
 #pragma once
 
 #include <cstddef>
@@ -7,8 +7,7 @@
 #include <type_traits>
 #include <utility>
 
-// Blocks are 16-byte aligned; one of size 0 is null. Without memory the process ends with a message: no caller could go
-// on.
+// Blocks are 16-byte aligned, and a size of 0 returns null. Running out of memory logs a message and aborts.
 void* mm_aligned_alloc(size_t size);
 void* mm_aligned_realloc(void* block, size_t size);
 void mm_aligned_free(void* block);
@@ -17,7 +16,7 @@ void mm_aligned_free(void* block);
 // destructor. Types that own their memory through plain pointers and never point into themselves are marked so.
 template <class T> inline constexpr bool mm_is_relocatable = std::is_trivially_copyable_v<T>;
 
-// Moves the element at `from` into the raw slot `to`; `from` is raw afterwards.
+// Moves the element at `from` into the uninitialized slot `to`, and leaves `from` uninitialized.
 template <class T> void mm_relocate(T* to, T* from)
 {
     if constexpr (mm_is_relocatable<T>)

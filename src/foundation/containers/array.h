@@ -1,4 +1,4 @@
-// A heap array whose size is set as a whole: for tables whose length is known when they are filled.
+// A heap array without spare capacity, for tables whose length is known when they are filled.
 #pragma once
 
 #include <cstdint>
@@ -22,7 +22,7 @@ public:
     mm_array& operator=(mm_array other) noexcept { return swap(other), *this; }
     ~mm_array() { resize(0); }
 
-    // Replaces all elements by n new ones; keeps them all when n is the size already.
+    // Replaces all elements with n new ones. Does nothing if the size is already n.
     void resize(uint32_t n)
     {
         static_assert(alignof(T) <= 16);

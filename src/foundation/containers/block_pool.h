@@ -1,4 +1,4 @@
-// Many small records of one type that are all thrown away together. A record stays where it is until then.
+// A pool of small records that are all freed together. Records never move.
 #pragma once
 
 #include <cstdint>

@@ -13,7 +13,7 @@
 #include "foundation/math/geometry.h"
 #include "foundation/math/values.h"
 
-/// What both trees share. `cell` is mm_vec2i or mm_vec3i; valid cells run from -side / 2 to side / 2 - 1.
+// Base of both trees. `cell` is mm_vec2i or mm_vec3i; valid cells run from -side / 2 to side / 2 - 1.
 template <class T, class cell, uint32_t side> class mm_cell_tree
 {
 public:
@@ -39,7 +39,7 @@ public:
         root = {};
     }
 
-    /// visit(cell, value&) for every cell.
+    // Calls visit(cell, value&) for every occupied cell.
     template <class function> void for_each(function visit) const
     {
         walk([](const cell&, uint32_t) { return true; }, visit);
@@ -63,7 +63,7 @@ protected:
         branch* children[child_count] = {};
     };
 
-    /// The cells of a node of side 2. Small values lie in the block itself, which saves a step and an allocation.
+    // The cells of a node of side 2. Small values are stored inline, which saves an indirection and an allocation.
     struct block : branch
     {
         using held = std::conditional_t<sizeof(T) <= 16, T, std::unique_ptr<T>>;
@@ -112,9 +112,9 @@ protected:
         return valid;
     }
 
-    /// The child, of side 2 to the power of level, on the path to the cell. Counted from the lowest corner, the bits of
-    /// a coordinate tell the half taken at each level. The index has x in its highest bit, so that ascending indices
-    /// visit x outermost.
+    // Returns the index of the child, of side 2^level, that contains the cell. Each bit of a coordinate, measured from
+    // the lowest corner, selects the half at one level. X is the highest bit of the index, so ascending indices visit x
+    // outermost.
     static constexpr uint32_t child_index(const mm_vec3i& c, uint32_t level)
     {
         return (from_corner(c.x) >> level & 1) << 2 | (from_corner(c.y) >> level & 1) << 1 |
@@ -135,7 +135,7 @@ protected:
         return {corner.x + ((i >> 1) << level), corner.y + ((i & 1) << level)};
     }
 
-    // The operations on one cell expect a valid one.
+    // The single-cell operations require a cell inside the tree.
 
     T* find_valid(const cell& c) const
     {
@@ -150,7 +150,7 @@ protected:
         return at->present >> index & 1 ? &block_of(at).at(index) : nullptr;
     }
 
-    /// The cell is empty.
+    // The cell must be empty.
     T& insert_valid(const cell& c, T&& value)
     {
         branch* at = &root;
@@ -232,7 +232,7 @@ private:
         }
     }
 
-    /// The children that an interval on each axis reaches. It reaches the parent, so the parent's middle decides.
+    // Returns a mask of the children that a box overlaps. The box must overlap the parent.
     static constexpr uint32_t children_reached(const mm_vec3i& middle, const mm_vec3i& min, const mm_vec3i& max)
     {
         return ((min.x < middle.x ? 0x0Fu : 0) | (max.x >= middle.x ? 0xF0u : 0)) &
@@ -262,7 +262,7 @@ private:
         }
     }
 
-    /// A branch of side 2 to the power of level.
+    // Deletes a branch of side 2^level.
     static void delete_branch(branch* removed, uint32_t level)
     {
         if (level == 1)
@@ -280,7 +280,7 @@ private:
     }
 };
 
-/// A cell outside the cube stands for the nearest one inside.
+// An octree. Cells outside the cube are clamped to it.
 template <class T, uint32_t side = 512> class mm_octree : public mm_cell_tree<T, mm_vec3i, side>
 {
     using base = mm_cell_tree<T, mm_vec3i, side>;
@@ -302,7 +302,7 @@ public:
     /// False for an empty cell.
     bool remove(const mm_vec3i& cell) { return this->remove_valid(nearest(cell)); }
 
-    /// The lowest and highest coordinates in use. An empty tree gives false and leaves both alone.
+    // Gets the lowest and highest coordinates in use. Returns false, without changing them, if the tree is empty.
     bool get_bounds(mm_vec3i& min, mm_vec3i& max) const
     {
         if (this->empty())
@@ -340,7 +340,7 @@ public:
         this->walk(
             [&segment](const mm_vec3i& corner, uint32_t size)
             {
-                // Twice the node's extent, so that what stands out of its cell is met, too.
+                // Test twice the node's extent, to include objects that protrude from their cell.
                 const mm_vec3d low = {corner.x - 0.5, corner.y - 0.5, corner.z - 0.5};
                 const double reach = 2.0 * size;
                 mm_ray_hit hit;
@@ -349,8 +349,8 @@ public:
             test);
     }
 
-    /// Finds the k-th occupied cell, or a node that stands for the many cells in it: its centre and side. The larger
-    /// the budget, the denser a node must be to be taken whole. False when there are no more than k cells.
+    // Finds the k-th occupied cell, or a dense node that represents its cells, and gets its center and side. The larger
+    // the budget, the denser a node must be to be selected. Returns false if there are at most k cells.
     bool select(uint32_t k, uint32_t budget, mm_vec3i& cell, uint32_t& cell_side) const
     {
         if (k >= this->count())
@@ -399,7 +399,7 @@ struct mm_cell_mark
 {
 };
 
-/// A cell outside the square is never found and takes nothing.
+// A quadtree. Cells outside the square can't be inserted or found.
 template <class T, uint32_t side = 256> class mm_grid_quadtree : public mm_cell_tree<T, mm_vec2i, side>
 {
     using base = mm_cell_tree<T, mm_vec2i, side>;
@@ -420,7 +420,7 @@ public:
         return &this->insert_valid(cell, std::move(value));
     }
 
-    /// Finds the cell's value or makes one. Null for a cell outside.
+    // Finds or creates the cell's value. Returns null for a cell outside the square.
     T* insert_cell(const mm_vec2i& cell)
     {
         T* present = find_leaf(cell);

@@ -1,8 +1,7 @@
 // Finds objects by their bounding boxes: mm_quadtree for f32 boxes on a plane, mm_loose_octree for f64 boxes in space.
 //
-// An object rests in the first node whose step is no larger than the object, so each is kept exactly once, small ones
-// deep and large ones near the root. A node knows the box around all that lies below it. Moving an object means
-// removing and inserting it again.
+// An object is stored once, in the first node whose step is no larger than the object, so small objects are deep and
+// large ones near the root. Each node stores the bounds of its subtree. To move an object, remove and reinsert it.
 #pragma once
 
 #include <memory>
@@ -13,14 +12,14 @@
 #include "foundation/math/geometry.h"
 #include "foundation/math/values.h"
 
-/// What both trees share. `vector` is mm_vec2 or mm_vec3d.
+// Base of both trees. `vector` is mm_vec2 or mm_vec3d.
 template <class T, class vector> class mm_loose_tree
 {
 protected:
     struct node;
 
 public:
-    /// An object's place in the tree, which owns it and its payload.
+    // An entry of the tree, which owns it and its payload.
     struct item
     {
         vector min, max;
@@ -56,7 +55,7 @@ public:
         float extent = 0;
         for (uint32_t axis = 0; axis < dimensions; ++axis)
             extent = ::max(static_cast<float>(max[axis] - min[axis]), extent);
-        // A box that is not a number takes the minimum, too: the descent must end.
+        // A NaN extent also uses the minimum size, so that the descent terminates.
         const float size = extent > minimum_item_size ? extent : minimum_item_size;
 
         node* at = &root;
@@ -83,7 +82,7 @@ public:
         return at->append(std::make_unique<item>(min, max, std::move(payload)));
     }
 
-    /// Appends all items: of every node, those of its children first.
+    // Appends all items, children before their parent's own items.
     void collect_all(mm_ring_queue<item*>& result) const { collect_all(result, root); }
 
     /// Deletes all items.
@@ -121,7 +120,7 @@ protected:
             const std::unique_ptr<item> gone = std::exchange(owner, std::move(removed->next));
         }
 
-        void delete_items() // one after the other: a list that destroys itself goes one call deeper for each item
+        void delete_items() // iterative, because recursive destruction of a long list overflows the stack
         {
             while (first)
                 first = std::move(first->next);
@@ -225,7 +224,7 @@ private:
         at.for_each_item([&](item& found) { result.push_back(&found); });
     }
 
-    /// The bounds become those of what is there.
+    // Recomputes the node's bounds from its children and items.
     static void refit(node& at)
     {
         at.bounds_empty = true;
@@ -284,7 +283,7 @@ public:
             query_planes(result, planes, this->root);
     }
 
-    /// Deletes the item, which lies in this tree, and its payload.
+    // Deletes the item and its payload. The item must belong to this tree.
     void remove(item* removed) { this->remove_item(removed); }
 
 private:

@@ -53,7 +53,7 @@ public:
     T& push_back(const T& value) { return emplace_back(value); }
     T& push_back(T&& value) { return emplace_back(std::move(value)); }
     template <class... arguments> T& emplace_back(arguments&&... values);
-    T& append_slot(); // leaves the bytes of a plain element unset, for the caller to fill
+    T& append_slot(); // leaves a trivial element uninitialized
     T& push_front(const T& value) { return emplace_front(value); }
     T& push_front(T&& value) { return emplace_front(std::move(value)); }
     T& push_front() { return emplace_front(); }
@@ -63,10 +63,10 @@ public:
     void pop_back();
     void remove_at(uint32_t i) { take_at(i); } // the others keep their order
     T take_at(uint32_t i);
-    void remove_at_swap(uint32_t i);                          // the last element takes the place
-    template <class value> bool remove_value(const value& v); // the first equal one; false when there is none
+    void remove_at_swap(uint32_t i);                          // moves the last element into the gap
+    template <class value> bool remove_value(const value& v); // removes the first match; false if there is none
 
-    // For queues of owned plain pointers: what the element points to is deleted with it.
+    // For queues of owning raw pointers: these also delete the pointee.
     void delete_all();
     void delete_at(uint32_t i) { delete_pointee(take_at(i)); }
     void delete_front() { delete_pointee(pop_front()); }
@@ -79,20 +79,21 @@ public:
 
     // Sorting and sorted use: see ring_queue_order.h.
 
-    // Afterwards the comparator returns `after` for no two neighbours. Equivalent elements come in any order.
+    // Sorts so that the comparator returns `after` for no adjacent pair. The sort is not stable.
     template <class comparator> void sort(comparator compare);
     // Sorts positions lo to hi by the f32 that key(element) returns, ascending.
     template <class key_function> void sort_by_key(uint32_t lo, uint32_t hi, key_function key);
 
-    // A sorted set: ascending, without duplicates. Nothing else may change such a queue.
+    // Sorted-set operations: ascending, without duplicates. Don't mix them with other modifications.
     void insert_sorted_unique(const T& value);
     bool contains_sorted(const T& value) const;
     bool find_sorted(const T& value, uint32_t& position) const;
 
-    // A binary heap: the element with the smallest key(element), an f32, comes first. Nothing else may change it.
+    // Min-heap operations, ordered by the f32 key(element). Don't mix them with other modifications.
     template <class key_function> void heap_push(T element, key_function key);
     template <class key_function> T heap_pop(key_function key);
-    // Repairs the heap after keys below `parent` were lowered. False when it exchanged the two: then call it again.
+    // Restores the heap after keys below `parent` were lowered. Returns false if it swapped the two; then call it
+    // again.
     template <class key_function> bool heap_fix(uint32_t parent, uint32_t child, key_function key);
 
     friend bool operator==(const mm_ring_queue& a, const mm_ring_queue& b)
@@ -104,7 +105,7 @@ public:
     }
 
 private:
-    uint32_t slot_of(uint32_t i) const // i may be size(): the slot behind the last element
+    uint32_t slot_of(uint32_t i) const // i may be size(), the slot after the last element
     {
         const uint32_t slot = head + i;
         return slot < slot_count ? slot : slot - slot_count;
@@ -137,7 +138,7 @@ private:
 
 template <class T> inline constexpr bool mm_is_relocatable<mm_ring_queue<T>> = true;
 
-// Stays valid while the queue lives; after a change of the queue it stands at the same position.
+// An index-based iterator. It stays valid, at the same index, when the queue changes.
 template <class T> class mm_ring_queue_iterator
 {
 public:
@@ -279,7 +280,7 @@ template <class T> void mm_ring_queue<T>::set_capacity(uint32_t n)
         return;
     if (mm_is_relocatable<T> && element_count <= slot_count - head)
     {
-        // In place where the block can change its size, which for a large one saves far more than the copy.
+        // Resize in place with realloc, which avoids copying large blocks.
         if (head && element_count)
             std::memmove(static_cast<void*>(slots), static_cast<const void*>(slots + head), element_count * sizeof(T));
         slots = static_cast<T*>(mm_aligned_realloc(slots, n * sizeof(T)));
@@ -320,7 +321,7 @@ template <class T> void mm_ring_queue<T>::close_gap(uint32_t i)
         mm_relocate(slots + slot_of(i), slots + slot_of(i + 1));
 }
 
-// Removals end with a queue in order before the removed element is destroyed: its destructor may use the queue.
+// Removals make the queue consistent before they destroy the element, because its destructor may use the queue.
 template <class T> T mm_ring_queue<T>::pop_front()
 {
     T* slot = first_slot();

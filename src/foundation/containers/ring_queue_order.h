@@ -4,7 +4,7 @@
 #include "foundation/containers/ring_queue.h"
 #include "foundation/math/random.h"
 
-// What a sort's comparator says of its first element.
+// A comparator's result: where its first argument belongs relative to the second.
 enum class e_sort_compare_result : int32_t
 {
     before,
@@ -39,8 +39,8 @@ void mm_ring_queue<T>::sort_range(uint32_t lo, uint32_t hi, comparator& compare)
     }
 }
 
-// Returns p with lo <= p < hi, where no element up to p goes after one behind p.
-// The scans stop at the ends of the range, too: a comparator that contradicts itself must not lead them out of it.
+// Returns p with lo <= p < hi, such that no element up to p sorts after an element beyond p. The scans check the range
+// bounds, so an inconsistent comparator can't cause an out-of-range access.
 template <class T>
 template <class comparator>
 uint32_t mm_ring_queue<T>::partition(uint32_t lo, uint32_t hi, comparator& compare)

@@ -1,5 +1,5 @@
-// A counted handle: the object goes with its last handle. The count is a plain integer, so all handles to one object
-// belong to one thread, or under one lock of their owner.
+// A reference-counted pointer. The count isn't atomic, so all pointers to one object must be used by one thread or
+// under one lock.
 #pragma once
 
 #include <cstddef>
@@ -30,7 +30,7 @@ public:
     }
     ~mm_shared_ptr() { release(); }
 
-    // Takes a new object as its first owner; null only lets go of the old one.
+    // Releases the current object and takes ownership of the new one, if any.
     void reset(T* object = nullptr) { replace(object ? new mm_shared_ptr_holder<T>{object, 1} : nullptr); }
     void assign(const mm_shared_ptr& other) { acquire(other.shared); }
     void acquire(mm_shared_ptr_holder<T>* holder)
@@ -55,7 +55,7 @@ public:
     friend bool operator==(const mm_shared_ptr& a, const T* b) { return a.get() == b; }
 
 private:
-    // The handle has its new state before the old object is destroyed: its destructor may come back here.
+    // Updates the pointer before it destroys the old object, whose destructor may use this pointer.
     void replace(mm_shared_ptr_holder<T>* holder)
     {
         static_assert(sizeof(T) > 0, "the object's type must be complete here");

@@ -1,5 +1,5 @@
-// Weights at the cells of a vehicle body, summed up for every node above them: the sea asks how deep a node lies and
-// only descends where its surface cuts one.
+// An octree of weights at a vehicle body's cells, with totals in every node. Buoyancy tests a node's depth and descends
+// only where the water surface cuts it.
 #pragma once
 
 #include <bit>
@@ -8,13 +8,13 @@
 #include "foundation/math/geometry.h"
 #include "foundation/math/values.h"
 
-/// `data` is what else the tree's owner keeps for each cell and combines for the nodes above.
+// `data` is extra user data, stored per cell and combined for the parent nodes.
 template <class data> struct mm_summary_node : data
 {
     std::unique_ptr<mm_summary_node> children[8]; // index 4 * (x high) + 2 * (y high) + (z high); null where empty
     uint32_t count = 0;                           // insertions below or at this node
     uint32_t depth = 0;                           // 0 for the root and its children, one more for each level below
-    mm_aabb box;                                  // as the weighted centre in metres: a cell measures 0.25
+    mm_aabb box;                                  // in meters, like the weighted center; a cell is 0.25 m
     mm_vec3d center;
     float radius = 0;
     float weight = 0;
@@ -37,7 +37,7 @@ public:
     bool empty() const { return root_node.count == 0; }
     void clear() { root_node = {}; }
 
-    /// The cell's node, made where it is missing. A cell outside stands for the nearest one inside.
+    // Finds or creates the cell's node. Cells outside the cube are clamped to it.
     node& insert(const mm_vec3i& cell, float weight = 0)
     {
         node* at = &root_node;
@@ -67,8 +67,8 @@ public:
         return at;
     }
 
-    /// Sums the cells up after the last insertion. combine(node&) then does the same for the owner's data of a node
-    /// whose children are done.
+    // Computes the totals; call it after the last insertion. Calls combine(node&) for each node after its children, to
+    // combine the user data.
     template <class function> void update_summary(function combine)
     {
         const int32_t lowest = -static_cast<int32_t>(root_side / 2);
@@ -80,7 +80,7 @@ public:
     }
 
 private:
-    /// The coordinates' bits, counted from the lowest corner, tell the half taken at each level.
+    // Each bit of a coordinate, measured from the lowest corner, selects the half at one level.
     uint32_t child_index(const mm_vec3i& cell, uint32_t bit) const
     {
         const int32_t half = static_cast<int32_t>(root_side / 2);
@@ -117,7 +117,7 @@ private:
             at.weight += child->weight;
             is_first = false;
         }
-        // Without any weight the box has the centre: it must stay a number, the forces are taken from it.
+        // Use the box's center if there is no weight: forces are computed from the center, so it must be finite.
         at.center = at.weight > 0 ? at.center / at.weight : (at.box.min + at.box.max) / 2;
         at.radius = static_cast<float>(vec3d_distance(at.box.min, at.box.max) / 2);
         combine(at);

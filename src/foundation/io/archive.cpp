@@ -107,7 +107,7 @@ static void replace_non_finite(value_type& value, const value_type& default_valu
             components[i] = defaults[i];
 }
 
-// The component type is that of a value made of floating-point numbers, void for all others.
+// component_type is the scalar type of a floating-point value, and void for other values.
 template <class component_type, class value_type, class xml_function>
 void mm_archive::serialize_plain(value_type& value, const value_type& default_value, xml_function serialize_xml)
 {

@@ -1,6 +1,6 @@
 // The front end through which every record is saved, loaded and sent: XML or binary, writing or reading.
 //
-// A record is a struct with its fields and one serialize, which serves all four:
+// A record is a struct with its fields and one serialize function, which handles all four cases:
 //
 //     struct c_marker
 //     {
@@ -41,7 +41,7 @@ enum class e_archive_format : uint32_t
     binary = 1
 };
 
-// What a serialize call treats as a record with a serialize of its own, not as a value.
+// A type that is serialized through its own serialize function rather than as a value.
 template <class value_type>
 concept mm_archive_record = std::is_class_v<value_type> && !mm_is_plain_value<value_type> &&
                             !mm_is_any_of<value_type, mm_string, mm_buffer, mm_aabb>;
@@ -54,11 +54,11 @@ public:
     mm_archive(const mm_archive&) = delete;
     mm_archive& operator=(const mm_archive&) = delete;
 
-    // Reading: what the records will be read from. On failure every value reads as its default.
+    // Sets the input for reading. On failure every value reads as its default.
     [[nodiscard]] bool load_text(const mm_string& text); // XML only
     bool load_buffer(const mm_buffer& bytes);            // false only for XML that doesn't parse
 
-    // Writing: the result. XML text is appended, everything else replaced.
+    // Gets the output after writing. XML text is appended to `out`; all other output replaces it.
     void get_output_text(mm_string& out, bool indent) const;
     void get_output_buffer(mm_buffer& out) const;
 
@@ -67,7 +67,7 @@ public:
     mm_xml_document* get_xml_document() const { return xml.get(); } // null for a binary archive
     mm_byte_stream* get_stream() const { return stream.get(); }     // null for an XML archive
 
-    // ---- The fields of a record, in the element at hand ----
+    // ---- Fields of a record, in the current element ----
 
     // A number, text, vector, matrix, colour, box or enumeration.
     template <class value_type>
@@ -81,7 +81,7 @@ public:
         serialize_string(current, name, value, default_value);
     }
 
-    // A nested record: an element of its own, left out when it stays empty. What else is given goes on to its
+    // Serializes a nested record as a child element, which is omitted if empty. Extra arguments are passed to its
     // serialize.
     template <mm_archive_record record_type, class... context_types>
     void serialize(const char* name, record_type& record, context_types&&... context)
@@ -89,27 +89,27 @@ public:
         serialize_object(current, name, record, context...);
     }
 
-    // A list (mm_ring_queue, std::vector) of records or of values; a value lies in its item's attribute "value".
-    // Reading XML appends to the list, reading binary replaces it.
+    // Serializes a list (mm_ring_queue, std::vector) of records or values; a value is stored in its item's "value"
+    // attribute. Reading XML appends to the list; reading binary replaces it.
     template <class list_type, class... context_types>
     void serialize_list(const char* container_name, const char* item_name, list_type& list, context_types&&... context)
     {
         serialize_list(current, container_name, item_name, list, context...);
     }
 
-    // The same for items that are made or owned in a way of their own: item(i) runs in the element of item i, for the
-    // given number of items when writing, for each that is there when reading. Returns how many it was.
+    // Serializes a list whose items the caller creates. Calls item(i) inside the element of item i: `count` times when
+    // writing, and once per stored item when reading. Returns the number of items.
     template <class item_function>
     uint32_t serialize_items(const char* container_name, const char* item_name, uint32_t count, item_function&& item);
 
-    // For what is neither: fields between the two lie in a child element of that name. False when reading and there is
-    // none; then there's nothing to end.
+    // Fields serialized between these two calls are stored in a child element. begin_object returns false if the
+    // element is missing when reading; don't call end_object then.
     [[nodiscard]] bool begin_object(const char* name);
     void end_object(bool drop_empty = true);
 
-    mm_xml_node* node() const { return current; } // the element at hand; means nothing in a binary archive
+    mm_xml_node* node() const { return current; } // the current element; meaningless in a binary archive
 
-    // ---- The same by type, in any element ----
+    // ---- Typed operations on a given element ----
 
     void serialize_string(mm_xml_node* node, const char* name, mm_string& value, const char* default_value = "",
                           bool skip = true);
@@ -120,7 +120,7 @@ public:
     void serialize_u64(mm_xml_node* node, const char* name, uint64_t& value, uint64_t default_value = 0);
     void serialize_i32(mm_xml_node* node, const char* name, int32_t& value, int32_t default_value = 0);
     void serialize_i64(mm_xml_node* node, const char* name, int64_t& value, int64_t default_value = 0);
-    // Numbers that aren't finite are neither written nor read: the default takes their place, here and below.
+    // All floating-point operations replace non-finite numbers with the default, when writing and when reading.
     void serialize_f32(mm_xml_node* node, const char* name, float& value, float default_value = 0);
     void serialize_f64(mm_xml_node* node, const char* name, double& value, double default_value = 0);
     void serialize_vec2f(mm_xml_node* node, const char* name, mm_vec2& value, const mm_vec2& default_value = {});
@@ -134,7 +134,7 @@ public:
     void serialize_mat4d(mm_xml_node* node, const char* name, mm_mat4d& value, const mm_mat4d& default_value = {});
     void serialize_aabb3d(mm_xml_node* node, const char* name, mm_aabb& value, const mm_aabb& default_value);
 
-    // Four bytes in binary, whatever the enumeration's stated size; 0 when they are missing.
+    // In binary an enumeration takes four bytes, whatever its underlying type, and reads as 0 if they are missing.
     template <class enum_type>
     void serialize_enum(mm_xml_node* node, const char* name, enum_type& value, enum_type default_value = {});
 
@@ -144,8 +144,8 @@ public:
     void serialize_list(mm_xml_node* node, const char* container_name, const char* item_name, list_type& list,
                         context_types&&... context);
 
-    // Writing: a new element; reading: the first of that name, or null, from which everything reads as its default.
-    // A binary archive gives back the parent.
+    // Creates a child element when writing. When reading, returns the first child of that name, or null, from which
+    // every value reads as its default. A binary archive returns the parent.
     mm_xml_node* child_node(mm_xml_node* parent, const char* name);
 
 private:
@@ -264,7 +264,7 @@ uint32_t mm_archive::serialize_items(const char* container_name, const char* ite
     uint32_t i = 0;
     if (stream)
     {
-        // The count is believed only as far as the items bring bytes with them.
+        // The count is untrusted: stop at the first item that consumes no bytes.
         for (count = serialize_list_count(count); i < count; ++i)
         {
             const uint8_t* const start = stream->cursor;

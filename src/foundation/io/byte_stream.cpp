@@ -28,11 +28,11 @@ void mm_byte_stream::serialize_bool(bool& value)
     value = byte == 1;
 }
 
-// At most max_string_length bytes, without a part of a character at the end.
+// Returns the length cut to max_string_length bytes at a UTF-8 character boundary.
 static uint16_t get_written_length(const mm_string& text)
 {
     uint32_t length = std::min(text.length(), mm_byte_stream::max_string_length);
-    const auto is_inside_character = [&] { return (text[length] & 0xC0) == 0x80; }; // the text's end is a zero byte
+    const auto is_inside_character = [&] { return (text[length] & 0xC0) == 0x80; }; // may read the terminating zero
     for (int i = 0; i < 3 && length > 0 && is_inside_character(); ++i)
         --length;
     return static_cast<uint16_t>(length);
@@ -45,7 +45,7 @@ void mm_byte_stream::serialize_string(mm_string& value)
         uint16_t length = get_written_length(value);
         if (sizeof(length) + length > bytes_left && !make_room(sizeof(length) + length))
         {
-            length = 0; // a length without its bytes would make the reader take what follows for them
+            length = 0; // otherwise the reader would take the following fields for the string
             failed = true;
         }
         serialize_value(length);

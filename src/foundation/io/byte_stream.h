@@ -17,8 +17,8 @@
 
 struct mm_aabb;
 
-// Types whose bytes in memory are their bytes in a stream: numbers, vectors, matrices, colours. Records aren't, because
-// their padding would travel too; they have a serialize of their own.
+// Types that are serialized by copying their bytes: numbers, vectors, matrices and colors. Records may contain padding,
+// so they have their own serialize function.
 template <class value_type, class... plain_types>
 inline constexpr bool mm_is_any_of = (std::is_same_v<value_type, plain_types> || ...);
 template <class value_type>
@@ -33,21 +33,21 @@ public:
     static constexpr uint32_t max_string_length = 8192; // bytes
     static constexpr uint32_t max_list_count = 32768;   // elements of a queue or an array
 
-    // Runs over the buffer's bytes and never grows them; the buffer must outlive the stream.
+    // Reads or writes the buffer's existing bytes. The buffer must outlive the stream.
     mm_byte_stream(mm_buffer& source, bool writing);
 
-    // All fields of a record, in wire order, each by the rule of its type. A record type brings serialize(stream).
-    // Enumerations take the width of their stated size and read as 0 when their bytes are missing.
+    // Serializes the fields in wire order. A record type must provide serialize(stream). Enumerations have the size of
+    // their underlying type, and read as 0 if their bytes are missing.
     template <class... value_types> void serialize(value_types&... values) { (serialize_any(values), ...); }
 
-    // A value whose bytes are missing keeps what it held.
+    // Leaves the value unchanged if its bytes are missing.
     template <class value_type> void serialize_value(value_type& value)
     {
         static_assert(mm_is_plain_value<value_type>);
         copy(&value, sizeof(value_type));
     }
 
-    // A value whose bytes are missing becomes 0.
+    // Sets the value to 0 if its bytes are missing.
     template <class value_type> void serialize_value_or_zero(value_type& value)
     {
         static_assert(mm_is_plain_value<value_type> || std::is_enum_v<value_type>);
@@ -60,7 +60,8 @@ public:
     void serialize_buffer(mm_buffer& value); // u32 size, bytes
     void serialize_aabb3f(mm_aabb& value);   // six f32: min, then max
 
-    // u16 count, then the elements. Reading replaces the queue and ends with the bytes, whatever the count says.
+    // u16 count, then the elements. Reading replaces the queue, and stops at the end of the data whatever the count
+    // says.
     template <class value_type> void serialize_queue(mm_ring_queue<value_type>& queue);
 
     // u32 count, then the elements. Reading replaces the array.
@@ -68,7 +69,7 @@ public:
 
     uint32_t bytes_used() const { return static_cast<uint32_t>(cursor - buffer->data); }
 
-    // Whether any value so far didn't fit or wasn't there. Who can't use half a record asks once, at the end.
+    // Returns whether any value so far didn't fit or was missing. Check it once, after the whole record.
     bool has_failed() const { return failed; }
 
     mm_buffer* buffer;
@@ -76,7 +77,7 @@ public:
     uint32_t bytes_left;
     bool writing;
     bool failed = false;
-    bool grows = false; // the archive's own block: doubled whenever a written value doesn't fit
+    bool grows = false; // if set, the buffer doubles when a written value doesn't fit
 
 private:
     bool copy(void* value, uint32_t size)

@@ -23,7 +23,7 @@ public:
 
     bool is_open() const { return descriptor >= 0; }
 
-    // Its size, or -1 for anything but a regular file: others have no size to go by.
+    // Returns the size, or -1 if this isn't a regular file.
     int64_t get_size() const
     {
         struct stat status;
@@ -45,7 +45,7 @@ public:
 
     bool write(const void* bytes, size_t size) const
     {
-        // Beyond a limit on file sizes a write would end the process instead of failing.
+        // Ignore SIGXFSZ, so that exceeding the file size limit fails the write instead of killing the process.
         static const auto ignored = std::signal(SIGXFSZ, SIG_IGN);
         static_cast<void>(ignored);
         const char* next = static_cast<const char*>(bytes);
@@ -84,7 +84,7 @@ std::string get_folder(const std::string& path)
 
 bool disk_read_file(const char* path, mm_buffer& out, bool* is_missing)
 {
-    const open_file file(path, O_RDONLY | O_NONBLOCK); // a pipe must not make it wait
+    const open_file file(path, O_RDONLY | O_NONBLOCK); // don't block on a FIFO
     if (is_missing)
         *is_missing = !file.is_open() && errno == ENOENT;
     const int64_t size = file.is_open() ? file.get_size() : -1;
@@ -132,7 +132,7 @@ bool disk_write_new_file(const std::string& path, const void* bytes, size_t size
 bool disk_sync(const std::string& path)
 {
     open_file file(path.c_str(), O_RDONLY);
-    // Some file systems have nothing to sync for a folder, and say so.
+    // Some file systems don't support syncing a folder, and return EINVAL.
     return file.is_open() && (file.sync() || errno == EINVAL);
 }
 
@@ -142,7 +142,7 @@ bool disk_sync_all(const std::string& path)
     return folder.is_open() && folder.sync_all();
 }
 
-// For file systems that can't exchange. A crash in the middle leaves the old folder under its third name.
+// Fallback for file systems without RENAME_EXCHANGE. A crash midway leaves the old folder under the ".replaced" name.
 static bool exchange_in_three_steps(const std::string& path, const std::string& other)
 {
     const std::string aside = path + ".replaced";

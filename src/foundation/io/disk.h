@@ -1,4 +1,4 @@
-// What files need of the machine beyond the standard library. Paths are the file system's own bytes; true means done.
+// POSIX file operations that the standard library lacks. Paths are native bytes, and true means success.
 #pragma once
 
 #include <cstdint>
@@ -14,24 +14,24 @@ struct disk_entry
     bool is_directory;
 };
 
-// Regular files only, and all of their bytes; out stays as it was on failure.
+// Reads a whole regular file. Leaves `out` unchanged on failure.
 [[nodiscard]] bool disk_read_file(const char* path, mm_buffer& out, bool* is_missing = nullptr);
 bool disk_is_readable_file(const char* path);
 
-// The new content takes the old one's place in one step, once it is safe on the disk, and keeps its access rights.
+// Replaces a file atomically, after syncing the new content. Keeps the old file's permissions.
 [[nodiscard]] bool disk_replace_file(const std::string& path, const void* bytes, size_t size, bool is_private = false);
 
-// A new file of a folder that isn't in use yet; nothing is safe before disk_sync_all.
+// Creates a file in a folder that isn't in use yet. The data isn't durable until disk_sync_all.
 [[nodiscard]] bool disk_write_new_file(const std::string& path, const void* bytes, size_t size);
 [[nodiscard]] bool disk_sync(const std::string& path); // a file or a folder
-// Everything on the file system of the path: for many small files a hundred times faster than one after the other.
+// Syncs the whole file system that contains the path. For many small files this is 100 times faster than disk_sync.
 [[nodiscard]] bool disk_sync_all(const std::string& path);
 
-// Puts the folder in the place of the other one, which then has its name, or is gone when there was none.
+// Swaps two folders atomically. If `other` doesn't exist, renames `path` to it.
 [[nodiscard]] bool disk_exchange_folders(const std::string& path, const std::string& other);
 
-// Files and folders in the order of their names, ASCII case ignored. False when the listing broke off.
+// Lists files and folders sorted by name, ignoring ASCII case. Returns false if the listing is incomplete.
 bool disk_list_folder(const std::string& path, std::vector<disk_entry>& out);
 
-// Where disk_replace_file prepares a file; a crash may leave one behind, which the next write there replaces.
+// The temporary file of disk_replace_file. If a crash leaves one behind, the next write in that folder replaces it.
 inline constexpr const char* disk_unfinished_file_name = ".unfinished_write";

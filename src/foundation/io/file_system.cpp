@@ -19,7 +19,7 @@ void use_slashes(std::string& path)
     std::replace(path.begin(), path.end(), '\\', '/');
 }
 
-// A relative path without a ".." component or a zero byte.
+// Returns whether the path is relative and has no ".." component or zero byte.
 bool is_path_inside(std::string_view path)
 {
     if (path.starts_with('/') || path.find('\0') != std::string_view::npos)
@@ -34,8 +34,7 @@ bool is_path_inside(std::string_view path)
     return true;
 }
 
-// Where the path ends up once all links are followed, without a slash at its end; parts that don't exist yet stay as
-// they are.
+// Resolves symbolic links and removes trailing slashes. Components that don't exist yet are kept as they are.
 std::string resolve(const std::string& path)
 {
     std::error_code error;
@@ -48,10 +47,11 @@ std::string resolve(const std::string& path)
 enum class e_links
 {
     follow, // the whole path must stay in its folder
-    take    // the path's last part is a link's name: what is deleted is the link
+    take    // don't follow the last component, so that a link itself can be moved or deleted
 };
 
-// The file name of a path below the folder, empty when it leads out of it or is the folder itself.
+// Returns the full name of a path below the folder, or an empty string if it escapes the folder or is the folder
+// itself.
 std::string get_path_inside(const std::string& folder, const mm_string& path, e_links links = e_links::follow)
 {
     std::string relative(path.view());
@@ -89,7 +89,7 @@ std::string get_user_path(const mm_string& path, e_links links = e_links::follow
     return get_path_inside(get_user_folder(), path, links);
 }
 
-// The game's data was made where the case of letters in a file name doesn't matter.
+// Finds game data case-insensitively, because it may have been authored on a case-insensitive file system.
 std::string find_ignoring_case(const std::string& path)
 {
     std::error_code error;
@@ -120,7 +120,7 @@ std::string find_ignoring_case(const std::string& path)
     return found;
 }
 
-// The file name for the root kinds that the operations by root kind serve; empty when there's none.
+// Returns the file name for a path below a root, or an empty string if the root or the path is invalid.
 std::string get_file_name(mm_file_root kind, const mm_string& path)
 {
     if (path.empty() || kind >= mm_file_root::user)
@@ -168,7 +168,7 @@ bool is_folder(const std::string& path)
     return std::filesystem::is_directory(std::filesystem::symlink_status(path, error));
 }
 
-// The names of all files below the folder, relative to it.
+// Collects the relative names of all files below the folder.
 bool collect_files(const std::string& folder, const std::string& below, std::vector<std::string>& out)
 {
     std::vector<disk_entry> entries;
@@ -338,7 +338,7 @@ bool mm_file_system::copy_directory_tree(const mm_string& source, const mm_strin
     if (from.empty() || to.empty())
         return false;
 
-    // The copy grows beside its destination, in a folder whose name no listing shows.
+    // Build the copy next to its destination, in a hidden folder.
     const std::string copy = get_parent(to) + "/." + to.substr(to.rfind('/') + 1) + ".new";
     std::vector<std::string> files;
     {
@@ -357,14 +357,14 @@ bool mm_file_system::copy_directory_tree(const mm_string& source, const mm_strin
         mm_buffer bytes;
         bool is_missing = false;
         if (!disk_read_file((from + '/' + file).c_str(), bytes, &is_missing))
-            return is_missing; // others may delete files meanwhile
+            return is_missing; // another thread may have deleted the file
         const std::string name = copy + '/' + file;
         return bytes.empty() || (create_folder(get_parent(name)) && disk_write_new_file(name, bytes.data, bytes.size));
     };
     const bool is_whole = std::all_of(files.begin(), files.end(), copy_file) && disk_sync_all(copy);
     mm_ticket_lock guard(lock);
     const bool is_done = is_whole && disk_exchange_folders(copy, to);
-    delete_tree(copy); // by now the old folder, or what there is of a failed copy
+    delete_tree(copy); // now the old folder, or the remains of a failed copy
     return is_done;
 }
 

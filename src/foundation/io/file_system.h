@@ -4,8 +4,8 @@
 // a file is replaced in one step or keeps its old content. Paths are UTF-8 with '/'. An absolute path, a ".."
 // component, a zero byte or a symbolic link that leads out of its folder makes an operation fail.
 //
-// Mind the results: operations with a root kind return true when they FAILED, those of the user data folder true when
-// they succeeded.
+// Return values differ: operations with a root kind return true when they FAILED, those of the user data folder true
+// when they succeeded.
 #pragma once
 
 #include "foundation/containers/ring_queue.h"
@@ -17,18 +17,18 @@ enum class mm_file_root : uint8_t
 {
     system = 0, // below "system/"
     rom = 1,    // below "rom/", the game's data
-    plain = 2,  // as given, unchecked: never for a path from outside
+    plain = 2,  // used unchecked: never for an untrusted path
     plain_too = 3,
-    user = 4 // the user data folder; only the operations that say so serve it
+    user = 4 // the user data folder; supported only where documented
 };
 
 struct c_file_directory_entry
 {
-    mm_wstring path;             // the listed folder's path and the name; not always good for opening, see file_path
+    mm_wstring path;             // full path for display; use file_path to open the file
     int64_t last_write_time = 0; // seconds since 1970-01-01 00:00 UTC
     uint8_t flag = 0;
     uint8_t is_directory = 0;
-    mm_string file_path; // the same in the file system's own bytes: opens the file whatever its name holds
+    mm_string file_path; // full path in native bytes, valid even if the name isn't UTF-8
 };
 
 struct mm_image;
@@ -43,24 +43,23 @@ public:
     [[nodiscard]] bool write_file(mm_file_root kind, const mm_string& path, const mm_buffer& data);
     [[nodiscard]] bool read_text_file(mm_file_root kind, const mm_string& path, mm_string& out);
 
-    // ---- In the user data folder: true means done ----
+    // ---- In the user data folder: true means success ----
 
     [[nodiscard]] bool user_file_exists(const mm_string& path);
-    // An empty file fails as a missing one does; is_missing tells these two from a file that can't be read.
+    // Fails for an empty or missing file, and sets is_missing for those two but not for an unreadable one.
     [[nodiscard]] bool read_user_file(const mm_string& path, mm_buffer& out, bool* is_missing = nullptr);
     [[nodiscard]] bool read_user_text_file(const mm_string& path, mm_string& out, bool* is_missing = nullptr);
-    // Missing parent folders are made. A replaced file keeps its access rights; a new private one is for its owner
-    // only.
+    // Creates missing parent folders. A replaced file keeps its permissions; a new private file gets mode 0600.
     [[nodiscard]] bool write_user_file(const mm_string& path, const mm_buffer& data, bool is_private = false);
     [[nodiscard]] bool write_user_text_file(const mm_string& path, const mm_string& text, bool is_private = false);
     [[nodiscard]] bool copy_user_file(const mm_string& source, const mm_string& destination);
-    // A file or a folder. False when the destination's name is taken.
+    // Moves a file or a folder. Returns false if the destination exists.
     [[nodiscard]] bool move_user_path(const mm_string& source, const mm_string& destination);
     void delete_user_path(const mm_string& path, bool recursive);
     void delete_user_directory(const mm_string& path);
 
-    // Copies all files below source to the folder destination of the user data folder, which then holds nothing else.
-    // The copy takes the old folder's place in one step once it's whole; on failure the old folder stays as it was.
+    // Replaces the user folder `destination` with a copy of all files below `source`. The replacement is atomic; on
+    // failure the old folder is unchanged.
     [[nodiscard]] bool copy_directory_tree(const mm_string& source, const mm_string& destination,
                                            mm_file_root source_kind);
 
@@ -72,14 +71,14 @@ public:
     void list_directory(mm_ring_queue<c_file_directory_entry>& out, const mm_string& extension_filter, bool sort,
                         bool include_directories, const mm_string& path);
 
-    // ---- State files: a text compressed and guarded by a digest in path + ".bin", see state_file.h ----
+    // ---- State files: compressed text with a digest, stored in path + ".bin"; see state_file.h ----
 
     [[nodiscard]] bool write_user_text_file_bin(const mm_string& path, const mm_string& text);
     [[nodiscard]] bool read_user_text_file_bin(const mm_string& path, mm_string& out);
 
     // ---- Images, see texture_file.h ----
 
-    // RGBA pixels, the bottom row first. Serves all root kinds.
+    // Loads RGBA pixels, bottom row first. Supports all root kinds.
     [[nodiscard]] bool load_png_image(const mm_string& path, mm_buffer& out_pixels, uint32_t& out_width,
                                       uint32_t& out_height, mm_file_root kind);
     bool write_user_png(const mm_image& image, const mm_string& path);

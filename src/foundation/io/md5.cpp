@@ -8,7 +8,7 @@
 namespace
 {
 
-// One step a row of sixteen: how far the sum is turned, and the whole part of 2^32 * abs(sin(i + 1)).
+// The rotation amounts of the four rounds, and the integer part of 2^32 * abs(sin(i + 1)).
 constexpr uint8_t turns[4][4] = {{7, 12, 17, 22}, {5, 9, 14, 20}, {4, 11, 16, 23}, {6, 10, 15, 21}};
 constexpr uint32_t sines[64] = {
     0xd76aa478, 0xe8c7b756, 0x242070db, 0xc1bdceee, 0xf57c0faf, 0x4787c62a, 0xa8304613, 0xfd469501,
@@ -80,7 +80,8 @@ void mm_md5::md5_finish()
 {
     const uint64_t bit_count = (byte_count + held) * 8;
     static constexpr uint8_t padding[64] = {0x80};
-    md5_update(padding, 1 + (sizeof(block) + 55 - held) % sizeof(block)); // up to 56 bytes, where the length stands
+    // pad to offset 56, where the length is stored
+    md5_update(padding, 1 + (sizeof(block) + 55 - held) % sizeof(block));
     uint8_t length[8];
     std::memcpy(length, &bit_count, sizeof(length));
     md5_update(length, sizeof(length));

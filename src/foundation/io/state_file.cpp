@@ -14,7 +14,8 @@ static constexpr uint32_t header_size = digest_size + sizeof(uint32_t);
 
 // ---- Compression ----
 
-// The data's length and its zlib stream, behind `offset` bytes that are the caller's to fill. Empty without memory.
+// Returns `offset` bytes for the caller to fill, the data's length and its zlib stream. Returns an empty buffer on
+// failure.
 static mm_buffer deflate_buffer(const uint8_t* data, uint32_t length, uint32_t offset)
 {
     const uint32_t start = offset + sizeof(length);
@@ -28,7 +29,7 @@ static mm_buffer deflate_buffer(const uint8_t* data, uint32_t length, uint32_t o
     return packed;
 }
 
-// The reverse. The stated length comes from outside: no stream can grow more than 1,032 times.
+// Reverses deflate_buffer. The stated length is untrusted, so it is checked against zlib's maximum ratio of 1,032.
 static bool inflate_buffer(const uint8_t* packed, uint32_t packed_length, uint32_t max_size, mm_buffer& out)
 {
     constexpr uint64_t max_growth = 1032;
@@ -116,7 +117,7 @@ bool mm_file_system::read_user_text_file_bin(const mm_string& path, mm_string& o
     return true;
 }
 
-// ---- Differences ----
+// ---- Deltas ----
 
 void encode_buffer_delta(const mm_buffer& old_bytes, const mm_buffer& new_bytes, mm_buffer& out)
 {

@@ -13,7 +13,7 @@ void mm_texture_file_header::serialize(mm_byte_stream& stream)
     stream.serialize(magic[0], magic[1], magic[2], magic[3], version);
 }
 
-// What the first level holds at least; nothing is defined for type 4.
+// Returns the minimum size of mip level 0 in bytes. Type 4 has no minimum.
 static uint64_t get_level_size(uint32_t type, uint64_t side)
 {
     constexpr uint64_t block_side = 4;
@@ -68,7 +68,7 @@ void mm_image::allocate(e_image_format new_format, uint16_t new_width, uint16_t 
     if (pixel_size == 0)
         return;
     const uint32_t stride = (width * pixel_size + 3) / 4 * 4;
-    if (stride > UINT16_MAX) // no such image: it's left empty
+    if (stride > UINT16_MAX) // too wide: leave the image empty
         width = height = 0;
     row_stride = stride > UINT16_MAX ? 0 : static_cast<uint16_t>(stride);
     const uint32_t size = uint32_t(row_stride) * height;

@@ -19,22 +19,22 @@ struct mm_texture_file_header
 
 struct mm_texture_data
 {
-    // 1: one 8-bit channel a pixel. 2: RGBA8. 3: DXT5 blocks, the only type with more levels than one in use.
-    // 4: without a defined layout. 5: four 32-bit floats a pixel.
+    // 1: one 8-bit channel. 2: RGBA8. 3: DXT5 blocks, the only type that uses mip levels. 4: no defined layout. 5: four
+    // 32-bit floats per pixel.
     uint32_t type = 0;
     bool srgb = false;
     uint16_t width = 0; // a power of two
     uint16_t height = 0;
-    mm_ring_queue<mm_buffer> levels; // the first at full size, each next one half as wide and high
+    mm_ring_queue<mm_buffer> levels; // mip levels, starting at full size
 
-    // True means FAILED. Expects a new record. Level 0 then holds at least what type and size require.
+    // Returns true on FAILURE. Call it on a new object. On success level 0 is large enough for the type and size.
     [[nodiscard]] bool load_file(mm_file_system& file_system, mm_file_root kind, const mm_string& path);
     [[nodiscard]] bool parse(mm_buffer& file); // true means FAILED
 };
 
 enum class e_image_format : uint32_t
 {
-    grey = 1, // bytes a pixel: 1, 3, 4
+    grey = 1, // 1, 3 and 4 bytes per pixel
     rgb = 2,
     rgba = 3
 };

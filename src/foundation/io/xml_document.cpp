@@ -87,7 +87,7 @@ void mm_xml_document::destroy_pool()
 namespace
 {
 
-// Names and values are a few letters long: a look into a table for each costs less than a call to the library.
+// A lookup table for character classes.
 class character_set
 {
 public:
@@ -110,8 +110,8 @@ constexpr character_set single_quote_ends("'\0"sv);
 constexpr character_set element_name_ends(" \t\r\n/>?\0"sv);
 constexpr character_set attribute_name_ends("=>\0"sv);
 
-// Walks a text as the parser does, without its recursion, to see how deep that would go. It must find the same tags as
-// the parser in any text, or one could be made that passes here and overflows the stack there.
+// Measures nesting depth without recursion. It must recognize exactly the tags that rapidxml does; otherwise crafted
+// input could pass this check and overflow the parser's stack.
 class depth_scanner
 {
 public:
@@ -141,7 +141,7 @@ public:
 private:
     bool starts_with(const char* token) const { return std::strncmp(position, token, std::strlen(token)) == 0; }
 
-    // To where the first `end` behind the token `start` ends. Without one the text doesn't parse, and the walk ends.
+    // Advances past the first `end` after the token `start`. If there is none, the text can't parse and the scan stops.
     void skip_behind(const char* start, const char* end)
     {
         position = std::strstr(position + std::strlen(start), end);
@@ -161,7 +161,7 @@ private:
             skip_behind("!", ">");
     }
 
-    // Its end is the first '>' outside brackets.
+    // Advances to the first '>' outside brackets.
     void skip_doctype()
     {
         uint32_t brackets = 0;
@@ -174,8 +174,8 @@ private:
         }
     }
 
-    // False for an element that closes itself. Quotes count only where a value begins: names may hold them, too. For a
-    // tag that the parser refuses either answer is right, as it goes no further.
+    // Scans a start tag, and returns false if it is self-closing. Quotes count only at the start of a value, since
+    // names may contain them. The result doesn't matter for a tag that the parser rejects, because parsing stops there.
     bool enter_element()
     {
         skip_until(element_name_ends);
@@ -189,7 +189,7 @@ private:
         return position[-1] != '/';
     }
 
-    // False when none begins here, or it never ends.
+    // Returns false if no quoted value starts here or it is unterminated.
     bool skip_value()
     {
         const char quote = *position;
@@ -202,7 +202,7 @@ private:
         return true;
     }
 
-    // False at the end of the text, which each set of ends holds.
+    // Returns false at the end of the text. Every set of end characters includes the terminating zero.
     bool skip_until(const character_set& ends)
     {
         while (!ends.has(*position))
@@ -272,7 +272,7 @@ bool mm_xml_document::load_file(mm_file_system& file_system, mm_file_root root, 
 namespace
 {
 
-// Takes text in pieces: appending a character at a time would cost more than all the rest of printing.
+// Buffers the printer's output, which arrives one character at a time.
 struct text_sink
 {
     [[gnu::noinline]] void flush(uint32_t used) { out.append(std::string_view(piece, used)); }
@@ -281,7 +281,7 @@ struct text_sink
     char piece[4096] = {};
 };
 
-// The printer hands its iterator on and back by value, so the count stays in a register.
+// Output iterator for rapidxml's printer, which passes it by value and returns it.
 struct text_sink_iterator
 {
     text_sink_iterator& operator*() { return *this; }
@@ -393,7 +393,7 @@ void mm_xml_document::append_attribute(mm_xml_node* node, std::string_view name,
     node->append_attribute(attribute);
 }
 
-// The text of a value: its attribute, else its child element. False when there is neither.
+// Finds a value's text in an attribute, or else in a child element. Returns false if there is neither.
 static bool find_text(const mm_xml_node* node, const char* name, std::string_view& text)
 {
     if (!node)
@@ -415,7 +415,7 @@ static bool find_text(const mm_xml_node* node, const char* name, std::string_vie
 namespace
 {
 
-// Leaves white space and a plus sign behind, as the C library's conversions do.
+// Skips leading white space and a plus sign, as strtod does.
 std::string_view start_of_number(std::string_view text)
 {
     while (!text.empty() && (text[0] == ' ' || (text[0] >= '\t' && text[0] <= '\r')))
@@ -425,7 +425,7 @@ std::string_view start_of_number(std::string_view text)
     return text;
 }
 
-// Stops at the first character that isn't a digit; no digits give 0; what doesn't fit gives the nearest limit.
+// Parses up to the first non-digit. Returns 0 if there are no digits, and saturates on overflow.
 int64_t parse_integer(std::string_view text)
 {
     text = start_of_number(text);
@@ -435,7 +435,7 @@ int64_t parse_integer(std::string_view text)
     return value;
 }
 
-// No number gives 0, one beyond the range an infinity.
+// Returns 0 if there is no number, and an infinity on overflow.
 double parse_float(std::string_view text)
 {
     text = start_of_number(text);
@@ -463,11 +463,11 @@ char* print_millionths(bool is_negative, uint64_t millionths, char (&out)[number
     return point + 1 + printed_decimals;
 }
 
-// The text of "%f". Returns its end.
+// Formats like "%f", and returns the end of the text.
 char* print_fixed(double value, char (&out)[number_text_size])
 {
-    // Nearly all values take the short way: scaled by a million they are whole, once rounded. Where the product's own
-    // rounding could decide between two neighbours, and for large values, the library does it.
+    // Fast path: round the value times a million to an integer. Large values, and those close to a tie where the
+    // multiplication's rounding error could matter, use std::to_chars.
     const double scaled = std::fabs(value) * 1e6;
     if (scaled < 4e12)
     {
@@ -479,7 +479,7 @@ char* print_fixed(double value, char (&out)[number_text_size])
     return std::to_chars(out, std::end(out), value, std::chars_format::fixed, printed_decimals).ptr;
 }
 
-// The same without the zeros and the point at its end.
+// Formats like "%f", without trailing zeros or a trailing point.
 std::string_view print_float(double value, char (&out)[number_text_size])
 {
     const char* end = print_fixed(value, out);
@@ -489,7 +489,7 @@ std::string_view print_float(double value, char (&out)[number_text_size])
     return {out, end};
 }
 
-// Empty for a number that is left out. One that isn't finite counts as the default, here and below.
+// Returns an empty string for a number that is omitted. A non-finite number is replaced with the default.
 template <class value_type>
 std::string_view print_number(value_type value, value_type default_value, bool skip, char (&out)[number_text_size])
 {
@@ -526,7 +526,7 @@ void mm_xml_document::serialize_string(mm_xml_node* node, const char* name, mm_s
 {
     if (writing)
     {
-        // Up to the first zero byte: one in the middle would end the whole document for its reader.
+        // Stop at the first zero byte, which would end the document for the parser.
         if (!skip || !value.equals(default_value))
             append_attribute(node, name, value.c_str());
         return;
@@ -601,8 +601,7 @@ void mm_xml_document::serialize_f64(mm_xml_node* node, const char* name, double&
 
 // ---- Values with components ----
 
-// A component is named by its digits: the first is the column, the second the row. Trees point at these names, where
-// they copy all others.
+// Matrix elements are named by column and row. The tree points to these names instead of copying them.
 static constexpr const char* mat3_names[] = {"00", "01", "02", "10", "11", "12", "20", "21", "22"};
 static constexpr const char* mat4_names[] = {"00", "01", "02", "03", "10", "11", "12", "13",
                                              "20", "21", "22", "23", "30", "31", "32", "33"};
@@ -695,7 +694,7 @@ void mm_xml_document::serialize_aabb3d(mm_xml_node* node, const char* name, mm_a
                                        const mm_aabb& default_value)
 {
     mm_xml_node* const child = child_node(node, name);
-    mm_xml_node* const holder = child ? child : node; // the corners may also lie right in the record's element
+    mm_xml_node* const holder = child ? child : node; // the corners may also be direct children of the node
     serialize_vec3d(holder, "min", value.min, default_value.min);
     serialize_vec3d(holder, "max", value.max, default_value.max);
 }

@@ -1,8 +1,8 @@
-// The XML half of the archive: one call per value adds it to an element or looks it up there.
+// The XML backend of mm_archive: each call writes one value to an element or reads it from there.
 //
-// A value is an attribute of its element, a vector, colour, matrix or box a child element with one attribute for each
-// component. When reading, a child element may stand in for a missing attribute, and what is missing, or the element
-// itself when it is null, yields the default. Records go through mm_archive; only what is never binary calls these.
+// A scalar is an attribute. A vector, color, matrix or box is a child element with one attribute per component. When
+// reading, a child element is accepted in place of an attribute, and a missing value or a null element gives the
+// default. Records use mm_archive; only XML-only code calls this class directly.
 #pragma once
 
 #include "foundation/string.h"
@@ -34,19 +34,19 @@ class mm_xml_document
 {
 public:
     static constexpr uint32_t max_depth = 1024;         // levels of elements; the parser recurses for each
-    static constexpr uint32_t max_string_length = 4096; // bytes that reading keeps of a text
+    static constexpr uint32_t max_string_length = 4096; // longer strings are truncated when read
 
     explicit mm_xml_document(bool writing);
     ~mm_xml_document();
 
-    // On failure the document is empty, and all that is read from it is the default.
+    // On failure the document is empty, so every value reads as its default.
     [[nodiscard]] bool parse_text(const mm_string& text);
     [[nodiscard]] bool load_file(mm_file_system& file_system, mm_file_root root, const mm_string& path);
 
     bool is_writing() const { return writing; }
     void print(mm_string& out, bool indent) const; // appends
 
-    // The tree. All of these take and give null for an element that isn't there.
+    // Tree access. These accept and return null for a missing element.
     mm_xml_node* root() const; // holds the top-level elements
     static mm_xml_node* first_child(const mm_xml_node* node, const char* name = nullptr);
     static mm_xml_node* next_sibling(const mm_xml_node* node, const char* name = nullptr);
@@ -56,7 +56,7 @@ public:
     static void remove_if_empty(mm_xml_node* child);              // one without attributes, children and text
     mm_xml_node* child_node(mm_xml_node* node, const char* name); // writing: a new one; reading: the first of that name
 
-    // With skip, a value equal to its default isn't written. Those without the argument always leave it out.
+    // With `skip`, a value equal to its default isn't written. Functions without that argument always skip it.
     void serialize_string(mm_xml_node* node, const char* name, mm_string& value, const char* default_value = "",
                           bool skip = true, uint32_t max_length = max_string_length);
     void serialize_bool(mm_xml_node* node, const char* name, bool& value, bool default_value, bool skip = true);
@@ -85,7 +85,7 @@ public:
     void serialize_aabb3d(mm_xml_node* node, const char* name, mm_aabb& value, const mm_aabb& default_value);
 
 private:
-    struct tree; // the library's document with its memory pool
+    struct tree; // the rapidxml document with its memory pool
 
     bool parse_source_text();
     void destroy_pool();

@@ -1,4 +1,4 @@
-// The XML library with the settings that every file using it must share.
+// Includes rapidxml with the configuration that all of its users must share.
 #pragma once
 
 #define RAPIDXML_STATIC_POOL_SIZE 1024

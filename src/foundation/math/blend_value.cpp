@@ -32,7 +32,7 @@ float power_of(float t, uint8_t power)
     }
 }
 
-/// The bounce out of the unit interval.
+// Evaluates the ease-out bounce curve on [0, 1].
 float bounce(float x)
 {
     if (x < 1 / 2.75)
@@ -64,7 +64,7 @@ float eased_in(float t, uint32_t family, float overshoot, uint8_t power)
     }
 }
 
-/// The part of the way done at a step, for the modes that ease.
+// Returns the eased progress at a step, for the non-linear modes.
 float eased_fraction(float step, float duration, uint32_t mode, uint32_t family, float overshoot, uint8_t power)
 {
     // The polynomial and circular families never divide by less than 1.

@@ -1,4 +1,4 @@
-// A value that eases from where it stands to a target, one step an update.
+// A value that eases toward a target, one step per update.
 #pragma once
 
 #include <cmath>
@@ -18,7 +18,7 @@ public:
     }
 
     T get() const { return current; }
-    /// Blends from the current value. A target that drifts by 0.1 or less keeps its place on the curve.
+    // Starts blending from the current value. A change of target by at most 0.1 doesn't restart the curve.
     c_math_blend_value& set_target(const T& value);
     /// The first update after a restart doesn't move the value yet.
     void update();
@@ -44,7 +44,7 @@ class blend_color8
 {
 public:
     blend_color8(float duration, const uint8_t (&rgba)[4]);
-    /// Takes the colour at once.
+    // Sets the color immediately.
     void reset(const uint8_t (&rgba)[4]);
 
     c_math_blend_value<int16_t> channels[4]; // r, g, b, a

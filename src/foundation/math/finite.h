@@ -1,9 +1,9 @@
-// For numbers from outside.
+// Sanitizes untrusted floating-point numbers.
 #pragma once
 
 #include <cmath>
 
-// What is infinite or no number becomes 0. Returns whether it was finite.
+// Replaces NaN and infinities with 0. Returns whether the value was finite.
 template <class number> bool make_finite(number& value)
 {
     if (std::isfinite(value))

@@ -156,7 +156,7 @@ bool ray_dir_sphere_intersect(const mm_ray_dir& ray, const mm_sphere& sphere, mm
     if (discriminant < 0)
         return false;
 
-    // The form without cancellation: the larger root first, the other from the product of both.
+    // Avoid cancellation: compute the larger root first, and the other from the product of the roots.
     const double root = std::sqrt(discriminant);
     const double q = (b < 0 ? -b - root : root - b) / 2;
     double t0 = q / a;

@@ -61,10 +61,10 @@ struct mm_ray_hit
 {
     mm_vec3d point;
     mm_vec3 normal;
-    float distance = 0; // each test says what it is
+    float distance = 0; // each test documents its meaning
 };
 
-// One line an operation:
+// Keep each operation on one line.
 // clang-format off
 
 // ---- construction ----
@@ -124,7 +124,7 @@ bool segment_box_hit(const mm_aabb& box, const mm_ray& segment, mm_ray_hit& hit)
 /// As segment_box_hit, with point and normal in the world and the distance as measured in the box's frame.
 bool ray_hit_oriented_box(const mm_oriented_box& box, const mm_ray& segment, mm_ray_hit& hit);
 
-/// The box's surface belongs to it.
+// Points on the surface count as inside.
 bool oriented_box_contains_point(double x, double y, double z, const mm_oriented_box& box);
 
 /// Touching boxes overlap. Both boxes count as symmetric about their own origin: only local_box.max is read.

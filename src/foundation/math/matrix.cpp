@@ -79,7 +79,7 @@ void decompose_euler(const matrix& m, scalar& angle_y, scalar& angle_x, scalar& 
     angle_y = std::asin(sine_y);
     if (m[0] == 0 && m[1] == 0)
     {
-        // X and Z turn about one and the same axis: all of the turn is given to X.
+        // Gimbal lock: X and Z rotate about the same axis, so the whole rotation is assigned to X.
         angle_x = sine_y > 0 ? std::atan2(m[4], m[5]) : std::atan2(-m[4], m[5]);
         angle_z = 0;
         return;

@@ -80,7 +80,7 @@ struct mm_quat
     constexpr bool operator==(const mm_quat&) const = default;
 };
 
-// One line an operation:
+// Keep each operation on one line.
 // clang-format off
 
 // ---- products ----
@@ -186,7 +186,7 @@ constexpr void mat4_set_scale(mm_mat4& m, float x, float y, float z) {
 constexpr void mat4_set_scale_uniform(mm_mat4& m, float s) { mat4_set_scale(m, s, s, s); }
 void mat4_set_view_from_basis(mm_mat4& m, const mm_vec3& eye, const mm_vec3& forward, const mm_vec3& up,
                               const mm_vec3& right);
-/// Turns the shorter way round; the translation moves on a straight line.
+// Interpolates the rotation along the shortest arc, and the translation linearly.
 mm_mat4 mat4_slerp(const mm_mat4& from, const mm_mat4& to, float t);
 mm_mat4 mat4_init_from_mat4d(const mm_mat4d& m);
 
@@ -217,7 +217,7 @@ constexpr mm_mat4d mat4d_multiply(const mm_mat4d& a, const mm_mat4d& b) { return
 mm_mat4d mat4d_inverse(const mm_mat4d& m);
 /// Forms the inverse on every call: keep the inverse to transform many points.
 mm_vec3d mat4d_inverse_transform_point(const mm_mat4d& m, const mm_vec3d& p);
-/// An element that is not a number makes any two matrices differ.
+// Matrices that contain a NaN always differ.
 constexpr bool mat4d_not_equal(const mm_mat4d& a, const mm_mat4d& b) { return a != b; }
 mm_mat3 mat4d_get_rotation(const mm_mat4d& m);
 void mat4d_set_rotation(mm_mat4d& m, const mm_mat3& r);
@@ -260,7 +260,7 @@ void quat_to_mat4d_rotation(const mm_quat& q, mm_mat4d& out);
 mm_quat quat_from_mat3(const mm_mat3& m);
 void quat_set_from_mat4(mm_quat& q, const mm_mat4& m);
 mm_quat quat_from_mat4d(const mm_mat4d& m);
-/// Turns the shorter way round; the result is not normalised again.
+// Interpolates along the shortest arc. The result is not renormalized.
 mm_quat quat_slerp(const mm_quat& a, const mm_quat& b, float t);
 
 // clang-format on

@@ -7,7 +7,7 @@ static constexpr double tolerance = 0.01;
 
 static bool is_near(double value, double expected)
 {
-    return std::abs(value - expected) <= tolerance; // false for what isn't a number
+    return std::abs(value - expected) <= tolerance; // false for NaN
 }
 
 static bool is_rotation(const mm_mat4d& transform)

@@ -1,4 +1,4 @@
-// Small helpers on numbers. A value that is not a number never survives a clamp or a conversion.
+// Small numeric helpers. The clamps and conversions never return NaN.
 #pragma once
 
 #include <cmath>
@@ -12,7 +12,7 @@ inline constexpr double pi_f64 = std::numbers::pi;
 // The nominal rate of the simulation, for converting between seconds and ticks.
 inline constexpr float ticks_per_second = 60;
 
-// Equal values, and a comparison with something that is not a number, give b.
+// These return b if the values are equal or either is NaN.
 template <class T> constexpr T min(T a, T b)
 {
     return a < b ? a : b;
@@ -23,7 +23,7 @@ template <class T> constexpr T max(T a, T b)
     return a > b ? a : b;
 }
 
-// Not a number becomes lo, and bounds in the wrong order give hi, which std::clamp leaves undefined.
+// Returns lo for NaN, and hi if the bounds are reversed, which std::clamp leaves undefined.
 template <class T> [[nodiscard]] constexpr T clamped(T value, T lo, T hi)
 {
     return min(max(value, lo), hi);
@@ -39,7 +39,7 @@ template <class T> constexpr T lerp(const T& a, const T& b, float t)
     return a + (b - a) * t;
 }
 
-// Where value lies on the way from `from` to `to`, kept in [0, 1]; 0 where both are the same as value.
+// Returns the value's position between `from` and `to`, clamped to [0, 1]; 0 if all three are equal.
 template <class T> constexpr T inverse_lerp_clamped(T value, T from, T to)
 {
     return clamped((value - from) / (to - from), T(0), T(1));
@@ -50,13 +50,13 @@ inline float finite_or_zero(float x)
     return std::isfinite(x) ? x : 0.0f;
 }
 
-// Towards zero. What doesn't fit, or is not a number, gives the most negative integer.
+// Truncates toward zero. Returns INT32_MIN for NaN and out-of-range values.
 constexpr int32_t truncate_to_i32(double x)
 {
     return x > -2147483649.0 && x < 2147483648.0 ? static_cast<int32_t>(x) : std::numeric_limits<int32_t>::min();
 }
 
-// Towards zero. What doesn't fit, or is not a number, gives 0.
+// Truncates toward zero. Returns 0 for NaN and out-of-range values.
 constexpr uint32_t truncate_to_u32(double x)
 {
     return x > -1.0 && x < 4294967296.0 ? static_cast<uint32_t>(x) : 0;

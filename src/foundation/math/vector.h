@@ -91,7 +91,7 @@ struct mm_bitset128
     constexpr bool operator==(const mm_bitset128&) const = default;
 };
 
-// One line an operation:
+// Keep each operation on one line.
 // clang-format off
 
 // ---- operators ----
@@ -212,7 +212,7 @@ inline mm_vec3d vec3d_normalized(const mm_vec3d& v) {
 }
 /// In place; returns v.
 inline mm_vec3d& vec3d_normalize(mm_vec3d& v) { return v = vec3d_normalized(v); }
-/// A component that is not a number, on either side, gives b's.
+// If either component is NaN, the result has b's component.
 constexpr mm_vec3d vec3d_min(const mm_vec3d& a, const mm_vec3d& b) {
     return {a.x < b.x ? a.x : b.x, a.y < b.y ? a.y : b.y, a.z < b.z ? a.z : b.z};
 }

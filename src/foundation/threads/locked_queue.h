@@ -1,4 +1,4 @@
-// Hands objects over between threads, oldest first.
+// A thread-safe FIFO queue of owned objects.
 #pragma once
 
 #include <memory>
@@ -15,8 +15,7 @@ public:
         items.push_back(std::move(item));
     }
 
-    // Takes the oldest item; what `item` held before is deleted. False when there is none: `item` then keeps what it
-    // has.
+    // Moves the oldest item into `item`. Returns false, leaving `item` unchanged, if the queue is empty.
     [[nodiscard]] bool pop(std::unique_ptr<T>& item)
     {
         std::unique_ptr<T> previous; // deleted without the lock

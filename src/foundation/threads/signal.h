@@ -1,4 +1,4 @@
-// What threads sleep on until another one has changed something. Used with the mutex of whoever owns it.
+// A condition variable, used with its owner's mutex.
 #pragma once
 
 #include <condition_variable>

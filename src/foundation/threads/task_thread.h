@@ -20,7 +20,7 @@ public:
     // Lets the running task finish and cancels the queued ones.
     ~mm_task_thread();
 
-    // The task stays its owner's, who keeps it alive until it is done or cancelled. It may be pushed again after that.
+    // Queues a task. The caller keeps it alive until it is done or cancelled, and may push it again after that.
     void push_task(mm_thread_task* task);
 
 private:
@@ -31,5 +31,5 @@ private:
     mm_signal wake;
     mm_ring_queue<mm_thread_task*> queue;
     bool stop_requested = false;
-    std::thread thread; // last: it uses all the others
+    std::thread thread; // declared last, because it uses the other members
 };

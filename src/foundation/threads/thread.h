@@ -1,4 +1,4 @@
-// A thread of its own for as long as an object lives.
+// Thread utilities, and a base class for objects that run their own thread.
 #pragma once
 
 #include <mutex>
@@ -9,16 +9,16 @@
 // Shown by debuggers and process lists, which cut it to 15 bytes.
 void set_current_thread_name(const char* name);
 
-// Priority above the normal one. Without the right to it the thread goes on as it is.
+// Raises the thread's priority above normal. Does nothing without the required privilege.
 void raise_current_thread_priority();
 
-// Subclasses do their work in tick, which is called again and again until the object is stopped. The owner starts the
-// object when it is whole, and stops it before any part of it is destroyed.
+// Calls tick repeatedly on its own thread until it is stopped. Start it after it is fully constructed, and stop it
+// before destruction begins.
 class mm_thread_object
 {
 public:
-    void start(); // not while it runs
-    void stop();  // from another thread: returns after on_end; does nothing when it doesn't run
+    void start(); // must not be running
+    void stop();  // call from another thread; waits for on_end; does nothing if not running
     bool is_running() const { return running; }
 
 protected:

@@ -20,7 +20,7 @@ bool mm_thread_task::is_unused()
     return !in_queue;
 }
 
-// Everything in one critical section: once the mutex is free, the owner may have destroyed the task.
+// Does everything under the mutex, because the owner may destroy the task as soon as it is released.
 void mm_thread_task::set_state(e_thread_task_state new_state, bool queued_now)
 {
     std::lock_guard hold(mutex);

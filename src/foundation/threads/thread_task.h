@@ -14,8 +14,8 @@ enum class e_thread_task_state : int32_t
     cancelled
 };
 
-// A task belongs to whoever made it. Each concrete class calls wait_until_unused first in its own destructor, so that
-// the worker never runs a task whose members are gone.
+// A task is owned by its creator. Each concrete class calls wait_until_unused first in its destructor, so that the
+// worker never runs a partly destroyed task.
 class mm_thread_task
 {
 public:
@@ -29,10 +29,10 @@ public:
     // Queued is also the state of a task that was never pushed. May be read from any thread.
     e_thread_task_state get_state() const { return state; }
 
-    // Returns when the task is done or cancelled. One that was never pushed is neither.
+    // Waits until the task is done or cancelled. Blocks forever if the task is never pushed.
     void wait();
 
-    // Returns when no task thread holds the task any more: at once for one that was never pushed.
+    // Waits until no task thread holds the task. Returns immediately if it was never pushed.
     void wait_until_unused();
     bool is_unused();
 
@@ -40,7 +40,7 @@ private:
     friend class mm_task_thread;
     void set_state(e_thread_task_state new_state, bool queued_now);
 
-    std::mutex mutex; // guards in_queue, and waiting for either
+    std::mutex mutex; // guards in_queue and done_signal
     mm_signal done_signal;
     std::atomic<e_thread_task_state> state = e_thread_task_state::queued;
     bool in_queue = false;

@@ -7,7 +7,7 @@ void mm_ticket_mutex::lock()
     condition.wait(hold, [&] { return my_ticket == now_serving; });
 }
 
-// Wakes everybody while the mutex is held: the next owner may destroy the lock as soon as it is served.
+// Notifies under the mutex, because the next owner may destroy the lock as soon as it acquires it.
 void mm_ticket_mutex::unlock()
 {
     std::lock_guard hold(mutex);

@@ -1,5 +1,4 @@
-// The engine's general lock for state that threads share. Threads enter in the order in which they came.
-// A thread that holds it must not ask for it again.
+// A fair mutex: threads acquire it in arrival order. It is not recursive.
 #pragma once
 
 #include <condition_variable>
@@ -13,7 +12,7 @@ public:
     void unlock();
 
 private:
-    std::mutex mutex; // held for the counters only, never while the lock's owner works
+    std::mutex mutex; // guards only the counters
     std::condition_variable condition;
     uint32_t now_serving = 0;
     uint32_t next_ticket = 0;

@@ -1,4 +1,4 @@
-// How other players' characters are controlled, and where they are.
+// Events for the input and position of other players' characters.
 #pragma once
 
 #include "network/events/event.h"
@@ -67,7 +67,7 @@ struct c_server_to_client_event_teleport_dynamic_object final
     auto fields() { return std::tie(object_id, position, snap_pending); }
 };
 
-// For the player who asked; the others get teleport_player.
+// Sent to the requesting player; the others receive teleport_player.
 struct c_server_to_client_event_fast_travel final : event_record<c_server_to_client_event_fast_travel>
 {
     mm_vec3d position;
@@ -84,7 +84,7 @@ struct c_server_to_client_event_play_emote_index final : event_record<c_server_t
     auto fields() { return std::tie(peer_id, emote_index); }
 };
 
-// What an AI pilot does with its seat.
+// The seat input of an AI pilot.
 struct c_server_to_client_event_set_input_ai final : event_record<c_server_to_client_event_set_input_ai>
 {
     uint32_t object_id = 0;
@@ -104,7 +104,7 @@ struct c_server_to_client_event_set_input_buttons final : event_record<c_server_
     auto fields() { return std::tie(peer_id, buttons_low, buttons_high); }
 };
 
-// One of the 8 axes of c_character_input. Any other index is ignored by who receives it.
+// One of the 8 axes of c_character_input. The receiver ignores other indices.
 struct c_server_to_client_event_set_input_axis final : event_record<c_server_to_client_event_set_input_axis>
 {
     uint16_t peer_id = 0;

@@ -1,4 +1,4 @@
-// What characters do to the things around them, and what happens to them.
+// Events for character interactions, damage and respawning.
 #pragma once
 
 #include "network/events/event.h"
@@ -25,7 +25,7 @@ struct c_server_to_client_event_attach_character_to_character final
     auto fields() { return std::tie(peer_id, carrier_id, carried_id); }
 };
 
-// The ladder of a vehicle when ladder_id is -1, otherwise the one of the world with that id.
+// Refers to a vehicle's ladder if ladder_id is -1, and otherwise to the world ladder with that id.
 struct c_server_to_client_event_attach_character_to_ladder final
     : event_record<c_server_to_client_event_attach_character_to_ladder>
 {

@@ -1,5 +1,4 @@
-// What players, addon scripts and the simulation do to the components of vehicles. What the server does by itself
-// carries the peer id 65535.
+// Events that change vehicle components. Changes made by the server itself or a script carry no_peer_id.
 #pragma once
 
 #include "network/events/event.h"
@@ -39,7 +38,7 @@ struct c_server_to_client_event_set_vehicle_button_float_input final
     auto fields() { return std::tie(peer_id, component, value, input_index); }
 };
 
-// The tank then holds nothing but this, up to its capacity.
+// Replaces the tank's contents, up to its capacity.
 struct c_server_to_client_event_set_vehicle_tank_level final
     : event_record<c_server_to_client_event_set_vehicle_tank_level>
 {

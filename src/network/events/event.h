@@ -1,5 +1,5 @@
-// One thing that the server tells a player's client. Each topic's header holds its events and the functions that send
-// them; event_list.h holds them all.
+// Base class of the events that the server sends to clients. Each topic's header declares its events and their queue
+// functions; event_list.h lists them all.
 #pragma once
 
 #include "network/events/event_list.h"
@@ -14,7 +14,7 @@ struct c_server_to_client_event
     virtual void serialize(mm_byte_stream& stream) = 0;
 
     const int32_t type_id;
-    int32_t wire_size = 0; // bytes that it took, with its type id; only set on what was read
+    int32_t wire_size = 0; // in bytes, including the type id; set only when read
 };
 
 #define EVENT_ID(id, type)                                                                                             \
@@ -25,7 +25,7 @@ SERVER_TO_CLIENT_EVENTS(EVENT_ID)
 
 template <class event> using event_record = network_record<c_server_to_client_event, event>;
 
-// What one peer is told with its next update, oldest first.
+// The events of one peer's update, oldest first.
 using c_event_list = record_list<c_server_to_client_event>;
 
 void serialize_event_list(c_event_list& list, mm_byte_stream& stream); // reading appends

@@ -1,4 +1,4 @@
-// Everything that the server tells its clients: the id on the wire and the class.
+// All server-to-client events: wire id and class.
 #pragma once
 
 // clang-format off

@@ -1,4 +1,4 @@
-// What players own and see: items, money, research, popups and settings.
+// Events for items, money, research, popups and settings.
 #pragma once
 
 #include "network/creative_menu_settings.h"
@@ -24,7 +24,7 @@ struct c_available_component
     bool operator==(const c_available_component&) const = default;
 };
 
-// The sound is that of equipping, for an item that the server has put there.
+// plays_sound requests the equip sound, for an item that the server placed in the slot.
 struct c_server_to_client_event_set_inventory_item final : event_record<c_server_to_client_event_set_inventory_item>
 {
     uint32_t character_id = 0;
@@ -129,7 +129,7 @@ struct c_server_to_client_event_unlock_research final : event_record<c_server_to
     auto fields() { return std::tie(kind, research_id, research_name); }
 };
 
-// Which components can be built with.
+// Lists the components that are available for building.
 struct c_server_to_client_event_set_inventory final : event_record<c_server_to_client_event_set_inventory>
 {
     mm_ring_queue<c_available_component> entries;

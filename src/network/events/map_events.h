@@ -1,4 +1,4 @@
-// What the map shows.
+// Events for the map's contents.
 #pragma once
 
 #include "network/events/event.h"
@@ -15,7 +15,7 @@ struct c_map_label
     bool operator==(const c_map_label&) const = default;
 };
 
-// A label with an id, by which the script that made it removes it.
+// A label that a script created, with the id that the script uses to remove it.
 struct c_map_script_label
 {
     mm_vec3d position;
@@ -32,7 +32,7 @@ struct c_map_fuel_station
     mm_vec3d position;
     int32_t fluid_type = 0;
     bool is_sell = false;
-    float price = 0; // of a unit: 1 / price factor
+    float price = 0; // per unit: 1 / price factor
 
     void serialize(mm_byte_stream& stream) { stream.serialize(position, fluid_type, is_sell, price); }
     bool operator==(const c_map_fuel_station&) const = default;

@@ -171,7 +171,7 @@ struct c_server_to_client_event_vehicle_weapon_detonate final
     auto fields() { return std::tie(component); }
 };
 
-// 0 to 4.
+// The mood is 0 to 4.
 struct c_server_to_client_event_set_audio_mood final : event_record<c_server_to_client_event_set_audio_mood>
 {
     int32_t mood = 0;

@@ -1,4 +1,4 @@
-// Who is in the session, and how it runs.
+// Events for chat, voice, the player list and session state.
 #pragma once
 
 #include "network/events/event.h"
@@ -11,8 +11,7 @@ struct c_server_to_client_event_chat_message final : event_record<c_server_to_cl
     auto fields() { return std::tie(message, sender_name); }
 };
 
-// What peer_id said, as it was encoded. Heard directly (range in metres) or through a radio, whose level is 1 without
-// noise.
+// Encoded voice data from peer_id, heard directly (range in meters) or by radio (a radio_level of 1 has no noise).
 struct c_server_to_client_event_voice_message final : event_record<c_server_to_client_event_voice_message>
 {
     mm_buffer voice_data;
@@ -41,7 +40,7 @@ struct c_server_to_client_event_player_connected final : event_record<c_server_t
     auto fields() { return std::tie(peer_id, name, is_local, admin, authorised); }
 };
 
-// Never sent: departures go as a message of their own.
+// Never sent: departures use a separate message.
 struct c_server_to_client_event_player_disconnected final : event_record<c_server_to_client_event_player_disconnected>
 {
     uint16_t peer_id = 0;
@@ -60,7 +59,7 @@ struct c_server_to_client_event_set_net_stats final : event_record<c_server_to_c
     auto fields() { return std::tie(tick_rate, peer_id, stats, round_trip_ms); }
 };
 
-// A player's character comes into the world.
+// Spawns a player's character.
 struct c_server_to_client_event_spawn_player final : event_record<c_server_to_client_event_spawn_player>
 {
     uint16_t peer_id = 0;
@@ -79,7 +78,7 @@ struct c_server_to_client_event_set_camera_position final : event_record<c_serve
     auto fields() { return std::tie(position, rotation); }
 };
 
-// The world around the joining player is there.
+// Signals that the world around the joining player is loaded.
 struct c_server_to_client_event_notify_ready_to_spawn final
     : event_record<c_server_to_client_event_notify_ready_to_spawn>
 {

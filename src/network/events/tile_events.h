@@ -1,4 +1,4 @@
-// The tiles of the world with their trees and mineral deposits, and what a joining player needs of the environment.
+// Events for tiles, trees and mineral deposits, and the environment state for a joining player.
 #pragma once
 
 #include "network/events/event.h"
@@ -23,7 +23,7 @@ struct c_server_to_client_event_update_tree final : event_record<c_server_to_cli
     auto fields() { return std::tie(mode, tile_x, tile_y, tree_index, falling_tree_id, tree_state); }
 };
 
-// The same for a tree that is falling or lying; there is no mode 0.
+// Like update_tree, for a falling or fallen tree. There is no mode 0.
 struct c_server_to_client_event_update_tree_dynamic final : event_record<c_server_to_client_event_update_tree_dynamic>
 {
     int32_t mode = 0;
@@ -33,7 +33,7 @@ struct c_server_to_client_event_update_tree_dynamic final : event_record<c_serve
     auto fields() { return std::tie(mode, tree_id, tree_state); }
 };
 
-// Each an XML document.
+// Each buffer is an XML document.
 struct c_server_to_client_event_load_env_state final : event_record<c_server_to_client_event_load_env_state>
 {
     mm_buffer hazards;
@@ -111,6 +111,6 @@ inline constexpr record_sender<c_server_to_client_event_update_tree> queue_event
 inline constexpr record_sender<c_server_to_client_event_add_tile> queue_event_add_tile{};
 inline constexpr record_sender<c_server_to_client_event_sync_mineral_deposit> queue_event_sync_mineral_deposit{};
 inline constexpr record_sender<c_server_to_client_event_sync_tree_velocity> queue_event_sync_tree_velocity{};
-// The blocks are taken over: the caller's are empty afterwards.
+// Moves the buffers into the event, leaving the caller's empty.
 void queue_event_load_env_state(c_event_list& list, mm_buffer& hazards, mm_buffer& ropes, mm_buffer& wildlife,
                                 mm_buffer& volcanoes, mm_buffer& minerals, mm_buffer& oil_spill);

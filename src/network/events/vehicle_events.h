@@ -1,4 +1,4 @@
-// Vehicles that come, change, move, touch and go, and the motion samples of everything that moves.
+// Events for adding, changing and removing vehicles, and motion samples for all moving things.
 #pragma once
 
 #include "network/events/event.h"
@@ -21,7 +21,7 @@ struct c_body_motion
     bool operator==(const c_body_motion&) const = default;
 };
 
-// The client then asks for the vehicle's data.
+// Announces a vehicle. The client responds by requesting its data.
 struct c_server_to_client_event_add_vehicle final : event_record<c_server_to_client_event_add_vehicle>
 {
     c_wire_transform transform;
@@ -151,7 +151,7 @@ struct c_server_to_client_event_purchase_fuel_from_vehicle final
     auto fields() { return std::tie(vehicle_id, body_index, tank_index, amount, price, fluid_type, position); }
 };
 
-// One entry a body in the vehicle's order, then one for each body that its components drive.
+// Has one entry per body in the vehicle's order, then one for each body that its components drive.
 struct c_server_to_client_event_set_vehicle_body_motion_state final
     : event_record<c_server_to_client_event_set_vehicle_body_motion_state>
 {

@@ -1,4 +1,4 @@
-// What server and client say to each other: one list of messages is one payload of the transport.
+// Base class of the messages between server and client. One message list is one transport payload.
 #pragma once
 
 #include "network/messages/message_list.h"
@@ -30,7 +30,7 @@ void serialize_message_list(c_network_message_list& list, mm_byte_stream& stream
 std::unique_ptr<c_network_message> create_message(uint32_t type_id); // empty for an unknown id
 const char* get_message_name(uint32_t type_id); // as "client_to_server_handshake"; "none" for an unknown id
 
-// For who has looked at the type id and keeps the message.
+// Takes ownership of a message as its concrete class. The caller must have checked the type id.
 template <class message> std::unique_ptr<message> take_message(std::unique_ptr<c_network_message>& taken)
 {
     return std::unique_ptr<message>(static_cast<message*>(taken.release()));

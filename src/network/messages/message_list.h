@@ -1,4 +1,4 @@
-// Everything that server and client say to each other: the id on the wire and the class.
+// All messages between server and client: wire id and class.
 #pragma once
 
 // clang-format off

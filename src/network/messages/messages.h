@@ -5,7 +5,7 @@
 #include "network/messages/message.h"
 #include "network/requests/request.h"
 
-inline constexpr const char* network_version = "v1.8.8"; // client and server of another one don't play together
+inline constexpr const char* network_version = "v1.8.8"; // client and server must have the same version
 
 // ---- From the client ----
 
@@ -20,7 +20,7 @@ struct c_network_message_client_to_server_handshake final : message_record<c_net
     auto fields() { return std::tie(name, version, password, auth_ticket, content_mask); }
 };
 
-// The world's static data is there: the client can take the running world.
+// Signals that the client has loaded the static world data and is ready for updates.
 struct c_network_message_client_to_server_set_loaded final
     : message_record<c_network_message_client_to_server_set_loaded>
 {
@@ -61,7 +61,7 @@ struct c_network_message_client_to_server_request_spawn_vehicle final
     mm_buffer vehicle_data; // compressed XML
     mm_string edit_grid_id;
     mm_vec3d edit_grid_position;
-    mm_ring_queue<c_spawn_vehicle_entry> entries; // what it is made of, if the client is to be believed
+    mm_ring_queue<c_spawn_vehicle_entry> entries; // the client's untrusted component counts
     uint16_t peer_id = 0;
     mm_string vehicle_name = "Error";
     uint32_t extra_a = 0;
@@ -99,11 +99,11 @@ struct c_network_message_server_to_client_handshake final : message_record<c_net
     auto fields() { return std::tie(seed, peer_id, world_sync_value, max_players, content_mask, game_settings); }
 };
 
-// What happened in one tick.
+// The events of one tick.
 struct c_network_message_server_to_client_update final : message_record<c_network_message_server_to_client_update>
 {
     uint32_t network_tick = 0;
-    uint32_t elapsed_ms = 0; // since the update before, at most 100; 0 in a peer's first one
+    uint32_t elapsed_ms = 0; // since the previous update, at most 100; 0 in a peer's first update
     c_event_list events;
 
     auto fields() { return std::tie(network_tick, elapsed_ms, events); }

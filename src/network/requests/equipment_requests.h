@@ -1,4 +1,4 @@
-// What players do with their items, tools and weapons.
+// Requests for items, tools and weapons.
 #pragma once
 
 #include "network/relayed_fields.h"
@@ -27,10 +27,10 @@ struct c_client_to_server_request_sync_item_slot final : request_record<c_client
 struct c_client_to_server_request_collect_dynamic_item final
     : request_record<c_client_to_server_request_collect_dynamic_item>
 {
-    int32_t slot_index = 0; // that it is to go into
-    c_item_data slot_item;  // what is there, if the client is to be believed
+    int32_t slot_index = 0; // the destination slot
+    c_item_data slot_item;  // the client's untrusted view of that slot
     uint32_t object_id = 0;
-    int32_t held_slot_index = 0; // of what he puts away for it
+    int32_t held_slot_index = 0; // the slot of the item that the player puts away for it
     c_item_data held_item;
 
     auto fields() { return std::tie(slot_index, slot_item, object_id, held_slot_index, held_item); }
@@ -141,7 +141,7 @@ struct c_client_to_server_request_place_bomb final : request_record<c_client_to_
     auto fields() { return std::tie(component, is_on_component, stuck_object_id, transform); }
 };
 
-// All bombs of the sender.
+// Detonates all of the sender's bombs.
 struct c_client_to_server_request_detonate_bomb final : request_record<c_client_to_server_request_detonate_bomb>
 {
     int32_t spare = 0;

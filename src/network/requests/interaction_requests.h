@@ -1,4 +1,4 @@
-// What players do to the things around them: interactables, seats, ladders, handles, vehicles, islands and drill rods.
+// Requests for interactables, seats, ladders, handles, vehicles, islands and drill rods.
 #pragma once
 
 #include "network/requests/request.h"
@@ -78,7 +78,7 @@ struct c_client_to_server_request_detach_character_from_seat final
     auto fields() { return std::tie(character_id); }
 };
 
-// The ladder of a vehicle when ladder_id is -1, otherwise the one of the world with that id.
+// Refers to a vehicle's ladder if ladder_id is -1, and otherwise to the world ladder with that id.
 struct c_client_to_server_request_attach_to_ladder final : request_record<c_client_to_server_request_attach_to_ladder>
 {
     uint32_t character_id = 0;
@@ -181,7 +181,7 @@ struct c_client_to_server_request_teleport_vehicle final : request_record<c_clie
     auto fields() { return std::tie(vehicle_id, remove); }
 };
 
-// Those that players created.
+// Removes the vehicles that players created.
 struct c_client_to_server_request_clear_all_vehicles final
     : request_record<c_client_to_server_request_clear_all_vehicles>
 {

@@ -1,4 +1,4 @@
-// What players report of themselves: their controls, where they are, chat and voice, sleep, death and statistics.
+// Requests for a player's own state: input, position, chat, voice, sleep, death and statistics.
 #pragma once
 
 #include "network/relayed_fields.h"
@@ -143,7 +143,7 @@ struct c_client_to_server_request_set_map_state final : request_record<c_client_
     auto fields() { return std::tie(map_open); }
 };
 
-// Kicks; with ban set for good.
+// Kicks the account, and bans it if `ban` is set.
 struct c_client_to_server_request_ban_steam_id final : request_record<c_client_to_server_request_ban_steam_id>
 {
     uint64_t steam_id = 0;
@@ -168,7 +168,7 @@ struct c_client_to_server_request_set_input_buttons final : request_record<c_cli
     auto fields() { return std::tie(buttons_low, buttons_high); }
 };
 
-// One of the 8 axes of c_character_input. Any other index is passed on and ignored by who receives it.
+// One of the 8 axes of c_character_input. Other indices are relayed, and ignored by the receivers.
 struct c_client_to_server_request_set_input_axis final : request_record<c_client_to_server_request_set_input_axis>
 {
     uint8_t axis_index = 0;

@@ -1,7 +1,7 @@
-// One thing that a player's client asks of the server. Each topic's header holds its requests and the functions that
-// send them; request_list.h holds them all.
+// Base class of the requests that clients send to the server. Each topic's header declares its requests and their queue
+// functions; request_list.h lists them all.
 //
-// All of it is outside input. The sender is the connection that a request came through, whatever its fields say.
+// Requests are untrusted. The sender is the connection that a request arrived on, whatever its fields say.
 #pragma once
 
 #include "foundation/threads/locked_queue.h"
@@ -17,7 +17,7 @@ struct c_client_to_server_request
     virtual void serialize(mm_byte_stream& stream) = 0;
 
     const int32_t type_id;
-    int32_t wire_size = 0; // bytes that it took, with its type id; only set on what was read
+    int32_t wire_size = 0; // in bytes, including the type id; set only when read
 };
 
 #define REQUEST_ID(id, type)                                                                                           \
@@ -28,7 +28,7 @@ CLIENT_TO_SERVER_REQUESTS(REQUEST_ID)
 
 template <class request> using request_record = network_record<c_client_to_server_request, request>;
 
-// What the own player asks, from whichever thread, until the next request message takes it along.
+// The local player's requests, queued from any thread for the next request message.
 using c_request_queue = locked_queue<c_client_to_server_request>;
 
 // The requests of one message, oldest first.

@@ -1,4 +1,4 @@
-// Everything that a client asks of the server: the id on the wire and the class.
+// All client-to-server requests: wire id and class.
 #pragma once
 
 // clang-format off

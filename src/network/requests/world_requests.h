@@ -1,4 +1,4 @@
-// What players ask of the world itself: time, weather, hazards, research, settings, and what is to be spawned.
+// Requests for time, weather, hazards, research, settings and spawning.
 #pragma once
 
 #include "network/creative_menu_settings.h"
@@ -192,7 +192,7 @@ struct c_client_to_server_request_strike_lightning final : request_record<c_clie
 {
 };
 
-// Kind 0 names it by its id, 1 by its name.
+// Kind 0 selects the research by id, and kind 1 by name.
 struct c_client_to_server_request_begin_research final : request_record<c_client_to_server_request_begin_research>
 {
     uint32_t kind = 0;

@@ -1,7 +1,7 @@
 // The nine channels of one link, and the packets that carry them.
 //
-// Primary packets hold the control channel and data channel 0, secondary ones data channels 1 to 7: what is sent on
-// those never keeps the routine traffic waiting.
+// Primary packets carry the control channel and data channel 0. Secondary packets carry data channels 1 to 7, so bulk
+// transfers on those don't delay routine traffic.
 #pragma once
 
 #include "network/transport/network_channel.h"
@@ -14,15 +14,15 @@ class mm_network_channel_set
 public:
     static constexpr uint8_t data_channel_count = 8;
 
-    // Nothing happens with an empty payload or a channel that there isn't.
+    // Ignores an empty payload or an invalid channel.
     void send_payload(const mm_buffer& payload, uint8_t channel);
     void clear_outgoing();
 
-    // Into a buffer of max_packet_size; the length of the packet, or 0 when nothing is due.
+    // Build a packet in a buffer of max_packet_size. Return its length, or 0 if nothing is due.
     uint32_t build_primary_packet(mm_buffer& packet, uint32_t now, uint64_t token);
     uint32_t build_secondary_packet(mm_buffer& packet, uint32_t now, uint64_t token);
 
-    // False when the other side breaks the rules, so that the link must end.
+    // Returns false on a protocol violation, after which the link must be closed.
     [[nodiscard]] bool receive_record(mm_network_record&& record);
 
     mm_network_channel& control() { return channels.front(); }

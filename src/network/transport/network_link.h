@@ -1,4 +1,4 @@
-// What a host and a client have in common: one link to one account, over the packet carrier.
+// A reliable link to one account over the packet carrier, used by hosts and clients.
 #pragma once
 
 #include "foundation/io/byte_stream.h"
@@ -6,7 +6,7 @@
 
 class mm_packet_carrier;
 
-// Each number stands for two channels of the carrier: secondary packets travel two above it.
+// The carrier channels of a link's primary packets. Secondary packets use the channel two above.
 struct mm_network_channel_pair
 {
     static constexpr uint16_t secondary = 2;
@@ -15,24 +15,24 @@ struct mm_network_channel_pair
     uint16_t receive = 0;
 };
 
-// A host or client has one, for the packet that it reads or builds.
+// The buffer for the packet that a host or client is reading or building.
 struct mm_network_packet_buffer
 {
     explicit mm_network_packet_buffer(mm_packet_carrier& used) : carrier(used) { bytes.resize(max_packet_size); }
 
-    // The next packet of either channel; false when there is none.
+    // Receives the next primary or secondary packet. Returns false if there is none.
     [[nodiscard]] bool receive(const mm_network_channel_pair& channel_pair);
 
     mm_packet_carrier& carrier;
     mm_buffer bytes;
 
-    // Of the packet received last.
+    // These describe the last packet received.
     uint64_t sender = 0;
     uint64_t token = 0;
     mm_byte_stream records = {bytes, false}; // valid until the next packet is built
 };
 
-// 64 bits that nobody can guess, never 0.
+// Returns 64 unpredictable bits, never 0.
 uint64_t make_network_token();
 
 struct mm_network_link
@@ -46,16 +46,16 @@ struct mm_network_link
     void send_primary_packet(mm_network_packet_buffer& packet, uint32_t now); // nothing when nothing is due
     void send_due_packets(mm_network_packet_buffer& packet, uint32_t now);
 
-    // From then on only the acknowledgement of the end counts.
+    // Discards all outgoing records and queues a disconnect.
     void push_disconnect(uint32_t now);
-    // For who ends soon, answered or not: on a bad line the usual resending would often be too late, and the other side
-    // would believe in the link for another minute.
+    // Repeats the disconnect every 100 ms, for a side that is about to exit. If it were lost, the other side would keep
+    // the link for another minute.
     void repeat_disconnect(uint32_t now);
     [[nodiscard]] bool is_disconnect_acknowledged(const mm_network_record& received);
     // Answers the other side's disconnect.
     void acknowledge_disconnect(const mm_network_record& received, mm_network_packet_buffer& packet, uint32_t now);
 
-    // Hands every message that has arrived whole to take(mm_buffer&& payload).
+    // Calls take(mm_buffer&& payload) for every complete message.
     template <class function> void deliver(function take);
 
     uint64_t account = 0;      // of the other side

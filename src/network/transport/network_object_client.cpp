@@ -93,7 +93,7 @@ void mm_network_object_client::disconnect(e_disconnect_reason reason)
     closed = true;
 }
 
-// Both the connect record and the accept may get lost, so the first is repeated until the second comes.
+// Waits for the accept, and repeats the connect record because either may be lost.
 void mm_network_object_client::receive_accept(uint32_t now)
 {
     struct

@@ -1,5 +1,5 @@
-// A client's side of its link to one server. Its owner talks to it through commands and events; the network thread does
-// the rest.
+// The client's end of its link to a server. The owner posts commands and polls events; the network thread does the
+// rest.
 #pragma once
 
 #include "foundation/threads/locked_queue.h"
@@ -25,7 +25,7 @@ struct mm_network_client_command
 enum class e_network_client_event : uint32_t
 {
     connected,
-    data, // `payload` is what the server sent, whole
+    data, // `payload` is one complete message from the server
     disconnected
 };
 

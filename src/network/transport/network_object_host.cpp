@@ -50,7 +50,7 @@ void mm_network_object_host::listen_for_sessions(mm_p2p_service& service)
         service, e_p2p_event::session_connect_fail, *this);
 }
 
-// Everybody may send packets. Who plays is decided when his handshake arrives.
+// Accepts every session. Admission is decided when the handshake arrives.
 void mm_network_object_host::on_callback_p2p_session_request(const mm_p2p_event& event)
 {
     packet.carrier.accept_session(event.account);
@@ -123,7 +123,7 @@ void mm_network_object_host::run_command(mm_network_host_command& command, uint3
     }
 }
 
-// A client repeats its connect record until an accept arrives, so that neither of them may be lost.
+// Answers every connect record, including repeated ones, because the accept may have been lost.
 void mm_network_object_host::accept_clients(uint32_t now)
 {
     while (packet.receive(listen_channels))
@@ -174,7 +174,7 @@ void mm_network_object_host::receive_packets(uint32_t now)
         while (is_here && packet.receive(connections[i].channel_pair))
             is_here = !connections[i].owns(packet) || handle_packet(connections[i], now);
         if (is_here)
-            ++i; // otherwise another one has taken its place
+            ++i; // otherwise the last connection has moved to this index
     }
 }
 
@@ -274,7 +274,8 @@ mm_network_connection* mm_network_object_host::find_connection_of(uint64_t accou
     return nullptr;
 }
 
-// Null when every id is taken. An id comes back only after all others, so that late events never meet a newcomer.
+// Returns null if all ids are in use. Ids are reused as late as possible, so that a late event can't refer to a new
+// peer.
 mm_network_connection* mm_network_object_host::add_connection(uint64_t account, uint64_t client_token, uint32_t now)
 {
     if (connections.size() == max_connection_id)
@@ -313,7 +314,7 @@ void mm_network_object_host::remove_connection(uint16_t id)
             continue;
         const uint64_t account = connections[i].account;
         connections.remove_at_swap(i);
-        if (!find_connection_of(account)) // the player may be back already, on another connection
+        if (!find_connection_of(account)) // the player may already have reconnected
             packet.carrier.close_session(account);
         return;
     }

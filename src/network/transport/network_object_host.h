@@ -1,7 +1,7 @@
-// The server's side of all links. Its owner talks to it through commands and events; the network thread does the rest.
+// The server's end of all links. The owner posts commands and polls events; the network thread does the rest.
 //
-// Channels of the packet carrier: a client connects on 0 and is answered on 1. Then connection N has 4N + 4 (and two
-// above it, see mm_network_channel_pair) towards the host and 4N + 5 back.
+// Carrier channels: a client connects on 0 and is answered on 1. Connection N then uses 4N + 4 toward the host and 4N +
+// 5 toward the client (see mm_network_channel_pair).
 #pragma once
 
 #include "foundation/threads/locked_queue.h"
@@ -31,8 +31,8 @@ struct mm_network_host_command
 enum class e_network_host_event : uint32_t
 {
     connected,
-    disconnected, // may come for a connection that the owner has forgotten already
-    data,         // `payload` is what the other side sent, whole
+    disconnected, // may refer to a connection that the owner has already removed
+    data,         // `payload` is one complete message
     round_trip,
     closed
 };
@@ -97,7 +97,7 @@ private:
     void accept_clients(uint32_t now);
     void send_accept(mm_network_connection& connection);
     void receive_packets(uint32_t now);
-    [[nodiscard]] bool handle_packet(mm_network_connection& connection, uint32_t now); // false: it is gone
+    [[nodiscard]] bool handle_packet(mm_network_connection& connection, uint32_t now); // false if it was removed
     void handle_acknowledged_ping(mm_network_connection& connection, const mm_network_record& received, uint32_t now);
     void update_connection(mm_network_connection& connection, uint32_t now);
     [[nodiscard]] bool update_shutdown(uint32_t now);

@@ -1,4 +1,4 @@
-// What packets are made of. On the wire, little-endian and unpadded:
+// The records in a transport packet. On the wire, little-endian and unpadded:
 //
 //     packet: u64 token of the receiver, then records up to the end
 //     record: u16 length with these 14 bytes, u8 type, u8 channel, u16 sequence, u32 fragment index, u32 fragment
@@ -18,7 +18,7 @@ enum class e_network_record_type : uint8_t
     connect = 2,    // payload: the client's token
     accept = 3,     // payload: the host's token, then the u16 channel that the client sends on from now on
     ping = 4,       // its acknowledgement measures the round trip and shows that the other side is alive
-    disconnect = 5, // the sender takes nothing any more but the acknowledgement
+    disconnect = 5, // the sender then accepts only its acknowledgement
     data = 6        // a fragment of what the owner sends
 };
 
@@ -27,9 +27,9 @@ struct mm_network_record
     static constexpr uint32_t header_size = 14;
     static constexpr uint8_t control_channel = 255;
 
-    // False for a record to be ignored; the stream then stands where the next one may begin.
+    // Returns false for a record that must be ignored. The stream is then positioned at the next one.
     [[nodiscard]] bool read(mm_byte_stream& stream);
-    // Writes nothing and returns false when less than `free_after_record` bytes would stay free behind the record.
+    // Writes nothing and returns false if fewer than free_after_record bytes would remain after the record.
     [[nodiscard]] bool write(mm_byte_stream& stream);
     static constexpr uint32_t free_after_record = 256;
 

@@ -4,7 +4,7 @@
 
 void mm_p2p_packet_carrier::send(uint64_t account, std::span<const uint8_t> packet, uint16_t channel)
 {
-    service.SendP2PPacket(account, packet, channel); // one that doesn't go out is like one that gets lost
+    service.SendP2PPacket(account, packet, channel); // a failed send is treated as packet loss
 }
 
 uint32_t mm_p2p_packet_carrier::receive(std::span<uint8_t> buffer, uint64_t& sender, uint16_t channel)

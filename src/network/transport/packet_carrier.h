@@ -1,5 +1,5 @@
-// What carries the packets of hosts and clients. Any packet may get lost, come twice or overtake another, but its
-// sender is known for certain.
+// The datagram interface below hosts and clients. Packets may be lost, duplicated or reordered, but their sender is
+// authenticated.
 #pragma once
 
 #include <cstdint>

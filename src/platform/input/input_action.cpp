@@ -129,7 +129,7 @@ mm_input_action* mm_input_action_table::find_by_pad_button(int32_t pad, int32_t 
 mm_input_action_table& get_input_action_table()
 {
     static mm_input_action_table table;
-    // A use before the texts are filled in must not leave the labels empty for good.
+    // Read the labels again if the table was first used before the localization table was filled.
     static std::once_flag are_texts_read;
     if (get_localization_table().entries[0].built_in_text)
         std::call_once(are_texts_read, [] { table.read_display_texts(); });

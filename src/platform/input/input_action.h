@@ -29,10 +29,10 @@ enum class e_input_group : uint32_t
     interface,
     hotkeys,
     vehicle_editor,
-    any = 9 // for the searches
+    any = 9 // matches every group in a search
 };
 
-// What stands for "nothing bound" in each kind of binding. Controllers and their axes have -1.
+// The "unbound" value of each kind of binding. Controllers and axes use -1.
 constexpr int32_t no_key = 106;
 constexpr int32_t no_mouse_button = 9;
 constexpr int32_t no_pad_button = 49;
@@ -57,7 +57,7 @@ struct mm_input_action
     bool is_axis = false;
     bool pad_bindable = true;
 
-    mm_string get_binding_text() const; // "unassigned" when there is none, as below
+    mm_string get_binding_text() const; // these three return "unassigned" if there is no binding
     mm_string get_key_or_mouse_binding_text() const;
     mm_string get_pad_binding_text() const;
 };
@@ -79,10 +79,10 @@ public:
 
 mm_input_action_table& get_input_action_table();
 
-// Puts the binding of the action in place of each "$[action_use_seat]"; in capitals for "$[^action_use_seat]".
+// Replaces each "$[action_use_seat]" with the action's binding; "$[^action_use_seat]" gives it in capitals.
 mm_string expand_action_placeholders(const mm_string& text);
 
-mm_string get_key_name(int32_t code); // "invalid_key" for a code without a name, as below
+mm_string get_key_name(int32_t code); // keys and mouse buttons without a name give "invalid_key"
 mm_string get_mouse_button_name(int32_t button);
 mm_string get_pad_button_name(int32_t pad, int32_t button);
 mm_string get_pad_axis_name(int32_t pad, int32_t axis);

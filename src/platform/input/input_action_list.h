@@ -1,5 +1,5 @@
-// The input actions, in the order of their ids: name, group, id of the label, default bindings. Keys are given by the
-// names that players read. The 48 hotkeys stand between the two lists.
+// The input actions in id order: name, group, label text id and default bindings. Keys are given by their display
+// names. The 48 hotkeys come between the two lists.
 #pragma once
 
 // clang-format off

@@ -1,4 +1,4 @@
-// The engine's codes of the keys that mean the same whatever a player has bound. See get_key_name for all of them.
+// Codes of the keys with a fixed meaning, regardless of bindings. See get_key_name for all codes.
 #pragma once
 
 #include <cstdint>
@@ -20,7 +20,7 @@ enum e_key_code : int32_t
     key_right_shift = 100
 };
 
-// The action that comes with a key or a button that goes down. Every other one is a release.
+// The action value of a key or button press. Any other value is a release.
 constexpr int32_t press_action = 1;
 
 constexpr bool is_enter_key(int32_t key)

@@ -1,4 +1,4 @@
-// Where the mouse is.
+// The mouse position.
 #pragma once
 
 #include "foundation/math/vector.h"

@@ -16,7 +16,7 @@ static constexpr int crash_signals[] = {SIGSEGV, SIGBUS, SIGILL, SIGFPE, SIGABRT
 
 static int reporter = -1; // the pipe to the process that sends the report; -1 without one
 
-// While the process crashes, only what may run inside a signal handler is used: no allocation and no lock.
+// The crash path uses only async-signal-safe calls: no allocation and no locks.
 static void write_text(int file, const char* text)
 {
     static_cast<void>(!write(file, text, std::strlen(text)));
@@ -70,12 +70,12 @@ static void on_unhandled_exception(int signal, siginfo_t* info, void*)
 {
     static std::atomic_flag is_handled;
     if (is_handled.test_and_set())
-        while (true) // another thread is at it, and ends the process
+        while (true) // another thread is writing the report and will end the process
             pause();
     write_dump(signal, *info);
     if (reporter >= 0)
     {
-        std::signal(SIGPIPE, SIG_IGN); // it may be gone
+        std::signal(SIGPIPE, SIG_IGN); // the helper process may have exited
         const uint64_t account = get_p2p_service().get_own_id();
         static_cast<void>(!write(reporter, &account, sizeof(account)));
     }
@@ -94,14 +94,15 @@ static void start_reporter(std::string server)
     const pid_t child = fork();
     if (child == 0)
     {
-        // Whoever reads the server's output must see it end with the server. Only the pipe stays open, as file 0.
+        // Close the inherited output, so that its reader sees EOF when the server exits. Only the pipe stays open, as
+        // stdin.
         dup2(ends[0], 0);
         const int nowhere = open("/dev/null", O_WRONLY);
         dup2(nowhere, 1);
         dup2(nowhere, 2);
         closefrom(3);
         uint64_t account = 0;
-        if (read(0, &account, sizeof(account)) == sizeof(account)) // nothing comes when the server just ends
+        if (read(0, &account, sizeof(account)) == sizeof(account)) // a normal exit closes the pipe without writing
             upload_crash_report(server, port, account != 0 ? std::to_string(account) : "");
         _exit(0);
     }
@@ -119,7 +120,7 @@ void install_crash_handler()
     void* call;
     backtrace(&call, 1);
 
-    // For a crash because the stack is full. Only this thread has it: the others then end without a report.
+    // An alternate stack for stack overflows. Only this thread has one; an overflow on another thread leaves no report.
     static char own_stack[64 << 10];
     stack_t stack = {};
     stack.ss_sp = own_stack;

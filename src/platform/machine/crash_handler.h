@@ -1,4 +1,4 @@
-// Leaves a report behind when the process crashes.
+// Writes a report when the process crashes.
 #pragma once
 
 #include <string>
@@ -6,12 +6,11 @@
 inline const char* g_application_name = "Tidewright Server";
 inline const char* g_application_version = "v1.8.8";
 
-// From now on a crash writes "crash.dmp" into the working folder, for its owner's eyes only: what happened, where in
-// the program, and where the program lay in memory. The process then ends by the signal that it got.
+// Makes a crash write "crash.dmp" (mode 0600) to the working folder, with the signal, a backtrace and the memory map.
+// The process then dies from the same signal.
 //
-// Nothing leaves the machine unless the operator wants it: when TIDEWRIGHT_CRASH_REPORTS names a server, as
-// "host:port", a process of its own waits for the crash and sends the file there. Call this before any other thread
-// runs.
+// The report is uploaded only if TIDEWRIGHT_CRASH_REPORTS is set to "host:port"; a helper process then waits for the
+// crash and sends it. Call this before starting any thread.
 void install_crash_handler();
 
 // Sends "crash.dmp" of the working folder. `account` is the server's own id, or empty.

@@ -1,5 +1,4 @@
-// What scripts write for who debugs them. It comes from players, so it never gets into the server's own messages, and
-// is dropped unless the operator asks to see it.
+// Debug output from scripts. Players control its content, so it is dropped unless the operator enables it.
 #pragma once
 
 #include <string_view>

@@ -1,6 +1,6 @@
-// Keeps a second server away from the folder of the first.
+// Prevents two servers from using the same folder.
 #pragma once
 
-// For as long as the process lives. False when another one holds the folder. On a file system without locks nobody can
-// be kept away, and it returns true.
+// Locks the folder until the process exits. Returns false if another process holds the lock, and true if the file
+// system doesn't support locks.
 [[nodiscard]] bool lock_folder(const char* path);

@@ -34,7 +34,7 @@ public:
         return is_writable() ? send(handle, data, size, MSG_NOSIGNAL) : -1;
     }
 
-    // Of no use to a client.
+    // A client doesn't use these.
     void get_remote_ip_and_port(std::string&, int&) const override {}
     void get_local_ip_and_port(std::string&, int&) const override {}
     socket_t socket() const override { return handle; }

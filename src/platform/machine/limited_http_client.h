@@ -1,4 +1,4 @@
-// An HTTP client whose requests end in time, however slowly the other side sends.
+// An HTTP client with an overall deadline, however slowly the other side sends.
 #pragma once
 
 #include <functional>
@@ -8,7 +8,7 @@
 class limited_http_client final : public httplib::ClientImpl
 {
 public:
-    // Asked every 20 ms once there is a connection. True ends the request, which then fails.
+    // `is_over` is polled every 20 ms while connected; returning true fails the request.
     limited_http_client(const std::string& host, int port, std::function<bool()> is_over)
         : ClientImpl(host, port), over(std::move(is_over))
     {

@@ -13,8 +13,8 @@
 namespace
 {
 
-// An id holds 62 bits of a hash, too few on their own: whoever wants to hit a listed id must also find this many zero
-// bits for every key that he tries, while checking them costs one hash.
+// An id holds only 62 bits of a hash, so each key also needs a proof of work of this many zero bits. That makes
+// searching for a key with a given id infeasible, while verification costs one hash.
 constexpr uint32_t work_bits = 20;
 constexpr uint64_t first_player_id = uint64_t(1) << 62;
 
@@ -87,7 +87,7 @@ e_read_result read_key_file(const std::string& path, std::array<uint8_t, key_fil
     return e_read_result::read;
 }
 
-// Never replaces a file: when another process was faster, its key stays and is read next.
+// Never replaces an existing file: if another process wrote a key first, that key is used.
 bool write_key_file(const std::string& path, std::span<const uint8_t> bytes)
 {
     std::error_code ignored;

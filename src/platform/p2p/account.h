@@ -1,4 +1,4 @@
-// Who holds an account: a player's id is made from a key, and a signature with that key proves it.
+// Player accounts: an id is derived from a public key, and a signature with that key proves ownership.
 #pragma once
 
 #include <array>
@@ -10,14 +10,14 @@
 
 using mm_key_bytes = std::array<uint8_t, 32>; // public or secret, of either kind of key
 
-// The two fresh keys of one session. A signature covers both, so it is worth nothing in any other session.
+// The ephemeral keys of one session. A proof signs both, so it can't be replayed in another session.
 struct mm_session_keys
 {
     mm_key_bytes client; // public
     mm_key_bytes server; // public
 };
 
-// What a signature is for; one made for the one purpose never serves the other.
+// The purpose of a proof. A proof for one purpose is invalid for the other.
 enum class e_account_proof : uint8_t
 {
     session,
@@ -36,7 +36,7 @@ struct mm_account_owner
 class mm_account
 {
 public:
-    // Reads the key file, or makes it when there is none. A file that isn't a key is left as it is.
+    // Reads the key file, or creates it if it is missing. An invalid file is left unchanged.
     [[nodiscard]] bool load_or_create(const std::string& key_file);
 
     uint64_t id() const { return owner.id; } // 0 before the key is there
@@ -52,7 +52,7 @@ private:
     std::array<uint8_t, 64> signing_key = {};
 };
 
-// Whose proof it is, when it was made for this purpose and these keys.
+// Returns the proof's owner if it is valid for this purpose and these keys.
 std::optional<mm_account_owner> check_account_proof(std::span<const uint8_t> proof, e_account_proof purpose,
                                                     const mm_session_keys& keys);
 

@@ -1,4 +1,4 @@
-// What the accounts and datagrams service tells its callbacks.
+// Events that the P2P service delivers to its callbacks.
 #pragma once
 
 #include <cstdint>
@@ -8,12 +8,12 @@
 enum class e_p2p_event : uint32_t
 {
     servers_connected = 101,       // follows LogOnAnonymous
-    servers_connect_failure = 102, // never comes: there is nobody to log on to
-    servers_disconnected = 103,    // never comes either
+    servers_connect_failure = 102, // never posted: there is no central service
+    servers_disconnected = 103,    // never posted
     auth_ticket_response = 143,    // `account`'s ticket was checked, `result` 0 accepts it
     join_requested = 337,          // the player wants to join what `connect_text` names
     session_request = 1202,        // `account` sends packets; they wait until its session is accepted
-    session_connect_fail = 1203    // no session with `account` came about
+    session_connect_fail = 1203    // setting up a session with `account` failed
 };
 
 struct mm_p2p_event
@@ -28,7 +28,7 @@ struct mm_p2p_event
 class mm_p2p_event_queue
 {
 public:
-    static constexpr size_t max_size = 1024; // nobody pumps: the oldest goes
+    static constexpr size_t max_size = 1024; // the oldest event is dropped beyond this
 
     void post(mm_p2p_event event);
     // The oldest event for the callbacks of a game server, or for all others.

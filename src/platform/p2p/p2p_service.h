@@ -1,7 +1,7 @@
-// Accounts, sessions and datagrams: carries packets between processes over UDP and proves who sent them.
+// The P2P service: authenticated, encrypted packets between processes over UDP.
 //
-// A server is dialled by its id alone, which is its address. A player's id is made from a key that only he has, so the
-// sender of every packet read here is known for certain. Ids are never 0 and below 2^63.
+// A server's id encodes its address. A player's id is derived from their key, so the sender of every packet is
+// authenticated. Ids are never 0 and are below 2^63.
 #pragma once
 
 #include "platform/p2p/account.h"
@@ -21,15 +21,14 @@
 class mm_p2p_callback;
 class mm_p2p_sessions;
 
-// What tests replace. Left empty, the steady clock counts and every datagram is sent.
+// Hooks for tests. By default the steady clock is used and no datagram is dropped.
 struct mm_p2p_options
 {
     std::function<uint64_t()> now_ms;
     mm_udp_socket::lose_function lose_datagram;
 };
 
-// One process plays one part, once: a server or a client. All operations may be called by any thread, unless they say
-// otherwise.
+// A service is started once, as either a server or a client. All operations are thread-safe unless noted.
 class mm_p2p_service
 {
 public:
@@ -40,24 +39,22 @@ public:
     mm_p2p_service(const mm_p2p_service&) = delete;
     mm_p2p_service& operator=(const mm_p2p_service&) = delete;
 
-    // Takes the game port for packets and the next one for questions about the server; false when either is taken.
-    // A bind address of 0 stands for all addresses of the machine.
+    // Binds the game port for packets and the next port for server queries. Returns false if either is in use. A bind
+    // address of 0 means all addresses.
     [[nodiscard]] bool start_server(uint32_t bind_address, uint16_t game_port);
-    // An empty key file stands for the user's own. A missing one is made, which takes a moment.
+    // An empty key file name selects the user's default key. A missing key is generated, which takes a moment.
     [[nodiscard]] bool start_client(const std::string& key_file, const std::string& display_name);
-    // 0 before the start. Takes no lock, so a crashing process may ask.
+    // Returns 0 before the start. Takes no lock, so the crash handler may call it.
     uint64_t get_own_id() const { return own_id; }
 
-    // Packets. Any of them may get lost, come twice or overtake another on its way.
-    // False for a packet that surely won't go out: no session, nobody can have that id, or not 1 to 1200 bytes.
+    // Sends a packet, which may be lost, duplicated or reordered. Returns false if there is no session, the id is
+    // invalid or the size isn't 1 to 1200 bytes.
     bool SendP2PPacket(uint64_t remote, std::span<const uint8_t> data, uint16_t channel);
-    // Also does the work on the sockets, for sent packets too: some thread must ask until there is none, every few
-    // milliseconds.
+    // Also services the sockets, including pending sends, so some thread must poll it every few milliseconds.
     [[nodiscard]] bool IsP2PPacketAvailable(uint32_t& size, uint16_t channel);
-    // Takes the packet; what doesn't fit into the buffer is cut off. False when there is none.
+    // Removes the next packet, truncated to the buffer's size. Returns false if there is none.
     [[nodiscard]] bool ReadP2PPacket(std::span<uint8_t> buffer, uint32_t& size, uint64_t& sender, uint16_t channel);
-    // For the thread that reads them: what was sent last goes out, then it sleeps until something arrives or another
-    // thread wakes it, since it has something to send.
+    // Flushes pending sends, then sleeps until a datagram arrives or another thread calls wake_reader.
     void wait_for_packets(uint32_t at_most_ms);
     void wake_reader() { reader_wait.wake(); }
     // Both are false when there is no session.
@@ -66,8 +63,8 @@ public:
     // Packets always travel directly: relaying can be forbidden, but not allowed.
     bool AllowP2PPacketRelay(bool allow) { return !allow; }
 
-    // Accounts, the client's side. The ticket is upper-case hexadecimal text that only this server takes, and only
-    // during the present session; it is empty when there is none.
+    // Client-side account functions. The ticket is upper-case hexadecimal, valid only for this server and session, and
+    // empty if there is no session.
     std::string GetPersonaName() const;
     std::string GetAuthSessionTicket(uint64_t server) const;
     void join(const std::string& connect_text); // "+connect " and a server's id
@@ -76,7 +73,7 @@ public:
     [[nodiscard]] uint32_t BeginAuthSession(std::span<const uint8_t> ticket, uint64_t account);
     void EndAuthSession(uint64_t account);
 
-    // What the second port answers, once it is advertised.
+    // Set the information that the query port returns while the server is advertised.
     void SetModDir(const std::string& mod_dir);
     void SetProduct(const std::string& product);
     void SetGameDescription(const std::string& description);
@@ -90,7 +87,7 @@ public:
     void SetAdvertiseServerActive(bool is_active);
     void LogOnAnonymous();
 
-    // Callbacks run inside these two only, on the thread that calls them: the main thread, once a turn.
+    // Run the pending callbacks on the calling thread. The main thread calls these once per frame.
     void GameServer_RunCallbacks();
     void RunCallbacks();
 
@@ -116,11 +113,11 @@ private:
     mm_udp_socket query_socket;
     uint64_t last_query_check = 0;
 
-    std::recursive_mutex callback_lock; // held while a callback runs, so that its end can be waited for
+    std::recursive_mutex callback_lock; // held while a callback runs, so that close can wait for it
     std::vector<mm_p2p_callback*> callbacks;
 };
 
-// The process's own. It is never destroyed, since threads may use it until the very end.
+// Returns the process-wide service. It is never destroyed, since threads may use it during exit.
 mm_p2p_service& get_p2p_service();
 
 // Calls a member function for every event of one kind, until it is closed or destroyed.
@@ -132,8 +129,9 @@ public:
     mm_p2p_callback(const mm_p2p_callback&) = delete;
     mm_p2p_callback& operator=(const mm_p2p_callback&) = delete;
 
-    // `callback.open<&c_example::on_event>(service, id, *this)`, before the service starts: what happens while nobody
-    // listens is lost. The function must not take a lock that is held anywhere while a callback is closed.
+    // Registers the callback: `callback.open<&c_example::on_event>(service, id, *this)`. Call it before the service
+    // starts, because events without a callback are dropped. The function must not take a lock that is held while
+    // closing a callback.
     template <auto function, class owner> void open(mm_p2p_service& from, e_p2p_event event_id, owner& object)
     {
         close();
@@ -144,7 +142,7 @@ public:
         service->RegisterCallback(*this);
     }
 
-    // Waits for a call that is running, unless it is that call which closes.
+    // Unregisters the callback and waits for a running call, unless it is called from that call.
     void close();
 
 private:

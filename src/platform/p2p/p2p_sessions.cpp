@@ -25,19 +25,19 @@ static_assert(key_size <= hello_size && mm_sealed_link::overhead <= proof_size, 
 static_assert(sizeof(uint16_t) + mm_p2p_packet::max_size + mm_sealed_link::overhead ==
               mm_udp_socket::max_datagram_size);
 
-constexpr uint64_t step_ms = 250;        // after which a client repeats its step
-constexpr uint64_t set_up_ms = 10000;    // after which it gives up
-constexpr uint32_t proofs_a_hello = 4;   // after which the server has forgotten the keys
-constexpr uint64_t accept_ms = 10000;    // for the server's owner to accept a new session
-constexpr uint64_t closed_ms = 10000;    // for the owner to read what came before the other side closed
-constexpr uint64_t silent_ms = 120000;   // after which a session is forgotten; whoever uses one sends every second
-constexpr uint64_t renewal_ms = 5000;    // of silence, after which a client's next packet sets its session up anew
-constexpr uint64_t sweep_ms = 10;        // between two looks at all sessions
-constexpr uint32_t max_held = 64;        // packets that wait for a session, or for its acceptance
-constexpr size_t max_sessions = 256;     // above it, the one that was silent for longest is forgotten
-constexpr size_t max_pending = 256;      // clients that have a key, but haven't proven anything
-constexpr uint32_t pending_a_sweep = 16; // two key operations each: a flood must leave time for the players
-constexpr uint32_t batches_an_update = 8;
+constexpr uint64_t step_ms = 250;          // a client's interval for repeating a setup step
+constexpr uint64_t set_up_ms = 10000;      // a client's timeout for the whole setup
+constexpr uint32_t proofs_per_hello = 4;   // unanswered proofs before a client restarts the setup
+constexpr uint64_t accept_ms = 10000;      // time for the server's owner to accept a new session
+constexpr uint64_t closed_ms = 10000;      // time to read remaining packets after the other side closed
+constexpr uint64_t silent_ms = 120000;     // idle timeout; an active link sends every second
+constexpr uint64_t renewal_ms = 5000;      // silence after which a client's next packet renews the session
+constexpr uint64_t sweep_ms = 10;          // interval for checking all sessions
+constexpr uint32_t max_held = 64;          // packets that wait for a session, or for its acceptance
+constexpr size_t max_sessions = 256;       // beyond this, the longest-silent session is evicted
+constexpr size_t max_pending = 256;        // clients that have exchanged keys but not yet sent a proof
+constexpr uint32_t pending_per_sweep = 16; // each costs two key operations, so a flood must be limited
+constexpr uint32_t batches_per_update = 8;
 
 constexpr uint64_t first_server_id = uint64_t(1) << 56;
 
@@ -65,7 +65,7 @@ struct mm_p2p_sessions::session : mm_packet_sender
         hello, // a client's steps
         proof,
         open,
-        closed // by the other side; what it sent before can still be read
+        closed // by the other side; earlier packets can still be read
     };
 
     mm_udp_address address;
@@ -76,10 +76,10 @@ struct mm_p2p_sessions::session : mm_packet_sender
     mm_key_bytes account_key = {}; // of the player at the other end
     mm_sealed_link link;
     uint32_t proofs_sent = 0;
-    uint64_t started = 0; // the set-up, or on a server the session
+    uint64_t started = 0; // when the setup began, or on a server when the session opened
     uint64_t last_step = 0;
     uint64_t last_heard = 0;
-    std::vector<mm_p2p_packet*> held; // a client's to be sent, a server's to be accepted
+    std::vector<mm_p2p_packet*> held; // waiting to be sent (client) or for acceptance (server)
 };
 
 struct mm_p2p_sessions::pending_client
@@ -118,7 +118,7 @@ void mm_p2p_sessions::update(uint64_t time)
 {
     now = time;
     socket.flush();
-    for (uint32_t i = 0; i < batches_an_update; ++i)
+    for (uint32_t i = 0; i < batches_per_update; ++i)
     {
         const std::span<const mm_udp_datagram> datagrams = socket.receive();
         for (const mm_udp_datagram& datagram : datagrams)
@@ -140,7 +140,7 @@ void mm_p2p_sessions::update(uint64_t time)
     for (auto next = sessions.begin(); next != sessions.end();)
     {
         session& updated = *next->second;
-        ++next; // first, since the session may go
+        ++next; // advance first, since the session may be erased
         update_session(updated);
     }
 }
@@ -158,7 +158,7 @@ void mm_p2p_sessions::update_session(session& updated)
         }
         else if (now - updated.last_step >= step_ms)
         {
-            if (updated.proofs_sent == proofs_a_hello)
+            if (updated.proofs_sent == proofs_per_hello)
             {
                 start_set_up(updated);
             }
@@ -222,7 +222,7 @@ void mm_p2p_sessions::receive_hello(const mm_udp_datagram& datagram)
                                [&](const pending_client& entry) { return entry.address == datagram.from; });
     if (client == pending.end() || client->keys.client != client_key)
     {
-        if (new_pending == pending_a_sweep)
+        if (new_pending == pending_per_sweep)
         {
             return;
         }
@@ -384,7 +384,7 @@ void mm_p2p_sessions::receive_packet(session& from, std::span<const uint8_t> dat
     }
 }
 
-// Whatever the server seals shows a client that the session exists, so a lost "ready" costs nothing.
+// Opens a client's session on any sealed datagram from the server, so a lost "ready" doesn't matter.
 void mm_p2p_sessions::finish_set_up(session& with)
 {
     with.last_heard = now;
@@ -454,7 +454,7 @@ bool mm_p2p_sessions::send(uint64_t remote, std::span<const uint8_t> data, uint1
     return true;
 }
 
-// With a fresh key: keys that were in use before must not seal anything else under the same counters.
+// Starts a setup with a fresh key, because the counters restart and a nonce must never be reused with a key.
 void mm_p2p_sessions::start_set_up(session& with)
 {
     with.state = session::e_state::hello;

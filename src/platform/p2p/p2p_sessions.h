@@ -1,4 +1,4 @@
-// The sessions of one process, as a server or as a client: who is at the other end, set up over UDP and kept sealed.
+// The authenticated, encrypted UDP sessions of a server or a client.
 //
 // A session is set up in four datagrams. The client repeats its own until the answer comes.
 //   hello   u8 1, client key (32), padded to 128 bytes so that no answer is longer
@@ -40,14 +40,14 @@ public:
     [[nodiscard]] bool start_server(mm_udp_address local);
     [[nodiscard]] bool start_client(const mm_account& account);
 
-    // Takes in what has arrived, repeats what wasn't answered and ends what has become too old.
+    // Processes received datagrams, repeats unanswered setup steps and expires old sessions.
     void update(uint64_t now);
 
-    // A client sets up a session with a server that it has none with and holds the packet until then.
+    // Sends a packet. A client without a session starts one and holds the packet until it is open.
     [[nodiscard]] bool send(uint64_t remote, std::span<const uint8_t> data, uint16_t channel, uint64_t now);
     mm_unread_packets& unread_packets() { return unread; }
 
-    // Sends what the socket has kept back. The result is for mm_datagram_wait.
+    // Sends the socket's buffered datagrams. Returns the socket handle for mm_datagram_wait.
     int flush();
 
     [[nodiscard]] bool accept(uint64_t remote);
@@ -91,6 +91,6 @@ private:
     mm_unread_packets unread;
     std::unordered_map<uint64_t, std::unique_ptr<session>> sessions; // by the other side's id
     std::unordered_map<uint64_t, session*> by_address;               // by its address, as a server id
-    std::vector<pending_client> pending;                             // oldest first, one an address
+    std::vector<pending_client> pending;                             // oldest first, one per address
     uint32_t new_pending = 0;                                        // since the last sweep
 };

@@ -1,4 +1,4 @@
-// Seals and opens the datagrams of one session.
+// Authenticated encryption for the datagrams of one session.
 #pragma once
 
 #include "platform/p2p/account.h"
@@ -15,23 +15,23 @@ struct mm_key_pair
 
 mm_key_pair make_session_key_pair();
 
-// A sealed datagram: u8 type, u64 counter (little-endian), then what it carries, encrypted, and 16 bytes that prove
-// type, counter and content. Each direction has a key of its own, and no counter is used twice with a key.
+// A sealed datagram is a u8 type, a u64 counter (little-endian), the encrypted content, and a 16-byte tag over all
+// three. Each direction has its own key, and a counter is never reused with a key.
 class mm_sealed_link
 {
 public:
     static constexpr size_t header_size = 1 + 8;
     static constexpr size_t overhead = header_size + 16;
 
-    // False for a key of the other side that would give a secret which anybody can guess.
+    // These return false for a weak remote key, which would give a predictable shared secret.
     [[nodiscard]] bool start_client(const mm_key_pair& own, const mm_key_bytes& server_key);
     [[nodiscard]] bool start_server(const mm_key_pair& own, const mm_key_bytes& client_key);
 
     // Writes content.size() + overhead bytes.
     void seal(uint8_t type, std::span<const uint8_t> content, uint8_t* datagram);
 
-    // Writes the content, datagram.size() - overhead bytes. False for what the other side didn't seal, for what was
-    // opened before, and for what comes so late that this can't be told any more.
+    // Decrypts datagram.size() - overhead bytes. Returns false for a datagram that is forged, replayed or older than
+    // the replay window.
     [[nodiscard]] bool open(std::span<const uint8_t> datagram, uint8_t* content);
 
 private:

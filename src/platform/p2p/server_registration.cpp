@@ -5,7 +5,7 @@
 namespace
 {
 
-// One line whatever the text holds, cut between two characters of UTF-8.
+// Appends "key=text" as one line, without control characters and truncated at a UTF-8 character boundary.
 void add_text(std::string& answer, const char* key, std::string text, size_t max_size)
 {
     std::erase_if(text, [](char c) { return static_cast<unsigned char>(c) < ' ' || c == '\x7F'; });

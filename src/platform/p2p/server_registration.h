@@ -1,4 +1,4 @@
-// What a server tells of itself to anyone who asks its second port.
+// The information that a server returns on its query port.
 #pragma once
 
 #include <cstdint>
@@ -6,7 +6,7 @@
 
 struct mm_server_registration
 {
-    // A request must be as long as the longest answer, so that nobody can have us flood a third machine.
+    // A request must be as long as the longest answer, which prevents amplification attacks.
     static constexpr size_t request_size = 512;
     static constexpr size_t max_answer_size = request_size;
 
@@ -17,7 +17,7 @@ struct mm_server_registration
     std::string game_tags;
     std::string map_name;
     uint32_t max_player_count = 0;
-    uint32_t bot_player_count = 0; // the players that are there, since the server counts its peers as bots
+    uint32_t bot_player_count = 0; // the number of players: the server reports its peers as bots
     uint16_t game_port = 0;
     bool is_dedicated = false;
     bool is_password_protected = false;

@@ -47,7 +47,7 @@ struct mm_udp_socket::receive_batch
 struct mm_udp_socket::send_batch
 {
     static constexpr uint32_t max_count = 16;
-    static constexpr uint32_t long_size = 512; // from here on another datagram is likely to follow
+    static constexpr uint32_t long_size = 512; // a datagram this long is likely to be followed by another
 
     bool takes(mm_udp_address next_to, size_t next_size) const
     {
@@ -79,7 +79,7 @@ bool mm_udp_socket::open(mm_udp_address local)
     {
         return false;
     }
-    // Room for what arrives between two turns of the reader; the system grants what its own limit allows.
+    // Request large buffers for the traffic between two reads. The kernel caps them at its own limit.
     const int buffer_size = 4 * 1024 * 1024;
     setsockopt(handle, SOL_SOCKET, SO_RCVBUF, &buffer_size, sizeof(buffer_size));
     setsockopt(handle, SOL_SOCKET, SO_SNDBUF, &buffer_size, sizeof(buffer_size));
@@ -166,7 +166,7 @@ void mm_udp_socket::send_now(mm_udp_address to, std::span<const uint8_t> data)
            sizeof(address));
 }
 
-// False when the way there can't take them at once; then none was sent.
+// Returns false, having sent nothing, if the route doesn't support segmentation.
 bool mm_udp_socket::send_segments(mm_udp_address to, std::span<const uint8_t> data, uint16_t segment_size)
 {
     sockaddr_in address = to_system_address(to);
@@ -220,7 +220,7 @@ mm_datagram_wait::~mm_datagram_wait()
 
 void mm_datagram_wait::wait(int socket_handle, uint32_t milliseconds)
 {
-    pollfd waited[] = {{socket_handle, POLLIN, 0}, {event, POLLIN, 0}}; // one that isn't open never has anything
+    pollfd waited[] = {{socket_handle, POLLIN, 0}, {event, POLLIN, 0}}; // poll ignores a negative handle
     if (poll(waited, 2, static_cast<int>(milliseconds)) > 0 && waited[1].revents != 0)
     {
         eventfd_t ignored;

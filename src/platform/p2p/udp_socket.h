@@ -23,11 +23,11 @@ struct mm_udp_datagram
 class mm_udp_socket
 {
 public:
-    // Longer datagrams arrive cut to one byte more than this, so that their size gives them away.
+    // Longer datagrams are truncated to one byte more than this, so that the receiver can detect them.
     static constexpr uint32_t max_datagram_size = 1227;
     static constexpr uint32_t batch_size = 32;
 
-    // Asked before each datagram goes out; true loses it.
+    // Test hook, called before each send; returning true drops the datagram.
     using lose_function = std::function<bool(std::span<const uint8_t>)>;
 
     explicit mm_udp_socket(lose_function lose = {});
@@ -39,9 +39,8 @@ public:
     [[nodiscard]] bool open(mm_udp_address local);
     void close();
 
-    // Like any datagram it may be lost on its way, here too when the system's buffer is full.
-    // A long datagram may wait for the next one, since handing over several alike at once takes the system a fifth of
-    // the time. Short ones go out at once, and with them whatever waits.
+    // Sends a datagram, or drops it if the kernel's buffer is full. Long datagrams may be buffered, because sending
+    // several at once with UDP segmentation takes a fifth of the time. A short datagram flushes the buffer.
     void send(mm_udp_address to, std::span<const uint8_t> data);
     void flush();
 
@@ -60,10 +59,10 @@ private:
     int handle = -1;
     lose_function lose;
     std::unique_ptr<receive_batch> arrived;
-    std::unique_ptr<send_batch> waiting; // null when the system doesn't take several at once
+    std::unique_ptr<send_batch> waiting; // null if the kernel lacks UDP segmentation
 };
 
-// What a thread sleeps on that reads a socket. Others may use the socket meanwhile: this keeps the handle alone.
+// Lets the reading thread sleep on a socket. It uses only the handle, so other threads may use the socket meanwhile.
 class mm_datagram_wait
 {
 public:
@@ -72,7 +71,7 @@ public:
     mm_datagram_wait(const mm_datagram_wait&) = delete;
     mm_datagram_wait& operator=(const mm_datagram_wait&) = delete;
 
-    // Returns as soon as a datagram is there, or somebody has called wake, since the last wait or during this one.
+    // Returns when a datagram is available, the time is up, or wake has been called since the last wait.
     void wait(int socket_handle, uint32_t milliseconds);
     void wake();
 

@@ -47,11 +47,11 @@ mm_p2p_packet& mm_unread_packets::take_unused()
 
 void mm_unread_packets::add(mm_packet_sender& sender, mm_p2p_packet& packet)
 {
-    if (sender.unread.count == max_of_sender)
+    if (sender.unread.count == max_per_sender)
     {
         remove(*sender.unread.first);
     }
-    else if (all.count == max_of_all)
+    else if (all.count == max_total)
     {
         remove(*all.first);
     }

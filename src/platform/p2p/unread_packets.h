@@ -1,4 +1,4 @@
-// The packets that have arrived and that nobody has read yet.
+// Received packets that haven't been read yet.
 #pragma once
 
 #include <array>
@@ -31,7 +31,7 @@ private:
     friend class mm_unread_packets;
     friend struct mm_packet_list;
 
-    // A packet stands in three lists at once, each in the order of arrival.
+    // A packet is in three lists at once, each in arrival order.
     enum e_list
     {
         of_channel,
@@ -60,7 +60,7 @@ private:
     void remove(mm_p2p_packet::e_list which, mm_p2p_packet& packet);
 };
 
-// Whoever sends packets derives from this.
+// Base class of a packet's sender.
 struct mm_packet_sender
 {
     uint64_t id = 0;
@@ -70,11 +70,11 @@ struct mm_packet_sender
 class mm_unread_packets
 {
 public:
-    // A channel that nobody reads must not starve the others: above these counts the oldest packet is dropped.
-    static constexpr uint32_t max_of_sender = 4096;
-    static constexpr uint32_t max_of_all = 32768; // 40 MB
+    // The oldest packet is dropped beyond these counts, so that an unread channel can't starve the others.
+    static constexpr uint32_t max_per_sender = 4096;
+    static constexpr uint32_t max_total = 32768; // 40 MB
 
-    // A packet to fill in, which then is either added or given back.
+    // Returns a free packet. The caller fills it and passes it to add or give_back.
     mm_p2p_packet& take_unused();
     void give_back(mm_p2p_packet& packet) { unused.push_back(&packet); }
 

@@ -20,7 +20,7 @@ inline bool is_arid_content_enabled()
     return get_content_pack_flags().arid_content_enabled;
 }
 
-// The same as it is saved and sent: bit 0 weapons, bit 1 arid.
+// The content flags as saved and sent: bit 0 is weapons, bit 1 is arid.
 struct c_content_pack_mask
 {
     void set_from_flags()

@@ -2,7 +2,7 @@
 
 static constexpr const char* preset_names[] = {"Classic", "Unambiguous", "Deuteranopia", "Protanopia", "Tritanopia"};
 
-// A row a slot, a column a preset: red, green and blue as 0xRRGGBB.
+// One row per slot and one column per preset, as 0xRRGGBB.
 static constexpr uint32_t preset_colours[palette_slot_count][std::size(preset_names)] = {
     {0xFF004D, 0xCC79A7, 0xCC2D35, 0xE5323B, 0xFF4242}, // on/off
     {0x00E232, 0xE69F00, 0x848FA2, 0xFFC857, 0xE8F086}, // number

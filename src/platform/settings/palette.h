@@ -7,7 +7,7 @@
 
 #include <array>
 
-// Slots 0 to 8 are the logic link types, in the order of their numbers. What isn't named is not in use.
+// Slots 0 to 8 are the logic link types, by number. Unnamed slots are unused.
 enum e_palette_slot : uint32_t
 {
     palette_slot_gizmo_red = 10,
@@ -34,5 +34,5 @@ struct c_palette_table
 
 void build_palette_table(c_palette_table& table);
 
-// From the current preset. A slot behind the last gives the colour of the last.
+// Returns a color of the current preset. An out-of-range slot gives the last color.
 mm_color8 get_palette_color(uint32_t slot);

@@ -1,5 +1,5 @@
-// Players' scripts can send requests to programs on the machine that they run on. On a dedicated server that is the
-// operator's, who says which ports they may ask; there are none unless he does. Set once at start.
+// The localhost ports that players' scripts may send HTTP requests to on a dedicated server. Empty unless the operator
+// lists some. Set once at start.
 #pragma once
 
 #include "foundation/containers/ring_queue.h"

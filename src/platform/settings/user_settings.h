@@ -1,4 +1,4 @@
-// What a player has set for himself. A dedicated server keeps the defaults.
+// The local player's preferences. A dedicated server keeps the defaults.
 #pragma once
 
 #include "platform/settings/vehicle_editor_options.h"
@@ -12,7 +12,7 @@ enum e_input_flag : uint32_t
 {
     input_flag_invert_mouse_x = 1 << 0,
     input_flag_invert_mouse_y = 1 << 1,
-    input_flag_vehicle_foam = 1 << 2 // no input, but it lies with these
+    input_flag_vehicle_foam = 1 << 2 // not an input setting, but stored with these
 };
 
 enum e_volume : uint32_t
@@ -43,8 +43,8 @@ struct c_user_settings
     std::array<float, volume_count> volumes = {1, 1, 1, 1, 1}; // 0 to 1, by e_volume
     bool mouse_smoothing = true;
     float mouse_sensitivity = 0.2f;
-    float mouse_aspect = 1;         // how much faster the view turns to the sides than up and down
-    uint32_t fov_first_person = 70; // degrees, as the others
+    float mouse_aspect = 1;         // ratio of horizontal to vertical sensitivity
+    uint32_t fov_first_person = 70; // all three in degrees
     uint32_t fov_first_person_vehicle = 70;
     uint32_t fov_third_person = 70;
     e_third_person_camera_mode vehicle_camera_mode = e_third_person_camera_mode::fixed_yaw;

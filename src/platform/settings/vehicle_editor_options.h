@@ -1,4 +1,4 @@
-// What a player has chosen in the vehicle editor: kept from one visit to the next, until the program ends.
+// The player's vehicle editor options, kept until the program exits.
 #pragma once
 
 #include "foundation/containers/array.h"

@@ -29,7 +29,7 @@ public:
     void add_text_translation(const mm_string& key, const mm_string& text);
 
     std::array<mm_localization_entry, built_in_text_count> entries; // by text id
-    mm_ring_queue<mm_localization_keyed_text> keyed_texts;          // the first entry of a key holds
+    mm_ring_queue<mm_localization_keyed_text> keyed_texts;          // the first entry for a key wins
 };
 
 mm_localization_table& get_localization_table();

@@ -37,7 +37,7 @@ struct tracked
 };
 } // namespace
 
-TEST(shared_ptr, object_goes_with_its_last_handle)
+TEST(shared_ptr, last_pointer_destroys_the_object)
 {
     int alive = 0;
     mm_shared_ptr<tracked> first(new tracked(alive));
@@ -63,7 +63,7 @@ TEST(shared_ptr, object_goes_with_its_last_handle)
     EXPECT_EQ(first.get(), nullptr);
 }
 
-TEST(shared_ptr, a_chain_may_let_go_of_itself)
+TEST(shared_ptr, can_be_assigned_from_a_member_of_its_own_object)
 {
     struct link
     {
@@ -71,7 +71,7 @@ TEST(shared_ptr, a_chain_may_let_go_of_itself)
     };
     mm_shared_ptr<link> head(new link);
     head->next = mm_shared_ptr<link>(new link);
-    head = head->next; // destroys the object that the right side lies in
+    head = head->next; // destroys the object that holds the right-hand side
     EXPECT_EQ(head.owner_count(), 1);
     EXPECT_FALSE(head->next);
 }

@@ -21,7 +21,7 @@ template <class T> std::set<T> sorted(const mm_ring_queue<T>& queue)
     return {queue.begin(), queue.end()};
 }
 
-/// Counts those alive, to see that the tree destroys what it owns.
+// Counts its live instances, to check that the tree destroys its values.
 struct counted_value
 {
     explicit counted_value(int32_t id) : id(id) { ++alive; }
@@ -131,7 +131,7 @@ TEST(octree, owns_its_values)
     EXPECT_EQ(counted_value::alive, 0);
 }
 
-TEST(octree, raycast_meets_every_cell_on_the_way)
+TEST(octree, raycast_visits_every_cell_on_the_segment)
 {
     mm_octree<mm_vec3i> tree;
     for (int32_t i = 0; i < 40000; ++i)
@@ -184,7 +184,7 @@ TEST(octree, selects_each_cell_or_a_dense_node_in_its_place)
     EXPECT_FALSE(tree.select(3, 1 << 30, cell, side));
     EXPECT_EQ(cell, (mm_vec3i{7, 7, 7}));
 
-    // A node of side 4 with more than a quarter of its 64 cells in use stands for them all.
+    // A node of side 4 with more than a quarter of its 64 cells in use is selected as a whole.
     for (int32_t i = 0; i < 17; ++i)
         tree.insert({i & 3, i >> 2 & 3, i >> 4 & 3}, 0);
     uint32_t whole = 0;
@@ -196,7 +196,7 @@ TEST(octree, selects_each_cell_or_a_dense_node_in_its_place)
     EXPECT_EQ(whole, 17u);
 }
 
-TEST(grid_quadtree, finds_and_takes_nothing_outside)
+TEST(grid_quadtree, ignores_cells_outside_the_square)
 {
     mm_grid_quadtree<int32_t> grid;
     EXPECT_NE(grid.insert({-128, 127}, 5), nullptr);

@@ -53,7 +53,7 @@ TEST(loose_octree, finds_what_a_linear_scan_finds)
     const mm_plane planes[] = {{-100, {1, 0, 0}}, {-200, {0, -1, 0}}, {30, vec3_normalized({1, 1, 1})}};
     for (uint32_t round = 0; round < 20; ++round)
     {
-        for (uint32_t i = round; i < 2000; i += 23) // some go each round; the bounds above them shrink
+        for (uint32_t i = round; i < 2000; i += 23) // remove some each round, so that node bounds shrink
         {
             const auto object = objects.find(i);
             if (object != objects.end())
@@ -108,7 +108,7 @@ TEST(loose_octree, touching_boxes_overlap)
 TEST(loose_octree, lists_children_before_the_nodes_own_items)
 {
     box_tree tree({0, 0, 0}, 1024, 4);
-    tree.insert({-300, 0, 0}, {300, 1, 1}, 0); // too large to go down
+    tree.insert({-300, 0, 0}, {300, 1, 1}, 0); // too large for a child node
     tree.insert({10, 10, 10}, {11, 11, 11}, 1);
     tree.insert({-11, 10, 10}, {-10, 11, 11}, 2);
     mm_ring_queue<box_tree::item*> found;
@@ -119,7 +119,7 @@ TEST(loose_octree, lists_children_before_the_nodes_own_items)
     EXPECT_EQ(found[2]->payload, 0u);
 }
 
-TEST(loose_octree, takes_a_box_that_is_not_a_number)
+TEST(loose_octree, accepts_a_nan_box)
 {
     const double nan = std::numeric_limits<double>::quiet_NaN();
     box_tree tree({0, 0, 0}, 256000, 128);

@@ -85,8 +85,8 @@ TEST(ring_queue, arguments_may_be_elements_of_the_queue)
     EXPECT_EQ(queue.size(), 33u);
 }
 
-// Every operation at once against the standard container, with an element type of each kind: moved by its bytes, moved
-// by its constructor, and counted, so that a lost or doubly destroyed element shows.
+// Compares random operations against std::deque, with a relocatable, a non-relocatable and an instance-counting element
+// type.
 template <class T> static void compare_with_deque(T (*make)(int))
 {
     uint32_t seed = 1;
@@ -137,7 +137,7 @@ template <class T> static void compare_with_deque(T (*make)(int))
     }
 }
 
-TEST(ring_queue, does_what_a_deque_does)
+TEST(ring_queue, matches_std_deque)
 {
     compare_with_deque<int>([](int i) { return i; });
     compare_with_deque<mm_string>([](int i) { return mm_string::from_int(i, "%d"); });

@@ -36,7 +36,7 @@ struct c_point
     mm_vec3d position;
     double weight = 0;
 
-    // The factor stands for what records hand down to those that they hold.
+    // The factor is a context argument that records pass to their nested records.
     void serialize(mm_archive& archive, double& factor)
     {
         archive.serialize("position", position);
@@ -207,7 +207,7 @@ TEST(archive, text_lists_append_and_binary_lists_replace)
     read_bytes(write_bytes(written), holder);
     EXPECT_EQ(holder.list, written.list);
 
-    // A count without the items: what there is counts.
+    // A count without its items: only the items that are present are read.
     const uint8_t cut_off[] = {0x00, 0x80, 9, 0, 0, 0, 1};
     read_bytes(mm_buffer(cut_off, sizeof(cut_off)), holder);
     EXPECT_EQ(holder.list, (mm_ring_queue<uint32_t>{9}));
@@ -245,7 +245,7 @@ TEST(archive, text_comes_from_a_buffer_too_and_failure_yields_defaults)
     EXPECT_EQ(n, 7u);
 }
 
-TEST(archive, numbers_that_are_not_finite_never_pass)
+TEST(archive, replaces_non_finite_numbers)
 {
     struct c_holder
     {

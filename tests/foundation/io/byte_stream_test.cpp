@@ -93,7 +93,7 @@ TEST(byte_stream, reads_back_what_it_wrote)
     EXPECT_FALSE(stream.has_failed());
 }
 
-TEST(byte_stream, leaves_out_what_does_not_fit_and_goes_on)
+TEST(byte_stream, skips_values_that_do_not_fit)
 {
     mm_buffer buffer;
     buffer.resize(3);
@@ -166,7 +166,7 @@ TEST(byte_stream, reads_defaults_where_bytes_are_missing_or_refused)
 }
 
 // Sizes come from peers: 4 bytes must not cost gigabytes, nor 2 bytes 32768 records.
-TEST(byte_stream, believes_sizes_only_as_far_as_the_bytes_go)
+TEST(byte_stream, limits_sizes_to_the_available_bytes)
 {
     mm_buffer buffer = to_buffer(bytes({0xff, 0xff, 0xff, 0xff, 7, 0}));
     mm_byte_stream stream(buffer, false);

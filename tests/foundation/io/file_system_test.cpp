@@ -34,7 +34,7 @@ protected:
     }
     std::string full(const std::string& path) const { return folder.path + "/user/" + path; }
 
-    // The names below a folder of the user data folder, as they lie on the disk.
+    // Lists the names on disk below a folder of the user data folder.
     std::vector<std::string> names(const std::string& path) const
     {
         std::vector<std::string> found;
@@ -58,7 +58,7 @@ protected:
     const std::filesystem::path old_working_folder;
 };
 
-// Runs the function in a process of its own and gives its result.
+// Runs the function in a child process and returns its result.
 template <class function_type> int run_apart(function_type function)
 {
     const pid_t child = fork();
@@ -69,8 +69,8 @@ template <class function_type> int run_apart(function_type function)
     return WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
 }
 
-// Lets a process of its own write version after version, kills it and checks what it left, again and again. Every other
-// time it dies soon after the start of a version, which else spends nearly all its time waiting for the disk.
+// Repeatedly kills a child process that writes successive versions, and checks what is left. Every other kill comes
+// just after a version starts, because the child otherwise spends nearly all its time waiting for the disk.
 template <class writer, class checker> void kill_at_random_moments(writer write_version, checker check)
 {
     void* const shared = mmap(nullptr, sizeof(int), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
@@ -126,7 +126,7 @@ TEST_F(file_system, an_empty_file_exists_but_fails_to_read)
     EXPECT_TRUE(text.empty());
 }
 
-TEST_F(file_system, a_replaced_file_keeps_its_access_rights_and_a_private_one_has_few)
+TEST_F(file_system, keeps_permissions_and_restricts_private_files)
 {
     const auto mode = [&](const char* path)
     {
@@ -173,7 +173,7 @@ TEST_F(file_system, refuses_paths_that_leave_the_user_data_folder)
     EXPECT_TRUE(std::filesystem::exists(absolute));
     EXPECT_EQ(read("inside/file"), "mine");
 
-    files.delete_user_directory("link"); // the link goes, not what it leads to
+    files.delete_user_directory("link"); // deletes the link, not its target
     EXPECT_FALSE(std::filesystem::exists(std::filesystem::symlink_status(full("link"))));
     EXPECT_TRUE(std::filesystem::exists(absolute));
 }
@@ -221,7 +221,7 @@ TEST_F(file_system, copies_a_tree_in_place_of_the_old_one)
     EXPECT_EQ(read("saves/autosave/scene.xml"), "new");
 }
 
-// A full disk, played by a limit on file sizes, costs neither the old file nor the old save.
+// Simulates a full disk with a file size limit. The old file and the old save must survive.
 TEST_F(file_system, a_failed_write_leaves_the_old_content)
 {
     write("file", "old");
@@ -255,7 +255,7 @@ TEST_F(file_system, a_killed_process_leaves_a_whole_file)
                                const std::string content = read("file");
                                EXPECT_TRUE(content == std::string(size, content[0])) << "length " << content.size();
                            });
-    write_version(1); // what was left behind is in nobody's way
+    write_version(1); // leftover files don't block the next write
     EXPECT_EQ(names(""), std::vector<std::string>{"file"});
 }
 
@@ -352,7 +352,7 @@ TEST_F(game_data, operations_by_root_kind_return_true_when_they_failed)
         bool is_missing, fails;
     } cases[] = {
         {mm_file_root::rom, "Data/Tile.xml", false, false},
-        {mm_file_root::rom, "data/TILE.XML", false, false}, // made where case doesn't matter
+        {mm_file_root::rom, "data/TILE.XML", false, false}, // game data is found case-insensitively
         {mm_file_root::system, "a", false, false},
         {mm_file_root::plain, "rom/data/tile.xml", false, false},
         {mm_file_root::plain, "SYSTEM/a", true, true},

@@ -142,7 +142,7 @@ TEST(buffer_delta, holds_alternating_runs)
     }
 }
 
-// What doesn't fit into a delta follows with the next one, as long as the sender goes on from what the receiver has.
+// Changes that don't fit in one delta follow in the next, provided that the sender tracks the receiver's baseline.
 TEST(buffer_delta, both_ends_agree_even_when_a_delta_is_full)
 {
     std::mt19937 random(1);
@@ -173,7 +173,7 @@ TEST(buffer_delta, ignores_runs_beyond_the_end)
     }
 }
 
-TEST(transform_stream, takes_40_bytes_and_stands_missing_ones)
+TEST(transform_stream, takes_40_bytes_and_tolerates_truncation)
 {
     mm_mat4d transform;
     mat4d_set_rotation_euler(transform, 0.3, 1.2, -0.5);

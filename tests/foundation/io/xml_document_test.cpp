@@ -65,7 +65,7 @@ TEST(xml_document, writes_numbers_as_the_shortest_text_with_six_decimals)
     EXPECT_EQ(write_number(-1.7976931348623157e308).size(), 310u);
 }
 
-// The quick way of printing must never differ from the C library's digits.
+// The fast formatting path must give the same digits as printf.
 TEST(xml_document, prints_the_same_digits_as_the_c_library)
 {
     std::mt19937_64 random(1);

@@ -61,7 +61,7 @@ TEST(blend_value, only_a_large_change_of_target_restarts_it)
     EXPECT_EQ(value.step, 0);
 }
 
-TEST(blend_value, without_a_way_or_a_duration_it_snaps)
+TEST(blend_value, snaps_without_distance_or_duration)
 {
     c_math_blend_value<float> near_target(20);
     near_target.set_target(0.001f);

@@ -50,7 +50,7 @@ TEST(box, transformed_encloses_its_eight_corners)
     EXPECT_EQ(aabb_transform(m, box), corners);
 }
 
-TEST(plane, knows_its_sides)
+TEST(plane, classifies_points_and_boxes)
 {
     const mm_plane floor = {5, {0, 1, 0}};
     EXPECT_FALSE(aabb_outside_plane({{0, 0, 0}, {1, 5, 1}}, floor)) << "the top face touches";

@@ -21,7 +21,7 @@ TEST(grid_noise, seeded_joins_without_seams_and_depends_on_the_seed)
     EXPECT_NEAR(gradient_noise_2d_seeded(cell, 50, 50, 0), 0, 1e-6);
 
     bool seeds_differ = false;
-    for (float y = -270; y < 300; y += 50) // off the corners, around which the value turns
+    for (float y = -270; y < 300; y += 50) // avoid the corners, where the value is discontinuous
     {
         for (const float border : {-200.0f, -100.0f, 0.0f, 100.0f})
         {

@@ -73,7 +73,7 @@ TEST(random, seeded_numbers_are_the_same_everywhere)
     EXPECT_EQ(random_lcg_next(state), 7719);
 }
 
-TEST(random, ranges_reach_the_ends_that_they_name)
+TEST(random, ranges_include_their_documented_ends)
 {
     int lowest = 0, highest = 0, largest = 0;
     uint32_t state = 0;

@@ -36,7 +36,7 @@ TEST(vector, rotates_by_the_right_hand_rule)
     EXPECT_TRUE(near(vec3d_rotate_z({1, 0, 5}, std::numbers::pi / 2), {0, 1, 5}));
 }
 
-TEST(vector, signed_angle_tells_the_side)
+TEST(vector, signed_angle_has_the_sign_of_the_rotation)
 {
     const struct
     {
@@ -63,7 +63,7 @@ TEST(vector, integer_vectors_truncate_and_wrap)
     EXPECT_EQ(vec3i_add({INT32_MAX, 1, 2}, {1, 1, 1}), (mm_vec3i{INT32_MIN, 2, 3}));
 }
 
-TEST(color, lies_in_memory_as_red_green_blue_alpha)
+TEST(color, is_stored_as_rgba)
 {
     EXPECT_EQ(std::bit_cast<uint32_t>(color8_from_palette_index(1)), 0xFF532B1D);
     EXPECT_EQ(std::bit_cast<uint32_t>(color8_from_palette_index(16)), 0xFFE8F1FF);

@@ -36,7 +36,7 @@ std::string current_thread_folder()
     return "/proc/" + std::filesystem::read_symlink("/proc/thread-self").string();
 }
 
-// Returns when the thread has been found asleep many times in a row: it waits for another one.
+// Waits until the thread is seen sleeping many times in a row, which means that it is blocked.
 void wait_until_asleep(const std::string& thread_folder)
 {
     for (int asleep = 0; asleep < 100; std::this_thread::yield())
@@ -73,7 +73,7 @@ TEST(task_thread, runs_tasks_in_push_order_under_its_name)
     EXPECT_EQ(order, "baphysicsa");
 }
 
-TEST(task_thread, its_end_lets_the_running_task_finish_and_cancels_the_others)
+TEST(task_thread, destructor_finishes_the_running_task_and_cancels_the_rest)
 {
     gate running;
     bool ran = false;
@@ -138,7 +138,7 @@ TEST(task_thread, many_tasks_from_two_threads)
                     task = std::make_unique<function_task>([&] { ++ran; });
                     worker.push_task(task.get());
                 }
-                tasks[i / 4 % 4]->wait(); // the others are deleted wherever they stand
+                tasks[i / 4 % 4]->wait(); // the other tasks are deleted in whatever state they are in
             }
         };
         std::thread other(produce);
@@ -177,7 +177,7 @@ TEST(thread_object, runs_its_loop_between_start_and_end)
     EXPECT_EQ(thread.log, "sese");
 }
 
-TEST(ticket_mutex, excludes_all_but_one)
+TEST(ticket_mutex, provides_mutual_exclusion)
 {
     mm_ticket_mutex mutex;
     int count = 0;

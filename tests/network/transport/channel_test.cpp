@@ -140,7 +140,7 @@ TEST(network_channels, cut_payloads_into_fragments)
     EXPECT_EQ(send(channels, 0, true).size(), 0);
 }
 
-// One record that gets lost again and again holds up all behind it, and many play for long.
+// A repeatedly lost record delays all later ones, and over a long session that is bound to happen.
 TEST(network_channels, never_hold_up_a_game_for_long)
 {
     linked_pair pair;
@@ -203,7 +203,7 @@ TEST(network_channels, keep_their_own_acknowledgements_apart_from_the_records_of
 }
 
 // What is acknowledged, and whether the link may go on, after all records were received.
-TEST(network_channels, judge_received_records)
+TEST(network_channels, validate_received_records)
 {
     const struct
     {
@@ -258,7 +258,7 @@ TEST(network_channels, keep_no_more_than_a_message_and_a_window)
     EXPECT_EQ(delivered, 41216);
 }
 
-TEST(network_record, reads_only_what_lies_in_the_packet)
+TEST(network_record, never_reads_past_the_packet)
 {
     const struct
     {

@@ -75,7 +75,7 @@ template <class... parts> void pass(simulated_network& network, uint32_t duratio
         (ticked.tick(), ...);
 }
 
-// Packets as a stranger would write them.
+// Builds a raw packet.
 byte_list make_packet(uint64_t token, e_network_record_type type, uint64_t content)
 {
     mm_network_record record;
@@ -98,7 +98,7 @@ uint64_t read_u64(const byte_list& bytes, size_t position)
 
 constexpr size_t payload_position = 8 + 14; // of a packet's first record
 
-// What a host issued to an account: its token travels in the accept, behind the client's own.
+// The tokens of an account's link, read from the logged accept packet.
 struct link_tokens
 {
     link_tokens(const simulated_network& network, uint64_t account)
@@ -243,7 +243,7 @@ TEST(network_link, ignores_packets_of_other_accounts)
     EXPECT_EQ(host.ids(e_network_host_event::disconnected).size(), 0);
     EXPECT_FALSE(client.reason);
 
-    network.send({1, server_account, host_channel, to_host}); // the very same from its owner counts
+    network.send({1, server_account, host_channel, to_host}); // the same packet from the right account is accepted
     pass(network, 10, host);
     EXPECT_EQ(host.ids(e_network_host_event::disconnected), (std::vector<uint16_t>{id}));
 }
@@ -265,7 +265,7 @@ TEST(network_link, ends_when_the_other_side_is_silent)
     EXPECT_EQ(host.ids(e_network_host_event::disconnected).size(), 1);
 }
 
-TEST(network_link, delivers_what_came_before_the_end)
+TEST(network_link, delivers_data_sent_before_a_disconnect)
 {
     simulated_network network;
     test_host host(network);
@@ -316,7 +316,7 @@ TEST(network_link, shuts_down_with_or_without_an_answer)
     }
 }
 
-TEST(network_link, ends_for_who_breaks_the_rules)
+TEST(network_link, closes_on_a_protocol_violation)
 {
     simulated_network network;
     network.logs = true;

@@ -26,7 +26,7 @@ inline mm_udp_socket::lose_function lose_every_third()
     return [sent = 0](std::span<const uint8_t>) mutable { return ++sent % 3 == 0; };
 }
 
-// An account that stays with the build, since a key takes a moment to make.
+// Returns a key file that is cached in the build folder, since generating a key is slow.
 inline std::string test_key_file(int number)
 {
     return program_folder() + "/test_accounts/" + std::to_string(number) + ".key";
@@ -73,7 +73,7 @@ inline std::vector<received_packet> read_all(mm_p2p_service& service, uint16_t c
     return result;
 }
 
-// Keeps the events that it hears, and accepts every session like the game's host, unless told otherwise.
+// Records the service's events and, by default, accepts every session like the game's host.
 struct test_owner
 {
     explicit test_owner(mm_p2p_service& heard) : service(heard)
@@ -107,7 +107,7 @@ struct test_owner
     std::array<mm_p2p_callback, ids.size()> callbacks;
 };
 
-// Whatever does its work when time passes.
+// A participant that is updated as simulated time passes.
 struct test_part
 {
     virtual ~test_part() = default;
@@ -126,7 +126,7 @@ inline void pass(uint64_t& time, uint64_t duration, std::initializer_list<test_p
     }
 }
 
-// A service with the owner that listens to it.
+// A service and its listener.
 struct test_peer : test_part
 {
     explicit test_peer(const uint64_t& time, mm_udp_socket::lose_function lose = {})
@@ -171,7 +171,7 @@ struct test_client : test_peer
     const uint64_t id = service.get_own_id();
 };
 
-// Someone on the path between one client and a server: the client dials this and the server answers it.
+// A relay between one client and a server. The client connects to the relay's address.
 struct test_relay : test_part
 {
     explicit test_relay(const test_server& server)

@@ -70,7 +70,7 @@ TEST(p2p_service, accepts_only_the_ticket_that_an_account_made_for_this_session)
     EXPECT_EQ(server.owner.events.back().result, 0);
 }
 
-TEST(p2p_service, sends_what_it_has_kept_back_before_it_waits)
+TEST(p2p_service, flushes_buffered_datagrams_before_waiting)
 {
     uint64_t time = 1000;
     test_server server(time);
@@ -387,7 +387,7 @@ TEST(p2p_service, needs_both_ports_and_can_be_started_again)
     EXPECT_NE(second.get_own_id(), 0);
 }
 
-TEST(p2p_service, answers_questions_about_an_advertised_server)
+TEST(p2p_service, answers_queries_while_advertised)
 {
     uint64_t time = 1000;
     test_server server(time);

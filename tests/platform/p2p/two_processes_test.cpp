@@ -20,8 +20,7 @@ byte_list make_content(int account, uint16_t channel, size_t size)
     return content;
 }
 
-// The answer to every packet comes on the next channel. Sends one until its answer is there; earlier ones may come
-// late.
+// Resends a packet until its reply arrives on the next channel. Replies to earlier packets may arrive late.
 bool send_until_answered(mm_p2p_service& client, uint64_t server, uint16_t channel, const byte_list& content,
                          const byte_list& answer)
 {
@@ -43,7 +42,7 @@ bool send_until_answered(mm_p2p_service& client, uint64_t server, uint16_t chann
     return false;
 }
 
-// What a client's process does; its result is the process's.
+// Runs the client process and returns its exit code.
 bool run_client(int account, uint64_t server, uint64_t other_server, bool is_lossy)
 {
     mm_p2p_service client({{}, is_lossy ? lose_every_third() : nullptr});

@@ -1,6 +1,6 @@
 #include "platform/p2p/p2p_peers.h"
 
-// Long datagrams of one size are handed over together, which must not show at the other end.
+// Long datagrams of equal size are sent in one call, which must be invisible to the receiver.
 TEST(udp_socket, keeps_sizes_order_and_addresses_of_datagrams_that_go_out_together)
 {
     mm_udp_socket sender;
