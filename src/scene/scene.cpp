@@ -61,7 +61,7 @@ c_scene::c_scene() : music_state(init_music_state())
 
 c_scene::~c_scene()
 {
-    physics->join_step(); // while its task and its thread are there
+    physics->join_step(); // before the step's task and thread are destroyed
 }
 
 void c_scene::build_world()
@@ -84,9 +84,9 @@ void c_scene::build_world()
     build(ambient_field);
     build(wildlife);
     build(positional_audio);
-    if (!environment_audio) // once stopped, it stays so until the next session
+    if (!environment_audio) // stays stopped until the next session starts
         build(environment_audio);
-    if (!sound_bank) // its names stay for all sessions
+    if (!sound_bank) // interned names persist across sessions
         build(sound_bank);
     build(sky_state);
     build(local_vehicles);
@@ -111,7 +111,7 @@ void c_scene::build_world()
     build(missions_global);
     cargo.clear();
     build(microprocessors);
-    if (!tech_tree) // the definitions stay for all sessions
+    if (!tech_tree) // definitions persist across sessions
         build(tech_tree);
     local_player = nullptr;
     is_local_appearance_ready = false;
@@ -199,7 +199,7 @@ void c_scene::register_vehicle_transponders(const c_vehicle_record& vehicle)
     }
 }
 
-// These are written as plain bytes. One that comes compressed under a digest is understood, too.
+// Reads a state file. These are written as plain bytes, but the compressed form with a digest is accepted too.
 static bool read_state_bytes(mm_file_system& files, const mm_string& path, mm_buffer& bytes)
 {
     if (!files.read_user_file(path, bytes))
@@ -243,7 +243,7 @@ void c_scene::reset_missions(mm_file_system& files, const c_application_data& se
     if (!g_is_server)
         return;
     missions_global->scan_addon_folders(files, game_data->active_playlists);
-    game_data->active_playlists = missions_global->enabled_paths; // so that each has the same index after a load
+    game_data->active_playlists = missions_global->enabled_paths; // keeps addon indices stable across loads
 }
 
 void c_scene::restore_clock()
@@ -296,7 +296,7 @@ void c_scene::serialize(mm_archive& archive)
     archive.serialize("dlc", dlc);
 }
 
-// Three lists that have one name: each is found by its place.
+// The three lists share one element name, so they are told apart by position.
 void c_scene::serialize_test_location(mm_archive& archive)
 {
     constexpr const char* container_name = "test_location";

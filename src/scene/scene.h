@@ -1,7 +1,7 @@
-// The world of a session: everything simulated, in the order in which it is built.
+// The world of a session: all simulated systems, in construction order.
 //
-// The logic thread owns it all. The "physics" thread steps the physics world between the tick that queues the step and
-// the one that joins it; the "streaming" thread works on the texts and bytes that it was given.
+// The logic thread owns everything. The "physics" thread steps the physics world between the tick that queues the step
+// and the tick that joins it. The "streaming" thread only works on data handed to its tasks.
 #pragma once
 
 #include <memory>
@@ -68,77 +68,80 @@ struct mm_vec3d;
 class c_scene
 {
 public:
-    static constexpr uint32_t saved_version = 4; // the only one that is read
+    static constexpr uint32_t saved_version = 4; // other versions are rejected
 
-    c_scene(); // starts the worker threads; no file is touched, and the physics world comes with the session
+    c_scene(); // starts the worker threads; start_session creates the physics world
     ~c_scene();
     c_scene(const c_scene&) = delete;
     c_scene& operator=(const c_scene&) = delete;
 
-    // ---- A session begins with start_session and one of the two ways to fill the world, and ends with clear_session.
-    // While these run, no tick does ----
+    // ---- Session lifetime: start_session, then load or create the world, and finally clear_session ----
+    // No tick runs during these calls.
 
     void start_session(mm_file_system& files, const c_application_data& session);
     void clear_session();
-    // After start_session, on a machine that draws. The manager outlives the scene.
+    // Creates the graphics resources, after start_session. Not used on a dedicated server. `resources` must outlive the
+    // scene.
     void create_resources(mm_file_system& files, c_resource_manager_deferred& resources);
 
-    // Fills the world from the working folder. False when there is no world of this version; then it's unchanged.
+    // Loads the world from the working folder. Returns false, leaving the world unchanged, if there is no world of this
+    // version.
     [[nodiscard]] bool load_scene_file(mm_file_system& files);
     bool load_tree_state(mm_file_system& files);
     bool load_oil_spill_state(mm_file_system& files);
-    // So that locators find the vehicle whether it is loaded or not.
+    // Registers the record's transponders, so that locators find the vehicle even while it is unloaded.
     void register_vehicle_transponders(const c_vehicle_record& vehicle);
 
-    // After the load, or instead of it.
+    // Sets up the tiles, after load_scene_file or in place of it.
     void set_up_tile_world(const c_application_data& session, bool is_new_world);
 
-    // ---- A new world: its progress, and on a server its addons, their scripts and their locations ----
+    // ---- Creating a new world: game progress and, on a server, addons with their scripts and locations ----
 
     void reset_missions(mm_file_system& files, const c_application_data& session);
     void create_addon_scripts(const c_application_data& session);
     void spawn_addon_environments(mm_file_system& files, const c_application_data& session);
-    void spawn_addon_location(mm_file_system& files, uint32_t addon_index); // those of one that is there
+    void spawn_addon_location(mm_file_system& files, uint32_t addon_index); // the addon must exist
 
-    // One location of the addon in that folder, for who is making it. False when it, or a tile for it, isn't there.
+    // Spawns one location of the addon in `folder` for its author to test. Returns false if the location or a tile for
+    // it is missing.
     bool spawn_test_location(mm_file_system& files, const mm_string& folder, mm_file_root store, uint32_t location_id);
 
     void serialize(mm_archive& archive); // the fields of the element "scene"
 
-    // One logic tick of everything but the physics step, which the game logic queues afterwards.
+    // Runs one logic tick, except for the physics step, which the game logic queues afterwards.
     void update(mm_platform& platform, mm_network_api& network, uint32_t previous_network_tick);
 
-    // Before the last commands are applied and the step is queued: a client moves its copies to where the server says.
+    // Moves a client's objects to the positions received from the server. Call before the physics step is queued.
     void pre_physics_sync(uint32_t network_tick);
-    // Once the step is joined, before the commands are applied that were posted meanwhile.
+    // Call after joining the physics step and before applying the commands posted during it.
     void apply_contacts();
-    // Once the physics objects show where the step has left them.
+    // Call after the physics objects' cached transforms have been refreshed.
     void post_physics_sync();
 
-    // ---- The players' characters: the record of each outlives his visit ----
+    // ---- Player characters. A character's record persists after its player leaves ----
 
-    // For a joining player: the one that his account has played before, or a new one at the given place.
+    // Gives a joining player the character that their account played before, or a new one at `spawn_position`.
     c_pseudo_object& assign_player_character(mm_network_peer_info& player, uint64_t steam_id,
                                              const mm_vec3d& spawn_position);
-    // On a client: what the server says the player's character is. Null for an unknown player.
+    // Links a player to the character received from the server (client only). Returns null for an unknown player.
     c_pseudo_object* attach_player_object(mm_network_api& network, uint16_t peer_id, uint32_t object_id,
                                           const mm_buffer& object_data);
-    // A record that the server has just added goes live at once, and the players are told of it.
+    // Makes a newly added record live and announces it to the players (server only).
     void add_live_object(mm_network_api& network, c_pseudo_object& object);
-    // Out of the world, and out of the hands of whoever knows it.
+    // Removes the object from the world and clears all references to it.
     void remove_pseudo_object(mm_network_api& network, const c_pseudo_object& object);
 
     // ---- The world ----
 
     uint32_t version = saved_version;
     std::unique_ptr<c_vehicle_record_list> vehicles; // every vehicle of the world, loaded or not
-    std::unique_ptr<c_world_sync> range_table;       // what is loaded around the players
+    std::unique_ptr<c_world_sync> range_table;       // decides what is loaded around the players
     std::unique_ptr<c_playlist_script_host> scripts;
     uint32_t script_ui_id_counter = 0;
     struct
     {
         mm_ring_queue<uint32_t> vehicles, objects, zones; // ids
-    } test_location;                                      // what test locations have spawned
+    } test_location;                                      // spawned by test locations
     std::unique_ptr<c_scene_sky> sky;
     std::unique_ptr<c_scene_weather_particles> weather_particles;
     std::unique_ptr<c_scene_clouds> clouds;
@@ -149,16 +152,16 @@ public:
     std::unique_ptr<c_audio_positional_manager> positional_audio;
     std::unique_ptr<c_audio_environment_manager> environment_audio;
     std::unique_ptr<c_sound_bank> sound_bank;
-    c_music_state& music_state; // that of the process
+    c_music_state& music_state; // shared by the whole process
     std::unique_ptr<c_sky_state> sky_state;
-    std::unique_ptr<c_vehicle_local_container> local_vehicles; // those that are loaded
+    std::unique_ptr<c_vehicle_local_container> local_vehicles; // the loaded vehicles
     std::unique_ptr<c_particle_manager> particles;
     std::unique_ptr<c_map_data> map_data;
-    std::unique_ptr<c_particle_water_trail_list> water_trails; // of sprayers that belong to no vehicle
+    std::unique_ptr<c_particle_water_trail_list> water_trails; // from sprayers that are not on a vehicle
     std::unique_ptr<c_scene_ropes> ropes;
-    std::unique_ptr<c_pseudo_object_table> dynamics; // characters, animals, props: all that is no vehicle and no tile
+    std::unique_ptr<c_pseudo_object_table> dynamics; // characters, animals and props
     std::unique_ptr<c_tile_streaming_manager> tiles;
-    std::unique_ptr<c_contact_log> contacts; // of the physics step
+    std::unique_ptr<c_contact_log> contacts; // recorded by the physics step
     std::unique_ptr<mm_physics_scene> physics;
     class update_thread_task; // steps the physics world, see physics_step_task.h
     std::unique_ptr<update_thread_task> physics_task;
@@ -173,20 +176,20 @@ public:
     std::unique_ptr<c_mineral_manager> mineral_manager;
     std::unique_ptr<c_scene_oil_spill> oil_spill;
     std::unique_ptr<c_addon_manager> missions_global;
-    mm_ring_queue<std::unique_ptr<c_addon_spawned_component>> cargo;    // zones and what else addons have spawned
-    std::unique_ptr<c_microprocessor_definition_store> microprocessors; // those saved on this machine
+    mm_ring_queue<std::unique_ptr<c_addon_spawned_component>> cargo;    // zones and other things spawned by addons
+    std::unique_ptr<c_microprocessor_definition_store> microprocessors; // saved on this machine
     std::unique_ptr<c_vehicle_component_definition_library> tech_tree;  // definitions and research
     std::unique_ptr<mm_task_thread> streaming_thread;                   // tile files and saves
-    c_pseudo_object* local_player = nullptr; // the character played on this machine; none on a dedicated server
-    bool is_local_appearance_ready = false;  // its looks have been chosen
-    uint32_t pending_load_count = 0;         // while it isn't 0, no tile is unloaded
+    c_pseudo_object* local_player = nullptr; // the local player's character; null on a dedicated server
+    bool is_local_appearance_ready = false;  // the local player has chosen an appearance
+    uint32_t pending_load_count = 0;         // no tile is unloaded while this is nonzero
     std::unique_ptr<c_game_data> game_data;
     uint32_t logic_step_count = 0;
-    std::unique_ptr<c_environment_resources> environment_resources; // null on a dedicated server, as the next two
+    std::unique_ptr<c_environment_resources> environment_resources; // these three are null on a dedicated server
     std::unique_ptr<c_component_resources> component_resources;
     std::unique_ptr<c_movable_resources> movable_resources;
 
-    // What the operators' commands want from the next save; start_save takes it over.
+    // Requests from operator commands for the next save. start_save consumes them.
     bool is_script_reload_requested = false;
     bool is_named_save_requested = false;
     mm_string requested_save_name;
@@ -194,7 +197,7 @@ public:
     uint32_t dlc = 0; // the content packs enabled in this world: bit 0 weapons, bit 1 arid
 
 private:
-    void build_world(); // all that a session leaves traces in
+    void build_world(); // recreates every member that holds session state
     void restore_clock();
     void serialize_test_location(mm_archive& archive);
 

@@ -1,4 +1,4 @@
-// What the addons bring into a new world.
+// Creates the addons' scripts and locations in a new world.
 #include "platform/application_data.h"
 #include "scene/scene.h"
 #include "scripting/addons/addon.h"
@@ -8,7 +8,7 @@
 #include "scripting/host/script_instance.h"
 #include "tiles/tile_grid.h"
 
-// Calls visit(index) for those of the session's addons that were found, in the order of its settings.
+// Calls visit(index) for each configured addon that was found, in configuration order.
 template <class function>
 static void for_each_selected_addon(const c_addon_manager& manager, const c_application_data& session, function visit)
 {
@@ -47,7 +47,7 @@ void c_scene::spawn_addon_location(mm_file_system& files, uint32_t addon_index)
 bool c_scene::spawn_test_location(mm_file_system& files, const mm_string& folder, mm_file_root store,
                                   uint32_t location_id)
 {
-    c_addon addon; // as its files are now: somebody is working on them
+    c_addon addon; // loaded again, because the author may have changed its files
     if (!addon.load(files, folder, store))
         return false;
     const auto location = std::ranges::find(addon.locations, location_id, &c_addon_location::id);

@@ -37,25 +37,25 @@
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 #include "world_objects/ropes.h"
 
-static void let_it_rain(c_scene_weather_particles& particles, const c_weather_look& look)
+static void update_precipitation(c_scene_weather_particles& particles, const c_weather_look& look)
 {
-    static constexpr float most_splashes = 1000; // in 60 ticks
+    static constexpr float max_splashes = 1000; // per 60 ticks
 
     const auto use = [](c_scene_weather_particles::pool& pool, float share)
     { pool.active_count = truncate_to_u32(static_cast<float>(pool.particles.size()) * share); };
     use(particles.pools[0], look.rain);
     use(particles.pools[1], look.precipitation * look.snow_share);
     use(particles.pools[2], look.precipitation * look.snow_share);
-    particles.burst_rate = truncate_to_i32(look.rain * most_splashes);
+    particles.burst_rate = truncate_to_i32(look.rain * max_splashes);
     particles.wind = mm_vec3{look.wind.x, 0, look.wind.y} / 60;
 }
 
-// Water weakens the fires that it reaches, and the players are told what they can see of it.
+// Applies water jets to the world's fires and sends visible changes to the players.
 static void extinguish_fires(c_scene& scene, mm_network_api& network)
 {
     static constexpr float visible_change = 0.01f;
 
-    mm_ring_queue<mm_vec3d> extinguished; // told afterwards: scripts may light and remove fires
+    mm_ring_queue<mm_vec3d> extinguished; // reported after the loop, because scripts may add and remove fires
     for (const mm_shared_ptr<c_scene_fire_source>& fire : scene.env_data->fire_sources)
     {
         if (!fire->is_lit)
@@ -109,7 +109,7 @@ static void announce_explosions(mm_ring_queue<c_particle_explosion_request>& exp
     explosions.clear();
 }
 
-// The order is part of the simulation: each system sees what those above it have done in this tick.
+// The order matters: each system sees the results of the systems before it in the same tick.
 void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t previous_network_tick)
 {
     const mm_vec3d viewer_position = local_player ? local_player->get_position() : mm_vec3d();
@@ -134,7 +134,7 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
     const c_weather_look look = sample_weather_look(*weather, viewer_position);
     environment_audio->wind.set_intensity(look.wind_strength);
     environment_audio->rain.set_intensity(look.rain);
-    let_it_rain(*weather_particles, look);
+    update_precipitation(*weather_particles, look);
     weather_particles->update(viewer_position);
 
     for (const c_scene_oil_spill_change& change : oil_spill->update())
@@ -142,7 +142,7 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
     weather->update(network.network_tick, *clock, *physics, *ocean, network.requests);
     const mm_vec3d tsunami_origin = {ocean->tsunami.origin.x, 0, ocean->tsunami.origin.y};
     ocean->tsunami_sea_floor_height = -50 * (ocean->get_wave_factor(tsunami_origin) / 0.3f);
-    // All machines of a session have the same sea.
+    // Follow the network tick, so that all machines compute the same waves.
     ocean->update(network.session_active ? network.network_tick : ocean->ocean_time + 1);
     const c_vehicle_tick_services vehicle_services = {*physics,  *ocean,  *weather, *oil_spill,          *clock,
                                                       *env_data, network, platform, network.network_tick};
@@ -158,7 +158,7 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
             network.tell_all([&](c_event_list& events)
                              { record_sender<c_server_to_client_event_remove_drill_rod_data>()(events, removed_rod); });
     }
-    env_data->blast_markers.clear(); // all who feel them have had their turn
+    env_data->blast_markers.clear(); // every reader has run by now
     flares_and_lights->prune_flares_and_lights();
     water_trails->update(*physics);
     local_vehicles->extinguish_at_hits(*water_trails);

@@ -114,7 +114,7 @@ std::optional<c_lightning_strike> c_sky_state::update(const c_world_clock& clock
     const float time = clock.get_day_fraction();
     const c_weather_look look = sample_weather_look(weather, viewer_position);
     const mm_vec2 cloud_wind = look.wind * 0.01f;
-    // The sea is one for all, so the wind that makes it is that of one place, not of the viewer's.
+    // All players share one sea, so its wind is sampled at the origin rather than at the viewer.
     const mm_vec3 sea_wind = weather.sample({}).wind_velocity * 0.01f;
     ocean.follow_cloud_wind({sea_wind.x, sea_wind.z});
     clouds.wind = cloud_wind;
@@ -159,18 +159,18 @@ std::optional<c_lightning_strike> c_sky_state::update_lightning(const c_weather_
     if (!candidates.empty())
         strike = aim_lightning(candidates, vehicles);
 
-    // One to four minutes in a light storm, a fifth of that in the heaviest.
+    // Wait one to four minutes in a light storm, and a fifth of that in the heaviest.
     const float storm = clamped((look.precipitation - 0.8f) / 0.2f, 0.0f, 1.0f);
     const uint32_t ticks = draw(10801) + 3600;
     lightning_countdown = truncate_to_u32(static_cast<float>(ticks) / (1 + 4 * storm));
     return strike;
 }
 
-// One strike in four seeks a vehicle that is high up, from the cloud next to it.
+// Chooses the striking cloud. One strike in four targets a high vehicle from the cloud nearest to it.
 c_lightning_strike c_sky_state::aim_lightning(const mm_ring_queue<mm_vec3d>& clouds,
                                               const c_vehicle_local_container& vehicles)
 {
-    constexpr double lowest_target = 120; // metres above the sea
+    constexpr double lowest_target = 120; // meters above sea level
 
     const mm_vec3d& any_cloud = clouds[draw(clouds.size())];
     if (draw(4) != 0)

@@ -1,4 +1,4 @@
-// What the time of day and the weather make of the sky and the sea, and where lightning strikes. Logic thread only.
+// Derives sky and sea colors from the time of day and the weather, and decides lightning strikes. Logic thread only.
 #pragma once
 
 #include "foundation/containers/ring_queue.h"
@@ -14,26 +14,26 @@ class c_scene_weather;
 class c_vehicle_local_container;
 class c_world_clock;
 
-// Colours here are amounts of light.
+// Colors are in linear space.
 struct c_sky_keyframe
 {
-    static constexpr uint32_t color_count = 5; // two of the sky, one of the light, two of the sea
+    static constexpr uint32_t color_count = 5; // two sky colors, the light color and two sea colors
 
-    float time = 0; // 0 to 1, a part of the day
+    float time = 0; // fraction of the day, 0 to 1
     mm_vec3 colors[color_count];
 };
 
-// The weather at a place, as one sees it.
+// The visible properties of the weather at one position.
 struct c_weather_look
 {
     float fog_density = 0;
-    float precipitation = 0; // 0 to 1, as all that follow
-    float snow_share = 0;    // of the precipitation
+    float precipitation = 0; // this and the next three range from 0 to 1
+    float snow_share = 0;    // fraction of the precipitation
     float rain = 0;
     float wind_strength = 0;
     mm_vec2 wind; // m/s
     uint32_t cloud_count = 0;
-    float saturation = 1; // of colours
+    float saturation = 1;
     float brightness = 1;
 };
 
@@ -41,8 +41,8 @@ c_weather_look sample_weather_look(const c_scene_weather& weather, const mm_vec3
 
 struct c_lightning_strike
 {
-    mm_vec3d position;                      // of its cloud
-    std::optional<mm_vec3d> struck_vehicle; // whose electrics it knocks out
+    mm_vec3d position;                      // position of the cloud
+    std::optional<mm_vec3d> struck_vehicle; // position of the vehicle whose electrics are disrupted
 };
 
 class c_sky_state
@@ -50,24 +50,24 @@ class c_sky_state
 public:
     c_sky_state() { rebuild_keyframes(); }
 
-    void rebuild_keyframes(); // from the sunrise and sunset of the game settings
+    void rebuild_keyframes(); // uses the sunrise and sunset of the game settings
 
-    // One tick. Returns where lightning strikes, when it does: only the server decides that.
+    // Runs one tick. Returns a lightning strike if there is one; only the server produces them.
     std::optional<c_lightning_strike> update(const c_world_clock& clock, const c_scene_weather& weather,
                                              const c_scene_emitter_registry& env_data, c_scene_ocean& ocean,
                                              c_scene_sky& sky, c_scene_clouds& clouds,
                                              const c_vehicle_local_container& vehicles,
                                              const mm_vec3d& viewer_position);
 
-    // The colours of a time of the day, 0 to 1, in a weather. A bright light nearby takes their colour away.
+    // Computes `colors` for a time of day (0 to 1) and a weather. A bright light nearby desaturates them.
     void sample_keyframes(float time, const c_weather_look& look, float nearby_light);
     void update_sun_and_moon(float day_position);
 
-    mm_ring_queue<c_sky_keyframe> keyframes; // by time, from 0 to 1
+    mm_ring_queue<c_sky_keyframe> keyframes; // sorted by time
     mm_vec3 colors[c_sky_keyframe::color_count];
     mm_mat4d sun_transform;
     mm_mat4d moon_transform;
-    uint32_t lightning_countdown = 0; // ticks in which a storm strikes nowhere
+    uint32_t lightning_countdown = 0; // ticks until the next strike
     uint32_t lightning_random_state = 0;
 
 private:
@@ -75,5 +75,5 @@ private:
                                                        const c_vehicle_local_container& vehicles,
                                                        const mm_vec3d& viewer_position);
     c_lightning_strike aim_lightning(const mm_ring_queue<mm_vec3d>& clouds, const c_vehicle_local_container& vehicles);
-    uint32_t draw(uint32_t count); // 0 to count - 1
+    uint32_t draw(uint32_t count); // returns a random number from 0 to count - 1
 };

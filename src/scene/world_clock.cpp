@@ -53,7 +53,7 @@ void c_world_clock::advance(uint32_t network_ticks, c_game_data& date)
 
     constexpr int32_t last_hour = 23, last_minute = 59;
     const c_clock_time now = get_whole_minute();
-    const bool is_last_tick = now.hours > last_hour; // 24:00, which still has this day's date
+    const bool is_last_tick = now.hours > last_hour; // 24:00 still has the current day's date
     date.minute = is_last_tick ? last_minute : now.minutes;
     date.hour = is_last_tick ? last_hour : now.hours;
     date.day = day;

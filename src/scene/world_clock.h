@@ -1,4 +1,4 @@
-// The world's day, calendar and pace, and the texts that present times. All times are in ticks, 60 to a second.
+// The world's time of day, calendar and time rate, and time formatting. Times are in ticks, 60 per second.
 #pragma once
 
 #include <cstdint>
@@ -40,20 +40,20 @@ struct c_clock_time
 class c_world_clock
 {
 public:
-    // Takes the day's length from the game settings. Everything else here needs it to have run.
+    // Reads the day length from the game settings. Call before any other operation.
     void prepare();
 
-    // Moves time on, tells the listeners what began or passed, and writes the new date into the game data.
+    // Advances time, notifies the listeners and writes the new date into the game data.
     void advance(uint32_t network_ticks, c_game_data& date);
 
-    // Takes over a stored date. Values that no clock can show become the nearest that it can.
+    // Restores a saved date, clamping out-of-range values.
     void restore(const c_game_data& date);
 
     float get_day_fraction() const;
     c_clock_time get_time() const;
     void set_time(int32_t minutes, int32_t hours);
-    // What set_time takes another clock to the beginning of this one's minute with, and whether this one stands there.
-    // get_time can be a minute short of it: it rounds, and a minute needn't be a whole number of ticks.
+    // Returns the arguments for which set_time yields the start of the current minute. get_time can be one minute less,
+    // because it rounds and a minute need not be a whole number of ticks.
     c_clock_time get_whole_minute() const;
     bool is_at_whole_minute() const;
     void set_date(int32_t new_day, int32_t new_month, int32_t new_year);
@@ -69,12 +69,12 @@ public:
     int32_t noon_mark = 0;
     int32_t early_mark = 0; // 5/6 of the morning mark
     bool fast_forward = false;
-    int32_t rate = 1;          // world ticks that pass in one network tick: 400 in fast forward
+    int32_t rate = 1;          // world ticks per network tick; 400 in fast forward
     int32_t toggle_rate = 100; // the rate that the time-skip switch applies
     int32_t day = 0;           // of the month, from 0
     int32_t month = 5;         // from 0
     int32_t year = 2032;
-    int32_t total_ticks = 0; // runs on while the time of day is held; the weather follows it
+    int32_t total_ticks = 0; // advances even while the time of day is frozen; drives the weather
     int32_t time = 0;        // since midnight
     int32_t previous_time = 0;
     uint32_t world_seed = 0;
@@ -83,9 +83,9 @@ private:
     void notify(e_world_clock_event event);
 };
 
-int32_t days_in_month(int32_t month, int32_t year); // the month from 0
+int32_t days_in_month(int32_t month, int32_t year); // month counts from 0
 
-// Days since 1 January of the year 1, with a month from 1.
+// Returns the days since 1 January of year 1. The month counts from 1.
 int32_t days_from_civil(int32_t year, int32_t month, int32_t day);
 
 mm_string format_clock_time(const c_clock_time& time); // "07:55": minutes in steps of five

@@ -1,4 +1,4 @@
-// The search for tiles to put things on.
+// Searches for tiles on which to place things.
 #include "foundation/math/random.h"
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_grid.h"
@@ -9,7 +9,7 @@
 namespace
 {
 
-// The tiles of the grid in a square around a position that haven't been left out.
+// The grid cells in a square around a position, minus the excluded ones.
 class c_tile_search
 {
 public:
@@ -23,15 +23,15 @@ public:
         first = {from(centre.x), from(centre.y)};
         last = {to(centre.x), to(centre.y)};
         for (const mm_vec2i& tile : excluded)
-            leave_out(tile);
+            exclude(tile);
     }
 
-    void leave_out(const mm_vec2i& tile)
+    void exclude(const mm_vec2i& tile)
     {
         if (is_in_square(tile))
-            left_out.set(get_bit(tile));
+            excluded_cells.set(get_bit(tile));
     }
-    bool includes(const mm_vec2i& tile) const { return is_in_square(tile) && !left_out[get_bit(tile)]; }
+    bool includes(const mm_vec2i& tile) const { return is_in_square(tile) && !excluded_cells[get_bit(tile)]; }
 
     float get_distance_squared(const mm_vec2i& tile) const // horizontal
     {
@@ -53,7 +53,7 @@ private:
     }
 
     const mm_vec3d position;
-    std::bitset<side * side> left_out;
+    std::bitset<side * side> excluded_cells;
 };
 
 } // namespace
@@ -82,7 +82,7 @@ c_tile_streaming_manager::find_ocean_tile_in_range(float minimum, float maximum,
     for (const c_pseudo_data_tile* tile : tiles)
     {
         if (!tile->name.empty())
-            search.leave_out(tile->index);
+            search.exclude(tile->index);
     }
     mm_ring_queue<mm_vec2i> candidates;
     for (int32_t x = search.first.x; x <= search.last.x; ++x)

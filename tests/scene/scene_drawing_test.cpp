@@ -16,7 +16,7 @@ static uint32_t count(const mm_resource_list& list)
     return found;
 }
 
-TEST(scene_drawing, keeps_what_it_draws_for_one_session)
+TEST(scene_drawing, resources_last_for_one_session)
 {
     mm_platform platform;
     uint64_t connect_target = 0;

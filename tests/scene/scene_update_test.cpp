@@ -15,7 +15,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(scene_update, gives_all_machines_of_a_session_the_same_sea)
+TEST(scene_update, ocean_time_follows_network_tick)
 {
     mm_platform platform;
     mm_p2p_service service;
@@ -24,14 +24,14 @@ TEST(scene_update, gives_all_machines_of_a_session_the_same_sea)
     scene.clock->prepare();
     scene.update(platform, network, 0);
     scene.update(platform, network, 0);
-    EXPECT_EQ(scene.ocean->ocean_time, 2u); // alone
+    EXPECT_EQ(scene.ocean->ocean_time, 2u); // no session is active
     network.session_active = true;
     network.network_tick = 5000;
     scene.update(platform, network, 4999);
     EXPECT_EQ(scene.ocean->ocean_time, 5000u);
 }
 
-TEST(scene_update, tells_the_players_which_drill_rods_are_gone)
+TEST(scene_update, announces_removed_drill_rods)
 {
     mm_platform platform;
     mm_p2p_service service;
@@ -53,10 +53,10 @@ TEST(scene_update, tells_the_players_which_drill_rods_are_gone)
     ASSERT_EQ(player.get_events()->size(), 1u);
     EXPECT_EQ(dynamic_cast<c_server_to_client_event_remove_drill_rod_data&>(*(*player.get_events())[0]).object_id, 42u);
     EXPECT_TRUE(scene.env_data->drill_rods.empty());
-    EXPECT_TRUE(scene.env_data->blast_markers.empty()) << "felt for one tick";
+    EXPECT_TRUE(scene.env_data->blast_markers.empty()) << "blast markers last one tick";
 }
 
-TEST(scene_update, tells_the_players_of_fires_and_explosions)
+TEST(scene_update, announces_fires_and_explosions)
 {
     mm_platform platform;
     mm_p2p_service service;

@@ -49,7 +49,7 @@ protected:
         return found;
     }
 
-    // Runs some ticks of steady rain and counts the strikes.
+    // Runs `ticks` ticks of steady rain and returns the number of strikes.
     int count_strikes(float rain, int ticks)
     {
         weather.rain_override.current = weather.rain_override.target = rain;
@@ -80,10 +80,10 @@ protected:
 
 } // namespace
 
-TEST_F(sky_state, has_its_colours_follow_the_sun)
+TEST_F(sky_state, colors_follow_the_sun)
 {
     EXPECT_EQ(times(0.25f, 0.79f), (std::vector<float>{0, 0.25f, 0.3125f, 0.375f, 0.5f, 0.665f, 0.7275f, 0.79f, 1}));
-    EXPECT_EQ(times(0.45f, 0.55f)[7], 0.7f) << "a day is a quarter at least";
+    EXPECT_EQ(times(0.45f, 0.55f)[7], 0.7f) << "daylight lasts at least a quarter of the day";
     const std::vector<float> late = times(0.9f, 0.95f);
     EXPECT_EQ(late[1], 0.75f);
     EXPECT_EQ(late[7], 1);
@@ -110,7 +110,7 @@ TEST_F(sky_state, strikes_in_heavy_storms_only)
     EXPECT_EQ(count_strikes(1, 20000), 0);
 }
 
-TEST_F(sky_state, aims_one_strike_in_four_at_a_vehicle_high_up)
+TEST_F(sky_state, one_strike_in_four_targets_a_high_vehicle)
 {
     for (const uint32_t height : {120, 121})
     {

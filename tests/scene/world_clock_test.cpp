@@ -12,7 +12,7 @@ struct recorded_events final : c_world_clock_listener
     std::vector<e_world_clock_event> events;
 };
 
-// A clock with a day of so many minutes.
+// Fixture with a clock whose day length is set by prepare.
 struct world_clock : testing::Test
 {
     world_clock()
@@ -35,7 +35,7 @@ struct world_clock : testing::Test
 
 } // namespace
 
-TEST_F(world_clock, takes_its_marks_from_the_length_of_the_day)
+TEST_F(world_clock, marks_scale_with_day_length)
 {
     prepare(30);
     EXPECT_EQ(clock.day_length, 108000);
@@ -46,7 +46,7 @@ TEST_F(world_clock, takes_its_marks_from_the_length_of_the_day)
     EXPECT_EQ(clock.time, 53625);
 }
 
-TEST_F(world_clock, begins_a_day_one_tick_after_its_length)
+TEST_F(world_clock, new_day_starts_one_tick_after_day_length)
 {
     prepare(60);
     clock.set_date(30, 11, 2032);
@@ -65,7 +65,7 @@ TEST_F(world_clock, begins_a_day_one_tick_after_its_length)
     EXPECT_EQ(date.year, 2033u);
 }
 
-TEST_F(world_clock, tells_each_mark_once_a_day)
+TEST_F(world_clock, notifies_each_mark_once_per_day)
 {
     prepare(60);
     for (int32_t i = 0; i < clock.day_length / 100; ++i)
@@ -74,7 +74,7 @@ TEST_F(world_clock, tells_each_mark_once_a_day)
     EXPECT_EQ(heard.events, (std::vector{early_mark_passed, morning_mark_passed, noon_passed}));
 }
 
-TEST_F(world_clock, holds_the_time_but_not_the_weather_while_it_is_overridden)
+TEST_F(world_clock, time_override_freezes_time_but_not_weather)
 {
     prepare(60);
     clock.set_time(0, 12);
@@ -84,7 +84,7 @@ TEST_F(world_clock, holds_the_time_but_not_the_weather_while_it_is_overridden)
     EXPECT_EQ(date.weather, 500u);
 }
 
-TEST_F(world_clock, comes_back_from_a_stored_date)
+TEST_F(world_clock, restores_a_saved_date)
 {
     prepare(60);
     clock.set_fast_forward(true);
@@ -97,8 +97,8 @@ TEST_F(world_clock, comes_back_from_a_stored_date)
     EXPECT_EQ(restored.total_ticks, clock.total_ticks);
 }
 
-// Where the day has an odd number of minutes, an hour is no whole number of the game's minutes.
-TEST_F(world_clock, loses_hardly_a_minute_in_a_stored_date_at_any_tick_of_any_day)
+// With an odd day length, an in-game hour is not a whole number of in-game minutes.
+TEST_F(world_clock, saved_date_is_accurate_at_every_tick)
 {
     for (const uint32_t day_minutes : {45u, 60u, 7u})
     {
@@ -116,7 +116,7 @@ TEST_F(world_clock, loses_hardly_a_minute_in_a_stored_date_at_any_tick_of_any_da
     }
 }
 
-TEST_F(world_clock, survives_a_date_that_no_calendar_has)
+TEST_F(world_clock, clamps_an_invalid_date)
 {
     prepare(1);
     date.minute = date.hour = date.day = date.month = INT32_MAX;

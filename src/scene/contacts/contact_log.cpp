@@ -45,7 +45,7 @@ void c_contact_log::record(btDynamicsWorld& world)
                                 substep_count});
             is_felled |= touched.getAppliedImpulse() > felling_impulse;
         }
-        // A tree that breaks holds nothing up.
+        // A tree that breaks must not stop the body that hit it.
         if (is_felled &&
             (body_a.getUserIndex() == physics_tree_body_index || body_b.getUserIndex() == physics_tree_body_index))
             dispatcher.clearManifold(&manifold);
@@ -84,7 +84,7 @@ void c_contact_log::apply(const c_pseudo_object_table& objects, const c_vehicle_
     contacts.clear();
 }
 
-// Creatures hurt whom they run into.
+// Damages a living thing that a creature runs into.
 void c_contact_log::run_into(const c_physics_contact& contact)
 {
     constexpr float hurting_impulse = 250;
@@ -132,7 +132,7 @@ void c_contact_log::burn(const c_pseudo_object& object, bool is_character)
     const bool is_burnt =
         std::any_of(damage.begin(), damage.end(),
                     [&](const character_damage& done) { return done.is_hazard && done.object_id == object.id; });
-    if (is_vulnerable && !is_burnt) // once a tick, however often it touches
+    if (is_vulnerable && !is_burnt) // at most once per tick, however many contacts there are
         damage.push_back({object.id, amount, true});
 }
 

@@ -1,7 +1,7 @@
-// What touched in a physics step, and what that does to the living and to vehicles.
+// Collects the contacts of a physics step and applies their effects to characters, animals and vehicles.
 //
-// The step's thread only notes the contacts. Whose they are is looked up on the logic thread once the step is joined,
-// while the objects that touched still exist.
+// The physics thread only records contacts. Their owners are looked up on the logic thread after the step is joined,
+// while the colliding objects still exist.
 #pragma once
 
 #include "foundation/containers/ring_queue.h"
@@ -21,7 +21,7 @@ public:
 
     void apply(const c_pseudo_object_table& objects, const c_vehicle_local_container& vehicles, uint32_t world_tick);
 
-    // Tells the players, who apply it, and forgets it.
+    // Sends the collected damage and effects to the players, who apply them, and clears the lists.
     void broadcast(mm_network_api& network);
 
 private:
@@ -29,7 +29,7 @@ private:
     {
         uint32_t object_id;
         float amount;
-        bool is_hazard; // and no blow
+        bool is_hazard; // from the environment rather than an impact
     };
 
     struct effect
@@ -43,7 +43,7 @@ private:
     void burn(const c_pseudo_object& object, bool is_character);
     void run_into(const c_physics_contact& contact);
 
-    std::vector<c_physics_contact> contacts; // keeps its storage
+    std::vector<c_physics_contact> contacts; // reuses its storage between ticks
     uint32_t substep_count = 0;
     c_vehicle_impacts vehicle_impacts;
     mm_ring_queue<character_damage> damage;

@@ -1,4 +1,4 @@
-// A point at which two physics objects touched, copied out of the step that found it.
+// A contact point between two physics objects, copied out of the physics step.
 #pragma once
 
 #include "foundation/math/vector.h"
@@ -10,13 +10,13 @@ struct c_physics_contact
     struct side
     {
         const mm_physics_scene_object* object;
-        mm_vec3d point;      // in the world
-        mm_vec3 local_point; // in the object's frame, as the next
-        mm_vec3 inward;      // of length 1: away from the other one
+        mm_vec3d point;      // world space
+        mm_vec3 local_point; // object space
+        mm_vec3 inward;      // object space; unit vector pointing away from the other object
     };
 
     side a, b;
     float impulse;
-    uint32_t index;   // among those of the pair
-    uint32_t substep; // a number that only the contacts of one substep share
+    uint32_t index;   // among the contacts of this pair
+    uint32_t substep; // identifies the substep
 };

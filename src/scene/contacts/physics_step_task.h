@@ -12,9 +12,9 @@ public:
 
     void run() override;
 
-    // Set before it's queued. It reads nothing else: the process's role can change while a step runs.
-    float rate = 180;   // substeps a second
-    uint32_t ticks = 1; // to simulate, 60 a second
+    // Set before the task is queued. The task reads no globals, because the process's role can change during a step.
+    float rate = 180;   // substeps per second
+    uint32_t ticks = 1; // ticks to simulate, at 60 per second
     bool records_contacts = false;
 
 private:

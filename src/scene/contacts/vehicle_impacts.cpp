@@ -10,7 +10,7 @@
 namespace
 {
 
-constexpr float damaging_strength = 5; // what is weaker only touches
+constexpr float damaging_strength = 5; // weaker contacts cause no damage
 
 bool is_owned_by(const c_physics_contact::side& side, e_physics_user kind)
 {
@@ -22,7 +22,7 @@ bool involves(const c_physics_contact& contact, e_physics_user kind)
     return is_owned_by(contact.a, kind) || is_owned_by(contact.b, kind);
 }
 
-// The change of speed that the lighter one gets, were it a tonne at least.
+// Returns the lighter object's change of speed, assuming a mass of at least one tonne.
 float get_speed_change(const c_physics_contact& contact)
 {
     return std::min(0.001f, std::max(contact.a.object->inverse_mass, contact.b.object->inverse_mass)) * contact.impulse;
@@ -36,14 +36,14 @@ float get_strength(const c_physics_contact& contact)
     return involves(contact, e_physics_user::vehicle_body) ? get_speed_change(contact) : 0;
 }
 
-// Of the lighter one; what can't move doesn't count.
+// Returns the mass of the lighter object, ignoring static ones.
 float get_moving_mass(const c_physics_contact& contact)
 {
     const auto [lighter, heavier] = std::minmax(contact.a.object->mass, contact.b.object->mass);
     return lighter != 0 ? lighter : heavier;
 }
 
-// Null for what is no vehicle, and for one that takes no harm: a new one settles first.
+// Returns null unless the side belongs to a vehicle that can be damaged. New vehicles get time to settle first.
 const c_scene_vehicle_body* find_vulnerable_body(const c_vehicle_local_container& vehicles,
                                                  const c_physics_contact::side& side)
 {
@@ -58,7 +58,7 @@ const c_scene_vehicle_body* find_vulnerable_body(const c_vehicle_local_container
     return vehicle->bodies[owner.index].get();
 }
 
-// A little below the surface, so that it lies in the voxel that was hit.
+// Returns a point just below the surface, so that it is inside the voxel that was hit.
 mm_vec3 get_hit_point(const c_physics_contact::side& side)
 {
     return side.local_point + side.inward * 0.05f;
@@ -75,10 +75,10 @@ bool is_burning_there(const c_vehicle_local_container& vehicles, const c_physics
 
 void c_vehicle_impacts::add(const c_physics_contact& contact)
 {
-    constexpr float least_impulse = 500;
-    constexpr float least_strength = 0.1f;
+    constexpr float min_impulse = 500;
+    constexpr float min_strength = 0.1f;
 
-    if (!(contact.impulse > least_impulse && get_strength(contact) > least_strength))
+    if (!(contact.impulse > min_impulse && get_strength(contact) > min_strength))
         return;
     for (auto known = impacts.rbegin(); known != impacts.rend() && known->substep == contact.substep; ++known)
     {
@@ -104,7 +104,7 @@ void c_vehicle_impacts::apply(const c_vehicle_local_container& vehicles)
 void c_vehicle_impacts::apply(const c_vehicle_local_container& vehicles, const c_physics_contact& impact,
                               const c_physics_contact::side& own, const c_physics_contact::side& other)
 {
-    constexpr float amount_a_voxel = 2000; // of the radius
+    constexpr float amount_per_voxel = 2000; // damage per voxel of radius
     constexpr float largest_radius = 4;
 
     const c_scene_vehicle_body* const body = find_vulnerable_body(vehicles, own);
@@ -122,7 +122,7 @@ void c_vehicle_impacts::apply(const c_vehicle_local_container& vehicles, const c
     c_vehicle_contact& result =
         results.emplace_back(c_vehicle_contact{.vehicle_id = owner.id,
                                                .body_index = owner.index,
-                                               .radius = std::min(amount / amount_a_voxel, largest_radius),
+                                               .radius = std::min(amount / amount_per_voxel, largest_radius),
                                                .amount = amount,
                                                .position = get_hit_point(own),
                                                .is_incendiary = is_incendiary});

@@ -1,4 +1,4 @@
-// What contacts do to vehicles: a hard one damages them, and fire passes from one that burns to one that it touches.
+// Effects of contacts on vehicles: hard impacts cause damage, and fire spreads between vehicles that touch.
 #pragma once
 
 #include <vector>
@@ -14,7 +14,7 @@ struct c_vehicle_contact
     enum e_kind : int32_t
     {
         on_body,
-        on_component // that has a physics object of its own
+        on_component // a component with its own physics object
     };
 
     e_kind kind = on_body;
@@ -22,20 +22,20 @@ struct c_vehicle_contact
     uint32_t body_index = 0;
     float radius = 0; // voxels
     float amount = 0;
-    mm_vec3 position;    // from the body's centre of mass
-    mm_vec3 local_point; // on a component's own object
+    mm_vec3 position;    // relative to the body's center of mass
+    mm_vec3 local_point; // in the frame of the component's physics object
     bool is_incendiary = false;
 };
 
 class c_vehicle_impacts
 {
 public:
-    // In the order in which they came. Of a pair's contacts in one substep the hardest counts.
+    // Adds a contact, in recording order. Keeps only the hardest contact of each pair per substep.
     void add(const c_physics_contact& contact);
-    void apply(const c_vehicle_local_container& vehicles); // all that were added, while their objects exist
+    void apply(const c_vehicle_local_container& vehicles); // call while the contacts' objects still exist
     void touch_lava(const c_vehicle_local_container& vehicles, const c_physics_contact::side& victim);
 
-    // Tells the players, and forgets it.
+    // Sends the results to the players and clears them.
     void broadcast(mm_network_api& network);
 
 private:

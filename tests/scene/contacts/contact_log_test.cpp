@@ -4,7 +4,7 @@
 
 #include <BulletDynamics/Dynamics/btDynamicsWorld.h>
 
-TEST(contact_log, lets_a_tree_that_breaks_hold_nothing_up)
+TEST(contact_log, broken_tree_supports_no_load)
 {
     struct observer
     {

@@ -18,14 +18,14 @@ struct block_body
             hull.add_surface(voxel, {}, 1, voxel_face_kind_normal(kind));
     }
 
-    /// The walls of a box, without those voxels for which leave_out(voxel) holds.
-    template <class predicate> void add_shell(const mm_vec3i& min, const mm_vec3i& max, predicate leave_out)
+    /// The walls of a box, without those voxels for which exclude(voxel) holds.
+    template <class predicate> void add_shell(const mm_vec3i& min, const mm_vec3i& max, predicate exclude)
     {
         for (int32_t x = min.x; x <= max.x; ++x)
             for (int32_t y = min.y; y <= max.y; ++y)
                 for (int32_t z = min.z; z <= max.z; ++z)
                     if ((x == min.x || x == max.x || y == min.y || y == max.y || z == min.z || z == max.z) &&
-                        !leave_out(mm_vec3i{x, y, z}))
+                        !exclude(mm_vec3i{x, y, z}))
                         add_block({x, y, z});
     }
     void add_shell(const mm_vec3i& min, const mm_vec3i& max)
