@@ -74,7 +74,7 @@ void check_spawned(fuzzed_world& world, const c_vehicle_record& record, int32_t 
     require(value <= paid);
 
     mm_physics_scene& physics = *world.scene.physics;
-    vehicle.build(get_vehicle_build_services(world.scene), true);
+    vehicle.build(get_vehicle_build_services(world.scene, world.network), true);
     physics.apply_commands();
     physics.step(1 / 60.0f, 1 / 60.0f);
     physics.sync_from_world();
@@ -82,7 +82,7 @@ void check_spawned(fuzzed_world& world, const c_vehicle_record& record, int32_t 
     for (const auto& body : vehicle.bodies)
         for (uint32_t i = 0; i < 16; ++i)
             require(std::abs(body->physics_object->transform[i]) < 1e7 && std::isfinite(body->local_transform[i]));
-    vehicle.release(physics);
+    vehicle.release();
     physics.apply_commands();
 }
 } // namespace

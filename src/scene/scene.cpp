@@ -48,6 +48,7 @@
 #include "wildlife/wildlife_manager.h"
 #include "world_objects/mineral_manager.h"
 #include "world_objects/movables/scene_object_movable.h"
+#include "world_objects/projectiles.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 #include "world_objects/ropes.h"
@@ -93,6 +94,7 @@ void c_scene::build_world()
     build(particles);
     build(map_data);
     build(water_trails);
+    build(projectiles);
     build(ropes);
     build(dynamics);
     build(tiles);

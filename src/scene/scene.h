@@ -34,6 +34,7 @@ class c_scene_flares_and_lights;
 class c_scene_lightning;
 class c_scene_ocean;
 class c_scene_oil_spill;
+class c_scene_projectiles;
 class c_scene_ropes;
 class c_scene_sky;
 class c_scene_weather;
@@ -158,6 +159,7 @@ public:
     std::unique_ptr<c_particle_manager> particles;
     std::unique_ptr<c_map_data> map_data;
     std::unique_ptr<c_particle_water_trail_list> water_trails; // from sprayers that are not on a vehicle
+    std::unique_ptr<c_scene_projectiles> projectiles;
     std::unique_ptr<c_scene_ropes> ropes;
     std::unique_ptr<c_pseudo_object_table> dynamics; // characters, animals and props
     std::unique_ptr<c_tile_streaming_manager> tiles;

@@ -21,6 +21,7 @@
 #include "scene/contacts/contact_log.h"
 #include "scene/scene.h"
 #include "scene/sky_state.h"
+#include "scene/streaming/vehicle_streaming.h"
 #include "scene/world_clock.h"
 #include "scripting/addons/addon_manager.h"
 #include "scripting/host/script_host.h"
@@ -144,8 +145,8 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
     ocean->tsunami_sea_floor_height = -50 * (ocean->get_wave_factor(tsunami_origin) / 0.3f);
     // Follow the network tick, so that all machines compute the same waves.
     ocean->update(network.session_active ? network.network_tick : ocean->ocean_time + 1);
-    const c_vehicle_tick_services vehicle_services = {*physics,  *ocean,  *weather, *oil_spill,          *clock,
-                                                      *env_data, network, platform, network.network_tick};
+    const c_vehicle_tick_services vehicle_services = {get_vehicle_build_services(*this, network), platform,
+                                                      network.network_tick};
     local_vehicles->queue_body_tick_tasks(vehicle_services);
 
     particle_groups->update();
@@ -168,7 +169,8 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
 
     if (!g_is_server)
         local_vehicles->request_vehicle_states(network.requests);
-    for (const c_vehicle_damage& damage : local_vehicles->update(vehicle_services))
+    local_vehicles->update(vehicle_services);
+    for (const c_vehicle_damage& damage : local_vehicles->take_damages())
         scripts->call_on_vehicle_damaged(damage.vehicle_id, damage.amount, damage.voxel,
                                          static_cast<int32_t>(damage.body_index));
     map_data->update_map_vehicles(*local_vehicles);

@@ -266,13 +266,15 @@ TEST_F(vehicles, keep_the_transponders_that_their_parts_hold_and_all_while_they_
 {
     spawn(vehicle_text({row_of_blocks(2)}));
     c_scene_emitter_registry& registry = *scene.env_data;
+    registry.get_transponder(1, 0, {3, 0, 0});
+    keep_vehicle_transponders(scene);
+    EXPECT_EQ(registry.transponders.size(), 1u) << "it isn't loaded yet";
+
+    update_world(2);
+    EXPECT_TRUE(registry.transponders.empty()) << "its components register their own";
     const mm_shared_ptr<c_scene_transponder> held[] = {registry.get_transponder(1, 0, {1, 0, 0}),
                                                        registry.get_transponder(1, 0, {2, 0, 0})};
     registry.get_transponder(1, 0, {3, 0, 0});
-    keep_vehicle_transponders(scene);
-    EXPECT_EQ(registry.transponders.size(), 3u) << "it isn't loaded yet";
-
-    update_world(2);
     for (const double x : {5, 6})
     {
         held[1]->position.x = x;
@@ -292,7 +294,7 @@ TEST_F(vehicles, keep_the_transponders_that_their_parts_hold_and_all_while_they_
 TEST_F(vehicles, are_put_where_the_physics_can_bear_them)
 {
     std::string text = two_bodies;
-    text.insert(text.find("<components>"), R"(<initial_local_transform 00="0" 11="9" 22="0" 30="1e30" 33="0"/>)");
+    text.insert(text.find("<components>"), R"(<initial_local_transform 30="1e30" 33="0"/>)");
     spawn(text);
     update_world(2);
     EXPECT_TRUE(near(body(0).physics_object->transform, at(1e6 + 10.125, 5, 0), 1e-6));

@@ -36,31 +36,59 @@ void remove(c_scene& scene, mm_network_api& network, c_vehicle_record& record)
     record.entry = nullptr;
 }
 
-void put_into_world(c_scene& scene, mm_file_system& files, c_vehicle_record& record)
+void put_into_world(c_scene& scene, mm_file_system& files, mm_network_api& network, c_vehicle_record& record)
 {
     c_scene_vehicle& vehicle = *record.entry->vehicle;
     const bool is_first_spawn = record.is_first_spawn;
-    scene.local_vehicles->make_ready(*record.entry, get_vehicle_build_services(scene), is_first_spawn);
+    scene.local_vehicles->make_ready(*record.entry, get_vehicle_build_services(scene, network), is_first_spawn);
     if (vehicle.is_incomplete)
         log_line("Vehicle %u has components without a definition. Its files are kept as they are.", record.id);
     record.is_first_spawn &= vehicle.is_incomplete; // once it is whole it begins where it was to be
     if (is_first_spawn || vehicle.bodies.empty())
         return;
     mm_string text;
-    mm_archive archive(e_archive_format::xml, false);
-    if (files.read_user_text_file(get_vehicle_state_file_path(record.id), text) && archive.load_text(text))
-        serialize_state(scene, vehicle, archive);
-    // The record tells where the first body was, not where the vehicle was built.
-    vehicle.read_back(*scene.physics);
+    (void)files.read_user_text_file(get_vehicle_state_file_path(record.id), text); // without one it starts as built
+    read_vehicle_state(scene, vehicle, text);
+    // The record has the transform of the first body, not of the frame that the vehicle was built in.
     vehicle.set_transform(*scene.physics, record.transform);
 }
 
 } // namespace
 
-c_vehicle_build_services get_vehicle_build_services(const c_scene& scene)
+c_vehicle_build_services get_vehicle_build_services(const c_scene& scene, mm_network_api& network)
 {
-    return {*scene.physics, *scene.sound_bank,
-            scene.component_resources ? &scene.component_resources->manager : nullptr};
+    return {.physics = *scene.physics,
+            .ocean = *scene.ocean,
+            .weather = *scene.weather,
+            .oil_spill = *scene.oil_spill,
+            .clock = *scene.clock,
+            .emitters = *scene.env_data,
+            .particles = *scene.particles,
+
+            .sounds = *scene.sound_bank,
+            .positional_audio = *scene.positional_audio,
+
+            .ropes = *scene.ropes,
+            .projectiles = *scene.projectiles,
+            .flares_and_lights = *scene.flares_and_lights,
+            .objects = *scene.dynamics,
+
+            .tiles = *scene.tiles,
+            .minerals = *scene.mineral_manager,
+
+            .game_data = *scene.game_data,
+            .vehicles = *scene.local_vehicles,
+            .ignition_requests = scene.local_vehicles->ignition_requests,
+            .network = network,
+            .resources = scene.component_resources ? &scene.component_resources->manager : nullptr};
+}
+
+void read_vehicle_state(const c_scene& scene, c_scene_vehicle& vehicle, const mm_string& text)
+{
+    mm_archive archive(e_archive_format::xml, false);
+    if (archive.load_text(text))
+        serialize_state(scene, vehicle, archive);
+    vehicle.read_back(*scene.physics);
 }
 
 mm_string write_vehicle_file(c_scene_vehicle& vehicle)
@@ -93,6 +121,8 @@ bool start_vehicle_load(c_scene& scene, mm_file_system& files, c_vehicle_record&
     entry.is_render_vehicle = record.is_render_vehicle;
     entry.is_first_spawn = record.is_first_spawn;
     entry.is_editable = record.is_editable;
+    entry.vehicle->fills_on_spawn = record.is_first_spawn;
+    entry.vehicle->charges_on_spawn = record.player_created;
     entry.vehicle->force_static = record.is_static;
     entry.vehicle->is_invulnerable = record.is_invulnerable;
     record.entry = &entry;
@@ -110,7 +140,7 @@ void complete_vehicle_load(c_scene& scene, mm_file_system& files, mm_network_api
     }
     if (record.is_unreadable || record.remove_requested || entry.remove_requested)
         return remove(scene, network, record);
-    put_into_world(scene, files, record);
+    put_into_world(scene, files, network, record);
     scene.scripts->queue_notification({c_script_load_notification::e_kind::vehicle_loaded, record.id});
     warn_about_loaded_vehicle(network, record);
     for (mm_network_peer* const peer : network.joined_peers)

@@ -18,7 +18,8 @@ void unload_vehicle(c_scene& scene, mm_file_system& files, mm_network_api& netwo
 /// Takes those out of the world that are to be removed or unloaded, wherever the players are. After each tick.
 void serve_vehicle_requests(c_scene& scene, mm_file_system& files, mm_network_api& network);
 
-c_vehicle_build_services get_vehicle_build_services(const c_scene& scene);
+c_vehicle_build_services get_vehicle_build_services(const c_scene& scene, mm_network_api& network);
+void read_vehicle_state(const c_scene& scene, c_scene_vehicle& vehicle, const mm_string& text);
 /// The texts of its two files: what it is built from, with its fire, and the state that it is in.
 mm_string write_vehicle_file(c_scene_vehicle& vehicle);
 mm_string write_vehicle_state(const c_scene& scene, c_scene_vehicle& vehicle);

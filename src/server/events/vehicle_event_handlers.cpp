@@ -23,8 +23,8 @@ void apply_event(const c_session& session, c_server_to_client_event_remove_vehic
 void apply_event(const c_session& session, c_server_to_client_event_set_initial_vehicle_state& event)
 {
     const c_scene& scene = *session.application.scene;
-    scene.local_vehicles->apply_initial_state(event.vehicle_id, event.state, get_vehicle_build_services(scene),
-                                              *scene.tech_tree);
+    scene.local_vehicles->apply_initial_state(event.vehicle_id, event.state,
+                                              get_vehicle_build_services(scene, session.network), *scene.tech_tree);
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_delta_update_vehicle_state& event)

@@ -20,7 +20,7 @@ constexpr uint32_t connection_shape = 3; // of the surfaces that slots connect t
 constexpr uint32_t torque_connection = 1;
 constexpr uint32_t fluid_connection = 2;
 
-/// A side of a voxel, in the body.
+// A side of a voxel, in the body.
 struct voxel_side
 {
     mm_vec3i voxel;
@@ -124,7 +124,7 @@ void build_networks(const c_scene_vehicle_body& body, uint32_t connection,
     }
 }
 
-// ---- Joining what players connect ----
+// ---- Joining linked slots ----
 
 template <class network_type, class slot_type>
 void join(mm_ring_queue<std::unique_ptr<network_type>>& networks, slot_type& a, slot_type& b)
@@ -135,7 +135,7 @@ void join(mm_ring_queue<std::unique_ptr<network_type>>& networks, slot_type& a, 
         return (a.network ? a : b).network->add_slot(a.network ? &b : &a);
     if (a.network == b.network)
         return;
-    // The older one takes over the other's slots.
+    // The older network takes over the other's slots.
     uint32_t i = 0;
     while (networks[i].get() != a.network && networks[i].get() != b.network)
         ++i;
@@ -157,7 +157,7 @@ mm_vec3d world_position(const c_vehicle_fluid_slot& slot)
            vec3d_init_from_vec3(voxel_to_position(slot.owner->voxel_position, body.centre_of_mass));
 }
 
-/// What a slot gets of what it wants: a flow grows slowly and falls at once.
+// Limits the change of a flow: it rises slowly but may drop at once.
 float limit_flow(float wanted, float last_flow)
 {
     constexpr float step = 0.001f;
@@ -166,11 +166,11 @@ float limit_flow(float wanted, float last_flow)
 
 // ---- Torque ----
 
-/// How one network drives all those behind its links. In a ring whose gears don't agree, everything brakes.
+// Propagates a network's torque through its links. A loop whose gear ratios disagree brakes all networks on the way.
 void drive_linked_networks(c_vehicle_torque_network& origin)
 {
     constexpr float passed_by_a_link = 0.95f;
-    constexpr float least_factor = 0.001f; // which also ends every chain
+    constexpr float min_factor = 0.001f; // this also bounds the length of a chain
     struct link
     {
         c_vehicle_torque_network* network;
@@ -182,13 +182,14 @@ void drive_linked_networks(c_vehicle_torque_network& origin)
     {
         for (const c_vehicle_torque_slot* slot : network.slots)
             if (slot->link)
-                queue.push_back({slot->link->network, slot->factor * factor * passed_by_a_link, slot->ratio * ratio});
+                queue.push_back({slot->link->network, finite_or_zero(slot->factor * factor * passed_by_a_link),
+                                 finite_or_zero(slot->ratio * ratio)});
     };
     follow(origin, 1, 1);
     for (size_t i = 0; i < queue.size(); ++i)
     {
         const link at = queue[i];
-        if (!at.network || !(at.factor > least_factor) || at.ratio == 0)
+        if (!at.network || !(at.factor > min_factor) || at.ratio == 0)
             continue;
         const auto known =
             std::find_if(visited.begin(), visited.end(), [&](const auto& entry) { return entry.first == at.network; });
@@ -214,7 +215,7 @@ void drive_linked_networks(c_vehicle_torque_network& origin)
 
 // ---- Electricity ----
 
-/// A large battery takes part with this much of its size.
+// Returns the capacity that a battery contributes to its pool.
 float pooled_capacity(const c_vehicle_electric_slot& slot)
 {
     constexpr float most = 10;
@@ -246,8 +247,9 @@ void solve_fluid_networks(const c_fluid_network_list& networks)
         float out = 0;
         float in = 0;
         network->centre = {};
-        for (const c_vehicle_fluid_slot* slot : network->slots)
+        for (c_vehicle_fluid_slot* slot : network->slots)
         {
+            slot->demand = finite_or_zero(slot->demand);
             (slot->demand > 0 ? out : in) += std::abs(slot->demand);
             network->centre += world_position(*slot);
         }
@@ -273,17 +275,17 @@ void solve_torque_networks(const c_torque_network_list& networks)
         network->mass = 1;
         for (const c_vehicle_torque_slot* slot : network->slots)
         {
-            const float mass = max(slot->mass, 0.0f);
-            network->rps += mass * slot->demand;
+            const float mass = max(finite_or_zero(slot->mass), 0.0f);
+            network->rps += mass * finite_or_zero(slot->demand);
             network->mass += mass;
         }
-        network->rps /= network->mass;
+        network->rps = finite_or_zero(network->rps / network->mass);
         drive_linked_networks(*network);
     }
     for (const std::unique_ptr<c_vehicle_torque_network>& network : networks)
     {
         network->total_mass = network->mass + network->coupled_mass;
-        network->rps = (network->mass * network->rps + network->coupled_torque) / network->total_mass;
+        network->rps = finite_or_zero((network->mass * network->rps + network->coupled_torque) / network->total_mass);
         network->coupled_torque = network->coupled_mass = 0;
         for (c_vehicle_torque_slot* slot : network->slots)
         {
@@ -334,8 +336,9 @@ void return_charge(const c_electric_network_list& networks)
         {
             const float capacity = pooled_capacity(*slot);
             if (pool && capacity > 0)
-                slot->p_charge =
-                    clamped(slot->p_charge + pool->charge / pool->capacity * capacity / slot->p_capacity, 0.0f, 1.0f);
+                slot->p_charge = clamped(slot->p_charge + finite_or_zero(pool->charge) / pool->capacity * capacity /
+                                                              slot->p_capacity,
+                                         0.0f, 1.0f);
         }
     }
 }

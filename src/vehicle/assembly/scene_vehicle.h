@@ -1,26 +1,27 @@
-// A vehicle: one or more bodies that joints hold together, and the links and networks between their components.
+// A vehicle: one or more bodies held together by joints, and the links and networks between their components.
 //
-// load fills it, on any thread, before another one sees it. build puts it into the physics world. Then a tick goes, all
-// on the logic thread:
+// load fills it, on any thread, before other threads can see it. build adds it to the world. Each tick then runs these
+// steps on the logic thread:
 //
-//     vehicle.queue_body_tick_tasks(services, thread); // the water's forces are computed on the thread
-//     vehicle.update_components(services);             // the networks give the components what they asked for
-//     vehicle.post_task_update(services);              // what the components do with it, and what they want next
-//     vehicle.update(services, reports);               // their signals, and the fire
-//     vehicle.finish_tick(services);                   // the forces go to the physics world, which then steps
-//     vehicle.read_back(physics);                      // where the bodies are now
+//     vehicle.queue_body_tick_tasks(services, thread); // the thread computes buoyancy and drag
+//     vehicle.update_components(services);             // solves the networks
+//     vehicle.post_task_update(services);              // the components' update
+//     vehicle.update(services);                        // their post_update, leaks, fire and logic links
+//     vehicle.finish_tick(services);                   // posts the forces; the physics step follows
+//     vehicle.read_back(physics);                      // reads the bodies' new transforms and applies impacts
 #pragma once
 
+#include "foundation/string.h"
 #include "vehicle/assembly/network_solvers.h"
 #include "vehicle/body/scene_vehicle_body.h"
+#include "vehicle/framework/component_tick.h"
 
-class c_scene_oil_spill;
-class c_script_account;
-class c_world_clock;
+#include <optional>
+
+class c_vehicle_component_definition_library;
 class mm_file_system;
-class mm_network_api;
-class mm_platform;
 enum class e_archive_format : uint32_t;
+enum class mm_file_root : uint8_t;
 struct c_vehicle_serialize_context;
 
 struct c_vehicle_author
@@ -31,141 +32,220 @@ struct c_vehicle_author
     mm_string username;
 };
 
-/// What a vehicle needs of the world to come into it.
-struct c_vehicle_build_services
-{
-    mm_physics_scene& physics;
-    c_sound_bank& sounds;
-    c_resource_manager_deferred* resources = nullptr; // null where nothing is drawn; it outlives the vehicle
-};
-
-/// What a vehicle's tick needs of the world.
-struct c_vehicle_tick_services
-{
-    mm_physics_scene& physics;
-    const c_scene_ocean& ocean;
-    const c_scene_weather& weather;
-    c_scene_oil_spill& oil_spill;
-    const c_world_clock& clock;
-    c_scene_emitter_registry& emitters;
-    mm_network_api& network;
-    mm_platform& platform;
-    uint32_t tick = 0;
-};
-
+// A change of a component's damage level, for the addon scripts.
 struct c_vehicle_damage
 {
     uint32_t vehicle_id = 0;
     uint32_t body_index = 0;
-    mm_vec3i voxel; // of the component
-    int32_t amount = 0;
+    mm_vec3i voxel;     // of the component
+    int32_t amount = 0; // negative for a repair
 };
 
-/// What the vehicles' fires have done in a tick, for whoever ticks them all to carry out.
-struct c_vehicle_fire_reports
+template <class component_type> struct c_vehicle_component_registry_entry
 {
-    mm_ring_queue<c_scene_vehicle_component_base*> ignition_requests; // the far halves of burning joints
-    mm_ring_queue<c_vehicle_damage> damages;
+    uint32_t body_index = 0;
+    component_type* component = nullptr;
+};
+
+// The components that scripts look up by name or position, in body order. Filled by the vehicle's build.
+struct c_vehicle_component_registries
+{
+    template <class component_type> using list = mm_ring_queue<c_vehicle_component_registry_entry<component_type>>;
+
+    list<c_scene_vehicle_component_seat> seats;
+    list<c_scene_vehicle_component_button> buttons;
+    list<c_scene_vehicle_component_sign> signs;
+    list<c_scene_vehicle_component_indicator> indicators;
+    list<c_scene_vehicle_component_water> water_components;
+    list<c_scene_vehicle_component_electric> batteries;
+    list<c_scene_vehicle_component_steam> steam_components;
+    list<c_scene_vehicle_component_nuclear> nuclear_components;
+    list<c_scene_vehicle_component_weapon> weapons;
+    list<c_scene_vehicle_component_rope_hook> rope_hooks;
+};
+
+struct c_vehicle_voxel_hit
+{
+    mm_vec3i voxel;
+    mm_vec3i adjacent; // the voxel in front of the face that was hit
+    c_scene_vehicle_body* body = nullptr;
+    c_scene_vehicle_component_base* component = nullptr;
+    float t = 0;   // along the segment, 0 at its start
+    mm_vec3 point; // in the body, in voxels
+};
+
+// What c_scene_vehicle::remove_component removed along with the component.
+struct c_vehicle_component_removal
+{
+    c_scene_vehicle_body* counterpart_body = nullptr; // held the other half of a joint; null if it became empty
+    bool body_removed = false;                        // the component's own body became empty
+    mm_ring_queue<c_vehicle_logic_node_link> links;
 };
 
 class c_scene_vehicle
 {
 public:
-    explicit c_scene_vehicle(const mm_mat4d& initial_transform) : transform(initial_transform) {}
+    explicit c_scene_vehicle(const mm_mat4d& initial_transform);
+    ~c_scene_vehicle();
+    c_scene_vehicle(const c_scene_vehicle&) = delete;
+    c_scene_vehicle& operator=(const c_scene_vehicle&) = delete;
 
-    // ---- Files. The context's flags choose what they hold ----
+    // ---- Loading (vehicle_load.cpp) ----
 
-    /// From the content of a vehicle file. False when it can't be read; the vehicle is then no good.
+    // Reads a vehicle file and prepares everything that needs no physics world. Returns false, and sets load_failed,
+    // if the file is unreadable or has no components.
     [[nodiscard]] bool load(const c_vehicle_serialize_context& context, const mm_buffer& source,
                             e_archive_format format);
-    /// Its first step, which is enough to tell what the vehicle is made of.
+    // Replaces the contents with a file, for the editor. Dropped components are added to `rejected`. Returns false if
+    // the file is unreadable.
+    [[nodiscard]] bool load_from_file(mm_file_system& files, const mm_string& path, mm_file_root root,
+                                      c_vehicle_component_definition_library& library,
+                                      c_component_count_list& rejected);
+    // Replaces the contents with XML text, for the editor. A vehicle without components gets a single block.
+    void load_for_editing(c_resource_manager_deferred* resources, c_vehicle_component_definition_library& library,
+                          const mm_buffer& text);
+    // Removes all bodies, links and authors of a vehicle that isn't built.
+    void clear();
+    void compute_body_groups();
+    void balance_body_masses(); // after compute_body_groups
+
+    // ---- Files (vehicle_file.cpp). The context's flags select the contents ----
+
+    // Only parses a vehicle file, which is enough to tell what the vehicle is made of.
     [[nodiscard]] bool read(const c_vehicle_serialize_context& context, const mm_buffer& source,
                             e_archive_format format);
-    mm_string write_text(uint32_t flags); // of a vehicle file
-    /// The element "vehicle": what it was built from.
+    mm_string write_text(uint32_t flags);
+    // Reads or writes the "vehicle" element: the design.
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context);
-    /// The element "vehicle_state": how it is doing. For a vehicle that was built from the same file.
+    // Reads or writes the "vehicle_state" element. The vehicle must have been built from the same design.
     void serialize_state(mm_archive& archive, const c_vehicle_serialize_context& context);
-    /// The same in the binary form, for the wire.
+    // The state in binary form, for the network.
     mm_buffer write_state(const c_vehicle_serialize_context& context);
     void read_state(const c_vehicle_serialize_context& context, const mm_buffer& state);
-    /// Not if the files that it came from hold more than it knows: they stay as they are.
+    // Returns false if the vehicle's files hold more than was loaded; they must not be overwritten then.
     bool can_be_stored() const { return !is_incomplete && !is_simplified; }
-    /// Below the user data folder. False, too, for one that can't be stored.
+    // Writes the design below the user data folder. Also fails for a vehicle that can't be stored.
     [[nodiscard]] bool save_to_file(mm_file_system& files, const mm_string& path, bool packed);
 
-    // ---- Its life in the world ----
+    // ---- Entering and leaving the world (vehicle_build.cpp) ----
 
-    /// At its first spawn the components take the state that they were built with; later the state file tells it.
-    void build(const c_vehicle_build_services& services, bool is_first_spawn);
-    void release(mm_physics_scene& physics);
+    // With `reset`, the components take their initial state; otherwise the caller applies a saved state afterwards.
+    void build(const c_vehicle_build_services& services, bool reset);
+    // Removes the vehicle from the world and empties it.
+    void release();
+
+    // ---- The tick (vehicle_tick.cpp) ----
 
     void queue_body_tick_tasks(const c_vehicle_tick_services& services, mm_task_thread& thread);
     void update_components(const c_vehicle_tick_services& services);
     void post_task_update(const c_vehicle_tick_services& services);
-    void update(const c_vehicle_tick_services& services, c_vehicle_fire_reports& reports);
+    void update(const c_vehicle_tick_services& services);
     void finish_tick(const c_vehicle_tick_services& services);
     void read_back(mm_physics_scene& physics);
-    /// Moves it with all its bodies.
-    void set_transform(mm_physics_scene& physics, const mm_mat4d& new_transform);
-    /// A pulse that upsets its electrics: for all of the ticks within the inner radius, and for none beyond the outer.
-    void apply_emp(const mm_vec3d& centre, uint32_t ticks, float outer_radius, float inner_radius);
 
-    // ---- Its parts. All bodies share the grid that the vehicle was built on; the first that has the voxel counts ----
+    // ---- Editing a vehicle that isn't built (vehicle_editing.cpp) ----
 
     c_scene_vehicle_body& add_body(uint32_t body_id);
-    c_scene_vehicle_body* find_body_by_id(uint32_t body_id) const; // null when there is none, as below
+    // Adds a placed component to its `body`. A joint also gets its second half, in a new body, painted like
+    // `color_source`. If a voxel is taken, returns false and changes nothing; the caller keeps the component.
+    bool add_component(c_vehicle_component_definition_library& library,
+                       std::unique_ptr<c_scene_vehicle_component_base>& component,
+                       const c_scene_vehicle_component_base* color_source = nullptr,
+                       c_scene_vehicle_component_base** out_attached_part = nullptr);
+    // Destroys the component, the other half of its joint, their links and the bodies that become empty.
+    bool remove_component(c_resource_manager_deferred* resources, c_scene_vehicle_component_base* component,
+                          c_vehicle_component_removal& removal);
+    // Moves all components of `source` to `target` and deletes empty bodies. Changes nothing if a voxel is taken.
+    bool merge_bodies(c_scene_vehicle_body& target, c_scene_vehicle_body& source);
+    // Returns true if the bodies have faces that can join and no joint connects them.
+    static bool are_bodies_touching(const c_scene_vehicle_body& a, const c_scene_vehicle_body& b);
+
+    // ---- Queries and whole-vehicle effects (scene_vehicle.cpp) ----
+
+    // All bodies share one voxel grid; the first body that has the voxel answers. These return null without a match.
+    c_scene_vehicle_body* find_body_by_id(uint32_t body_id) const;
     c_scene_vehicle_body* find_body_at_voxel(const mm_vec3i& voxel) const;
     c_scene_vehicle_component_base* find_component_at_voxel(const mm_vec3i& voxel) const;
-    /// The end of a signal's link, a cable or a rope.
+    // Finds the logic, electric or rope slot whose node is at the voxel.
     c_vehicle_slot_base* find_slot_at(const mm_vec3i& voxel, e_logic_node_type type) const;
-    /// In its own frame. False, and nothing is written, for a vehicle without bodies.
-    bool get_bounds(mm_aabb& bounds) const;
+    bool find_body_index(const c_scene_vehicle_body* body, uint32_t& out_index) const;
+    bool find_body_index_at_voxel(const mm_vec3i& voxel, uint32_t& out_index) const;
+
+    // Appends the voxels along a world segment and sorts the list by distance. Returns true if it isn't empty.
+    bool raycast_voxels(const mm_ray& segment, std::vector<c_vehicle_voxel_hit>& hits, bool include_flagged) const;
+    mm_vec3d get_centre_of_mass(); // in the world; also rebalances the masses
+    // These two return false, and leave the output alone, for a vehicle without bodies.
+    bool get_bounds(mm_aabb& bounds) const;       // in the vehicle's frame, meters
+    bool get_voxel_bounds(mm_aabb& bounds) const; // in voxels
+    void update_body_bounds();
+    // Returns true if a character sits in a seat or is on a ladder.
+    bool has_occupant() const;
+
+    // Moves all bodies. Returns the transform that was applied to them.
+    mm_mat4d set_transform(mm_physics_scene& physics, const mm_mat4d& new_transform);
+    // Disables the electrics for `ticks` within the inner radius, fading to nothing at the outer radius.
+    void apply_emp(const mm_vec3d& center, uint32_t ticks, float outer_radius, float inner_radius);
+
+    template <class function> void for_each_dynamic_component(function visit) const
+    {
+        for (const std::unique_ptr<c_scene_vehicle_body>& body : bodies)
+            for (c_scene_vehicle_component_dynamic_base* component : body->dynamic_components)
+                visit(*component);
+    }
 
     mm_ring_queue<std::unique_ptr<c_scene_vehicle_body>> bodies;
-    std::vector<uint32_t> body_group_index; // for each body: those that joints hold together share a group
-    std::vector<float> body_group_mass;     // for each body: that of its group
+    std::vector<uint32_t> body_group_index; // per body; bodies connected by joints share a group
+    std::vector<float> body_group_mass;     // per body: the mass of its group
+    uint32_t body_group_count = 0;
     mm_ring_queue<c_vehicle_logic_node_link> logic_node_links;
     c_fluid_network_list fluid_islands;
     c_torque_network_list torque_islands;
     c_electric_network_list electric_islands;
     c_rope_network_list rope_islands;
+    mm_ring_queue<c_scene_vehicle_component_train*> train_components;
+    uint32_t ammo_feed_counts[8] = {}; // per ammunition type; the weapons count into it, and each tick clears it
 
-    std::shared_ptr<c_script_account> script_account; // made by the first tick
+    c_vehicle_component_registries registries;
+    mm_ring_queue<c_vehicle_damage> damages;          // not yet reported; the container collects them
+    std::optional<c_vehicle_build_services> services; // set from build to release
+    std::shared_ptr<c_script_account> script_account; // created by the first tick
+
+    // Set by the creator before load.
     uint32_t vehicle_id = 0;
-    uint32_t next_body_id = 0; // the last one handed out
-    uint32_t update_count = 0; // since the build
-    mm_mat4d transform;
-    float total_mass = 0;
-    bool is_static = false;
-    bool force_static = false; // whatever the file says
+    bool force_static = false;     // overrides the file's is_static
+    bool fills_on_spawn = false;   // the first spawn: rockets get fuel and weapons get ammunition
+    bool charges_on_spawn = false; // a player spawned it, so that ammunition is paid for
     bool is_invulnerable = false;
+    bool is_no_sleep = false; // stays loaded without players nearby
+
+    uint32_t next_body_id = 0; // the last id handed out
+    uint32_t update_count = 0; // ticks since the build
+    mm_mat4d transform;
+    mm_mat4d last_set_transform;
+    float total_mass = 0;
+    float heaviest_body_mass = 0;
+    uint32_t heaviest_body_index = 0;
+    bool is_static = false;
     bool has_no_sleep_component = false;
     bool load_failed = false;
-    bool is_incomplete = false; // it lost components that have no definition here: no state fits it
-    bool is_simplified = false; // it has components that have no class yet
+    bool is_incomplete = false; // components without a definition were dropped, so no saved state fits
+    bool is_simplified = false; // some components have no class, so their settings were dropped
     uint32_t data_version = 3;
+    uint32_t source_size = 0; // of the file last given to load, in bytes
     mm_ring_queue<c_vehicle_author> authors;
     mm_vec3 editor_placement_offset;
     mm_vec3i voxel_min, voxel_max; // of all bodies
 
 private:
     void remove_duplicate_authors();
-    void validate_after_load();
-    void remove_overlapping_components(uint32_t body_index);
-    bool repair_link(c_vehicle_logic_node_link& link) const;
-    std::vector<uint32_t> find_joined_bodies(bool with_winches) const;
-    void balance_body_masses();
-    void balance_masses_of(const std::vector<c_scene_vehicle_body*>& joined);
+    void make_body_ids_unique();
+    void validate_after_load(c_component_count_list& rejected);
+    void link_multibody_parts();
+    void remove_empty_bodies();
+    void index_bodies();
     void rebuild_link_islands();
-    bool is_within_group(const c_vehicle_logic_node_link& link) const;
-    c_scene_vehicle_component_base* find_other_half(c_scene_vehicle_component_base& component) const;
-    void scorch(c_scene_vehicle_component_base& component, c_vehicle_fire_reports& reports) const;
-    void update_fire(const c_component_tick& context, c_scene_vehicle_body& body,
-                     c_vehicle_fire_reports& reports) const;
-    void start_components(c_sound_bank& sounds, bool is_first_spawn);
-    template <class function> void for_each_dynamic_component(function visit) const;
+    void register_components();
+    void collect_linked_components();
+    void release_linked_components();
     c_component_tick make_context(const c_vehicle_tick_services& services, uint32_t body_index) const;
-
-    c_resource_manager_deferred* resources = nullptr; // from build to release, where it is drawn
 };

@@ -1,5 +1,5 @@
-// A client's copies of the server's vehicles. It gets one in three steps, each asked for when the one before is done:
-// the word that it is there, what it was built from, and how it is doing. From then on it is told what changes.
+// A client's copies of the server's vehicles. Each arrives in three steps: the announcement, the design and the state.
+// The client requests each step when the previous one is done, and then receives deltas.
 
 #include "foundation/log.h"
 #include "foundation/math/rigid_transform.h"
@@ -14,7 +14,7 @@
 
 static void report_unreadable(uint32_t vehicle_id)
 {
-    log_line("What the server has sent of vehicle %u can't be read. It is left out.", vehicle_id);
+    log_line("Vehicle %u from the server is unreadable and is left out.", vehicle_id);
 }
 
 void c_vehicle_local_container::add_vehicle(const c_server_to_client_event_add_vehicle& event)
@@ -40,6 +40,8 @@ void c_vehicle_local_container::set_vehicle_data(c_network_message_server_to_cli
     mm_buffer file;
     if (!decompress_peer_data(message.vehicle_data, file))
         return report_unreadable(message.vehicle_id);
+    entry->vehicle->fills_on_spawn = message.is_first_spawn;
+    entry->vehicle->charges_on_spawn = message.player_created;
     entry->state_buffer = std::move(message.vehicle_state);
     queue_load(*entry, std::move(file), definitions);
 }
@@ -66,7 +68,7 @@ void c_vehicle_local_container::apply_initial_state(uint32_t vehicle_id, const m
 {
     c_vehicle_local_container_entry* const entry = find_entry(vehicle_id);
     if (entry && entry->state == e_vehicle_entry_state::waiting_for_state)
-        make_ready(*entry, services, false);
+        make_ready(*entry, services, entry->is_first_spawn);
     apply_state_delta(vehicle_id, delta, services.physics, definitions);
 }
 

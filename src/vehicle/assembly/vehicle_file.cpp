@@ -1,4 +1,4 @@
-// A vehicle in its two files: what it was built from, and how it is doing.
+// A vehicle's two files: its design and its state.
 #include <unordered_set>
 
 #include "foundation/io/archive.h"
@@ -10,7 +10,7 @@ namespace
 {
 constexpr uint32_t written_data_version = 3;
 
-/// Each network in an element of its own, "f_island_0" and so on.
+// Serializes each network as its own element: "f_island_0", "f_island_1" and so on.
 template <class list_type, class function>
 void serialize_islands(mm_archive& archive, const char* name, list_type& islands, function serialize_island)
 {
@@ -37,6 +37,23 @@ void c_scene_vehicle::remove_duplicate_authors()
             authors.push_back(std::move(author));
 }
 
+void c_scene_vehicle::make_body_ids_unique()
+{
+    std::unordered_set<uint32_t> ids;
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : bodies)
+        next_body_id = std::max(next_body_id, body->unique_id);
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : bodies)
+    {
+        if (ids.insert(body->unique_id).second)
+            continue;
+        while (!ids.insert(++next_body_id).second) // the counter may have wrapped
+            ;
+        body->unique_id = next_body_id;
+        for (const std::unique_ptr<c_scene_vehicle_component_base>& component : body->components)
+            component->body_id = next_body_id;
+    }
+}
+
 void c_scene_vehicle::serialize(mm_archive& archive, const c_vehicle_serialize_context& context)
 {
     const bool has_design = context.has_flag(context.design);
@@ -54,8 +71,8 @@ void c_scene_vehicle::serialize(mm_archive& archive, const c_vehicle_serialize_c
     archive.serialize_items("bodies", "body", bodies.size(),
                             [&](uint32_t i)
                             {
-                                load_failed |= i >= mm_byte_stream::max_list_count; // in either form
-                                if (load_failed) // in the binary form nothing behind it can be read
+                                load_failed |= i >= mm_byte_stream::max_list_count; // the limit applies to XML, too
+                                if (load_failed) // in binary form nothing after a failed body can be read
                                     return;
                                 c_scene_vehicle_body& body = archive.is_writing() ? *bodies[i] : add_body(0);
                                 load_failed = !body.serialize(archive, context, data_version);
@@ -75,6 +92,8 @@ void c_scene_vehicle::serialize(mm_archive& archive, const c_vehicle_serialize_c
         archive.serialize_list("logic_node_links", "logic_node_link", logic_node_links);
         archive.serialize("is_static", is_static);
         archive.serialize("bodies_id", next_body_id);
+        if (!archive.is_writing())
+            make_body_ids_unique();
     }
 }
 

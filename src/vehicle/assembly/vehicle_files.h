@@ -1,4 +1,4 @@
-// Where the working folder keeps a vehicle: what it was built from, compressed, and the state that it is in.
+// The paths of a vehicle's design file (compressed) and state file in the working folder.
 #pragma once
 
 #include "foundation/string.h"

@@ -1,14 +1,16 @@
 #include "vehicle/assembly/vehicle_local_container.h"
 
+#include "environment/hazards/scene_emitter_registry.h"
 #include "foundation/io/archive.h"
 #include "foundation/threads/task_thread.h"
 #include "foundation/threads/thread_task.h"
+#include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "world_objects/pseudo_objects/letting_go.h"
 
-// Reads a vehicle from its file. Nobody else touches the vehicle until it has ended.
+// Loads a vehicle from its file. No other thread touches the vehicle until the task has ended.
 class c_vehicle_local_thread_task_load final : public mm_thread_task
 {
 public:
@@ -19,7 +21,7 @@ public:
     }
     ~c_vehicle_local_thread_task_load() override { wait_until_unused(); }
 
-    void run() override { vehicle.load_failed = !vehicle.load(context, vehicle_file, e_archive_format::xml); }
+    void run() override { (void)vehicle.load(context, vehicle_file, e_archive_format::xml); /* sets load_failed */ }
 
 private:
     c_scene_vehicle& vehicle;
@@ -50,7 +52,7 @@ c_vehicle_local_container::c_vehicle_local_container()
 
 c_vehicle_local_container::~c_vehicle_local_container() = default;
 
-// ---- Coming and going ----
+// ---- Adding and removing vehicles ----
 
 c_vehicle_local_container_entry& c_vehicle_local_container::add_entry(uint32_t vehicle_id, const mm_mat4d& transform)
 {
@@ -63,7 +65,7 @@ void c_vehicle_local_container::queue_load(c_vehicle_local_container_entry& entr
     if (entry.state != e_vehicle_entry_state::requested)
         return;
     entry.state = e_vehicle_entry_state::loading;
-    // What comes from a workbench is as new, whatever fire or damage its file holds from before a reset.
+    // A vehicle spawned from a workbench starts as new, even if its file holds fire or damage from before a reset.
     c_vehicle_serialize_context context = {.library = &definitions, .flags = 1 << c_vehicle_serialize_context::design};
     if (!entry.is_first_spawn || entry.edit_grid_id.empty())
         context.flags |= 1 << c_vehicle_serialize_context::running;
@@ -98,7 +100,7 @@ void c_vehicle_local_container::remove_entry(uint32_t vehicle_id, c_pseudo_objec
             continue;
         entry.load_task.reset();
         let_go_of({c_held_thing::vehicle, vehicle_id}, e_parting::until_it_returns, holders, physics);
-        entry.vehicle->release(physics);
+        entry.vehicle->release();
         entries.remove_at(i);
         return collect_hulls();
     }
@@ -135,24 +137,57 @@ void c_vehicle_local_container::queue_body_tick_tasks(const c_vehicle_tick_servi
                    { entry.vehicle->queue_body_tick_tasks(services, *tick_thread); });
 }
 
-mm_ring_queue<c_vehicle_damage> c_vehicle_local_container::update(const c_vehicle_tick_services& services)
+void c_vehicle_local_container::update(const c_vehicle_tick_services& services)
 {
     const auto for_each_vehicle = [&](void (c_scene_vehicle::*step)(const c_vehicle_tick_services&))
     { for_each_ready([&](const c_vehicle_local_container_entry& entry) { (*entry.vehicle.*step)(services); }); };
+
+    for_each_ready([](const c_vehicle_local_container_entry& entry)
+                   { entry.vehicle->is_no_sleep = entry.is_no_sleep; });
     find_hosts();
+    services.emitters.laser_points.clear();
+    services.emitters.engine_noises.clear();
     for_each_vehicle(&c_scene_vehicle::update_components);
     for_each_vehicle(&c_scene_vehicle::post_task_update);
-    c_vehicle_fire_reports reports;
-    for_each_ready([&](const c_vehicle_local_container_entry& entry) { entry.vehicle->update(services, reports); });
+    for_each_vehicle(&c_scene_vehicle::update);
+
     for_each_body([&](const c_scene_vehicle_body& body) { extinguish_at_hits(body.spray.water_trails); });
-    for (const c_scene_vehicle_component_base* component : reports.ignition_requests)
+    for (const c_scene_vehicle_component_base* component : std::exchange(ignition_requests, {}))
         component->body->fire.ignite_component(component->body->simulation, *component);
+
     for_each_vehicle(&c_scene_vehicle::finish_tick);
-    return std::move(reports.damages);
+    contact_effects.clear();
+    for_each_body([&](const c_scene_vehicle_body& body) { collect_contact_effects(body); });
 }
 
-// A body that lies in a room of a larger one floats on the water in there, from the next tick on. Of several rooms
-// around it the innermost counts: that of the smallest body.
+void c_vehicle_local_container::collect_contact_effects(const c_scene_vehicle_body& body)
+{
+    std::vector<c_component_contact> contacts;
+    for (uint32_t list = 0; list < std::size(body.update_lists.contacts); ++list)
+    {
+        contacts.clear();
+        for (const c_scene_vehicle_component_dynamic_base* component : body.update_lists.contacts[list])
+            component->collect_contacts(contacts);
+        for (const c_component_contact& contact : contacts)
+            if (contact.object && contact.object->owner)
+                contact_effects.push_back({static_cast<e_contact_effect>(list), contact.object, contact.value});
+    }
+}
+
+mm_ring_queue<c_vehicle_damage> c_vehicle_local_container::take_damages()
+{
+    mm_ring_queue<c_vehicle_damage> all;
+    for_each_ready(
+        [&](const c_vehicle_local_container_entry& entry)
+        {
+            for (const c_vehicle_damage& damage : std::exchange(entry.vehicle->damages, {}))
+                all.push_back(damage);
+        });
+    return all;
+}
+
+// A body inside a compartment of a larger body floats on that compartment's water from the next tick on. If several
+// bodies contain it, the smallest one is the host.
 void c_vehicle_local_container::find_hosts() const
 {
     mm_ring_queue<c_scene_vehicle_body*> bodies;
@@ -185,6 +220,44 @@ void c_vehicle_local_container::find_hosts() const
 void c_vehicle_local_container::read_back(mm_physics_scene& physics)
 {
     for_each_ready([&](const c_vehicle_local_container_entry& entry) { entry.vehicle->read_back(physics); });
+}
+
+// ---- Couplings ----
+
+bool c_vehicle_local_container::join_components(mm_physics_scene& physics, uint32_t vehicle_id_a,
+                                                const mm_vec3i& voxel_a, uint32_t vehicle_id_b,
+                                                const mm_vec3i& voxel_b) const
+{
+    c_scene_vehicle_component_base* const a = find_component(vehicle_id_a, voxel_a);
+    c_scene_vehicle_component_base* const b = find_component(vehicle_id_b, voxel_b);
+    if (!a || !b || a == b || a->get_type() != b->get_type() || !a->as_dynamic() || a->as_dynamic()->get_partner() ||
+        b->as_dynamic()->get_partner())
+        return false;
+    a->as_dynamic()->join_partner(physics, *b->as_dynamic());
+    return a->as_dynamic()->get_partner() != nullptr;
+}
+
+void c_vehicle_local_container::part_components(mm_physics_scene& physics, uint32_t vehicle_id,
+                                                const mm_vec3i& voxel) const
+{
+    c_scene_vehicle_component_base* const found = find_component(vehicle_id, voxel);
+    c_scene_vehicle_component_dynamic_base* const component = found ? found->as_dynamic() : nullptr;
+    if (!component || !component->get_partner())
+        return;
+    const c_scene_vehicle_body* const bodies[] = {component->body, component->get_partner()->body};
+    for (const c_scene_vehicle_body* body : bodies)
+        physics.set_activate(body->physics_object);
+    component->part_from_partner(physics);
+    if (!component->as_connector())
+        return;
+
+    // Joined connectors change the masses of their bodies.
+    const auto is_joined_connector = [](c_scene_vehicle_component_dynamic_base* other)
+    { return other->as_connector() && other->get_partner(); };
+    for (const c_scene_vehicle_body* body : bodies)
+        if (!body->is_static &&
+            std::none_of(body->dynamic_components.begin(), body->dynamic_components.end(), is_joined_connector))
+            physics.set_mass(body->physics_mass, body->physics_object);
 }
 
 // ---- Fire and water ----
@@ -229,6 +302,27 @@ c_scene_vehicle* c_vehicle_local_container::find_vehicle(uint32_t vehicle_id) co
 {
     const c_vehicle_local_container_entry* entry = find_entry(vehicle_id);
     return entry && entry->is_ready() ? entry->vehicle.get() : nullptr;
+}
+
+c_scene_vehicle_body* c_vehicle_local_container::find_body(uint32_t vehicle_id, uint32_t body_index) const
+{
+    const c_scene_vehicle* const vehicle = find_vehicle(vehicle_id);
+    return vehicle && body_index < vehicle->bodies.size() ? vehicle->bodies[body_index].get() : nullptr;
+}
+
+c_scene_vehicle_component_base* c_vehicle_local_container::find_component(uint32_t vehicle_id,
+                                                                          const mm_vec3i& voxel) const
+{
+    const c_scene_vehicle* const vehicle = find_vehicle(vehicle_id);
+    return vehicle ? vehicle->find_component_at_voxel(voxel) : nullptr;
+}
+
+const c_vehicle_voxel_entry* c_vehicle_local_container::find_voxel_entry(uint32_t vehicle_id, uint32_t body_id,
+                                                                         const mm_vec3i& voxel) const
+{
+    const c_scene_vehicle* const vehicle = find_vehicle(vehicle_id);
+    const c_scene_vehicle_body* const body = vehicle ? vehicle->find_body_by_id(body_id) : nullptr;
+    return body && body->is_in_grid(voxel) ? body->voxel_map.find(voxel) : nullptr;
 }
 
 bool c_vehicle_local_container::get_body_transform(uint32_t vehicle_id, uint32_t body_index, mm_mat4d& out) const

@@ -1,7 +1,7 @@
-// The vehicles that are loaded: it reads their files, ticks them and answers questions about them.
+// The loaded vehicles: the container loads and ticks them and answers queries by vehicle id.
 //
-// An entry goes from requested to loading with queue_load, and from there to ready with make_ready, once is_loaded says
-// so. Until then its vehicle belongs to the "vehicle_save" thread. All else happens on the logic thread.
+// queue_load takes an entry from requested to loading. Once is_loaded returns true, make_ready takes it to ready. While
+// it is loading, its vehicle belongs to the "vehicle_save" thread; everything else runs on the logic thread.
 #pragma once
 
 #include <memory>
@@ -13,6 +13,12 @@
 class c_particle_water_trail_list;
 class c_pseudo_object_table;
 class c_scene_vehicle;
+class c_scene_vehicle_body;
+class c_scene_vehicle_component_base;
+class c_scene_vehicle_component_connector;
+class c_scene_vehicle_component_door_dock;
+class c_scene_vehicle_component_nuclear;
+class c_scene_vehicle_component_weapon;
 class c_vehicle_component_definition_library;
 class c_vehicle_hull;
 class mm_physics_scene;
@@ -26,6 +32,8 @@ struct c_server_to_client_event_set_vehicle_body_motion_state;
 struct c_vehicle_build_services;
 struct c_vehicle_damage;
 struct c_vehicle_tick_services;
+struct c_vehicle_voxel_entry;
+struct mm_physics_scene_object;
 template <class element> class locked_queue;
 
 enum class e_vehicle_entry_state : uint32_t
@@ -34,7 +42,7 @@ enum class e_vehicle_entry_state : uint32_t
     requested = 1,
     loading = 2, // on "vehicle_save"
     unloading = 3,
-    waiting_for_state = 4, // on a client: the server's picture of it is on its way
+    waiting_for_state = 4, // on a client: the vehicle's state has been requested
     ready = 5,
     file_loaded = 6 // waits for the rest of its batch
 };
@@ -55,10 +63,10 @@ struct c_vehicle_local_container_entry
 
     uint32_t vehicle_id;
     e_vehicle_entry_state state = e_vehicle_entry_state::requested;
-    bool remove_requested = false; // the next world synchronisation unloads it
+    bool remove_requested = false; // the next world synchronization unloads it
     bool is_no_sleep = false;      // it stays loaded without players near it
 
-    // As its record on the server says.
+    // Copied from the vehicle's record on the server.
     mm_string edit_grid_id;
     mm_vec3d edit_grid_position;
     mm_string custom_tooltip;
@@ -67,10 +75,27 @@ struct c_vehicle_local_container_entry
     bool is_first_spawn = false;
     bool is_editable = false;
 
-    uint32_t state_tick = 0; // on the server: when the players were last told how it is doing
-    mm_buffer state_buffer;  // on a client: what he was told, which the next difference changes
+    uint32_t state_tick = 0; // on the server: when its state was last sent
+    mm_buffer state_buffer;  // on a client: the last state received, which is the base of the next delta
     std::unique_ptr<c_scene_vehicle> vehicle;
     std::unique_ptr<class c_vehicle_local_thread_task_load> load_task; // while it loads
+};
+
+// The index of a list in c_component_update_lists::contacts.
+enum class e_contact_effect : uint32_t
+{
+    blade = 0,   // the value is the rotor's speed
+    exhaust = 1, // this and the next push the character or creature
+    blast = 2,
+    injury = 3
+};
+
+// An object that a spinning or moving part touched. Its owner record tells whether it is a character or a creature.
+struct c_vehicle_contact_effect
+{
+    e_contact_effect kind = e_contact_effect::blade;
+    mm_physics_scene_object* object = nullptr;
+    float value = 0;
 };
 
 class c_vehicle_local_container
@@ -79,42 +104,51 @@ public:
     c_vehicle_local_container(); // starts its threads
     ~c_vehicle_local_container();
 
-    // ---- Coming and going ----
+    // ---- Adding and removing vehicles ----
 
     c_vehicle_local_container_entry& add_entry(uint32_t vehicle_id, const mm_mat4d& transform);
-    /// Reads the text of a vehicle file on "vehicle_save". Nothing for an entry that isn't just requested.
+    // Parses the text of a vehicle file on "vehicle_save". Does nothing unless the entry's state is requested.
     void queue_load(c_vehicle_local_container_entry& entry, mm_buffer vehicle_file,
                     c_vehicle_component_definition_library& definitions);
-    /// Whether the file has been read; vehicle->load_failed tells how that went.
+    // Returns true once the load task has ended; vehicle->load_failed has its result.
     bool is_loaded(c_vehicle_local_container_entry& entry) const;
-    /// Puts it into the world, where it is ticked from now on.
+    // Builds the vehicle into the world; it is ticked from now on.
     void make_ready(c_vehicle_local_container_entry& entry, const c_vehicle_build_services& services,
                     bool is_first_spawn);
-    /// Waits for its file, if that is being read. Whoever holds the vehicle lets go first, until it returns.
+    // Waits for the entry's load task, detaches all objects from the vehicle until it returns, and deletes it.
     void remove_entry(uint32_t vehicle_id, c_pseudo_object_table& holders, mm_physics_scene& physics);
 
-    // ---- The tick. The water's forces on the bodies are computed between the two, on "vehicle_tick" ----
+    // ---- The tick. Between the first two calls, "vehicle_tick" computes buoyancy and drag ----
 
     void queue_body_tick_tasks(const c_vehicle_tick_services& services);
-    /// Returns what their fires have damaged.
-    mm_ring_queue<c_vehicle_damage> update(const c_vehicle_tick_services& services);
-    /// After the physics step.
+    void update(const c_vehicle_tick_services& services);
+    // Runs after the physics step.
     void read_back(mm_physics_scene& physics);
+    // Returns the damage and repairs since the last call.
+    mm_ring_queue<c_vehicle_damage> take_damages();
 
-    // ---- Fire and water. What concerns a vehicle or a body that isn't there is dropped ----
+    // ---- Couplings and impulses, on the server and on clients. Unknown vehicles and components are ignored ----
 
-    /// Puts out the hulls' fires where these jets have hit them in their last update.
+    // Joins two free components of the same type. Returns true if they are now joined.
+    bool join_components(mm_physics_scene& physics, uint32_t vehicle_id_a, const mm_vec3i& voxel_a,
+                         uint32_t vehicle_id_b, const mm_vec3i& voxel_b) const;
+    void part_components(mm_physics_scene& physics, uint32_t vehicle_id, const mm_vec3i& voxel) const;
+
+    // ---- Fire and water. Unknown vehicles and bodies are ignored ----
+
+    // Puts out body fires where these water jets hit in their last update.
     void extinguish_at_hits(const c_particle_water_trail_list& water) const;
-    /// The jets of all bodies weaken a fire of the world. True when that puts it out.
+    // Weakens a world fire with the water jets of all bodies. Returns true if that puts it out.
     bool douse_world_fire(c_scene_fire_source& fire) const;
     void clear_fire(uint32_t vehicle_id, uint32_t body_id) const;
 
-    // ---- On a client, what the server tells: vehicle_copies.cpp. What doesn't fit the entry's state is ignored ----
+    // ---- The server's events on a client (vehicle_copies.cpp). Those that don't fit the entry's state are ignored
+    // ----
 
     void add_vehicle(const c_server_to_client_event_add_vehicle& event);
     void set_vehicle_data(c_network_message_server_to_client_set_vehicle_data& message,
                           c_vehicle_component_definition_library& definitions);
-    /// Once a tick: asks for the state of each whose file has been read.
+    // Requests the state of each vehicle whose file has been loaded. Called once per tick.
     void request_vehicle_states(locked_queue<c_client_to_server_request>& requests);
     void apply_initial_state(uint32_t vehicle_id, const mm_buffer& delta, const c_vehicle_build_services& services,
                              c_vehicle_component_definition_library& definitions);
@@ -123,26 +157,40 @@ public:
     void sync_vehicle_physics(uint32_t vehicle_id, const mm_buffer& compressed_state, mm_physics_scene& physics,
                               c_vehicle_component_definition_library& definitions, uint32_t tick);
     void set_body_motion(const c_server_to_client_event_set_vehicle_body_motion_state& event);
-    /// Before each physics step.
+    // Moves the bodies toward their targets before each physics step.
     void push_vehicle_body_transforms(mm_physics_scene& physics, uint32_t tick);
 
-    // ---- Queries. False, or null, for a vehicle that isn't there or isn't ready ----
+    // ---- Queries. They return false or null for a vehicle that is unknown or not ready ----
 
     c_vehicle_local_container_entry* find_entry(uint32_t vehicle_id) const; // in any state
     c_scene_vehicle* find_vehicle(uint32_t vehicle_id) const;
+    c_scene_vehicle_body* find_body(uint32_t vehicle_id, uint32_t body_index) const;
+    c_scene_vehicle_component_base* find_component(uint32_t vehicle_id, const mm_vec3i& voxel) const;
+    const c_vehicle_voxel_entry* find_voxel_entry(uint32_t vehicle_id, uint32_t body_id, const mm_vec3i& voxel) const;
     bool get_body_transform(uint32_t vehicle_id, uint32_t body_index, mm_mat4d& out) const;
     bool get_vehicle_transform(uint32_t vehicle_id, mm_mat4d& out) const;
     bool get_vehicle_bounds(uint32_t vehicle_id, mm_aabb& out) const; // in the world
 
     mm_ring_queue<std::unique_ptr<c_vehicle_local_container_entry>> entries;
-    bool is_being_saved = false; // none is unloaded then: the save would put an older state in place of the new one
+    bool is_being_saved = false; // blocks unloading, since the save would overwrite the newer state with an older one
     mm_ring_queue<const c_vehicle_hull*> hulls; // of all bodies of the vehicles that are ready
+
+    // The components of all built vehicles that can link to another vehicle's.
+    mm_ring_queue<c_scene_vehicle_component_connector*> connectors;
+    mm_ring_queue<c_scene_vehicle_component_weapon*> belt_feed_weapons;
+    mm_ring_queue<c_scene_vehicle_component_door_dock*> dock_doors;
+    mm_ring_queue<c_scene_vehicle_component_nuclear*> nuclear_components;
+
+    mm_ring_queue<c_scene_vehicle_component_base*> ignition_requests; // empty between ticks
+    mm_ring_queue<c_vehicle_contact_effect>
+        contact_effects; // of the last update; valid until the next physics commands
 
 private:
     template <class function> void for_each_ready(function visit) const;
-    template <class function> void for_each_body(function visit) const; // of those that are ready
+    template <class function> void for_each_body(function visit) const; // of the ready vehicles
     void find_hosts() const;
     void collect_hulls();
+    void collect_contact_effects(const c_scene_vehicle_body& body);
 
     std::unique_ptr<mm_task_thread> save_thread;
     std::unique_ptr<mm_thread_task_set_priority> priority_task;

@@ -71,7 +71,7 @@ void c_vehicle_record_list::refresh_from_container(const c_vehicle_local_contain
         const c_scene_vehicle* const vehicle = entry->vehicle.get();
         const bool is_staying = entry->is_ready() && !entry->remove_requested;
         c_vehicle_record* const record = is_staying ? find_record(entry->vehicle_id) : nullptr;
-        if (!record || vehicle->is_incomplete) // without its missing parts its centre lies elsewhere
+        if (!record || vehicle->is_incomplete) // an incomplete vehicle has a different center of mass
             continue;
         record->transform = vehicle->transform;
         record->tile_offset = world_to_tile_index(record->get_position());

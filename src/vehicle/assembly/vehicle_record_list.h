@@ -1,4 +1,4 @@
-// Every vehicle of the world, whether it is loaded or lies in its file.
+// The records of all vehicles in the world, loaded or not.
 #pragma once
 
 #include <memory>
@@ -22,9 +22,9 @@ struct c_vehicle_record
     const mm_vec3d& get_position() const { return transform.columns[3].xyz; }
     void request_removal() { remove_requested = true; }
 
-    bool remove_requested = false; // deleted by the next world synchronisation, with its files
-    bool is_unreadable = false;    // its file is: it isn't tried again
-    bool is_discard = false;       // doesn't outlive its unloading
+    bool remove_requested = false; // the next world synchronization deletes it and its files
+    bool is_unreadable = false;    // its file failed to load and isn't tried again
+    bool is_discard = false;       // it is deleted when it unloads
     uint32_t id = 0;
     mm_mat4d transform;
     mm_mat4d initial_transform;
@@ -37,15 +37,15 @@ struct c_vehicle_record
     bool is_static = false;
     bool is_render_vehicle = true;
     bool is_first_spawn = true;
-    bool is_no_sleep = false; // stays loaded without players, and keeps its surroundings so
+    bool is_no_sleep = false; // keeps it and its surroundings loaded without players nearby
     bool is_editable = true;
     bool is_invulnerable = false;
     bool is_mission = false;
     c_vehicle_local_container_entry* entry = nullptr; // while it's loaded
     mm_aabb bounds;                                   // in its own frame
-    float sync_distance = 0;                          // squared, to the player it was loaded for
+    float sync_distance = 0;                          // squared distance to the player that it was loaded for
     uint32_t file_size = 0;                           // bytes of its text, when it was last loaded
-    mm_string source_path = "Error";                  // of the file that it was made from
+    mm_string source_path = "Error";                  // the file that it was created from
     mm_string addon_tags;
     mm_string parent_mission_path;
     uint32_t parent_mission_component_id = UINT32_MAX;
@@ -56,7 +56,7 @@ class c_vehicle_record_list
 {
 public:
     c_vehicle_record& add_record(const mm_mat4d& transform);
-    // With a copy of the file as its own. Where that fails, its removal is requested.
+    // Adds a record and copies the file into the working folder. On failure the record has remove_requested set.
     c_vehicle_record& load_vehicle_file(mm_file_system& files, const mm_string& path, const mm_mat4d& transform,
                                         mm_file_root store);
     c_vehicle_record* find_record(uint32_t id) const; // null when there is none
@@ -66,5 +66,5 @@ public:
     void serialize(mm_archive& archive);
 
     uint32_t vehicle_counter = 0;                             // the last id handed out
-    mm_ring_queue<std::unique_ptr<c_vehicle_record>> records; // in the order in which they were made
+    mm_ring_queue<std::unique_ptr<c_vehicle_record>> records; // in creation order
 };

@@ -1,5 +1,6 @@
 #include "vehicle/body/scene_vehicle_body.h"
 
+#include "audio/sound_bank.h"
 #include "environment/hazards/scene_emitter_registry.h"
 #include "foundation/threads/task_thread.h"
 #include "foundation/threads/thread_task.h"
@@ -8,6 +9,8 @@
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "platform/role.h"
+#include "serialisation/game_settings.h"
+#include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/body/voxels/vehicle_body_physics_cells.h"
 #include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/framework/component_tick.h"
@@ -15,8 +18,7 @@
 
 #include <algorithm>
 
-// Computes what the water does to the hull, and the foam and spray of that. The logic thread leaves them and the hull's
-// forces alone until it has waited for it.
+// Computes buoyancy, drag, foam and spray. The logic thread doesn't touch the results until it has waited for the task.
 class c_scene_vehicle_body::threaded_tick_task final : public mm_thread_task
 {
 public:
@@ -44,28 +46,61 @@ c_scene_vehicle_body::~c_scene_vehicle_body() = default;
 
 // ---- Components ----
 
+bool c_scene_vehicle_body::is_in_grid(const mm_vec3i& voxel)
+{
+    return std::max({voxel.x, voxel.y, voxel.z}) <= voxel_range &&
+           std::min({voxel.x, voxel.y, voxel.z}) >= -voxel_range;
+}
+
+bool c_scene_vehicle_body::has_room_for(const c_scene_vehicle_component_base& component) const
+{
+    const auto is_free = [&](const c_vehicle_component_voxel& element)
+    {
+        const mm_vec3i voxel = component.to_body_voxel(element.position);
+        return is_in_grid(voxel) && !voxel_map.find(voxel);
+    };
+    return !component.get_voxels().empty() && std::ranges::all_of(component.get_voxels(), is_free);
+}
+
 bool c_scene_vehicle_body::register_component_voxels(c_scene_vehicle_component_base& component)
 {
-    std::span<const c_vehicle_component_voxel> voxels = component.get_voxels();
-    for (size_t i = 0; i < voxels.size(); ++i)
+    if (!has_room_for(component))
+        return false;
+    for (const c_vehicle_component_voxel& element : component.get_voxels())
     {
-        const mm_vec3i voxel = component.to_body_voxel(voxels[i].position);
-        const bool is_in_range = std::max({voxel.x, voxel.y, voxel.z}) <= voxel_range &&
-                                 std::min({voxel.x, voxel.y, voxel.z}) >= -voxel_range;
-        if (!is_in_range || voxel_map.find(voxel))
+        const mm_vec3i voxel = component.to_body_voxel(element.position);
+        if (voxel_map.find(voxel)) // a degenerate rotation maps two of its voxels to one
         {
-            unregister_component_voxels(component, i);
+            unregister_component_voxels(component);
             return false;
         }
-        voxel_map.insert(voxel, {&component, voxels[i].flags & 7});
+        voxel_map.insert(voxel, {&component, element.flags & 7});
     }
     return true;
 }
 
-void c_scene_vehicle_body::unregister_component_voxels(const c_scene_vehicle_component_base& component, size_t count)
+void c_scene_vehicle_body::unregister_component_voxels(const c_scene_vehicle_component_base& component)
 {
-    for (size_t i = 0; i < count; ++i)
-        voxel_map.remove(component.to_body_voxel(component.get_voxels()[i].position));
+    for (const c_vehicle_component_voxel& element : component.get_voxels())
+        if (const mm_vec3i voxel = component.to_body_voxel(element.position);
+            find_component_at_voxel(voxel) == &component)
+            voxel_map.remove(voxel);
+}
+
+void c_scene_vehicle_body::remove_components_if(const std::function<bool(c_scene_vehicle_component_base&)>& is_removed)
+{
+    dynamic_components.clear();
+    for (std::unique_ptr<c_scene_vehicle_component_base>& component : std::exchange(components, {}))
+    {
+        if (is_removed(*component))
+        {
+            unregister_component_voxels(*component);
+            continue;
+        }
+        if (c_scene_vehicle_component_dynamic_base* const dynamic = component->as_dynamic())
+            dynamic_components.push_back(dynamic);
+        components.push_back(std::move(component));
+    }
 }
 
 bool c_scene_vehicle_body::add_component(std::unique_ptr<c_scene_vehicle_component_base>& component)
@@ -73,6 +108,7 @@ bool c_scene_vehicle_body::add_component(std::unique_ptr<c_scene_vehicle_compone
     if (!register_component_voxels(*component))
         return false;
     component->body = this;
+    component->body_id = unique_id;
     if (c_scene_vehicle_component_dynamic_base* dynamic = component->as_dynamic())
         dynamic_components.push_back(dynamic);
     components.push_back(std::move(component));
@@ -90,7 +126,7 @@ bool c_scene_vehicle_body::remove_component(c_scene_vehicle_component_base* comp
 std::unique_ptr<c_scene_vehicle_component_base> c_scene_vehicle_body::detach_component_at(uint32_t index)
 {
     std::unique_ptr<c_scene_vehicle_component_base> component = components.take_at(index);
-    unregister_component_voxels(*component, component->get_voxels().size());
+    unregister_component_voxels(*component);
     if (c_scene_vehicle_component_dynamic_base* dynamic = component->as_dynamic())
         dynamic_components.remove_value(dynamic);
     component->body = nullptr;
@@ -99,7 +135,7 @@ std::unique_ptr<c_scene_vehicle_component_base> c_scene_vehicle_body::detach_com
 
 c_scene_vehicle_component_base* c_scene_vehicle_body::find_component_at_voxel(const mm_vec3i& voxel) const
 {
-    const c_vehicle_voxel_entry* entry = voxel_map.find(voxel);
+    const c_vehicle_voxel_entry* entry = is_in_grid(voxel) ? voxel_map.find(voxel) : nullptr;
     return entry ? entry->component : nullptr;
 }
 
@@ -149,6 +185,9 @@ void c_scene_vehicle_body::build_after_load(uint32_t vehicle_id)
     physics_cells = std::make_unique<c_vehicle_body_physics_cells>();
     collect_voxel_shapes();
     fill_hull();
+    for (const c_scene_vehicle_component_dynamic_base* component : dynamic_components)
+        if (component->has_valid_rotation())
+            component->add_to_hull(simulation);
     simulation.build(door_openings, opening_ends, *physics_cells);
     physics_cells->build_groups();
     fire.fit_to(simulation);
@@ -156,25 +195,25 @@ void c_scene_vehicle_body::build_after_load(uint32_t vehicle_id)
         component->bind_neighbours(simulation, vehicle_id, unique_id);
 }
 
-// A component that isn't turned by quarter turns collides as full voxels, and has neither a hull nor a box of its own.
+// A component with an invalid rotation collides as full voxels and has neither hull surfaces nor a collision box.
 void c_scene_vehicle_body::collect_voxel_shapes()
 {
     for (const std::unique_ptr<c_scene_vehicle_component_base>& component : components)
     {
         const c_vehicle_component_definition& definition = *component->definition;
-        const bool is_turned_well = component->has_valid_rotation();
+        const bool has_valid_rotation = component->has_valid_rotation();
         for (const c_vehicle_component_voxel& voxel : component->get_voxels())
         {
             if (!(voxel.flags & c_vehicle_voxel_entry::solid))
                 continue;
             const mm_vec3i place = component->to_body_voxel(voxel.position);
-            if (is_turned_well)
+            if (has_valid_rotation)
                 physics_cells->add({voxel.physics_shape, place, definition.mirror_bits, component->rotation,
                                     voxel.physics_shape_rotation});
             else
                 physics_cells->fill_voxel(place);
         }
-        if (!is_turned_well || !(definition.flags & component_flag_collision_box) || !definition.physics_shape)
+        if (!has_valid_rotation || !(definition.flags & component_flag_collision_box) || !definition.physics_shape)
             continue;
         const mm_mat3 turn = mat3i_to_mat3(component->rotation);
         c_vehicle_body_extra_shape& box = physics_cells->extra_shapes.emplace_back();
@@ -208,12 +247,12 @@ void c_scene_vehicle_body::configure_wake()
         return;
     const mm_vec3d extent = local_bounds.max - local_bounds.min;
     const double diagonal = std::hypot(extent.x - voxel_size, extent.z - voxel_size); // between the voxels' centres
-    spray.wake_patches.configure(static_cast<float>(diagonal), c_wake_patch_set::most_body_patches);
+    spray.wake_patches.configure(static_cast<float>(diagonal), c_wake_patch_set::max_body_patches);
 }
 
 // ---- Physics ----
 
-static bool has_physics_of_its_own(c_scene_vehicle_component_base& component)
+static bool has_own_physics(c_scene_vehicle_component_base& component)
 {
     return component.definition->flags & 1 || component.as_solid_rocket() || component.as_jet_engine() ||
            component.as_steam();
@@ -225,7 +264,7 @@ void c_scene_vehicle_body::create_physics_object(mm_physics_scene& physics, cons
     const mm_vec3d centre = transform * vec3d_init_from_vec3(centre_of_mass);
     transform.columns[3].xyz = centre;
 
-    // A client moves its bodies to where the server says they are.
+    // A client's bodies follow the transforms that the server sends.
     const bool driven = !g_is_server;
     physics_object =
         physics.create_compound_shape(centre, physics_mass, driven ? 128 : 0, driven ? 32 : 0, driven, false);
@@ -242,8 +281,25 @@ void c_scene_vehicle_body::create_physics_object(mm_physics_scene& physics, cons
     tick_task = std::make_unique<threaded_tick_task>(simulation, spray);
 
     for (c_scene_vehicle_component_dynamic_base* component : dynamic_components)
-        if (has_physics_of_its_own(*component))
+        if (has_own_physics(*component))
             component->create_physics(physics, *physics_object, centre_of_mass);
+}
+
+void c_scene_vehicle_body::load_sounds(c_sound_bank& sounds)
+{
+    const auto intern = [&](const char* name, uint32_t number)
+    {
+        return sounds.intern_sound_name(mm_string("audio/fx2/tidewright_") + name +
+                                        mm_string::from_int(static_cast<int32_t>(number), "_%02u.ogg"));
+    };
+    door_open_sounds[0] = intern("door_open", 3);
+    door_open_sounds[1] = intern("door_open", 2);
+    for (uint32_t i = 0; i < 4; ++i)
+        crash_small_sounds[i] = intern("crash_small", i + 1);
+    for (uint32_t i = 0; i < 4; ++i)
+        crash_large_sounds[i] = intern("crash_large", i + 1);
+    for (c_scene_vehicle_component_dynamic_base* component : dynamic_components)
+        component->bind_sounds(sounds);
 }
 
 void c_scene_vehicle_body::release_physics(mm_physics_scene& physics)
@@ -253,7 +309,7 @@ void c_scene_vehicle_body::release_physics(mm_physics_scene& physics)
     for (c_scene_vehicle_component_dynamic_base* component : dynamic_components)
     {
         component->release_sfx_definitions();
-        if (has_physics_of_its_own(*component))
+        if (has_own_physics(*component))
             component->destroy_physics(physics);
     }
     door_openings.clear();
@@ -295,10 +351,20 @@ void c_scene_vehicle_body::update(const c_component_tick& context)
         component->decay_emp();
     update_droplets(spray.droplets);
     spray.water_trails.update(context.physics);
+
+    update_fire(context);
 }
 
-void c_scene_vehicle_body::update_fire(const c_component_tick& context,
-                                       std::vector<c_scene_vehicle_component_base*>& reached)
+// Fire alone only does the lowest level of damage.
+void c_scene_vehicle_body::scorch(c_scene_vehicle_component_base& component)
+{
+    if (component.damage > 0)
+        return;
+    component.set_damage(1);
+    vehicle->damages.push_back({vehicle->vehicle_id, get_index(), component.voxel_position, 1});
+}
+
+void c_scene_vehicle_body::update_fire(const c_component_tick& context)
 {
     std::vector<mm_vec3i> voxels;
     if (fire.update(simulation, voxels))
@@ -306,10 +372,20 @@ void c_scene_vehicle_body::update_fire(const c_component_tick& context,
     if (fire.count_cells() == 0)
         return;
     for (const mm_vec3i& voxel : voxels)
-        if (c_scene_vehicle_component_base* const component = find_component_at_voxel(voxel))
-            reached.push_back(component);
-    if (context.emitters.particles)
-        fire.emit_fire_particles(*context.emitters.particles, *physics_object, centre_of_mass);
+    {
+        c_scene_vehicle_component_base* const component = find_component_at_voxel(voxel);
+        if (!component)
+            continue;
+        scorch(*component);
+        c_scene_vehicle_component_base* const other_half =
+            component->as_dynamic() ? component->as_dynamic()->other_half : nullptr;
+        if (!other_half)
+            continue;
+        other_half->body->scorch(*other_half);
+        if (get_difficulty_settings().vehicle_damage)
+            context.ignition_requests.push_back(other_half);
+    }
+    fire.emit_fire_particles(context.particles, *physics_object, centre_of_mass);
     fire.extinguish_submerged(simulation);
 }
 
@@ -320,7 +396,7 @@ void c_scene_vehicle_body::finish_tick(mm_physics_scene& physics, const c_vehicl
     simulation.post_forces(physics, *physics_object);
 }
 
-void c_scene_vehicle_body::read_back(mm_physics_scene& physics, const mm_mat4d& inverse_vehicle_transform)
+void c_scene_vehicle_body::process_impacts(mm_physics_scene& physics, const mm_mat4d& inverse_vehicle_transform)
 {
     mm_mat4d to_centre;
     to_centre.columns[3].xyz = -vec3d_init_from_vec3(centre_of_mass);
@@ -329,7 +405,7 @@ void c_scene_vehicle_body::read_back(mm_physics_scene& physics, const mm_mat4d& 
         component->apply_body_forces(physics, *physics_object, centre_of_mass);
 }
 
-// ---- Places in the world ----
+// ---- World positions ----
 
 mm_vec3i c_scene_vehicle_body::world_to_voxel(const mm_vec3d& point) const
 {

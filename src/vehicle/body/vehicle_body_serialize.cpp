@@ -1,4 +1,4 @@
-// A body in the vehicle file, which says what it was built from, and in the state file, which says how it is doing.
+// A body's part of the vehicle file (the design) and of the state file.
 #include "foundation/io/archive.h"
 #include "physics/physics_scene_object.h"
 #include "physics/physics_state.h"
@@ -18,6 +18,16 @@ const c_vehicle_component_definition* find_variant(const c_vehicle_serialize_con
     return definition ? &definition->get_variant(static_cast<uint8_t>(mirror_bits)) : nullptr;
 }
 
+bool is_orthonormal(const mm_mat4& transform)
+{
+    constexpr float tolerance = 0.01f;
+    for (uint32_t i = 0; i < 3; ++i)
+        for (uint32_t j = 0; j <= i; ++j)
+            if (!(std::abs(vec3_dot(transform.columns[i].xyz, transform.columns[j].xyz) - (i == j)) <= tolerance))
+                return false;
+    return true;
+}
+
 mm_string indexed(const char* name, uint32_t index)
 {
     return name + mm_string::from_int(static_cast<int32_t>(index), "%u");
@@ -32,6 +42,9 @@ bool c_scene_vehicle_body::serialize(mm_archive& archive, const c_vehicle_serial
         archive.serialize("unique_id", unique_id);
         archive.serialize("initial_local_transform", initial_local_transform);
         archive.serialize("local_transform", local_transform);
+        for (mm_mat4* transform : {&initial_local_transform, &local_transform})
+            if (!archive.is_writing() && !is_orthonormal(*transform))
+                *transform = {};
     }
     if (context.has_flag(context.physics) && physics_object)
         serialize_rigid_body_state(archive, "body_physics", *context.physics_scene, *physics_object);
@@ -130,10 +143,13 @@ c_scene_vehicle_body::make_component(const c_vehicle_component_definition& defin
 void c_scene_vehicle_body::place_loaded_component(std::unique_ptr<c_scene_vehicle_component_base> component)
 {
     is_simplified |= !has_component_class(component->get_type());
+    for (uint32_t i = 0; i < 9; ++i)
+        if (component->rotation[i] < -1 || component->rotation[i] > 1)
+            return;
     component->bind_definition_nodes();
     component->resize_surface_colours();
     for (const c_vehicle_component_voxel& voxel : component->get_voxels())
-        if (voxel_map.find(component->to_body_voxel(voxel.position)))
+        if (find_component_at_voxel(component->to_body_voxel(voxel.position)))
             return rejected_components.add(component->get_name(), 1);
     add_component(component);
 }
@@ -149,8 +165,6 @@ void c_scene_vehicle_body::serialize_state(mm_archive& archive, const c_vehicle_
             archive.serialize(indexed("volume_", i).c_str(), room.contents, context);
             room.update_fill();
         }
-        if (!archive.is_binary()) // on the wire a state has no fire: each machine lets it burn by itself
-            serialize_fire_state(archive);
     }
     if (context.has_flag(context.physics))
     {
@@ -159,19 +173,10 @@ void c_scene_vehicle_body::serialize_state(mm_archive& archive, const c_vehicle_
             serialize_rigid_body_state(archive, "physics", *context.physics_scene, *physics_object);
     }
     for (uint32_t i = 0; i < components.size(); ++i)
-        archive.serialize(indexed("c_", i).c_str(), *components[i], context);
-}
-
-// The vehicle's file isn't written again while it is in the world, so what burns there is known only from its state.
-void c_scene_vehicle_body::serialize_fire_state(mm_archive& archive)
-{
-    if (archive.is_writing())
     {
-        if (fire.count_cells() > 0)
-            fire.serialize(archive);
-        return;
+        if (archive.is_binary()) // has no names, and formatting them is most of the work
+            components[i]->serialize(archive, context);
+        else
+            archive.serialize(indexed("c_", i).c_str(), *components[i], context);
     }
-    fire.clear();
-    fire.serialize(archive);
-    fire.fit_to(simulation);
 }

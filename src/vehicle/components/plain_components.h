@@ -29,7 +29,7 @@ class c_scene_vehicle_component_transmission_line final : public c_scene_vehicle
 {
 public:
     uint32_t get_type() const override { return 6; }
-    mm_string get_tooltip_text(uint32_t detail) const override { return {}; }
+    mm_string get_tooltip_text(const mm_vec3& point, uint32_t detail) const override { return {}; }
 };
 
 class c_scene_vehicle_component_ladder final : public c_scene_vehicle_component_dynamic_base

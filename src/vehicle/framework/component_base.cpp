@@ -2,7 +2,9 @@
 
 #include "foundation/io/archive.h"
 #include "foundation/math/values.h"
+#include "physics/physics_scene_object.h"
 #include "platform/text/localization.h"
+#include "vehicle/body/scene_vehicle_body.h"
 #include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/framework/component_list.h"
 #include "vehicle/framework/definition/component_definition.h"
@@ -87,6 +89,42 @@ mm_vec3i c_scene_vehicle_component_base::to_body_voxel(const mm_vec3i& definitio
 mm_vec3i c_scene_vehicle_component_base::to_definition_voxel(const mm_vec3i& body_voxel) const
 {
     return inverse_turn(rotation) * (body_voxel - voxel_position);
+}
+
+mm_mat4 c_scene_vehicle_component_base::get_local_transform() const
+{
+    mm_mat4 transform;
+    mat4_set_rotation(transform, mat3i_to_mat3(rotation));
+    mat4_get_translation(transform) = voxel_to_position(voxel_position);
+    return transform;
+}
+
+mm_vec3 c_scene_vehicle_component_base::get_body_position(const mm_vec3& offset) const
+{
+    return voxel_to_position(voxel_position, body->centre_of_mass) + mat3i_to_mat3(rotation) * offset;
+}
+
+mm_mat4d c_scene_vehicle_component_base::get_world_transform() const
+{
+    mm_mat4 transform = get_local_transform();
+    mat4_get_translation(transform) -= body->centre_of_mass;
+    return body->physics_object->transform * mat4d_init_from_mat4(transform);
+}
+
+mm_vec3d c_scene_vehicle_component_base::get_world_position(const mm_vec3& offset) const
+{
+    return body->physics_object->transform * vec3d_init_from_vec3(get_body_position(offset));
+}
+
+mm_vec3 c_scene_vehicle_component_base::get_world_direction(const mm_vec3& direction) const
+{
+    return mat4d_get_rotation(body->physics_object->transform) * (mat3i_to_mat3(rotation) * direction);
+}
+
+void c_scene_vehicle_component_base::notify_link_changed(const mm_vec3i& body_voxel, e_logic_node_type type,
+                                                         bool connected)
+{
+    on_connections_changed(to_definition_voxel(body_voxel), type, connected);
 }
 
 std::span<const c_vehicle_component_voxel> c_scene_vehicle_component_base::get_voxels() const
@@ -217,9 +255,28 @@ void c_scene_vehicle_component_dynamic_base::build_property_panel(c_property_row
         rows.add_text_string(get_localized_text(1598), &custom_name);
 }
 
-mm_string c_scene_vehicle_component_dynamic_base::get_tooltip_text(uint32_t detail) const
+bool c_scene_vehicle_component_dynamic_base::is_joint_half() const
 {
-    return detail > 1 ? get_tooltip_name() + get_slot_values_text() : get_tooltip_name();
+    const auto type = static_cast<e_component_type>(get_type());
+    return type == e_component_type::c_scene_vehicle_component_multibody ||
+           type == e_component_type::c_scene_vehicle_component_winch;
+}
+
+void c_scene_vehicle_component_dynamic_base::pair_with_secondary(c_scene_vehicle_component_dynamic_base& secondary)
+{
+    other_half = &secondary;
+    secondary.other_half = this;
+    link_secondary_torque();
+}
+
+c_scene_vehicle_component_dynamic_base* c_scene_vehicle_component_dynamic_base::get_secondary_component() const
+{
+    return definition->flags & component_flag_has_second_half ? other_half : nullptr;
+}
+
+mm_string c_scene_vehicle_component_dynamic_base::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
+{
+    return detail > 1 ? get_tooltip_name(point) + get_slot_values_text() : get_tooltip_name(point);
 }
 
 int c_scene_vehicle_component_dynamic_base::push_lua_data(lua_State* lua) const

@@ -71,6 +71,7 @@ class c_vehicle_hull;
 class c_vehicle_electric_slot;
 class c_vehicle_fluid_slot;
 class c_vehicle_logic_slot;
+class c_vehicle_slot_base;
 class c_vehicle_rope_slot;
 class c_vehicle_sail_slot;
 class c_vehicle_torque_slot;
@@ -84,6 +85,8 @@ struct c_component_tick;
 struct c_logic_node_definition;
 struct c_mesh_build_data;
 struct c_mesh_render_instance;
+struct c_vehicle_body_motion;
+struct c_vehicle_build_services;
 struct c_vehicle_component_definition;
 struct c_vehicle_component_surface;
 struct c_vehicle_component_voxel;
@@ -180,6 +183,13 @@ public:
     mm_vec3i to_body_voxel(const mm_vec3i& definition_voxel) const;
     mm_vec3i to_definition_voxel(const mm_vec3i& body_voxel) const;
 
+    // Positions and axes, with offsets in meters in definition space. The world forms need the body's physics object.
+    mm_mat4 get_local_transform() const;                         // in the body's voxel grid, meters
+    mm_vec3 get_body_position(const mm_vec3& offset = {}) const; // relative to the body's center of mass
+    mm_mat4d get_world_transform() const;                        // includes the component's rotation
+    mm_vec3d get_world_position(const mm_vec3& offset = {}) const;
+    mm_vec3 get_world_direction(const mm_vec3& direction) const;
+
     // These return the definition's lists; a microcontroller generates its own from its program.
     virtual std::span<const c_vehicle_component_voxel> get_voxels() const;
     virtual std::span<const c_vehicle_component_surface> get_surfaces() const;
@@ -201,12 +211,14 @@ public:
     // ---- Names, properties and warnings ----
 
     virtual mm_string get_name() const;
-    virtual mm_string get_tooltip_name() const { return get_name(); }
+    virtual mm_string get_tooltip_name(const mm_vec3& point) const { return get_name(); }
     virtual bool uses_custom_name() const { return false; }
     virtual bool can_rename() const { return false; }
     virtual void build_property_panel(c_property_rows& rows) {}
     // Called when the editor adds or removes a link to the node at this voxel.
     virtual void on_connections_changed(const mm_vec3i& voxel, e_logic_node_type type, bool connected) {}
+    // Calls on_connections_changed for a voxel in body space.
+    void notify_link_changed(const mm_vec3i& body_voxel, e_logic_node_type type, bool connected);
     virtual bool has_missing_input() const { return false; }
     // Appends the error messages for the warning icon's tooltip.
     virtual void update_error_tooltip(mm_string& text) const {}
@@ -250,6 +262,27 @@ struct c_component_update_lists
     list contacts[4];     // components that injure on contact: rotors, jet exhausts and two machinery kinds
 };
 
+// An object that a component of c_component_update_lists::contacts touches.
+struct c_component_contact
+{
+    mm_physics_scene_object* object = nullptr;
+    float value = 0; // a rotor's speed, or the strength of the effect
+};
+
+// A physics object of a component whose transform is sent to clients along with the body's.
+struct c_component_motion_part
+{
+    mm_physics_scene_object* object = nullptr;
+    c_vehicle_body_motion* motion = nullptr; // receives the targets on a client
+};
+
+struct c_component_render_options
+{
+    bool is_static = false; // of the body
+    uint32_t pass = 0;
+    bool is_forced = false; // the pass that also draws the components with is_deferred_render
+};
+
 class c_scene_vehicle_component_dynamic_base : public c_scene_vehicle_component_base
 {
 public:
@@ -278,17 +311,42 @@ public:
     {
     }
     virtual void destroy_constraint(mm_physics_scene& physics) {}
-    virtual c_scene_vehicle_component_base* get_secondary_component() { return nullptr; }
+    // Adds what the hull needs besides voxels and surfaces (add_room_seed, add_solid_room), before it is built.
+    virtual void add_to_hull(c_vehicle_hull& hull) const {}
     // Looks up the component's compartment (see find_neighbour_at_offset).
     virtual void bind_neighbours(const c_vehicle_hull& hull, uint32_t vehicle_id, uint32_t owner_body_id) {}
     // Binds sounds and starts microcontroller programs, so a dedicated server must call it too.
-    virtual void bind_sfx_definitions() {}
+    virtual void bind_sfx_definitions(uint32_t vehicle_id) {}
     virtual void release_sfx_definitions() {}
     virtual void register_update_lists(c_component_update_lists& lists) {}
+    // Called once the vehicle (body->vehicle) has its physics objects, joints, links and registries, and before
+    // apply_initial_state or a saved state. Registers the component with the scene's lists.
+    virtual void on_vehicle_built(const c_vehicle_build_services& services, bool is_reset) {}
+    // Undoes on_vehicle_built, while the physics objects still exist.
+    virtual void on_vehicle_released(const c_vehicle_build_services& services) {}
     virtual void apply_initial_state() {} // called when the vehicle first spawns
     virtual void reset() {}
     // called when the vehicle is teleported
     virtual void move_physics_parts(mm_physics_scene& physics, const mm_mat4d& delta) {}
+
+    // ---- Joints: a primary and a secondary half in two bodies of one vehicle, paired by the vehicle ----
+
+    bool is_joint_half() const; // a multibody component or a winch
+    void pair_with_secondary(c_scene_vehicle_component_dynamic_base& secondary);
+    c_scene_vehicle_component_dynamic_base* get_secondary_component() const; // null except on a paired primary
+    // Called on the primary after pairing, before the networks are built.
+    virtual void link_secondary_torque() {}
+
+    // ---- Couplings between vehicles: connectors, docking doors, reactor parts and rope hooks ----
+
+    // Returns the component that this one is joined to by join_partner.
+    virtual c_scene_vehicle_component_dynamic_base* get_partner() const { return nullptr; }
+    // Joins two free components of the same type; called on one of them.
+    virtual void join_partner(mm_physics_scene& physics, c_scene_vehicle_component_dynamic_base& other) {}
+    // Clears both ends of any link to another component. Also called, linked or not, when the vehicle is released.
+    virtual void part_from_partner(mm_physics_scene& physics) {}
+
+    // ---- Own physics objects ----
 
     // Components with a rigid body of their own (wheels, rotors) take part in the vehicle's mass balancing.
     virtual bool has_vehicle_link() const { return false; }
@@ -296,8 +354,11 @@ public:
     virtual float* get_vehicle_link_state() { return nullptr; } // its gravity
 
     // Collects physics objects whose transforms are sent to clients along with the body's.
-    virtual bool collect_physics_objects(mm_ring_queue<mm_physics_scene_object*>& objects) { return false; }
-    virtual void update_physics_object(mm_physics_scene& physics) {} // clients: applies the received transforms
+    virtual bool collect_physics_objects(std::vector<c_component_motion_part>& parts) { return false; }
+    // Moves those objects toward their targets, on a client before the physics step of each network tick.
+    virtual void update_physics_object(mm_physics_scene& physics, uint32_t tick) {}
+    // Appends what the component touched in the last physics step. A rotor leaves out its missing blades.
+    virtual void collect_contacts(std::vector<c_component_contact>& contacts) const {}
 
     // ---- Per-tick passes, in call order. See register_update_lists ----
 
@@ -328,6 +389,9 @@ public:
     virtual uint32_t get_coupling_slot_count() const { return 0; }
     virtual c_vehicle_coupling_slot* get_coupling_slot(uint32_t i) { return nullptr; } // null if out of range
 
+    // Finds the logic, electric or rope slot whose node is at this voxel of the body.
+    c_vehicle_slot_base* find_slot_at(const mm_vec3i& body_voxel, e_logic_node_type type);
+
     virtual void register_slots() {}          // overrides start with clear_slot_lists
     virtual void register_coupling_slots() {} // overrides start by emptying the list
     virtual void reset_slots() {}             // resets values, links and networks
@@ -343,16 +407,17 @@ public:
     virtual void use(bool press, const mm_vec3& point, bool release) {}
     virtual void end_use() {}
     virtual bool is_use_point(const mm_vec3& point) const { return false; } // whether it is being pressed there
-    virtual bool is_blocking_at(const mm_vec3d& world_point) const { return false; }
+    virtual bool is_blocking_at(const mm_ray& ray) const { return false; }
+    virtual bool has_occupant() const { return false; } // a character in a seat or on a ladder
     virtual mm_string get_slot_values_text() const { return {}; }
-    virtual mm_string get_tooltip_text(uint32_t detail) const;
+    virtual mm_string get_tooltip_text(const mm_vec3& point, uint32_t detail) const;
 
     // ---- Dynamic rendering ----
 
     virtual bool has_dynamic_render() const { return false; }
     virtual bool is_deferred_render() const { return false; }
     virtual void render(mm_ring_queue<c_mesh_render_instance>& list, const mm_mat4d& world_transform,
-                        const mm_mat4d& previous_transform) const
+                        const mm_mat4d& previous_transform, const c_component_render_options& options)
     {
     }
     virtual void render_extra(mm_ring_queue<c_mesh_render_instance>& list, const mm_mat4d& world_transform) const {}
@@ -362,7 +427,8 @@ public:
     // Pushes a table with the name and position, which overrides extend. Returns the table's stack index.
     virtual int push_lua_data(lua_State* lua) const;
 
-    mm_string custom_name; // only used if the definition allows renaming
+    c_scene_vehicle_component_dynamic_base* other_half = nullptr; // of a joint; set on both halves
+    mm_string custom_name;                                        // only used if the definition allows renaming
 };
 
 class c_scene_vehicle_component_extended_base : public c_scene_vehicle_component_dynamic_base
@@ -388,6 +454,12 @@ public:
         return i < coupling_slots.size() ? coupling_slots[i] : nullptr;
     }
 
+    // Keeps editor_connected of every slot: a flag for logic inputs, the number of links for the others.
+    void on_connections_changed(const mm_vec3i& voxel, e_logic_node_type type, bool connected) override;
+    // Both report the slots that list_required_links names.
+    bool has_missing_input() const override;
+    void update_error_tooltip(mm_string& text) const override;
+
     void reset_slots() override;
     void detach_slot_networks() override;
     void decay_emp() override;
@@ -395,6 +467,14 @@ public:
     mm_string get_slot_values_text() const override;
 
 protected:
+    struct required_link
+    {
+        const c_vehicle_slot_base* slot;
+        const char* message; // shown while the slot is bound to a node but has no link
+    };
+    static constexpr const char* electric_not_connected = "Electric not connected";
+    virtual std::vector<required_link> list_required_links() const { return {}; }
+
     // Empties all slot lists except the couplings.
     void clear_slot_lists();
     void register_logic_slot(c_vehicle_logic_slot& slot) { logic_slots.push_back(&slot); }

@@ -4,40 +4,31 @@
 #include "vehicle/framework/component_list.h"
 #include "vehicle/framework/definition/component_definition.h"
 
-// This file includes every component class. A listed type without a class gets a placeholder with the definition's
-// shape, so that mass, hull and collision are still correct.
+// Logic
 
-#define DECLARE_COMPONENT(id, type) class type;
-COMPONENT_TYPES(DECLARE_COMPONENT)
+// Propulsion
+
+// Machinery
+
+// Crew
 
 namespace
 {
+// Stands in for a missing class. It has the definition's shape, so that mass, hull and collision are still correct.
 template <uint32_t id> class c_component_without_class final : public c_scene_vehicle_component_extended_base
 {
 public:
     uint32_t get_type() const override { return id; }
 };
 
-template <class type>
-concept has_class = requires
-{
-    sizeof(type);
-};
-
-template <uint32_t id, class type> std::unique_ptr<c_scene_vehicle_component_base> create_component()
-{
-    if constexpr (has_class<type>)
-        return mm_create<c_scene_vehicle_component_base, type>();
-    else
-        return mm_create<c_scene_vehicle_component_base, c_component_without_class<id>>();
-}
-
 struct component_row : mm_class_row<c_scene_vehicle_component_base>
 {
     bool has_class;
 };
-#define COMPONENT_ROW(id, type) {{id, #type, create_component<id, type>}, has_class<type>},
-constexpr component_row component_rows[] = {COMPONENT_TYPES(COMPONENT_ROW)};
+#define COMPONENT_ROW(id, type) {{id, #type, mm_create<c_scene_vehicle_component_base, type>}, true},
+#define MISSING_COMPONENT_ROW(id, type)                                                                                \
+    {{id, #type, mm_create<c_scene_vehicle_component_base, c_component_without_class<id>>}, false},
+constexpr component_row component_rows[] = {COMPONENT_TYPES(COMPONENT_ROW, MISSING_COMPONENT_ROW)};
 } // namespace
 
 std::unique_ptr<c_scene_vehicle_component_base> create_vehicle_component_by_type(uint32_t type_id)

@@ -1,4 +1,6 @@
 // The list of vehicle component types: the id used in definition files, and the class.
+//
+// A `row` needs its class's header in component_factory.cpp. A `missing` row has no class yet.
 #pragma once
 
 #include <cstdint>
@@ -6,68 +8,72 @@
 #include "foundation/class_row.h"
 
 // clang-format off
-#define COMPONENT_TYPES(row) \
+#define COMPONENT_TYPES(row, missing) \
     row(0, c_scene_vehicle_component_block) \
-    row(1, c_scene_vehicle_component_seat) \
-    row(2, c_scene_vehicle_component_force_emitter) \
     row(3, c_scene_vehicle_component_buoyancy) \
-    row(4, c_scene_vehicle_component_wheel) \
-    row(5, c_scene_vehicle_component_engine) \
     row(6, c_scene_vehicle_component_transmission_line) \
-    row(7, c_scene_vehicle_component_multibody) \
-    row(8, c_scene_vehicle_component_button) \
     row(9, c_scene_vehicle_component_basic) \
-    row(10, c_scene_vehicle_component_light) \
-    row(11, c_scene_vehicle_component_light_dynamic) \
     row(12, c_scene_vehicle_component_basic_dynamic) \
-    row(13, c_scene_vehicle_component_door) \
-    row(14, c_scene_vehicle_component_gyro) \
-    row(16, c_scene_vehicle_component_logic_gate) \
-    row(17, c_scene_vehicle_component_connector) \
-    row(18, c_scene_vehicle_component_rudder) \
     row(19, c_scene_vehicle_component_ladder) \
-    row(20, c_scene_vehicle_component_winch) \
-    row(21, c_scene_vehicle_component_indicator) \
-    row(22, c_scene_vehicle_component_handle) \
-    row(24, c_scene_vehicle_component_water) \
-    row(25, c_scene_vehicle_component_pump) \
     row(26, c_scene_vehicle_component_fire) \
-    row(27, c_scene_vehicle_component_magall) \
-    row(28, c_scene_vehicle_component_sign) \
-    row(29, c_scene_vehicle_component_door_dock) \
-    row(30, c_scene_vehicle_component_door_custom) \
-    row(31, c_scene_vehicle_component_electric) \
-    row(32, c_scene_vehicle_component_inventory) \
-    row(33, c_scene_vehicle_component_torque) \
-    row(34, c_scene_vehicle_component_jet_engine) \
-    row(35, c_scene_vehicle_component_parachute) \
-    row(36, c_scene_vehicle_component_train) \
-    row(37, c_scene_vehicle_component_microprocessor) \
-    row(38, c_scene_vehicle_component_composite) \
-    row(39, c_scene_vehicle_component_heater) \
-    row(40, c_scene_vehicle_component_ski) \
-    row(41, c_scene_vehicle_component_wheel_advanced) \
-    row(42, c_scene_vehicle_component_camera) \
-    row(43, c_scene_vehicle_component_monitor) \
-    row(44, c_scene_vehicle_component_weapon) \
-    row(45, c_scene_vehicle_component_rx) \
     row(46, c_scene_vehicle_component_no_sleep) \
-    row(47, c_scene_vehicle_component_solid_rocket) \
-    row(48, c_scene_vehicle_component_rope_hook) \
-    row(49, c_scene_vehicle_component_flare_launcher) \
-    row(50, c_scene_vehicle_component_door_manual) \
-    row(51, c_scene_vehicle_component_door_manual_sliding) \
-    row(52, c_scene_vehicle_component_modular_engine) \
-    row(53, c_scene_vehicle_component_steam) \
-    row(54, c_scene_vehicle_component_nuclear) \
-    row(55, c_scene_vehicle_component_friction_block) \
-    row(56, c_scene_vehicle_component_radar) \
-    row(57, c_scene_vehicle_component_sonar) \
-    row(58, c_scene_vehicle_component_tool) \
-    row(59, c_scene_vehicle_component_oil_rig)
+    /* logic */ \
+    missing(16, c_scene_vehicle_component_logic_gate) \
+    missing(37, c_scene_vehicle_component_microprocessor) \
+    /* propulsion */ \
+    missing(2, c_scene_vehicle_component_force_emitter) \
+    missing(4, c_scene_vehicle_component_wheel) \
+    missing(5, c_scene_vehicle_component_engine) \
+    missing(7, c_scene_vehicle_component_multibody) \
+    missing(13, c_scene_vehicle_component_door) \
+    missing(14, c_scene_vehicle_component_gyro) \
+    missing(17, c_scene_vehicle_component_connector) \
+    missing(18, c_scene_vehicle_component_rudder) \
+    missing(20, c_scene_vehicle_component_winch) \
+    missing(22, c_scene_vehicle_component_handle) \
+    missing(27, c_scene_vehicle_component_magall) \
+    missing(29, c_scene_vehicle_component_door_dock) \
+    missing(30, c_scene_vehicle_component_door_custom) \
+    missing(34, c_scene_vehicle_component_jet_engine) \
+    missing(35, c_scene_vehicle_component_parachute) \
+    missing(41, c_scene_vehicle_component_wheel_advanced) \
+    missing(48, c_scene_vehicle_component_rope_hook) \
+    missing(50, c_scene_vehicle_component_door_manual) \
+    missing(51, c_scene_vehicle_component_door_manual_sliding) \
+    missing(55, c_scene_vehicle_component_friction_block) \
+    /* machinery */ \
+    missing(24, c_scene_vehicle_component_water) \
+    missing(25, c_scene_vehicle_component_pump) \
+    missing(28, c_scene_vehicle_component_sign) \
+    missing(31, c_scene_vehicle_component_electric) \
+    missing(33, c_scene_vehicle_component_torque) \
+    missing(36, c_scene_vehicle_component_train) \
+    missing(40, c_scene_vehicle_component_ski) \
+    missing(44, c_scene_vehicle_component_weapon) \
+    missing(45, c_scene_vehicle_component_rx) \
+    missing(47, c_scene_vehicle_component_solid_rocket) \
+    missing(49, c_scene_vehicle_component_flare_launcher) \
+    missing(52, c_scene_vehicle_component_modular_engine) \
+    missing(53, c_scene_vehicle_component_steam) \
+    missing(54, c_scene_vehicle_component_nuclear) \
+    missing(58, c_scene_vehicle_component_tool) \
+    missing(59, c_scene_vehicle_component_oil_rig) \
+    /* crew */ \
+    missing(1, c_scene_vehicle_component_seat) \
+    missing(8, c_scene_vehicle_component_button) \
+    missing(10, c_scene_vehicle_component_light) \
+    missing(11, c_scene_vehicle_component_light_dynamic) \
+    missing(21, c_scene_vehicle_component_indicator) \
+    missing(32, c_scene_vehicle_component_inventory) \
+    missing(38, c_scene_vehicle_component_composite) \
+    missing(39, c_scene_vehicle_component_heater) \
+    missing(42, c_scene_vehicle_component_camera) \
+    missing(43, c_scene_vehicle_component_monitor) \
+    missing(56, c_scene_vehicle_component_radar) \
+    missing(57, c_scene_vehicle_component_sonar)
 // clang-format on
 
 enum class e_component_type : uint32_t
 {
-    COMPONENT_TYPES(MM_CLASS_ID)
+    COMPONENT_TYPES(MM_CLASS_ID, MM_CLASS_ID)
 };

@@ -71,7 +71,59 @@ template <class slot_type> void append_value_lines(const mm_ring_queue<slot_type
             text += format_logic_node_tooltip_line(slot->node->type, slot->node->label, value);
     }
 }
+
+bool is_slot_at(const c_vehicle_slot_base* slot, const mm_vec3i& voxel, e_logic_node_type type)
+{
+    return slot->node && slot->node->position == voxel && slot->node->type == type;
+}
+
+bool lacks_link(const c_vehicle_slot_base* slot)
+{
+    return slot->node && slot->editor_connected == 0;
+}
 } // namespace
+
+c_vehicle_slot_base* c_scene_vehicle_component_dynamic_base::find_slot_at(const mm_vec3i& body_voxel,
+                                                                          e_logic_node_type type)
+{
+    const mm_vec3i voxel = to_definition_voxel(body_voxel);
+    for (uint32_t i = 0; i < get_logic_slot_count(); ++i)
+        if (is_slot_at(get_logic_slot(i), voxel, type))
+            return get_logic_slot(i);
+    for (uint32_t i = 0; i < get_electric_slot_count(); ++i)
+        if (is_slot_at(get_electric_slot(i), voxel, type))
+            return get_electric_slot(i);
+    for (uint32_t i = 0; i < get_rope_slot_count(); ++i)
+        if (is_slot_at(get_rope_slot(i), voxel, type))
+            return get_rope_slot(i);
+    return nullptr;
+}
+
+void c_scene_vehicle_component_extended_base::on_connections_changed(const mm_vec3i& voxel, e_logic_node_type type,
+                                                                     bool connected)
+{
+    c_vehicle_slot_base* const slot = find_slot_at(to_body_voxel(voxel), type);
+    if (!slot)
+        return;
+    if (slot->as_logic_slot() && slot->as_logic_slot()->mode == e_logic_node_mode::input)
+        slot->editor_connected = connected;
+    else if (connected)
+        ++slot->editor_connected;
+    else if (slot->editor_connected > 0)
+        --slot->editor_connected;
+}
+
+bool c_scene_vehicle_component_extended_base::has_missing_input() const
+{
+    return std::ranges::any_of(list_required_links(), lacks_link, &required_link::slot);
+}
+
+void c_scene_vehicle_component_extended_base::update_error_tooltip(mm_string& text) const
+{
+    for (const required_link& link : list_required_links())
+        if (lacks_link(link.slot))
+            text += mm_string(text.empty() ? "" : "\n") + link.message;
+}
 
 void c_scene_vehicle_component_extended_base::clear_slot_lists()
 {

@@ -2,9 +2,10 @@
 
 #include "foundation/io/archive.h"
 #include "physics/physics_scene_object.h"
+#include "physics/ticking_world.h"
 #include "render/base/resources/deferred_resources.h"
 #include "support/near.h"
-#include "vehicle/assembly/calm_sea.h"
+#include "support/vehicle_rig.h"
 #include "vehicle/body/part_folder.h"
 
 namespace
@@ -30,31 +31,30 @@ struct scene_vehicle : testing::Test, protected part_folder
 };
 
 // Ticks a vehicle that no container holds.
-struct sea : calm_sea
+struct sea : vehicle_rig
 {
     void tick(c_scene_vehicle& vehicle)
     {
-        const c_vehicle_tick_services services = begin_tick();
+        const c_vehicle_tick_services services = get_tick_services();
         vehicle.queue_body_tick_tasks(services, thread);
         vehicle.update_components(services);
         vehicle.post_task_update(services);
-        c_vehicle_fire_reports reports;
-        vehicle.update(services, reports);
+        vehicle.update(services);
         vehicle.finish_tick(services);
-        world.tick();
-        vehicle.read_back(world.physics);
+        vehicle_rig::tick();
+        vehicle.read_back(physics);
     }
 
     mm_task_thread thread{"vehicle_tick"};
 };
 
-// Writes down what its vehicle asks of it.
+// Records the calls that it gets from its vehicle.
 struct reporting_component final : c_scene_vehicle_component_extended_base
 {
     explicit reporting_component(std::string& report) : calls(report) {}
     uint32_t get_type() const override { return 12; }
     void bind_sounds(c_sound_bank&) override { calls += "sounds "; }
-    void bind_sfx_definitions() override { calls += "sfx "; }
+    void bind_sfx_definitions(uint32_t) override { calls += "sfx "; }
     void register_update_lists(c_component_update_lists&) override { calls += "lists "; }
     void apply_initial_state() override { calls += "initial "; }
     void create_resources(c_resource_manager_deferred&) override { calls += "resources "; }
@@ -64,7 +64,7 @@ struct reporting_component final : c_scene_vehicle_component_extended_base
     std::string& calls;
 };
 
-// An element of the list of components, and a body at a place.
+// XML for a component, a body and a link.
 std::string part(const char* name, int x, int y, int z)
 {
     return "<c d=\"" + std::string(name) + "\"><o r=\"1,0,0,0,1,0,0,0,1\" sc=\"6\"><vp x=\"" + std::to_string(x) +
@@ -125,7 +125,8 @@ TEST_F(scene_vehicle, loses_nothing_while_definitions_are_missing)
 
 TEST_F(scene_vehicle, drops_the_authors_of_old_files)
 {
-    const std::string rest = R"(<authors><author steam_id="5"/></authors></vehicle>)";
+    const std::string rest =
+        R"(<authors><author steam_id="5"/></authors><bodies><body><components><c/></components></body></bodies></vehicle>)";
     ASSERT_TRUE(load(vehicle, R"(<vehicle data_version="1">)" + rest));
     EXPECT_TRUE(vehicle.authors.empty());
     EXPECT_EQ(vehicle.data_version, 3u);
@@ -197,9 +198,11 @@ TEST_F(scene_vehicle, starts_and_ends_its_components_in_order)
         std::unique_ptr<c_scene_vehicle_component_base> component = std::make_unique<reporting_component>(calls);
         component->set_definition(library->find_definition("battery"));
         EXPECT_TRUE(vehicle.bodies[0]->add_component(component));
-        vehicle.build({sea.world.physics, sea.sounds, drawn_with}, is_first_spawn);
-        vehicle.release(sea.world.physics);
-        sea.world.physics.apply_commands();
+        c_vehicle_build_services services = sea.get_build_services();
+        services.resources = drawn_with;
+        vehicle.build(services, is_first_spawn);
+        vehicle.release();
+        sea.physics.apply_commands();
         return calls;
     };
     EXPECT_EQ(life(&resources, true), "sounds sfx lists initial resources -resources -sfx");
@@ -218,11 +221,11 @@ TEST_F(scene_vehicle, goes_on_from_its_state_where_it_was)
                              body(2, part("battery", 40, 0, 0) + part("battery", 41, 0, 0)) +
                              "</bodies><logic_node_links>" + link(40, 41, 1) + "</logic_node_links></vehicle>";
     sea sea;
-    context.physics_scene = &sea.world.physics;
+    context.physics_scene = &sea.physics;
     vehicle.vehicle_id = 4;
     vehicle.transform = at(100, 0, 0);
     ASSERT_TRUE(load(vehicle, text));
-    vehicle.build({sea.world.physics, sea.sounds}, true);
+    vehicle.build(sea.get_build_services(), true);
     for (int i = 0; i < 600; ++i)
         sea.tick(vehicle);
     const mm_vec3d afloat = position_of(vehicle.bodies[0]->physics_object);
@@ -249,19 +252,19 @@ TEST_F(scene_vehicle, goes_on_from_its_state_where_it_was)
 
         c_scene_vehicle copy({});
         ASSERT_TRUE(load(copy, text));
-        copy.build({sea.world.physics, sea.sounds}, false);
+        copy.build(sea.get_build_services(), false);
         mm_archive reader(format, false);
         ASSERT_TRUE(reader.load_buffer(stored));
         ASSERT_TRUE(reader.begin_object("vehicle_state"));
         copy.serialize_state(reader, state_context);
-        sea.world.physics.apply_commands();
+        sea.physics.apply_commands();
         EXPECT_TRUE(near(position_of(copy.bodies[0]->physics_object), afloat, 1e-5));
         EXPECT_TRUE(near(copy.transform, vehicle.transform, 1e-5));
         EXPECT_EQ(copy.bodies[0]->simulation.compartments[0]->contents.vol[fluid_diesel], 20);
         EXPECT_EQ(copy.bodies[1]->components[0]->damage, 2u);
-        copy.release(sea.world.physics);
+        copy.release();
     }
-    vehicle.release(sea.world.physics);
-    sea.world.physics.apply_commands();
-    EXPECT_EQ(sea.world.physics.compound_shapes.size(), 0u);
+    vehicle.release();
+    sea.physics.apply_commands();
+    EXPECT_EQ(sea.physics.compound_shapes.size(), 0u);
 }

@@ -9,27 +9,27 @@ TEST_F(vehicle_container, answers_only_for_vehicles_that_are_ready)
     const c_vehicle_local_container_entry& waiting = container.add_entry(3, at(1, 2, 3));
     EXPECT_FALSE(container.get_vehicle_transform(3, transform));
     EXPECT_EQ(container.find_entry(3), &waiting);
-    load(4, at(10, 20, 30), block(0, 0, 0) + block(2, 0, 0));
+    load(4, at(10, 20, 30), vehicle_design().add("01_block", {}).add("01_block", {2, 0, 0}));
     EXPECT_EQ(container.hulls.size(), 1u);
-    world.physics.apply_commands();
+    physics.apply_commands();
     ASSERT_TRUE(container.get_body_transform(4, 0, transform));
     EXPECT_TRUE(near(transform.columns[3].xyz, {10.25, 20, 30}, 1e-6)) << "its centre of mass";
     EXPECT_FALSE(container.get_body_transform(4, 1, transform));
     EXPECT_FALSE(container.get_body_transform(5, 0, transform));
 
-    container.remove_entry(3, holders, world.physics);
-    container.remove_entry(4, holders, world.physics);
+    container.remove_entry(3, holders, physics);
+    container.remove_entry(4, holders, physics);
     EXPECT_TRUE(container.entries.empty());
     EXPECT_TRUE(container.hulls.empty());
-    world.physics.apply_commands();
-    EXPECT_EQ(world.physics.compound_shapes.size(), 0u);
+    physics.apply_commands();
+    EXPECT_EQ(physics.compound_shapes.size(), 0u);
 }
 
 TEST_F(vehicle_container, tells_the_records_where_the_vehicles_are)
 {
     c_vehicle_record_list records;
     c_vehicle_record& record = records.add_record(at(2100, 50, 0));
-    load(record.id, record.transform, block(0, 0, 0) + block(2, 0, 0));
+    load(record.id, record.transform, vehicle_design().add("01_block", {}).add("01_block", {2, 0, 0}));
     tick(30);
     records.refresh_from_container(container);
     EXPECT_LT(record.get_position().y, 49.9);
@@ -41,8 +41,8 @@ TEST_F(vehicle_container, tells_the_records_where_the_vehicles_are)
 TEST_F(vehicle_container, a_body_in_the_room_of_another_stays_dry)
 {
     const c_vehicle_local_container_entry& ship = load(1, at(0, -0.5, 0), hull(12));
-    const c_vehicle_local_container_entry& cargo = load(2, at(1.5, 0.5, 1.5), block(0, 0, 0));
-    const c_vehicle_local_container_entry& flotsam = load(3, at(50, 0, 0), block(0, 0, 0));
+    const c_vehicle_local_container_entry& cargo = load(2, at(1.5, 0.5, 1.5), vehicle_design().add("01_block", {}));
+    const c_vehicle_local_container_entry& flotsam = load(3, at(50, 0, 0), vehicle_design().add("01_block", {}));
     tick(2);
     EXPECT_TRUE(cargo.vehicle->bodies[0]->is_hosted);
     EXPECT_FALSE(ship.vehicle->bodies[0]->is_hosted);

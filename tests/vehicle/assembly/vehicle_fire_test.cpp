@@ -1,6 +1,8 @@
 // Fire and water on vehicles in the world.
+#include "environment/hazards/scene_emitter_registry.h"
 #include "environment/particles/particle_manager.h"
 #include "network/requests/interaction_requests.h"
+#include "platform/role.h"
 #include "serialisation/game_settings.h"
 #include "support/near.h"
 #include "vehicle/assembly/vehicle_container.h"
@@ -14,7 +16,6 @@ constexpr uint32_t top = 2; // the kind of a block's upper face
 struct test_part : c_scene_vehicle_component_dynamic_base
 {
     uint32_t get_type() const override { return 0; }
-    c_scene_vehicle_component_base* get_secondary_component() override { return second_half; }
     void update(const c_component_tick& context) override
     {
         if (!jet)
@@ -23,24 +24,17 @@ struct test_part : c_scene_vehicle_component_dynamic_base
         emit_droplet_box(context.droplets, 1, nozzle, {0, 0, 1}, {});
     }
 
-    c_scene_vehicle_component_base* second_half = nullptr;
     mm_vec3d nozzle;
     mm_shared_ptr<c_particle_water_trail> jet;
 };
 
 struct vehicle_fire : vehicle_container
 {
-    vehicle_fire() { emitters.particles = &particles; }
-    ~vehicle_fire() override { get_game_settings().reset(false); }
-
     // 10 m long, in the air.
     c_scene_vehicle_body& load_deck(uint32_t id, const mm_mat4d& transform)
     {
-        std::string blocks;
-        for (int x = 0; x <= 40; ++x)
-            blocks += block(x, 0, 0);
-        c_scene_vehicle_body& body = *load(id, transform, blocks).vehicle->bodies[0];
-        world.physics.set_gravity(0, body.physics_object);
+        c_scene_vehicle_body& body = *load(id, transform, vehicle_design().fill({}, {40, 0, 0})).vehicle->bodies[0];
+        physics.set_gravity(0, body.physics_object);
         body.is_static = true;
         tick(1);
         return body;
@@ -60,8 +54,6 @@ struct vehicle_fire : vehicle_container
         body.update_lists.update.push_back(&cannon);
         return cannon;
     }
-
-    c_particle_manager particles;
 };
 } // namespace
 
@@ -77,7 +69,7 @@ TEST_F(vehicle_fire, the_jet_of_one_vehicle_puts_out_another)
     tick(30);
     EXPECT_FALSE(burning.fire.has_fire_at({36, 0, 0}));
     EXPECT_EQ(burning.fire.count_cells(), 1u) << "the other end burns on, and water lights nothing";
-    EXPECT_EQ(particles.fire_effects.size(), 1u);
+    EXPECT_EQ(scene.particles->fire_effects.size(), 1u);
     std::unique_ptr<c_client_to_server_request> request;
     EXPECT_FALSE(network.requests.pop(request));
 
@@ -144,13 +136,12 @@ TEST_F(vehicle_fire, passes_a_joint_either_way_while_vehicles_take_damage)
         c_scene_vehicle_body& body = load_deck(id, at(0, 50, id * 10));
         test_part& first = add_part(body, {0, 5, 0}, "joint_a");
         test_part& second = add_part(body, {0, 20, 0}, "joint_b");
-        first.second_half = &second;
+        first.pair_with_secondary(second);
         const test_part &lit = row.from_first ? first : second, &other = row.from_first ? second : first;
         body.fire.ignite(body.simulation, lit.voxel_position, top);
         tick(300);
         EXPECT_EQ(other.damage, 1u);
         EXPECT_EQ(body.fire.count_cells(), row.is_damage_on ? 8u : 1u) << "its voxel and the six beside it";
-        first.second_half = nullptr;
     }
 }
 
@@ -160,7 +151,7 @@ TEST_F(vehicle_fire, goes_out_when_the_vehicle_sinks)
     body.fire.ignite(body.simulation, {}, top);
     tick(5);
     EXPECT_EQ(body.fire.count_cells(), 1u);
-    container.find_vehicle(7)->set_transform(world.physics, at(0, -3, 0));
+    container.find_vehicle(7)->set_transform(physics, at(0, -3, 0));
     tick(2);
     EXPECT_EQ(body.fire.count_cells(), 0u);
 }
@@ -168,7 +159,7 @@ TEST_F(vehicle_fire, goes_out_when_the_vehicle_sinks)
 TEST_F(vehicle_fire, a_fire_on_a_vehicle_moves_with_it_and_lights_its_deck_once)
 {
     c_scene_vehicle_body& body = load_deck(7, at(100, 50, 0));
-    const mm_shared_ptr<c_scene_fire_source> fire = emitters.create_fire_effect(1);
+    const mm_shared_ptr<c_scene_fire_source> fire = scene.env_data->create_fire_effect(1);
     fire->parent_id = 7;
     fire->relative_transform.columns[3].xyz = {2, 1.5f, 0};
     set_fire_lit(fire, false);
@@ -180,13 +171,13 @@ TEST_F(vehicle_fire, a_fire_on_a_vehicle_moves_with_it_and_lights_its_deck_once)
     update_fire_attachment(*fire, container);
     EXPECT_TRUE(body.fire.outer_region.find({28, 0, 0}));
     body.fire.clear();
-    container.find_vehicle(7)->set_transform(world.physics, at(0, 80, 0));
+    container.find_vehicle(7)->set_transform(physics, at(0, 80, 0));
     tick(1);
     update_fire_attachment(*fire, container);
     EXPECT_TRUE(near(fire->position, {2, 81.5, 0}, 1e-3));
     EXPECT_EQ(body.fire.count_cells(), 0u);
 
-    container.remove_entry(7, holders, world.physics);
+    container.remove_entry(7, holders, physics);
     update_fire_attachment(*fire, container);
     EXPECT_TRUE(near(fire->position, {2, 81.5, 0}, 1e-3));
 }
@@ -199,7 +190,7 @@ TEST_F(vehicle_fire, a_fast_hull_leaves_foam_and_spray_where_somebody_can_see_it
         const c_scene_vehicle_body& body = *load(1, at(0, -0.5, 0), hull(12)).vehicle->bodies[0];
         for (int i = 0; i < 20; ++i)
         {
-            world.physics.set_linear_velocity(body.physics_object, {20, 0, 0});
+            physics.set_linear_velocity(body.physics_object, {20, 0, 0});
             tick(1);
         }
         g_is_dedicated_server = false;
@@ -213,6 +204,6 @@ TEST_F(vehicle_fire, a_fast_hull_leaves_foam_and_spray_where_somebody_can_see_it
             EXPECT_NEAR(patch.position.y, 0, 0.5);
             EXPECT_NEAR(patch.position.z, 1.5, 2);
         }
-        container.remove_entry(1, holders, world.physics);
+        container.remove_entry(1, holders, physics);
     }
 }

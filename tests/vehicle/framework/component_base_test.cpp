@@ -223,8 +223,8 @@ TEST(component_slots, format_tooltip_values)
     part.electric.supply = 1;
     part.electric.emp = 150;
     EXPECT_EQ(part.get_slot_values_text(), "###0Throttle###10.250000###11###0Pipe###1-###13###0Cable###10.500000###14");
-    EXPECT_EQ(part.get_tooltip_text(1), part.get_name());
-    EXPECT_EQ(part.get_tooltip_text(2), part.get_name() + part.get_slot_values_text());
+    EXPECT_EQ(part.get_tooltip_text({}, 1), part.get_name());
+    EXPECT_EQ(part.get_tooltip_text({}, 2), part.get_name() + part.get_slot_values_text());
 
     c_vehicle_fluid_network network;
     network.add_slot(&part.fluid);
@@ -249,7 +249,7 @@ TEST(component_slots, format_tooltip_values_with_any_node_label)
     const std::vector<c_tooltip_row> rows = {{part.get_name()},
                                              {"x", true, "y", e_logic_node_type::on_off},
                                              {"z", true, "2.000000", e_logic_node_type::number}};
-    EXPECT_EQ(parse_tooltip_rows(part.get_tooltip_text(2)), rows);
+    EXPECT_EQ(parse_tooltip_rows(part.get_tooltip_text({}, 2)), rows);
 }
 
 TEST(component_construction_info, recreates_a_component)
@@ -258,9 +258,8 @@ TEST(component_construction_info, recreates_a_component)
     struct hinge final : c_scene_vehicle_component_dynamic_base
     {
         uint32_t get_type() const override { return 3; }
-        c_scene_vehicle_component_base* get_secondary_component() override { return &second_half; }
 
-        c_scene_vehicle_component_block second_half;
+        c_scene_vehicle_component_buoyancy second_half;
     };
     constexpr mm_color8 red = {255, 0, 0, 255}, blue = {0, 0, 255, 255};
     c_vehicle_component_definition definition;
@@ -268,6 +267,7 @@ TEST(component_construction_info, recreates_a_component)
     c_vehicle_component_surface surfaces[2];
     definition.surfaces = surfaces;
     hinge part;
+    part.pair_with_secondary(part.second_half);
     part.set_definition(&definition);
     part.set_colour(red);
     part.voxel_position = {1, 2, 3};
@@ -292,7 +292,7 @@ TEST(component_construction_info, recreates_a_component)
     EXPECT_EQ(made->damage, 0u);
     EXPECT_EQ(copy.secondary_body_id, 5u);
     EXPECT_EQ(copy.secondary, info.secondary);
-    c_scene_vehicle_component_block second_half;
+    c_scene_vehicle_component_buoyancy second_half;
     second_half.set_definition(&definition);
     copy.secondary->apply_to(second_half);
     EXPECT_EQ(second_half.color_base, blue);

@@ -72,7 +72,7 @@ void c_vehicle_body_fire_region::emit_fire_particles(c_particle_manager& particl
 {
     constexpr int32_t cells_per_flame = 60;
     constexpr uint32_t all_voxels = 1024 * 1024 * 1024;
-    constexpr float centre_rate = 0.001f; // of the way to each new flame
+    constexpr float centre_rate = 0.001f; // share of the distance to each new flame
 
     if (empty())
         return;
@@ -104,7 +104,7 @@ template <class fire_type, class function> void c_vehicle_body_fire::for_each_re
     visit(fire.outer_region);
 }
 
-// ---- Lighting it ----
+// ---- Igniting ----
 
 void c_vehicle_body_fire::activate(c_vehicle_body_fire_face& face)
 {
@@ -151,7 +151,7 @@ void c_vehicle_body_fire::ignite_component(const c_vehicle_hull& hull, const c_s
 
 // ---- The tick ----
 
-// Across each edge to the first face that goes on from there. A shut door makes it begin anew.
+// Ignites the first adjoining face across each edge. A closed door restarts the face's timer.
 void c_vehicle_body_fire::spread(const c_vehicle_hull& hull, c_vehicle_body_fire_face& face)
 {
     for (const voxel_face_edge& edge : get_voxel_face_table().kinds[face.kind].edges)
@@ -178,18 +178,18 @@ void c_vehicle_body_fire::spread(const c_vehicle_hull& hull, c_vehicle_body_fire
 
 bool c_vehicle_body_fire::update(const c_vehicle_hull& hull, std::vector<mm_vec3i>& reached)
 {
-    constexpr uint32_t most_spreads = 3; // in a tick
+    constexpr uint32_t max_spreads = 3; // in a tick
 
     const uint32_t cell_count = count_cells();
     const bool has_gone_out = cell_count == 0 && last_cell_count > 0;
     last_cell_count = cell_count;
 
     uint32_t spreads = 0;
-    for (uint32_t i = 0; i < active_faces.size(); ++i) // it grows meanwhile
+    for (uint32_t i = 0; i < active_faces.size(); ++i) // the list grows during the loop
     {
         c_vehicle_body_fire_face& face = *active_faces[i];
         face.timer += face.timer < spread_ticks;
-        if (face.timer < spread_ticks || spreads == most_spreads)
+        if (face.timer < spread_ticks || spreads == max_spreads)
             continue;
         ++spreads;
         spread(hull, face);
@@ -229,7 +229,7 @@ void c_vehicle_body_fire::extinguish_submerged(const c_vehicle_hull& hull)
     }
 }
 
-// ---- Putting it out ----
+// ---- Extinguishing ----
 
 void c_vehicle_body_fire::rekindle(const cell_list& cells)
 {

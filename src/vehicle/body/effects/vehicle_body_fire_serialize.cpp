@@ -1,4 +1,4 @@
-// A body's fire in files. What is read may come from a player: faces and voxels that can't exist are left out.
+// The saved form of a body's fire. The file may come from a player, so impossible faces and voxels are dropped.
 #include "foundation/io/archive.h"
 #include "vehicle/body/effects/vehicle_body_fire.h"
 #include "vehicle/body/hull/vehicle_hull.h"
@@ -8,7 +8,7 @@
 
 namespace
 {
-constexpr std::string_view cell_element = "active_fire"; // and its number
+constexpr std::string_view cell_element = "active_fire"; // followed by the cell's index
 
 struct saved_cell
 {
@@ -53,7 +53,7 @@ void read_cell(mm_archive& archive, mm_xml_node* element, c_vehicle_body_fire_re
     }
 }
 
-// In the order in which they stand: looking up each by its name would take quadratic time.
+// Reads the cells in document order; looking each one up by name would take quadratic time.
 void read_xml_cells(mm_archive& archive, uint32_t count, c_vehicle_body_fire_region& region)
 {
     for (mm_xml_node* element = mm_xml_document::first_child(archive.node()); element && count > 0;

@@ -19,7 +19,7 @@ void c_spray_sources::clear()
 
 // ---- Spray ----
 
-// It leaves with the hull, and mostly sideways.
+// Creates a particle that moves with the hull and flies mostly sideways.
 static c_spray_particle throw_flat(const c_spray_source& source, float speed)
 {
     mm_vec3 velocity = source.direction * speed + source.velocity / ticks_per_second;
@@ -39,7 +39,7 @@ void c_spray_particle_system::add_trail(const c_spray_source& source)
     particles.push_back(throw_flat(source, random_range_f32(0.005f, 0.02f) * source.magnitude));
 }
 
-// A cone around the source's direction.
+// Splash particles fly in a cone around the source's direction.
 void c_spray_particle_system::add_splash(const c_spray_source& source)
 {
     const float angle = random_range_f32(0, 2 * pi);
@@ -51,7 +51,7 @@ void c_spray_particle_system::add_splash(const c_spray_source& source)
 
 void c_spray_particle_system::update_body_spray(const c_spray_sources& sources, const mm_vec3& body_velocity)
 {
-    constexpr float calm_speed = 5; // m/s, up to which only splashes fly
+    constexpr float calm_speed = 5; // m/s; below it there are only splashes
     constexpr float strongest_splash = 10;
 
     while (!particles.empty() && particles.front().life == 0)
@@ -91,11 +91,11 @@ void c_wake_patch_set::configure(float magnitude, uint32_t base_count)
 
 c_wake_patch c_wake_patch_set::make_patch(const c_spray_source& source, const mm_vec3& body_velocity) const
 {
-    constexpr float fast_speed = 25; // m/s; they go on growing beyond it
-    constexpr float most_speeds = 25;
+    constexpr float fast_speed = 25; // m/s; the patches keep growing beyond it
+    constexpr float max_speed_factor = 25;
 
     const mm_vec3 offset = random_vec3(scale * 0.05f);
-    const float speed = min(std::hypot(body_velocity.x, body_velocity.z) / fast_speed, most_speeds);
+    const float speed = min(std::hypot(body_velocity.x, body_velocity.z) / fast_speed, max_speed_factor);
     const float size =
         random_range_f32(lerp(slow_size_min, fast_size_min, speed), lerp(slow_size_max, fast_size_max, speed));
     return {.lifetime = random_range_u16(35, 100),

@@ -1,6 +1,6 @@
-// The water that a vehicle body throws: foam and spray from its hull, droplets and jets from its components.
+// The water effects of a vehicle body: foam and spray from its hull, droplets and jets from its components.
 //
-// Foam and spray are only there to be seen, so a dedicated server has none.
+// Foam and spray are purely visual, so a dedicated server has none.
 #pragma once
 
 #include <vector>
@@ -8,7 +8,7 @@
 #include "environment/particles/particle_groups.h"
 #include "environment/particles/water_trails.h"
 
-/// A place where the hull cuts the surface.
+// A place where the hull cuts the surface.
 struct c_spray_source
 {
     mm_vec3d position;
@@ -23,14 +23,14 @@ struct c_spray_sources
 
     std::vector<c_spray_source> spray;  // all along the waterline
     std::vector<c_spray_source> trail;  // where the hull slams onto the water
-    std::vector<c_spray_source> splash; // where it tears away from it
+    std::vector<c_spray_source> splash; // where the hull leaves the water
 };
 
 struct c_spray_particle
 {
     mm_vec3d position;
     mm_vec3 velocity;   // metres a tick
-    uint32_t life = 0;  // ticks that are left
+    uint32_t life = 0;  // remaining ticks
     float jitter_a = 0; // -0.5 to 0.5, for the shaders
     float jitter_b = 0;
 };
@@ -51,13 +51,13 @@ private:
     void add_splash(const c_spray_source& source);
 };
 
-/// A square of foam that drifts on the water and grows.
+// A square of foam that drifts on the water and grows.
 struct c_wake_patch
 {
     bool is_active() const { return age < lifetime; }
     float get_half_size() const;
 
-    uint16_t age = 0; // ticks, as the next
+    uint16_t age = 0; // age and lifetime are in ticks
     uint16_t lifetime = 0;
     mm_vec3d position;
     mm_vec3 velocity; // metres a tick
@@ -65,26 +65,26 @@ struct c_wake_patch
     float full_half_size = 0;
 };
 
-/// How large the patches of foam are, in metres, and how many.
+// The size (meters) and number of foam patches.
 struct c_spray_emitter_parameters
 {
     float slow_size_min = 0.375f;
     float slow_size_max = 0.625f;
     float fast_size_min = 0.5f;
     float fast_size_max = 0.875f;
-    float max_magnitude = 25; // of what leaves the foam: from here on they are as large and as many as can be
-    float min_magnitude = 15; // and below this they get no smaller
+    float max_magnitude = 25; // the magnitude at which the patches reach their full size and number
+    float min_magnitude = 15; // below this magnitude they don't shrink further
     uint32_t min_patches = 50;
 };
 
 class c_wake_patch_set : public c_spray_emitter_parameters
 {
 public:
-    static constexpr uint32_t most_body_patches = 500;
+    static constexpr uint32_t max_body_patches = 500;
 
-    /// The magnitude of a body is its diagonal seen from above, in metres.
+    // Sizes the pool. A body's magnitude is its horizontal diagonal in meters.
     void configure(float magnitude, uint32_t base_count);
-    /// Once a tick. A patch that has ended begins anew at one of the sources.
+    // Advances the patches by one tick. An expired patch restarts at one of the sources.
     void update_body(const std::vector<c_spray_source>& sources, const mm_vec3& body_velocity);
 
     std::vector<c_wake_patch> patches;

@@ -66,7 +66,7 @@ constexpr int32_t dot(const mm_vec3i& a, const mm_vec3i& b)
     return a.x * b.x + a.y * b.y + a.z * b.z;
 }
 
-// What is left of a voxel: its corners behind the plane, and where its edges cross the plane.
+// The solid part of a cut voxel: its corners behind the plane, and the points where its edges cross the plane.
 struct solid_part
 {
     std::vector<mm_vec3> corners;
@@ -119,7 +119,7 @@ mm_mat3i diagonal(const mm_vec3i& v)
     return {{{v.x, 0, 0}, {0, v.y, 0}, {0, 0, v.z}}};
 }
 
-// How far the voxel's lowest and highest corners, seen along the plane's normal, lie in front of it.
+// The signed distances of a voxel's lowest and highest corners along a plane's normal.
 struct voxel_span
 {
     int32_t low = 0;
@@ -250,7 +250,7 @@ struct c_vehicle_body_physics_cells::layer
 {
     mm_vec3i min, max;
 
-    /// visit(voxel) for each voxel, x outermost, until one returns false.
+    // visit(voxel) for each voxel, x outermost, until one returns false.
     template <class function> bool all_of(function visit) const
     {
         for (int32_t x = min.x; x <= max.x; ++x)
@@ -262,7 +262,7 @@ struct c_vehicle_body_physics_cells::layer
     }
 };
 
-// A plane that would take something away from what the group holds already.
+// Returns true if the plane would cut off a part of the group.
 bool c_vehicle_body_physics_cells::cuts_group(const c_vehicle_body_physics_group& group,
                                               const c_vehicle_body_cell_plane& plane) const
 {
@@ -339,7 +339,7 @@ bool c_vehicle_body_physics_cells::can_take_layer(const c_vehicle_body_physics_g
         });
 }
 
-// Takes whole layers on all six sides in turn for as long as the piece stays convex and without gaps.
+// Adds whole layers on each of the six sides in turn, as long as the piece stays convex and has no gaps.
 void c_vehicle_body_physics_cells::grow_group(c_vehicle_body_physics_group& group)
 {
     constexpr int32_t min_voxel = -256, max_voxel = 255;
@@ -382,10 +382,10 @@ void c_vehicle_body_physics_cells::grow_group(c_vehicle_body_physics_group& grou
 
 // ---- shapes ----
 
-// Hulls keep the library's collision margin around them.
+// Convex hulls are inset by Bullet's collision margin.
 static constexpr float hull_inset = 0.042f;
 
-// Planes through shallow slopes stay where they are: moved inwards, they would leave steps along the slope.
+// Planes of shallow slopes aren't inset, because that would leave steps along the slope.
 static bool is_plane_inset(uint32_t seed_shape)
 {
     return !((seed_shape >= 6 && seed_shape <= 9) || (seed_shape >= 12 && seed_shape <= 15) ||

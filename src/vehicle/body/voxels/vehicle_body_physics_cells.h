@@ -1,7 +1,7 @@
-// The solid volume of a vehicle body, voxel by voxel, and the few convex pieces that it collides with.
+// The solid voxels of a vehicle body, and the convex collision pieces that they are merged into.
 //
-// Scratch data of one body build, on the thread that loads the vehicle: the build adds the cells of the components and
-// of what else is solid, groups them, and hands the shapes to the body's physics object.
+// This is scratch data of one body's build, on the loading thread: the build adds the solid cells, groups them, and
+// hands the shapes to the body's physics object.
 #pragma once
 
 #include <memory>
@@ -13,7 +13,7 @@
 class btConvexShape;
 struct mm_physics_scene_object_compound_shape;
 
-/// A plane through the grid's lattice points (voxel_grid.h); the solid side is behind its normal.
+// A plane through the grid's lattice points (voxel_grid.h); the solid side is behind its normal.
 struct c_vehicle_body_cell_plane
 {
     mm_vec3i point;
@@ -26,16 +26,16 @@ struct c_vehicle_body_cell_plane
     }
 };
 
-/// A full voxel, or one that a plane cuts into a solid and an empty part.
+// A full voxel, or one that a plane cuts into a solid and an empty part.
 struct c_vehicle_body_physics_cell
 {
     c_vehicle_body_physics_cell() = default;
-    /// Shapes 1 to 41 are cut, all others are full. The mirror flags are the definition's (1 x, 2 y, 4 z).
+    // Shapes 1 to 41 are cut, all others are full. The mirror flags are the definition's (1 x, 2 y, 4 z).
     c_vehicle_body_physics_cell(uint32_t shape, const mm_vec3i& voxel, uint8_t mirror_flags,
                                 const mm_mat3i& component_rotation, const mm_mat3i& voxel_rotation);
 
     bool is_cut() const { return shape != 0; }
-    /// Of the solid part of a cut cell, in voxels from the voxel's centre.
+    // Returns the corners of a cut cell's solid part, in voxels from the voxel's center.
     std::vector<mm_vec3> corners() const;
 
     mm_vec3i voxel;
@@ -45,21 +45,22 @@ struct c_vehicle_body_physics_cell
     bool is_grouped = false;
 };
 
-/// How far a volume reaches in front of a plane: 1 it does, 0 it ends there or is cut, -1 it lies behind.
+// These return 1 if the volume reaches in front of the plane, 0 if it ends at the plane or is cut by it, and -1 if it
+// is behind the plane.
 int32_t cell_vs_plane(const c_vehicle_body_physics_cell& cell, const c_vehicle_body_cell_plane& plane);
 int32_t voxel_vs_plane(const mm_vec3i& voxel, const c_vehicle_body_cell_plane& plane);
-/// The largest result for all planes; -1 without any.
+// The largest result for all planes; -1 without any.
 int32_t voxel_vs_planes(const mm_vec3i& voxel, const std::vector<c_vehicle_body_cell_plane>& planes);
 
-/// A convex piece: a box of voxels, cut by the planes of the cells in it.
+// A convex piece: a box of voxels, cut by the planes of the cells in it.
 struct c_vehicle_body_physics_group
 {
-    mm_vec3i min, max; // both included
+    mm_vec3i min, max; // inclusive
     std::vector<c_vehicle_body_cell_plane> planes;
-    std::unique_ptr<btConvexShape> hull; // of a group with planes, around the middle of its box
+    std::unique_ptr<btConvexShape> hull; // for a group with planes; centered on its box
 };
 
-/// A collision shape that a component definition brings and keeps.
+// A collision shape owned by a component definition.
 struct c_vehicle_body_extra_shape
 {
     mm_mat4 transform; // from the body's centre of mass
@@ -74,17 +75,17 @@ public:
     ~c_vehicle_body_physics_cells();
 
     void add(const c_vehicle_body_physics_cell& cell);
-    /// Makes a voxel full, whether it has a cell or not.
+    // Makes a voxel full, whether it has a cell or not.
     void fill_voxel(const mm_vec3i& voxel);
     const c_vehicle_body_physics_cell* find(const mm_vec3i& voxel) const;
 
-    /// Once, when all cells are there.
+    // Merges the cells into convex pieces. Called once, after all cells have been added.
     void build_groups();
-    /// Adds the pieces and the extra shapes to the body's physics object, whose origin is the centre of mass. The hulls
-    /// go over to it.
+    // Adds the pieces and the extra shapes to the body's physics object, whose origin is the center of mass. The object
+    // takes ownership of the convex hulls.
     void add_shapes_to(mm_physics_scene_object_compound_shape& object, const mm_vec3& center_of_mass);
 
-    std::vector<c_vehicle_body_physics_cell> cells; // in the order in which they came
+    std::vector<c_vehicle_body_physics_cell> cells; // in insertion order
     std::vector<c_vehicle_body_physics_group> groups;
     std::vector<c_vehicle_body_extra_shape> extra_shapes;
 
@@ -101,5 +102,5 @@ private:
     mm_octree<uint32_t, 512> cell_indices;
 };
 
-/// The convex hull of the points where the planes meet; null when it has no volume.
+// The convex hull of the points where the planes meet; null when it has no volume.
 std::unique_ptr<btConvexShape> build_hull_from_planes(const std::vector<struct mm_plane>& planes);

@@ -1,4 +1,4 @@
-// The 58 kinds of polygon that close the surfaces of a vehicle body, and how surfaces go on from one to the next.
+// The 58 kinds of polygon that make up a vehicle body's surfaces, and how they adjoin each other.
 //
 // | kinds    |                                                                                              |
 // | 0 to 5   | the voxel's full faces +x, -x, +y, -y, +z, -z                                                |
@@ -18,7 +18,7 @@ inline constexpr uint32_t voxel_face_kind_count = 58;
 inline constexpr voxel_face_kind voxel_first_slope_kind = 30; // the kinds below lie on the voxel's faces
 inline constexpr uint32_t voxel_face_edge_count = 264;
 
-/// A face that continues a surface across an edge.
+// A face that continues a surface across an edge.
 struct voxel_face_edge_link
 {
     int32_t turn = 0; // in steps of 45 degrees: 4 goes straight on, 8 is folded back onto the other side
@@ -49,25 +49,25 @@ struct voxel_face_table
     const voxel_face_edge* edges[voxel_face_edge_count]; // by id
 };
 
-/// Built by the first call, from any thread.
+// Built by the first call, from any thread.
 const voxel_face_table& get_voxel_face_table();
 
-/// Outwards. (0, 1, 0) for what isn't a kind, as below.
+// Returns the outward normal, or (0, 1, 0) for an invalid kind.
 mm_vec3i voxel_face_kind_normal(voxel_face_kind kind);
 mm_vec3 voxel_face_kind_unit_normal(voxel_face_kind kind);
-/// The kind that closes the same place from the other side: in the neighbouring voxel for faces and quarters, in the
-/// same voxel for the others.
+// Returns the kind that covers the same area from the other side: in the neighbouring voxel for faces and quarters, in
+// the same voxel for the others.
 voxel_face_kind voxel_face_kind_mate(voxel_face_kind kind);
-/// From the face's voxel to the one that its mate lies in.
+// Returns the offset from the face's voxel to its mate's.
 mm_vec3i voxel_face_kind_mate_offset(voxel_face_kind kind);
-/// In square metres; 0 for what isn't a kind.
+// Returns the area in square meters, or 0 for an invalid kind.
 float voxel_face_kind_area(voxel_face_kind kind);
 const mm_mat3i& voxel_face_kind_rotation(voxel_face_kind kind);
 
-/// The kinds that a component's surface covers: none, one or two. The matrix is the component's rotation times the
-/// surface's own, the direction its outward normal in the body.
+// The kinds that a component's surface covers: none, one or two. The matrix is the component's rotation times the
+// surface's own, the direction its outward normal in the body.
 uint32_t surface_shape_to_face_kinds(const mm_mat3i& matrix, uint32_t shape, const mm_vec3i& direction,
                                      voxel_face_kind& first, voxel_face_kind& second);
 
-/// A place in metres for what is shown at one end (`point`, in half voxels) of a face's edge: a little off the face.
+// Returns a position in meters, slightly off the face, for drawing one end (`point`, in half voxels) of an edge.
 mm_vec3 voxel_face_edge_anchor(uint32_t edge, const mm_vec3i& voxel, const mm_vec3i& point);

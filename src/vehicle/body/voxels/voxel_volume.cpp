@@ -6,7 +6,7 @@
 namespace
 {
 
-// What a surface does to a column at a voxel. The volume begins or ends below it, above it or in its middle.
+// How a surface bounds a column at a voxel: the volume begins or ends below it, above it or in its middle.
 enum mark_bits : uint32_t
 {
     mark_floor = 1,
@@ -65,7 +65,7 @@ std::vector<c_voxel_run> enclosed_volume(std::span<const c_voxel_face> surface, 
             runs.push_back({column.x, column.y, static_cast<int16_t>(first_z), static_cast<int16_t>(last_z), is_half});
     };
 
-    // Nothing changes between two marks, so only they are looked at.
+    // Nothing changes between two marks, so only the marks are visited.
     bool is_inside = false;
     bool is_above_ceiling = false;
     for (size_t i = 0; i < marks.size();)

@@ -1,4 +1,4 @@
-// What a closed surface of voxel faces encloses, column by column along z.
+// The volume enclosed by a closed surface of voxel faces, as runs along z.
 #pragma once
 
 #include <compare>
@@ -8,7 +8,7 @@
 
 #include "foundation/math/vector.h"
 
-/// One face of a surface; the kinds are those of voxel_face_table.h.
+// One face of a surface; the kinds are those of voxel_face_table.h.
 struct c_voxel_face
 {
     int16_t x = 0, y = 0, z = 0;
@@ -26,7 +26,7 @@ struct c_voxel_face
     auto operator<=>(const c_voxel_face&) const = default;
 };
 
-/// Voxels of one column, both ends included: all of them whole or, where a slope cuts one, a single half.
+// A run of voxels in one column, ends included: either whole voxels or a single half voxel cut by a slope.
 struct c_voxel_run
 {
     int16_t x = 0, y = 0, first_z = 0, last_z = 0;
@@ -35,17 +35,17 @@ struct c_voxel_run
     float volume() const; // cubic metres
 };
 
-/// The side of a surface whose volume is wanted.
+// The side of a surface whose volume is wanted.
 enum class e_surface_side
 {
-    front, // where the faces look: a room inside its walls
-    back   // behind them: a hull with all that is in it
+    front, // the side that the faces point to: a compartment inside its walls
+    back   // the side behind them: a hull and everything in it
 };
 
-/// In ascending order of x, y and z.
+// Returns the runs in ascending order of x, y and z.
 std::vector<c_voxel_run> enclosed_volume(std::span<const c_voxel_face> surface, e_surface_side side);
 
-/// The run that holds a voxel, or null. The runs are in ascending order.
+// The run that holds a voxel, or null. The runs are in ascending order.
 template <class run> const run* find_run(const std::vector<run>& runs, const mm_vec3i& voxel)
 {
     size_t low = 0;

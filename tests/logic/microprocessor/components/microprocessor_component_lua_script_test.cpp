@@ -3,6 +3,7 @@
 #include "platform/platform.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "support/record_copy.h"
+#include "support/vehicle_rig.h"
 #include "vehicle/framework/component_tick.h"
 
 struct c_script_component final : c_microprocessor_component_lua_script
@@ -26,21 +27,12 @@ TEST(microprocessor_component_lua_script, source_round_trips_through_xml_and_bin
 // A video signal passes through two scripts, and the second receives the first one's counter.
 TEST(microprocessor_component_lua_script, scripts_join_the_video_signal_and_pass_data_on)
 {
-    mm_platform platform;
-    static uint64_t unread[64]; // placeholder for services that the scripts do not use
-    const auto any = [&]<class type>(type*) -> type& { return *reinterpret_cast<type*>(unread); };
+    vehicle_rig rig;
+    c_scene_vehicle_body& body = *rig.spawn(vehicle_design().add("01_block", {})).bodies[0];
     const auto account = std::make_shared<c_script_account>();
-    const c_component_tick context = {.physics = any((mm_physics_scene*)nullptr),
-                                      .body_object = any((mm_physics_scene_object*)nullptr),
-                                      .droplets = any((mm_ring_queue<c_particle_droplet>*)nullptr),
-                                      .water_trails = any((c_particle_water_trail_list*)nullptr),
-                                      .ocean = any((c_scene_ocean*)nullptr),
-                                      .weather = any((c_scene_weather*)nullptr),
-                                      .clock = any((c_world_clock*)nullptr),
-                                      .emitters = any((c_scene_emitter_registry*)nullptr),
-                                      .network = any((mm_network_api*)nullptr),
-                                      .platform = platform,
-                                      .script_account = account};
+    c_component_tick context = {rig.get_tick_services(), *body.physics_object,   {}, 1, {},
+                                body.spray.droplets,     body.spray.water_trails};
+    context.script_account = account;
     c_script_component first, second;
     first.script_text = second.script_text =
         "n = 0 function onTick() n = n + 1 output.setNumber(1, n) output.setNumber(2, input.getNumber(1)) end";

@@ -1,0 +1,175 @@
+// Adding a loaded vehicle to the world and removing it again. Logic thread only.
+#include "environment/hazards/scene_emitter_registry.h"
+#include "physics/physics_scene.h"
+#include "physics/physics_scene_object.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/framework/definition/component_definition.h"
+
+#include <unordered_set>
+
+namespace
+{
+constexpr uint32_t battery_electric_type = 2;
+
+c_scene_vehicle_component_weapon* as_belt_feed_weapon(c_scene_vehicle_component_base& component)
+{
+    const c_component_settings& settings = *component.definition->settings;
+    return settings.weapon_type == 3 && settings.weapon_belt_type == 2 ? component.as_weapon() : nullptr;
+}
+
+// Calls visit(list, component) for each of the container's lists; the component is null if it doesn't belong there.
+template <class function>
+void for_each_linked_list(c_vehicle_local_container& container, c_scene_vehicle_component_base& component,
+                          function visit)
+{
+    visit(container.connectors, component.as_connector());
+    visit(container.belt_feed_weapons, as_belt_feed_weapon(component));
+    visit(container.dock_doors, component.as_door_dock());
+    visit(container.nuclear_components, component.as_nuclear());
+}
+
+// The registry keeps a vehicle's transponders alive while it is unloaded. Its components register them again.
+void drop_saved_transponders(c_scene_emitter_registry& emitters, uint32_t vehicle_id)
+{
+    for (mm_shared_ptr<c_scene_transponder>& transponder : std::exchange(emitters.transponders, {}))
+        if (!transponder || transponder->vehicle_global_id != static_cast<int32_t>(vehicle_id))
+            emitters.transponders.push_back(std::move(transponder));
+}
+} // namespace
+
+// Each step is finished for all components before the next one starts.
+void c_scene_vehicle::build(const c_vehicle_build_services& world, bool reset)
+{
+    mm_assert(!services);
+    services.emplace(world);
+    collect_linked_components();
+    drop_saved_transponders(world.emitters, vehicle_id);
+
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : bodies)
+        body->create_physics_object(world.physics, transform);
+
+    register_components();
+    for_each_dynamic_component(
+        [&](c_scene_vehicle_component_dynamic_base& component)
+        {
+            if (const c_scene_vehicle_component_base* const second = component.get_secondary_component())
+                component.create_constraint(world.physics, *component.body->physics_object,
+                                            *second->body->physics_object, component.body->centre_of_mass,
+                                            second->body->centre_of_mass);
+        });
+    for (const c_vehicle_logic_node_link& link : logic_node_links)
+        if (c_vehicle_logic_slot* const output = link.slot_0 ? link.slot_0->as_logic_slot() : nullptr)
+            output->add_connection(link.slot_1->as_logic_slot());
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : bodies)
+        body->load_sounds(world.sounds);
+
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : bodies)
+    {
+        for (c_scene_vehicle_component_dynamic_base* component : body->dynamic_components)
+        {
+            component->bind_sfx_definitions(vehicle_id);
+            component->register_update_lists(body->update_lists);
+        }
+    }
+
+    for_each_dynamic_component([&](auto& component) { component.on_vehicle_built(world, reset); });
+    if (reset)
+        for_each_dynamic_component([](auto& component) { component.apply_initial_state(); });
+    if (world.resources)
+        for_each_dynamic_component([&](auto& component) { component.create_resources(*world.resources); });
+    update_count = 0;
+}
+
+void c_scene_vehicle::release()
+{
+    if (services)
+    {
+        mm_physics_scene& physics = services->physics;
+        if (services->resources)
+            for_each_dynamic_component([&](auto& component) { component.release_resources(*services->resources); });
+        for_each_dynamic_component(
+            [&](c_scene_vehicle_component_dynamic_base& component)
+            {
+                if (component.get_secondary_component())
+                    component.destroy_constraint(physics);
+            });
+        release_linked_components();
+        for_each_dynamic_component([&](auto& component) { component.on_vehicle_released(*services); });
+
+        for (const std::unique_ptr<c_scene_vehicle_body>& body : bodies)
+            body->release_physics(physics);
+        services.reset();
+    }
+    clear();
+}
+
+void c_scene_vehicle::register_components()
+{
+    registries = {};
+    for_each_dynamic_component(
+        [&](c_scene_vehicle_component_dynamic_base& component)
+        {
+            const auto add = [&](auto& list, auto* member)
+            {
+                if (member)
+                    list.push_back({component.body->get_index(), member});
+            };
+            add(registries.seats, component.as_seat());
+            add(registries.buttons, component.as_button());
+            add(registries.signs, component.as_sign());
+            add(registries.indicators, component.as_indicator());
+            add(registries.water_components, component.as_water());
+            if (component.definition->settings->electric_type == battery_electric_type)
+                add(registries.batteries, component.as_electric());
+            add(registries.steam_components, component.as_steam());
+            add(registries.nuclear_components, component.as_nuclear());
+            add(registries.weapons, component.as_weapon());
+            add(registries.rope_hooks, component.as_rope_hook());
+        });
+}
+
+void c_scene_vehicle::collect_linked_components()
+{
+    const auto append = [](auto& list, auto* member)
+    {
+        if (member)
+            list.push_back(member);
+    };
+    for_each_dynamic_component(
+        [&](c_scene_vehicle_component_dynamic_base& component)
+        {
+            for_each_linked_list(services->vehicles, component, append);
+            append(train_components, component.as_train());
+        });
+}
+
+void c_scene_vehicle::release_linked_components()
+{
+    std::unordered_set<const void*> released;
+    for_each_dynamic_component(
+        [&](c_scene_vehicle_component_dynamic_base& component)
+        {
+            if (const c_scene_vehicle_component_base* const partner = component.get_partner())
+                services->physics.set_activate(partner->body->physics_object);
+            component.part_from_partner(services->physics);
+            for_each_linked_list(services->vehicles, component,
+                                 [&](auto&, const void* member)
+                                 {
+                                     if (member)
+                                         released.insert(member);
+                                 });
+        });
+    if (released.empty())
+        return;
+    const auto remove_released = [&](auto& list)
+    {
+        for (auto* member : std::exchange(list, {}))
+            if (!released.contains(member))
+                list.push_back(member);
+    };
+    remove_released(services->vehicles.connectors);
+    remove_released(services->vehicles.belt_feed_weapons);
+    remove_released(services->vehicles.dock_doors);
+    remove_released(services->vehicles.nuclear_components);
+}
