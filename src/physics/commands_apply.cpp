@@ -130,7 +130,8 @@ void mm_physics_scene::event_destroy_capsule_tree::apply(mm_physics_scene& physi
 void mm_physics_scene::event_create_convex_mesh::apply(mm_physics_scene& physics)
 {
     mm_physics_scene_object_convex_mesh& mesh = *physics.convex_meshes.push_back(std::move(object));
-    mesh.build_shape();
+    if (!mesh.shape)
+        mesh.build_shape();
     mesh.add_to_world(physics.bullet->world, *mesh.shape, false, false);
     add_collision_flags(*mesh.body, physics_flag_not_drawn);
 }

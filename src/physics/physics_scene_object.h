@@ -32,6 +32,7 @@ struct mm_physics_rope;
 
 // Collision flags that the game uses; others are the library's own.
 inline constexpr int32_t physics_flag_static = 1;
+inline constexpr int32_t physics_flag_kinematic = 2;
 inline constexpr int32_t physics_flag_no_contact_response = 4;
 inline constexpr int32_t physics_flag_custom_material = 8; // contacts pass through the contact-added hook
 inline constexpr int32_t physics_flag_not_drawn = 32;

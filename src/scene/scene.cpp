@@ -28,9 +28,11 @@
 #include "platform/settings/content_packs.h"
 #include "scene/contacts/contact_log.h"
 #include "scene/contacts/physics_step_task.h"
+#include "scene/ladder_list.h"
 #include "scene/save/working_folder.h"
 #include "scene/sky_state.h"
 #include "scene/streaming/world_sync.h"
+#include "scene/track_graph.h"
 #include "scene/world_clock.h"
 #include "scripting/addons/addon_manager.h"
 #include "scripting/addons/addon_spawned_component.h"
@@ -97,6 +99,8 @@ void c_scene::build_world()
     build(projectiles);
     build(ropes);
     build(dynamics);
+    build(ladders);
+    build(track_graph);
     build(tiles);
     build(contacts);
     build(physics);
@@ -119,6 +123,7 @@ void c_scene::build_world()
     is_local_appearance_ready = false;
     pending_load_count = 0;
     build(game_data);
+    resources = nullptr;
     environment_resources.reset();
     component_resources.reset();
     movable_resources.reset();
@@ -126,6 +131,7 @@ void c_scene::build_world()
 
 void c_scene::start_session(mm_file_system& files, const c_application_data& session)
 {
+    this->files = &files;
     fill_sound_bank(*sound_bank);
     *environment_audio = {};
     clock->world_seed = session.seed;
@@ -152,6 +158,7 @@ void c_scene::start_session(mm_file_system& files, const c_application_data& ses
 
 void c_scene::create_resources(mm_file_system& files, c_resource_manager_deferred& resources)
 {
+    this->resources = &resources;
     environment_resources = std::make_unique<c_environment_resources>(files, resources, *sky);
     component_resources = std::make_unique<c_component_resources>(*tech_tree, resources);
     movable_resources = std::make_unique<c_movable_resources>(c_movable_resources{files, resources});

@@ -31,12 +31,14 @@ class c_resource_manager_deferred;
 class c_scene_clouds;
 class c_scene_emitter_registry;
 class c_scene_flares_and_lights;
+class c_scene_ladder_list;
 class c_scene_lightning;
 class c_scene_ocean;
 class c_scene_oil_spill;
 class c_scene_projectiles;
 class c_scene_ropes;
 class c_scene_sky;
+class c_scene_track_graph;
 class c_scene_weather;
 class c_scene_weather_particles;
 class c_sky_state;
@@ -134,6 +136,8 @@ public:
 
     // ---- The world ----
 
+    mm_file_system* files = nullptr;                  // set by start_session
+    c_resource_manager_deferred* resources = nullptr; // set by create_resources; null where nothing is drawn
     uint32_t version = saved_version;
     std::unique_ptr<c_vehicle_record_list> vehicles; // every vehicle of the world, loaded or not
     std::unique_ptr<c_world_sync> range_table;       // decides what is loaded around the players
@@ -162,6 +166,8 @@ public:
     std::unique_ptr<c_scene_projectiles> projectiles;
     std::unique_ptr<c_scene_ropes> ropes;
     std::unique_ptr<c_pseudo_object_table> dynamics; // characters, animals and props
+    std::unique_ptr<c_scene_ladder_list> ladders;
+    std::unique_ptr<c_scene_track_graph> track_graph;
     std::unique_ptr<c_tile_streaming_manager> tiles;
     std::unique_ptr<c_contact_log> contacts; // recorded by the physics step
     std::unique_ptr<mm_physics_scene> physics;

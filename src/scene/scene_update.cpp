@@ -66,6 +66,9 @@ static void extinguish_fires(c_scene& scene, mm_network_api& network)
         if (scene.water_trails->apply_to_fire(*fire) || by_vehicle)
             extinguished.push_back(fire->position);
         fire->is_lit = fire->magnitude > 0;
+        fire->lost_to_water += magnitude_before - fire->magnitude;
+        if (fire->owner_id < 0) // a tile's fire, which has no id on the wire
+            continue;
         if (fire->is_lit && !(std::abs(fire->magnitude - magnitude_before) > visible_change))
             continue;
         network.tell_remote_peers(

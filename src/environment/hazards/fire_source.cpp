@@ -94,7 +94,10 @@ void update_fires(c_scene_fire_list& fires, c_particle_manager& particles, const
     {
         c_scene_fire_source& fire = *handle;
         if (checks_water && get_water_level(fire.position, ocean, hulls) > fire.position.y)
+        {
             fire.magnitude -= 0.1f;
+            fire.lost_to_water += 0.1f;
+        }
 
         if (fire.magnitude > self_sustaining || !fire.spreads)
             fire.magnitude += growth;

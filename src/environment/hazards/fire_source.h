@@ -15,9 +15,10 @@ struct c_scene_fire_source
 {
     explicit c_scene_fire_source(c_particle_manager& particles);
 
-    float magnitude = 0; // 0 to 1
-    float size = 0;      // Radius in meters.
-    float ignition = 0;  // The fire ignites when this reaches 1.
+    float magnitude = 0;     // 0 to 1
+    float size = 0;          // Radius in meters.
+    float ignition = 0;      // The fire ignites when this reaches 1.
+    float lost_to_water = 0; // magnitude that water has taken; a tile's fire object collects it
     c_particle_effect_fire_object fire_effect;
     c_particle_effect_flare_object smoke_effect; // Dark smoke shortly before an explosion.
     mm_vec3d position;
