@@ -5,6 +5,7 @@
 #include "foundation/containers/shared_ptr.h"
 #include "foundation/math/matrix.h"
 
+class c_scene_object;
 struct mm_physics_scene_object;
 
 // A climber may keep a handle: once the segment is removed, its object is null.
@@ -13,7 +14,8 @@ struct c_scene_ladder_segment
     mm_vec3d start, end; // in the object's frame
     mm_mat3 orientation; // in the object's frame
     mm_physics_scene_object* object = nullptr;
-    float reach = 0; // the segment's length plus 2 m
+    float reach = 0;                         // the segment's length plus 2 m
+    mm_ring_queue<c_scene_object*> climbers; // the characters add and remove themselves
 };
 
 class c_scene_ladder_list
