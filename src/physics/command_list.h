@@ -1,5 +1,5 @@
-// All changes that the game can ask of the physics world. The records stand in commands.h; mm_physics_scene has one
-// operation for each, which fills the record and queues it.
+// The list of all physics commands. Their records are defined in commands.h; mm_physics_scene has one operation for
+// each, which fills the record and queues it.
 #pragma once
 
 // clang-format off

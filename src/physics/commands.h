@@ -1,7 +1,7 @@
-// The records of all changes to the physics world, and how they are queued.
+// The records of all physics commands, and the function that queues them.
 //
-// A record names its target first. Its apply runs on the logic thread, in the drain, while no step is in flight. A
-// target that has no body (or, for a joint, no library constraint) by then is left alone.
+// A record's first field is its target. apply() runs on the logic thread inside apply_commands(), while no step is in
+// flight. It does nothing if the target has no Bullet body (or, for a joint, no Bullet constraint) by then.
 #pragma once
 
 #include "physics/physics_constraint.h"

@@ -1,4 +1,4 @@
-// What each command does to the library world. Everything here runs in the drain.
+// Applies each command to the Bullet world. Everything here runs inside apply_commands().
 #include <BulletCollision/CollisionShapes/btBoxShape.h>
 #include <BulletCollision/CollisionShapes/btBvhTriangleMeshShape.h>
 #include <BulletCollision/CollisionShapes/btCompoundShape.h>
@@ -22,7 +22,7 @@ btRigidBody* body_of(const mm_physics_scene_object* object)
     return object ? object->body.get() : nullptr;
 }
 
-// Forces don't reach driven bodies.
+// Returns null for driven bodies, which ignore forces.
 btRigidBody* pushable_body_of(const mm_physics_scene_object* object)
 {
     btRigidBody* body = body_of(object);
@@ -49,7 +49,7 @@ void add_impulse(btRigidBody& body, const mm_vec3& impulse, const mm_vec3& relat
     body.applyForce(to_bt_vector(impulse), to_bt_vector(relative_position));
 }
 
-// A body's place in the world depends on its filter, and on whether it is static.
+// Re-inserts the body. Bullet reads a body's filter and static flag only when it is added.
 void insert_body_again(mm_physics_scene_object& object, btSoftRigidDynamicsWorld& world)
 {
     world.removeRigidBody(object.body.get());
@@ -206,7 +206,7 @@ void mm_physics_scene::event_destroy_ghost::apply(mm_physics_scene& physics)
 
 // ---- joints ----
 
-// The bodies' pairs are found anew, so that a joint's disabled collisions hold from the next step on.
+// Refreshes both bodies' broadphase pairs, so that a joint's disabled collisions take effect in the next step.
 void mm_physics_scene::clear_body_pairs(mm_physics_joint& joint)
 {
     if (!body_of(joint.object_a) || !body_of(joint.object_b))
@@ -215,14 +215,14 @@ void mm_physics_scene::clear_body_pairs(mm_physics_joint& joint)
     bullet->world.refreshBroadphaseProxy(joint.object_b->body.get());
 }
 
-// Files the record and says whether its library constraint can be built.
+// Stores the record and returns whether its Bullet constraint can be built.
 template <class record>
-bool mm_physics_scene::file_constraint(mm_ring_queue<std::unique_ptr<record>>& constraints,
-                                       std::unique_ptr<record>& constraint)
+bool mm_physics_scene::store_constraint(mm_ring_queue<std::unique_ptr<record>>& constraints,
+                                        std::unique_ptr<record>& constraint)
 {
     clear_body_pairs(*constraint);
     record& filed = *constraints.push_back(std::move(constraint));
-    // Only a joint in both objects' lists hears of their end.
+    // A joint is notified of an object's removal only if it is in the lists of both objects.
     if (!body_of(filed.object_a) || !body_of(filed.object_b))
         filed.object_a = filed.object_b = nullptr;
     filed.link_objects();
@@ -233,7 +233,7 @@ template <class library_constraint, class... arguments>
 void mm_physics_scene::build_constraint(mm_ring_queue<std::unique_ptr<mm_physics_constraint>>& constraints,
                                         std::unique_ptr<mm_physics_constraint>& constraint, arguments... more)
 {
-    if (!file_constraint(constraints, constraint))
+    if (!store_constraint(constraints, constraint))
         return;
     mm_physics_constraint& filed = *constraints.back();
     filed.constraint =
@@ -268,7 +268,7 @@ void mm_physics_scene::event_destroy_constraint_fixed::apply(mm_physics_scene& p
 
 void mm_physics_scene::event_create_constraint_ball_socket::apply(mm_physics_scene& physics)
 {
-    if (!physics.file_constraint(physics.ball_socket_constraints, constraint))
+    if (!physics.store_constraint(physics.ball_socket_constraints, constraint))
         return;
     mm_physics_constraint_ball_socket& filed = *physics.ball_socket_constraints.back();
     filed.constraint = std::make_unique<btPoint2PointConstraint>(
@@ -303,7 +303,7 @@ void mm_physics_scene::event_destroy_constraint_slider::apply(mm_physics_scene& 
 
 void mm_physics_scene::event_create_constraint_hinge::apply(mm_physics_scene& physics)
 {
-    if (physics.file_constraint(physics.hinge_constraints, constraint))
+    if (physics.store_constraint(physics.hinge_constraints, constraint))
         physics.hinge_constraints.back()->create_hinge(physics.bullet->world);
 }
 
@@ -320,7 +320,7 @@ void mm_physics_scene::event_set_transform::apply(mm_physics_scene& physics)
     if (!body)
         return;
     body->setCenterOfMassTransform(to_bt_transform(transform));
-    if (object->mass == 0 || !body->isActive()) // the step refreshes the bounds of active bodies only
+    if (object->mass == 0 || !body->isActive()) // Bullet refreshes the bounds of active bodies only
         physics.bullet->world.updateSingleAabb(body);
 }
 
@@ -494,8 +494,8 @@ void mm_physics_scene::event_set_linear_factor::apply(mm_physics_scene&)
         body->setLinearFactor(to_bt_vector(factors));
 }
 
-// The library keeps plain addresses and takes one pair twice; the objects' own lists say what it holds. It counts the
-// pairs of joints separately, so taking one of ours back leaves those.
+// Bullet stores raw addresses and accepts duplicates, so the objects' own lists track what it holds. It counts the
+// pairs of joints separately, so removing one of our pairs leaves those in place.
 void mm_physics_scene::set_ignored(mm_physics_scene_object* object, mm_physics_scene_object* other, bool ignore)
 {
     btCollisionObject* library_object = object ? object->collision_object() : nullptr;
@@ -517,7 +517,7 @@ void mm_physics_scene::set_ignored(mm_physics_scene_object* object, mm_physics_s
     }
     library_object->setIgnoreCollisionCheck(library_other, ignore);
 
-    // Contacts that the two have already would otherwise last until they part.
+    // Drop existing contacts, which would otherwise persist until the objects separate.
     btOverlappingPairCache& pairs = *bullet->world.getPairCache();
     if (btBroadphasePair* pair =
             pairs.findPair(library_object->getBroadphaseHandle(), library_other->getBroadphaseHandle()))

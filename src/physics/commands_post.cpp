@@ -1,4 +1,4 @@
-// The posting operations: each changes the cached fields at once and queues one record.
+// The operations that post commands: each updates the cached fields immediately and queues one record.
 #include <BulletCollision/CollisionShapes/btConvexShape.h>
 
 #include "foundation/math/values.h"
@@ -9,7 +9,7 @@
 namespace
 {
 
-// What an object does goes unseen from now on: its owner may be gone before the command is applied.
+// Clears the owner first, because it may be destroyed before the command is applied.
 template <class record, class object> void post_destroy(mm_physics_scene& physics, object* target)
 {
     target->owner = nullptr;
@@ -41,7 +41,7 @@ mm_vec3 finite_part(const mm_vec3& v)
     return {finite_or_zero(v.x), finite_or_zero(v.y), finite_or_zero(v.z)};
 }
 
-// The result is finite and at most maximum * divisor long, whatever comes in.
+// Returns a finite vector no longer than maximum * divisor, for any input.
 mm_vec3 clamp_impulse(const mm_vec3& impulse, float maximum, float divisor)
 {
     mm_vec3 v = finite_part(impulse / divisor);

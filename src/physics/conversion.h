@@ -1,4 +1,5 @@
-// Between the engine's vectors and matrices and the library's. Source files only: the library's headers are costly.
+// Conversions between the engine's math types and Bullet's. Include from source files only: Bullet's headers are slow
+// to compile.
 #pragma once
 
 #include <LinearMath/btTransform.h>

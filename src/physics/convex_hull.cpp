@@ -19,7 +19,7 @@ void mm_physics_scene_object_convex_mesh::convex_hull::getEdge(int i, btVector3&
     b = getScaledPoint(static_cast<int>(edges[2 * i + 1]));
 }
 
-// Puts the points that lie on the face in order around it.
+// Sorts the points on the face around its outline, and adds the resulting edges and triangles.
 void mm_physics_scene_object_convex_mesh::convex_hull::add_face(std::span<const mm_vec3d> points, const mm_plane& face)
 {
     struct corner

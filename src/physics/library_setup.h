@@ -1,12 +1,12 @@
-// What the physics library needs from the process before its first object is made.
+// Process-wide Bullet setup, needed before the first Bullet object is created.
 #pragma once
 
 #include <cstddef>
 
-/// 16-byte aligned, whatever alignment is asked for.
+// Returns 16-byte aligned memory, regardless of the requested alignment.
 void* physics_aligned_alloc(size_t size, int alignment);
 
-/// Sends all allocations of the physics library through the engine's allocator and installs the contact hook. Whoever
-/// makes a library object calls this first: what the library's own allocator made can't be freed afterwards. Any thread
-/// may call it; only the first call does something.
+// Routes Bullet's allocations through the engine's allocator and installs the contact hook. Call it before creating any
+// Bullet object: memory from Bullet's own allocator can't be freed afterwards. Thread-safe; only the first call has an
+// effect.
 void prepare_physics_library();

@@ -10,17 +10,17 @@ class btDynamicsWorld;
 struct btJointFeedback;
 struct mm_physics_scene_object;
 
-/// What all joints share. Its library constraint exists from the drain that applies the create command, and only while
-/// both objects have a body; when an object goes first, both places here become null.
+// Base of all joints. The Bullet constraint exists once the create command is applied, and only while both objects have
+// a body. If either object is removed first, both object pointers become null.
 struct mm_physics_joint
 {
     virtual ~mm_physics_joint();
 
-    /// Enters the joint in the lists of both objects, or in neither.
+    // Adds the joint to the lists of both objects, or to neither.
     void link_objects();
     void unlink_objects();
-    /// Takes the library constraint out of the world and deletes it. The record stays, without objects: neither
-    /// would tell it any more when it goes.
+    // Removes the Bullet constraint from the world and deletes it. The record remains, but its object pointers are
+    // cleared, because it would no longer be notified of their removal.
     void remove_from_world(btDynamicsWorld& world);
 
     mm_physics_scene_object* object_a = nullptr;
@@ -36,7 +36,7 @@ struct mm_physics_constraint final : mm_physics_joint
     float get_value() const { return value; }
     void create_hinge(btDynamicsWorld& world);
 
-    mm_mat4d frame_a; // each in its object's space
+    mm_mat4d frame_a; // each in its own object's space
     mm_mat4d frame_b;
     float value = 0;
 };
@@ -46,9 +46,9 @@ struct mm_physics_constraint_ball_socket final : mm_physics_joint
     mm_physics_constraint_ball_socket();
     ~mm_physics_constraint_ball_socket() override;
 
-    mm_vec3d pivot_a; // each in its object's space
+    mm_vec3d pivot_a; // each in its own object's space
     mm_vec3d pivot_b;
-    /// The joint's force after the last step, as the impulse of 1/180 s; kept as it is while feedback is off.
+    // The joint's force after the last step, as an impulse over 1/180 s. Not updated while feedback is off.
     float applied_impulse = 0;
     std::unique_ptr<btJointFeedback> feedback; // set while feedback is on
 };

@@ -16,15 +16,15 @@ class mm_physics_debug_renderer final : public btIDebugDraw
 public:
     using line_function = std::function<void(const mm_vec3d& from, const mm_vec3d& to, mm_color8 color)>;
 
-    /// Is the world's debug drawer while it lives. The mode is made of the library's debug-mode bits.
+    // Acts as the world's debug drawer for its lifetime. The mode is a set of Bullet's debug-mode bits.
     mm_physics_debug_renderer(line_function draw_line, const mm_vec3d& camera_position, mm_physics_scene& physics,
                               int mode, float draw_distance);
     ~mm_physics_debug_renderer() override;
 
-    /// The axes at the origin, all static or all other objects within the draw distance, and the ropes.
+    // Draws the origin axes, the ropes, and either the static or the non-static objects within the draw distance.
     void draw_world(bool static_objects);
 
-    // What the library calls.
+    // Called by Bullet.
     using btIDebugDraw::drawTriangle;
     void drawLine(const btVector3& from, const btVector3& to, const btVector3& color) override;
     void drawTriangle(const btVector3& a, const btVector3& b, const btVector3& c, const btVector3& color,

@@ -1,4 +1,4 @@
-// A volume that touches without pushing, and lists what it touches after each step.
+// A sensor volume: it has no contact response, and lists its contacts after each step.
 #pragma once
 
 #include "physics/physics_scene_object.h"
@@ -9,7 +9,7 @@ struct mm_physics_ghost_contact
 {
     mm_vec3d point;                           // on the other object's surface
     mm_vec3 normal;                           // from the other object towards the ghost
-    mm_physics_scene_object* other = nullptr; // null for what has no physics object
+    mm_physics_scene_object* other = nullptr; // null if the other Bullet object has no physics object
 };
 
 struct mm_physics_ghost_object final : mm_physics_scene_object
@@ -21,7 +21,7 @@ struct mm_physics_ghost_object final : mm_physics_scene_object
     void get_contacts(mm_ring_queue<mm_physics_ghost_contact>& out) const;
     bool get_first_contact_object(mm_physics_scene_object*& object) const;
 
-    // For the physics world only.
+    // Used by mm_physics_scene only.
     btCollisionObject* collision_object() const override;
     bool update_contacts(btSoftRigidDynamicsWorld& world);
 

@@ -29,7 +29,7 @@ void mm_physics_rope::create_soft_body(btSoftBodyWorldInfo& world_info, const mm
     soft_body->m_cfg.kCHR = 1;
     soft_body->m_cfg.kKHR = 1;
     soft_body->m_cfg.kSHR = 1;
-    // The first step would otherwise do this, and reset all rest lengths to the distances between the nodes.
+    // Otherwise the first step would do this, and reset all rest lengths to the distances between the nodes.
     soft_body->updateConstants();
     soft_body->m_bUpdateRtCst = false;
 
@@ -119,7 +119,7 @@ void mm_physics_rope::restore(const mm_array<mm_physics_rope_node>& saved_nodes,
     {
         btSoftBody::Link& link = soft_body->m_links[static_cast<int>(i)];
         link.m_rl = saved_links[i].rest_length;
-        if (saved_links[i].c0 != 0) // 0 stands in records of ropes that never moved, and would switch the link off
+        if (saved_links[i].c0 != 0) // a rope that was never stepped stores 0, which would disable the link
             link.m_c0 = saved_links[i].c0;
         link.m_c1 = saved_links[i].c1;
         link.m_c2 = saved_links[i].c2;

@@ -29,7 +29,7 @@ struct mm_physics_rope_link
 struct mm_physics_rope_anchor
 {
     int32_t node = 0;
-    mm_physics_scene_object* object = nullptr; // null once the object left the world
+    mm_physics_scene_object* object = nullptr; // null once the object has been removed from the world
     mm_vec3 local_point;                       // in the object's space
 };
 
@@ -39,11 +39,11 @@ struct mm_physics_rope
     ~mm_physics_rope();
 
     uint32_t get_anchor_count() const { return anchors.count(); }
-    /// In the world; an anchor that lost its object is where its node is.
+    // Returns the world position. An anchor that has lost its object reports its node's position.
     void get_anchor_position(mm_vec3d& position, uint32_t index) const;
 
-    // For the physics world only.
-    /// A straight rope of segments + 2 nodes and segments + 1 links that together have the given length at rest.
+    // Used by mm_physics_scene only.
+    // Creates a straight rope of segments + 2 nodes and segments + 1 links with the given total rest length.
     void create_soft_body(btSoftBodyWorldInfo& world_info, const mm_vec3d& from, const mm_vec3& from_velocity,
                           const mm_vec3d& to, const mm_vec3& to_velocity, int32_t segments, float mass, float length);
     void set_rest_length(float length);
@@ -51,7 +51,7 @@ struct mm_physics_rope
     void detach_object(mm_physics_scene_object& object);
     void detach_all();
     void sync_from_soft_body();
-    /// Sets the soft body's nodes and links; a count that isn't its own leaves that half alone.
+    // Sets the soft body's nodes and links. Either array is ignored if its size doesn't match the rope.
     void restore(const mm_array<mm_physics_rope_node>& saved_nodes, const mm_array<mm_physics_rope_link>& saved_links);
 
     std::unique_ptr<btSoftBody> soft_body;

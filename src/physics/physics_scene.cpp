@@ -187,7 +187,7 @@ void mm_physics_scene::remove_all_constraints(mm_ring_queue<std::unique_ptr<reco
 
 // ---- contacts with triangle meshes ----
 
-// Turns the normal to the front of the triangle, so that nothing is pushed through a mesh.
+// Flips the normal to the triangle's front side, so that nothing is pushed through a mesh.
 bool mm_physics_scene::contact_added_callback(btManifoldPoint& point, const btCollisionObjectWrapper*, int, int,
                                               const btCollisionObjectWrapper* second, int, int)
 {

@@ -1,12 +1,12 @@
 // The world of rigid bodies, ropes, ghosts and joints.
 //
-// The logic thread changes the world only by posting commands. A tick goes
+// The logic thread changes the world only by posting commands. A tick runs as follows:
 //
-//     physics.apply_commands();             // the library world changes here
-//     physics.begin_step(task);             // then the task is pushed; on its thread it calls physics.step(...)
-//     ...                                   // posting and reading cached fields go on meanwhile
+//     physics.apply_commands();             // the Bullet world changes here
+//     physics.begin_step(task);             // then push the task, which calls physics.step(...) on its thread
+//     ...                                   // commands may be posted and cached fields read meanwhile
 //     physics.join_step();
-//     physics.sync_from_world();            // the objects' cached fields become what the step made of them
+//     physics.sync_from_world();            // copies the results into the objects' cached fields
 //
 // Everything here belongs to the logic thread, except step().
 #pragma once
@@ -47,7 +47,7 @@ template <class T> class mm_array;
 
 struct mm_raycast_hit
 {
-    mm_physics_scene_object* object = nullptr; // null for what has no physics object
+    mm_physics_scene_object* object = nullptr; // null if the Bullet object has no physics object
     mm_vec3d point;
     mm_vec3 normal;
     float distance_squared = 0; // from the ray's start
@@ -59,7 +59,7 @@ public:
     // Called on the physics thread after each substep. The world's user info is the owner given to init.
     using substep_callback = void (*)(btDynamicsWorld* world, double time_step);
 
-    // The library's process-wide hook for new contact points of triangle meshes.
+    // Bullet's process-wide hook for new contact points on triangle meshes.
     static bool contact_added_callback(btManifoldPoint& point, const btCollisionObjectWrapper* first, int part_1,
                                        int index_1, const btCollisionObjectWrapper* second, int part_2, int index_2);
 
@@ -68,28 +68,30 @@ public:
     mm_physics_scene(const mm_physics_scene&) = delete;
     mm_physics_scene& operator=(const mm_physics_scene&) = delete;
 
-    /// Makes an empty world; one that is there already is torn down first, with all that was posted.
+    // Creates an empty world. An existing world is torn down first, along with its posted commands.
     void init(void* owner, substep_callback on_substep);
 
     // ---- the tick ----
 
-    /// Applies all posted commands in order, those too that are posted meanwhile. What they destroyed is freed at the
-    /// end.
+    // Applies all posted commands in order, including those posted while it runs. Destroyed objects are freed at the
+    // end.
     void apply_commands();
     /// Simulates an interval in substeps of a fixed length, both in seconds. Called by the step's task.
     void step(float interval, float substep);
     void sync_from_world();
 
-    /// Notes the task that is about to step the world. Ray casts, overlap queries and init wait for it by themselves.
+    // Registers the task that is about to step the world. Ray casts, overlap queries and init wait for it
+    // automatically.
     void begin_step(mm_thread_task& task);
     bool is_step_pending() const { return pending_step != nullptr; }
-    /// Waits for the step, if one is pending, and forgets it. Returns the nanoseconds that the logic thread spent
-    /// waiting for it, queries included.
+    // Waits for the pending step, if any, and clears it. Returns the nanoseconds that the logic thread spent waiting
+    // for it, including waits in queries.
     uint64_t join_step();
-    /// For direct changes of library objects, such as a rope's anchors. The step stays pending.
+    // Waits for the step but leaves it pending. Call it before changing Bullet objects directly, such as a rope's
+    // anchors.
     void wait_for_step();
 
-    // ---- objects; a group and mask of 0 stand for the default filter ----
+    // ---- objects; a group and mask of 0 select the default filter ----
 
     mm_physics_scene_object_box* create_box(const mm_vec3d& position, const mm_vec3& half_extents, float mass,
                                             int32_t group, int32_t mask, bool driven, bool keep_awake);
@@ -112,12 +114,12 @@ public:
     mm_physics_scene_object_convex_mesh*
     create_convex_mesh(std::unique_ptr<mm_physics_scene_object_convex_mesh> object);
     void destroy_convex_mesh(mm_physics_scene_object_convex_mesh* object);
-    /// Add the children right afterwards.
+    // The caller adds the children before the command is applied.
     mm_physics_scene_object_compound_shape* create_compound_shape(const mm_vec3d& position, float mass, int32_t group,
                                                                   int32_t mask, bool driven, bool keep_awake);
     void destroy_compound_shape(mm_physics_scene_object_compound_shape* object);
     mm_physics_mesh_data* add_triangle_mesh_set(std::unique_ptr<mm_physics_mesh_data> set);
-    /// Frees the set. False when it isn't one of this world's.
+    // Frees the set. Returns false if it doesn't belong to this world.
     bool remove_triangle_mesh_set(mm_physics_mesh_data* set);
 
     // ---- ropes and ghosts ----
@@ -156,46 +158,47 @@ public:
                                                    bool disable_collisions);
     void destroy_constraint_hinge(mm_physics_constraint* constraint);
 
-    // ---- settings of bodies; without a body they do nothing when applied ----
+    // ---- settings of bodies; ignored if the object has no body when they are applied ----
 
     void set_transform(mm_physics_scene_object* object, const mm_mat4d& transform);
-    /// Where a driven body goes during the next step.
+    // Sets the transform that a driven body moves to during the next step.
     void set_transform_kinematic(mm_physics_scene_object* object, const mm_mat4d& transform);
     void set_transform_ghost(mm_physics_ghost_object* ghost, const mm_mat4d& transform);
     void set_friction(mm_physics_scene_object* object, float friction);
-    /// Replaces all flags, those set at creation and the driven flag too.
+    // Replaces all flags, including those set at creation and the driven flag.
     void set_collision_flags(mm_physics_scene_object* object, int32_t flags);
     void set_collision_masks(mm_physics_scene_object* object, int32_t group, int32_t mask);
     void set_ccd(mm_physics_scene_object* object, float swept_sphere_radius);
     void set_linear_velocity(mm_physics_scene_object* object, const mm_vec3& velocity);
     void set_angular_velocity(mm_physics_scene_object* object, const mm_vec3& velocity);
-    /// A force for the next step, despite the name, at a position relative to the body's centre in world axes.
+    // Despite the name, applies a force during the next step. The position is relative to the body's centre, in world
+    // axes.
     void set_impulse(mm_physics_scene_object* object, const mm_vec3& impulse, const mm_vec3& relative_position,
                      bool wake);
-    /// The length is limited to maximum * divisor.
+    // Limits the force's length to maximum * divisor.
     void set_impulse_clamped(mm_physics_scene_object* object, const mm_vec3& impulse, const mm_vec3& relative_position,
                              bool wake, float maximum, float divisor);
-    /// Wakes a sleeping body only when the impulse differs enough from the one remembered from its last awake tick.
+    // Wakes a sleeping body only if the impulse differs enough from the one stored in its last awake tick.
     void set_impulse_threshold(mm_physics_scene_object* object, const mm_vec3& impulse,
                                const mm_shared_ptr<mm_vec3>& memory, const mm_vec3& relative_position, float maximum,
                                float divisor);
     void set_torque(mm_physics_scene_object* object, const mm_vec3& torque);
     void set_damping(float linear, float angular, mm_physics_scene_object* object);
-    /// The downward acceleration.
+    // Sets the downward acceleration.
     void set_gravity(float gravity, mm_physics_scene_object* object);
     void set_mass(float mass, mm_physics_scene_object* object);
     void set_active(mm_physics_scene_object* object);
     void set_activate(mm_physics_scene_object* object);
-    /// Wakes a sleeping body only when the value differs from the one remembered from its last awake tick.
+    // Wakes a sleeping body only if the value differs from the one stored in its last awake tick.
     void set_activate_threshold(float value, mm_physics_scene_object* object, const mm_shared_ptr<float>& memory);
     void set_deactivation_time(float time, mm_physics_scene_object* object);
     void set_sleeping_thresholds(float linear, float angular, mm_physics_scene_object* object);
     void set_angular_factor(float factor, mm_physics_scene_object* object);
     void set_angular_factor_axes(mm_physics_scene_object* object, const mm_vec3& factors);
     void set_linear_factor(mm_physics_scene_object* object, const mm_vec3& factors);
-    /// One entry on a's side is enough to let the two pass through each other.
+    // One entry, on object a, is enough for the two to pass through each other.
     void set_ignore_collision_check(mm_physics_scene_object* object_a, mm_physics_scene_object* object_b, bool ignore);
-    /// Objects that a joint keeps apart stay so.
+    // Collisions that a joint disables stay disabled.
     void clear_ignore_collision_checks(mm_physics_scene_object* object);
     void set_object_ghost_ignore_collisions(mm_physics_ghost_object* ghost, mm_physics_scene_object* object,
                                             bool ignore);
@@ -232,24 +235,25 @@ public:
     void set_constraint_hinge_set_frames(mm_physics_constraint* hinge, const mm_mat4d& frame_a,
                                          const mm_mat4d& frame_b);
 
-    // ---- queries: they see the world as the last step left it ----
+    // ---- queries; they see the world as the last step left it ----
     //
-    // Group and mask filter both ways: (object's group & mask) and (group & object's mask) are both non-zero. A ray
-    // passes through triangles from behind, and one without length hits nothing. Nothing found: false, and no output.
+    // Group and mask filter both ways: (object's group & mask) and (group & object's mask) must both be non-zero. Rays
+    // pass through triangles from behind, and a ray of zero length hits nothing. If nothing is found, a query returns
+    // false and leaves its outputs unchanged.
 
     bool raycast_closest(const mm_ray& ray, mm_vec3d& point, mm_physics_scene_object*& object, int32_t group,
                          int32_t mask);
-    /// Appends every hit, nearest first; hits already in the list are sorted in.
+    // Adds every hit to the list, keeping it sorted nearest first.
     bool raycast_all(const mm_ray& ray, mm_ring_queue<mm_raycast_hit>& hits, int32_t group, int32_t mask);
-    /// Without ghosts and objects that give no contact response.
+    // Like raycast_all, but skips ghosts and objects without contact response.
     bool raycast_all_solid(const mm_ray& ray, mm_ring_queue<mm_raycast_hit>& hits, int32_t group, int32_t mask);
-    /// Appends the objects, static ones left out, whose bounds overlap those of the sphere. True when the list isn't
-    /// empty. Finds nothing before the first ghost was made.
+    // Appends the non-static objects whose bounds overlap the sphere's bounds. Returns whether the list is non-empty.
+    // Finds nothing until the first ghost has been created.
     bool overlap_sphere(const mm_vec3d& position, float radius, mm_ring_queue<mm_physics_scene_object*>& objects);
 
     // ---- commands ----
 
-    // A posted command. Each class in the list is a plain record that knows how to apply itself.
+    // A posted command. It wraps one of the plain records in the command list, each of which has an apply().
     struct event
     {
         virtual ~event() = default;
@@ -259,15 +263,15 @@ public:
     PHYSICS_COMMANDS(DECLARE_COMMAND)
 #undef DECLARE_COMMAND
 
-    /// For callers that fill a record themselves; commands.h has the records.
+    // Queues a record that the caller has filled. The records are in commands.h.
     template <class record> void post(record command);
 
-    /// The library's world. Wait for a pending step before touching it.
+    // Returns the Bullet world. Wait for a pending step before using it.
     btSoftRigidDynamicsWorld* library_world() const;
 
     mm_ring_queue<std::unique_ptr<event>> commands;
 
-    // What is in the world. Creation appends; when an object goes, the last one takes its place.
+    // The contents of the world. Creation appends; removal moves the last element into the gap.
     mm_ring_queue<std::unique_ptr<mm_physics_scene_object_box>> boxes;
     mm_ring_queue<std::unique_ptr<mm_physics_scene_object_cylinder>> cylinders;
     mm_ring_queue<std::unique_ptr<mm_physics_scene_object_sphere>> spheres;
@@ -284,13 +288,13 @@ public:
     mm_ring_queue<std::unique_ptr<mm_physics_constraint>> cone_twist_constraints;
     mm_ring_queue<std::unique_ptr<mm_physics_constraint>> slider_constraints;
     mm_ring_queue<std::unique_ptr<mm_physics_constraint>> hinge_constraints;
-    /// A static box at the origin: the other object of joints that tie something to the world.
+    // A static box at the origin, used as the second object of joints that attach something to the world.
     mm_physics_scene_object_box* anchor_box = nullptr;
 
 private:
     struct library; // physics_scene_library.h
 
-    // Joint forces are given as the impulse of one step at this rate, whatever the real one.
+    // Joint forces are reported as the impulse of one step at this rate, regardless of the actual rate.
     static constexpr float feedback_rate = 180;
 
     void tear_down();
@@ -301,7 +305,7 @@ private:
     void remove_object(mm_ring_queue<std::unique_ptr<object>>& objects, mm_physics_scene_object* target);
     template <class object> void remove_all_objects(mm_ring_queue<std::unique_ptr<object>>& objects);
     template <class record>
-    bool file_constraint(mm_ring_queue<std::unique_ptr<record>>& constraints, std::unique_ptr<record>& constraint);
+    bool store_constraint(mm_ring_queue<std::unique_ptr<record>>& constraints, std::unique_ptr<record>& constraint);
     template <class library_constraint, class... arguments>
     void build_constraint(mm_ring_queue<std::unique_ptr<mm_physics_constraint>>& constraints,
                           std::unique_ptr<mm_physics_constraint>& constraint, arguments... more);
@@ -311,7 +315,7 @@ private:
     void set_ignored(mm_physics_scene_object* object, mm_physics_scene_object* other, bool ignore);
 
     std::unique_ptr<library> bullet;
-    // Destroyed in the running drain; commands behind the destroy command may still name them.
+    // Destroyed during the current apply_commands(); later commands in the queue may still refer to them.
     mm_ring_queue<std::unique_ptr<mm_physics_scene_object>> removed_objects;
     mm_ring_queue<std::unique_ptr<mm_physics_rope>> removed_ropes;
     mm_ring_queue<std::unique_ptr<mm_physics_joint>> removed_joints;

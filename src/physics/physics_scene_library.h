@@ -1,4 +1,4 @@
-// The library objects behind a physics scene. Source files of the scene only.
+// The Bullet objects behind a physics scene. Include from the scene's source files only.
 #pragma once
 
 #include <BulletCollision/BroadphaseCollision/btDbvtBroadphase.h>
@@ -9,12 +9,12 @@
 #include "physics/physics_scene.h"
 #include "physics/physics_world.h"
 
-/// Later members use earlier ones.
+// Declaration order matters: later members use earlier ones.
 struct mm_physics_scene::library
 {
     btDefaultCollisionConfiguration configuration;
     btCollisionDispatcher dispatcher{&configuration};
-    btGhostPairCallback ghost_pair_callback; // in use from the first ghost on
+    btGhostPairCallback ghost_pair_callback; // installed when the first ghost is created
     btDbvtBroadphase broadphase;
     btSequentialImpulseConstraintSolver solver;
     mm_physics_world world{&dispatcher, &broadphase, &solver, &configuration};

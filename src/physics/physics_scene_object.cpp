@@ -92,11 +92,11 @@ void mm_physics_scene_object::add_to_world(btSoftRigidDynamicsWorld& world, btCo
 
 void mm_physics_scene_object::insert_body(btSoftRigidDynamicsWorld& world)
 {
-    // Not the library's own default filters: those meet all groups.
+    // Bullet's own default filters aren't used, because they collide with every group.
     const bool is_default = group == 0 && mask == 0;
     const bool is_fixed = body->isStaticOrKinematicObject();
     world.addRigidBody(body.get(), is_default ? (is_fixed ? 2 : 1) : group, is_default ? (is_fixed ? 125 : 127) : mask);
-    body->setGravity({0, -gravity, 0}); // the library sets the world's gravity whenever it adds a body
+    body->setGravity({0, -gravity, 0}); // Bullet resets it to the world's gravity whenever a body is added
 }
 
 void mm_physics_scene_object::remove_from_world(mm_physics_scene& physics, btSoftRigidDynamicsWorld& world)
@@ -105,7 +105,7 @@ void mm_physics_scene_object::remove_from_world(mm_physics_scene& physics, btSof
     for (const removal_listener& listener : listeners)
         listener.function(listener.user_data, physics, this);
 
-    // Nothing may keep the body's address: joints and ropes would go on using it, and another body may get it.
+    // Remove every reference to the body: joints and ropes would keep using it, and a new body may reuse its address.
     while (!constraints.empty())
         constraints.back()->remove_from_world(world);
     while (!ropes.empty())
@@ -293,6 +293,6 @@ void mm_physics_scene_object_triangle_mesh::build_shape(std::span<const mm_vec3>
             widen(mesh_bounds, {point, point});
         }
     }
-    if (triangles->getNumTriangles() > 0) // the library can't build a tree of none
+    if (triangles->getNumTriangles() > 0) // Bullet can't build a tree without triangles
         shape = std::make_unique<btBvhTriangleMeshShape>(triangles.get(), true);
 }

@@ -1,8 +1,8 @@
-// The game's handles on the rigid bodies of the physics world, one class for each kind of shape.
+// The game's handles to rigid bodies, with one class per kind of shape.
 //
-// An object exists from the call that creates it; its body exists from the drain that applies the create command to the
-// one that applies the destroy command. The cached fields (transform, velocities, mass and so on) are the game's view:
-// they change at once when a setting is posted, and the read-back after each step refreshes transform and velocities.
+// An object exists as soon as it is created; its Bullet body exists from when the create command is applied until the
+// destroy command is applied. The game reads the cached fields (transform, velocities, mass and so on). They change
+// immediately when a setting is posted, and transform and velocities are refreshed after each step.
 #pragma once
 
 #include <memory>
@@ -30,15 +30,15 @@ struct mm_physics_joint;
 struct mm_physics_mesh_part;
 struct mm_physics_rope;
 
-// Collision flags that the game uses; others are the library's own.
+// The collision flags that the game uses. All other bits are Bullet's.
 inline constexpr int32_t physics_flag_static = 1;
 inline constexpr int32_t physics_flag_kinematic = 2;
 inline constexpr int32_t physics_flag_no_contact_response = 4;
 inline constexpr int32_t physics_flag_custom_material = 8; // contacts pass through the contact-added hook
 inline constexpr int32_t physics_flag_not_drawn = 32;
-inline constexpr int32_t physics_flag_driven = 2048; // moves to its target in each step call, whatever it hits
+inline constexpr int32_t physics_flag_driven = 2048; // moves to its target in each step, regardless of collisions
 
-// The library's user index of a tree's body, by which the step tells it apart without reading game records.
+// The Bullet user index of tree bodies. It lets the physics thread recognize them without reading game records.
 inline constexpr int physics_tree_body_index = 7;
 
 struct mm_physics_scene_object
@@ -63,13 +63,13 @@ struct mm_physics_scene_object
     void get_angular_velocity(mm_vec3& velocity) const { velocity = angular_velocity; }
     int32_t get_collision_flags() const { return collision_flags; }
     c_physics_user_record* get_owner() const { return owner; }
-    /// The velocity of the point at `offset` from the object's origin, in world axes.
+    // Returns the velocity of the point at `offset` from the object's origin, in world axes.
     mm_vec3 get_point_velocity(const mm_vec3& offset) const;
 
     void add_removal_callback(removal_callback function, void* user_data);
     void remove_removal_callback(removal_callback function, void* user_data);
 
-    // For the physics world only.
+    // Used by mm_physics_scene only.
     virtual btCollisionObject* collision_object() const;
     void add_to_world(btSoftRigidDynamicsWorld& world, btCollisionShape& shape, bool driven, bool keep_awake);
     void remove_from_world(mm_physics_scene& physics, btSoftRigidDynamicsWorld& world);
@@ -89,13 +89,13 @@ struct mm_physics_scene_object
     int32_t group; // group and mask both 0: the world's default filter
     int32_t mask;
     mm_ring_queue<removal_listener> removal_callbacks;
-    mm_aabb local_bounds;                            // of the shape in its own space, from the creation of the body on
-    mm_ring_queue<mm_physics_joint*> constraints;    // those that join this object
-    mm_ring_queue<mm_physics_rope*> ropes;           // those anchored on this object
+    mm_aabb local_bounds;                            // of the shape in local space; valid once the body exists
+    mm_ring_queue<mm_physics_joint*> constraints;    // the joints attached to this object
+    mm_ring_queue<mm_physics_rope*> ropes;           // the ropes anchored on this object
     mm_ring_queue<mm_physics_scene_object*> ignored; // objects that this one passes through
     mm_ring_queue<mm_physics_scene_object*> ignored_by;
-    mm_mat4d driven_target;  // where a driven body goes in the next step call
-    bool is_removed = false; // its destroy command was applied in the running drain
+    mm_mat4d driven_target;  // where a driven body moves in the next step
+    bool is_removed = false; // destroyed during the current apply_commands()
 };
 
 struct mm_physics_scene_object_box final : mm_physics_scene_object
@@ -155,11 +155,11 @@ struct mm_physics_scene_object_capsule final : mm_physics_scene_object
     float height; // between the centres of the two end spheres
     bool driven;
     bool keep_awake;
-    int32_t axis; // as the cylinder's
+    int32_t axis; // 1 = x, 3 = z, any other value = y
 };
 
-/// Children are added right after the object was created: inertia and bounds are taken from the shape when the create
-/// command is applied. A later change of shape is a new object.
+// Add the children right after creating the object: inertia and bounds are computed from the shape when the create
+// command is applied. Changing the shape later requires a new object.
 struct mm_physics_scene_object_compound_shape final : mm_physics_scene_object
 {
     mm_physics_scene_object_compound_shape(const mm_vec3d& position, float mass, int32_t group, int32_t mask);
@@ -172,7 +172,7 @@ struct mm_physics_scene_object_compound_shape final : mm_physics_scene_object
     void add_child_sphere(const mm_mat4d& local_transform, float radius);
 
     std::unique_ptr<btCompoundShape> shape;
-    mm_ring_queue<std::unique_ptr<btConvexShape>> child_shapes; // the children that go with the object
+    mm_ring_queue<std::unique_ptr<btConvexShape>> child_shapes; // the children that this object owns
 };
 
 /// A compound of one convex hull for each part. The creating code fills `parts`.
@@ -196,9 +196,9 @@ struct mm_physics_scene_object_triangle_mesh final : mm_physics_scene_object
     mm_physics_scene_object_triangle_mesh(const mm_vec3d& position, float mass, int32_t group, int32_t mask);
     ~mm_physics_scene_object_triangle_mesh() override;
 
-    /// Three vertices for each triangle, which is solid on the side that they turn around clockwise. The slow part of
-    /// making a triangle mesh, and safe on any thread before the object is handed to the physics world. The vertices
-    /// are copied. Without a whole triangle there is no shape, and the object never gets a body.
+    // Builds the shape from a copy of the vertices, three per triangle. A triangle is solid on the side from which its
+    // vertices appear clockwise. This is the slow part of creating a mesh, and may run on any thread before the object
+    // is added to the physics world. Without a complete triangle there is no shape, and the object never gets a body.
     void build_shape(std::span<const mm_vec3> vertices);
 
     std::unique_ptr<btTriangleMesh> triangles;

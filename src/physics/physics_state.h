@@ -1,7 +1,7 @@
-// How bodies and ropes lie and move, as saves and the wire carry it.
+// Serializes the pose and motion of bodies and ropes, for saves and for the network.
 //
-// Writing takes what the objects show; reading posts it to the physics world. What is missing reads as 0, an XML
-// element that is missing altogether changes nothing.
+// Writing uses the objects' cached fields; reading posts commands to the physics world. Missing values read as 0, and a
+// missing XML element changes nothing.
 #pragma once
 
 class mm_archive;
@@ -16,5 +16,5 @@ void serialize_rigid_body_state(mm_archive& archive, const char* name, mm_physic
 void serialize_rigid_body_state_stream(mm_byte_stream& stream, mm_physics_scene& physics,
                                        mm_physics_scene_object& object);
 
-// For a rope with as many nodes and links as the one written: neither number is part of it.
+// The node and link counts aren't stored, so the rope that is read into must match the one that was written.
 void serialize_rope_state(mm_archive& archive, const char* name, mm_physics_scene& physics, mm_physics_rope& rope);

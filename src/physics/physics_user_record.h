@@ -1,4 +1,4 @@
-// What a physics object belongs to: contacts and ray hits are attributed through it.
+// Identifies the owner of a physics object, so that contacts and ray hits can be attributed.
 #pragma once
 
 #include <cstdint>
@@ -19,14 +19,14 @@ enum class e_physics_user : uint32_t
     creature = 12,
 };
 
-/// Lives in the game record that owns the physics object; the object's `owner` points to it.
+// Stored in the game object that owns the physics object; the physics object's `owner` points to it.
 struct c_physics_user_record
 {
     e_physics_user kind = e_physics_user::none;
     uint32_t id = 0;        // vehicle, character or object id, by kind
     uint32_t index = 0;     // body index of a vehicle, tree index
-    uint32_t value = 0;     // free for the owner
-    uint32_t object_id = 0; // the world object that answers for this one, 0 when there is none
+    uint32_t value = 0;     // free for the owner's use
+    uint32_t object_id = 0; // the world object responsible for this one, or 0
     void* owner = nullptr;  // the owning game object; its type follows from the kind
-    void* link = nullptr;   // what the owner hangs on: a tree's cell, lava's volcano
+    void* link = nullptr;   // a tree's cell, or the volcano that lava belongs to
 };

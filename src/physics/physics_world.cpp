@@ -11,7 +11,7 @@ void mm_physics_world::driven_body::restore_velocities() const
     body->setAngularVelocity(angular_velocity);
 }
 
-// Called once in each step call that simulates something, with the whole interval.
+// Bullet calls this once per step, with the whole interval, if there is at least one substep.
 void mm_physics_world::saveKinematicState(btScalar interval)
 {
     btSoftRigidDynamicsWorld::saveKinematicState(interval);
@@ -39,7 +39,7 @@ void mm_physics_world::internalSingleStepSimulation(btScalar substep)
 {
     btSoftRigidDynamicsWorld::internalSingleStepSimulation(substep);
     for (int i = 0; i < driven_bodies.size(); ++i)
-        driven_bodies[i].restore_velocities(); // ropes push later than the solver
+        driven_bodies[i].restore_velocities(); // ropes apply their forces after the solver
 }
 
 void mm_physics_world::solveConstraints(btContactSolverInfo& solver_info)
@@ -61,7 +61,7 @@ void mm_physics_world::solveConstraints(btContactSolverInfo& solver_info)
 
 void mm_physics_world::integrateTransforms(btScalar substep)
 {
-    // The library's own integration would stop a body with continuous collision detection in front of what it hits.
+    // Bullet's integration would stop a body with continuous collision detection in front of an obstacle.
     btSoftRigidDynamicsWorld::integrateTransforms(substep);
     --substeps_left;
     for (int i = 0; i < driven_bodies.size(); ++i)

@@ -1,10 +1,10 @@
-// The library's world with driven bodies. Source files only.
+// Bullet's world, extended with driven bodies. Include from source files only.
 #pragma once
 
 #include <BulletSoftBody/btSoftRigidDynamicsWorld.h>
 
-/// Moves bodies with the collision flag physics_flag_driven to their target in the course of each step call, at
-/// constant velocity and whatever they hit. Others feel them as bodies of their mass.
+// Moves bodies that have physics_flag_driven to their target during each step, at constant velocity and regardless of
+// collisions. Other bodies collide with them as with bodies of their mass.
 class mm_physics_world final : public btSoftRigidDynamicsWorld
 {
 public:
@@ -22,13 +22,13 @@ private:
     {
         btRigidBody* body;
         btTransform target;
-        btTransform transform; // before the solver or the integration that is going on
+        btTransform transform; // saved before the current solver pass or integration
         btVector3 linear_velocity;
         btVector3 angular_velocity;
 
         void restore_velocities() const;
     };
 
-    btAlignedObjectArray<driven_body> driven_bodies; // of the running step call
+    btAlignedObjectArray<driven_body> driven_bodies; // of the current step
     int substeps_left = 0;
 };

@@ -21,7 +21,7 @@ template <class callback> void set_filter(callback& result, int32_t group, int32
     result.m_flags |= btTriangleRaycastCallback::kF_FilterBackfaces;
 }
 
-// Leaves out what nothing can bump into.
+// Skips ghosts and objects without contact response.
 struct mm_raycast_result_callback final : btCollisionWorld::AllHitsRayResultCallback
 {
     using AllHitsRayResultCallback::AllHitsRayResultCallback;

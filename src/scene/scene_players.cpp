@@ -3,14 +3,11 @@
 #include "scene/scene.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
-static constexpr int32_t char_type_player = 0; // values of char_type
-static constexpr int32_t char_type_unowned = 1;
-
 static c_pseudo_object* find_character_of(const c_pseudo_object_table& objects, uint64_t steam_id)
 {
     for (const std::unique_ptr<c_pseudo_object>& object : objects.objects)
     {
-        if (object->type == e_dynamic_object_type::character && object->char_type == char_type_unowned &&
+        if (object->type == e_dynamic_object_type::character && object->char_type == e_char_type::npc &&
             object->char_steam_id == steam_id && !object->is_marked_for_removal())
             return object.get();
     }
@@ -19,7 +16,7 @@ static c_pseudo_object* find_character_of(const c_pseudo_object_table& objects, 
 
 static void link(mm_network_peer_info& player, c_pseudo_object& character)
 {
-    character.char_type = char_type_player;
+    character.char_type = e_char_type::player;
     character.char_network_peer_id = player.peer_id;
     character.network_name = player.name;
     player.character = &character;
@@ -33,7 +30,7 @@ c_pseudo_object& c_scene::assign_player_character(mm_network_peer_info& player, 
     {
         mm_mat4d transform;
         transform.columns[3].xyz = spawn_position;
-        character = &dynamics->spawn_character(transform, char_type_player, 0, 0, {});
+        character = &dynamics->spawn_character(transform, e_char_type::player, 0, 0, {});
         character->char_steam_id = steam_id;
     }
     link(player, *character);

@@ -1,4 +1,4 @@
-// The progress of a session: the calendar, the totals, what was unlocked and earned. Saved as the element "game_data".
+// The progress of a session: calendar, totals, unlocks and earnings. Saved as the element "game_data".
 #pragma once
 
 #include "foundation/containers/ring_queue.h"
@@ -11,15 +11,15 @@ struct c_server_playlist_entry;
 
 struct c_game_data
 {
-    // The start of a new world, with the addons that it loads.
+    // Resets to the start of a new world that loads the given addons.
     void reset(const mm_ring_queue<c_server_playlist_entry>& playlists);
 
-    // Names of components, whatever their case.
+    // Component names are compared ignoring case.
     void add_unlocked_component(const mm_string& name);
     bool is_component_unlocked(const mm_string& name) const;
 
-    // The game settings are saved along. Only the load of the session reads them into those of the process
-    // (get_game_settings): any other reader gives a record of its own, since live readers have no lock.
+    // The game settings are saved with the data. Only the session load may pass the process's settings
+    // (get_game_settings); any other reader passes its own record, because the live settings are read without a lock.
     void serialize(mm_archive& archive, c_game_settings& settings);
 
     bool is_create_character = false;
@@ -37,16 +37,16 @@ struct c_game_data
     int32_t total_missions_failed = 0;
     int32_t total_loot_found = 0;
     mm_ring_queue<mm_string> active_playlists;    // folders of addons
-    mm_ring_queue<mm_string> unlocked_components; // from a save in any case
+    mm_ring_queue<mm_string> unlocked_components; // names loaded from a save may have any letter case
     mm_ring_queue<uint32_t> unlocked_research;
     int32_t currency = 0;
     int32_t research_points = 5;
     mm_ring_queue<mm_string> missions;
-    mm_string rogue_mode_save; // the save that a lost character takes with it
+    mm_string rogue_mode_save; // the save that is deleted when the character dies
 };
 
 inline constexpr const char* default_save_name = "autosave_server";
 
-// The folder below "saves/" for a name from a save, a player or the configuration: the name itself if it is one plain
-// component of a path, else the default.
+// Returns the folder below "saves/" for an untrusted name: the name itself if it is a single plain path component,
+// otherwise the default.
 mm_string get_save_name(const mm_string& name);

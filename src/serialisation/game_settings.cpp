@@ -66,7 +66,7 @@ void c_game_settings::serialize(mm_archive& archive)
     archive.serialize("seasonal_flags", seasonal_flags);
 }
 
-// The defaults are those that saves were written with: some differ from the first values, and none may change.
+// Existing saves rely on these defaults. Some differ from the initial values, and none may change.
 
 void c_difficulty_settings::serialize(mm_archive& archive)
 {
@@ -81,7 +81,7 @@ void c_difficulty_settings::serialize(mm_archive& archive)
     archive.serialize("teleport_vehicle", teleport_vehicle, true);
     archive.serialize("rogue_mode", rogue_mode);
     archive.serialize("auto_refuel", auto_refuel);
-    archive.serialize("megalodon", megalodon, sharks); // once it was part of the sharks
+    archive.serialize("megalodon", megalodon, sharks); // older saves have only the sharks setting
     archive.serialize("lightning", lightning);
     archive.serialize("map_show_players", map_show_players, true);
     archive.serialize("map_show_vehicles", map_show_vehicles, true);

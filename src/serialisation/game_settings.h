@@ -1,18 +1,18 @@
-// The rules of the running session: one record a process, which every subsystem reads. The server fills it from its
-// configuration, sends it to each player who joins, and keeps it in the save.
+// The rules of the running session: one record per process, read by every subsystem. The server fills it from its
+// configuration, sends it to joining players and stores it in the save.
 //
-// Only the logic thread changes it after the start.
+// After start-up, only the logic thread changes it.
 #pragma once
 
 #include "foundation/string.h"
 
 class mm_archive;
 
-// The values here are those of a fresh record. What a save leaves out may read as another one: see serialize.
+// These are the values of a new record. Keys missing from a save may have other defaults: see serialize.
 struct c_game_mode_settings
 {
     uint32_t day_night_length = 60; // minutes of play for a day, 1 to 1440
-    float sunrise = 0.25f;          // parts of a day, 0.01 to 0.99
+    float sunrise = 0.25f;          // fraction of a day, 0.01 to 0.99
     float sunset = 0.791f;
     bool infinite_money = false;
     bool unlock_all_islands = false;
@@ -73,16 +73,16 @@ enum e_seasonal_flag : uint32_t
 
 struct c_game_settings
 {
-    // Everything to its first value; the season stays, unless it's to be taken from today's date.
+    // Restores the initial values. The season is kept unless it is recomputed from today's date.
     void reset(bool recompute_seasonal);
 
-    void serialize(mm_archive& archive); // as joining players get it
+    void serialize(mm_archive& archive); // the form sent to joining players
 
     bool operator==(const c_game_settings&) const = default;
 
     c_game_mode_settings mode;
     c_difficulty_settings difficulty;
-    uint32_t seasonal_flags = 0; // of e_seasonal_flag
+    uint32_t seasonal_flags = 0; // e_seasonal_flag bits
 };
 
 c_game_settings& get_game_settings();
@@ -90,7 +90,7 @@ c_game_mode_settings& get_game_mode_settings();
 c_difficulty_settings& get_difficulty_settings();
 uint32_t& get_seasonal_flags();
 
-// Whoever takes these from outside limits them: the world's clock relies on it.
+// Clamps the day settings. Call it on all untrusted values: the world clock relies on the ranges.
 void limit_day(uint32_t& day_night_length, float& sunrise, float& sunset);
 
-uint32_t get_seasonal_flags_of(uint32_t month, uint32_t day); // from 1
+uint32_t get_seasonal_flags_of(uint32_t month, uint32_t day); // month and day count from 1

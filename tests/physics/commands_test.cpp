@@ -40,7 +40,7 @@ TEST_F(floating_boxes, settings_are_seen_at_once_and_applied_in_order)
     EXPECT_NEAR(box->linear_velocity.y, 1, 1e-5);
 }
 
-TEST_F(floating_boxes, what_changes_nothing_is_not_posted)
+TEST_F(floating_boxes, redundant_settings_are_not_posted)
 {
     auto* box = make(0);
     world.physics.set_damping(0.5f, 0.25f, box);
@@ -52,7 +52,7 @@ TEST_F(floating_boxes, what_changes_nothing_is_not_posted)
     EXPECT_EQ(world.physics.commands.count(), count + 1);
 }
 
-TEST_F(floating_boxes, clamped_impulses_are_short_and_finite)
+TEST_F(floating_boxes, clamped_impulses_are_bounded_and_finite)
 {
     const float nan = std::numeric_limits<float>::quiet_NaN();
     const struct
@@ -104,8 +104,8 @@ TEST_F(floating_boxes, small_changes_of_force_or_value_let_a_body_sleep)
     EXPECT_TRUE(wakes([&] { physics.set_activate_threshold(3.02f, box, value); }));
 }
 
-// What the last step's contacts name may be destroyed by a command that is in front of those that use it.
-TEST_F(floating_boxes, commands_for_what_is_gone_do_nothing)
+// An object named by the last step's contacts may be destroyed by a command that is queued before those that use it.
+TEST_F(floating_boxes, commands_for_destroyed_objects_do_nothing)
 {
     auto* crate = make(0);
     auto* magnet = make(3);
@@ -160,7 +160,7 @@ TEST_F(floating_boxes, a_body_keeps_its_gravity_when_its_filter_changes)
     EXPECT_NEAR(box->linear_velocity.y, -2, 1e-4);
 }
 
-TEST_F(floating_boxes, a_new_joint_leaves_a_resting_body_its_floor)
+TEST_F(floating_boxes, new_joint_keeps_resting_contacts)
 {
     make(0, 0);
     auto* resting = world.physics.create_box({0, 11, 0}, {0.5f, 0.5f, 0.5f}, 1, 0, 0, false, true);
@@ -176,7 +176,7 @@ TEST_F(floating_boxes, a_new_joint_leaves_a_resting_body_its_floor)
     }
 }
 
-TEST(ball_socket, reports_a_load_alike_at_every_rate)
+TEST(ball_socket, reports_the_same_load_at_every_rate)
 {
     for (const float rate : {60.0f, 120.0f, 180.0f})
     {
@@ -220,7 +220,7 @@ TEST_F(floating_boxes, ignored_pairs_are_kept_once_and_forgotten_with_their_bodi
     world.physics.set_ignore_collision_check(a, b, false);
     EXPECT_TRUE(parts(a, b)) << "posted twice, taken back once";
 
-    // A joint's own entry outlives the clearing of the others.
+    // A joint's own entry survives the clearing of the others.
     auto* joint = world.physics.create_constraint_slider(a, b, {}, {}, true);
     world.physics.set_constraint_slider_linear_limits(-5, 5, joint);
     world.physics.set_ignore_collision_check(a, b, true);
@@ -229,7 +229,7 @@ TEST_F(floating_boxes, ignored_pairs_are_kept_once_and_forgotten_with_their_bodi
     world.physics.destroy_constraint_slider(joint);
     EXPECT_TRUE(parts(a, b));
 
-    // The next body may get the address of the one before.
+    // A new body may reuse the address of the previous one.
     for (int i = 0; i < 20; ++i)
     {
         world.physics.set_ignore_collision_check(a, b, true);
@@ -268,7 +268,7 @@ TEST_F(floating_boxes, joints_report_position_angle_and_load)
     EXPECT_EQ(loose->get_value(), 0);
 }
 
-TEST_F(floating_boxes, init_makes_a_new_world_and_drops_what_was_posted)
+TEST_F(floating_boxes, init_resets_the_world_and_drops_posted_commands)
 {
     auto* old = make(0);
     world.tick();
@@ -282,7 +282,7 @@ TEST_F(floating_boxes, init_makes_a_new_world_and_drops_what_was_posted)
 }
 
 // The logic thread posts, reads cached fields and casts rays while the step runs.
-TEST_F(floating_boxes, step_runs_beside_the_logic_thread)
+TEST_F(floating_boxes, step_runs_concurrently_with_the_logic_thread)
 {
     mm_physics_scene_object_box* boxes[20];
     for (int i = 0; i < 20; ++i)

@@ -22,7 +22,7 @@ void expect_near(const mm_mat4d& a, const mm_mat4d& b)
 
 } // namespace
 
-TEST(driven_body, reaches_its_target_whatever_stands_in_the_way)
+TEST(driven_body, reaches_its_target_through_obstacles)
 {
     for (const float rate : {180.0f, 120.0f, 60.0f})
     {
@@ -39,7 +39,7 @@ TEST(driven_body, reaches_its_target_whatever_stands_in_the_way)
         expect_near(driven->transform, at(1, 0, 0));
         EXPECT_NEAR(driven->linear_velocity.x, 60, 1e-3);
 
-        // Half a turn in one tick is more than the library turns a body in one substep.
+        // Half a turn in one tick exceeds Bullet's limit on rotation per substep.
         world.physics.set_transform_kinematic(driven, turned({1, 0.5, 0}, 3));
         world.tick();
         expect_near(driven->transform, turned({1, 0.5, 0}, 3));
@@ -51,7 +51,7 @@ TEST(driven_body, reaches_its_target_whatever_stands_in_the_way)
     }
 }
 
-TEST(driven_body, carries_what_stands_on_it_and_rests_asleep)
+TEST(driven_body, carries_a_load_and_stays_put_while_asleep)
 {
     ticking_world world;
     auto* lift = world.physics.create_box({}, {2, 0.5f, 2}, 1000, 0, 0, true, false);
@@ -64,7 +64,7 @@ TEST(driven_body, carries_what_stands_on_it_and_rests_asleep)
         world.tick();
     }
     EXPECT_NEAR(position_of(load).y, 7, 0.1);
-    // Hit in its sleep it stays where it is, in the very tick too.
+    // When hit while asleep it doesn't move, not even in the tick of the hit.
     world.tick(300);
     world.physics.create_sphere({0, 12, 1.5}, 0.4f, 50000, 0, 0, false);
     for (int i = 0; i < 120; ++i)

@@ -6,9 +6,9 @@
 
 #include <gtest/gtest.h>
 
-TEST(physics_scene, falls_as_far_as_its_substeps_say)
+TEST(physics_scene, free_fall_matches_the_integrator)
 {
-    // Half-implicit steps of length h fall g h² n (n + 1) / 2 in n steps.
+    // Semi-implicit Euler steps of length h fall g h² n (n + 1) / 2 in n steps.
     for (const auto& [rate, height] : {std::pair(180.0f, 94.972), {120.0f, 94.958}, {60.0f, 94.917}})
     {
         ticking_world world(rate);
@@ -19,7 +19,7 @@ TEST(physics_scene, falls_as_far_as_its_substeps_say)
     }
 }
 
-TEST(physics_scene, groups_and_masks_decide_what_rests_on_what)
+TEST(physics_scene, groups_and_masks_filter_collisions)
 {
     ticking_world world;
     world.physics.create_box({0, -0.5, 0}, {50, 0.5f, 50}, 0, 0, 0, false, false);
@@ -33,8 +33,8 @@ TEST(physics_scene, groups_and_masks_decide_what_rests_on_what)
 namespace
 {
 
-// Leaves gaps of all small sizes in the heap, in an order that the seed shuffles: the library's objects then get other
-// addresses, and others among them the higher ones, in each run.
+// Fragments the heap in a seeded order, so that Bullet's objects get different addresses, in a different order, in each
+// run.
 class shuffled_heap
 {
 public:
@@ -59,11 +59,11 @@ public:
     }
 
 private:
-    std::vector<void*> walls; // keep the gaps from becoming one
+    std::vector<void*> walls; // keep the gaps from merging
 };
 
-// A heap of boxes, capsules and jointed pairs that tumbles onto a floor, with ropes between some of them. Wide plates
-// fall on it: each meets many others in one step, and the order in which it finds them must not depend on addresses.
+// Drops a pile of boxes, capsules and jointed pairs onto a floor, with ropes on some of them. Wide plates fall on top:
+// each hits many bodies in one step, and the order of those contacts must not depend on addresses.
 std::vector<mm_mat4d> tumble(uint32_t heap_seed)
 {
     const shuffled_heap heap(heap_seed);
@@ -97,7 +97,7 @@ std::vector<mm_mat4d> tumble(uint32_t heap_seed)
 
 } // namespace
 
-TEST(physics_scene_slow, the_same_scene_steps_to_the_same_bits)
+TEST(physics_scene_slow, simulation_is_deterministic)
 {
     const std::vector<mm_mat4d> first = tumble(1);
     const std::vector<mm_mat4d> again = tumble(2);

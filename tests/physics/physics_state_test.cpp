@@ -50,7 +50,7 @@ struct physics_state : testing::Test
 
 } // namespace
 
-TEST_F(physics_state, of_a_body_comes_back_from_every_form)
+TEST_F(physics_state, body_state_round_trips_in_every_format)
 {
     for (const e_archive_format format : {e_archive_format::xml, e_archive_format::binary})
     {
@@ -89,7 +89,7 @@ TEST_F(physics_state, reaches_the_simulation)
     EXPECT_NEAR(position_of(copy).x, 1000000.25 + 0.5, 0.02);
 }
 
-TEST_F(physics_state, of_a_body_that_is_missing_or_spoilt)
+TEST_F(physics_state, missing_or_corrupt_body_state_is_safe)
 {
     const mm_vec3d before = position_of(object);
     read_body("<other/>", object);
@@ -113,7 +113,7 @@ TEST_F(physics_state, of_a_body_that_is_missing_or_spoilt)
     EXPECT_EQ(object->angular_velocity, mm_vec3());
 }
 
-TEST_F(physics_state, of_a_body_at_rest_is_an_empty_transform)
+TEST_F(physics_state, default_body_state_writes_an_empty_transform)
 {
     mm_physics_scene_object* const resting = make_box();
     resting->transform = {};
@@ -124,7 +124,7 @@ TEST_F(physics_state, of_a_body_at_rest_is_an_empty_transform)
     EXPECT_NE(text.view().find("<body><transform/></body>"), std::string_view::npos) << text.c_str();
 }
 
-TEST_F(physics_state, of_a_rope_comes_back_from_both_forms)
+TEST_F(physics_state, rope_state_round_trips_in_both_formats)
 {
     mm_physics_rope* const rope = world.physics.create_rope({0, 9, 0}, {}, {4, 9, 0}, {1, 2, 3}, 2, 20, {}, 5);
     world.tick(10);

@@ -87,7 +87,7 @@ TEST(raycast, passes_through_triangles_from_behind)
     EXPECT_TRUE(world.physics.triangle_meshes.empty());
 }
 
-TEST(triangle_mesh, pushes_nothing_out_at_its_back)
+TEST(triangle_mesh, never_pushes_bodies_out_of_its_back_side)
 {
     ticking_world world;
     const mm_vec3 triangle[] = {{-5, 20, -5}, {5, 20, -5}, {-5, 20, 5}};

@@ -35,7 +35,7 @@ TEST(rope, hangs_at_the_length_it_is_given)
 {
     ticking_world world;
     auto* hook = world.physics.create_box({0, 50, 0}, {0.5f, 0.5f, 0.5f}, 0, 0, 0, false, false);
-    // The ends start 4 m apart, and not quite one below the other: a plumb rope would stay folded.
+    // The ends start 4 m apart and slightly offset: a perfectly vertical rope would stay folded.
     mm_physics_rope* rope =
         world.physics.create_rope({0, 49.5, 0}, {}, {1, 45.6, 0}, {}, 3, 20, {{0, hook, {0, -0.5f, 0}}}, 8);
     world.tick(600);
@@ -69,7 +69,7 @@ TEST(rope, is_restored_from_its_records)
     const mm_array<mm_physics_rope_link> links = rope->links;
     ASSERT_NE(links[0].c0, 0);
 
-    // A second rope goes on as the first did. Records from before the first step have no c0.
+    // A restored rope continues like the original. Records from before the first step have no c0.
     mm_physics_rope* restored = world.physics.create_rope({0, 0, 0}, {}, {1, 0, 0}, {}, 1, 20, {}, 4);
     const mm_array<mm_physics_rope_link> unstepped_links = restored->links;
     world.physics.set_object_rope_node_link_data(restored, nodes, unstepped_links);

@@ -20,7 +20,7 @@ TEST(convex_hull, takes_its_wireframe_from_the_faces)
     EXPECT_EQ(hull(cube, through_an_edge).getNumEdges(), 0);
 }
 
-TEST(physics_shapes, lie_along_their_axis)
+TEST(physics_shapes, are_oriented_along_their_axis)
 {
     ticking_world world;
     const auto* z = world.physics.create_cylinder({}, 2, 0.5f, 0, 0, 0, false, 3);
@@ -61,7 +61,7 @@ TEST(physics_shapes, a_convex_mesh_is_solid_in_each_of_its_parts)
 
 TEST(physics_debug_renderer, draws_the_static_or_the_other_bodies_that_are_near)
 {
-    ticking_world world; // its anchor is the static one
+    ticking_world world; // its anchor box is the static body
     for (const double x : {10, 20, 400})
         world.physics.create_box({x, 0, 0}, {0.5f, 0.5f, 0.5f}, 1, 0, 0, false, false);
     world.tick();
@@ -80,7 +80,7 @@ TEST(physics_debug_renderer, draws_the_static_or_the_other_bodies_that_are_near)
     EXPECT_EQ(count_lines(true, btIDebugDraw::DBG_DrawAabb, {255, 0, 0, 255}), edges + axis);
 }
 
-TEST(physics_mesh_data, reads_what_a_cut_off_file_has)
+TEST(physics_mesh_data, reads_a_truncated_file)
 {
     const auto parsed = [](const std::vector<uint8_t>& bytes, mm_physics_mesh_data& mesh)
     {

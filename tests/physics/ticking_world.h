@@ -1,4 +1,4 @@
-// A physics world that is ticked as the server does it: drain, step on the "physics" thread, read-back.
+// A physics world that is ticked like the server's: apply commands, step on the "physics" thread, read back.
 #pragma once
 
 #include "foundation/threads/task_thread.h"

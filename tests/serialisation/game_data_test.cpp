@@ -60,7 +60,7 @@ void expect_equal(const c_game_data& a, const c_game_data& b)
 
 } // namespace
 
-TEST(game_data, survives_both_forms_with_the_settings)
+TEST(game_data, round_trips_with_the_settings)
 {
     c_game_data data = make_full_game_data();
     c_game_settings settings;
@@ -69,7 +69,7 @@ TEST(game_data, survives_both_forms_with_the_settings)
     for (const e_archive_format format : {e_archive_format::xml, e_archive_format::binary})
     {
         const c_game_settings live = get_game_settings();
-        c_game_data copy = make_full_game_data(); // the lists read take the place of these
+        c_game_data copy = make_full_game_data(); // reading must replace these lists
         c_game_settings copied_settings;
         read_record(format, write_record(format, data, settings), copy, copied_settings);
         expect_equal(copy, data);
@@ -78,7 +78,7 @@ TEST(game_data, survives_both_forms_with_the_settings)
     }
 }
 
-TEST(game_data, of_an_older_save_is_completed)
+TEST(game_data, older_save_gets_defaults)
 {
     c_game_data data = make_full_game_data();
     c_game_settings settings;
@@ -97,7 +97,7 @@ TEST(game_data, of_an_older_save_is_completed)
     EXPECT_TRUE(data.is_component_unlocked("engine"));
 }
 
-TEST(game_data, cut_off_anywhere_reads_without_harm)
+TEST(game_data, truncated_data_reads_safely)
 {
     c_game_data data = make_full_game_data();
     c_game_settings settings;

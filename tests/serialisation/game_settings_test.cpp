@@ -2,7 +2,7 @@
 
 #include "support/record_copy.h"
 
-TEST(game_settings, keep_the_first_values_through_a_save)
+TEST(game_settings, initial_values_survive_a_save)
 {
     c_game_settings settings, copy;
     EXPECT_EQ(write_xml(settings.mode), "<record day_night_length=\"60\" sunset=\"0.791\"/>");
@@ -13,7 +13,7 @@ TEST(game_settings, keep_the_first_values_through_a_save)
     EXPECT_TRUE(copy == settings);
 }
 
-TEST(game_settings, read_what_a_save_leaves_out_as_it_was_written)
+TEST(game_settings, missing_keys_get_the_save_format_defaults)
 {
     c_game_settings settings;
     settings.difficulty.sharks = settings.difficulty.megalodon = true;
@@ -29,7 +29,7 @@ TEST(game_settings, read_what_a_save_leaves_out_as_it_was_written)
     EXPECT_EQ(settings.mode.day_night_length, 30u); // a missing element changes nothing
 }
 
-TEST(game_settings, limit_the_day_wherever_they_are_read)
+TEST(game_settings, day_settings_are_clamped_on_read)
 {
     c_game_mode_settings mode;
     read_xml("<record day_night_length='0' sunrise='-1' sunset='nan'/>", mode);
@@ -49,7 +49,7 @@ TEST(game_settings, limit_the_day_wherever_they_are_read)
     EXPECT_EQ(mode.sunset, 0.01f);
 }
 
-TEST(game_settings, know_the_season)
+TEST(game_settings, season_follows_the_date)
 {
     const struct
     {

@@ -5,7 +5,7 @@
 namespace
 {
 
-// Each form must give back a record that is written alike, and the binary one must have the stated size.
+// Expects both formats to round-trip to the same XML, and the binary form to have the given size.
 template <class record_type> void expect_kept(record_type record, uint32_t binary_size)
 {
     const std::string text = write_xml(record);
@@ -20,7 +20,7 @@ template <class record_type> void expect_kept(record_type record, uint32_t binar
 
 } // namespace
 
-TEST(save_records, survive_both_forms)
+TEST(save_records, round_trip_in_both_formats)
 {
     expect_kept(c_active_transponder{1, c_active_transponder::no_body, {2, 3, -4}, true, {5, 6.5, 7}}, 45);
     expect_kept(c_env_meteor{{1, 2, 3}, {4, 5, 6}, 0.5f, true}, 53);
@@ -35,7 +35,7 @@ TEST(save_records, survive_both_forms)
     expect_kept(rod, 2 + 4 + 48 + 4 + 2 + 2 * 22);
 }
 
-TEST(save_records, leave_out_what_is_as_usual)
+TEST(save_records, xml_omits_defaults)
 {
     c_env_drill_rod rod;
     rod.pseudo_id = 0;

@@ -62,7 +62,7 @@ void c_game_logic::on_request_respawn_player(mm_network_api& network, const mm_n
 void c_game_logic::on_request_notify_dead(mm_network_api& network, const c_pseudo_object& character)
 {
     const mm_network_peer* const player =
-        character.char_type == 0 ? network.find_peer(character.char_network_peer_id) : nullptr;
+        character.char_type == e_char_type::player ? network.find_peer(character.char_network_peer_id) : nullptr;
     if (player)
         scene.scripts->call_on_player_die(*player);
     network.tell_all([&](c_event_list& events) { queue_event_kill_character(events, character.id); });

@@ -128,7 +128,8 @@ void c_contact_log::burn(const c_pseudo_object& object, bool is_character)
 {
     constexpr float amount = 30;
     const c_difficulty_settings& settings = get_difficulty_settings();
-    const bool is_vulnerable = !is_character || (object.char_type == 0 ? settings.player_damage : settings.npc_damage);
+    const bool is_vulnerable =
+        !is_character || (object.char_type == e_char_type::player ? settings.player_damage : settings.npc_damage);
     const bool is_burnt =
         std::any_of(damage.begin(), damage.end(),
                     [&](const character_damage& done) { return done.is_hazard && done.object_id == object.id; });

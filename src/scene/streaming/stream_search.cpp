@@ -45,7 +45,7 @@ mm_aabb get_zone(int32_t tile_x, int32_t tile_z)
 // A player's own character is there as long as he is.
 bool is_player_character(const c_pseudo_object& object)
 {
-    return object.type == e_dynamic_object_type::character && object.char_type == 0;
+    return object.type == e_dynamic_object_type::character && object.char_type == e_char_type::player;
 }
 
 bool can_be_loaded(const c_vehicle_record& record)

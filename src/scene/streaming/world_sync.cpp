@@ -13,7 +13,7 @@
 #include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
-#include "world_objects/pseudo_objects/letting_go.h"
+#include "world_objects/pseudo_objects/detach.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
@@ -231,7 +231,7 @@ void c_world_sync::discard_drill_rods(c_scene& scene, uint32_t vehicle_id)
 void c_world_sync::purge_vehicle(c_scene& scene, mm_file_system& files, mm_network_api& network, uint32_t index)
 {
     const uint32_t id = scene.vehicles->records[index]->id;
-    let_go_of({c_held_thing::vehicle, id}, e_parting::for_good, *scene.dynamics, *scene.physics);
+    detach_all_from({c_detach_target::vehicle, id}, e_removal::permanent, *scene.dynamics, *scene.physics);
     discard_drill_rods(scene, id);
     for (const auto& peer : network.peers)
     {

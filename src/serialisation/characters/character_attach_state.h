@@ -1,5 +1,4 @@
-// What a character holds on to, sits on or is carried by. Ids are looked up when they are needed: what they name may be
-// gone.
+// What a character holds, sits on or is carried by. Ids are resolved on use, because their targets may no longer exist.
 #pragma once
 
 #include "foundation/math/vector.h"
@@ -15,7 +14,7 @@ struct c_attachment_scene_object
     bool operator==(const c_attachment_scene_object&) const = default;
 };
 
-// To the component at one voxel of a vehicle's body.
+// A link to the component at one voxel of a vehicle body.
 struct c_attachment_vehicle
 {
     uint32_t vehicle_id = 0;

@@ -20,7 +20,7 @@ void c_character_input::serialize(mm_byte_stream& stream)
     if (stream.writing)
         return;
     for (float& axis : axes)
-        stream.failed |= !make_finite(axis); // the physics can't bear anything else
+        stream.failed |= !make_finite(axis); // non-finite values must not reach the physics
     for (float* const value : {&move.x, &move.y, &view.x, &view.y})
         stream.failed |= !make_finite(*value);
 }

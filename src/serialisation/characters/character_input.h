@@ -1,5 +1,5 @@
-// What one character's player holds and steers: filled on the player's machine, sent to the server and relayed to
-// others.
+// The control input of one character. It is filled on the player's machine, sent to the server and relayed to the other
+// peers.
 #pragma once
 
 #include "foundation/math/vector.h"
@@ -29,20 +29,20 @@ enum e_character_button : uint32_t
 struct c_character_input
 {
     uint64_t buttons = 0;
-    uint64_t buttons_extra = 0; // carried along, no action sets a bit
+    uint64_t buttons_extra = 0; // transmitted, but no action sets a bit
     float axes[8] = {};         // -1 to 1
     mm_vec2 move;
-    mm_vec2 view; // taken from the character before each send
+    mm_vec2 view; // yaw and pitch, copied from the character before each send
     bool active = false;
 
-    // What the sender has yet to send. Not part of the wire form.
+    // The parts that changed since the last send. Not serialized.
     bool buttons_changed = false;
-    uint8_t axes_changed = 0; // a bit an axis
+    uint8_t axes_changed = 0; // one bit per axis
     bool move_changed = false;
     bool all_changed = false;
 
     void clear() { *this = {}; }
-    void reset(); // releases everything and marks it to be sent; active stays
+    void reset(); // releases all controls and marks them changed; keeps `active`
 
     void serialize(mm_byte_stream& stream); // 65 bytes
     bool operator==(const c_character_input&) const = default;

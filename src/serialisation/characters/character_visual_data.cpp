@@ -2,6 +2,7 @@
 
 #include "foundation/io/archive.h"
 #include "foundation/math/random.h"
+#include "serialisation/game_settings.h"
 
 const c_character_colour_palettes& get_character_colour_palettes()
 {
@@ -32,31 +33,119 @@ const c_character_colour_palettes& get_character_colour_palettes()
     return palettes;
 }
 
+namespace
+{
+
+// The mesh numbers of a season. Odd ones are for men, even ones for women.
+struct c_seasonal_meshes
+{
+    bool contains(auto mesh) const { return static_cast<int32_t>(mesh) >= first && static_cast<int32_t>(mesh) <= last; }
+    int32_t pick(uint32_t seed, bool is_male) const
+    {
+        return first + 2 * static_cast<int32_t>(seed % static_cast<uint32_t>((last - first + 1) / 2)) +
+               (is_male ? 0 : 1);
+    }
+
+    int32_t first;
+    int32_t last;
+};
+
+constexpr c_seasonal_meshes halloween_hats = {27, 30}, halloween_clothing = {17, 20};
+constexpr c_seasonal_meshes christmas_hats = {31, 48}, christmas_clothing = {21, 34};
+
+} // namespace
+
 void c_character_visual_data::set_random_defaults()
 {
-    const auto pick = [](const mm_ring_queue<mm_color8>& colours)
-    { return colours[static_cast<uint32_t>(mm_rand()) % colours.size()]; };
+    auto random_state = static_cast<uint32_t>(mm_rand());
+    generate_outfit(e_character_type::none, random_state);
+    special_outfit_mesh = {};
+    chest_style = e_shirt_style::t_shirt;
+    leg_style = e_trouser_style::trousers;
+    generate_colours(e_character_type::none, random_state);
+}
+
+void c_character_visual_data::generate_outfit(e_character_type type, uint32_t& random_state)
+{
+    struct outfit
+    {
+        e_character_type type;
+        int32_t shirt[2]; // male, female
+        int32_t trousers;
+        int32_t shoes;
+        int32_t clothing[2];
+        int32_t hat[2];
+    };
+    static constexpr outfit outfits[] = {
+        {e_character_type::worker, {3, 3}, 1, 2, {39, 48}, {6, 19}},
+        {e_character_type::fishing, {3, 3}, 1, 2, {137, 122}, {5, 18}},
+        {e_character_type::waiter, {4, 4}, 1, 1, {35, 37}, {}},
+        {e_character_type::swimsuit, {0, 1}, 0, 0, {}, {}},
+        {e_character_type::military, {4, 4}, 1, 2, {46, 55}, {64, 81}},
+        {e_character_type::office, {4, 4}, 1, 1, {36, 38}, {}},
+        {e_character_type::police, {4, 4}, 1, 1, {7, 15}, {8, 21}},
+        {e_character_type::scientist, {3, 3}, 1, 1, {3, 11}, {}},
+        {e_character_type::medical, {3, 3}, 1, 1, {1, 9}, {}},
+        {e_character_type::wetsuit, {4, 4}, 1, 0, {}, {}},
+    };
+
+    const int32_t casual_shirt = 2 + random_lcg_next(random_state) % 3;
+    outfit chosen = {type, {casual_shirt, casual_shirt}, random_lcg_next(random_state) % 3, 1, {}, {}};
+    for (const outfit& uniform : outfits)
+    {
+        if (uniform.type == type)
+            chosen = uniform;
+    }
+
+    const int sex = is_male ? 0 : 1;
+    hair_mesh = e_hair_mesh(is_male ? 1 : 7);
+    upper_mesh = e_face_upper_mesh(is_male ? 1 : 0);
+    mid_mesh = {};
+    lower_mesh = {};
+    hat_mesh = e_hat_mesh(chosen.hat[sex]);
+    hat_mesh_override = {};
+    glasses_mesh = {};
+    mask_mesh = {};
+    clothing_mesh = e_clothing_mesh(chosen.clothing[sex]);
+    chest_style = e_shirt_style(chosen.shirt[sex]);
+    leg_style = e_trouser_style(chosen.trousers);
+    feet_style = e_shoe_style(chosen.shoes);
+}
+
+void c_character_visual_data::generate_colours(e_character_type type, uint32_t& random_state)
+{
+    const auto pick = [&](const mm_ring_queue<mm_color8>& colours)
+    { return colours[static_cast<uint32_t>(random_lcg_next(random_state)) % colours.size()]; };
     const c_character_colour_palettes& palettes = get_character_colour_palettes();
     color_skin = pick(palettes.skin);
     color_mesh_hair = pick(palettes.hair);
     for (mm_color8* colour : {&shirt_colour, &trousers_colour, &shoes_colour, &color_mesh_hat, &color_glasses,
                               &color_mesh_mask, &color_mesh_clothing})
-        *colour = pick(palettes.clothing);
-
-    hair_mesh = e_hair_mesh(is_male ? 1 : 7);
-    upper_mesh = e_face_upper_mesh(is_male ? 1 : 0);
-    mid_mesh = {};
-    lower_mesh = {};
-    hat_mesh = {};
-    hat_mesh_override = {};
-    glasses_mesh = {};
-    mask_mesh = {};
-    clothing_mesh = {};
-    special_outfit_mesh = {};
-    chest_style = e_shirt_style::t_shirt;
-    leg_style = e_trouser_style::trousers;
-    feet_style = e_shoe_style::shoes;
+        *colour = type == e_character_type::wetsuit ? mm_color8{0, 0, 0, 255} : pick(palettes.clothing);
     update_part_colours();
+}
+
+void c_character_visual_data::apply_halloween_costume(uint32_t seed)
+{
+    hat_mesh = e_hat_mesh(halloween_hats.pick(seed, is_male));
+    clothing_mesh = e_clothing_mesh(halloween_clothing.pick(seed, is_male));
+}
+
+void c_character_visual_data::apply_christmas_costume(uint32_t seed)
+{
+    hat_mesh = e_hat_mesh(christmas_hats.pick(seed, is_male));
+    clothing_mesh = e_clothing_mesh(christmas_clothing.pick(seed, is_male));
+}
+
+void c_character_visual_data::remove_unavailable_seasonal_items(uint32_t seasonal_flags)
+{
+    const bool is_halloween = (seasonal_flags & seasonal_flag_halloween) != 0;
+    const bool is_christmas = (seasonal_flags & seasonal_flag_christmas) != 0;
+    if ((!is_halloween && halloween_hats.contains(hat_mesh)) || (!is_christmas && christmas_hats.contains(hat_mesh)))
+        hat_mesh = {};
+    if ((!is_halloween && halloween_clothing.contains(clothing_mesh)) ||
+        (!is_christmas && christmas_clothing.contains(clothing_mesh)))
+        clothing_mesh = {};
 }
 
 void c_character_visual_data::update_part_colours()

@@ -1,7 +1,7 @@
-// A character's looks: body, clothes and their colours.
+// A character's appearance: body, clothes and their colours.
 //
-// The numbers come from players: a look-up treats one that its table doesn't have as 0, which is "none" or the
-// plainest.
+// The numbers come from players. A lookup treats a value outside its table as 0, which means "none" or the plainest
+// option.
 #pragma once
 
 #include "foundation/containers/ring_queue.h"
@@ -42,6 +42,23 @@ enum class e_shoe_style : int32_t
     boots
 };
 
+// The outfit of a spawned character.
+enum class e_character_type : int32_t
+{
+    none,
+    worker,
+    fishing,
+    waiter,
+    swimsuit,
+    military,
+    office,
+    police,
+    scientist,
+    medical,
+    wetsuit,
+    civilian
+};
+
 struct c_character_visual_data
 {
     static constexpr int32_t clothing_mesh_count = 151;
@@ -51,10 +68,20 @@ struct c_character_visual_data
 
     void copy_from(const c_character_visual_data& other) { *this = other; }
 
-    // The plain clothes of the sex in colours of the palettes; is_male stays.
+    // Sets the default clothes for the character's sex, in random palette colours. Keeps is_male.
     void set_random_defaults();
-    // Colours the parts of the body from the skin, the three clothes and their styles.
+    // Derives the body part colours from the skin colour and the colours and styles of shirt, trousers and shoes.
     void update_part_colours();
+
+    // Choose the clothes and then the colours of a spawned character. They draw from a seeded generator, so that every
+    // process gets the same result.
+    void generate_outfit(e_character_type type, uint32_t& random_state);
+    void generate_colours(e_character_type type, uint32_t& random_state);
+
+    void apply_halloween_costume(uint32_t seed);
+    void apply_christmas_costume(uint32_t seed);
+    // Removes a hat or clothing whose season isn't among the e_seasonal_flag bits.
+    void remove_unavailable_seasonal_items(uint32_t seasonal_flags);
 
     void serialize(mm_archive& archive); // 106 bytes
     bool operator==(const c_character_visual_data&) const = default;
@@ -70,7 +97,7 @@ struct c_character_visual_data
     mm_color8 color_legs_upper = white;
     mm_color8 color_legs_lower = white;
     mm_color8 color_feet = white;
-    mm_color8 shirt_colour = white; // these three are neither saved nor sent: the parts above hold them
+    mm_color8 shirt_colour = white; // these three aren't serialized; the part colours above are derived from them
     mm_color8 trousers_colour = white;
     mm_color8 shoes_colour = white;
     mm_color8 color_mesh_hat = white;
@@ -92,10 +119,10 @@ struct c_character_visual_data
     e_shirt_style chest_style = {};
     e_trouser_style leg_style = {};
     e_shoe_style feet_style = {};
-    bool is_generated = false; // false until the looks were chosen
+    bool is_generated = false; // false until the appearance has been chosen
 };
 
-// The colours that looks are made from, and that the character creator offers.
+// The colours of generated appearances, also offered by the character creator.
 struct c_character_colour_palettes
 {
     mm_ring_queue<mm_color8> skin;

@@ -21,3 +21,98 @@ c_item_data make_full_item(c_item_data::e_item item)
     const c_item_definition& definition = get_item_definition(item);
     return {.item = item, .oxygen = definition.full_amount, .uses = definition.full_count};
 }
+
+mm_string get_item_display_name(c_item_data::e_item item)
+{
+    return get_item_definition(item).name;
+}
+
+mm_string get_item_description(c_item_data::e_item item)
+{
+    return get_item_definition(item).description;
+}
+
+mm_string get_item_status_text(const c_item_data& item)
+{
+    const int color = item.oxygen < get_item_definition(item.item).full_amount ? 3 : 2;
+    char text[96] = "";
+    switch (item.item)
+    {
+    case c_item_data::inventory_outfit_diving:
+    case c_item_data::inventory_outfit_scuba:
+    case c_item_data::inventory_equipment_oxygen_mask:
+        std::snprintf(text, sizeof(text), "<1>Air: <%d>%.0f%%", color, item.oxygen);
+        break;
+    case c_item_data::inventory_equipment_flashlight:
+    case c_item_data::inventory_equipment_night_vision_binoculars:
+    case c_item_data::inventory_equipment_radio:
+    case c_item_data::inventory_equipment_radio_signal_locator:
+    case c_item_data::inventory_equipment_remote_control:
+    case c_item_data::inventory_equipment_strobe_light:
+    case c_item_data::inventory_equipment_strobe_light_infrared:
+    case c_item_data::inventory_equipment_transponder:
+    case c_item_data::inventory_equipment_geiger_counter:
+        std::snprintf(text, sizeof(text), "<1>Battery: <%d>%.0f%%", color, item.oxygen);
+        break;
+    case c_item_data::inventory_equipment_fire_extinguisher:
+        std::snprintf(text, sizeof(text), "<1>Water: <%d>%.1f%sL", color, item.oxygen, color == 3 ? " " : "");
+        break;
+    case c_item_data::inventory_equipment_underwater_welding_torch:
+    case c_item_data::inventory_equipment_welding_torch:
+        std::snprintf(text, sizeof(text), "<1>Gas: <%d>%.1f units", color, item.oxygen);
+        break;
+    case c_item_data::inventory_outfit_parachute:
+    case c_item_data::inventory_equipment_defibrillator:
+    case c_item_data::inventory_equipment_first_aid:
+    case c_item_data::inventory_equipment_flare:
+    case c_item_data::inventory_equipment_flaregun:
+    case c_item_data::inventory_equipment_flaregun_ammo:
+    case c_item_data::inventory_equipment_glowstick:
+        std::snprintf(text, sizeof(text), item.uses == 0 ? "<3>x<3>%d" : "<2>x<2>%d", item.uses);
+        break;
+    default:
+        break;
+    }
+    return text;
+}
+
+const c_item_sound* find_item_sound(c_item_data::e_item item, std::string_view name)
+{
+    static constexpr c_item_sound looping_primary = {"primary", true};
+    static constexpr c_item_sound sounds[] = {{"primary"}, {"secondary"}, {"swap"}, {"equip"}, {"hose", true}};
+    if (get_item_definition(item).category == e_item_category::none)
+        return nullptr;
+    const bool runs_continuously = item == c_item_data::inventory_equipment_fire_extinguisher ||
+                                   item == c_item_data::inventory_equipment_welding_torch ||
+                                   item == c_item_data::inventory_equipment_underwater_welding_torch ||
+                                   item == c_item_data::inventory_equipment_dog_whistle;
+    if (runs_continuously && name == looping_primary.name)
+        return &looping_primary;
+    for (const c_item_sound& sound : sounds)
+    {
+        if (name == sound.name)
+            return &sound;
+    }
+    return nullptr;
+}
+
+bool is_reloadable_weapon(c_item_data::e_item item)
+{
+    return item == c_item_data::inventory_equipment_flaregun || item == c_item_data::inventory_equipment_speargun ||
+           item == c_item_data::inventory_equipment_pistol || item == c_item_data::inventory_equipment_smg ||
+           item == c_item_data::inventory_equipment_rifle;
+}
+
+bool is_hand_weapon_ammunition(c_item_data::e_item item)
+{
+    return item > c_item_data::inventory_none && is_reloadable_weapon(c_item_data::e_item(item - 1));
+}
+
+int64_t move_uses(c_item_data& from, c_item_data& to, int32_t limit)
+{
+    // Players choose both counts, so the difference may not fit in 32 bits.
+    const int64_t moved = std::max<int64_t>(std::min<int64_t>(int64_t{limit} - to.uses, from.uses), 0);
+    from.uses = static_cast<int32_t>(from.uses - moved);
+    to.uses = static_cast<int32_t>(to.uses + moved);
+    return moved;
+}

@@ -1,6 +1,5 @@
-// Everything a character can carry, in the order of the item ids from 1: key, name, category, and what isn't 0.
-// The ammunition for vehicle weapons comes in five kinds a calibre: kinetic, high explosive, fragmentation, armour
-// piercing, incendiary.
+// The list of all items, in id order starting at 1: key, name, category and the non-zero properties. Ammunition for
+// vehicle weapons has five kinds per calibre: kinetic, high explosive, fragmentation, armour piercing and incendiary.
 #pragma once
 
 // clang-format off

@@ -1,12 +1,12 @@
-// Where another player's process last said his character is. A character keeps the newest two, and moves between them.
+// A character's position as reported by its player. A character keeps the latest two and interpolates between them.
 #pragma once
 
 #include "foundation/math/vector.h"
 
 struct c_network_position
 {
-    mm_vec3d position;       // in the body's space while he is on a vehicle
-    uint32_t vehicle_id = 0; // 0: on none
+    mm_vec3d position;       // in the body's space if vehicle_id is set, otherwise in the world
+    uint32_t vehicle_id = 0; // 0: not on a vehicle
     uint32_t body_index = 0;
 };
 

@@ -1,4 +1,4 @@
-// Names one component of one vehicle of the world.
+// Identifies one component of one vehicle.
 #pragma once
 
 #include <cstdint>
@@ -8,7 +8,7 @@
 struct c_component_address
 {
     uint32_t vehicle_id = 0;
-    int32_t body_index = 0; // place in the vehicle's list of bodies
+    int32_t body_index = 0; // index in the vehicle's list of bodies
     mm_vec3i voxel;         // within the body
 
     template <class stream_type> void serialize(stream_type& stream)

@@ -1,4 +1,4 @@
-// What the environment keeps of meteors, oil deposits and the drill rods that reach them.
+// The environment's records of meteors, oil deposits and drill rods.
 #pragma once
 
 #include "foundation/containers/ring_queue.h"
@@ -37,7 +37,7 @@ struct c_env_vehicle_constraint
     bool invert_alignment = false;
     bool storage_constraint = false;
 
-    c_scene_vehicle_component_base* component = nullptr; // not saved: found again through the ids
+    c_scene_vehicle_component_base* component = nullptr; // not saved; resolved again from the ids
 
     void serialize(mm_archive& archive);
 };
@@ -52,7 +52,7 @@ struct c_env_drill_rod
     uint32_t segments = 1;
     mm_ring_queue<c_env_vehicle_constraint> vehicle_constraints;
 
-    mm_physics_scene_object* body = nullptr; // not saved: that of the live object
+    mm_physics_scene_object* body = nullptr; // not saved; the live object's body
 
     void serialize(mm_archive& archive);
 };

@@ -1,4 +1,4 @@
-// Where an island lies, for the maps of joining players.
+// The position of an island, sent to joining players for their maps.
 #pragma once
 
 #include <cstdint>
@@ -7,7 +7,7 @@ struct c_island_position
 {
     int32_t tile_x = 0;
     int32_t tile_z = 0;
-    float map_x = 0; // four times the tile's
+    float map_x = 0; // four times the tile coordinate
     float map_z = 0;
     float sea_floor_height = 0;
 

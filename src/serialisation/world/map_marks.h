@@ -1,4 +1,5 @@
-// What scripts and addons show on the players' maps. An id may stand for several marks, which go together.
+// Markers that scripts and addons show on the players' maps. Several markers may share an id, and are then removed
+// together.
 #pragma once
 
 #include <tuple>

@@ -1,4 +1,4 @@
-// A place on a tile where vehicles are built and come into the world.
+// An area on a tile where vehicles are built and spawned.
 #pragma once
 
 #include "foundation/math/matrix.h"
@@ -6,7 +6,7 @@
 
 struct c_tile_edit_grid_info
 {
-    mm_mat4d local_transform; // on its tile
+    mm_mat4d local_transform; // relative to the tile
     mm_mat4d world_transform;
     mm_vec3 size; // metres
     mm_string grid_id;

@@ -186,10 +186,10 @@ void apply_event(const c_session& session, c_server_to_client_event_set_characte
     if (!character)
         return;
     character->pseudo_health = event.health;
-    if (character->char_type == 0) // a player's
+    if (character->char_type == e_char_type::player) // a player's
         return;
     character->is_ai = event.is_ai;
-    character->char_type = event.is_interactable ? 1 : 2;
+    character->char_type = event.is_interactable ? e_char_type::npc : e_char_type::inactive_npc;
 }
 
 // ---- What they carry ----

@@ -273,7 +273,7 @@ void c_application_state_game::remove_leaving_players(mm_network_api& network)
 
     for (c_pseudo_object* const character : mm_ring_queue<c_pseudo_object*>(std::move(network.departed_characters)))
     {
-        character->char_type = 1;
+        character->char_type = e_char_type::npc;
         if (get_game_mode_settings().despawn_on_leave && character->live)
             character->mark_for_removal();
     }

@@ -41,7 +41,7 @@ void weld_drill_rods(const c_session& session, mm_network_peer&, c_client_to_ser
     c_pseudo_object* const kept = find_live_rod(*session.application.scene, request.rod_a_id);
     c_pseudo_object* const added = find_live_rod(*session.application.scene, request.rod_b_id);
     if (!kept || !added || kept == added ||
-        kept->drill_segments + added->drill_segments > c_pseudo_object::most_drill_segments)
+        kept->drill_segments + added->drill_segments > c_pseudo_object::max_drill_segments)
         return;
     added->mark_for_removal();
     added->mark_discarded();

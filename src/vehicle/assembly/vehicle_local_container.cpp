@@ -8,7 +8,7 @@
 #include "physics/physics_scene_object.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/assembly/scene_vehicle.h"
-#include "world_objects/pseudo_objects/letting_go.h"
+#include "world_objects/pseudo_objects/detach.h"
 
 // Loads a vehicle from its file. No other thread touches the vehicle until the task has ended.
 class c_vehicle_local_thread_task_load final : public mm_thread_task
@@ -99,7 +99,7 @@ void c_vehicle_local_container::remove_entry(uint32_t vehicle_id, c_pseudo_objec
         if (entry.vehicle_id != vehicle_id)
             continue;
         entry.load_task.reset();
-        let_go_of({c_held_thing::vehicle, vehicle_id}, e_parting::until_it_returns, holders, physics);
+        detach_all_from({c_detach_target::vehicle, vehicle_id}, e_removal::temporary, holders, physics);
         entry.vehicle->release();
         entries.remove_at(i);
         return collect_hulls();

@@ -7,7 +7,7 @@ void c_snapshot_buffer::add(uint32_t tick, const mm_mat4d& transform)
 {
     if (!snapshots.empty() && snapshots.back().tick >= tick)
         return;
-    if (snapshots.size() == most_snapshots)
+    if (snapshots.size() == max_snapshots)
     {
         snapshots.pop_front();
         playback_offset = 0;
@@ -15,11 +15,11 @@ void c_snapshot_buffer::add(uint32_t tick, const mm_mat4d& transform)
     snapshots.push_back({tick, transform});
 }
 
-// Faster while many snapshots wait, and slower while few do.
+// Advances playback: faster while many snapshots are buffered, slower while few are.
 void c_snapshot_buffer::advance()
 {
     constexpr float wanted_count = 4;
-    constexpr float pace_a_snapshot = 0.01f, slowest = 0.75f, fastest = 4;
+    constexpr float pace_per_snapshot = 0.01f, slowest = 0.75f, fastest = 4;
 
     if (snapshots.size() < 2)
     {
@@ -28,7 +28,7 @@ void c_snapshot_buffer::advance()
     }
     const float gap = get_first_gap();
     const float waiting = static_cast<float>(snapshots.size()) + (gap - playback_offset) / gap;
-    playback_offset += clamped(1 + pace_a_snapshot * (waiting - wanted_count), slowest, fastest);
+    playback_offset += clamped(1 + pace_per_snapshot * (waiting - wanted_count), slowest, fastest);
     if (playback_offset >= gap)
     {
         playback_offset -= gap;

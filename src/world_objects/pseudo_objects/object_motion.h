@@ -1,4 +1,4 @@
-// The motion of an object that only the server simulates: it sends snapshots, and a client plays them a few behind, so
+// Motion snapshots of an object that only the server simulates. A client plays them with a delay of a few snapshots, so
 // that there is always a next one to move towards.
 #pragma once
 
@@ -17,10 +17,10 @@ struct c_motion_peer_state
 class c_snapshot_buffer
 {
 public:
-    static constexpr uint32_t most_snapshots = 256; // beyond that, the oldest go unplayed
+    static constexpr uint32_t max_snapshots = 256; // beyond this, the oldest are dropped
 
-    void add(uint32_t tick, const mm_mat4d& transform); // not one that is no newer than the last
-    // Before the physics step of each tick. The object is a driven one.
+    void add(uint32_t tick, const mm_mat4d& transform); // ignores a snapshot that isn't newer than the last
+    // Moves the driven object. Call it before each physics step.
     void smooth_snapshot_object(mm_physics_scene& physics, mm_physics_scene_object& object);
 
 private:
@@ -33,6 +33,6 @@ private:
     float get_first_gap() const { return static_cast<float>(snapshots[1].tick - snapshots[0].tick); }
     void advance();
 
-    mm_ring_queue<snapshot> snapshots; // the oldest first
-    float playback_offset = 0;         // ticks since the oldest
+    mm_ring_queue<snapshot> snapshots; // oldest first
+    float playback_offset = 0;         // ticks since the oldest snapshot
 };

@@ -43,7 +43,7 @@ bool c_pseudo_object::is_material() const
            (type == e_dynamic_object_type::item && item.item == c_item_data::inventory_equipment_coal);
 }
 
-// A save or a server may name kinds that no table has.
+// Checks the kind, because a save or a server may name one that no table has.
 static bool is_known(const c_pseudo_object& object)
 {
     switch (object.type)
@@ -136,7 +136,7 @@ void c_pseudo_object::serialize(mm_archive& archive)
     if (type == e_dynamic_object_type::drill_rod)
     {
         archive.serialize("drill_segments", drill_segments, 1);
-        clamp(drill_segments, 1u, most_drill_segments);
+        clamp(drill_segments, 1u, max_drill_segments);
     }
 
     archive.serialize("transform", transform);
@@ -178,8 +178,8 @@ int c_pseudo_object::push_object_data(lua_State* lua) const
     set_number("hp", pseudo_health);
     set_bool("incapacitated", is_incapacitated());
     set_bool("dead", pseudo_incapacitated_ticks == 0);
-    set_bool("interactable", char_type != 2);
-    set_bool("interactible", char_type != 2);
+    set_bool("interactable", char_type != e_char_type::inactive_npc);
+    set_bool("interactible", char_type != e_char_type::inactive_npc);
     set_bool("ai", is_ai);
     lua_pushlstring(lua, network_name.c_str(), network_name.length());
     lua_setfield(lua, -2, "name");
@@ -233,7 +233,7 @@ void c_pseudo_object::set_inventory_item(uint32_t slot, const c_item_data& new_i
 
 mm_string get_dynamic_object_type_name(e_dynamic_object_type type)
 {
-    // Of the types from 2 on; from 13 to 56 the texts follow each other.
+    // Text ids of types 2 to 12. Types 13 to 56 have consecutive text ids.
     static constexpr uint32_t first_texts[] = {1395, 1396, 1397, 1398, 1446, 1447, 1448, 1399, 1400, 1401, 1449};
     const int32_t number = static_cast<int32_t>(type);
     if (number >= 2 && number <= 12)

@@ -1,12 +1,12 @@
-// A thing of the world that is neither a vehicle nor part of a tile: a character, an animal, a prop, an item lying
-// about. The record stands for it whether players are near or not; while they are, it is live and also owns the scene
-// objects that they meet.
+// The persistent record of a world object that is neither a vehicle nor part of a tile: a character, an animal, a prop
+// or a dropped item. While players are near, the record is live and owns the scene objects that represent it.
 #pragma once
 
 #include "environment/hazards/emitter_records.h"
 #include "foundation/containers/loose_tree.h"
 #include "foundation/containers/shared_ptr.h"
 #include "foundation/string.h"
+#include "serialisation/characters/char_type.h"
 #include "serialisation/characters/character_ai.h"
 #include "serialisation/characters/character_attach_state.h"
 #include "serialisation/characters/character_inventory.h"
@@ -18,8 +18,8 @@ class mm_network_api;
 struct c_pseudo_object_live;
 struct lua_State;
 
-// What a record is; it decides which of its fields are saved and what the live object is. The numbers between those
-// named here are props.
+// The kind of a record. It decides which fields are saved and which live objects are built. The unnamed values in
+// between are props.
 enum class e_dynamic_object_type : int32_t
 {
     none = 0,
@@ -27,19 +27,19 @@ enum class e_dynamic_object_type : int32_t
     loot = 24,
     flare = 57,
     fire = 58,
-    animal = 59,    // of the sea
+    animal = 59,    // a sea animal
     transient = 61, // never saved
     small_flare = 62,
     big_flare = 63,
-    cartridge = 64, // of a weapon
+    cartridge = 64, // a weapon cartridge
     item = 65,
     bomb = 66,
     grenade = 67,
     chaff = 68,
-    coal = 69, // or an ore or ingot
+    coal = 69, // also ores and ingots
     volcanic_rock = 70,
     glow_stick = 71,
-    creature = 72, // of the land
+    creature = 72, // a land animal
     drill_rod = 73,
     last = drill_rod
 };
@@ -49,7 +49,7 @@ mm_string get_dynamic_object_type_name(e_dynamic_object_type type);
 enum class e_pseudo_object_state : int32_t
 {
     dormant = 0,
-    activating = 1, // taken out of the tree, waits for the rest of its batch
+    activating = 1, // removed from the octree; waits for the rest of its batch
     deactivating = 3,
     live = 4
 };
@@ -59,8 +59,9 @@ class c_pseudo_object
 public:
     static constexpr uint32_t no_id = UINT32_MAX;
     static constexpr uint16_t no_peer = UINT16_MAX;
-    static constexpr int32_t unharmed_ticks = 36000; // of pseudo_incapacitated_ticks; below: incapacitated, 0: dead
-    static constexpr uint32_t most_drill_segments = 10000;
+    // pseudo_incapacitated_ticks when healthy; less is incapacitated, 0 is dead
+    static constexpr int32_t unharmed_ticks = 36000;
+    static constexpr uint32_t max_drill_segments = 10000;
 
     c_pseudo_object() : c_pseudo_object(0, {}, e_dynamic_object_type::none) {}
     c_pseudo_object(uint32_t object_id, const mm_mat4d& world_transform, e_dynamic_object_type object_type);
@@ -69,7 +70,7 @@ public:
     ~c_pseudo_object();
 
     void serialize(mm_archive& archive);
-    int push_object_data(lua_State* lua) const; // one table; returns 1
+    int push_object_data(lua_State* lua) const; // pushes one table and returns 1
 
     bool is_marked_for_removal() const { return marked_for_removal || type == e_dynamic_object_type::transient; }
     void mark_for_removal() { marked_for_removal = true; }
@@ -84,37 +85,37 @@ public:
     bool is_material() const; // coal, ore or an ingot
     bool is_bomb_on_vehicle() const { return bomb_vehicle_id != no_id && bomb_body_id != no_id; }
 
-    // Only characters have slots. An outfit changes the looks, too.
+    // Does nothing unless this is a character. An outfit also changes the appearance.
     void set_inventory_item(uint32_t slot, const c_item_data& new_item);
     void set_drill_segments(c_scene& scene, uint32_t count);
 
     const mm_vec3d& get_position() const { return transform.columns[3].xyz; }
     mm_aabb get_world_bounds() const { return aabb_transform(transform, bounds); }
 
-    // ---- While it is live: pseudo_object_life.cpp ----
+    // ---- Live objects: pseudo_object_life.cpp ----
 
     void spawn_scene_objects(c_scene& scene);
-    // Whoever holds it lets go first: for good when it's marked for removal. For a dormant one that is all.
+    // Detaches all holders first, permanently if the record is marked for removal. A dormant record is only detached.
     void destroy_scene_objects(c_scene& scene);
     void tick(c_scene& scene, mm_network_api& network);
 
-    // ---- What every object has ----
+    // ---- Common fields ----
 
     e_pseudo_object_state state = e_pseudo_object_state::dormant;
     bool marked_for_removal = false; // deleted by the next world synchronisation
-    bool is_discard = false;         // doesn't outlive the players' leaving
+    bool is_discard = false;         // removed instead of going dormant when the players leave
     e_dynamic_object_type type;
     mm_mat4d transform;
-    std::unique_ptr<c_pseudo_object_live> live; // while it is live
+    std::unique_ptr<c_pseudo_object_live> live; // null unless live
     uint32_t id;
-    float claim_distance = 0; // squared, to the player it was loaded for
+    float claim_distance = 0; // squared distance to the player that it was loaded for
     bool on_map = false;
-    mm_loose_octree<c_pseudo_object*>::item* octree_leaf = nullptr; // while it can be found by its place
-    uint32_t last_sync_tick = 0;                                    // of the network, when its state was last sent
-    mm_aabb bounds;                                                 // in its own frame
-    uint32_t time_alive = 0;                                        // in ticks, as the lifespan
-    uint32_t lifespan = 0;                                          // 0 unlimited
-    bool is_mission = false;                                        // spawned by an addon, as the next two say
+    mm_loose_octree<c_pseudo_object*>::item* octree_leaf = nullptr; // set while registered in the octree
+    uint32_t last_sync_tick = 0;                                    // network tick at which its state was last sent
+    mm_aabb bounds;                                                 // in local space
+    uint32_t time_alive = 0;                                        // ticks
+    uint32_t lifespan = 0;                                          // ticks; 0 is unlimited
+    bool is_mission = false; // spawned by the addon location that the next two fields name
     mm_string parent_mission_path;
     uint32_t parent_mission_component_id = no_id;
     float movable_scale = 1;
@@ -132,11 +133,11 @@ public:
 
     int32_t loot_type = 0; // 0 a floating crate, 1 a chest that sinks
     c_item_data item;
-    mm_shared_ptr<c_scene_transponder> item_beacon;     // of a transponder that is on
-    mm_shared_ptr<c_scene_object_point> material_piece; // by which the server's hoppers find a live one
+    mm_shared_ptr<c_scene_transponder> item_beacon;     // set for an active transponder
+    mm_shared_ptr<c_scene_object_point> material_piece; // server only: lets hoppers find a live piece
     int32_t weapon_cartridge_type = 7;
     bool weapon_cartridge_spent = false;
-    uint32_t bomb_vehicle_id = no_id; // what it sticks to, as the next two
+    uint32_t bomb_vehicle_id = no_id; // this and the next two ids name what the bomb is stuck to
     uint32_t bomb_body_id = no_id;
     uint32_t bomb_unique_id = no_id;
     mm_vec3 bomb_body_offset;
@@ -148,9 +149,9 @@ public:
 
     // ---- Characters ----
 
-    int32_t char_outfit = 0; // a category, from which the looks are made with the seed
+    int32_t char_outfit = 0; // the outfit category from which the appearance is generated
     uint32_t char_color_seed = 0;
-    int32_t char_type = 1; // 0 a player's, 1 nobody's, 2 nobody's and out of reach
+    e_char_type char_type = e_char_type::npc;
     mm_vec2 char_orientation;
     mm_vec3 char_tail_offset;
     c_character_visual_data visual_data;
@@ -163,18 +164,18 @@ public:
     bool is_parachute_active = false;
     float parachute_factor = 0;
     uint16_t char_network_peer_id = no_peer;
-    uint64_t char_steam_id = UINT64_MAX; // the account that plays it
+    uint64_t char_steam_id = UINT64_MAX; // the account of its player
     mm_string network_name;
     bool is_local_character = false; // played on this machine
     bool is_flashlight = false;
     int32_t char_render_mode = 1;
-    bool is_speaking = false; // its player, into his microphone; not saved
+    bool is_speaking = false; // its player is using the microphone; not saved
 
     // ---- Characters, animals and creatures ----
 
     float pseudo_health = 100;
     float pseudo_max_health = 100;
-    float base_health = 100; // at its spawn
+    float base_health = 100; // the health at spawn
     float pseudo_health_factor = 0;
     float pseudo_oxygen = 100;
     float pseudo_temp = 15;
@@ -182,7 +183,7 @@ public:
     float pseudo_radiation = 0;
     int32_t pseudo_incapacitated_ticks = unharmed_ticks;
     bool pseudo_damaged = false;
-    uint32_t pseudo_debuffs = 0; // a bit each
+    uint32_t pseudo_debuffs = 0; // a bit set
     c_character_attach_state attach_state;
     int32_t animal_type = 0;
     float animal_scale = 1;
@@ -197,15 +198,15 @@ public:
     bool is_fire_lit = true;
     bool is_explosion = false;
     bool is_explosion_detonated = false;
-    uint32_t fire_vehicle_parent_id = 0; // the vehicle that burns, 0 none
+    uint32_t fire_vehicle_parent_id = 0; // the vehicle that the fire is attached to, or 0
     mm_mat4 parent_relative_transform;
     float explosion_ignition_point = 1;
     float explosion_magnitude = 1;
 
 private:
     void burst_chaff(mm_network_api& network);
-    void follow_scene_objects();
+    void copy_state_from_live();
 };
 
-// As the players get it.
+// Serializes the record in the binary form that is sent to peers.
 mm_buffer pseudo_object_to_buffer(c_pseudo_object& object);

@@ -1,4 +1,4 @@
-// A record while it is live: it builds its scene objects, follows them tick by tick, and ends them.
+// The live phase of a record: creating its scene objects, copying their state back each tick, and destroying them.
 #include "environment/hazards/flares_and_lights.h"
 #include "environment/hazards/scene_emitter_registry.h"
 #include "foundation/math/values.h"
@@ -8,11 +8,11 @@
 #include "platform/role.h"
 #include "scene/scene.h"
 #include "world_objects/movables/scene_object_movable.h"
-#include "world_objects/pseudo_objects/letting_go.h"
+#include "world_objects/pseudo_objects/detach.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 
-// What the environment knows of a rod outlives the rod's unloading, and is saved apart from it.
+// The environment's drill rod record outlives the rod's unloading and is saved separately.
 static mm_shared_ptr<c_env_drill_rod> find_or_add_drill_rod(c_scene_emitter_registry& registry, uint32_t object_id)
 {
     for (const mm_shared_ptr<c_env_drill_rod>& rod : registry.drill_rods)
@@ -38,7 +38,7 @@ void c_pseudo_object::spawn_scene_objects(c_scene& scene)
     if (live)
         destroy_scene_objects(scene);
     live = std::make_unique<c_pseudo_object_live>(scene, *this);
-    follow_scene_objects();
+    copy_state_from_live();
 
     if (is_material() && g_is_server)
     {
@@ -56,8 +56,9 @@ void c_pseudo_object::spawn_scene_objects(c_scene& scene)
 
 void c_pseudo_object::destroy_scene_objects(c_scene& scene)
 {
-    let_go_of({c_held_thing::object, id}, is_marked_for_removal() ? e_parting::for_good : e_parting::until_it_returns,
-              *scene.dynamics, *scene.physics);
+    detach_all_from({c_detach_target::object, id},
+                    is_marked_for_removal() ? e_removal::permanent : e_removal::temporary, *scene.dynamics,
+                    *scene.physics);
     if (drill_rod)
         drill_rod->body = nullptr;
     if (material_piece) // the registry lists it until its next update
@@ -71,10 +72,10 @@ void c_pseudo_object::set_drill_segments(c_scene& scene, uint32_t count)
 {
     if (type != e_dynamic_object_type::drill_rod)
         return;
-    drill_segments = clamped(count, 1u, most_drill_segments);
+    drill_segments = clamped(count, 1u, max_drill_segments);
     if (drill_rod)
         drill_rod->segments = drill_segments;
-    if (live) // a body keeps its shape
+    if (live) // a body's shape can't be changed, so it is rebuilt
         spawn_scene_objects(scene);
 }
 
@@ -87,7 +88,7 @@ void c_pseudo_object::tick(c_scene& scene, mm_network_api& network)
         burst_chaff(network);
 
     live->update(scene);
-    follow_scene_objects();
+    copy_state_from_live();
 
     if (material_piece)
         material_piece->position = get_position();
@@ -112,7 +113,7 @@ void c_pseudo_object::burst_chaff(mm_network_api& network)
             { record_sender<c_server_to_client_event_spawn_chaff>()(events, get_position(), cloud_ticks); });
 }
 
-void c_pseudo_object::follow_scene_objects()
+void c_pseudo_object::copy_state_from_live()
 {
     using e_flare_state = c_scene_flare::e_state;
 

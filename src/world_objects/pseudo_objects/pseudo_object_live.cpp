@@ -18,7 +18,7 @@
 
 using e_type = e_dynamic_object_type;
 
-// ---- Which movable stands for a record ----
+// ---- The movable type of a record ----
 
 static e_movable_type operator+(e_movable_type first, int32_t places)
 {
@@ -34,7 +34,8 @@ e_movable_type get_material_movable_type(int32_t material)
 
 static e_movable_type get_cartridge_movable_type(int32_t cartridge, bool is_spent)
 {
-    constexpr int32_t machine_gun = 6, light = 7, battle = 12; // the last two are followed by two larger ones
+    // light and battle are each followed by two larger calibres
+    constexpr int32_t machine_gun = 6, light = 7, battle = 12;
     if (cartridge == machine_gun)
         return is_spent ? e_movable_type::machine_gun_casing : e_movable_type::machine_gun_cartridge;
     if (cartridge >= light && cartridge <= light + 2)
@@ -46,7 +47,7 @@ static e_movable_type get_cartridge_movable_type(int32_t cartridge, bool is_spen
 
 static e_movable_type get_item_movable_type(const c_item_data& item)
 {
-    // From each of these on the items and their movables follow each other.
+    // Within each run, consecutive items have consecutive movable types.
     struct run
     {
         c_item_data::e_item first_item;
@@ -82,7 +83,7 @@ static e_movable_type get_item_movable_type(const c_item_data& item)
 static e_movable_type get_prop_movable_type(e_type type)
 {
     static constexpr int32_t first_props[] = {0, 0, 0, 1, 2, 3, 19, 1, 1, 4, 5, 6, 1};
-    constexpr int32_t shift = 6; // of all later ones
+    constexpr int32_t shift = 6; // offset for all later prop types
     const auto number = static_cast<int32_t>(type);
     if (number < 0 || type >= e_type::flare)
         return e_movable_type::crate;
@@ -123,8 +124,7 @@ e_movable_type get_movable_type(const c_pseudo_object& record)
     }
 }
 
-// ---- Building them. A record may come from a file or from a player: its numbers are brought to what a body can have
-// ----
+// ---- Construction. Records are untrusted, so their numbers are limited to what Bullet can simulate ----
 
 static float get_movable_scale(const c_pseudo_object& record)
 {
@@ -168,7 +168,7 @@ void c_pseudo_object_live::create_movable(c_scene& scene, const c_pseudo_object&
         physics.set_linear_velocity(movable->body, limit_velocity(record.movable_velocity));
     if (record.type != e_type::bomb)
         return;
-    // One that sticks to nothing that moves stays where it was put.
+    // A bomb without a holder is static.
     const bool has_holder = record.bomb_vehicle_id != c_pseudo_object::no_id ||
                             record.bomb_body_id != c_pseudo_object::no_id ||
                             record.bomb_unique_id != c_pseudo_object::no_id;
@@ -200,11 +200,11 @@ void c_pseudo_object_live::create_flare(c_scene& scene, const c_pseudo_object& r
                                                c_scene_flare::e_state(record.flare_state), kind);
 }
 
-// ---- Their life ----
+// ---- Update and state ----
 
 void c_pseudo_object_live::update(c_scene& scene)
 {
-    constexpr float fade_in_a_tick = 0.005f;
+    constexpr float fade_in_per_tick = 0.005f;
 
     if (movable)
         movable->update_in_water(*scene.physics, *scene.particle_groups, *scene.ocean, scene.local_vehicles->hulls);
@@ -218,7 +218,7 @@ void c_pseudo_object_live::update(c_scene& scene)
     {
         light->position = movable->get_position();
         light->origin = movable->initial_transform.columns[3].xyz;
-        light->fade_in = min(light->fade_in + fade_in_a_tick, 1.0f);
+        light->fade_in = min(light->fade_in + fade_in_per_tick, 1.0f);
     }
     if (fire)
         update_fire_attachment(*fire, *scene.local_vehicles);

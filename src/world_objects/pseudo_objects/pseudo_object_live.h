@@ -1,5 +1,5 @@
-// The scene objects and effects that stand for a pseudo object while players are near. Each is null where the object
-// has no such part; characters, animals and creatures have none of them.
+// The scene objects and effects that represent a pseudo object while it is live. Each member is null if the object has
+// no such part.
 #pragma once
 
 #include <memory>
@@ -22,18 +22,18 @@ struct c_pseudo_object_live
     c_pseudo_object_live(c_scene& scene, const c_pseudo_object& record);
     ~c_pseudo_object_live();
 
-    void update(c_scene& scene); // once a tick
+    void update(c_scene& scene); // once per tick
     void set_position(mm_physics_scene& physics, const mm_vec3d& position);
-    bool get_local_bounds(mm_aabb& bounds) const; // false, and nothing is written, when it has no extent
+    bool get_local_bounds(mm_aabb& bounds) const; // returns false and writes nothing if it has no extent
 
-    // What the server sends from time to time to keep the players' copies in step.
+    // The state that the server sends periodically to correct the clients' copies.
     bool has_state() const { return movable || fire; }
     void serialize_state(mm_archive& archive, mm_physics_scene& physics);
-    c_scene_object_movable* get_drill_rod() const; // the one movable that clients don't simulate; null for others
+    c_scene_object_movable* get_drill_rod() const; // the only movable that clients don't simulate; null for others
 
     std::unique_ptr<c_scene_object_movable> movable;
     mm_shared_ptr<c_scene_fire_source> fire;
-    mm_shared_ptr<c_scene_flare> flare; // on the movable, as the next
+    mm_shared_ptr<c_scene_flare> flare; // this and the light follow the movable
     mm_shared_ptr<c_scene_light> light;
 
 private:

@@ -56,7 +56,7 @@ c_pseudo_object* c_pseudo_object_table::spawn_object(const mm_mat4d& transform, 
     return &object;
 }
 
-c_pseudo_object& c_pseudo_object_table::spawn_character(const mm_mat4d& transform, int32_t char_type,
+c_pseudo_object& c_pseudo_object_table::spawn_character(const mm_mat4d& transform, e_char_type char_type,
                                                         int32_t char_outfit, uint32_t char_color_seed,
                                                         const mm_vec2& orientation)
 {
@@ -135,8 +135,9 @@ void c_pseudo_object_table::register_all()
 {
     for (const std::unique_ptr<c_pseudo_object>& object : objects)
     {
-        if (g_is_dedicated_server && object->type == e_dynamic_object_type::character && object->char_type == 0)
-            object->char_type = 1;
+        if (g_is_dedicated_server && object->type == e_dynamic_object_type::character &&
+            object->char_type == e_char_type::player)
+            object->char_type = e_char_type::npc;
         unregister_object(*object);
         register_object(*object);
     }
@@ -204,7 +205,7 @@ static void attach_object_to_object(c_scene& scene, const c_pseudo_object& bomb)
         bomb.live->movable->attach(*scene.physics, *movable->body);
 }
 
-// A bomb's holder may come into the world later than the bomb, and come again after it was unloaded.
+// Runs every tick, because a bomb's holder may be loaded later than the bomb, or return after being unloaded.
 void c_pseudo_object_table::attach_pending_bombs(c_scene& scene)
 {
     for (const c_pseudo_object* const object : live_objects)
@@ -287,11 +288,11 @@ void c_pseudo_object_table::serialize(mm_archive& archive)
     sort_after_load();
 }
 
-// Every look-up needs ascending ids without doubles, and every later id must be a new one. Which of a file's ids can be
-// kept is decided in the order of the numbers: what follows the highest usable one gets the next.
+// Lookups need unique ascending ids, and new ids must be unused. Records with a duplicate or unusable id get new ids
+// after the highest usable one.
 void c_pseudo_object_table::sort_after_load()
 {
-    constexpr uint32_t highest_usable = UINT32_MAX / 2; // leaves as many for new objects
+    constexpr uint32_t highest_usable = UINT32_MAX / 2; // leaves the other half for new objects
     std::stable_sort(objects.begin(), objects.end(), [](const auto& a, const auto& b) { return a->id < b->id; });
     if (object_counter > highest_usable)
         object_counter = 0;

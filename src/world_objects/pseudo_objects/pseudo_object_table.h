@@ -1,4 +1,4 @@
-// All pseudo objects of the world: it owns them, gives them their ids and finds them by id and by place.
+// The table of all pseudo objects. It owns them, assigns their ids and finds them by id or by position.
 #pragma once
 
 #include "world_objects/pseudo_objects/pseudo_object.h"
@@ -12,40 +12,41 @@ public:
     c_pseudo_object_table();
     ~c_pseudo_object_table();
 
-    c_pseudo_object* find_object(uint32_t id) const;     // null when there is none
-    c_scene_object* find_live_object(uint32_t id) const; // null, too, for one that is dormant or has no body
+    c_pseudo_object* find_object(uint32_t id) const;     // null if there is none
+    c_scene_object* find_live_object(uint32_t id) const; // also null if it is dormant or has no body
 
-    // ---- Making them. The spawning ones can be found by their place at once ----
+    // ---- Creation. The spawn functions also register the record in the octree ----
 
     c_pseudo_object& add_object(const mm_mat4d& transform, e_dynamic_object_type type);
-    c_pseudo_object* spawn_object(const mm_mat4d& transform, e_dynamic_object_type type); // null for no known type
-    c_pseudo_object& spawn_character(const mm_mat4d& transform, int32_t char_type, int32_t char_outfit,
+    c_pseudo_object* spawn_object(const mm_mat4d& transform, e_dynamic_object_type type); // null for an unknown type
+    c_pseudo_object& spawn_character(const mm_mat4d& transform, e_char_type char_type, int32_t char_outfit,
                                      uint32_t char_color_seed, const mm_vec2& orientation);
-    c_pseudo_object* spawn_animal(float scale, const mm_mat4d& transform, int32_t kind); // null for no known kind
-    // Null for no known type, and in a world without the arid content.
+    c_pseudo_object* spawn_animal(float scale, const mm_mat4d& transform, int32_t kind); // null for an unknown kind
+    // Returns null for an unknown type, or if the arid content is disabled.
     c_pseudo_object* spawn_creature(float scale, const mm_mat4d& transform, int32_t creature_type);
 
-    // ---- Dormant objects lie in the tree, live ones in the list ----
+    // ---- Dormant objects are in the octree, live objects in the live list ----
 
     void register_object(c_pseudo_object& object);
-    void unregister_object(c_pseudo_object& object); // nothing when it isn't registered
+    void unregister_object(c_pseudo_object& object); // does nothing if it isn't registered
     void move_object(c_pseudo_object& object, const mm_vec3d& position);
-    void register_all();                                     // after a load; players' characters become nobody's
-    void make_live(c_scene& scene, c_pseudo_object& object); // one that isn't registered
+    void register_all(); // after a load; players' characters become non-player characters
+    void make_live(c_scene& scene, c_pseudo_object& object); // the object must not be registered
     void make_live_on_client(c_scene& scene, c_pseudo_object& object);
-    // Appends the registered objects whose place is within 10 m of the box.
+    // Appends the registered objects whose position is within 10 m of the box.
     void query_box(mm_ring_queue<c_pseudo_object*>& result, const mm_vec3d& min, const mm_vec3d& max) const;
 
-    // Ends the live object, takes the record out of all lists and deletes it.
+    // Destroys the live objects, removes the record from all lists and deletes it.
     void remove_object(c_scene& scene, uint32_t id);
 
-    void update_live_objects(c_scene& scene, mm_network_api& network); // once a tick
+    void update_live_objects(c_scene& scene, mm_network_api& network); // once per tick
 
-    // ---- What a server tells its clients ----
+    // ---- Updates that a client receives from the server ----
 
-    c_pseudo_object& apply_object_data(uint32_t id, const mm_buffer& data); // a new one; a known one stays as it is
+    c_pseudo_object& apply_object_data(uint32_t id, const mm_buffer& data); // an existing record is left unchanged
     void read_object_data(uint32_t id, const mm_buffer& data);
-    void apply_physics_sync(mm_physics_scene& physics, uint32_t id, const mm_buffer& state); // to one that is live
+    // ignored unless the object is live
+    void apply_physics_sync(mm_physics_scene& physics, uint32_t id, const mm_buffer& state);
 
     void serialize(mm_archive& archive);
 

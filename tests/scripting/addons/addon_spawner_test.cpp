@@ -92,7 +92,8 @@ TEST_F(addon_spawner, makes_each_kind_of_object)
     EXPECT_EQ(object(1).get_position(), (mm_vec3d{1012, 0, 2000}));
     EXPECT_EQ(object(1).bounds.max.x, 3);
     EXPECT_EQ(object(2).transform.columns[2].xyz, (mm_vec3d{0, 0, 1})) << "characters aren't turned";
-    EXPECT_EQ(std::tuple(object(2).char_type, object(2).char_outfit, object(2).network_name), std::tuple(2, 5, "Ann"));
+    EXPECT_EQ(std::tuple(object(2).char_type, object(2).char_outfit, object(2).network_name),
+              std::tuple(e_char_type::inactive_npc, 5, "Ann"));
     EXPECT_EQ(object(2).inventory.slots[10].item, c_item_data::inventory_outfit_diving);
     EXPECT_GT(object(2).inventory.slots[10].oxygen, 0);
     EXPECT_EQ(object(3).flare_state, 1);

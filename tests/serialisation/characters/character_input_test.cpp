@@ -20,7 +20,7 @@ static c_character_input make_input()
     return input;
 }
 
-TEST(character_input, travels_in_65_bytes)
+TEST(character_input, serializes_to_65_bytes)
 {
     mm_buffer bytes;
     bytes.resize(100);
@@ -44,7 +44,7 @@ TEST(character_input, travels_in_65_bytes)
     EXPECT_FALSE(received.all_changed);
 }
 
-TEST(character_input, keeps_what_a_short_record_does_not_hold)
+TEST(character_input, truncated_record_keeps_the_missing_fields)
 {
     mm_buffer bytes;
     bytes.resize(20);

@@ -46,7 +46,7 @@ TEST(character_inventory, puts_every_item_into_a_slot_of_its_kind)
     }
 }
 
-TEST(character_inventory, moves_an_item_with_all_it_holds)
+TEST(character_inventory, moves_an_item_with_all_its_fields)
 {
     c_character_inventory inventory;
     inventory.slots[0] = {.item = c_item_data::inventory_outfit_scuba,
@@ -71,7 +71,7 @@ TEST(character_inventory, moves_an_item_with_all_it_holds)
     EXPECT_FALSE(left.is_surpressed);
 }
 
-// Saves, peers and scripts know the items by these numbers.
+// Saves, peers and scripts identify items by these numbers.
 TEST(item_definitions, keep_their_numbers)
 {
     const std::pair<int32_t, const char*> cases[] = {

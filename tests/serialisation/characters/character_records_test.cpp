@@ -8,7 +8,7 @@
 namespace
 {
 
-// As it is after both forms, which the size of the binary one goes with.
+// Expects the record to survive XML and binary round trips, and the binary form to have the given size.
 template <class record_type> void expect_kept(record_type& record, uint32_t binary_size)
 {
     EXPECT_EQ(write_record(e_archive_format::binary, record).size, binary_size);
@@ -22,7 +22,7 @@ template <class record_type> void expect_kept(record_type& record, uint32_t bina
 
 } // namespace
 
-TEST(character_records, survive_both_forms)
+TEST(character_records, round_trip_in_both_formats)
 {
     c_character_attach_state attached;
     attached.carrying_object = {1, true};
@@ -50,7 +50,7 @@ TEST(character_records, survive_both_forms)
     expect_kept(inventory, 4 + 10 * 22);
 }
 
-TEST(character_records, give_the_item_to_a_bare_stream_as_to_an_archive)
+TEST(character_records, item_stream_form_matches_the_binary_archive)
 {
     c_item_data item = {.item = c_item_data::inventory_equipment_rope, .uses = 9, .vehicle_inventory_id = 7};
     mm_buffer bytes;
@@ -68,7 +68,7 @@ TEST(character_records, give_the_item_to_a_bare_stream_as_to_an_archive)
     EXPECT_EQ(cut.uses, 4);
 }
 
-TEST(character_records, leave_out_what_is_as_usual)
+TEST(character_records, xml_omits_defaults)
 {
     c_character_attach_state free;
     EXPECT_EQ(write_xml(free), "");
@@ -102,7 +102,7 @@ TEST(character_records, name_ores_and_ingots)
     EXPECT_STREQ(rope.get_detail_text("20 m").c_str(), "20 m");
 }
 
-TEST(character_visual_data, survives_both_forms_but_for_the_three_clothes_colours)
+TEST(character_visual_data, round_trips_except_for_the_three_clothes_colours)
 {
     c_character_visual_data looks;
     looks.is_male = false;
@@ -168,7 +168,7 @@ TEST(character_visual_data, clothes_cover_the_parts_of_their_style)
         {e_shirt_style(99),
          e_trouser_style(-1),
          e_shoe_style(99),
-         {skin, skin, skin, skin, trousers, skin, skin}}, // as 0
+         {skin, skin, skin, skin, trousers, skin, skin}}, // treated as 0
     };
     for (const auto& expected : cases)
     {

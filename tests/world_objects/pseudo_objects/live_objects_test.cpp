@@ -15,7 +15,7 @@ TEST(movable_types, follow_from_the_record)
     {
         int32_t type;
         int32_t kind; // of the item, the cartridge or the loot
-        int32_t uses; // of the item; a cartridge with one is spent
+        int32_t uses; // of the item; for a cartridge, non-zero means spent
         const char* mesh;
     };
     const row rows[] = {
@@ -79,7 +79,7 @@ TEST(movable_types, all_have_a_mesh_in_every_season)
     }
 }
 
-TEST_F(live_objects, have_a_mesh_only_where_they_are_drawn_and_do_without_its_file)
+TEST_F(live_objects, meshes_are_loaded_only_for_drawing_and_may_be_missing)
 {
     EXPECT_FALSE(add(e_type::none, at(0, 5, 0)).live->movable->mesh);
 
@@ -118,7 +118,7 @@ TEST_F(live_objects, fall_splash_and_then_float_or_sink)
     EXPECT_TRUE(near(crate.bounds.max, {0.5, 0.5, 0.5}, 0));
 }
 
-TEST_F(live_objects, go_on_after_an_unloading_as_they_were)
+TEST_F(live_objects, resume_their_motion_after_unloading)
 {
     const c_pseudo_object& thrown = add(e_type::none, at(0, 3000, 0),
                                         [](c_pseudo_object& crate) {
@@ -143,7 +143,7 @@ TEST_F(live_objects, go_on_after_an_unloading_as_they_were)
     EXPECT_NEAR(thrown.movable_velocity.y, left_with.y - 10, 0.01);
 }
 
-TEST_F(live_objects, stay_finite_whatever_their_record_says)
+TEST_F(live_objects, stay_finite_for_any_record)
 {
     mm_mat4d flat, huge, mirrored;
     mat4d_set_scale(flat, 0, 0, 0);
@@ -174,7 +174,7 @@ TEST_F(live_objects, stay_finite_whatever_their_record_says)
     }
 }
 
-TEST_F(live_objects, end_with_their_lifespan_over_which_a_glow_stick_fades)
+TEST_F(live_objects, glow_stick_fades_and_expires_with_its_lifespan)
 {
     const uint32_t id = add(e_type::glow_stick, at(0, 50, 0), [](c_pseudo_object& stick) { stick.lifespan = 100; }).id;
     run(50);
@@ -192,7 +192,7 @@ TEST_F(live_objects, end_with_their_lifespan_over_which_a_glow_stick_fades)
     EXPECT_TRUE(scene.physics->boxes.empty());
 }
 
-TEST_F(live_objects, a_flare_waits_until_it_is_lit_and_goes_when_it_is_spent)
+TEST_F(live_objects, flare_waits_until_lit_and_is_removed_when_spent)
 {
     c_pseudo_object& flare =
         add(e_type::small_flare, at(0, 0, 0), [](c_pseudo_object& unlit) { unlit.flare_state = 1; });
@@ -282,7 +282,7 @@ TEST_F(live_objects, a_drill_rod_is_as_long_as_its_segments)
     EXPECT_TRUE(scene.env_data->drill_rods.empty());
 }
 
-TEST_F(live_objects, are_sent_in_turn_and_put_a_players_copies_right)
+TEST_F(live_objects, states_are_sent_in_turn_and_correct_client_copies)
 {
     objects.unregister_object(*player.character);
     objects.make_live(scene, *player.character);
@@ -315,7 +315,7 @@ TEST_F(live_objects, are_sent_in_turn_and_put_a_players_copies_right)
     EXPECT_EQ(copied_crate.movable->body->linear_velocity, crate.movable_velocity);
 }
 
-TEST_F(live_objects, come_and_go_with_the_vehicle_that_they_lie_on)
+TEST_F(live_objects, load_and_unload_with_the_vehicle_under_them)
 {
     c_vehicle_record& vehicle = add_vehicle(at(1905, 0, 0));
     vehicle.is_static = true;

@@ -30,16 +30,16 @@ void read_xml(c_pseudo_object_table& table, const mm_string& text)
 
 } // namespace
 
-TEST(pseudo_objects, survive_a_save_with_all_that_belongs_to_their_type)
+TEST(pseudo_objects, save_keeps_the_fields_of_each_type)
 {
     c_pseudo_object_table table;
-    c_pseudo_object& character = table.spawn_character(at(1, 2, 3), 1, 4, 5, {0.5f, 0.25f});
+    c_pseudo_object& character = table.spawn_character(at(1, 2, 3), e_char_type::npc, 4, 5, {0.5f, 0.25f});
     character.network_name = "Ada";
     character.pseudo_health = 12;
     character.attach_state.vehicle_seat = {7, 1, {1, 2, 3}, true};
     character.set_inventory_item(10, {.item = c_item_data::inventory_outfit_parachute});
     c_pseudo_object& fire = *table.spawn_object(at(0, 0, 0), e_dynamic_object_type::fire);
-    fire.pseudo_health = 3; // not a fire's
+    fire.pseudo_health = 3; // not saved for a fire
     fire.fire_size = 9;
     table.spawn_object(at(0, 0, 0), e_dynamic_object_type::item)->mark_for_removal();
     const mm_string saved = to_xml(table);
@@ -59,18 +59,18 @@ TEST(pseudo_objects, survive_a_save_with_all_that_belongs_to_their_type)
     EXPECT_EQ(to_xml(loaded), saved);
 }
 
-TEST(pseudo_objects, have_reading_defaults_of_their_own)
+TEST(pseudo_objects, read_defaults_differ_from_constructor_defaults)
 {
     c_pseudo_object_table table;
     read_xml(table, "<dynamics><pseudo_data><object type=\"1\" id=\"4\"/></pseudo_data></dynamics>");
     const c_pseudo_object& object = *table.find_object(4);
     EXPECT_EQ(object.flare_color, (mm_color8{255, 255, 255, 255}));
-    EXPECT_EQ(object.char_type, 0);
+    EXPECT_EQ(object.char_type, e_char_type::player);
     EXPECT_EQ(object.pseudo_temp, 37);
     EXPECT_EQ(c_pseudo_object().pseudo_temp, 15);
 }
 
-// Whatever a file holds: afterwards each id is found, and a new object gets a new one.
+// For any file content, every id must be found afterwards, and a new object must get an unused id.
 TEST(pseudo_objects, get_usable_ids_from_every_file)
 {
     for (const char* file : {
@@ -93,7 +93,7 @@ TEST(pseudo_objects, get_usable_ids_from_every_file)
     }
 }
 
-TEST(pseudo_objects, that_live_are_as_healthy_as_their_kind_and_size_say)
+TEST(pseudo_objects, spawn_health_follows_kind_and_scale)
 {
     c_pseudo_object_table table;
     EXPECT_EQ(table.spawn_creature(1, {}, 3), nullptr) << "without the content that it belongs to";
@@ -141,7 +141,7 @@ TEST(pseudo_objects, of_unknown_kinds_are_removed)
     EXPECT_EQ(table.object_counter, 0u);
 }
 
-TEST(pseudo_objects, are_found_by_their_place_while_they_are_dormant)
+TEST(pseudo_objects, dormant_objects_are_found_by_position)
 {
     c_scene scene;
     c_pseudo_object_table& table = *scene.dynamics;
@@ -164,7 +164,7 @@ TEST(pseudo_objects, are_found_by_their_place_while_they_are_dormant)
     EXPECT_EQ(table.add_object({}, e_dynamic_object_type::none).id, 2u) << "ids are never used again";
 }
 
-TEST(pseudo_objects, take_their_beacon_off_the_air_when_they_end)
+TEST(pseudo_objects, removal_switches_the_beacon_off)
 {
     c_scene scene;
     const mm_shared_ptr<c_scene_transponder> beacon(new c_scene_transponder);
@@ -173,12 +173,12 @@ TEST(pseudo_objects, take_their_beacon_off_the_air_when_they_end)
     EXPECT_FALSE(beacon->is_transmitting);
 }
 
-TEST(pseudo_objects, have_no_endless_drill_rods)
+TEST(pseudo_objects, drill_segments_are_clamped)
 {
     c_pseudo_object_table table;
     read_xml(table, R"(<dynamics><pseudo_data><object type="73" id="1" drill_segments="4000000000"/>
                        <object type="73" id="2" drill_segments="0"/></pseudo_data></dynamics>)");
-    EXPECT_EQ(table.find_object(1)->drill_segments, c_pseudo_object::most_drill_segments);
+    EXPECT_EQ(table.find_object(1)->drill_segments, c_pseudo_object::max_drill_segments);
     EXPECT_EQ(table.find_object(2)->drill_segments, 1u);
 }
 
@@ -200,7 +200,7 @@ TEST(pseudo_objects, arrive_at_a_client_in_any_order)
     EXPECT_EQ(client.find_object(2)->get_position().x, 1);
 }
 
-TEST(pseudo_objects, tell_scripts_about_themselves)
+TEST(pseudo_objects, push_their_data_to_lua)
 {
     lua_State* lua = luaL_newstate();
     c_pseudo_object object(1, {}, e_dynamic_object_type::character);
@@ -220,7 +220,7 @@ TEST(pseudo_objects, tell_scripts_about_themselves)
     object.pseudo_incapacitated_ticks = 0;
     EXPECT_EQ(get("incapacitated"), "false");
     EXPECT_EQ(get("dead"), "true");
-    object.char_type = 2;
+    object.char_type = e_char_type::inactive_npc;
     EXPECT_EQ(get("interactable"), "false");
     EXPECT_EQ(get("interactible"), "false");
     lua_close(lua);

@@ -5,10 +5,10 @@ namespace
 
 using e_type = e_dynamic_object_type;
 
-// All hangs high above the sea, and falls.
-struct letting_go : live_world
+// Everything starts high above the sea, in free fall.
+struct detach_all : live_world
 {
-    letting_go() { player.sync_position = {0, height, 0}; }
+    detach_all() { player.sync_position = {0, height, 0}; }
 
     c_pseudo_object& stick_bomb_to(const c_pseudo_object& holder)
     {
@@ -59,7 +59,7 @@ struct letting_go : live_world
 
 } // namespace
 
-TEST_F(letting_go, a_bomb_goes_with_its_crate_and_falls_off_when_that_is_destroyed)
+TEST_F(detach_all, bomb_moves_with_its_crate_and_detaches_when_it_is_destroyed)
 {
     c_pseudo_object& crate = add(e_type::none, at(0, height, 0));
     const c_pseudo_object& bomb = stick_bomb_to(crate);
@@ -76,7 +76,7 @@ TEST_F(letting_go, a_bomb_goes_with_its_crate_and_falls_off_when_that_is_destroy
     EXPECT_EQ(count_joints(), 0u);
 }
 
-TEST_F(letting_go, a_bomb_and_its_crate_are_unloaded_in_either_order_and_meet_again)
+TEST_F(detach_all, bomb_reattaches_after_unloading_in_either_order)
 {
     for (const bool is_bomb_first : {false, true})
     {
@@ -100,7 +100,7 @@ TEST_F(letting_go, a_bomb_and_its_crate_are_unloaded_in_either_order_and_meet_ag
     }
 }
 
-TEST_F(letting_go, a_bomb_without_a_holder_stays_where_it_was_put_and_none_sticks_to_itself)
+TEST_F(detach_all, bomb_without_holder_is_static_and_never_holds_itself)
 {
     const c_pseudo_object& free = add(e_type::bomb, at(0, height, 0));
     add(e_type::bomb, at(5, height, 0), [](c_pseudo_object& bomb) { bomb.bomb_unique_id = bomb.id; });
@@ -109,7 +109,7 @@ TEST_F(letting_go, a_bomb_without_a_holder_stays_where_it_was_put_and_none_stick
     EXPECT_EQ(count_joints(), 0u);
 }
 
-TEST_F(letting_go, a_bomb_and_a_fire_wait_for_their_vehicle_and_are_on_it_again_when_it_returns)
+TEST_F(detach_all, bomb_and_fire_reattach_when_their_vehicle_reloads)
 {
     c_vehicle_record& record = add_vehicle(at(0, height, 0));
     const c_pseudo_object& bomb = stick_bomb_to(record);
@@ -136,7 +136,7 @@ TEST_F(letting_go, a_bomb_and_a_fire_wait_for_their_vehicle_and_are_on_it_again_
     }
 }
 
-TEST_F(letting_go, of_a_vehicle_that_is_removed_is_for_good_whether_it_is_loaded_or_not)
+TEST_F(detach_all, removing_a_vehicle_clears_links_whether_or_not_it_is_loaded)
 {
     for (const double x : {0, 9000})
     {
@@ -161,7 +161,7 @@ TEST_F(letting_go, of_a_vehicle_that_is_removed_is_for_good_whether_it_is_loaded
     }
 }
 
-TEST_F(letting_go, what_a_character_carries_outlasts_an_unloading_but_not_its_end)
+TEST_F(detach_all, carry_link_survives_unloading_but_not_removal)
 {
     c_pseudo_object& coal = add(e_type::coal, at(0, height, 0));
     c_character_attach_state& holds = hold_with_all_limbs(coal.id, coal.id);
@@ -177,7 +177,7 @@ TEST_F(letting_go, what_a_character_carries_outlasts_an_unloading_but_not_its_en
     EXPECT_EQ(holds, expected) << "ladders and vehicles count their ids apart";
 }
 
-TEST_F(letting_go, a_drill_rod_forgets_the_part_that_held_it)
+TEST_F(detach_all, drill_rod_drops_its_pointer_to_an_unloaded_component)
 {
     c_vehicle_record& record = add_vehicle(at(0, height, 0));
     c_scene_vehicle& vehicle = wait_until_loaded(record);

@@ -1,0 +1,342 @@
+// A character while its record is live: its bodies, its movement, and its links to seats, ladders and other objects.
+//
+// Health, inventory and the saved form of the links are in the record. character_actions.h has the operations that
+// change the links. Physics objects are released only by destroy_physics: at the end of a session the physics world is
+// destroyed first.
+#pragma once
+
+#include <memory>
+
+#include "audio/audio_loop_emitter.h"
+#include "audio/audio_toggle_sound.h"
+#include "characters/character_animation.h"
+#include "characters/character_parts.h"
+#include "characters/npc_idle.h"
+#include "characters/ragdoll.h"
+#include "foundation/containers/ring_queue.h"
+#include "physics/physics_user_record.h"
+#include "scene/objects/scene_object.h"
+#include "serialisation/characters/char_type.h"
+#include "serialisation/characters/character_input.h"
+#include "serialisation/characters/character_visual_data.h"
+#include "serialisation/characters/network_position.h"
+
+class c_pseudo_object;
+class c_rope;
+class c_scene;
+class c_scene_vehicle_component_handle;
+class c_scene_vehicle_component_seat;
+class c_skeleton_library;
+class mm_archive;
+struct c_character_draw_state;
+struct c_character_equipment;
+struct c_vehicle_compartment;
+struct c_vehicle_ladder_segment;
+struct mm_physics_scene_object;
+struct mm_physics_scene_object_sphere;
+
+enum class e_character_action : int32_t
+{
+    free = 0,
+    seated = 1,
+    carrying_character = 2,
+    carrying_object = 3,
+    carried = 4, // by a character
+    following = 5,
+    seized = 6, // by an animal or a creature
+    carrying_creature = 7
+};
+
+/// Indices into `damage_rates`.
+enum e_damage_rate : uint32_t
+{
+    damage_rate_impact,      // blades and blows
+    damage_rate_burning,     // also exhaust
+    damage_rate_dragged,     // by an animal
+    damage_rate_vehicle_fire // computed by the character itself
+};
+
+/// A vehicle body, or the world if the vehicle id is 0.
+struct c_body_link
+{
+    uint32_t vehicle_id = 0;
+    uint32_t body_index = 0;
+
+    bool operator==(const c_body_link&) const = default;
+};
+
+/// One point of the path that a leader has recorded for its followers.
+struct c_follow_waypoint
+{
+    enum e_type : uint32_t
+    {
+        stand = 1,
+        stand_on_vehicle = 2,
+        mount_ladder = 3,
+        leave_ladder = 4,
+        jump = 5,
+        jump_on_vehicle = 6
+    };
+
+    e_type type = stand;
+    c_body_link body;
+    mm_vec3d local_position; // in the frame of the body, or of the world
+    mm_vec3i ladder_voxel;   // of a vehicle's ladder
+    uint32_t ladder_key = 0; // of a tile's ladder
+    mm_vec3 exit_velocity;
+    mm_vec3d position; // in the world; recomputed every tick
+};
+
+/// Followers form a chain behind a player. Each hands the waypoints that it has reached to the next.
+struct c_follow_state
+{
+    c_scene_object_character* leader = nullptr;
+    c_scene_object_character* follower = nullptr;
+    mm_ring_queue<c_follow_waypoint> waypoints; // oldest first
+    uint32_t stuck_ticks = 0;
+    bool approach = false; // it hasn't come near its leader yet, so distance doesn't make it give up
+    bool gave_up = false;
+};
+
+struct c_character_debug_line
+{
+    mm_vec3d from;
+    mm_vec3d to;
+    uint32_t color = 0; // 0xAABBGGRR
+};
+
+class c_scene_object_character final : public c_scene_object
+{
+public:
+    static constexpr float half_height = 0.8f; // from the soles to the position, also while crouching
+    static constexpr float radius = 0.22f;
+    static constexpr float crouch_depth = 0.4f;
+    static constexpr float mass = 60;
+    static constexpr float normal_speed = 3; // m/s
+
+    c_scene_object_character(c_pseudo_object& owner, const mm_vec3d& position, e_char_type type);
+    ~c_scene_object_character() override;
+
+    c_scene_object_character* as_character() override { return this; }
+
+    // ---- Bodies ----
+
+    /// Replaces the bodies with new ones at rest. The character must not be attached to anything.
+    void create_physics_body(mm_physics_scene& physics, bool driven);
+    void destroy_physics(mm_physics_scene& physics);
+    /// Sets up the bodies for the present state. Call it after changing the action state, the ladder or the ragdoll.
+    void update_collision_flags(mm_physics_scene& physics);
+    void set_crouching(mm_physics_scene& physics, bool crouching);
+    void start_ragdoll(mm_physics_scene& physics);
+    void end_ragdoll(mm_physics_scene& physics);
+
+    /// A driven character moves there during the next step, unless it is more than 2 m away.
+    void set_position(mm_physics_scene& physics, const mm_vec3d& position) override;
+    void set_rotation(mm_physics_scene& physics, const mm_mat3& rotation) override;
+    void place(mm_physics_scene& physics, const mm_mat4d& placement); // moves all bodies at once
+    void transform_by(mm_physics_scene& physics, const mm_mat4d& matrix);
+    void set_velocity(mm_physics_scene& physics, const mm_vec3& new_velocity); // doesn't count as an impact
+    void clear_velocity(mm_physics_scene& physics) { set_velocity(physics, {}); }
+    /// Makes both network positions the present position in the world.
+    void reset_network_positions();
+
+    /// Returns the capsule that moves.
+    mm_physics_scene_object* get_body() const;
+    /// Returns whether a contact with that physics object hits the character.
+    bool is_hit(const mm_physics_scene_object* object) const { return object == get_body() && !is_ragdoll; }
+
+    // ---- The tick ----
+
+    void update(c_scene& scene);
+    void read_back_from_physics(mm_physics_scene& physics);
+    /// Reads or writes the state that the server sends periodically for a non-player character.
+    void serialize_state(mm_archive& archive, mm_physics_scene& physics);
+    void clear_damage_inputs();
+
+    void set_move_target(bool sprint, const mm_vec3d& target); // for the next update only
+    void jump() { is_jump_requested = true; }
+    void release_handle_1();
+    void release_handle_2();
+
+    // ---- Queries ----
+
+    bool is_player() const { return char_type == e_char_type::player; }
+    bool is_seated() const { return action_state == e_character_action::seated; }
+    bool is_lying_in_seat() const;
+    bool is_following() const { return action_state == e_character_action::following; }
+    bool is_held() const
+    {
+        return action_state == e_character_action::carried || action_state == e_character_action::seized;
+    }
+    bool is_on_ladder() const { return ladder_constraint != nullptr; }
+    bool is_swimming() const { return submersion > 0.5f && !is_grounded; }
+    /// Returns whether this process computes the character's health, parachute and ladder exits.
+    bool is_simulated_here() const;
+    bool has_survival_step() const; // simulated here, and the settings let it take damage
+
+    mm_vec3d get_head_position() const;
+    /// Returns the frame that the character is drawn in: turned by `look_yaw` unless seated, and lower while crouching.
+    mm_mat4d get_transform(bool first_person_offset = false) const;
+    /// Returns the body's frame turned by yaw and pitch, lower while crouching. Its z axis is the look direction.
+    mm_mat4d get_look_frame() const;
+    mm_mat4d get_carry_frame() const;
+    void get_look_direction(float& yaw, mm_vec3& facing) const;
+    void set_look(const mm_vec2& yaw_and_pitch);
+
+    // ---- Appearance ----
+
+    void load_body_model(c_skeleton_library& library, const c_character_visual_data& appearance);
+    void load_outfit_models(c_skeleton_library& library); // for the record's outfit
+    void load_part(c_skeleton_library& library, e_character_part part);
+    const c_skeletal_animation& get_skeleton() const;
+    /// Returns null if the character doesn't wear the part, or if this process draws nothing.
+    const c_skeletal_animation* get_part(e_character_part part) const { return parts[static_cast<size_t>(part)]; }
+
+    // ---- Identity ----
+
+    c_pseudo_object* const record;
+    e_char_type char_type;
+    uint16_t peer_id = UINT16_MAX;
+    bool is_local = false;  // played in this process
+    bool is_driven = false; // played in another process, whose reported positions it follows
+
+    // ---- Movement ----
+
+    mm_physics_scene_object_capsule* capsule = nullptr;
+    mm_physics_scene_object_capsule* capsule_crouched = nullptr;
+    mm_physics_scene_object_sphere* sphere = nullptr; // the head, for rays
+    c_physics_user_record user_record;                // its `owner` is the record
+    bool is_ragdoll = false;
+    c_ragdoll ragdoll; // empty for a driven character, and without a skeleton
+
+    c_character_input input;
+    float look_yaw = 0;        // relative to the body's frame
+    float look_pitch = 0;      // positive looks down
+    float target_look_yaw = 0; // of a non-player character
+    float target_look_pitch = 0;
+    float head_yaw = 0; // the part of the look angles that the pose shows
+    float head_pitch = 0;
+    mm_vec3 tail_offset; // minus the level direction that it faces
+
+    mm_vec3 velocity;
+    mm_vec3 previous_velocity;
+    float wanted_speed = 0;   // m/s, from the input of this tick
+    float air_control = 0.1f; // the share of the velocity error that steering removes per tick in the air
+    bool is_crouching = false;
+    bool is_grounded = false;
+    c_body_link ground;
+    mm_vec3 ground_velocity; // kept while in the air
+
+    /// The vehicle compartment that it is in; the vehicle id is 0 outside.
+    struct
+    {
+        uint32_t vehicle_id = 0;
+        uint32_t body_id = 0;
+        uint32_t index = 0;
+        float water_level = 0;
+    } compartment;
+    float submersion = 0; // 0 dry, 1 completely under water
+    float swim_depth = 0; // metres of water above the shoulders
+
+    mm_vec3d move_target;
+    bool has_move_target = false;
+    bool is_sprinting = false;
+
+    /// A jump that has yet to be recorded for the followers.
+    struct
+    {
+        bool is_set = false;
+        c_body_link body;
+    } pending_jump;
+
+    c_network_position network_previous;
+    c_network_position network_current;
+    uint32_t network_counter = 0; // ticks since the current one arrived
+    uint32_t network_period = 10;
+
+    bool snap_pending = false; // it is placed on the ground once the spawning state ends
+    uint32_t ground_snap_ticks = 0;
+
+    // ---- Links ----
+
+    e_character_action action_state = e_character_action::free;
+    c_scene_vehicle_component_seat* seat = nullptr;
+    mm_vec3d seat_position; // in the frame of the seat's body
+    c_vehicle_ladder_segment* ladder = nullptr;
+    mm_physics_constraint* ladder_constraint = nullptr;   // a slider that reads 0 in the ladder's middle
+    float ladder_speed = 0;                               // as last posted to the slider's motor
+    c_scene_vehicle_component_handle* handle_1 = nullptr; // right hand
+    c_scene_vehicle_component_handle* handle_2 = nullptr; // left hand
+    bool grip_flag_1 = false;                             // a firm grip
+    bool grip_flag_2 = false;
+    c_scene_object* carried_object = nullptr;
+    c_scene_object* carrier = nullptr; // a character, an animal or a creature
+    mm_vec3 carry_axis_1 = {0, 0, 1};  // where the held object's z and y axes point, in the frame turned by look_yaw
+    mm_vec3 carry_axis_2 = {0, 1, 0};
+    bool throwing = false;
+    uint32_t throw_charge_ticks = 0;
+    c_rope* held_rope = nullptr;
+    uint32_t attach_countdown = 0; // while it runs, the rope isn't released
+    c_follow_state follow;
+
+    // ---- Survival. The next survival step consumes the damage inputs ----
+
+    float damage_rates[4] = {}; // health per second, by e_damage_rate; harm is negative
+    float direct_damage = 0;    // harm is positive
+    float pending_oxygen = 0;
+    int32_t impact_cooldown = 0;
+    uint32_t emp_ticks = 0;
+    bool lava_touched = false; // in this tick
+    bool is_sheltered = false;
+    bool is_near_fire = false;
+    bool in_bed = false;
+    float wetness = 0; // 0 to 1, for drawing
+    float cold = 0;
+
+    // ---- Equipment ----
+
+    uint32_t fire_cooldown = 0;
+    uint32_t reload_ticks = 0;
+    c_math_blend_value<float> reload_blend{10};
+    c_math_blend_value<float> raised_item_weight{10};
+    mm_vec3 recoil; // x horizontal, y vertical
+    uint32_t random_state;
+    mm_mat4d held_item_transform;
+    std::unique_ptr<c_character_equipment> equipment; // the effects of active items; never null
+    c_audio_loop_emitter equipment_sound;
+    c_audio_toggle_sound parachute_sound;
+    bool is_parachute_deployed = false;
+
+    // ---- The local player's character only ----
+
+    bool third_person_view = false;
+    bool is_first_person = false; // it is seen through its own eyes in this tick
+    bool is_photo_mode = false;
+    bool outfit_override = false; // its seat has put a hat on it
+    bool is_death_screen = false;
+    bool is_wardrobe = false;
+
+    // ---- Drawing ----
+
+    c_character_visual_data visual_data;
+    c_character_animation_state animation;
+    c_npc_idle_state idle;
+    mm_ring_queue<c_character_debug_line> debug_lines;
+    std::unique_ptr<c_character_draw_state> draw_state; // null in a process that draws nothing
+
+private:
+    friend class c_character_movement;
+
+    mm_mat4d get_capsule_transform(bool crouched) const;
+    void place_passive_bodies(mm_physics_scene& physics);
+    bool is_kinematic() const;
+
+    std::array<const c_skeletal_animation*, static_cast<size_t>(e_character_part::count)> parts = {};
+    bool can_tilt = false; // its angular factor is 1
+    bool is_jump_requested = false;
+    bool has_friction = false;
+    uint32_t jump_cooldown = 0;
+    uint32_t level_ticks = 0; // consecutive ticks without vertical speed
+    mm_vec3 body_velocity;    // at the last read-back; `velocity` lags behind it during an impact
+    uint32_t impact_ticks = 0;
+};

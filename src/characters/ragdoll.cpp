@@ -1,0 +1,146 @@
+#include "characters/ragdoll.h"
+
+#include "characters/skeletal_animation.h"
+#include "foundation/math/rigid_transform.h"
+#include "foundation/math/values.h"
+#include "physics/physics_scene.h"
+#include "physics/physics_scene_object.h"
+
+static mm_physics_scene_object_capsule* create_bone_capsule(mm_physics_scene& physics, const c_skeleton_bone& bone,
+                                                            const mm_mat4d& placement)
+{
+    constexpr int32_t ragdoll_group = 1024 | 64; // ragdolls don't collide with each other
+    constexpr float min_radius = 0.125f;
+
+    const float mass = 2 * pi * bone.radius * (bone.radius * 1.3333f + bone.length);
+    mm_physics_scene_object_capsule* const body = physics.create_capsule(
+        placement.columns[3].xyz, max(bone.radius, min_radius), bone.length, mass, ragdoll_group, ~ragdoll_group,
+        /*driven*/ false, /*keep_awake*/ true, /*axis*/ 2);
+    physics.set_transform(body, placement);
+    physics.set_damping(0.1f, 0.95f, body);
+    physics.set_deactivation_time(0.8f, body);
+    physics.set_sleeping_thresholds(1.6f, 2.5f, body);
+    return body;
+}
+
+static mm_physics_constraint* join_bone_capsules(mm_physics_scene& physics, const c_skeleton_bone& bone,
+                                                 mm_physics_scene_object& parent, mm_physics_scene_object& child)
+{
+    // The joint is at the bone's origin. Bullet twists about a frame's x axis, and the capsule lies along y.
+    mm_mat4d in_child;
+    mat4d_set_rotation_z(in_child, pi_f64 / 2);
+    in_child.columns[3].xyz = mat4d_inverse(bone.capsule_frame).columns[3].xyz;
+    const mm_mat4d in_parent = mat4d_inverse(parent.transform) * child.transform * in_child;
+
+    mm_physics_constraint* const joint = physics.create_constraint_cone_twist(&parent, &child, in_parent, in_child);
+    physics.set_constraint_cone_twist_limits(joint, bone.swing_limit, bone.swing_limit, 2 * bone.twist_limit,
+                                             /*softness*/ 0.6f, /*bias*/ 0.2f);
+    physics.set_constraint_cone_twist_damping(1, joint);
+    return joint;
+}
+
+bool c_ragdoll::build(mm_physics_scene& physics, const c_skeletal_animation& skeleton, const c_bone_matrices& model,
+                      const mm_mat4d& transform, c_physics_user_record& owner)
+{
+    destroy(physics);
+    if (skeleton.bones.empty() || !skeleton.bones[0].is_physical)
+        return false;
+
+    std::array<int32_t, max_skeleton_bones> link_of_bone;
+    link_of_bone.fill(-1);
+    for (size_t i = 0; i < skeleton.bones.size(); ++i)
+    {
+        const c_skeleton_bone& bone = skeleton.bones[i];
+        const int32_t parent_link = bone.parent < 0 ? -1 : link_of_bone[static_cast<size_t>(bone.parent)];
+        if (!bone.is_physical || (i > 0 && parent_link < 0))
+            continue;
+
+        const mm_mat4d placement =
+            make_rigid_transform(transform * mat4d_init_from_mat4(model[i]) * bone.capsule_frame);
+        link added = {static_cast<int32_t>(i), parent_link, create_bone_capsule(physics, bone, placement)};
+        added.body->owner = &owner;
+        if (parent_link >= 0)
+            added.joint = join_bone_capsules(physics, bone, *links[static_cast<size_t>(parent_link)].body, *added.body);
+        link_of_bone[i] = static_cast<int32_t>(links.size());
+        links.push_back(added);
+    }
+    return true;
+}
+
+void c_ragdoll::destroy(mm_physics_scene& physics)
+{
+    for (const link& part : links)
+    {
+        if (part.joint)
+            physics.destroy_constraint_cone_twist(part.joint);
+    }
+    for (const link& part : links)
+        physics.destroy_capsule(part.body);
+    links.clear();
+}
+
+void c_ragdoll::move_by(mm_physics_scene& physics, const mm_vec3d& offset)
+{
+    for (const link& part : links)
+    {
+        mm_mat4d moved = part.body->transform;
+        moved.columns[3].xyz += offset;
+        physics.set_transform(part.body, moved);
+    }
+}
+
+void c_ragdoll::set_velocity(mm_physics_scene& physics, const mm_vec3& velocity)
+{
+    for (const link& part : links)
+    {
+        physics.set_linear_velocity(part.body, velocity);
+        physics.set_angular_velocity(part.body, {});
+    }
+}
+
+float c_ragdoll::float_in_water(mm_physics_scene& physics, float water_level, const mm_vec3& water_velocity,
+                                float radius, float mass)
+{
+    constexpr float drag = 8;
+    constexpr float lift = 0.3f; // m/s per tick
+    if (links.empty())
+        return 0;
+
+    const mm_vec3 push = (water_velocity - links[0].body->linear_velocity) * drag + mm_vec3{0, lift * mass, 0};
+    const auto get_submersion = [&](const link& part)
+    {
+        return clamped(0.5f + (water_level - static_cast<float>(part.body->transform.columns[3].xyz.y)) / radius, 0.0f,
+                       1.0f);
+    };
+    for (const link& part : links)
+    {
+        const float submersion = get_submersion(part);
+        physics.set_impulse(part.body, push * (ticks_per_second * submersion * part.body->mass / mass), {},
+                            /*wake*/ submersion > 0.1f);
+    }
+    return 4 * get_submersion(links[0]) * push.y * links[0].body->mass / mass;
+}
+
+void c_ragdoll::get_pose(const c_skeletal_animation& skeleton, const mm_mat4d& transform, c_bone_matrices& local) const
+{
+    for (size_t i = 0; i < skeleton.bones.size(); ++i)
+        local[i] = skeleton.bones[i].rest;
+
+    const auto get_bone_transform = [&](const link& part)
+    { return part.body->transform * mat4d_inverse(skeleton.bones[static_cast<size_t>(part.bone)].capsule_frame); };
+    for (const link& part : links)
+    {
+        const bool is_root = part.parent_link < 0;
+        const mm_mat4d parent = is_root ? transform : get_bone_transform(links[static_cast<size_t>(part.parent_link)]);
+        const mm_mat4 relative = mat4_init_from_mat4d(mat4d_inverse(parent) * get_bone_transform(part));
+        if (is_root)
+            local[static_cast<size_t>(part.bone)] = relative;
+        else
+            mat4_copy_rotation(local[static_cast<size_t>(part.bone)], relative); // a stretched joint isn't drawn
+    }
+}
+
+const mm_vec3d& c_ragdoll::get_position() const
+{
+    return links[0].body->transform.columns[3].xyz;
+}

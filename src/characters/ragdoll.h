@@ -1,0 +1,48 @@
+// The limp body of a character or creature: one capsule per physical bone, joined by cone-twist constraints.
+#pragma once
+
+#include <array>
+#include <vector>
+
+#include "foundation/math/matrix.h"
+
+class c_skeletal_animation;
+class mm_physics_scene;
+struct c_physics_user_record;
+struct mm_physics_constraint;
+struct mm_physics_scene_object_capsule;
+
+class c_ragdoll
+{
+public:
+    struct link
+    {
+        int32_t bone = 0;
+        int32_t parent_link = -1; // -1 for the root
+        mm_physics_scene_object_capsule* body = nullptr;
+        mm_physics_constraint* joint = nullptr; // to the parent; null for the root
+    };
+
+    /// Builds the links in the pose of the model-space bone matrices, replacing any existing ones. Returns false, and
+    /// stays empty, if the first bone isn't physical.
+    bool build(mm_physics_scene& physics, const c_skeletal_animation& skeleton, const std::array<mm_mat4, 64>& model,
+               const mm_mat4d& transform, c_physics_user_record& owner);
+    void destroy(mm_physics_scene& physics);
+
+    void move_by(mm_physics_scene& physics, const mm_vec3d& offset);
+    void set_velocity(mm_physics_scene& physics, const mm_vec3& velocity);
+
+    /// Applies one tick of buoyancy and drag, given the radius and mass of the whole body. Returns the strength of the
+    /// splash at the first link.
+    float float_in_water(mm_physics_scene& physics, float water_level, const mm_vec3& water_velocity, float radius,
+                         float mass);
+
+    /// Writes the present pose as matrices relative to each bone's parent, for a mesh that is drawn with `transform`.
+    void get_pose(const c_skeletal_animation& skeleton, const mm_mat4d& transform,
+                  std::array<mm_mat4, 64>& local) const;
+
+    bool empty() const { return links.empty(); }
+    const mm_vec3d& get_position() const; // of the first link, which must exist
+
+    std::vector<link> links; // parents come first
+};
