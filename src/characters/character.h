@@ -22,7 +22,6 @@
 #include "serialisation/characters/network_position.h"
 
 class c_pseudo_object;
-class c_rope;
 class c_scene;
 class c_scene_vehicle_component_handle;
 class c_scene_vehicle_component_seat;
@@ -162,7 +161,6 @@ public:
 
     bool is_player() const { return char_type == e_char_type::player; }
     bool is_seated() const { return action_state == e_character_action::seated; }
-    bool is_lying_in_seat() const;
     bool is_following() const { return action_state == e_character_action::following; }
     bool is_held() const
     {
@@ -261,7 +259,8 @@ public:
 
     e_character_action action_state = e_character_action::free;
     c_scene_vehicle_component_seat* seat = nullptr;
-    mm_vec3d seat_position; // in the frame of the seat's body
+    mm_vec3d seat_position;        // in the frame of the seat's body
+    bool is_lying_in_seat = false; // a bed or a stretcher
     c_vehicle_ladder_segment* ladder = nullptr;
     mm_physics_constraint* ladder_constraint = nullptr;   // a slider that reads 0 in the ladder's middle
     float ladder_speed = 0;                               // as last posted to the slider's motor
@@ -275,8 +274,7 @@ public:
     mm_vec3 carry_axis_2 = {0, 1, 0};
     bool throwing = false;
     uint32_t throw_charge_ticks = 0;
-    c_rope* held_rope = nullptr;
-    uint32_t attach_countdown = 0; // while it runs, the rope isn't released
+    uint32_t attach_countdown = 0; // while it runs, a held rope (c_scene_ropes::find_held_rope) isn't released
     c_follow_state follow;
 
     // ---- Survival. The next survival step consumes the damage inputs ----

@@ -12,8 +12,7 @@ static e_character_animation choose_movement_animation(const c_scene_object_char
     if (character.is_held())
         return character_animation_carried;
     if (character.is_seated())
-        return character.in_bed || character.is_lying_in_seat() ? character_animation_seat_bed
-                                                                : character_animation_sit;
+        return character.in_bed || character.is_lying_in_seat ? character_animation_seat_bed : character_animation_sit;
     if (character.is_ragdoll)
         return character_animation_lie;
     if (character.is_on_ladder())

@@ -54,3 +54,28 @@ mm_string get_character_part_path(bool is_male, e_character_part part, int32_t n
         path += std::string("_") + stems[static_cast<size_t>(part)] + "_" + std::to_string(number);
     return (path + ".anim").c_str();
 }
+
+const mm_color8* get_character_mesh_color(const c_character_visual_data& appearance, std::string_view mesh_name)
+{
+    using data = c_character_visual_data;
+    static constexpr std::pair<std::string_view, mm_color8 data::*> colors[] = {
+        {"skin", &data::color_skin},
+        {"chest", &data::color_chest},
+        {"shoulders", &data::color_shoulders},
+        {"arms", &data::color_arms},
+        {"belt", &data::color_belt},
+        {"legs_upper", &data::color_legs_upper},
+        {"legs_lower", &data::color_legs_lower},
+        {"feet", &data::color_feet},
+        {"hat", &data::color_mesh_hat},
+        {"hair", &data::color_mesh_hair},
+        {"glasses", &data::color_glasses},
+        {"mask", &data::color_mesh_mask},
+        {"clothing", &data::color_mesh_clothing}};
+    for (const auto& [name, color] : colors)
+    {
+        if (name == mesh_name)
+            return &(appearance.*color);
+    }
+    return nullptr;
+}

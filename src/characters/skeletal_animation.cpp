@@ -79,7 +79,7 @@ c_skinned_mesh upload_part(c_resource_manager_deferred& resources, c_anim_mesh_p
     data.vertices = std::move(part.vertices);
     data.indices = std::move(part.indices);
 
-    c_skinned_mesh mesh = {.tag = part.tag};
+    c_skinned_mesh mesh = {.name = part.name, .tag = part.tag};
     resources.create_geometry(mesh.geometry.bind(resources));
     resources.update_object_geometry(mesh.geometry.get(), data);
     return mesh;

@@ -41,6 +41,7 @@ struct c_bone_reference
 
 struct c_skinned_mesh
 {
+    mm_string name;
     c_owned_geometry geometry; // of mm_vf_skinned
     uint32_t tag = 0;          // the material, as in mm_mesh_piece
 };

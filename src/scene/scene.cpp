@@ -4,6 +4,7 @@
 #include "audio/audio_positional_manager.h"
 #include "audio/music_state.h"
 #include "audio/sound_bank.h"
+#include "characters/skeleton_library.h"
 #include "environment/drawing/environment_resources.h"
 #include "environment/hazards/flares_and_lights.h"
 #include "environment/hazards/scene_emitter_registry.h"
@@ -101,6 +102,7 @@ void c_scene::build_world()
     build(dynamics);
     build(ladders);
     build(track_graph);
+    build(skeletons);
     build(tiles);
     build(contacts);
     build(physics);
@@ -152,6 +154,7 @@ void c_scene::start_session(mm_file_system& files, const c_application_data& ses
     env_data->particles = particles.get();
     tech_tree->load_definitions(files);
     microprocessors->refresh(files);
+    skeletons->open(files, nullptr);
     oil_spill->start_session();
     ambient_field->initialise();
 }
@@ -164,6 +167,7 @@ void c_scene::create_resources(mm_file_system& files, c_resource_manager_deferre
     movable_resources = std::make_unique<c_movable_resources>(c_movable_resources{files, resources});
     tech_tree->intern_sound_names(*sound_bank);
     oil_spill->create_textures(resources);
+    skeletons->open(files, &resources);
 }
 
 void c_scene::clear_session()

@@ -41,6 +41,7 @@ class c_scene_sky;
 class c_scene_track_graph;
 class c_scene_weather;
 class c_scene_weather_particles;
+class c_skeleton_library;
 class c_sky_state;
 class c_sound_bank;
 class c_tile_streaming_manager;
@@ -165,6 +166,7 @@ public:
     std::unique_ptr<c_particle_water_trail_list> water_trails; // from sprayers that are not on a vehicle
     std::unique_ptr<c_scene_projectiles> projectiles;
     std::unique_ptr<c_scene_ropes> ropes;
+    std::unique_ptr<c_skeleton_library> skeletons;
     std::unique_ptr<c_pseudo_object_table> dynamics; // characters, animals and props
     std::unique_ptr<c_scene_ladder_list> ladders;
     std::unique_ptr<c_scene_track_graph> track_graph;

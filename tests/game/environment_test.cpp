@@ -174,7 +174,7 @@ TEST_F(environment_session, has_the_same_sea_wherever_its_viewer_is)
         session.emplace("");
         mm_mat4d transform;
         transform.columns[3].xyz = viewer;
-        scene().local_player = &scene().dynamics->spawn_character(transform, 0, 0, 0, {});
+        scene().local_player = &scene().dynamics->spawn_character(transform, e_char_type::player, 0, 0, {});
         network.network_tick = 0;
         run(100);
         return std::pair(scene().ocean->get_surface_height({10, 0, 20}), scene().weather->sample(viewer).wind_velocity);

@@ -52,7 +52,7 @@ TEST(objects_on_a_vehicle, stay_dry_in_its_room_and_are_set_free_when_it_goes_du
     caisson.is_static = caisson.is_no_sleep = true;
     ASSERT_TRUE(
         session.platform.file_system.write_user_text_file_bin(get_vehicle_file_path(caisson.id), make_caisson()));
-    network.add_peer(1, 42).character = &scene.dynamics->spawn_character({}, 0, 0, 0, {});
+    network.add_peer(1, 42).character = &scene.dynamics->spawn_character({}, e_char_type::player, 0, 0, {});
     const c_pseudo_object& crate = *scene.dynamics->spawn_object(at(100, depth, 0), e_dynamic_object_type::none);
     c_pseudo_object& bomb = *scene.dynamics->spawn_object(at(100, depth, 0), e_dynamic_object_type::bomb);
     bomb.bomb_vehicle_id = caisson.id;

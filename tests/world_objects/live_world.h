@@ -34,7 +34,7 @@ struct live_world : testing::Test
         scene.physics->init(nullptr, nullptr);
         scene.physics->destroy_box(scene.physics->anchor_box);
         scene.env_data->particles = scene.particles.get();
-        player.character = &objects.spawn_character({}, 0, 0, 0, {});
+        player.character = &objects.spawn_character({}, e_char_type::player, 0, 0, {});
         player.state = mm_network_peer::joined;
         player.open_update(0, 16);
     }

@@ -46,8 +46,8 @@ c_pseudo_object& spawn_addon_character(c_pseudo_object_table& objects, const c_a
 {
     constexpr uint32_t outfit_slot = c_character_inventory::slot_count - 1;
     c_pseudo_object& character =
-        objects.spawn_character(transform, component.character_type == 1 ? 1 : 2, component.character_outfit_category,
-                                static_cast<uint32_t>(mm_rand()), {});
+        objects.spawn_character(transform, component.character_type == 1 ? e_char_type::npc : e_char_type::inactive_npc,
+                                component.character_outfit_category, static_cast<uint32_t>(mm_rand()), {});
     const auto outfit = static_cast<c_item_data::e_item>(component.character_special_outfit);
     if (get_item_definition(outfit).category == e_item_category::outfit)
     {

@@ -37,7 +37,7 @@ protected:
         server_directory_override() = folder.path + "/";
         scene.physics->init(nullptr, nullptr);
         scene.tech_tree->load_definitions(files);
-        player.character = &scene.dynamics->spawn_character(at(0, 0, 0), 0, 0, 0, {});
+        player.character = &scene.dynamics->spawn_character(at(0, 0, 0), e_char_type::player, 0, 0, {});
         scene.dynamics->unregister_object(*player.character); // no search finds it
         player.state = mm_network_peer::joined;
     }

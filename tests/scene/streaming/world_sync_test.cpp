@@ -28,7 +28,7 @@ protected:
     {
         g_is_server = g_is_dedicated_server = true;
         server_directory_override() = folder.path + "/";
-        player.character = &scene.dynamics->spawn_character(at(0), 0, 0, 0, {});
+        player.character = &scene.dynamics->spawn_character(at(0), e_char_type::player, 0, 0, {});
         scene.dynamics->unregister_object(*player.character);
         scene.dynamics->make_live(scene, *player.character);
         player.state = mm_network_peer::joined;

@@ -1,0 +1,234 @@
+"""The characters: both bodies with their skeleton and clips, everything they can wear, their hands and held items.
+
+Model space has its origin 0.8 m above the soles; +z is forward and +x is right. A mesh part that is named after a color
+of the appearance (see get_character_mesh_color) is drawn in that color.
+"""
+
+import colorsys
+
+from world.lib.anim import Bone, Capsule, Model
+from world.lib.mesh import DARK, METAL, Mesh
+
+SIDES = {"right": 1, "left": -1}
+WHITE = (255, 255, 255)
+
+
+def make_bones():
+    bones = [Bone("root", None, (0, 0, 0), Capsule((0, 0.12, 0), 0.14)),
+             Bone("stomach", "root", (0, 0.1, 0), Capsule((0, 0.28, 0), 0.14, 0.4)),
+             Bone("chest", "stomach", (0, 0.26, 0), Capsule((0, 0.5, 0), 0.15, 0.4)),
+             Bone("head", "chest", (0, 0.54, 0), Capsule((0, 0.8, 0), 0.12, 0.5))]
+    for side, x in SIDES.items():
+        bones += [Bone(f"{side}_shoulder", "chest", (0.23 * x, 0.47, 0), Capsule((0.23 * x, 0.22, 0), 0.06, 1.4)),
+                  Bone(f"{side}_elbow", f"{side}_shoulder", (0.23 * x, 0.22, 0), Capsule((0.23 * x, -0.06, 0), 0.05, 1)),
+                  Bone(f"{side}_hand", f"{side}_elbow", (0.23 * x, 0, 0)),
+                  Bone(f"{side}_fingers", f"{side}_hand", (0.23 * x, -0.07, 0)),
+                  Bone(f"{side}_hip", "root", (0.09 * x, -0.04, 0), Capsule((0.09 * x, -0.4, 0), 0.08, 0.9)),
+                  Bone(f"{side}_knee", f"{side}_hip", (0.09 * x, -0.4, 0), Capsule((0.09 * x, -0.74, 0), 0.07, 0.8)),
+                  Bone(f"{side}_foot", f"{side}_knee", (0.09 * x, -0.73, 0))]
+    return bones + [Bone("right_fingers_2", "right_fingers", (0.23, -0.1, 0))]
+
+
+BONES = make_bones()
+
+
+def add_centered(model, part, bone, x, half_width, bottom, top, back, front, color=WHITE):
+    return model.add_box(part, bone, (x - half_width, bottom, back), (x + half_width, top, front), color)
+
+
+def make_body(is_male, torso=None, sleeves=None, legs=None, grow=0):
+    """Returns a body without hands. The arguments replace the appearance's colors by (part name, color)."""
+    model = Model(BONES)
+    width = 0.175 if is_male else 0.16
+
+    def add(slot, replacement, bone, x, half_width, bottom, top, depth, toe=0):
+        part, color = replacement or (slot, WHITE)
+        add_centered(model, part, bone, x, half_width + grow, bottom, top, -depth - grow, depth + toe + grow, color)
+
+    add("legs_upper", legs, "root", 0, 0.165, -0.08, 0.1, 0.1)
+    add("belt", torso, "stomach", 0, width - 0.015, 0.1, 0.27, 0.095)
+    add("chest", torso, "chest", 0, width, 0.26, 0.52, 0.105)
+    add_centered(model, "skin", "head", 0, 0.1, 0.53, 0.79, -0.1, 0.11)
+    for side, x in SIDES.items():
+        add_centered(model, "eyes", "head", 0.045 * x, 0.014, 0.68, 0.705, 0.1, 0.114, DARK)
+        add("shoulders", sleeves, f"{side}_shoulder", 0.23 * x, 0.05, 0.22, 0.52, 0.055)
+        add("arms", sleeves, f"{side}_elbow", 0.23 * x, 0.042, 0, 0.23, 0.045)
+        add("legs_upper", legs, f"{side}_hip", 0.09 * x, 0.075, -0.41, -0.04, 0.085)
+        add("legs_lower", legs, f"{side}_knee", 0.09 * x, 0.062, -0.73, -0.4, 0.068)
+        add("feet", None, f"{side}_foot", 0.09 * x, 0.06, -0.8, -0.72, 0.07, toe=0.09)
+    return model
+
+
+# ---- Clips. A negative angle about x swings a hanging limb forward. ----
+
+def limbs(hip=(0,), knee=(0,), shoulder=(0,), elbow=(0,), spread=(0,), alternate=True):
+    """Returns keys about x for all four limbs. With `alternate`, the left side is half a cycle behind the right."""
+    angles = {}
+    for side, x in SIDES.items():
+        def shifted(keys):
+            return keys[len(keys) // 2:] + keys[:len(keys) // 2] if alternate and x < 0 else keys
+        for joint, keys in {"hip": hip, "knee": knee, "elbow": elbow}.items():
+            angles[f"{side}_{joint}"] = [(key, 0, 0) for key in shifted(keys)]
+        count = max(len(shoulder), len(spread))
+        angles[f"{side}_shoulder"] = [(shifted(shoulder)[i % len(shoulder)], 0, x * spread[i % len(spread)])
+                                      for i in range(count)]
+    return angles
+
+
+def add_clips(model):
+    def stride(size):
+        return limbs((-size, 0, size, 0), (0.1, 0.1, 0.3, 1.6 * size), (size, 0, -size, 0), (-size,))
+
+    def right_arm(shoulder, elbow):
+        return {"right_shoulder": shoulder, "right_elbow": elbow}
+
+    lean = {"stomach": [(0.5, 0, 0)], "head": [(-0.4, 0, 0)]}
+    lying = {"root": [(-1.57, 0, 0)]}
+    clips = {
+        "idle": limbs(spread=(0.06, 0.08), elbow=(-0.1,)),
+        "idle_look_around": {"head": [(0, 0, 0), (0, 0.7, 0), (0, 0, 0), (0, -0.7, 0)]},
+        "idle_stretch": limbs(spread=(0.06, 1.2, 2.4, 1.2)),
+        "jump": limbs((-0.6,), (0.9,), (-0.5,), (-0.6,), (0.4,)),
+        "fall": limbs((-0.4, 0.1), (0.5,), spread=(1.3, 1.6)),
+        "parachute": limbs((-0.3, -0.2), (0.4,), spread=(2.7,)),
+        "walk": stride(0.5),
+        "run": stride(0.9) | {"stomach": [(0.2, 0, 0)]},
+        "crouch_idle": limbs((-1.4,), (2.3,), (-0.5,), (-0.6,)) | lean,
+        "crouch_walk": limbs((-1.7, -1.1), (2.2, 2.4), (-0.3, -0.7), (-0.6,)) | lean,
+        "swim_idle": limbs((-0.4, 0.1), (0.6, 0.2), spread=(0.9, 1.4)),
+        "swim": limbs((-0.3, 0.3), (0.3, 0.1), (-2.9, -1.5, -0.2, -1.5)) | {"root": [(1.2, 0, 0)], "head": [(-0.9, 0, 0)]},
+        "ladder": limbs((-1.1, -0.3), (1.3, 0.4), (-1.6, -2.5), (-0.7, -0.2)),
+        "sit": limbs((-1.57,), (1.57,), (-0.3,), (-0.9,)),
+        "seat_bed": lying,
+        "carried": limbs((-0.9,), (1.2,), (0.8,)) | {"root": [(-1.3, 1.57, 0)]},
+        "lie": lying | limbs(spread=(0.4,)),
+        "emote_wave": right_arm([(0, 0, 2.4)], [(0, 0, 0.1), (0, 0, 0.8)] * 2),
+        "emote_yes": {"head": [(0, 0, 0), (0.5, 0, 0)] * 2},
+        "emote_no": {"head": [(0, -0.5, 0), (0, 0.5, 0)] * 2},
+        "emote_salute": right_arm([(-0.4, 0, 1.7)], [(0, 0, 2.3)]),
+        "emote_point": right_arm([(-1.57, 0, 0)], [(0, 0, 0)]),
+        "emote_point_aggressive": right_arm([(-1.2, 0, 0), (-1.6, 0, 0)] * 2, [(-1, 0, 0), (0, 0, 0)] * 2),
+        "emote_facepalm": right_arm([(-1.2, -0.5, 0)], [(-2, 0, 0)]) | {"head": [(0.4, 0, 0)]},
+        "emote_crash": limbs(shoulder=(-2.2,), elbow=(-1.8,)) | {"stomach": [(0.7, 0, 0)]},
+        "take_on_me": limbs((-0.4, 0), (0.7, 0), (-1.2, 0.3), (-1.2,)) | {"root": [(0, -0.4, 0), (0, 0.4, 0)]},
+    }
+    for name, angles in clips.items():
+        model.add_clip(name, angles, {"root": [(0, -0.65, 0)]} if name == "lie" else {})
+    return model
+
+
+# ---- What characters wear. The numbers are the mesh numbers of the appearance, as (male, female). ----
+
+def numbers(*spans):
+    return [number for first, last in spans for number in range(first, last + 1)]
+
+
+HATS = (numbers((1, 13), (49, 65), (90, 96)) + list(range(27, 49, 2)), numbers((14, 26), (66, 89)) + list(range(28, 49, 2)))
+CLOTHING = (numbers((1, 8), (35, 36), (39, 47), (89, 120), (136, 150)) + list(range(17, 35, 2)),
+            numbers((9, 16), (37, 38), (48, 88), (121, 135)) + list(range(18, 35, 2)))
+# Clothing that is worn over the body. All other clothing replaces it.
+ACCESSORIES = {1, 2, 8, 9, 10, 16, 43, 44, 45, 52, 53, 54, 124, 139}
+GLASSES = ([1, 2, 3, 4, 5, 11, 12], [6, 7, 8, 9, 10, 13, 14])
+MASKS = ([1, 2], [3, 4])
+HAIR = (numbers((1, 6)), numbers((7, 13)))
+# Item stem: mesh numbers, color, and whether it is worn over the body.
+OUTFITS = {
+    "diving": ((1, 4), (190, 150, 60), False), "firefighter": ((2, 5), (170, 140, 70), False),
+    "scuba": ((3, 6), (25, 28, 35), False), "parachute": ((7, 8), (70, 90, 60), True),
+    "arctic": ((9, 10), (200, 60, 40), False), "hazmat": ((11, 12), (230, 200, 40), False),
+    "plate_vest": ((13, 14), (120, 110, 80), False), "chest_rig": ((15, 16), (85, 95, 65), False),
+    "bomb_disposal": ((17, 18), (60, 75, 55), False), "black_hawk_vest": ((19, 22), (30, 30, 32), True),
+    "armour_vest": ((21, 20), (45, 55, 70), False),
+}
+
+
+def hue(number):
+    return tuple(round(255 * value) for value in colorsys.hsv_to_rgb(number * 0.618 % 1, 0.55, 0.7))
+
+
+def on_head(part, half_width, bottom, top, back, front, color=WHITE):
+    return add_centered(Model(BONES), part, "head", 0, half_width, bottom, top, back, front, color)
+
+
+def make_vest(part, color):
+    vest = add_centered(Model(BONES), part, "chest", 0, 0.15, 0.24, 0.5, -0.12, 0.125, color)
+    return add_centered(vest, part, "chest", 0, 0.12, 0.2, 0.48, -0.24, -0.12, color)
+
+
+def make_parts(is_male):
+    """Yields the stem, the number and the model of everything that one sex can wear."""
+    sex = 0 if is_male else 1
+    for number in HATS[sex]:
+        brim = 0.11 + 0.025 * (number % 4)
+        hat = on_head("hat", 0.112, 0.76, 0.84 + 0.03 * (number % 3), -0.112, 0.122)
+        yield "hat", number, add_centered(hat, "hat", "head", 0, brim, 0.745, 0.765, -brim, brim + 0.04)
+    for number in CLOTHING[sex]:
+        top = ("clothing", WHITE)
+        yield "clothing", number, (make_vest("clothing", WHITE) if number in ACCESSORIES else
+                                   make_body(is_male, top, ("sleeves", hue(number)) if number % 3 else top, grow=0.006))
+    for mesh_numbers, color, is_accessory in OUTFITS.values():
+        suit = ("suit", color)
+        yield "outfit", mesh_numbers[sex], (make_vest(*suit) if is_accessory else
+                                            make_body(is_male, suit, suit, suit, grow=0.015))
+    for number in GLASSES[sex]:
+        yield "glasses", number, on_head("glasses", 0.095, 0.675 - 0.004 * (number % 3), 0.715, 0.1, 0.122)
+    for number in MASKS[sex]:
+        yield "mask", number, on_head("mask", 0.07, 0.55, 0.665, 0.09, 0.15 + 0.02 * (number % 2))
+    for number in HAIR[sex]:
+        hair = on_head("hair", 0.108, 0.745, 0.805 + 0.008 * (number % 3), -0.108, 0.116)
+        yield "hair", number, add_centered(hair, "hair", "head", 0, 0.108, 0.7 - 0.02 * number, 0.75, -0.12, -0.02)
+    for number in range(1, 6):
+        if number < 5:
+            yield "eyebrows", number, on_head("hair", 0.07, 0.715, 0.72 + 0.004 * number, 0.1, 0.116)
+        yield "moustache", number, on_head("hair", 0.025 + 0.008 * number, 0.615, 0.635, 0.1, 0.12)
+        yield "beard", number, on_head("hair", 0.06 + 0.009 * number, 0.55 - 0.015 * number, 0.59, 0.04, 0.12)
+
+    canopy = Model(BONES)
+    for i in range(-2, 3):
+        height = 4 - 0.12 * i * i
+        add_centered(canopy, "canopy", "root", i, 0.5, height, height + 0.2, -1, 1, (220, 90, 40) if i % 2 else WHITE)
+    for x in SIDES.values():
+        add_centered(canopy, "canopy", "root", 0.25 * x, 0.008, 0.45, 4, -0.008, 0.008, DARK)
+    yield "parachute", 1, canopy
+
+
+# ---- Hands and held items ----
+
+# Stem: size.
+SMALL, LONG, BOX = (0.06, 0.08, 0.16), (0.06, 0.14, 0.6), (0.18, 0.2, 0.3)
+HELD_ITEMS = dict.fromkeys(
+    "binoculars compass first_aid flare flaregun flaregun_ammo flashlight night_vision_binoculars oxygen_mask radio "
+    "remote_control strobe_light transponder coal geiger_counter c4 c4_detonator speargun_ammo pistol pistol_ammo smg_ammo "
+    "rifle_ammo grenade glowstick whistle cable_end hose_end rope_end".split(), SMALL) | dict.fromkeys(
+    "radio_signal_locator underwater_welding_torch welding_torch speargun speargun_unloaded smg rifle shell_l "
+    "shell_xl".split(), LONG) | dict.fromkeys(
+    "defibrillator fire_extinguisher shell_xs shell_s shell_v shell_m".split(), BOX)
+# Items that share the hand pose of another stem.
+BORROWED_HANDS = {"strobe_light", "speargun", "speargun_unloaded", "smg", "rifle", "speargun_ammo", "smg_ammo", "rifle_ammo"}
+HANDS = ([stem.removesuffix("_end") for stem in HELD_ITEMS if stem not in BORROWED_HANDS and not stem.startswith("shell")] +
+         ["ammo_box", "ammo_shell_l", "ammo_shell_xl"])
+
+
+def make_hands(is_closed):
+    hands = Model(BONES)
+    for side, x in SIDES.items():
+        is_fist = is_closed and side == "right"
+        add_centered(hands, "skin", f"{side}_hand", 0.23 * x, 0.04 if is_fist else 0.025, -0.08 if is_fist else -0.13, 0,
+                     -0.04, 0.045)
+    return hands
+
+
+def make():
+    for is_male, name in ((True, "meshes/survivor_male"), (False, "meshes/survivor_female")):
+        add_clips(make_body(is_male)).write(f"{name}.anim")
+        for stem, number, model in make_parts(is_male):
+            model.write(f"{name}_{stem}_{number}.anim", with_skeleton=False)
+        make_hands(False).write(f"{name}_hands.anim", with_skeleton=False)
+        for stem in HANDS:
+            make_hands(True).write(f"{name}_hands_{stem}.anim", with_skeleton=False)
+
+    for stem, (x, y, z) in HELD_ITEMS.items():
+        Mesh().add_box((-x / 2, -y / 2, -z / 4), (x / 2, y / 2, z * 3 / 4), METAL if z > 0.5 else hue(len(stem))).write(
+            f"meshes/equipment_handitem_{stem}.mesh")
+    for stem, (_, color, _) in OUTFITS.items():
+        Mesh().add_box((-0.16, -0.1, -0.16), (0.16, 0.1, 0.16), color).write(f"meshes/component_inventory_outfit_{stem}.mesh")
