@@ -133,7 +133,7 @@ public:
     void set_position(mm_physics_scene& physics, const mm_vec3d& position) override;
     void set_rotation(mm_physics_scene& physics, const mm_mat3& rotation) override;
     void place(mm_physics_scene& physics, const mm_mat4d& placement); // moves all bodies at once
-    void transform_by(mm_physics_scene& physics, const mm_mat4d& matrix);
+    void transform_by(mm_physics_scene& physics, const mm_mat4d& matrix) override;
     void set_velocity(mm_physics_scene& physics, const mm_vec3& new_velocity); // doesn't count as an impact
     void clear_velocity(mm_physics_scene& physics) { set_velocity(physics, {}); }
     /// Makes both network positions the present position in the world.
