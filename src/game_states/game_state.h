@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cstdint>
 
+#include "game/game_state_id.h"
 #include "scene/events/logic_event_queues.h"
 
 class c_application_data;
@@ -14,20 +15,6 @@ class mm_platform;
 class mm_resource_manager;
 struct mm_joystick_state;
 struct mm_pointer_event;
-
-enum class e_game_state : uint32_t
-{
-    simulation = 0,
-    vehicle_editor = 1,
-    character_editor = 2,
-    spawning = 3,
-    mission_editor = 4
-};
-
-constexpr bool is_editor(e_game_state state)
-{
-    return state != e_game_state::simulation && state != e_game_state::spawning;
-}
 
 // A state or the logic requests a switch by writing `requested_index`. During `enter`, `current_index` still names the
 // previous state.

@@ -117,3 +117,17 @@ void mm_network_api::on_end()
     hosts.clear();
     clients.clear();
 }
+
+void mm_network_api::broadcast(const c_server_to_client_event& event, event_copier copy, bool includes_loopback,
+                               const mm_network_peer* excluded)
+{
+    for (const std::unique_ptr<mm_network_peer>& peer : peers)
+    {
+        if (peer.get() == excluded || (peer->is_loopback && !includes_loopback))
+            continue;
+        if (c_event_list* const events = peer->get_events())
+            events->push_back(copy(event));
+        else if (peer->is_loopback)
+            peer->waiting_events.push_back(copy(event));
+    }
+}

@@ -52,8 +52,25 @@ public:
     void flush_server_queues();
     void flush_client_queues();
 
-    // Calls tell(c_event_list&) for everybody who has joined, and for the server's own player at any time: what changes
-    // the world must reach it, so his events wait for his next update.
+    // ---- Sending events. Pass the event's fields in wire order, or a filled event. mm_network_peer::send addresses
+    // one peer ----
+
+    // Sends to every joined peer. The server's own peer applies the event in its next update.
+    template <class event, class... field> void send_to_all(const field&... fields)
+    {
+        broadcast(make_event<event>(fields...), &copy_event<event>, true, nullptr);
+    }
+    // Sends a change that the server has already applied.
+    template <class event, class... field> void send_to_remote_peers(const field&... fields)
+    {
+        broadcast(make_event<event>(fields...), &copy_event<event>, false, nullptr);
+    }
+    // Sends a change that the sender's client has already applied.
+    template <class event, class... field> void send_to_others(const mm_network_peer& sender, const field&... fields)
+    {
+        broadcast(make_event<event>(fields...), &copy_event<event>, true, &sender);
+    }
+
     template <class function> void tell_all(function tell)
     {
         for (const auto& peer : peers)
@@ -118,6 +135,10 @@ public:
     const std::unique_ptr<c_network_packet_logger> packet_logger;
 
 private:
+    using event_copier = std::unique_ptr<c_server_to_client_event> (*)(const c_server_to_client_event&);
+    void broadcast(const c_server_to_client_event& event, event_copier copy, bool includes_loopback,
+                   const mm_network_peer* excluded);
+
     template <class object> struct owned_object
     {
         mm_shared_ptr<object> handle;

@@ -88,6 +88,12 @@ struct mm_network_peer : mm_network_peer_info
 
     // Returns the events of this tick's update, or null if none is open or the peer hasn't joined.
     c_event_list* get_events();
+    // Adds an event to this tick's update, from its fields in wire order. Does nothing before the peer has joined.
+    template <class event, class... field> void send(const field&... fields)
+    {
+        if (c_event_list* const events = get_events())
+            events->push_back(std::unique_ptr<c_server_to_client_event>(new event(make_event<event>(fields...))));
+    }
     void open_update(uint32_t network_tick, uint32_t elapsed_ms);
 
     c_peer_vehicle* find_loaded_vehicle(uint32_t vehicle_id); // null if the peer wasn't sent the vehicle
@@ -107,7 +113,7 @@ struct mm_network_peer : mm_network_peer_info
     c_network_message_list list_queue;   // to be sent together
     c_network_message_list single_queue; // sent one by one on channel 1, so that they don't delay updates
     c_network_message_server_to_client_update* update_message = nullptr; // in list_queue
-    c_event_list waiting_events; // of the server's own player, for his next update: see mm_network_api::tell_all
+    c_event_list waiting_events; // of the server's own player, for his next update: see mm_network_api::send_to_all
 
     // Bytes of payload.
     uint32_t bytes_received = 0;

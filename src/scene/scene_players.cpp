@@ -58,7 +58,7 @@ void c_scene::add_live_object(mm_network_api& network, c_pseudo_object& object)
 {
     dynamics->make_live(*this, object);
     const mm_buffer data = pseudo_object_to_buffer(object);
-    network.tell_remote_peers([&](c_event_list& events) { queue_event_add_object(events, object.id, data); });
+    network.send_to_remote_peers<c_server_to_client_event_add_object>(object.id, data);
 }
 
 void c_scene::remove_pseudo_object(mm_network_api& network, const c_pseudo_object& object)

@@ -71,12 +71,8 @@ static void extinguish_fires(c_scene& scene, mm_network_api& network)
             continue;
         if (fire->is_lit && !(std::abs(fire->magnitude - magnitude_before) > visible_change))
             continue;
-        network.tell_remote_peers(
-            [&](c_event_list& events)
-            {
-                record_sender<c_server_to_client_event_sync_fire_magnitude>()(
-                    events, static_cast<uint32_t>(fire->owner_id), fire->magnitude, fire->is_lit);
-            });
+        network.send_to_remote_peers<c_server_to_client_event_sync_fire_magnitude>(
+            static_cast<uint32_t>(fire->owner_id), fire->magnitude, fire->is_lit);
     }
     for (const mm_vec3d& position : extinguished)
         scene.scripts->call_on_fire_extinguished(position);
@@ -87,28 +83,21 @@ static void announce_lightning(const c_lightning_strike& strike, mm_network_api&
     static constexpr uint32_t emp_ticks = 800;
     static constexpr float emp_radii[] = {300, 100};
 
-    network.tell_all(
-        [&](c_event_list& events)
-        {
-            if (strike.struck_vehicle)
-                queue_event_spawn_emp(events, *strike.struck_vehicle, emp_ticks, emp_radii[0], emp_radii[1]);
-            record_sender<c_server_to_client_event_strike_lightning>()(events, strike.position);
-        });
+    if (strike.struck_vehicle)
+        network.send_to_all<c_server_to_client_event_spawn_emp>(*strike.struck_vehicle, emp_ticks, emp_radii[0],
+                                                                emp_radii[1]);
+    network.send_to_all<c_server_to_client_event_strike_lightning>(strike.position);
 }
 
 static void announce_explosions(mm_ring_queue<c_particle_explosion_request>& explosions, mm_network_api& network)
 {
     for (const c_particle_explosion_request& explosion : explosions)
     {
-        network.tell_all(
-            [&](c_event_list& events)
-            {
-                if (explosion.emp_ticks > 0)
-                    queue_event_spawn_emp(events, explosion.position, explosion.emp_ticks, explosion.emp_radius * 0.5f,
-                                          explosion.emp_radius);
-                if (explosion.magnitude > 0)
-                    queue_event_spawn_explosion(events, explosion.position, explosion.magnitude, 1);
-            });
+        if (explosion.emp_ticks > 0)
+            network.send_to_all<c_server_to_client_event_spawn_emp>(explosion.position, explosion.emp_ticks,
+                                                                    explosion.emp_radius * 0.5f, explosion.emp_radius);
+        if (explosion.magnitude > 0)
+            network.send_to_all<c_server_to_client_event_spawn_explosion>(explosion.position, explosion.magnitude, 1);
     }
     explosions.clear();
 }
@@ -159,8 +148,7 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
     for (const uint32_t removed_rod : env_data->update(*ocean, local_vehicles->hulls))
     {
         if (g_is_server)
-            network.tell_all([&](c_event_list& events)
-                             { record_sender<c_server_to_client_event_remove_drill_rod_data>()(events, removed_rod); });
+            network.send_to_all<c_server_to_client_event_remove_drill_rod_data>(removed_rod);
     }
     env_data->blast_markers.clear(); // every reader has run by now
     flares_and_lights->prune_flares_and_lights();

@@ -1,4 +1,4 @@
-// All that the server is made of. The entry owns the only one.
+// The server's top-level objects. server_main owns the only instance.
 #pragma once
 
 #include <memory>
@@ -31,5 +31,5 @@ private:
 
 } // namespace tidewright_server
 
-// What anybody who asks the query port is told.
+// Updates what the query port reports about the server.
 void update_steam_server_values(bool has_password, uint32_t max_players, const mm_string& name, bool is_custom);

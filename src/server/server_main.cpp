@@ -5,7 +5,7 @@
 #include "foundation/clock.h"
 #include "foundation/log_output.h"
 #include "foundation/threads/thread.h"
-#include "game_states/simulation_state.h"
+#include "game_states/simulation/simulation_state.h"
 #include "network/network_api.h"
 #include "platform/application_data.h"
 #include "platform/machine/console.h"
@@ -26,10 +26,10 @@
 namespace
 {
 
-constexpr uint32_t turn_ms = c_application_state_game::turn_ms;
-constexpr uint32_t turns_a_screen = 60;
-constexpr uint32_t turns_a_save = 36000;
-constexpr int32_t max_backlog_ms = 100; // that is made up for after a stall
+constexpr uint32_t frame_ms = c_application_state_game::frame_ms;
+constexpr uint32_t frames_per_status = 60;
+constexpr uint32_t frames_per_autosave = 36000;
+constexpr int32_t max_backlog_ms = 100; // the most time that the loop catches up after a stall
 
 mm_string make_game_tags(uint32_t content_mask, uint32_t tick_rate)
 {
@@ -55,7 +55,7 @@ bool start_services(const c_server_settings& settings, uint32_t bind_address, ui
     return true;
 }
 
-// The session as the settings want it.
+// Applies the server settings to the session.
 void prepare_session(c_application_data& application_data)
 {
     mm_network_api& network = *application_data.network;
@@ -90,17 +90,17 @@ void run(tidewright_server::data& server, uint32_t content_mask)
         server.application_state->tick(server, *server.application_data);
 
         const int32_t passed = static_cast<int32_t>(get_time_milliseconds() - mark);
-        if (passed < static_cast<int32_t>(turn_ms))
-            std::this_thread::sleep_for(std::chrono::milliseconds(turn_ms - passed));
-        mark = passed > max_backlog_ms ? mark + passed - max_backlog_ms : mark + turn_ms;
+        if (passed < static_cast<int32_t>(frame_ms))
+            std::this_thread::sleep_for(std::chrono::milliseconds(frame_ms - passed));
+        mark = passed > max_backlog_ms ? mark + passed - max_backlog_ms : mark + frame_ms;
 
         pace.count_turn(get_time_milliseconds(), network.bytes_sent, network.bytes_received);
-        if (pace.turns % turns_a_save == 0)
+        if (pace.turns % frames_per_autosave == 0)
         {
             save_server_config(network.settings, server.file_system);
             server.application_state->post_game_to_logic_save_scene();
         }
-        if (pace.turns % turns_a_screen == 0)
+        if (pace.turns % frames_per_status == 0)
         {
             service.SetGameTags(make_game_tags(content_mask, pace.tick_rate).c_str());
             if (is_output_a_terminal())
@@ -109,7 +109,7 @@ void run(tidewright_server::data& server, uint32_t content_mask)
     }
 }
 
-// False when the world couldn't be saved.
+// Saves and ends the session. Returns false if the save failed.
 bool shut_down(tidewright_server::data& server)
 {
     std::printf("Stopping the server...\n");
@@ -133,7 +133,7 @@ int server_main(int argc, const char* const* argv)
 {
     install_crash_handler();
     watch_stop_signals();
-    raise_current_thread_priority(); // the threads that it starts inherit it
+    raise_current_thread_priority(); // inherited by the threads started later
     std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);
     const c_server_options options(argc, argv);
     server_directory_override() = options.server_directory;
@@ -174,9 +174,9 @@ int server_main(int argc, const char* const* argv)
     std::printf("Starting server on ports %u, %u...\n", settings.port, settings.port + 1);
     c_application_state_game& application = *server.application_state;
     application.dedicated_server = true;
-    application.use_update_thread = false; // the loop, the status screen and the end need no lock then
+    application.use_update_thread = false; // so the main loop, status screen and shutdown need no lock
     application.enter(server, application_data);
-    if (application.simulation->game_logic.is_save_inaccessible)
+    if (application.simulation->game_logic.saver.is_save_inaccessible)
     {
         std::printf("[ERROR] The save \"%s\" can't be opened\n"
                     ">> Please see to free space and access rights in %s and restart\n",
@@ -184,7 +184,7 @@ int server_main(int argc, const char* const* argv)
         return EXIT_FAILURE;
     }
     std::printf("Server created.\n");
-    content.set_from_flags(); // a loaded world has its own
+    content.set_from_flags(); // a loaded world brings its own content packs
     get_p2p_service().SetGameTags(make_game_tags(content.mask, 0).c_str());
     get_p2p_service().SetAdvertiseServerActive(true);
 

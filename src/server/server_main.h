@@ -1,5 +1,5 @@
-// The dedicated server from its start to its end.
+// The dedicated server's entry point.
 #pragma once
 
-// Returns the process's exit status once the operator ends the server, or at once when it can't start.
+// Runs the server until the operator stops it, or until it fails to start. Returns the exit status.
 int server_main(int argc, const char* const* argv);

@@ -1,4 +1,4 @@
-// What the operator says on the command line.
+// The server's command line options.
 #pragma once
 
 #include <cstdint>
@@ -8,12 +8,12 @@
 
 struct c_server_options
 {
-    // "+server_dir FOLDER" and "+bind_ip A.B.C.D", of which the last one counts; "+script_http_port N", as often as
-    // wanted; "+show_debug_output yes". Whatever else is there doesn't count.
+    // Parses "+server_dir FOLDER", "+bind_ip A.B.C.D" and "+show_debug_output yes" (the last occurrence wins) and any
+    // number of "+script_http_port N". Ignores other arguments.
     c_server_options(int argc, const char* const* argv);
 
-    mm_string server_directory;                // with '/', also at its end; empty: the user's own folder
-    uint32_t bind_address = 0;                 // the first number in the top byte; 0: all addresses of the machine
-    mm_ring_queue<uint32_t> script_http_ports; // of this machine, which players' scripts may ask
-    bool show_debug_output = false;            // what scripts write for who debugs them
+    mm_string server_directory; // uses and ends in '/'; empty selects the user data folder
+    uint32_t bind_address = 0; // first octet in the top byte; 0 binds all addresses
+    mm_ring_queue<uint32_t> script_http_ports; // local ports that players' scripts may send requests to
+    bool show_debug_output = false; // prints the scripts' debug.log output
 };

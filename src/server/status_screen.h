@@ -1,4 +1,4 @@
-// What an operator sees of his server, once a second.
+// The status screen that the operator sees, refreshed once per second.
 #pragma once
 
 #include <cstdint>
@@ -11,13 +11,13 @@ class c_scene;
 
 struct c_server_pace
 {
-    explicit c_server_pace(uint32_t now) : last_turn(now), last_measured(now) {} // milliseconds, as below
+    explicit c_server_pace(uint32_t now) : last_turn(now), last_measured(now) {} // all times are in milliseconds
 
-    void count_turn(uint32_t now, uint32_t bytes_sent, uint32_t bytes_received); // totals
+    void count_turn(uint32_t now, uint32_t bytes_sent, uint32_t bytes_received); // the byte counts are totals
 
-    uint64_t uptime = 0; // milliseconds; the clock itself wraps after 49 days
+    uint64_t uptime = 0; // milliseconds; 64 bits because the clock wraps after 49 days
     uint32_t turns = 0;
-    uint32_t tick_rate = 0; // turns in the last whole second
+    uint32_t tick_rate = 0; // frames in the last full second
     mm_string sent_rate = format_transfer_rate(0);
     mm_string received_rate = format_transfer_rate(0);
 

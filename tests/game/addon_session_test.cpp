@@ -46,7 +46,7 @@ protected:
         session->scene.is_script_reload_requested = true;
         session->logic.start_save(session->platform.file_system, "");
         session->scene.scripts->scripts[0]->script.run_source(meanwhile);
-        session->logic.save_task->wait();
+        session->logic.saver.save_task->wait();
         tick();
     }
 

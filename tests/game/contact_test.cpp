@@ -9,6 +9,7 @@
 #include "physics/physics_user_record.h"
 #include "platform/role.h"
 #include "scene/events/logic_to_game_events.h"
+#include "support/process_state.h"
 #include "support/stored_vehicle.h"
 #include "support/test_folder.h"
 #include "vehicle/assembly/scene_vehicle.h"
@@ -26,19 +27,10 @@ class contacts : public testing::Test
 protected:
     contacts()
     {
-        g_is_server = g_is_dedicated_server = true;
-        server_directory_override() = folder.path + "/";
         session.emplace("");
         floor = session->scene.physics->create_box({0, 0, 0}, {10, 1, 10}, 0, 1, -1, false, false);
         floor->owner = &floor_owner;
         victim.object_id = session->scene.dynamics->spawn_object({}, e_dynamic_object_type::character)->id;
-    }
-    ~contacts() override
-    {
-        session.reset();
-        g_is_server = g_is_dedicated_server = false;
-        server_directory_override() = mm_string();
-        get_game_settings().reset(false);
     }
 
     mm_physics_scene_object_box* drop(c_physics_user_record& owner, double height, float mass)
@@ -93,6 +85,7 @@ protected:
     std::vector<vehicle_hit> vehicle_hits;
     uint32_t effect_count = 0;
     test_folder folder;
+    const scoped_process_state process{e_test_role::dedicated_server, &folder};
     std::optional<game_session> session;
     mm_network_api network;
     mm_network_peer& player = network.add_peer(1, 42);

@@ -14,6 +14,7 @@
 #include "scene/events/logic_to_game_events.h"
 #include "scene/save/working_folder.h"
 #include "scene/streaming/vehicle_streaming.h"
+#include "support/process_state.h"
 #include "support/stored_vehicle.h"
 #include "support/test_addon.h"
 #include "support/test_folder.h"
@@ -32,19 +33,7 @@ namespace
 class environment_session : public testing::Test
 {
 protected:
-    environment_session()
-    {
-        g_is_server = g_is_dedicated_server = true;
-        server_directory_override() = folder.path + "/";
-        session.emplace("autosave_server");
-    }
-    ~environment_session() override
-    {
-        session.reset();
-        g_is_server = g_is_dedicated_server = false;
-        server_directory_override() = mm_string();
-        get_game_settings().reset(false);
-    }
+    environment_session() { session.emplace("autosave_server"); }
 
     c_scene& scene() { return session->scene; }
     void run(int count)
@@ -81,6 +70,7 @@ protected:
     }
 
     test_folder folder;
+    const scoped_process_state process{e_test_role::dedicated_server, &folder};
     std::optional<game_session> session;
     mm_network_api network;
     c_logic_to_game_queue events;

@@ -198,7 +198,7 @@ TEST_F(saves, stay_where_they_are_when_the_disk_has_no_room_to_open_them)
     }
     {
         const full_disk disk;
-        EXPECT_TRUE(game_session("autosave_server").logic.is_save_inaccessible);
+        EXPECT_TRUE(game_session("autosave_server").logic.saver.is_save_inaccessible);
     }
     EXPECT_EQ(names(), (std::vector<std::string>{"autosave_server"}));
     EXPECT_EQ(game_session("autosave_server").scene.tiles->seed, 77u);
@@ -234,8 +234,8 @@ TEST_F(saves, leave_the_old_one_when_they_fail)
     std::ofstream(folder.path + "/working_server") << "in the way";
     world.scene.game_data->currency = 123;
     world.logic.start_save(world.platform.file_system, "");
-    world.logic.save_task->wait();
-    EXPECT_FALSE(world.logic.save_task->succeeded);
+    world.logic.saver.save_task->wait();
+    EXPECT_FALSE(world.logic.saver.save_task->succeeded);
     EXPECT_EQ(read(scene_file("autosave_server")), old);
 }
 

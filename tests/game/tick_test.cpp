@@ -12,6 +12,7 @@
 #include "scene/streaming/world_sync.h"
 #include "scene/world_clock.h"
 #include "serialisation/game_data.h"
+#include "support/process_state.h"
 #include "support/stored_vehicle.h"
 #include "support/test_folder.h"
 #include "vehicle/assembly/scene_vehicle.h"
@@ -27,19 +28,7 @@ namespace
 class ticks : public testing::Test
 {
 protected:
-    ticks()
-    {
-        g_is_server = g_is_dedicated_server = true;
-        server_directory_override() = folder.path + "/";
-        session.emplace("");
-    }
-    ~ticks() override
-    {
-        session.reset();
-        g_is_server = g_is_dedicated_server = false;
-        server_directory_override() = mm_string();
-        get_game_settings().reset(false);
-    }
+    ticks() { session.emplace(""); }
 
     void run(int count)
     {
@@ -51,7 +40,8 @@ protected:
     }
     template <class payload> void tell(const payload& told)
     {
-        session->logic.handle_game_to_logic_event(session->platform, {told}, events);
+        session->logic.handle_game_to_logic_event(session->get_context(network, events),
+                                                  c_event_game_to_logic::of<payload>(payload(told)));
     }
 
     // The walls of a cube of two metres, which loads without a player.
@@ -75,6 +65,7 @@ protected:
     }
 
     test_folder folder;
+    const scoped_process_state process{e_test_role::dedicated_server, &folder};
     std::optional<game_session> session;
     mm_network_api network;
     c_logic_to_game_queue events;
@@ -127,7 +118,7 @@ TEST_F(ticks, save_once_more_when_asked_during_a_save)
     session->scene.requested_save_name = "named";
     tell(c_event_game_to_logic_save_scene{});
 
-    while (session->logic.save_task || session->logic.save_requested)
+    while (session->logic.saver.save_task || session->logic.saver.save_requested)
     {
         run(1);
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -267,7 +258,7 @@ TEST_F(ticks, answer_a_save_that_failed_and_make_no_copy)
     session->scene.is_named_save_requested = true;
     session->scene.requested_save_name = "named";
     tell(c_event_game_to_logic_save_scene{});
-    session->logic.save_task->wait();
+    session->logic.saver.save_task->wait();
     run(1);
     EXPECT_FALSE(has_save(files, "named"));
     ASSERT_EQ(player.get_events()->size(), 1u);
@@ -318,7 +309,7 @@ TEST_F(ticks, show_once_a_second_how_far_research_has_come)
     std::vector<uint32_t> left;
     for (std::unique_ptr<c_event_logic_to_game> event; events.pop(event);)
     {
-        if (const auto* research = std::get_if<c_event_logic_to_game_set_active_research>(&event->payload))
+        if (const auto* research = event->get_if<c_event_logic_to_game_set_active_research>())
             left.push_back(node.ticks - research->ticks);
     }
     EXPECT_EQ(left, (std::vector<uint32_t>{41, 0}));
@@ -341,11 +332,11 @@ TEST_F(ticks, make_a_save_the_one_to_resume_but_not_on_a_dedicated_server)
         session->scene.physics->wait_for_step();
         g_is_dedicated_server = is_dedicated;
         tell(c_event_game_to_logic_save_scene{});
-        session->logic.save_task->wait();
+        session->logic.saver.save_task->wait();
         run(1);
         bool is_told = false;
         for (std::unique_ptr<c_event_logic_to_game> event; events.pop(event);)
-            is_told |= std::holds_alternative<c_event_logic_to_game_set_resume_save_name>(event->payload);
+            is_told |= event->is<c_event_logic_to_game_set_resume_save_name>();
         EXPECT_EQ(is_told, !is_dedicated);
     }
 }

@@ -1,7 +1,7 @@
 #include "network/network_api.h"
 
-#include "network/simulated_network.h"
 #include "platform/p2p/p2p_peers.h"
+#include "support/simulated/simulated_network.h"
 
 // Uses real threads and sockets. The test thread acts as the main thread of both sides.
 TEST(network_api, carries_payloads_and_closes_unreferenced_hosts)

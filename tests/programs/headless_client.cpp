@@ -34,6 +34,7 @@
 #include "serialisation/characters/character_visual_data.h"
 #include "serialisation/game_data.h"
 #include "server/application/application_state_game.h"
+#include "server/client/session_client.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
@@ -71,13 +72,13 @@ struct console
 
 void print(const c_event_logic_to_game& event)
 {
-    if (const auto* chat = std::get_if<c_event_logic_to_game_chat_message>(&event.payload))
+    if (const auto* chat = event.get_if<c_event_logic_to_game_chat_message>())
         std::printf("chat %s: %s\n", chat->sender.c_str(), chat->message.c_str());
-    else if (const auto* note = std::get_if<c_event_logic_to_game_notification>(&event.payload))
+    else if (const auto* note = event.get_if<c_event_logic_to_game_notification>())
         std::printf("note %s: %s\n", note->title.c_str(), note->text.c_str());
-    else if (const auto* come = std::get_if<c_event_logic_to_game_add_peer_name>(&event.payload))
+    else if (const auto* come = event.get_if<c_event_logic_to_game_add_peer_name>())
         std::printf("%s %u %s\n", come->is_remote ? "other" : "self", come->peer_id, come->name.c_str());
-    else if (const auto* gone = std::get_if<c_event_logic_to_game_remove_peer_name>(&event.payload))
+    else if (const auto* gone = event.get_if<c_event_logic_to_game_remove_peer_name>())
         std::printf("gone %u\n", gone->peer_id);
 }
 
@@ -158,34 +159,34 @@ void dress(mm_network_api& network)
 }
 
 // Through the chat's line, as a player does.
-void type(const std::string& text, const c_session& session)
+void type(const std::string& text, c_application_state_game& application)
 {
     const auto strike_enter = [&]
     {
-        session.application.on_key(session, key_enter, press_action);
-        session.application.on_key(session, key_enter, 0);
+        application.on_key(key_enter, press_action);
+        application.on_key(key_enter, 0);
     };
     strike_enter();
     for (const char character : text)
-        session.application.on_char_input(session, static_cast<uint8_t>(character));
+        application.on_char_input(static_cast<uint8_t>(character));
     strike_enter();
 }
 
-bool act(const std::string& line, const c_session& session)
+bool act(const std::string& line, c_application_state_game& application)
 {
-    c_application_state_game& application = session.application;
+    const c_session& session = *application.session;
     mm_network_api& network = session.network;
     std::istringstream words(line);
     std::string action;
     words >> action;
     if (action == "type")
     {
-        type(line.substr(5), session);
+        type(line.substr(5), application);
         return true;
     }
-    const mm_ticket_lock world = application.hold_world();
+    const mm_ticket_lock world = application.lock_world();
     if (action == "say")
-        application.chat_lines.push_back(line.substr(4));
+        application.client->chat_lines.push_back(line.substr(4));
     else if (action == "dress")
         dress(network);
     else if (action == "go")
@@ -282,7 +283,6 @@ int main(int argc, char** argv)
     network->session_active = true;
     network->client = network->create_client(server);
 
-    const c_session session = {application, platform, application_data, *network};
     console input;
     std::set<uint32_t> shown_vehicles;
     bool is_running = true;
@@ -291,11 +291,11 @@ int main(int argc, char** argv)
         const uint32_t start = get_time_milliseconds();
         service.RunCallbacks();
         for (const std::string& line : input.take())
-            is_running = is_running && act(line, session);
+            is_running = is_running && act(line, application);
         is_running = is_running && !input.is_closed;
         application.tick(platform, application_data);
         {
-            const mm_ticket_lock world = application.hold_world();
+            const mm_ticket_lock world = application.lock_world();
             print_vehicles(*application.scene->local_vehicles, shown_vehicles);
         }
         const uint32_t used = get_time_milliseconds() - start;

@@ -6,24 +6,15 @@
 #include "scripting/addons/addon.h"
 #include "scripting/addons/addon_manager.h"
 #include "support/addon_files.h"
+#include "support/process_state.h"
 #include "support/test_addon.h"
 #include "support/test_folder.h"
 
 class addon_world : public testing::Test
 {
 protected:
-    addon_world()
-    {
-        g_is_server = true;
-        server_directory_override() = folder.path + "/";
-    }
-    ~addon_world() override
-    {
-        g_is_server = false;
-        server_directory_override() = mm_string();
-    }
-
     test_folder folder;
+    const scoped_process_state process{e_test_role::hosting_player, &folder};
     mm_file_system files;
     c_scene scene;
     c_addon_manager& manager = *scene.missions_global;

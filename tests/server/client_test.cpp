@@ -1,10 +1,10 @@
 // A whole client beside its server.
 #include "foundation/io/archive.h"
 #include "game_states/game_state_set.h"
-#include "game_states/simulation_state.h"
+#include "game_states/simulation/simulation_state.h"
 #include "network/requests/interaction_requests.h"
 #include "network/requests/player_requests.h"
-#include "server/simulated_session.h"
+#include "support/simulated/simulated_session.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 namespace

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "game_states/game_state_set.h"
-#include "game_states/simulation_state.h"
+#include "game_states/simulation/simulation_state.h"
 #include "network/network_api.h"
 #include "platform/application_data.h"
 #include "platform/platform.h"
@@ -11,23 +11,16 @@
 #include "serialisation/characters/character_visual_data.h"
 #include "serialisation/game_settings.h"
 #include "server/application/application_state_game.h"
+#include "support/process_state.h"
 #include "support/test_folder.h"
 
 class lone_session : public testing::Test
 {
 protected:
-    lone_session()
-    {
-        g_is_server = g_is_dedicated_server = true;
-        server_directory_override() = folder.path + "/";
-        get_game_settings().reset(false);
-    }
     ~lone_session() override
     {
         if (is_entered)
             leave();
-        g_is_server = g_is_dedicated_server = false;
-        server_directory_override() = mm_string();
     }
 
     void enter()
@@ -44,6 +37,7 @@ protected:
     c_game_logic& logic() { return application.simulation->game_logic; }
 
     const test_folder folder;
+    const scoped_process_state process{e_test_role::dedicated_server, &folder};
     mm_platform platform;
     mm_file_system& files = platform.file_system;
     const std::shared_ptr<mm_network_api> network = std::make_shared<mm_network_api>();

@@ -9,8 +9,9 @@
 #include "scene/events/game_to_logic_events.h"
 #include "scene/events/logic_to_game_events.h"
 #include "serialisation/game_settings.h"
-#include "server/session_in_memory.h"
+#include "server/input/menu_controller.h"
 #include "support/interface_on_screen.h"
+#include "support/session_in_memory.h"
 
 struct listening_state final : c_game_state
 {
@@ -45,12 +46,7 @@ struct player_at_machine : session_in_memory
         spawning.initialise(platform, *application.resource_manager, application_data, *application.scene,
                             application.logic_to_game_queue);
         application.game_states->current = &state;
-        application.create_interface(session);
-    }
-    ~player_at_machine()
-    {
-        g_is_server = g_is_dedicated_server = false;
-        get_game_settings().reset(false);
+        application.menus->create_interface();
     }
 
     void spawn()
@@ -70,40 +66,40 @@ struct player_at_machine : session_in_memory
         {
             for (std::unique_ptr<c_event_game_to_logic> event; application.game_to_logic_queue.pop(event);)
             {
-                asked.push_back(*event);
-                if (!std::holds_alternative<c_event_game_to_logic_save_scene>(event->payload)) // there is no world
-                    simulation.game_logic.handle_game_to_logic_event(platform, *event, application.logic_to_game_queue);
+                if (!event->is<c_event_game_to_logic_save_scene>()) // there is no world
+                    simulation.game_logic.handle_game_to_logic_event(session, *event);
+                asked.push_back(std::move(event));
             }
             application.apply_logic_to_game_events(application_data);
-            application.update_interface(session, now_ms += mm_ui::step_ms + 1);
+            application.menus->update_interface(now_ms += mm_ui::step_ms + 1);
         }
     }
 
     void strike(int32_t key)
     {
-        application.on_key(session, key, press_action);
-        application.on_key(session, key, 0);
+        application.on_key(key, press_action);
+        application.on_key(key, 0);
     }
     void strike_pad(int32_t button)
     {
-        application.on_gamepad_buttons(session, {}, button, press_action);
-        application.on_gamepad_buttons(session, {}, button, 0);
+        application.on_gamepad_buttons({}, button, press_action);
+        application.on_gamepad_buttons({}, button, 0);
     }
     void type(std::string_view text)
     {
         for (const char character : text)
-            application.on_char_input(session, static_cast<uint8_t>(character));
+            application.on_char_input(static_cast<uint8_t>(character));
     }
     void click(const mm_ui_element& element)
     {
-        const mm_pointer_event pointer = {get_pointer_over(*application.ui, element)};
-        application.on_mouse_move(session, pointer, {}, 0);
-        application.on_mouse_button(session, pointer, 0, press_action);
-        application.on_mouse_button(session, pointer, 0, 0);
+        const mm_pointer_event pointer = {get_pointer_over(*application.menus->ui, element)};
+        application.on_mouse_move(pointer, {}, 0);
+        application.on_mouse_button(pointer, 0, press_action);
+        application.on_mouse_button(pointer, 0, 0);
     }
 
     c_game_state_spawning spawning;
     listening_state state;
-    std::vector<c_event_game_to_logic> asked; // of the logic
+    std::vector<std::unique_ptr<c_event_game_to_logic>> asked; // the events that the logic received
     uint32_t now_ms = 0;
 };

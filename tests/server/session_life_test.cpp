@@ -33,7 +33,7 @@ protected:
         application.game_states->requested_index = state;
         tick();
         for (std::unique_ptr<c_event_game_to_logic> event; application.game_to_logic_queue.pop(event);)
-            logic().handle_game_to_logic_event(platform, *event, application.logic_to_game_queue);
+            logic().handle_game_to_logic_event(*application.session, *event);
     }
 };
 
@@ -140,10 +140,10 @@ TEST_F(session_life, saves_and_asks_for_the_time_when_its_player_comes_back_from
     for (const auto& way : cases)
     {
         application_data.no_save_on_return = way.no_save_on_return;
-        logic().save_requested = false;
+        logic().saver.save_requested = false;
         switch_to(way.left);
         switch_to(e_game_state::simulation);
-        EXPECT_EQ(logic().save_requested, way.saves);
+        EXPECT_EQ(logic().saver.save_requested, way.saves);
         uint32_t questions = 0;
         for (std::unique_ptr<c_client_to_server_request> request; network->requests.pop(request);)
             questions += request->type_id == network_record_id<c_client_to_server_request_update_time_of_day>;

@@ -6,6 +6,7 @@
 #include "foundation/io/file_system.h"
 #include "scene/scene.h"
 #include "scene/streaming/world_sync.h"
+#include "support/run_until.h"
 #include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
@@ -33,6 +34,8 @@ inline void stream_world(c_scene& scene, mm_file_system& files, mm_network_api& 
 {
     const auto is_loading = [](const auto& entry) { return entry->state != e_vehicle_entry_state::ready; };
     const auto& entries = scene.local_vehicles->entries;
-    for (int update = 0; update < 61 || std::any_of(entries.begin(), entries.end(), is_loading); ++update)
-        scene.range_table->update(scene, files, network);
+    const auto update = [&] { scene.range_table->update(scene, files, network); };
+    for (int i = 0; i < 61; ++i)
+        update();
+    EXPECT_TRUE(poll_until([&] { return std::none_of(entries.begin(), entries.end(), is_loading); }, update));
 }

@@ -1,5 +1,6 @@
-// What players want to have researched.
+// Research requests.
 #include "game/game_logic.h"
+#include "game/requests/request_handlers.h"
 #include "network/events/interface_events.h"
 #include "network/network_api.h"
 #include "network/requests/world_requests.h"
@@ -16,10 +17,12 @@ void c_game_logic::on_request_begin_research(mm_network_api& network,
     c_game_data& game_data = *scene.game_data;
     if (!node || !scene.tech_tree->begin_research(*node, game_data))
         return;
-    network.tell_all(
-        [&](c_event_list& events)
-        {
-            queue_event_add_local_research(events, request.kind, node->tech_id, node->component_name, 0u);
-            queue_event_set_currency(events, game_data.currency, game_data.research_points);
-        });
+    network.send_to_all<c_server_to_client_event_add_local_research>(request.kind, node->tech_id, node->component_name,
+                                                                     0u);
+    network.send_to_all<c_server_to_client_event_set_currency>(game_data.currency, game_data.research_points);
+}
+
+void handle_request(const c_session& session, mm_network_peer&, c_client_to_server_request_begin_research& request)
+{
+    session.logic.on_request_begin_research(session.network, request);
 }

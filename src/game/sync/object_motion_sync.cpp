@@ -1,4 +1,4 @@
-// Tells the players where the objects are that they don't simulate: the nearer a player is, the more often.
+// Sends motion snapshots of objects that clients don't simulate, more often to nearer players.
 #include "game/game_logic.h"
 #include "network/events/vehicle_events.h"
 #include "network/network_api.h"
@@ -12,7 +12,7 @@
 static bool is_snapshot_due(uint32_t ticks_since_last, double distance)
 {
     constexpr uint32_t longest_close_pause = 6, pause_at_no_distance = 5; // ticks
-    constexpr double metres_a_tick = 10;                                  // that make the pause one tick longer
+    constexpr double metres_a_tick = 10; // each such distance adds one tick to the interval
     return ticks_since_last > longest_close_pause &&
            ticks_since_last > std::floor(distance / metres_a_tick) + pause_at_no_distance;
 }
@@ -21,7 +21,7 @@ static void send_snapshots(uint32_t object_id, c_scene_object_movable& movable, 
 {
     const mm_mat4d& transform = movable.body->transform;
     const mm_vec3d& position = mat4d_get_translation(transform);
-    mm_ring_queue<c_motion_peer_state> states; // without those who have left
+    mm_ring_queue<c_motion_peer_state> states; // rebuilt to drop peers that have left
     for (mm_network_peer* const peer : network.joined_peers)
     {
         if (peer->is_loopback || !peer->get_events())

@@ -1,5 +1,4 @@
-// Tells the players where the bodies of the vehicles are: the nearer a player is, the more often, and the smaller the
-// movements that count.
+// Sends the transforms of vehicle bodies. Nearer players get them more often and for smaller movements.
 #include <unordered_map>
 
 #include "game/game_logic.h"
@@ -14,12 +13,12 @@ namespace
 {
 constexpr uint32_t shortest_interval = 5; // network ticks
 constexpr uint32_t longest_interval = 720;
-constexpr double metres_a_tick = 10; // of distance, that make the interval one tick longer
+constexpr double metres_a_tick = 10; // each such distance adds one tick to the interval
 
 struct body_sample
 {
-    mm_mat4d transform; // of the main body, the first: in the world. Of the others: relative to it
-    mm_vec3d position;  // in the world
+    mm_mat4d transform; // world space for the main (first) body; relative to it for the others
+    mm_vec3d position; // world space
     double radius;
 };
 using vehicle_sample = std::vector<body_sample>;
@@ -39,7 +38,7 @@ vehicle_sample take_sample(const c_scene_vehicle& vehicle)
     return sample;
 }
 
-// It shrinks by a quarter at most, so that a player who comes close isn't flooded.
+// Returns the send interval. It shrinks by at most a quarter per send, so an approaching player isn't flooded.
 uint32_t get_interval(const body_sample& body, const mm_vec3d& viewer, uint32_t interval_before)
 {
     const double distance = std::sqrt(vec3d_distance_squared(body.position, viewer)) - body.radius;
@@ -85,8 +84,8 @@ void send_sample(const vehicle_sample& sample, c_peer_vehicle& known, mm_network
 
 bool c_game_logic::has_moved(const mm_mat4d& last, const mm_mat4d& current, uint32_t interval)
 {
-    constexpr double shift_a_tick = 0.002; // metres
-    constexpr double turn_a_tick = 0.001;  // of the tip of an axis
+    constexpr double shift_a_tick = 0.002; // meters
+    constexpr double turn_a_tick = 0.001; // displacement of a unit axis
     const auto differs = [&](uint32_t column, double limit)
     { return vec3d_distance_squared(last.columns[column].xyz, current.columns[column].xyz) > limit * limit; };
     const double turn = interval * turn_a_tick;
@@ -95,7 +94,7 @@ bool c_game_logic::has_moved(const mm_mat4d& last, const mm_mat4d& current, uint
 
 void c_game_logic::sync_vehicle_body_motion(mm_network_api& network)
 {
-    std::unordered_map<uint32_t, vehicle_sample> samples; // by vehicle id, of those that are due for somebody
+    std::unordered_map<uint32_t, vehicle_sample> samples; // by vehicle id; taken on first use
     for (mm_network_peer* const peer : network.joined_peers)
     {
         for (c_peer_vehicle& known : peer->loaded_vehicles)

@@ -28,6 +28,24 @@ template <class event> using event_record = network_record<c_server_to_client_ev
 // The events of one peer's update, oldest first.
 using c_event_list = record_list<c_server_to_client_event>;
 
+// Builds an event from its fields in wire order, or copies a filled one.
+template <class event, class... field> event make_event(const field&... fields)
+{
+    if constexpr (sizeof...(field) == 1 && (std::is_same_v<field, event> && ...))
+        return event(fields...);
+    else
+    {
+        event made;
+        made.fields() = std::tie(fields...);
+        return made;
+    }
+}
+
+template <class event> std::unique_ptr<c_server_to_client_event> copy_event(const c_server_to_client_event& original)
+{
+    return std::unique_ptr<c_server_to_client_event>(new event(static_cast<const event&>(original)));
+}
+
 void serialize_event_list(c_event_list& list, mm_byte_stream& stream); // reading appends
 inline void serialize_network_field(mm_byte_stream& stream, c_event_list& list)
 {

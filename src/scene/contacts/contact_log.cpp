@@ -141,15 +141,10 @@ void c_contact_log::broadcast(mm_network_api& network)
 {
     vehicle_impacts.broadcast(network);
     for (const character_damage& done : damage)
-        network.tell_all(
-            [&](c_event_list& events) {
-                queue_event_damage_character(events, done.object_id, done.amount, done.is_hazard, false, false, {},
-                                             {0, 1, 0});
-            });
+        network.send_to_all<c_server_to_client_event_damage_character>(done.object_id, done.amount, done.is_hazard,
+                                                                       false, false, mm_vec3(), mm_vec3{0, 1, 0});
     for (const effect& shown : effects)
-        network.tell_all(
-            [&](c_event_list& events)
-            { record_sender<c_server_to_client_event_pfx_play_once>()(events, shown.kind, shown.position, 1, 1); });
+        network.send_to_all<c_server_to_client_event_pfx_play_once>(shown.kind, shown.position, 1, 1);
     damage.clear();
     effects.clear();
 }

@@ -146,12 +146,8 @@ void c_vehicle_impacts::touch_lava(const c_vehicle_local_container& vehicles, co
 void c_vehicle_impacts::broadcast(mm_network_api& network)
 {
     for (const c_vehicle_contact& hit : results)
-        network.tell_all(
-            [&](c_event_list& events)
-            {
-                queue_event_add_vehicle_physics_contact(events, static_cast<int32_t>(hit.kind), hit.vehicle_id,
-                                                        static_cast<int32_t>(hit.body_index), hit.position,
-                                                        hit.local_point, hit.amount, hit.is_incendiary, hit.radius);
-            });
+        network.send_to_all<c_server_to_client_event_add_vehicle_physics_contact>(
+            static_cast<int32_t>(hit.kind), hit.vehicle_id, static_cast<int32_t>(hit.body_index), hit.position,
+            hit.local_point, hit.amount, hit.is_incendiary, hit.radius);
     results.clear();
 }

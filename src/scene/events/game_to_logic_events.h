@@ -1,12 +1,11 @@
-// What the presentation, the interface and the main loop ask of the simulation.
+// Events from the presentation, the interface and the main loop to the simulation.
 //
 //     post_event(queue, c_event_game_to_logic_set_map_minimised{true});
 //
-// A new event is a row in the list and a struct; c_game_logic applies it.
+// To add an event, add a struct, a row in the list and a row in game/events/game_to_logic_table.cpp.
 #pragma once
 
 #include <memory>
-#include <variant>
 
 #include "foundation/math/matrix.h"
 #include "foundation/string.h"
@@ -82,7 +81,7 @@ struct c_event_game_to_logic_set_is_photo_mode
 
 struct c_event_game_to_logic_set_photo_mode_camera_parameters
 {
-    float values[2] = {}; // the sliders of the photo mode's interface
+    float values[2] = {}; // the photo mode's slider values
     bool roll_with_player = false;
     bool render_player = false;
 };
@@ -117,7 +116,7 @@ struct c_event_game_to_logic_set_audio_volumes
 struct c_event_game_to_logic_set_camera_controller_status
 {
     mm_vec3d position;
-    mm_mat3 rotation; // three columns; the third looks forward
+    mm_mat3 rotation; // three columns; the third points forward
     float yaw = 0;
     float pitch = 0;
     float offset = 0;
@@ -260,7 +259,7 @@ struct c_event_game_to_logic_debug_extinguish_all_trees
 struct c_event_game_to_logic_debug_spawn_vehicle
 {
     mm_string name;
-    int32_t source = 0; // 1: a vehicle file of the user's
+    int32_t source = 0; // 1 selects the user's vehicle files
 };
 
 struct c_event_game_to_logic_debug_spawn_character
@@ -293,19 +292,11 @@ struct c_event_game_to_logic_debug_spawn_fish
 {
 };
 
-// ---- The event itself ----
-
-struct c_event_game_to_logic
-{
-#define LOGIC_EVENT_KIND(id, type) , type
-    std::variant<std::monostate GAME_TO_LOGIC_EVENTS(LOGIC_EVENT_KIND)> payload;
-#undef LOGIC_EVENT_KIND
-
-    int32_t get_type() const;     // its number in the list; 0 for an empty event
-    const char* get_name() const; // for the log
-};
+#define LOGIC_EVENT_ID(id, type) template <> inline constexpr int32_t logic_event_id<type> = id;
+GAME_TO_LOGIC_EVENTS(LOGIC_EVENT_ID)
+#undef LOGIC_EVENT_ID
 
 template <class payload> void post_event(c_game_to_logic_queue& queue, payload event)
 {
-    queue.push(std::make_unique<c_event_game_to_logic>(c_event_game_to_logic{std::move(event)}));
+    queue.push(std::unique_ptr<c_event_game_to_logic>(new c_event_game_to_logic::of<payload>(std::move(event))));
 }

@@ -1,13 +1,11 @@
-// What the simulation tells its presentation. An event holds copies only, never a pointer into the world.
+// Events from the simulation to its presentation. An event holds copies, never pointers into the world.
 //
 //     post_event(queue, c_event_logic_to_game_notification{"SAVE FAILED", "You may be out of disk space.", 10});
 //
-// A new event is a row in the list and a struct. Who applies events overloads a function for the structs it knows and
-// gives it to std::visit.
+// To add an event, add a struct and a row in the list. Consumers switch on get_type() or call get_if.
 #pragma once
 
 #include <memory>
-#include <variant>
 
 #include "foundation/math/matrix.h"
 #include "foundation/string.h"
@@ -97,7 +95,7 @@ struct c_event_logic_to_game_add_peer_name
 {
     mm_string name;
     uint16_t peer_id = 0;
-    bool is_remote = false; // then it also gets a name tag
+    bool is_remote = false; // remote players also get a name tag
 };
 
 struct c_event_logic_to_game_chat_message
@@ -108,7 +106,7 @@ struct c_event_logic_to_game_chat_message
 
 struct c_event_logic_to_game_refresh_player_list_ui
 {
-    int32_t network_tick_rate = 0; // server updates a second
+    int32_t network_tick_rate = 0; // server updates per second
 };
 
 struct c_event_logic_to_game_refresh_multiplayer_ui
@@ -169,7 +167,7 @@ struct c_event_logic_to_game_add_reward_notification
 struct c_event_logic_to_game_set_active_research
 {
     uint32_t type = 0;   // 0 a research node, 1 a component
-    int32_t tech_id = 0; // 0 when nothing is researched
+    int32_t tech_id = 0; // 0 when no research is active
     mm_string component_name;
     uint32_t ticks = 0;
 };
@@ -224,8 +222,8 @@ struct c_event_logic_to_game_set_incapacitated_timer
 
 struct c_event_logic_to_game_update_health_ui
 {
-    uint32_t status_flags = 0; // a bit for each debuff
-    float health = 0;          // all four from 0 to 1
+    uint32_t status_flags = 0; // one bit per debuff
+    float health = 0;          // this and the other values range from 0 to 1
     float value_2 = 0;
     bool flag = false;
     float value_3 = 0;
@@ -256,7 +254,7 @@ struct interactable_tooltip_data
     mm_string text;
     bool can_interact = true;
     bool is_touch_screen = false;
-    bool has_health = false; // the three values below are those of a character or a creature
+    bool has_health = false; // health, max_health and temperature are valid
     bool is_plain_object = false;
     bool has_component = false;
     bool show_health = false;
@@ -305,7 +303,7 @@ struct c_event_logic_to_game_show_keypad_input
 {
     mm_string texts[3];
     float values[2] = {};
-    int32_t kind = 0; // of the component's definition
+    int32_t kind = 0; // the component definition's kind
     uint32_t vehicle_id = 0;
     uint32_t body_index = 0;
     mm_vec3i voxel;
@@ -437,7 +435,7 @@ struct c_event_logic_to_game_set_map_camera_transforms
 
 struct c_event_logic_to_game_set_map_render_data
 {
-    std::shared_ptr<c_map_render_data> data; // whoever applies the event takes it over
+    std::shared_ptr<c_map_render_data> data; // the consumer takes ownership
 };
 
 struct c_event_logic_to_game_set_map_label_render_data
@@ -475,18 +473,11 @@ struct c_event_logic_to_game_create_popup
     int32_t ui_id = 0;
 };
 
-// ---- The event itself ----
-
-struct c_event_logic_to_game
-{
-#define LOGIC_EVENT_KIND(id, type) , type
-    std::variant<std::monostate LOGIC_TO_GAME_EVENTS(LOGIC_EVENT_KIND)> payload;
-#undef LOGIC_EVENT_KIND
-
-    int32_t get_type() const; // its number in the list; 0 for an empty event
-};
+#define LOGIC_EVENT_ID(id, type) template <> inline constexpr int32_t logic_event_id<type> = id;
+LOGIC_TO_GAME_EVENTS(LOGIC_EVENT_ID)
+#undef LOGIC_EVENT_ID
 
 template <class payload> void post_event(c_logic_to_game_queue& queue, payload event)
 {
-    queue.push(std::make_unique<c_event_logic_to_game>(c_event_logic_to_game{std::move(event)}));
+    queue.push(std::unique_ptr<c_event_logic_to_game>(new c_event_logic_to_game::of<payload>(std::move(event))));
 }

@@ -9,7 +9,7 @@
 void c_game_save_thread_task::run()
 {
     failed_save = save_name;
-    // The folder that the next start loads comes first: the disk may have room for one only.
+    // Write the folder that the next start loads first: the disk may only have space for one copy.
     succeeded = write_working_folder() && (resumed_save.empty() || copy_to(resumed_save)) &&
                 (save_name == resumed_save || copy_to(save_name)) &&
                 (named_save.empty() || named_save == save_name || named_save == resumed_save || copy_to(named_save));

@@ -1,5 +1,5 @@
-// Writes a picture of the world into the working folder and copies that into the folders of saves, on the "streaming"
-// thread. Until the copy is whole a save keeps its old content.
+// The save task: writes a snapshot of the world to the working folder and copies that to the save folders, on the
+// streaming thread. A save folder keeps its old content until the copy is complete.
 #pragma once
 
 #include "foundation/containers/ring_queue.h"
@@ -24,18 +24,18 @@ public:
         mm_string path, text;
     };
     mm_ring_queue<text_file> vehicle_files;
-    mm_ring_queue<text_file> vehicle_states; // of those that are loaded; the others lie in the working folder
+    mm_ring_queue<text_file> vehicle_states; // loaded vehicles only; the others are already in the working folder
     mm_ring_queue<text_file> script_data;    // each script's "g_savedata"
-    mm_string save_name;                     // of the folder below "saves/"
-    mm_string resumed_save;                  // the folder that the server's next start loads; empty: none, as below
-    mm_string named_save;                    // one that an operator asked for
-    bool sets_aside = false; // another world may lie at save_name: until that is kept under another name
+    mm_string save_name; // folder name below "saves/"
+    mm_string resumed_save; // the folder that the server's next start loads; may be empty
+    mm_string named_save; // an extra copy requested by an operator; may be empty
+    bool sets_aside = false; // save_name may hold another world, which must be renamed first
     bool reloads_scripts = false;
-    bool answers_players = false; // they are told how it went
+    bool answers_players = false; // the result is announced in the chat
 
-    // Afterwards.
+    // Results.
     bool succeeded = false;
-    mm_string failed_save; // otherwise: the name of the first that wasn't written
+    mm_string failed_save; // on failure, the first save that couldn't be written
 
 private:
     bool write_working_folder();
@@ -44,9 +44,9 @@ private:
     mm_file_system& file_system;
 };
 
-// Whether a world lies there, readable or not.
+// Returns whether the save folder holds a world, readable or not.
 bool has_save(mm_file_system& files, const mm_string& save_name);
 
-// Gives the save's folder a name that isn't taken, made from the given text and the time. Returns the new name of the
-// folder below "saves/", or nothing when there was no such folder or it couldn't be renamed.
+// Renames the save folder to an unused name built from `reason` and the current time. Returns the new name, or an empty
+// string if the folder doesn't exist or can't be renamed.
 mm_string set_save_aside(mm_file_system& files, const mm_string& save_name, const char* reason);

@@ -1,5 +1,5 @@
-// The folder below the user data folder that holds the running session's world, one file or folder a system. A session
-// fills it from a save or makes it anew, and a save is a copy of it.
+// The working folder: the running session's world on disk, below the user data folder. A session fills it from a save
+// or creates it, and a save is a copy of it.
 #pragma once
 
 #include "foundation/string.h"
@@ -11,11 +11,11 @@ inline constexpr const char* path = "working_server";
 inline constexpr const char* scene_file = "working_server/scene.xml";
 inline constexpr const char* tree_state_file = "working_server/tree_state.bin";
 inline constexpr const char* oil_spill_state_file = "working_server/oil_spill_state.bin";
-inline constexpr const char* script_data = "working_server/script_data/"; // a file for each script
+inline constexpr const char* script_data = "working_server/script_data/"; // one file per script
 
 } // namespace working_folder
 
-// Below the user data folder, for a name as get_save_name gives it.
+// Returns the save's path below the user data folder. The name must come from get_save_name.
 inline mm_string get_save_folder(const mm_string& save_name)
 {
     return "saves/" + save_name;

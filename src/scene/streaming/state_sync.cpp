@@ -1,4 +1,4 @@
-// The players' copies of what moves are put right from the server's, one thing at a time and the stalest first.
+// Corrects clients' copies of objects and vehicles from the server's state, one at a time and the stalest first.
 #include "foundation/io/archive.h"
 #include "network/events/object_events.h"
 #include "network/network_api.h"
@@ -8,7 +8,7 @@
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
-// Null when all are up to date. Drill rods have snapshots instead.
+// Returns null if all objects are up to date. Skips drill rods, which use motion snapshots.
 static c_pseudo_object* find_stalest_object(const c_pseudo_object_table& objects, uint32_t tick, uint32_t& staleness)
 {
     c_pseudo_object* stalest = nullptr;
@@ -31,14 +31,14 @@ static uint32_t send_object_state(c_scene& scene, mm_network_api& network, c_pse
     object.live->serialize_state(archive, *scene.physics);
     mm_buffer state;
     archive.get_output_buffer(state);
-    network.tell_remote_peers([&](c_event_list& events) { queue_event_sync_object_physics(events, object.id, state); });
+    network.send_to_remote_peers<c_server_to_client_event_sync_object_physics>(object.id, state);
     return state.size;
 }
 
 void c_world_sync::sync_next_state(c_scene& scene, mm_network_api& network)
 {
     constexpr uint32_t least_pause = 5;      // updates
-    constexpr uint32_t bytes_a_second = 512; // of 60 updates
+    constexpr uint32_t bytes_a_second = 512; // a second is 60 updates
 
     if (state_sync_countdown > 0)
     {

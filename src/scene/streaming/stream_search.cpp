@@ -11,7 +11,7 @@
 namespace
 {
 
-constexpr float slack = 1.1f; // of the squared distance that a thing was loaded at
+constexpr float slack = 1.1f; // factor on the squared distance at which something was loaded
 
 constexpr float square(float x)
 {
@@ -42,7 +42,7 @@ mm_aabb get_zone(int32_t tile_x, int32_t tile_z)
     return grow({centre, centre}, c_stream_search::far_radius);
 }
 
-// A player's own character is there as long as he is.
+// A player's character stays loaded while the player is connected.
 bool is_player_character(const c_pseudo_object& object)
 {
     return object.type == e_dynamic_object_type::character && object.char_type == e_char_type::player;
@@ -96,7 +96,7 @@ void merge_stream_batches(c_stream_batch_list& batches)
             for (const uint32_t id : merged->vehicles)
                 batch.vehicles.push_back(id);
             include(batch.bounds, merged->bounds);
-            j = i; // it has grown
+            j = i; // the batch grew, so compare it with the others again
         }
     }
 }
@@ -151,7 +151,7 @@ void c_stream_search::load(c_pseudo_object& object, c_stream_batch& batch)
 void c_stream_search::load(c_vehicle_record& record, c_stream_batch& batch)
 {
     record.sync_distance = get_nearest_loader_distance_sq(record.get_position());
-    if (start_vehicle_load(scene, files, record)) // otherwise the next search tries again
+    if (start_vehicle_load(scene, files, record)) // on failure the next search retries
         batch.add_vehicle_record(record);
 }
 
@@ -171,7 +171,7 @@ void c_stream_search::unload(c_vehicle_record& record, c_stream_batch& batch)
 void c_stream_search::find_stream_candidates()
 {
     find_loads();
-    // A save that is being written would put its older files in the place of those that an unloading writes.
+    // A running save would overwrite the files written by an unload with its older versions.
     if (!scene.local_vehicles->is_being_saved)
         find_unloads();
 }
@@ -263,7 +263,7 @@ void c_stream_search::unload_touching(c_stream_batch& batch)
     }
 }
 
-// What a loader is still near to stays, and from now on has to be left further behind.
+// Removes members that are still near a loader from the batch, and raises their unload distance.
 void c_stream_search::keep_what_is_near(c_stream_batch& batch)
 {
     const mm_aabb reach = grow(batch.bounds, load_radius);

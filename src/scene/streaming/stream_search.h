@@ -1,7 +1,7 @@
-// Finds what is to be loaded around the players, and what they have left behind.
+// Finds the objects and vehicles to load around the players, and those to unload.
 //
-// Objects and vehicles that touch each other come and go together, as a batch: a crate never falls through the deck of
-// a ship that isn't there yet. Once loaded, a thing stays until its players are further away than they were.
+// Objects and vehicles that touch are loaded and unloaded together as a batch, so a crate never falls through a deck
+// that isn't loaded yet. The unload distance is greater than the load distance.
 #pragma once
 
 #include <cfloat>
@@ -18,7 +18,7 @@ struct c_vehicle_record;
 
 struct c_stream_batch
 {
-    static constexpr double margin = 1; // around the box of each member
+    static constexpr double margin = 1; // added around each member's bounds
 
     void add_object(const c_pseudo_object& object);
     void add_vehicle_record(const c_vehicle_record& record);
@@ -30,26 +30,26 @@ struct c_stream_batch
 
 using c_stream_batch_list = mm_ring_queue<std::unique_ptr<c_stream_batch>>;
 
-// Makes one of all that touch.
+// Merges batches whose bounds overlap.
 void merge_stream_batches(c_stream_batch_list& batches);
 
-// One search. What it finds is on its way: objects have left their lists, and the files of vehicles are being read.
+// One streaming search. It also starts the loads: objects leave their lists, and vehicle files start being read.
 class c_stream_search
 {
 public:
-    static constexpr float load_radius = 1900; // metres
+    static constexpr float load_radius = 1900; // meters
     static constexpr float keep_radius = 2100;
-    static constexpr float far_radius = 2500; // beyond it everything is unloaded
+    static constexpr float far_radius = 2500; // everything beyond this is unloaded
 
     c_stream_search(c_scene& world, mm_file_system& file_system, const mm_network_api& network);
 
-    void find_stream_candidates(); // a batch each
-    void grow_stream_batches();    // by what they touch
+    void find_stream_candidates(); // creates one batch per candidate
+    void grow_stream_batches(); // adds whatever touches a batch
 
     c_stream_batch_list loads, unloads;
 
 private:
-    float get_nearest_loader_distance_sq(const mm_vec3d& position) const; // the largest float without any
+    float get_nearest_loader_distance_sq(const mm_vec3d& position) const; // FLT_MAX without loaders
     bool is_left_behind(const mm_vec3d& position, float load_distance_sq) const;
     void find_loads();
     void find_unloads();
@@ -63,7 +63,7 @@ private:
 
     c_scene& scene;
     mm_file_system& files;
-    mm_ring_queue<mm_vec3d> loaders;                  // the players, and the vehicles that stay loaded without them
-    mm_ring_queue<mm_aabb> zones;                     // around their tiles: batches grow no further
-    mm_ring_queue<c_vehicle_record*> loaded_vehicles; // that could be unloaded, and are in no batch yet
+    mm_ring_queue<mm_vec3d> loaders; // positions of the players and of vehicles that never unload
+    mm_ring_queue<mm_aabb> zones; // areas around the loaders' tiles, which limit batch growth
+    mm_ring_queue<c_vehicle_record*> loaded_vehicles; // vehicles that may unload and aren't in a batch yet
 };

@@ -1,5 +1,7 @@
 #include "scene/streaming/vehicle_streaming.h"
 
+#include <cstdio>
+
 #include "foundation/io/archive.h"
 #include "foundation/io/file_system.h"
 #include "foundation/log.h"
@@ -42,8 +44,9 @@ void put_into_world(c_scene& scene, mm_file_system& files, mm_network_api& netwo
     const bool is_first_spawn = record.is_first_spawn;
     scene.local_vehicles->make_ready(*record.entry, get_vehicle_build_services(scene, network), is_first_spawn);
     if (vehicle.is_incomplete)
-        log_line("Vehicle %u has components without a definition. Its files are kept as they are.", record.id);
-    record.is_first_spawn &= vehicle.is_incomplete; // once it is whole it begins where it was to be
+        log_line("Vehicle %u has components without a definition. Its files are kept as they are.",
+                     record.id);
+    record.is_first_spawn &= vehicle.is_incomplete; // an incomplete vehicle spawns again once its definitions are back
     if (is_first_spawn || vehicle.bodies.empty())
         return;
     mm_string text;
@@ -135,7 +138,8 @@ void complete_vehicle_load(c_scene& scene, mm_file_system& files, mm_network_api
     c_vehicle_local_container_entry& entry = *record.entry;
     if (entry.vehicle->load_failed)
     {
-        log_line("The file of vehicle %u can't be read. It is kept, and the vehicle left out.", record.id);
+        log_line("The file of vehicle %u can't be read. It is kept, and the vehicle left out.",
+                     record.id);
         record.is_unreadable = true;
     }
     if (record.is_unreadable || record.remove_requested || entry.remove_requested)
@@ -145,7 +149,7 @@ void complete_vehicle_load(c_scene& scene, mm_file_system& files, mm_network_api
     warn_about_loaded_vehicle(network, record);
     for (mm_network_peer* const peer : network.joined_peers)
         announce_vehicle(entry, *peer);
-    entry.is_first_spawn = false; // for those who join later
+    entry.is_first_spawn = false; // players who join later must not treat it as a first spawn
 }
 
 void unload_vehicle(c_scene& scene, mm_file_system& files, mm_network_api& network, c_vehicle_record& record)
@@ -154,7 +158,7 @@ void unload_vehicle(c_scene& scene, mm_file_system& files, mm_network_api& netwo
     if (!record.is_discard && !record.is_first_spawn && vehicle.can_be_stored() &&
         !(files.write_user_text_file_bin(get_vehicle_file_path(record.id), write_vehicle_file(vehicle)) &&
           files.write_user_text_file(get_vehicle_state_file_path(record.id), write_vehicle_state(scene, vehicle))))
-        return; // it stays until its state is safe
+        return; // stays loaded until its state is on disk
     remove(scene, network, record);
     scene.scripts->queue_notification({c_script_load_notification::e_kind::vehicle_unloaded, record.id});
     if (record.is_discard && !std::exchange(record.remove_requested, true))

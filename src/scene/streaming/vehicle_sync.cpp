@@ -15,7 +15,7 @@
 
 namespace
 {
-constexpr double state_range = 1000; // metres: players further away aren't told how a vehicle is doing
+constexpr double state_range = 1000; // meters; peers further away get no state deltas
 
 mm_buffer write_state(const c_scene& scene, c_scene_vehicle& vehicle, uint32_t flag)
 {
@@ -29,7 +29,8 @@ mm_buffer compress(const mm_buffer& data)
     return compressed;
 }
 
-// What he has to apply to get the state. Of a very large change the rest follows with the next difference.
+// Returns the delta from the peer's baseline to `state` and advances the baseline. The remainder of an oversized change
+// follows with the next delta.
 mm_buffer advance_baseline(c_peer_vehicle& known, const mm_buffer& state)
 {
     mm_buffer delta;
@@ -38,7 +39,7 @@ mm_buffer advance_baseline(c_peer_vehicle& known, const mm_buffer& state)
     return delta;
 }
 
-// Null, too, once he has asked too often.
+// Counts one request for the vehicle. Returns null if the peer doesn't know it or has requested it too often.
 c_peer_vehicle* take_question(mm_network_peer& peer, uint32_t vehicle_id)
 {
     c_peer_vehicle* const known = peer.find_loaded_vehicle(vehicle_id);
@@ -53,7 +54,7 @@ double get_distance_squared(const mm_network_peer& peer, const c_scene_vehicle& 
     return vec3d_distance_squared(peer.sync_position, mat4d_get_translation(vehicle.transform));
 }
 
-// 5 within 50 m of a player, one less each time that the distance doubles, at least 1. 0 without players.
+// Returns 5 within 50 m of a player, one less per doubling of the distance, at least 1; 0 without players.
 uint32_t get_state_weight(const mm_network_api& network, const c_scene_vehicle& vehicle)
 {
     uint32_t best = 0;
@@ -108,7 +109,8 @@ void send_vehicle_data(const c_scene& scene, mm_file_system& files, uint32_t veh
     else if (!files.read_user_text_file_bin(get_vehicle_file_path(vehicle_id), text))
         return;
 
-    // A vehicle that goes and comes again makes him ask twice, and he takes whichever answer is there first.
+    // If a vehicle is unloaded and loaded again, the client requests it twice and uses whichever answer arrives first,
+    // so both must carry the same baseline.
     if (known->baseline.empty())
         known->baseline = write_state(scene, *vehicle, c_vehicle_serialize_context::running);
     known->has_baseline = false;

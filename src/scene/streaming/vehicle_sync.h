@@ -1,11 +1,11 @@
-// What the server tells the other machines of its loaded vehicles. Its own player needs none of it.
+// Synchronizes loaded vehicles to remote peers. The server's local player needs none of it.
 //
 //     server                                   client
-//     add_vehicle                         ->   asks with get_vehicle_data
-//     message set_vehicle_data            ->   reads the file, then asks with get_vehicle_state
-//     set_initial_vehicle_state, physics  ->   puts it into its world
-//     motion samples, state differences   ->   follows it
-//     remove_vehicle                      ->   takes it out
+//     add_vehicle                         ->   requests get_vehicle_data
+//     message set_vehicle_data            ->   reads the file, then requests get_vehicle_state
+//     set_initial_vehicle_state, physics  ->   adds the vehicle to its world
+//     motion samples, state deltas        ->   follows the vehicle
+//     remove_vehicle                      ->   removes it
 #pragma once
 
 #include <cstdint>
@@ -16,18 +16,18 @@ class mm_network_api;
 struct c_vehicle_local_container_entry;
 struct mm_network_peer;
 
-/// Of one that is ready. Nothing for a peer who hasn't joined.
+// Announces a fully loaded vehicle to the peer. Does nothing if the peer hasn't joined.
 void announce_vehicle(const c_vehicle_local_container_entry& entry, mm_network_peer& peer);
 void withdraw_vehicle(uint32_t vehicle_id, mm_network_api& network);
 
-/// The answers to a client's two questions. None for a vehicle that wasn't announced to him.
+// Answer a client's two requests. They ignore vehicles that weren't announced to that peer.
 void send_vehicle_data(const c_scene& scene, mm_file_system& files, uint32_t vehicle_id, mm_network_peer& peer);
 void send_vehicle_state(const c_scene& scene, uint32_t vehicle_id, mm_network_peer& peer);
 
-/// The vehicle whose state is the most overdue, the nearer to a player the sooner; null when none beats the priority,
-/// which then becomes its own.
+// Returns the vehicle whose state is most overdue, weighted by its distance to the players, and stores its priority.
+// Returns null if no vehicle exceeds `priority`.
 c_vehicle_local_container_entry* find_stalest_vehicle(const c_scene& scene, const mm_network_api& network,
                                                       uint32_t& priority);
-/// Tells those near it what has changed. Returns the size of one such difference, in bytes.
+// Sends the state delta to nearby peers. Returns the size of one delta in bytes.
 uint32_t send_vehicle_state_delta(const c_scene& scene, c_vehicle_local_container_entry& entry,
                                   mm_network_api& network);

@@ -17,18 +17,17 @@ namespace
 {
 
 constexpr uint32_t text_warning = 2384;
-constexpr uint32_t warning = 7; // kinds of notification
+constexpr uint32_t warning = 7; // notification kinds
 constexpr uint32_t failure = 10;
 
 void broadcast_hud_notification(mm_network_api& network, const mm_string& message, uint32_t kind)
 {
-    network.tell_all([&](c_event_list& events)
-                     { queue_event_add_hud_notification(events, get_localized_text(text_warning), message, kind); });
+    network.send_to_all<c_server_to_client_event_add_hud_notification>(get_localized_text(text_warning), message, kind);
 }
 
 bool fits_a_workbench(const c_scene_vehicle& vehicle)
 {
-    constexpr mm_vec3 largest_workbenches[] = {{37.5f, 11, 36}, {23.5f, 21.5f, 58.25f}}; // metres
+    constexpr mm_vec3 largest_workbenches[] = {{37.5f, 11, 36}, {23.5f, 21.5f, 58.25f}}; // meters
     const mm_vec3i extent = vehicle.voxel_max - vehicle.voxel_min;
     return std::ranges::any_of(largest_workbenches,
                                [&](const mm_vec3& bench) {

@@ -26,7 +26,7 @@ constexpr record_sender<c_server_to_client_event_remove_map_vehicle> queue_remov
 constexpr record_sender<c_server_to_client_event_update_map_addon_zone> queue_update_map_addon_zone;
 constexpr record_sender<c_server_to_client_event_remove_map_addon_zone> queue_remove_map_addon_zone;
 
-// Whether the files of all its vehicles have been read.
+// Returns whether the files of all the batch's vehicles have been read.
 bool is_read(const c_scene& scene, const c_stream_batch& batch)
 {
     const auto is_vehicle_read = [&](uint32_t id)
@@ -37,7 +37,7 @@ bool is_read(const c_scene& scene, const c_stream_batch& batch)
     return std::all_of(batch.vehicles.begin(), batch.vehicles.end(), is_vehicle_read);
 }
 
-// Those of them that are still there.
+// Visits the batch's vehicles that still exist.
 template <class function> void for_each_vehicle(const c_scene& scene, const c_stream_batch& batch, function visit)
 {
     for (const uint32_t id : batch.vehicles)
@@ -113,7 +113,7 @@ void c_world_sync::complete_unload_batches(c_scene& scene, mm_file_system& files
             c_pseudo_object* const object = scene.dynamics->find_object(id);
             if (!object)
                 continue;
-            network.tell_remote_peers([&](c_event_list& events) { queue_event_remove_object(events, id); });
+            network.send_to_remote_peers<c_server_to_client_event_remove_object>(id);
             object->destroy_scene_objects(scene);
             object->state = e_pseudo_object_state::dormant;
             scene.scripts->queue_notification({c_script_load_notification::e_kind::object_unloaded, id});
@@ -144,7 +144,7 @@ void c_world_sync::sync_map_zones(c_scene& scene, mm_network_api& network)
         c_event_list* const events = peer->get_events();
         if (!events)
             continue;
-        // Zones move down in the list when one before them goes, so the peer may know one that isn't there any more.
+        // Removing a zone shifts the later indices, so the peer may know an index that no longer exists.
         for (uint32_t i = peer->map_zones.size(); i-- > 0;)
         {
             const uint32_t index = peer->map_zones[i].zone_index;
@@ -180,7 +180,7 @@ void c_world_sync::sync_map_vehicles(c_scene& scene, mm_file_system& files, mm_n
     for (uint32_t i = 0; i < scene.vehicles->records.size();)
     {
         const c_vehicle_record& vehicle = *scene.vehicles->records[i];
-        // A save that is being written still lists the vehicle, and needs its files.
+        // A running save still lists the vehicle and needs its files.
         if (vehicle.remove_requested && !vehicle.entry && !scene.local_vehicles->is_being_saved)
         {
             purge_vehicle(scene, files, network, i);
@@ -264,7 +264,7 @@ void c_world_sync::remove_marked_objects(c_scene& scene, mm_network_api& network
         object.destroy_scene_objects(scene);
         dynamics.live_objects.remove_at(i);
         object.state = e_pseudo_object_state::dormant;
-        network.tell_remote_peers([&](c_event_list& events) { queue_event_remove_object(events, object.id); });
+        network.send_to_remote_peers<c_server_to_client_event_remove_object>(object.id);
         purge_pending = true;
     }
 

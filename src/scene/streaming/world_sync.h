@@ -1,4 +1,4 @@
-// Loads and unloads the world around the players, and tells them what they need to know of it.
+// Loads and unloads the world around the players and keeps their clients up to date with it.
 #pragma once
 
 #include "scene/streaming/stream_search.h"
@@ -11,11 +11,11 @@ struct c_vehicle_record;
 class c_world_sync
 {
 public:
-    // After each tick, on the server only.
+    // Call after each tick, on the server only.
     void update(c_scene& scene, mm_file_system& files, mm_network_api& network);
-    // Those that the vehicle holds go with the next update.
+    // Marks the drill rods that the vehicle holds for removal in the next update.
     void discard_drill_rods(c_scene& scene, uint32_t vehicle_id);
-    void hurry_state_sync() { state_sync_countdown = 0; } // after something has jumped
+    void hurry_state_sync() { state_sync_countdown = 0; } // call after a teleport
 
 private:
     void search(c_scene& scene, mm_file_system& files, const mm_network_api& network);
@@ -31,8 +31,8 @@ private:
     c_stream_batch_list pending_loads;
     c_stream_batch_list pending_unloads;
     uint32_t scan_countdown = 0;       // updates until the next search
-    uint32_t state_sync_countdown = 0; // updates until the next state is sent
+    uint32_t state_sync_countdown = 0; // updates until the next state sync
     uint32_t map_sync_counter = 0;
-    bool is_map_sync = false;  // in every 60th update the players' maps are brought up to date
-    bool purge_pending = true; // objects that are not live may be marked for removal: after a load, too
+    bool is_map_sync = false; // true in every 60th update, when the players' maps are refreshed
+    bool purge_pending = true; // dormant objects may be marked for removal; starts true for a loaded world
 };

@@ -8,7 +8,7 @@
 #include "foundation/math/random.h"
 #include "game_states/game_state_set.h"
 #include "game_states/pause_menu/ui_pause_menu_interface.h"
-#include "game_states/simulation_state.h"
+#include "game_states/simulation/simulation_state.h"
 #include "game_states/spawning_state.h"
 #include "network/messages/messages.h"
 #include "network/network_api.h"
@@ -25,6 +25,10 @@
 #include "scene/scene.h"
 #include "serialisation/game_settings.h"
 #include "server/application/update_thread.h"
+#include "server/client/session_client.h"
+#include "server/host/session_host.h"
+#include "server/input/input_router.h"
+#include "server/input/menu_controller.h"
 
 c_application_state_game::c_application_state_game()
     : resource_manager(std::make_unique<mm_resource_manager>()),
@@ -37,8 +41,6 @@ c_application_state_game::c_application_state_game()
                       { return get_p2p_service().BeginAuthSession(ticket, account) == 0; })
 {
     render_deferred_resources->share_meshes(*deferred_resources);
-    auth_ticket_response.open<&c_application_state_game::on_callback_validate_auth_ticket_response>(
-        get_p2p_service(), e_p2p_event::auth_ticket_response, *this);
 }
 
 c_application_state_game::~c_application_state_game() = default;
@@ -47,8 +49,7 @@ void c_application_state_game::enter(mm_platform& platform, c_application_data& 
 {
     fill_localization_table(platform.file_system);
     mm_srand(static_cast<uint32_t>(std::time(nullptr)));
-    const c_session session = {*this, platform, application_data, *application_data.network};
-    update_thread = std::make_unique<class update_thread>(session);
+    update_thread = std::make_unique<class update_thread>(*this);
     application_data.state_flags = {true, get_game_mode_settings().infinite_money, false, g_is_dedicated_server};
     scene->start_session(platform.file_system, application_data);
     if (!g_is_dedicated_server)
@@ -56,7 +57,7 @@ void c_application_state_game::enter(mm_platform& platform, c_application_data& 
 
     auto simulation_state = std::make_unique<c_game_state_simulation>(*scene);
     auto spawning_state = std::make_unique<c_game_state_spawning>();
-    simulation = simulation_state.get();
+    open_session(platform, application_data, *application_data.network, *simulation_state);
     spawning = spawning_state.get();
     const auto add = [this](e_game_state place, std::unique_ptr<c_game_state> state)
     { game_states->states[static_cast<uint32_t>(place)] = std::move(state); };
@@ -69,14 +70,33 @@ void c_application_state_game::enter(mm_platform& platform, c_application_data& 
     door_open_sound_b = scene->sound_bank->intern_sound_name("audio/fx2/tidewright_door_open_02.ogg");
     deferred_resources->flush(*resource_manager);
     if (!g_is_dedicated_server)
-        create_interface(session);
+        menus->create_interface();
+}
+
+const c_session& c_application_state_game::open_session(mm_platform& platform, c_application_data& application_data,
+                                                        mm_network_api& network,
+                                                        c_game_state_simulation& simulation_state)
+{
+    simulation = &simulation_state;
+    session.emplace(
+        c_session{*scene, simulation->game_logic, network, platform, application_data, logic_to_game_queue, *this});
+    host = std::make_unique<c_session_host>(*this, *session);
+    client = std::make_unique<c_session_client>(*this, *session);
+    menus = std::make_unique<c_menu_controller>(*this, *session);
+    input = std::make_unique<c_input_router>(*this, *session, *menus);
+    return *session;
+}
+
+c_game_state_context c_application_state_game::get_state_context()
+{
+    return {session->platform, session->application_data, *game_states, game_to_logic_queue};
 }
 
 void c_application_state_game::leave(mm_platform& platform, c_application_data& application_data)
 {
     stop_update_thread();
     scene->environment_audio->set_stopped(true);
-    const c_game_state_context context = {platform, application_data, *game_states, game_to_logic_queue};
+    const c_game_state_context context = get_state_context();
     if (game_states->current)
         game_states->current->leave(context);
     game_states->current = nullptr;
@@ -86,7 +106,7 @@ void c_application_state_game::leave(mm_platform& platform, c_application_data& 
             state->unload(platform, application_data);
     }
     scene->clear_session();
-    release_interface();
+    menus->release_interface();
     c_content_pack_mask content;
     content.set_from_flags();
     mm_network_api& network = *application_data.network;
@@ -114,20 +134,35 @@ void c_application_state_game::tick(mm_platform& platform, c_application_data& a
 {
     application_data.update_http_tasks(platform);
     application_data.is_exit_requested |= application_data.join_requested || application_data.is_disconnected;
-    const c_session session = {*this, platform, application_data, *application_data.network};
-    const c_game_state_context context = {platform, application_data, *game_states, game_to_logic_queue};
+    const c_game_state_context context = get_state_context();
     if (!update_thread_running())
     {
-        logic_step(session);
+        logic_step();
         if (game_states->current)
             game_states->current->main_thread_update(context);
     }
-    if (ui)
-        update_interface(session, get_time_milliseconds());
+    if (menus->ui)
+        menus->update_interface(get_time_milliseconds());
     apply_logic_to_game_events(application_data);
     control_update_thread();
     switch_game_state(context);
     render_deferred_resources->discard(*resource_manager);
+}
+
+void c_application_state_game::logic_step()
+{
+    ++scene->logic_step_count;
+    if (!g_is_server)
+        client->client_step();
+    else if (host->step())
+    {
+        const mm_ticket_lock guard(measured_rate_lock);
+        measured_tick_rate = client->measure_tick_rate().value_or(measured_tick_rate);
+    }
+    if (g_is_dedicated_server && simulation->player_list_dirty)
+        post_event(logic_to_game_queue,
+                   c_event_logic_to_game_refresh_player_list_ui{static_cast<int32_t>(get_network_tick_rate())});
+    deferred_resources->discard(*resource_manager);
 }
 
 void c_application_state_game::apply_logic_to_game_events(const c_application_data& application_data)
@@ -137,8 +172,8 @@ void c_application_state_game::apply_logic_to_game_events(const c_application_da
         if (on_logic_to_game_event)
             on_logic_to_game_event(*event);
         simulation->apply_logic_to_game_event(*event);
-        if (std::holds_alternative<c_event_logic_to_game_chat_message>(event->payload))
-            wake_chat(application_data);
+        if (event->is<c_event_logic_to_game_chat_message>())
+            menus->show_new_chat_message(application_data);
     }
 }
 
@@ -147,22 +182,23 @@ void c_application_state_game::switch_game_state(const c_game_state_context& con
     if (game_states->requested_index == game_states->current_index)
         return;
     stop_update_thread();
-    const e_game_state requested = game_states->requested_index; // its last step may have asked for yet another
+    // read after the stop: the last step may have changed it
+    const e_game_state requested = game_states->requested_index;
     if (game_states->current)
         game_states->current->leave(context);
     game_states->current = game_states->states[static_cast<uint32_t>(requested)].get();
     if (game_states->current)
         game_states->current->enter(context);
     game_states->current_index = requested;
-    if (pause_menu && is_editor(requested) && pause_menu->get_state() != e_pause_menu_state::main_page)
-        pause_menu->chat_fade_timer = 0;
+    if (menus->pause_menu && is_editor(requested) && menus->pause_menu->get_state() != e_pause_menu_state::main_page)
+        menus->pause_menu->chat_fade_timer = 0;
     post_game_to_logic_set_audio_volumes(context.application_data);
     context.application_data.state_flags.in_vehicle_editor = requested == e_game_state::vehicle_editor;
     if (requested == e_game_state::simulation && use_update_thread)
         start_update_thread();
 }
 
-// The world is heard only in the state that shows it.
+// Posts the volumes. World sounds are muted outside the simulation state.
 void c_application_state_game::post_game_to_logic_set_audio_volumes(const c_application_data& application_data)
 {
     c_event_game_to_logic_set_audio_volumes event;
@@ -175,4 +211,77 @@ void c_application_state_game::post_game_to_logic_set_audio_volumes(const c_appl
 void c_application_state_game::post_game_to_logic_save_scene()
 {
     post_event(game_to_logic_queue, c_event_game_to_logic_save_scene{});
+}
+
+uint32_t c_application_state_game::get_network_tick_rate()
+{
+    const mm_ticket_lock guard(network_tick_lock);
+    return network_tick_rate;
+}
+
+void c_application_state_game::set_network_tick_rate(uint32_t rate)
+{
+    const mm_ticket_lock guard(network_tick_lock);
+    network_tick_rate = rate;
+}
+
+uint32_t c_application_state_game::get_measured_tick_rate()
+{
+    const mm_ticket_lock guard(measured_rate_lock);
+    return measured_tick_rate;
+}
+
+e_game_state c_application_state_game::get_game_state() const
+{
+    return game_states->current_index;
+}
+
+void c_application_state_game::request_game_state(e_game_state state)
+{
+    game_states->requested_index = state;
+}
+
+void c_application_state_game::notify_ready_to_spawn()
+{
+    spawning->notify_ready_to_spawn();
+}
+
+void c_application_state_game::mark_player_list_dirty()
+{
+    simulation->player_list_dirty = true;
+}
+
+void c_application_state_game::on_char_input(uint32_t character)
+{
+    input->on_char_input(character);
+}
+
+void c_application_state_game::on_key(int32_t key, int32_t action)
+{
+    input->on_key(key, action);
+}
+
+void c_application_state_game::on_key_repeat(int32_t key)
+{
+    input->on_key_repeat(key);
+}
+
+void c_application_state_game::on_mouse_move(const mm_pointer_event& pointer, mm_vec2 moved, int32_t wheel_steps)
+{
+    input->on_mouse_move(pointer, moved, wheel_steps);
+}
+
+void c_application_state_game::on_mouse_button(const mm_pointer_event& pointer, int32_t button, int32_t action)
+{
+    input->on_mouse_button(pointer, button, action);
+}
+
+void c_application_state_game::on_gamepad_axes(const mm_joystick_state& gamepad)
+{
+    input->on_gamepad_axes(gamepad);
+}
+
+void c_application_state_game::on_gamepad_buttons(const mm_joystick_state& gamepad, int32_t button, int32_t action)
+{
+    input->on_gamepad_buttons(gamepad, button, action);
 }

@@ -1,19 +1,19 @@
 #include "server/application/update_thread.h"
 
 #include "game_states/game_state_set.h"
-#include "game_states/simulation_state.h"
+#include "game_states/simulation/simulation_state.h"
 
 void c_application_state_game::update_thread::tick()
 {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(turn_ms);
+    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(frame_ms);
     {
-        const mm_ticket_lock world = session.application.hold_world();
-        session.application.logic_step(session);
+        const mm_ticket_lock world = application.lock_world();
+        application.logic_step();
     }
     std::this_thread::sleep_until(end);
 }
 
-mm_ticket_lock c_application_state_game::hold_world() const
+mm_ticket_lock c_application_state_game::lock_world() const
 {
     return mm_ticket_lock(simulation->world_lock);
 }
@@ -35,7 +35,7 @@ void c_application_state_game::stop_update_thread()
         update_thread->stop();
 }
 
-// What covers the world works on it directly, so the logic takes its steps between the frames then.
+// Stops the thread while the map covers the world, since the map accesses the world directly.
 void c_application_state_game::control_update_thread()
 {
     if (game_states->current != simulation)

@@ -1,4 +1,4 @@
-// The thread "update": it takes the logic's steps while the world is shown, so that they don't wait for frames.
+// The "update" thread: runs the logic steps while the world is shown, so that they don't wait for frames.
 #pragma once
 
 #include "foundation/threads/thread.h"
@@ -7,11 +7,11 @@
 class c_application_state_game::update_thread final : public mm_thread_object
 {
 public:
-    explicit update_thread(const c_session& served) : mm_thread_object("update"), session(served) {}
+    explicit update_thread(c_application_state_game& owner) : mm_thread_object("update"), application(owner) {}
     ~update_thread() { stop(); }
 
 private:
     void tick() override;
 
-    const c_session session;
+    c_application_state_game& application;
 };

@@ -1,18 +1,20 @@
+#include "server/client/session_client.h"
+
 #include "game_states/game_state_set.h"
-#include "game_states/simulation_state.h"
+#include "game_states/simulation/simulation_state.h"
 #include "network/network_api.h"
 #include "network/requests/player_requests.h"
 #include "scene/scene.h"
 #include "server/application/application_state_game.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 
-// What the own player does, for the next request message.
-void c_application_state_game::collect_local_requests(mm_network_api& network, c_request_list& out)
+// Collects the local player's requests for the next message.
+void c_session_client::collect_local_requests(mm_network_api& network, c_request_list& out)
 {
-    if (game_states->current_index == e_game_state::simulation)
+    if (application.game_states->current_index == e_game_state::simulation)
     {
         collect_input(out);
-        const c_pseudo_object* const character = scene->local_player;
+        const c_pseudo_object* const character = session.scene.local_player;
         if (character && character->state == e_pseudo_object_state::live)
             collect_movement(network, *character, out);
     }
@@ -38,13 +40,13 @@ void c_application_state_game::collect_local_requests(mm_network_api& network, c
     }
 }
 
-void c_application_state_game::collect_input(c_request_list& out)
+void c_session_client::collect_input(c_request_list& out)
 {
-    const std::lock_guard guard(simulation->input_lock);
-    c_character_input& input = simulation->player_input;
-    if (scene->local_player && scene->local_player->char_orientation != input.view)
+    const std::lock_guard guard(application.simulation->input_lock);
+    c_character_input& input = application.simulation->player_input;
+    if (session.scene.local_player && session.scene.local_player->char_orientation != input.view)
     {
-        input.view = scene->local_player->char_orientation;
+        input.view = session.scene.local_player->char_orientation;
         input.move_changed = true;
     }
 
@@ -62,8 +64,7 @@ void c_application_state_game::collect_input(c_request_list& out)
         record_sender<c_client_to_server_request_set_input>()(out, input, 0);
 }
 
-void c_application_state_game::collect_movement(mm_network_api& network, const c_pseudo_object& character,
-                                                c_request_list& out)
+void c_session_client::collect_movement(mm_network_api& network, const c_pseudo_object& character, c_request_list& out)
 {
     if (network.network_tick % 5 != 0)
         return;

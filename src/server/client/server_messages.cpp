@@ -1,8 +1,12 @@
-// What a client does with the server's messages. The server's own player gets his here, too.
+// Handles the server's messages, on a client and for the server's local player.
+#include "server/client/session_client.h"
+
 #include <numeric>
 
 #include "foundation/io/archive.h"
-#include "game_states/simulation_state.h"
+#include "foundation/log.h"
+#include "game/game_logic.h"
+#include "game_states/simulation/simulation_state.h"
 #include "network/events/session_events.h"
 #include "network/messages/messages.h"
 #include "network/network_api.h"
@@ -21,13 +25,13 @@
 namespace
 {
 
-void take_over_world(const c_session& session, const c_network_message_server_to_client_handshake& reply)
+void apply_handshake(const c_session& session, const c_network_message_server_to_client_handshake& reply)
 {
     session.network.own_peer_id = static_cast<uint16_t>(reply.peer_id);
     session.network.host_peer->state = mm_network_peer::joined;
     if (g_is_server)
-        return; // its own world
-    c_scene& scene = *session.application.scene;
+        return; // the server already has this world
+    c_scene& scene = session.scene;
     scene.clock->world_seed = reply.seed;
     get_content_pack_flags() = {(reply.content_mask & 1) != 0, (reply.content_mask & 2) != 0};
     mm_archive archive(e_archive_format::binary, false);
@@ -56,11 +60,11 @@ void add_players(mm_network_api& network, const c_network_message_server_to_clie
     }
 }
 
-// His character stays, as nobody's.
+// Removes the player. Their character stays as a non-player character.
 void remove_player(const c_session& session, uint16_t id)
 {
     mm_network_api& network = session.network;
-    c_logic_to_game_queue& logic_to_game = session.application.logic_to_game_queue;
+    c_logic_to_game_queue& logic_to_game = session.logic_to_game;
     if (const mm_network_peer_info* const player = network.find_player(id))
     {
         if (player->character)
@@ -79,10 +83,10 @@ void remove_player(const c_session& session, uint16_t id)
 
 } // namespace
 
-// The mean of the intervals between the updates, without the shortest quarter.
-void c_application_state_game::note_arrival(uint32_t network_tick)
+// Records an arrival and updates the mean interval between updates, ignoring the shortest quarter.
+void c_session_client::record_arrival(uint32_t network_tick)
 {
-    update_arrivals.push_back({get_time_ms(), network_tick});
+    update_arrivals.push_back({application.get_time_ms(), network_tick});
     if (update_arrivals.size() > 180)
         update_arrivals.pop_front();
     if (update_arrivals.size() < 2)
@@ -96,17 +100,18 @@ void c_application_state_game::note_arrival(uint32_t network_tick)
     mean_arrival_interval = static_cast<float>(std::accumulate(first, intervals.end(), 0u) / count);
 }
 
-void c_application_state_game::receive_update(std::unique_ptr<c_network_message_server_to_client_update> update)
+void c_session_client::receive_update(std::unique_ptr<c_network_message_server_to_client_update> update)
 {
-    note_arrival(update->network_tick);
+    record_arrival(update->network_tick);
     received_update_lists.push_back(std::move(update));
     for (uint32_t i = received_update_lists.size() - 1;
          i > 0 && received_update_lists[i - 1]->network_tick > received_update_lists[i]->network_tick; --i)
         std::swap(received_update_lists[i - 1], received_update_lists[i]);
 }
 
-// Updates wait to be played, but a departure is heard at once: nobody may arrive after he has left.
-void c_application_state_game::forget_arrival(uint16_t peer_id)
+// Drops queued join events of a peer that has left. Departures are handled immediately while updates wait in a queue,
+// so the join would otherwise be applied after the departure.
+void c_session_client::drop_queued_join(uint16_t peer_id)
 {
     for (const auto& update : received_update_lists)
     {
@@ -120,7 +125,7 @@ void c_application_state_game::forget_arrival(uint16_t peer_id)
     }
 }
 
-void c_application_state_game::handle_server_messages(const c_session& session)
+void c_session_client::handle_server_messages()
 {
     mm_network_api& network = session.network;
     if (!network.host_peer)
@@ -130,13 +135,13 @@ void c_application_state_game::handle_server_messages(const c_session& session)
         switch (message->type_id)
         {
         case network_record_id<c_network_message_server_to_client_handshake>:
-            take_over_world(session, static_cast<const c_network_message_server_to_client_handshake&>(*message));
+            apply_handshake(session, static_cast<const c_network_message_server_to_client_handshake&>(*message));
             break;
         case network_record_id<c_network_message_server_to_client_fail_handshake>:
         {
             const auto& refusal = static_cast<const c_network_message_server_to_client_fail_handshake&>(*message);
-            std::fprintf(stderr, "The server refused the connection, for reason %u. Its version is %s.\n",
-                         refusal.reason, refusal.version.c_str());
+            log_line("The server refused the connection, for reason %u. Its version is %s.", refusal.reason,
+                     refusal.version.c_str());
             break;
         }
         case network_record_id<c_network_message_server_to_client_update>:
@@ -146,8 +151,8 @@ void c_application_state_game::handle_server_messages(const c_session& session)
             if (!g_is_server)
             {
                 const auto& start = static_cast<const c_network_message_server_to_client_set_network_tick&>(*message);
-                network.network_tick = simulation->game_logic.previous_network_tick = start.network_tick;
-                scene->clock->total_ticks = static_cast<int32_t>(start.total_ticks);
+                network.network_tick = session.logic.previous_network_tick = start.network_tick;
+                session.scene.clock->total_ticks = static_cast<int32_t>(start.total_ticks);
             }
             break;
         case network_record_id<c_network_message_server_to_client_connected_players>:
@@ -158,7 +163,7 @@ void c_application_state_game::handle_server_messages(const c_session& session)
             const auto& leaving = static_cast<const c_network_message_server_to_client_player_disconnected&>(*message);
             if (leaving.peer_id != network.own_peer_id)
             {
-                forget_arrival(leaving.peer_id);
+                drop_queued_join(leaving.peer_id);
                 remove_player(session, leaving.peer_id);
                 break;
             }
@@ -178,8 +183,9 @@ void c_application_state_game::handle_server_messages(const c_session& session)
     }
 }
 
-void c_application_state_game::handle_vehicle_messages()
+void c_session_client::handle_vehicle_messages()
 {
     while (!received_vehicle_messages.empty())
-        scene->local_vehicles->set_vehicle_data(*received_vehicle_messages.pop_front(), *scene->tech_tree);
+        session.scene.local_vehicles->set_vehicle_data(*received_vehicle_messages.pop_front(),
+                                                       *session.scene.tech_tree);
 }

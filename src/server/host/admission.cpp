@@ -1,4 +1,6 @@
-// Who may join: the handshakes of connected players, and what else they send.
+// Admission of connecting players, and the dispatch of their messages.
+#include "server/host/session_host.h"
+
 #include "foundation/clock.h"
 #include "foundation/io/archive.h"
 #include "network/messages/messages.h"
@@ -15,15 +17,15 @@
 namespace
 {
 
-constexpr uint32_t max_waiting_ms = 60000; // until a connection must be admitted
-constexpr uint32_t most_handshakes = 8;    // of a connection: each may be a guess at the password, and costs time
+constexpr uint32_t max_waiting_ms = 60000; // time allowed from connecting to admission
+constexpr uint32_t max_handshakes = 8;     // per connection; each one costs time and may be a password guess
 
 template <class list> bool contains(const list& values, uint64_t value)
 {
     return std::find(values.begin(), values.end(), value) != values.end();
 }
 
-// Upper-case hexadecimal digits. Anything else ends the ticket, which then isn't valid.
+// Decodes upper-case hexadecimal digits. Any other character truncates the ticket, which makes it invalid.
 std::vector<uint8_t> decode_ticket(std::string_view text)
 {
     constexpr std::string_view digits = "0123456789ABCDEF";
@@ -41,17 +43,17 @@ std::vector<uint8_t> decode_ticket(std::string_view text)
 
 bool is_known_version(const mm_network_peer& peer, std::string_view version)
 {
-    return version == network_version || version.starts_with('d') || // of a developer
+    return version == network_version || version.starts_with('d') || // developer builds
            contains(version_exempt_accounts(), peer.steam_id);
 }
 
-// Whoever is neither admitted nor refused yet doesn't take a place.
+// Returns whether `other` is an admitted remote player other than `peer`.
 bool is_other_player(const mm_network_peer& other, const mm_network_peer& peer)
 {
     return &other != &peer && !other.is_loopback && other.state != mm_network_peer::connected;
 }
 
-// Nor does an older connection of his own: it is about to end.
+// Counts the occupied places. An older connection of the same account doesn't count, since it is about to end.
 uint32_t count_other_players(const mm_network_api& network, const mm_network_peer& peer)
 {
     return static_cast<uint32_t>(std::count_if(
@@ -59,7 +61,7 @@ uint32_t count_other_players(const mm_network_api& network, const mm_network_pee
         [&](const auto& other) { return is_other_player(*other, peer) && other->steam_id != peer.steam_id; }));
 }
 
-// The reasons why a player isn't admitted. A client knows the numbers.
+// Reasons for refusing a player. The numbers are part of the protocol.
 enum e_refusal : uint32_t
 {
     admitted = UINT32_MAX,
@@ -67,15 +69,15 @@ enum e_refusal : uint32_t
     password_wrong = 1,
     other_version = 2,
     server_full = 3,
-    second_guest = 4, // of a session that somebody hosts while he plays
+    second_guest = 4, // a session hosted by a player allows only one guest
     not_on_whitelist = 5,
     banned = 6,
-    already_joined = 8, // with the same account; the older connection ends, so the next try succeeds
+    already_joined = 8, // same account; the older connection is closed, so a retry succeeds
     ticket_refused = 9
 };
 
-e_refusal check_handshake(const c_session& session, const mm_network_peer& peer,
-                          const c_network_message_client_to_server_handshake& handshake)
+e_refusal check_handshake(const c_session& session, const c_application_state_game& application,
+                          const mm_network_peer& peer, const c_network_message_client_to_server_handshake& handshake)
 {
     mm_network_api& network = session.network;
     const c_server_settings& settings = network.settings;
@@ -105,7 +107,7 @@ e_refusal check_handshake(const c_session& session, const mm_network_peer& peer,
             result = already_joined;
         }
     }
-    if (result == admitted && !session.application.is_ticket_valid(decode_ticket(handshake.auth_ticket), peer.steam_id))
+    if (result == admitted && !application.is_ticket_valid(decode_ticket(handshake.auth_ticket), peer.steam_id))
         return ticket_refused;
     return result;
 }
@@ -115,7 +117,7 @@ void admit(const c_session& session, mm_network_peer& peer, const mm_string& nam
     c_content_pack_mask content;
     content.set_from_flags();
     auto reply = std::make_unique<c_network_message_server_to_client_handshake>();
-    reply->seed = session.application.scene->clock->world_seed;
+    reply->seed = session.scene.clock->world_seed;
     reply->peer_id = peer.peer_id;
     reply->max_players = session.network.max_players;
     reply->content_mask = content.mask;
@@ -134,19 +136,19 @@ void admit(const c_session& session, mm_network_peer& peer, const mm_string& nam
     }
 }
 
-void handle_handshake(const c_session& session, mm_network_peer& peer,
+void handle_handshake(const c_session& session, const c_application_state_game& application, mm_network_peer& peer,
                       const c_network_message_client_to_server_handshake& handshake)
 {
     if (peer.state == mm_network_peer::joined && !peer.is_loopback)
         return;
-    if (++peer.handshake_count > most_handshakes)
+    if (++peer.handshake_count > max_handshakes)
     {
         peer.state = mm_network_peer::connected;
-        if (peer.handshake_count == most_handshakes + 1)
+        if (peer.handshake_count == max_handshakes + 1)
             session.network.peers_to_remove.push_back(peer.peer_id);
         return;
     }
-    const e_refusal refusal = check_handshake(session, peer, handshake);
+    const e_refusal refusal = check_handshake(session, application, peer, handshake);
     if (refusal == admitted)
         return admit(session, peer, handshake.name);
     const mm_ring_queue<uint64_t>& blacklist = session.network.settings.blacklist;
@@ -158,7 +160,7 @@ void handle_handshake(const c_session& session, mm_network_peer& peer,
 
 } // namespace
 
-void c_application_state_game::process_peer_messages(const c_session& session)
+void c_session_host::process_peer_messages()
 {
     mm_network_api& network = session.network;
     for (const std::unique_ptr<mm_network_peer>& peer : network.peers)
@@ -170,18 +172,18 @@ void c_application_state_game::process_peer_messages(const c_session& session)
             switch (message->type_id)
             {
             case network_record_id<c_network_message_client_to_server_handshake>:
-                handle_handshake(session, *peer,
+                handle_handshake(session, application, *peer,
                                  static_cast<const c_network_message_client_to_server_handshake&>(*message));
                 break;
             case network_record_id<c_network_message_client_to_server_set_loaded>:
                 if (peer->state != mm_network_peer::accepted)
                     break;
-                sync_new_peer(session, *peer);
-                scene->scripts->call_on_player_join(*peer);
+                sync_new_peer(*peer);
+                session.scene.scripts->call_on_player_join(*peer);
                 break;
             case network_record_id<c_network_message_client_to_server_request>:
                 received_request_messages.push_back(take_message<c_network_message_client_to_server_request>(message));
-                received_request_messages.back()->peer_id = peer->peer_id; // whatever it says
+                received_request_messages.back()->peer_id = peer->peer_id; // never trust the id in the message
                 break;
             case network_record_id<c_network_message_client_to_server_request_spawn_vehicle>:
                 received_spawn_vehicle_messages.push_back(

@@ -1,10 +1,15 @@
-// What a player who has loaded the world's static data gets: all of the running world, in the order in which his client
-// can take it. The others hear of him.
+// Sends the running world to a joining player, in the order that the client needs, and announces the player to the
+// others.
+#include "server/host/session_host.h"
+
 #include "environment/hazards/scene_emitter_registry.h"
 #include "environment/ocean/scene_ocean.h"
 #include "environment/oil/scene_oil_spill.h"
 #include "environment/weather/scene_weather.h"
 #include "foundation/io/archive.h"
+#include "game/events/event_handlers.h"
+#include "game/requests/creative_settings.h"
+#include "game/sync/shared_clock.h"
 #include "network/events/environment_events.h"
 #include "network/events/interface_events.h"
 #include "network/events/map_events.h"
@@ -24,9 +29,7 @@
 #include "serialisation/game_data.h"
 #include "serialisation/game_settings.h"
 #include "server/application/application_state_game.h"
-#include "server/creative_settings.h"
-#include "server/events/event_handlers.h"
-#include "server/shared_clock.h"
+#include "server/client/session_client.h"
 #include "tiles/map_sync.h"
 #include "tiles/tile_streaming_manager.h"
 #include "tiles/tree_manager.h"
@@ -68,7 +71,7 @@ void send_players(const mm_network_api& network, mm_network_peer& joining)
 
 void send_time_and_weather(const c_session& session, c_event_list& events)
 {
-    const c_scene& scene = *session.application.scene;
+    const c_scene& scene = session.scene;
     const c_game_mode_settings& rules = get_game_mode_settings();
     queue_time_and_date(events, *scene.clock);
     queue_event_set_weather_stepping(events, !rules.override_weather);
@@ -107,7 +110,7 @@ void send_environment(const c_scene& scene, c_event_list& events)
 
     for (const std::unique_ptr<c_pseudo_object>& object : scene.dynamics->objects)
     {
-        if (object->live) // of the others he hears when they come to life, as everybody does
+        if (object->live) // dormant objects are sent when they go live
             queue_event_add_object(events, object->id, pseudo_object_to_buffer(*object));
     }
 }
@@ -154,40 +157,41 @@ void announce(const mm_network_api& network, const mm_network_peer& joining)
 
 } // namespace
 
-// The server's world takes an event one update after the players were told. Who joins in between is told neither the
-// event nor its result, and what all are told at his coming would undo it.
-void c_application_state_game::catch_up_with_players(const c_session& session)
+// Applies the events that are still on their way to the server's own world. That world lags one update behind the
+// clients, so a player joining in between would get neither the event nor its result, and the broadcasts of the join
+// would undo it.
+void c_session_host::apply_pending_events()
 {
-    apply_own_updates(session);
-    if (mm_network_peer* const own_player = session.network.find_peer(0))
+    application.client->apply_received_updates();
+    if (mm_network_peer* const local_peer = session.network.find_peer(0))
     {
-        c_event_list* const open = own_player->get_events();
-        apply_game_events(session, c_event_list(std::move(open ? *open : own_player->waiting_events)));
+        c_event_list* const open = local_peer->get_events();
+        apply_game_events(session, c_event_list(std::move(open ? *open : local_peer->waiting_events)));
     }
 }
 
-void c_application_state_game::sync_new_peer(const c_session& session, mm_network_peer& joining)
+void c_session_host::sync_new_peer(mm_network_peer& joining)
 {
     mm_network_api& network = session.network;
-    catch_up_with_players(session);
+    apply_pending_events();
     joining.state = mm_network_peer::joined;
     network.joined_peers.push_back(&joining);
     joining.is_admin |= network.settings.is_admin(joining.steam_id);
     joining.is_authorized |= network.settings.is_authorized(joining.steam_id);
     if (joining.peer_id != 0)
     {
-        scene->assign_player_character(joining, joining.steam_id, spawn_position);
+        session.scene.assign_player_character(joining, joining.steam_id, spawn_position);
         joining.world_position = joining.sync_position = joining.character->get_position();
     }
-    post_event(logic_to_game_queue, c_event_logic_to_game_add_peer_name{joining.name, joining.peer_id,
-                                                                        joining.peer_id != network.own_peer_id});
+    post_event(session.logic_to_game, c_event_logic_to_game_add_peer_name{joining.name, joining.peer_id,
+                                                                          joining.peer_id != network.own_peer_id});
 
     record_sender<c_network_message_server_to_client_set_network_tick>()(
-        joining.list_queue, network.network_tick - 1, static_cast<uint32_t>(scene->clock->total_ticks));
+        joining.list_queue, network.network_tick - 1, static_cast<uint32_t>(session.scene.clock->total_ticks));
     if (!joining.get_events())
         joining.open_update(network.network_tick, 0);
     c_event_list& events = *joining.get_events();
-    queue_event_set_currency(events, scene->game_data->currency, scene->game_data->research_points);
+    queue_event_set_currency(events, session.scene.game_data->currency, session.scene.game_data->research_points);
     send_players(network, joining);
     send_time_and_weather(session, events);
     if (!joining.is_loopback)
@@ -196,32 +200,32 @@ void c_application_state_game::sync_new_peer(const c_session& session, mm_networ
         queue_event_add_hud_notification(events, get_localized_text(2),
                                          get_localized_text_arg(3, mm_string(std::to_string(network.count_players()))),
                                          7u);
-    send_map(*scene->tiles, events);
-    for (const std::unique_ptr<c_vehicle_local_container_entry>& entry : scene->local_vehicles->entries)
+    send_map(*session.scene.tiles, events);
+    for (const std::unique_ptr<c_vehicle_local_container_entry>& entry : session.scene.local_vehicles->entries)
     {
         if (entry->is_ready())
             announce_vehicle(*entry, joining);
     }
     if (!joining.is_loopback)
-        send_environment(*scene, events);
-    send_research(*scene, events);
+        send_environment(session.scene, events);
+    send_research(session.scene, events);
 
     if (joining.peer_id != 0)
         announce(network, joining);
     set_all_sleeping(false);
     for (mm_network_peer* const peer : network.joined_peers)
     {
-        c_event_list* const told = peer->get_events();
-        if (!told)
+        c_event_list* const receiver = peer->get_events();
+        if (!receiver)
             continue;
         if (!joining.is_authorized && peer->is_admin)
-            queue_event_chat_message(*told, "[Server]",
+            queue_event_chat_message(*receiver, "[Server]",
                                      "To authorize " + joining.name +
                                          " to use workbenches and other tools, type: ?add_auth " +
                                          std::to_string(joining.peer_id));
-        queue_event_set_sleep(*told, are_all_sleeping);
-        queue_event_sync_creative_menu_settings(*told, get_creative_menu_settings());
+        queue_event_set_sleep(*receiver, are_all_sleeping);
+        queue_event_sync_creative_menu_settings(*receiver, get_creative_menu_settings());
     }
-    if (!joining.is_loopback) // it would undo what is set before the event comes round
-        scene->weather->tell(events);
+    if (!joining.is_loopback) // on the server this would undo changes made before the event is applied
+        session.scene.weather->tell(events);
 }

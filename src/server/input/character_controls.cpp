@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <cmath>
 
-// Sticks rest anywhere within this part of their way.
+// Fraction of a stick's travel that counts as centered.
 static constexpr float stick_dead_zone = 0.3f;
 
 static constexpr struct

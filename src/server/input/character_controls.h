@@ -1,6 +1,6 @@
-// How a player's keys, buttons and sticks steer his character, by the bindings of the input actions.
+// Maps keys, buttons and sticks to character input, using the input action bindings.
 //
-// The character's input is shared with the logic: hold its lock.
+// The character input is shared with the logic thread: hold its lock.
 #pragma once
 
 #include "platform/input/input_action.h"
@@ -8,7 +8,7 @@
 struct c_character_input;
 struct mm_platform_input;
 
-// One key, mouse button or controller's button.
+// One key, mouse button or gamepad button.
 struct c_input_control
 {
     bool is_bound_to(e_input_action action) const;
@@ -19,12 +19,12 @@ struct c_input_control
     int32_t pad_button = no_pad_button;
 };
 
-bool is_anything_held(const c_character_input& input); // a button, or a stick off its centre
+bool is_anything_held(const c_character_input& input); // a button is down or a stick is off center
 
 void map_character_keys(c_character_input& input, int32_t key, bool is_pressed);
 void map_character_mouse_buttons(c_character_input& input, int32_t button, bool is_pressed);
 void map_character_pad_buttons(c_character_input& input, int32_t pad, int32_t button, bool is_pressed);
 void map_character_axes(c_character_input& input, const mm_platform_input& devices);
 
-// -1 to 1; 0 when the action has no axis, or its controller is gone.
+// Returns -1 to 1, or 0 if the action has no axis or its gamepad is disconnected.
 float get_action_axis(const mm_platform_input& devices, const mm_input_action& action);

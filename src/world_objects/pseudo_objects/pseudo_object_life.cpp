@@ -108,9 +108,7 @@ void c_pseudo_object::burst_chaff(mm_network_api& network)
         return;
     mark_for_removal();
     if (g_is_server)
-        network.tell_all(
-            [&](c_event_list& events)
-            { record_sender<c_server_to_client_event_spawn_chaff>()(events, get_position(), cloud_ticks); });
+        network.send_to_all<c_server_to_client_event_spawn_chaff>(get_position(), cloud_ticks);
 }
 
 void c_pseudo_object::copy_state_from_live()

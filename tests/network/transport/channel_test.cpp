@@ -1,6 +1,6 @@
 #include "network/transport/network_link.h"
 
-#include "network/simulated_network.h"
+#include "support/simulated/simulated_network.h"
 
 #include <deque>
 

@@ -1,7 +1,7 @@
 #include "network/transport/network_object_client.h"
 #include "network/transport/network_object_host.h"
 
-#include "network/simulated_network.h"
+#include "support/simulated/simulated_network.h"
 
 namespace
 {

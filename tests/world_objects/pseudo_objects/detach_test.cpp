@@ -1,4 +1,4 @@
-#include "world_objects/live_world.h"
+#include "support/live_world.h"
 
 namespace
 {

@@ -4,7 +4,7 @@
 #include "network/events/object_events.h"
 #include "render/base/resources/owned_resource.h"
 #include "serialisation/game_settings.h"
-#include "world_objects/live_world.h"
+#include "support/live_world.h"
 
 using e_type = e_dynamic_object_type;
 using live_objects = live_world;

@@ -235,15 +235,11 @@ void c_vehicle_component_definition_library::advance_research(mm_network_api& ne
             continue;
         }
         if (node)
-            network.tell_all(
-                [&](c_event_list& events)
-                {
-                    const uint32_t kind = static_cast<uint32_t>(research.type);
-                    record_sender<c_server_to_client_event_remove_local_research>()(events, kind, tech_id,
-                                                                                    research.component_name);
-                    record_sender<c_server_to_client_event_unlock_research>()(events, kind, tech_id,
-                                                                              research.component_name);
-                });
+        {
+            const uint32_t kind = static_cast<uint32_t>(research.type);
+            network.send_to_all<c_server_to_client_event_remove_local_research>(kind, tech_id, research.component_name);
+            network.send_to_all<c_server_to_client_event_unlock_research>(kind, tech_id, research.component_name);
+        }
         active_research.remove_at(i);
     }
 }

@@ -1,0 +1,49 @@
+#include "environment/hazards/scene_emitter_registry.h"
+#include "environment/oil/scene_oil_spill.h"
+#include "foundation/io/archive.h"
+#include "game/events/event_handlers.h"
+#include "network/events/tile_events.h"
+#include "platform/role.h"
+#include "scene/scene.h"
+#include "tiles/tree_manager.h"
+#include "tiles/volcano_manager.h"
+#include "wildlife/wildlife_manager.h"
+#include "world_objects/mineral_manager.h"
+#include "world_objects/ropes.h"
+
+void apply_event(const c_session& session, c_server_to_client_event_load_tree_states& event)
+{
+    mm_byte_stream stream(event.tree_states, false);
+    session.scene.trees->read_tree_states(stream);
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_load_oil_spill_states& event)
+{
+    mm_byte_stream stream(event.oil_spill_data, false);
+    session.scene.oil_spill->serialize_data(stream);
+}
+
+template <class function> static void read_state(const mm_buffer& state, function serialize)
+{
+    mm_archive archive(e_archive_format::binary, false);
+    if (archive.load_buffer(state))
+        serialize(archive);
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_load_env_state& event)
+{
+    const c_scene& scene = session.scene;
+    read_state(event.hazards, [&](mm_archive& archive) { scene.env_data->serialize_env_data(archive); });
+    read_state(event.ropes, [&](mm_archive& archive) { scene.ropes->serialize(archive); });
+    read_state(event.wildlife, [&](mm_archive& archive) { scene.wildlife->serialize(archive); });
+    read_state(event.volcanoes, [&](mm_archive& archive) { scene.volcano_manager->serialize(archive); });
+    read_state(event.minerals, [&](mm_archive& archive) { scene.mineral_manager->serialize(archive); });
+    read_state(event.oil_spill, [&](mm_archive& archive) { scene.oil_spill->serialize_settings(archive); });
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_sync_mineral_deposit& event)
+{
+    mm_ring_queue<c_mineral_rock>& rocks = session.scene.mineral_manager->rocks;
+    if (!g_is_server && event.deposit_index < rocks.size())
+        rocks[event.deposit_index].count = static_cast<uint32_t>(std::max(event.amount, 0));
+}

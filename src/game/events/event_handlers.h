@@ -1,0 +1,19 @@
+// The event handlers: what each event from the server does on a client, and on the server itself, whose own peer
+// receives the same events.
+//
+// To add a handler, define its apply_event overload in a topic file and mark its row in event_table.cpp as handled.
+#pragma once
+
+#include "game/session.h"
+#include "network/events/event.h"
+
+class c_pseudo_object;
+
+#define DECLARE_EVENT_HANDLER(id, type) void apply_event(const c_session& session, type& event);
+SERVER_TO_CLIENT_EVENTS(DECLARE_EVENT_HANDLER)
+#undef DECLARE_EVENT_HANDLER
+
+void apply_game_events(const c_session& session, const c_event_list& events);
+
+// Sends the character's inventory to the interface if it is the local player's.
+void show_inventory(const c_session& session, const c_pseudo_object& character);

@@ -1,0 +1,98 @@
+#include "game/events/game_to_logic_handlers.h"
+
+#include "audio/audio_environment_manager.h"
+#include "audio/audio_positional_manager.h"
+#include "audio/music_state.h"
+#include "environment/oil/scene_oil_spill.h"
+#include "environment/particles/particle_manager.h"
+#include "game/game_logic.h"
+#include "platform/application_data.h"
+#include "platform/platform.h"
+#include "platform/role.h"
+#include "platform/settings/content_packs.h"
+#include "scene/events/logic_to_game_events.h"
+#include "scene/scene.h"
+#include "serialisation/game_settings.h"
+#include "vehicle/framework/definition/definition_library.h"
+
+void c_game_logic::set_photo_mode(bool is_on, c_logic_to_game_queue& logic_to_game)
+{
+    constexpr int32_t step_photo_mode = 5, step_none = 0;
+    is_photo_mode = is_on;
+    is_photo_mode_paused |= is_on;
+    post_event(logic_to_game, c_event_logic_to_game_set_is_photo_mode{is_on});
+    const bool has_character = scene.local_player && scene.local_player->state == e_pseudo_object_state::live;
+    if (is_on || has_character)
+        post_event(logic_to_game, c_event_logic_to_game_analytics_progress{is_on ? step_photo_mode : step_none});
+    if (has_character)
+        post_event(logic_to_game, c_event_logic_to_game_set_camera_to_photo_mode_ui{});
+}
+
+void apply_event(const c_session& session, const c_event_game_to_logic_set_is_simulation_paused& event)
+{
+    session.logic.is_simulation_paused = event.paused;
+}
+
+void apply_event(const c_session& session, const c_event_game_to_logic_save_scene&)
+{
+    session.logic.start_save(session.platform.file_system, "");
+}
+
+void apply_event(const c_session& session, const c_event_game_to_logic_set_is_photo_mode& event)
+{
+    session.logic.set_photo_mode(event.enabled, session.logic_to_game);
+}
+
+void apply_event(const c_session& session, const c_event_game_to_logic_toggle_photo_mode_paused&)
+{
+    session.logic.is_photo_mode_paused = !session.logic.is_photo_mode_paused;
+}
+
+void apply_event(const c_session& session, const c_event_game_to_logic_set_map_minimised& event)
+{
+    session.logic.is_map_minimised = event.minimised;
+}
+
+void apply_event(const c_session& session, const c_event_game_to_logic_set_audio_volumes& event)
+{
+    const c_scene& scene = session.scene;
+    scene.positional_audio->scale = event.volumes[volume_sounds];
+    scene.environment_audio->set_volume(event.volumes[volume_environment]);
+    scene.music_state.scale = clamped(event.volumes[volume_music] * event.volumes[volume_master], 0.0f, 1.0f);
+}
+
+void apply_event(const c_session& session, const c_event_game_to_logic_set_camera_controller_status& event)
+{
+    session.logic.camera_position = event.position;
+}
+
+void apply_event(const c_session& session, const c_event_game_to_logic_unlock_components&)
+{
+    get_game_mode_settings().unlock_all_components = true;
+    session.scene.tech_tree->update_unlock_states(*session.scene.game_data);
+}
+
+void apply_event(const c_session& session, const c_event_game_to_logic_debug_set_is_scene_paused& event)
+{
+    session.logic.is_scene_paused = event.paused;
+}
+
+void apply_event(const c_session& session, const c_event_game_to_logic_debug_scene_step&)
+{
+    session.logic.is_scene_step_requested = true;
+}
+
+void apply_event(const c_session& session, const c_event_game_to_logic_debug_reload_particles&)
+{
+    session.scene.particles->load_definitions(session.platform.file_system);
+}
+
+void apply_event(const c_session& session, const c_event_game_to_logic_debug_toggle_physics_timing&)
+{
+    session.logic.is_physics_wait_timed = !session.logic.is_physics_wait_timed;
+}
+
+void apply_event(const c_session& session, const c_event_game_to_logic_oil_spill&)
+{
+    session.scene.oil_spill->add_oil(200, -1, session.logic.camera_position);
+}

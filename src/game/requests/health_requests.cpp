@@ -1,0 +1,78 @@
+// Requests about characters' health, death and respawning.
+#include "foundation/math/rigid_transform.h"
+#include "game/game_logic.h"
+#include "game/requests/inventory_requests.h"
+#include "game/requests/request_handlers.h"
+#include "network/events/character_control_events.h"
+#include "network/events/character_events.h"
+#include "network/events/interface_events.h"
+#include "network/events/object_events.h"
+#include "network/network_api.h"
+#include "network/requests/equipment_requests.h"
+#include "network/requests/player_requests.h"
+#include "scene/scene.h"
+#include "scripting/host/script_host.h"
+#include "serialisation/characters/item_definition.h"
+#include "world_objects/pseudo_objects/pseudo_object_live.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
+
+static constexpr uint32_t outfit_slot = c_character_inventory::slot_count - 1;
+
+void c_game_logic::on_request_respawn_player(mm_network_api& network, const mm_network_peer& sender)
+{
+    c_pseudo_object& character = *sender.character;
+    if (character.is_incapacitated())
+    {
+        for (uint32_t slot = 0; slot < outfit_slot; ++slot)
+            on_request_discard_inventory_item(network, character, slot, character.transform, {});
+        fill_slot(network, character, outfit_slot, {});
+    }
+    network.send_to_all<c_server_to_client_event_respawn_character>(sender.peer_id, character.get_position());
+}
+
+void c_game_logic::on_request_notify_dead(mm_network_api& network, const c_pseudo_object& character)
+{
+    const mm_network_peer* const player =
+        character.char_type == e_char_type::player ? network.find_peer(character.char_network_peer_id) : nullptr;
+    if (player)
+        scene.scripts->call_on_player_die(*player);
+    network.send_to_all<c_server_to_client_event_kill_character>(character.id);
+}
+
+void c_game_logic::on_request_recover_character(mm_network_api& network, const c_character_recovery& recovery)
+{
+    network.send_to_all<c_server_to_client_event_recover_character>(recovery.character_id, recovery.value,
+                                                                    recovery.revive);
+}
+
+void c_game_logic::on_request_sync_character_health(mm_network_api& network, const c_character_health& health)
+{
+    c_server_to_client_event_sync_character_health event;
+    static_cast<c_character_health&>(event) = health;
+    network.send_to_all<c_server_to_client_event_sync_character_health>(event);
+}
+
+void handle_request(const c_session& session, mm_network_peer& sender, c_client_to_server_request_respawn_player&)
+{
+    if (!sender.character || !get_game_mode_settings().respawning)
+        return;
+    session.logic.on_request_respawn_player(session.network, sender);
+    session.scene.scripts->call_on_player_respawn(sender.peer_id);
+}
+
+void handle_request(const c_session& session, mm_network_peer& sender, c_client_to_server_request_notify_dead&)
+{
+    if (sender.character)
+        session.logic.on_request_notify_dead(session.network, *sender.character);
+}
+
+void handle_request(const c_session& session, mm_network_peer&, c_client_to_server_request_recover_character& request)
+{
+    session.logic.on_request_recover_character(session.network, request);
+}
+
+void handle_request(const c_session& session, mm_network_peer&,
+                    c_client_to_server_request_sync_character_health& request)
+{
+    session.logic.on_request_sync_character_health(session.network, request);
+}

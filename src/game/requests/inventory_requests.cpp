@@ -1,0 +1,149 @@
+// Inventory requests. The server's own peer has no character, so the handlers check for one.
+#include "game/requests/inventory_requests.h"
+#include "foundation/math/rigid_transform.h"
+#include "game/game_logic.h"
+#include "game/requests/request_handlers.h"
+#include "network/events/character_control_events.h"
+#include "network/events/character_events.h"
+#include "network/events/interface_events.h"
+#include "network/events/object_events.h"
+#include "network/network_api.h"
+#include "network/requests/equipment_requests.h"
+#include "scene/scene.h"
+#include "scripting/host/script_host.h"
+#include "serialisation/characters/item_definition.h"
+#include "world_objects/pseudo_objects/pseudo_object_live.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
+
+void fill_slot(mm_network_api& network, c_pseudo_object& character, uint32_t slot, const c_item_data& item)
+{
+    character.set_inventory_item(slot, item);
+    network.send_to_all<c_server_to_client_event_set_inventory_item>(character.id, static_cast<int32_t>(slot), item,
+                                                                     true);
+}
+
+// Switches the item off as it leaves the hand, except for strobe lights and transponders.
+static c_item_data put_away(c_item_data item)
+{
+    const bool stays_on = item.item == c_item_data::inventory_equipment_strobe_light ||
+                          item.item == c_item_data::inventory_equipment_strobe_light_infrared ||
+                          item.item == c_item_data::inventory_equipment_transponder;
+    item.is_active = item.is_active && stays_on;
+    return item;
+}
+
+// Moves uses between two items of the same kind. Returns whether `from` is now empty.
+static bool merge_items(c_item_data& from, c_item_data& into)
+{
+    const int64_t limit = get_item_definition(into.item).stack_limit;
+    if (limit <= 0)
+        return false;
+    const int64_t moved = std::max<int64_t>(std::min<int64_t>(limit - into.uses, from.uses), 0);
+    into.uses += static_cast<int32_t>(moved);
+    from.uses -= static_cast<int32_t>(moved);
+    return from.uses <= 0;
+}
+
+void c_game_logic::on_request_collect_dynamic_item(mm_network_api& network, c_pseudo_object& character,
+                                                   const c_client_to_server_request_collect_dynamic_item& request)
+{
+    const auto slot = static_cast<uint32_t>(request.slot_index);
+    c_pseudo_object* const lying = scene.dynamics->find_object(request.object_id);
+    if (slot >= c_character_inventory::slot_count || !lying || lying->is_marked_for_removal() ||
+        (lying->type != e_dynamic_object_type::item && lying->type != e_dynamic_object_type::bomb))
+        return;
+    if (slot != 0)
+        network.send_to_all<c_server_to_client_event_on_use_inventory_equipment>(
+            character.id, request.held_slot_index, put_away(request.held_item), mm_vec3());
+
+    c_item_data item = character.inventory.slots[slot];
+    const bool is_slot_empty = item.item == c_item_data::inventory_none;
+    if (lying->item.item == c_item_data::inventory_none || (!is_slot_empty && item.item != lying->item.item))
+        return;
+    if (is_slot_empty)
+        item = lying->item;
+    if (is_slot_empty || merge_items(lying->item, item))
+        lying->mark_for_removal();
+    fill_slot(network, character, slot, item);
+    network.send_to_all<c_server_to_client_event_set_active_inventory_slot>(character.id, request.slot_index);
+}
+
+void c_game_logic::on_request_discard_inventory_item(mm_network_api& network, c_pseudo_object& character, uint32_t slot,
+                                                     const mm_mat4d& transform, const mm_vec3& velocity)
+{
+    if (slot >= c_character_inventory::slot_count ||
+        character.inventory.slots[slot].item == c_item_data::inventory_none)
+        return;
+    const c_item_data item = put_away(character.inventory.slots[slot]);
+
+    c_pseudo_object& dropped = scene.dynamics->add_object(transform, e_dynamic_object_type::item);
+    dropped.item = item;
+    dropped.lifespan =
+        item.item == c_item_data::inventory_equipment_coal ? get_resource_item_lifespan(item.uses) : 36000;
+    dropped.movable_velocity = velocity;
+    scene.add_live_object(network, dropped);
+    scene.scripts->call_on_equipment_drop(character.id, dropped.id, item.item);
+
+    if (slot == 0) // the hand slot: the owning client clears it itself
+        return character.set_inventory_item(slot, {});
+    network.send_to_all<c_server_to_client_event_on_use_inventory_equipment>(character.id, static_cast<int32_t>(slot),
+                                                                             item, mm_vec3());
+    fill_slot(network, character, slot, {});
+}
+
+void handle_request(const c_session& session, mm_network_peer& sender,
+                    c_client_to_server_request_sync_item_slot& request)
+{
+    if (!sender.character)
+        return;
+    sender.character->set_inventory_item(static_cast<uint32_t>(request.slot_index),
+                                         request.item); // immediately: the next request may drop it
+    session.network.send_to_all<c_server_to_client_event_set_inventory_item>(sender.character->id, request.slot_index,
+                                                                             request.item, false);
+}
+
+void handle_request(const c_session& session, mm_network_peer& sender,
+                    c_client_to_server_request_collect_dynamic_item& request)
+{
+    if (sender.character)
+        session.logic.on_request_collect_dynamic_item(session.network, *sender.character, request);
+}
+
+void handle_request(const c_session& session, mm_network_peer&,
+                    c_client_to_server_request_discard_inventory_item& request)
+{
+    c_pseudo_object* const character = session.scene.dynamics->find_object(request.character_id);
+    if (!character || character->type != e_dynamic_object_type::character)
+        return;
+    mm_mat4d transform = request.transform;
+    transform.columns[3].xyz = limit_position(transform.columns[3].xyz);
+    session.logic.on_request_discard_inventory_item(
+        session.network, *character, static_cast<uint32_t>(request.slot_index), transform, request.velocity);
+}
+
+void handle_request(const c_session& session, mm_network_peer& sender,
+                    c_client_to_server_request_set_active_inventory_slot& request)
+{
+    if (!sender.character)
+        return;
+    session.network.send_to_others<c_server_to_client_event_set_active_inventory_slot>(sender, sender.character->id,
+                                                                                       request.slot_index);
+}
+
+void handle_request(const c_session& session, mm_network_peer& sender,
+                    c_client_to_server_request_on_use_inventory_equipment& request)
+{
+    if (!sender.character)
+        return;
+    session.network.send_to_others<c_server_to_client_event_on_use_inventory_equipment>(
+        sender, sender.character->id, request.slot_index, request.item, request.target);
+}
+
+void handle_request(const c_session& session, mm_network_peer& sender,
+                    c_client_to_server_request_play_equipment_sfx& request)
+{
+    if (!sender.character)
+        return;
+    session.network.send_to_all<c_server_to_client_event_play_equipment_sfx>(
+        sender.character->id, request.item_type, request.sound_name, request.play, request.volume, request.sound_param);
+}

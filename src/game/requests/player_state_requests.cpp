@@ -1,0 +1,112 @@
+// Requests in which clients report or change their own player's state.
+#include "foundation/math/rigid_transform.h"
+#include "game/requests/request_handlers.h"
+#include "network/events/character_control_events.h"
+#include "network/events/session_events.h"
+#include "network/network_api.h"
+#include "network/requests/player_requests.h"
+#include "network/requests/world_requests.h"
+#include "platform/platform.h"
+#include "scene/scene.h"
+#include "scripting/host/script_host.h"
+#include "serialisation/game_settings.h"
+#include "world_objects/pseudo_objects/pseudo_object_live.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
+
+void handle_request(const c_session&, mm_network_peer& sender, c_client_to_server_request_notify_waiting_to_spawn&)
+{
+    sender.waiting_to_spawn = true;
+}
+
+void handle_request(const c_session& session, mm_network_peer& sender,
+                    c_client_to_server_request_set_authoritative_transform& request)
+{
+    if (!sender.character)
+        return;
+    sender.reported_position = limit_position(request.local_position);
+    sender.world_position = limit_position(request.position);
+    sender.attached_vehicle_id = request.vehicle_id;
+    sender.attached_body_index = request.body_index;
+    sender.has_transform = true;
+    session.scene.dynamics->move_object(*sender.character, sender.world_position);
+}
+
+void handle_request(const c_session&, mm_network_peer& sender, c_client_to_server_request_set_animation_state& request)
+{
+    sender.animation = request;
+}
+
+// The session host evaluates the sleep vote in each update.
+void handle_request(const c_session&, mm_network_peer& sender, c_client_to_server_request_set_sleep& request)
+{
+    sender.sleeping = request.sleeping;
+}
+
+void handle_request(const c_session& session, mm_network_peer& sender,
+                    c_client_to_server_request_set_net_stats& request)
+{
+    std::copy(request.stats.begin(), request.stats.end(), sender.statistics.begin());
+    // the client's lag in ticks
+    sender.statistics[4] = session.network.network_tick - static_cast<uint32_t>(request.client_tick);
+}
+
+void handle_request(const c_session& session, mm_network_peer& sender, c_client_to_server_request_set_input& request)
+{
+    session.network.send_to_all<c_server_to_client_event_set_input>(sender.peer_id, request.input);
+}
+
+void handle_request(const c_session& session, mm_network_peer& sender, c_client_to_server_request_teleport& request)
+{
+    const mm_vec3d position = limit_position(request.position);
+    session.network.send_to_all<c_server_to_client_event_teleport_player>(sender.peer_id, position, false);
+}
+
+// The server isn't sent the teleport: the client reports its new position after arriving.
+void handle_request(const c_session& session, mm_network_peer& sender, c_client_to_server_request_fast_travel& request)
+{
+    const mm_vec3d position = limit_position(request.position);
+    for (mm_network_peer* const peer : session.network.joined_peers)
+    {
+        c_event_list* const events = peer->get_events();
+        if (events && peer == &sender)
+            queue_event_fast_travel(*events, position, request.snap_pending);
+        else if (events && !peer->is_loopback)
+            queue_event_teleport_player(*events, sender.peer_id, position, request.snap_pending);
+    }
+}
+
+void handle_request(const c_session& session, mm_network_peer& sender,
+                    c_client_to_server_request_set_map_state& request)
+{
+    if (!sender.is_loopback)
+        sender.map_open = request.map_open;
+    session.scene.scripts->call_on_toggle_map(sender.peer_id, request.map_open);
+}
+
+void handle_request(const c_session& session, mm_network_peer& sender, c_client_to_server_request_ban_steam_id& request)
+{
+    mm_network_api& network = session.network;
+    if (!sender.is_admin && !sender.is_loopback)
+        return;
+    for (const auto& peer : network.peers) // includes peers that are still loading
+    {
+        if (peer->steam_id == request.steam_id && !peer->is_loopback)
+            network.peers_to_remove.push_back(peer->peer_id);
+    }
+    if (!request.ban)
+        return;
+    network.settings.blacklist.push_back(request.steam_id);
+    save_server_config(network.settings, session.platform.file_system);
+}
+
+void handle_request(const c_session& session, mm_network_peer& sender,
+                    c_client_to_server_request_set_master_data& request)
+{
+    session.network.send_to_all<c_server_to_client_event_set_master_data>(sender.peer_id, request.mode);
+}
+
+void handle_request(const c_session&, mm_network_peer& sender, c_client_to_server_request_damage_player& request)
+{
+    if (sender.character && std::isfinite(sender.character->pseudo_health - request.damage))
+        sender.character->pseudo_health -= request.damage;
+}

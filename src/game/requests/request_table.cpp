@@ -1,0 +1,291 @@
+#include "game/requests/request_table.h"
+
+#include "foundation/log.h"
+#include "game/game_logic.h"
+#include "game/requests/request_handlers.h"
+#include "network/events/character_control_events.h"
+#include "network/events/character_events.h"
+#include "network/events/environment_events.h"
+#include "network/events/interface_events.h"
+#include "network/events/map_events.h"
+#include "network/network_api.h"
+#include "network/requests/equipment_requests.h"
+#include "network/requests/interaction_requests.h"
+#include "network/requests/player_requests.h"
+#include "network/requests/world_requests.h"
+#include "platform/platform.h"
+#include "serialisation/game_settings.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
+
+namespace
+{
+
+// ---- Row types ----
+
+template <class request> constexpr c_request_row make_row(e_request_right right, c_request_row::function handler)
+{
+    c_request_row row = {network_record_id<request>, right, handler};
+    if constexpr (requires { request::character_id; })
+        row.get_character_id = [](const c_client_to_server_request& received)
+        { return static_cast<uint32_t>(static_cast<const request&>(received).character_id); };
+    return row;
+}
+
+template <class request> constexpr c_request_row handle(e_request_right right = e_request_right::anyone)
+{
+    return make_row<request>(right,
+                             [](const c_session& session, mm_network_peer& sender, c_client_to_server_request& received)
+                             { handle_request(session, sender, static_cast<request&>(received)); });
+}
+
+// Sends the request's fields to all peers as an event, preceded by the sender's id if the event has one more field.
+template <class request, class event>
+void relay_to_all(const c_session& session, mm_network_peer& sender, c_client_to_server_request& received)
+{
+    std::apply(
+        [&](const auto&... field)
+        {
+            if constexpr (std::tuple_size_v<decltype(event().fields())> == sizeof...(field))
+                session.network.send_to_all<event>(field...);
+            else
+                session.network.send_to_all<event>(sender.peer_id, field...);
+        },
+        static_cast<request&>(received).fields());
+}
+
+template <class request, class event> constexpr c_request_row relay(e_request_right right = e_request_right::anyone)
+{
+    return make_row<request>(right, relay_to_all<request, event>);
+}
+
+// A request that only older clients send.
+template <class request> constexpr c_request_row ignore()
+{
+    return make_row<request>(e_request_right::anyone,
+                             [](const c_session&, mm_network_peer&, c_client_to_server_request&) {});
+}
+
+template <class request> constexpr c_request_row missing(e_request_right right = e_request_right::anyone)
+{
+    return make_row<request>(right, nullptr);
+}
+
+using enum e_request_right;
+
+constexpr c_request_row rows[] = {
+    handle<c_client_to_server_request_set_input>(),
+    handle<c_client_to_server_request_send_chat_message>(),
+    handle<c_client_to_server_request_send_voice_message>(),
+    handle<c_client_to_server_request_update_voice_state>(),
+    missing<c_client_to_server_request_use_interactable>(),
+    missing<c_client_to_server_request_pickup_movable_object>(),
+    missing<c_client_to_server_request_collect_loot>(),
+    relay<c_client_to_server_request_set_throwing, c_server_to_client_event_set_throwing>(),
+    missing<c_client_to_server_request_repair_vehicle>(),
+    missing<c_client_to_server_request_use_vehicle_button>(),
+    missing<c_client_to_server_request_set_vehicle_button_float_input>(),
+    missing<c_client_to_server_request_attach_character_to_seat>(),
+    missing<c_client_to_server_request_detach_character_from_seat>(),
+    missing<c_client_to_server_request_attach_to_ladder>(),
+    missing<c_client_to_server_request_detach_from_ladder>(),
+    missing<c_client_to_server_request_attach_to_handle>(),
+    missing<c_client_to_server_request_attach_character_to_character>(),
+    missing<c_client_to_server_request_character_follow_character>(),
+    missing<c_client_to_server_request_use_workbench>(workbench),
+    relay<c_client_to_server_request_use_wardrobe, c_server_to_client_event_use_wardrobe>(own_character),
+    relay<c_client_to_server_request_leave_wardrobe, c_server_to_client_event_leave_wardrobe>(own_character),
+    handle<c_client_to_server_request_teleport>(),
+    missing<c_client_to_server_request_purchase_island>(),
+    missing<c_client_to_server_request_purchase_islands_all>(world),
+    handle<c_client_to_server_request_get_vehicle_data>(),
+    missing<c_client_to_server_request_edit_vehicle>(workbench),
+    handle<c_client_to_server_request_teleport_vehicle>(workbench),
+    relay<c_client_to_server_request_set_time_of_day, c_server_to_client_event_set_time_of_day>(world),
+    handle<c_client_to_server_request_update_time_of_day>(),
+    ignore<c_client_to_server_request_set_weather>(),
+    handle<c_client_to_server_request_clear_all_vehicles>(world),
+    handle<c_client_to_server_request_fast_travel>(),
+    missing<c_client_to_server_request_debug_spawn_vehicle>(server_only),
+    missing<c_client_to_server_request_debug_spawn_character>(world),
+    missing<c_client_to_server_request_debug_spawn_animal>(world),
+    missing<c_client_to_server_request_spawn_creature>(world),
+    missing<c_client_to_server_request_spawn_fish>(),
+    missing<c_client_to_server_request_update_tile_state>(),
+    handle<c_client_to_server_request_get_vehicle_state>(),
+    handle<c_client_to_server_request_set_weather_parameters>(world),
+    relay<c_client_to_server_request_clear_fow, c_server_to_client_event_clear_fow>(world),
+    relay<c_client_to_server_request_set_weather_stepping, c_server_to_client_event_set_weather_stepping>(world),
+    relay<c_client_to_server_request_play_emote_index, c_server_to_client_event_play_emote_index>(),
+    handle<c_client_to_server_request_notify_waiting_to_spawn>(),
+    handle<c_client_to_server_request_set_authoritative_transform>(),
+    handle<c_client_to_server_request_set_animation_state>(),
+    handle<c_client_to_server_request_set_time_of_day_percent>(world),
+    relay<c_client_to_server_request_set_time_of_day_stepping, c_server_to_client_event_set_time_of_day_stepping>(
+        world),
+    handle<c_client_to_server_request_set_sleep>(),
+    handle<c_client_to_server_request_set_net_stats>(),
+    missing<c_client_to_server_request_use_vehicle_inventory>(),
+    handle<c_client_to_server_request_respawn_player>(),
+    handle<c_client_to_server_request_notify_dead>(),
+    handle<c_client_to_server_request_recover_character>(),
+    handle<c_client_to_server_request_sync_character_health>(own_character),
+    handle<c_client_to_server_request_spawn_rogue_wave>(world),
+    handle<c_client_to_server_request_cancel_rogue_wave>(world),
+    handle<c_client_to_server_request_spawn_whirlpool>(world),
+    handle<c_client_to_server_request_spawn_tornado>(world),
+    relay<c_client_to_server_request_despawn_tornado, c_server_to_client_event_despawn_tornado>(world),
+    missing<c_client_to_server_request_spawn_meteor>(world),
+    missing<c_client_to_server_request_spawn_volcanic_eruption>(world),
+    relay<c_client_to_server_request_spawn_emp, c_server_to_client_event_spawn_emp>(world),
+    handle<c_client_to_server_request_set_master_data>(),
+    handle<c_client_to_server_request_strike_lightning>(world),
+    relay<c_client_to_server_request_set_parachute_open, c_server_to_client_event_set_parachute_open>(),
+    handle<c_client_to_server_request_set_map_state>(),
+    handle<c_client_to_server_request_begin_research>(),
+    handle<c_client_to_server_request_ban_steam_id>(),
+    handle<c_client_to_server_request_sync_creative_menu_settings>(),
+    relay<c_client_to_server_request_set_wind_direction, c_server_to_client_event_set_wind_direction>(world),
+    relay<c_client_to_server_request_set_wind_direction_stepping, c_server_to_client_event_set_wind_direction_stepping>(
+        world),
+    handle<c_client_to_server_request_set_daylight_hours>(world),
+    handle<c_client_to_server_request_sync_item_slot>(own_character),
+    handle<c_client_to_server_request_collect_dynamic_item>(own_character),
+    handle<c_client_to_server_request_discard_inventory_item>(own_character),
+    handle<c_client_to_server_request_set_active_inventory_slot>(own_character),
+    handle<c_client_to_server_request_on_use_inventory_equipment>(own_character),
+    handle<c_client_to_server_request_play_equipment_sfx>(own_character),
+    missing<c_client_to_server_request_use_rope_hook>(),
+    missing<c_client_to_server_request_reload_ammo_belt>(),
+    missing<c_client_to_server_request_load_coal>(),
+    missing<c_client_to_server_request_set_manual_door>(),
+    handle<c_client_to_server_request_launch_flare>(),
+    handle<c_client_to_server_request_launch_glowstick>(),
+    missing<c_client_to_server_request_map_vehicle_pressed>(),
+    handle<c_client_to_server_request_damage_player>(),
+    handle<c_client_to_server_request_extinguish_vehicle_body_fire>(),
+    handle<c_client_to_server_request_place_bomb>(),
+    missing<c_client_to_server_request_detonate_bomb>(),
+    missing<c_client_to_server_request_spawn_projectile>(),
+    missing<c_client_to_server_request_spawn_grenade>(),
+    handle<c_client_to_server_request_spawn_coal>(),
+    relay<c_client_to_server_request_clear_radiation, c_server_to_client_event_clear_radiation>(world),
+    relay<c_client_to_server_request_reload_handheld_equipment, c_server_to_client_event_reload_handheld_equipment>(
+        own_character),
+    missing<c_client_to_server_request_damage_raycast>(),
+    relay<c_client_to_server_request_set_input_buttons, c_server_to_client_event_set_input_buttons>(),
+    relay<c_client_to_server_request_set_input_axis, c_server_to_client_event_set_input_axis>(),
+    relay<c_client_to_server_request_set_input_move, c_server_to_client_event_set_input_move>(),
+    missing<c_client_to_server_request_pet_creature>(),
+    missing<c_client_to_server_request_sync_tree_velocity>(),
+    handle<c_client_to_server_request_weld_drill_rods>(),
+    handle<c_client_to_server_request_unweld_drill_rods>(),
+    missing<c_client_to_server_request_spawn_drill_rod_storage>(),
+};
+
+constexpr bool is_complete()
+{
+    for (uint32_t i = 0; i < std::size(rows); ++i)
+        if (rows[i].id != static_cast<int32_t>(i + 1))
+            return false;
+    return std::size(rows) == 104;
+}
+static_assert(is_complete(), "one row per request, in id order");
+
+bool may_use_workbench(const mm_network_peer& sender, bool is_allowed_by_rules)
+{
+    return sender.is_loopback || (is_allowed_by_rules && may_ask(sender, workbench));
+}
+
+bool is_allowed(const mm_network_peer& sender, const c_request_row& row, const c_client_to_server_request& request)
+{
+    if (row.right == workbench)
+        return may_use_workbench(sender, row.id == network_record_id<c_client_to_server_request_teleport_vehicle>
+                                             ? get_difficulty_settings().teleport_vehicle
+                                             : get_game_mode_settings().vehicle_spawning);
+    if (!may_ask(sender, row.right))
+        return false;
+    const bool must_be_own = row.right == own_character && row.get_character_id && !sender.is_loopback;
+    return !must_be_own || row.get_character_id(request) == sender.character->id;
+}
+
+constexpr bool makes_object(int32_t id)
+{
+    return id == network_record_id<c_client_to_server_request_discard_inventory_item> ||
+           id == network_record_id<c_client_to_server_request_launch_flare> ||
+           id == network_record_id<c_client_to_server_request_launch_glowstick> ||
+           id == network_record_id<c_client_to_server_request_place_bomb> ||
+           id == network_record_id<c_client_to_server_request_spawn_grenade> ||
+           id == network_record_id<c_client_to_server_request_spawn_coal>;
+}
+
+// Charges the request to the sender's budget. Returns false if it exceeds the budget.
+bool spend(mm_network_peer& sender, uint32_t wire_size, bool is_object)
+{
+    const uint32_t cost = 1 + wire_size / c_request_budget::bytes_a_request;
+    c_request_budget& budget = sender.request_budget;
+    if (sender.is_loopback)
+        return true;
+    if (budget.requests >= cost && (!is_object || budget.objects > 0))
+    {
+        budget.requests -= cost;
+        budget.objects -= is_object;
+        return true;
+    }
+    if (!std::exchange(budget.is_exceeded, true))
+        log_line("Player %u exceeds the request limit. Some requests are dropped.", sender.peer_id);
+    return false;
+}
+
+} // namespace
+
+bool may_ask(const mm_network_peer& sender, e_request_right right)
+{
+    if (sender.is_loopback)
+        return true;
+    switch (right)
+    {
+    case anyone:
+        return true;
+    case own_character:
+        return sender.character != nullptr;
+    case workbench:
+        return sender.is_authorized || sender.is_admin;
+    case world:
+        return sender.is_admin || !get_game_mode_settings().host_lock;
+    case server_only:
+        break;
+    }
+    return false;
+}
+
+const c_request_row* find_request_row(int32_t id)
+{
+    return id >= 1 && id <= static_cast<int32_t>(std::size(rows)) ? &rows[id - 1] : nullptr;
+}
+
+void handle_client_request(const c_session& session, mm_network_peer& sender, const c_request_list& requests)
+{
+    sender.request_budget.refill(session.network.network_tick);
+    for (const std::unique_ptr<c_client_to_server_request>& request : requests)
+    {
+        const c_request_row* const row = find_request_row(request->type_id);
+        if (!row || !spend(sender, static_cast<uint32_t>(request->wire_size), makes_object(row->id)) ||
+            !is_allowed(sender, *row, *request))
+            continue;
+        if (row->handle)
+            row->handle(session, sender, *request);
+        else
+            log_once("Unhandled request: %s", get_request_name(static_cast<uint32_t>(row->id)));
+    }
+}
+
+void handle_spawn_vehicle(const c_session& session, mm_network_peer& sender,
+                          const c_network_message_client_to_server_request_spawn_vehicle& message)
+{
+    sender.request_budget.refill(session.network.network_tick);
+    if (!spend(sender, 0, true))
+        return;
+    if (!may_use_workbench(sender, get_game_mode_settings().vehicle_spawning))
+        return report_refused_vehicle(sender, "the player may not use workbenches");
+    session.logic.on_message_spawn_vehicle(session.platform.file_system, session.network, sender, message);
+}

@@ -1,0 +1,37 @@
+// The request table: each request's handler and the right that its sender needs.
+#pragma once
+
+#include "game/session.h"
+#include "network/requests/request.h"
+
+struct c_network_message_client_to_server_request_spawn_vehicle;
+struct mm_network_peer;
+
+// The server's own peer, through which scripts act, has every right.
+enum class e_request_right : uint8_t
+{
+    anyone,        // any joined player
+    own_character, // a player with a character; any character id in the request must be that one
+    workbench,     // an authorized player, while the rules allow spawning (or resetting) vehicles
+    world,         // an administrator, or anyone while the settings menu isn't locked
+    server_only
+};
+
+struct c_request_row
+{
+    using function = void (*)(const c_session& session, mm_network_peer& sender, c_client_to_server_request& request);
+
+    int32_t id = 0;
+    e_request_right right = e_request_right::anyone;
+    function handle = nullptr;                                                         // null: the handler is missing
+    uint32_t (*get_character_id)(const c_client_to_server_request& request) = nullptr; // null if it has none
+};
+
+bool may_ask(const mm_network_peer& sender, e_request_right right);
+
+const c_request_row* find_request_row(int32_t id); // null for an unknown id
+
+void handle_client_request(const c_session& session, mm_network_peer& sender, const c_request_list& requests);
+// Handles a vehicle spawn. It is a separate message because of its size, but is checked like a request.
+void handle_spawn_vehicle(const c_session& session, mm_network_peer& sender,
+                          const c_network_message_client_to_server_request_spawn_vehicle& message);

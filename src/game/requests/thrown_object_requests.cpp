@@ -1,0 +1,146 @@
+// Requests to launch, throw and place objects. These objects are discarded when they unload.
+#include "foundation/math/values.h"
+#include <bit>
+
+#include "foundation/math/random.h"
+#include "foundation/math/rigid_transform.h"
+#include "game/requests/request_handlers.h"
+#include "network/events/object_events.h"
+#include "network/network_api.h"
+#include "network/requests/equipment_requests.h"
+#include "physics/physics_scene_object.h"
+#include "scene/scene.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "world_objects/movables/scene_object_movable.h"
+#include "world_objects/pseudo_objects/pseudo_object_live.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
+
+using e_type = e_dynamic_object_type;
+
+// Creates a live object. `fill` sets up its record first.
+template <class function>
+static void throw_object(const c_session& session, e_type type, const mm_mat4d& transform, const mm_vec3& velocity,
+                         function fill)
+{
+    c_scene& scene = session.scene;
+    c_pseudo_object& object = scene.dynamics->add_object(transform, type);
+    object.movable_velocity = velocity;
+    object.mark_discarded();
+    fill(object);
+    scene.add_live_object(session.network, object);
+}
+
+static mm_mat4d point_along(const mm_vec3d& position, const mm_vec3& velocity)
+{
+    mm_mat4d transform;
+    if (std::isnormal(vec3_length_squared(velocity)))
+        mat4d_set_rotation_z_to_direction(transform, vec3_normalized(velocity));
+    transform.columns[3].xyz = position;
+    return transform;
+}
+
+// Removes the oldest object that has the given part once the limit for that kind is reached.
+template <class part> static void make_room(const c_session& session, part c_pseudo_object_live::*kind)
+{
+    constexpr uint32_t most = 32;
+    mm_ring_queue<c_pseudo_object*> alike;
+    for (c_pseudo_object* const object : session.scene.dynamics->live_objects)
+    {
+        if (*object->live.*kind && !object->is_marked_for_removal())
+            alike.push_back(object);
+    }
+    if (alike.size() >= most)
+        alike[0]->mark_for_removal();
+}
+
+void handle_request(const c_session& session, mm_network_peer&, c_client_to_server_request_launch_flare& request)
+{
+    const e_type type = !request.flare         ? e_type::flare
+                        : request.special_kind ? e_type::chaff
+                        : request.alt_kind     ? e_type::small_flare
+                                               : e_type::big_flare;
+    make_room(session, &c_pseudo_object_live::flare);
+    throw_object(session, type, point_along(request.position, request.direction), request.direction,
+                 [&](c_pseudo_object& flare)
+                 {
+                     flare.flare_color = std::bit_cast<mm_color8>(request.flare_color);
+                     flare.flare_smoke = request.smoke;
+                     flare.flare_parachute = request.parachute;
+                     flare.flare_infrared = request.infrared;
+                 });
+    if (request.flare)
+        session.network.send_to_all<c_server_to_client_event_launch_flare>(request.position, request.direction,
+                                                                           request.launch_value);
+}
+
+void handle_request(const c_session& session, mm_network_peer&, c_client_to_server_request_launch_glowstick& request)
+{
+    constexpr uint32_t half_an_hour = 108000;
+    make_room(session, &c_pseudo_object_live::light);
+    throw_object(session, e_type::glow_stick, point_along(request.position, request.velocity), request.velocity,
+                 [&](c_pseudo_object& stick)
+                 {
+                     stick.flare_color = std::bit_cast<mm_color8>(request.color);
+                     stick.lifespan = half_an_hour;
+                 });
+}
+
+void handle_request(const c_session& session, mm_network_peer&, c_client_to_server_request_spawn_coal& request)
+{
+    if (!is_known_material(request.ore_kind))
+        return;
+    const auto any_angle = [] { return random_range_f32(-pi, pi); };
+    mm_mat4d transform;
+    mat4d_set_rotation_euler(transform, any_angle(), any_angle(), any_angle());
+    transform.columns[3].xyz = request.position;
+    throw_object(session, e_type::item, transform, request.velocity,
+                 [&](c_pseudo_object& lump)
+                 {
+                     lump.item = {.item = c_item_data::inventory_equipment_coal, .uses = request.ore_kind};
+                     lump.lifespan = get_resource_item_lifespan(request.ore_kind);
+                 });
+}
+
+// Finds the transform that the bomb's position is relative to. Returns false if the target has no body.
+static bool find_bomb_anchor(const c_scene& scene, const c_client_to_server_request_place_bomb& request,
+                             mm_mat4d& anchor)
+{
+    const auto body_id = static_cast<uint32_t>(request.component.body_index);
+    const auto object_id = static_cast<uint32_t>(request.stuck_object_id);
+    if (request.component.vehicle_id != c_pseudo_object::no_id && body_id != c_pseudo_object::no_id)
+    {
+        const c_scene_vehicle* const vehicle = scene.local_vehicles->find_vehicle(request.component.vehicle_id);
+        const c_scene_vehicle_body* const body = vehicle ? vehicle->find_body_by_id(body_id) : nullptr;
+        if (!body || request.is_on_component) // no component has a separate body
+            return false;
+        anchor = body->physics_object->transform;
+    }
+    else if (object_id != c_pseudo_object::no_id)
+    {
+        const c_scene_object* const holder = scene.dynamics->find_live_object(object_id);
+        if (!holder)
+            return false;
+        anchor = holder->transform;
+    }
+    return true;
+}
+
+void handle_request(const c_session& session, mm_network_peer& sender, c_client_to_server_request_place_bomb& request)
+{
+    mm_mat4d anchor;
+    if (!find_bomb_anchor(session.scene, request, anchor))
+        return;
+    throw_object(session, e_type::bomb, anchor * request.transform, {},
+                 [&](c_pseudo_object& bomb)
+                 {
+                     bomb.item = {.item = c_item_data::inventory_equipment_c4, .uses = 1};
+                     bomb.char_network_peer_id = sender.peer_id;
+                     bomb.bomb_unique_id = static_cast<uint32_t>(request.stuck_object_id);
+                     bomb.bomb_vehicle_id = request.component.vehicle_id;
+                     bomb.bomb_body_id = static_cast<uint32_t>(request.component.body_index);
+                     if (!bomb.is_bomb_on_vehicle()) // a partial address would make a loose bomb count as attached
+                         bomb.bomb_vehicle_id = bomb.bomb_body_id = c_pseudo_object::no_id;
+                     bomb.bomb_body_offset = vec3_init_from_vec3d(limit_position(request.transform.columns[3].xyz));
+                 });
+}

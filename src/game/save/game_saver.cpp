@@ -1,0 +1,180 @@
+#include "game/save/game_saver.h"
+
+#include "environment/oil/scene_oil_spill.h"
+#include "foundation/io/archive.h"
+#include "foundation/log.h"
+#include "foundation/math/values.h"
+#include "foundation/threads/task_thread.h"
+#include "network/events/session_events.h"
+#include "network/network_api.h"
+#include "platform/application_data.h"
+#include "platform/platform.h"
+#include "platform/role.h"
+#include "scene/events/logic_to_game_events.h"
+#include "scene/save/save_task.h"
+#include "scene/save/working_folder.h"
+#include "scene/scene.h"
+#include "scene/streaming/vehicle_streaming.h"
+#include "scripting/addons/addon_manager.h"
+#include "scripting/host/script_host.h"
+#include "scripting/host/script_instance.h"
+#include "serialisation/game_data.h"
+#include "serialisation/game_settings.h"
+#include "tiles/tile_streaming_manager.h"
+#include "tiles/tree_manager.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_files.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/framework/definition/component_definition.h"
+
+c_game_saver::c_game_saver(c_scene& world) : scene(world) {}
+
+c_game_saver::~c_game_saver() = default;
+
+// Every save is also written to the default folder, so identical scene files mean the same world.
+static bool is_default_save_of_same_world(mm_file_system& files, const mm_string& save_name)
+{
+    mm_string own, other;
+    return files.read_user_text_file(get_saved_scene_file(save_name), own) &&
+           files.read_user_text_file(get_saved_scene_file(default_save_name), other) && own == other;
+}
+
+bool c_game_saver::load_world(mm_file_system& files, c_application_data& application_data)
+{
+    if (application_data.save_name.empty())
+        return false;
+    const mm_string name = get_save_name(application_data.save_name);
+    if (g_is_dedicated_server && !application_data.is_benchmark)
+        resumed_save = name;
+    const bool is_copied =
+        application_data.is_benchmark
+            ? files.copy_directory_tree("data/benchmark/" + name, working_folder::path, mm_file_root::rom)
+            : files.copy_directory_tree(get_save_folder(name), working_folder::path, mm_file_root::user);
+    if (is_copied && scene.load_scene_file(files))
+    {
+        application_data.seed = scene.tiles->seed;
+        if (g_is_dedicated_server) // rogue mode is single-player only
+            get_difficulty_settings().rogue_mode = false;
+        owns_default_save = !application_data.is_benchmark && is_default_save_of_same_world(files, name);
+        return true;
+    }
+
+    files.delete_user_directory(working_folder::path);
+    if (!application_data.is_benchmark)
+        keep_unloaded_save(files, name, is_copied);
+    return false;
+}
+
+// Sets an unreadable save aside. One that couldn't be copied may be intact on a full disk, so it stays in place and no
+// new world replaces it.
+void c_game_saver::keep_unloaded_save(mm_file_system& files, const mm_string& name, bool is_copied)
+{
+    if (is_copied || !has_save(files, name))
+    {
+        const mm_string aside = set_save_aside(files, name, ".unreadable-");
+        if (!aside.empty())
+            log_line("The save \"%s\" can't be read. It was renamed to \"%s\"; starting a new world.", name.c_str(),
+                     aside.c_str());
+    }
+    is_save_inaccessible = has_save(files, name);
+}
+
+void c_game_saver::start_save(mm_file_system& files, const mm_string& save_name)
+{
+    const bool is_rogue = get_difficulty_settings().rogue_mode;
+    const mm_string& rogue_name = scene.game_data->rogue_mode_save;
+    if ((is_rogue && rogue_name.empty()) || (is_save_held && save_hold_counter < 300))
+        return;
+    if (save_task)
+    {
+        save_requested = true;
+        return;
+    }
+
+    save_task = std::make_unique<c_game_save_thread_task>(files);
+    save_task->save_name = get_save_name(is_rogue ? rogue_name : save_name);
+    save_task->sets_aside = save_task->save_name == default_save_name && !owns_default_save;
+    save_task->resumed_save = resumed_save;
+    save_task->reloads_scripts = std::exchange(scene.is_script_reload_requested, false);
+    save_task->answers_players = std::exchange(scene.is_named_save_requested, false);
+    if (save_task->answers_players)
+        save_task->named_save = get_save_name(scene.requested_save_name);
+
+    mm_archive archive(e_archive_format::xml, true);
+    archive.serialize("scene", scene);
+    archive.get_output_text(save_task->scene_xml, true);
+    scene.trees->write_tree_states(save_task->tree_state);
+    save_task->oil_spill_state.resize(2 * c_scene_oil_spill::cell_count * sizeof(float));
+    mm_byte_stream stream(save_task->oil_spill_state, true);
+    scene.oil_spill->serialize_data(stream);
+    for (const auto& instance : scene.scripts->scripts)
+    {
+        if (mm_string xml; instance->script.save_savedata(xml))
+            save_task->script_data.push_back({instance->get_savedata_path(), std::move(xml)});
+    }
+    for (const auto& entry : scene.local_vehicles->entries)
+    {
+        if (entry->state != e_vehicle_entry_state::ready || !entry->vehicle->can_be_stored())
+            continue;
+        save_task->vehicle_files.push_back(
+            {get_vehicle_file_path(entry->vehicle_id), write_vehicle_file(*entry->vehicle)});
+        save_task->vehicle_states.push_back(
+            {get_vehicle_state_file_path(entry->vehicle_id), write_vehicle_state(scene, *entry->vehicle)});
+    }
+    scene.local_vehicles->is_being_saved = true;
+    scene.streaming_thread->push_task(save_task.get());
+}
+
+bool c_game_saver::complete_save()
+{
+    const std::unique_ptr<c_game_save_thread_task> finished = std::move(save_task);
+    scene.local_vehicles->is_being_saved = false;
+    owns_default_save |= finished->save_name == default_save_name && !finished->sets_aside;
+    if (!finished->succeeded)
+        log_line("The save \"%s\" failed. You may be out of disk space.", finished->failed_save.c_str());
+    return finished->succeeded;
+}
+
+bool c_game_saver::wait_for_save()
+{
+    if (!save_task)
+        return true;
+    save_task->wait();
+    return complete_save();
+}
+
+void c_game_saver::update(mm_file_system& files, mm_network_api& network, c_logic_to_game_queue& logic_to_game)
+{
+    if (save_task && save_task->get_state() != e_thread_task_state::queued)
+    {
+        const bool answers_players = save_task->answers_players;
+        const bool reloads_scripts = save_task->reloads_scripts;
+        const mm_string save_name = save_task->save_name;
+        const char* const failure = save_task->failed_save == save_name ? "SAVE FAILED" : "SERVER SAVE FAILED";
+        const bool succeeded = complete_save();
+        if (!succeeded)
+            post_event(logic_to_game, c_event_logic_to_game_notification{failure, "You may be out of disk space.", 10});
+        if (!g_is_dedicated_server) // a dedicated server keeps the save name it was started with
+            post_event(logic_to_game, c_event_logic_to_game_set_resume_save_name{save_name});
+        post_event(logic_to_game, c_event_logic_to_game_save_persistent_data{});
+        for (const auto& peer : network.peers)
+        {
+            if (c_event_list* const events = answers_players ? peer->get_events() : nullptr)
+                queue_event_chat_message(*events, "[Server]", succeeded ? "Saving Game.." : "Save failed");
+        }
+        if (succeeded && reloads_scripts)
+        {
+            scene.missions_global->load_addons(files, scene.game_data->active_playlists);
+            scene.scripts->reload_scripts(files);
+        }
+    }
+
+    const auto is_ready = [](const auto& vehicle) { return vehicle->state == e_vehicle_entry_state::ready; };
+    const auto& vehicles = scene.local_vehicles->entries;
+    if (save_requested && !save_task && std::all_of(vehicles.begin(), vehicles.end(), is_ready))
+    {
+        save_requested = false;
+        if (g_is_server)
+            start_save(files, "");
+    }
+}

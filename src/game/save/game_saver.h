@@ -1,0 +1,47 @@
+// Loads the session's world from a save and writes its saves. Logic thread only.
+#pragma once
+
+#include <memory>
+
+#include "foundation/string.h"
+#include "scene/events/logic_event_queues.h"
+
+class c_application_data;
+class c_game_save_thread_task;
+class c_scene;
+class mm_file_system;
+class mm_network_api;
+
+class c_game_saver
+{
+public:
+    explicit c_game_saver(c_scene& world);
+    ~c_game_saver();
+
+    // Copies the save named in the application data to the working folder and loads it. Returns false if there is no
+    // readable save; an unreadable one is renamed.
+    bool load_world(mm_file_system& files, c_application_data& application_data);
+
+    // See c_game_logic::start_save and c_game_logic::wait_for_save.
+    void start_save(mm_file_system& files, const mm_string& save_name);
+    bool wait_for_save();
+
+    // Reports a finished save and starts a requested one. Call once per tick.
+    void update(mm_file_system& files, mm_network_api& network, c_logic_to_game_queue& logic_to_game);
+
+    bool is_saving() const { return save_requested || save_task; }
+
+    std::unique_ptr<c_game_save_thread_task> save_task; // the running save
+    bool save_requested = false;                        // starts once no save is running and all vehicles have loaded
+    bool is_save_held = false; // no save starts while this is set and save_hold_counter is below 300
+    uint32_t save_hold_counter = 0;
+    bool is_save_inaccessible = false; // the save could be neither loaded nor renamed, so there is no world to tick
+
+private:
+    void keep_unloaded_save(mm_file_system& files, const mm_string& name, bool is_copied);
+    bool complete_save(); // returns whether the save succeeded
+
+    c_scene& scene;
+    mm_string resumed_save;         // the save that a dedicated server was started with; every save also goes there
+    bool owns_default_save = false; // the default folder holds this world, or its previous content was renamed
+};

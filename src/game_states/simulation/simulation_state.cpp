@@ -1,0 +1,85 @@
+#include "game_states/simulation/simulation_state.h"
+
+#include "audio/audio_environment_manager.h"
+#include "game_states/hud/ui_element_rogue_mode_end_screen.h"
+#include "game_states/pause_menu/ui_element_chat_box.h"
+#include "game_states/pause_menu/ui_pause_menu_multiplayer_waiting.h"
+#include "network/network_api.h"
+#include "network/requests/world_requests.h"
+#include "platform/application_data.h"
+#include "platform/platform.h"
+#include "scene/events/logic_to_game_events.h"
+#include "scene/save/working_folder.h"
+#include "scene/scene.h"
+#include "vehicle/framework/definition/definition_library.h"
+
+void c_game_state_simulation::initialise(mm_platform& platform, mm_resource_manager& resources,
+                                         c_application_data& application_data, c_scene& scene,
+                                         c_logic_to_game_queue& logic_to_game)
+{
+    session_data = &application_data;
+    game_logic.initialise(platform, application_data);
+}
+
+void c_game_state_simulation::unload(mm_platform& platform, c_application_data& application_data)
+{
+    game_logic.wait_for_save(); // A save may still be copying the folder.
+    platform.file_system.delete_user_directory(working_folder::path);
+}
+
+void c_game_state_simulation::enter(const c_game_state_context& context)
+{
+    {
+        const std::lock_guard guard(input_lock);
+        player_input.reset();
+        player_input.active = true;
+    }
+    labels_detailed_held = false;
+    game_logic.scene.tech_tree->update_unlock_states(*game_logic.scene.game_data);
+    game_logic.scene.environment_audio->set_stopped(false);
+    if (!is_editor(context.states.current_index))
+        return;
+    game_logic.saver.save_requested |= !context.application_data.no_save_on_return;
+    record_sender<c_client_to_server_request_update_time_of_day>()(context.application_data.network->requests);
+}
+
+void c_game_state_simulation::leave(const c_game_state_context& context)
+{
+    const std::lock_guard guard(input_lock);
+    player_input.active = false;
+}
+
+void c_game_state_simulation::apply_logic_to_game_event(const c_event_logic_to_game& event)
+{
+    if (event.is<c_event_logic_to_game_refresh_player_list_ui>())
+        player_list_dirty = false;
+    else if (const auto* resume = event.get_if<c_event_logic_to_game_set_resume_save_name>())
+    {
+        const mm_ticket_lock world(world_lock); // "?save" reads the name
+        session_data->save_name = resume->save_name;
+    }
+    else if (const auto* photo = event.get_if<c_event_logic_to_game_set_is_photo_mode>())
+        photo_mode_active = photo->enabled;
+    else if (const auto* death = event.get_if<c_event_logic_to_game_set_is_death_screen>())
+        death_screen_active = death->shown;
+    else if (event.is<c_event_logic_to_game_rogue_mode_end>())
+        rogue_mode_ended = true;
+    if (widgets.ui)
+        feed_widgets(event);
+}
+
+void c_game_state_simulation::feed_widgets(const c_event_logic_to_game& event)
+{
+    if (const auto* chat = event.get_if<c_event_logic_to_game_chat_message>())
+        widgets.chat_box->add_message(*widgets.ui, chat->sender, chat->message);
+    else if (event.is<c_event_logic_to_game_rogue_mode_end>())
+        widgets.end_screen->shown = true;
+    else if (const auto* notice = event.get_if<c_event_logic_to_game_refresh_multiplayer_ui>())
+    {
+        if (notice->visible)
+            widgets.multiplayer_waiting->show_notice(*widgets.ui, notice->text, notice->color, notice->has_spinner,
+                                                     notice->is_busy);
+        else
+            widgets.multiplayer_waiting->set_open(false, false);
+    }
+}

@@ -1,0 +1,135 @@
+#include "server/client/session_client.h"
+
+#include "game/events/event_handlers.h"
+#include "game/game_logic.h"
+#include "game_states/game_state_set.h"
+#include "game_states/simulation/simulation_state.h"
+#include "network/messages/messages.h"
+#include "network/network_api.h"
+#include "platform/application_data.h"
+#include "platform/settings/content_packs.h"
+#include "scene/events/game_to_logic_events.h"
+#include "scene/events/logic_to_game_events.h"
+#include "scene/scene.h"
+#include "server/application/application_state_game.h"
+
+c_session_client::c_session_client(c_application_state_game& owner, const c_session& joined)
+    : application(owner), session(joined)
+{
+}
+
+c_session_client::~c_session_client() = default;
+
+std::optional<uint32_t> c_session_client::measure_tick_rate() const
+{
+    if (update_arrivals.size() < 2)
+        return std::nullopt;
+    const uint32_t span_ms = std::max(update_arrivals.back().time_ms - update_arrivals[0].time_ms, 1u);
+    return 1000 * (update_arrivals.size() - 1) / span_ms;
+}
+
+void c_session_client::client_step()
+{
+    client_network_update();
+
+    const mm_string& reason = session.network.disconnect_text;
+    post_event(session.logic_to_game, c_event_logic_to_game_refresh_multiplayer_ui{!reason.empty(), reason});
+    if (!reason.empty())
+        session.application_data.is_disconnected = true;
+}
+
+void c_session_client::client_network_update()
+{
+    mm_network_api& network = session.network;
+    c_content_pack_mask content;
+    content.set_from_flags();
+    network.update_client(content.mask);
+    for (std::unique_ptr<c_event_game_to_logic> event; application.game_to_logic_queue.pop(event);)
+        session.logic.handle_game_to_logic_event(session, *event);
+    handle_server_messages();
+    if (!network.host_peer)
+        return;
+
+    if (!std::exchange(loaded_sent, true))
+        queue_message_client_to_server_set_loaded(network.host_peer->list_queue);
+    collect_local_requests(
+        network, queue_message_client_to_server_request(network.host_peer->list_queue, network.own_peer_id).requests);
+    for (std::unique_ptr<c_network_message>& message : network.pending_single_messages)
+        network.host_peer->single_queue.push_back(std::move(message));
+    network.pending_single_messages.clear();
+    network.flush_client_queues();
+
+    play_updates();
+    handle_vehicle_messages();
+    record_step();
+    if (c_game_state* const state = application.game_states->get_settled_state())
+        state->update(application.get_state_context(), session.logic_to_game);
+}
+
+// Plays queued updates at the rate at which they arrive, and faster as the backlog grows.
+void c_session_client::play_updates()
+{
+    constexpr uint32_t usual_backlog = 4;
+    const uint32_t now = application.get_time_ms();
+    const uint32_t queued = received_update_lists.size();
+    if (queued == 0)
+    {
+        playback_mark_ms = now;
+        return;
+    }
+    const uint32_t extra = queued - std::min(queued, usual_backlog);
+    uint32_t elapsed = std::min(now - playback_mark_ms, 100u);
+    elapsed = static_cast<uint32_t>(uint64_t(elapsed) * (uint64_t(extra) * extra + 20) / 20);
+    const float observed = std::clamp(std::trunc(mean_arrival_interval), 1.0f, 100.0f);
+    const float hurry = std::min(static_cast<float>(extra) / 10, 1.0f);
+    const auto period = static_cast<uint32_t>(hurry * (16 - observed) + observed);
+
+    for (uint32_t left = std::min(elapsed / period, 10u); left > 0 && !received_update_lists.empty(); --left)
+    {
+        const std::unique_ptr<c_network_message_server_to_client_update> update = received_update_lists.pop_front();
+        playback_mark_ms = now - std::max(static_cast<int32_t>(now - playback_mark_ms - period), 0);
+        session.network.network_tick = update->network_tick;
+        apply_game_events(session, update->events);
+        session.logic.tick(session.platform, session.network, session.logic_to_game, session.application_data);
+        session.logic.reveal_map_once();
+    }
+}
+
+void c_session_client::record_step()
+{
+    step_times.push_back(application.get_time_ms());
+    if (step_times.size() > 100)
+        step_times.pop_front();
+    const float mean = step_times.size() < 2 ? 16
+                                             : static_cast<float>(step_times.back() - step_times[0]) /
+                                                   static_cast<float>(step_times.size() - 1);
+    local_step_rate = std::max(static_cast<uint32_t>(1000 / std::max(mean, 1.0f)), 1u);
+}
+
+void c_session_client::send_local_player_requests()
+{
+    mm_network_api& network = session.network;
+    mm_network_peer* const host_peer = network.host_peer.get();
+    if (!host_peer)
+        return;
+    if (host_peer->state == mm_network_peer::joined && !std::exchange(loaded_sent, true))
+        queue_message_client_to_server_set_loaded(host_peer->list_queue);
+    else if (host_peer->state == mm_network_peer::joined)
+    {
+        c_request_list requests;
+        collect_local_requests(network, requests);
+        if (!requests.empty())
+            queue_message_client_to_server_request(host_peer->list_queue, network.own_peer_id).requests =
+                std::move(requests);
+        for (std::unique_ptr<c_network_message>& message : network.pending_single_messages)
+            host_peer->single_queue.push_back(std::move(message));
+        network.pending_single_messages.clear();
+    }
+    network.flush_client_queues();
+}
+
+void c_session_client::apply_received_updates()
+{
+    for (const auto& update : record_list<c_network_message_server_to_client_update>(std::move(received_update_lists)))
+        apply_game_events(session, update->events);
+}

@@ -1,0 +1,80 @@
+// The client side of a session: sends the local player's requests and plays one logic tick for each update from the
+// server. A server runs part of it for its own peer.
+//
+// Runs on the logic thread.
+#pragma once
+
+#include <optional>
+
+#include "game/session.h"
+#include "network/relayed_fields.h"
+#include "network/requests/request.h"
+
+class c_application_state_game;
+class c_pseudo_object;
+struct c_network_message_server_to_client_set_vehicle_data;
+struct c_network_message_server_to_client_update;
+
+class c_session_client
+{
+public:
+    c_session_client(c_application_state_game& owner, const c_session& joined);
+    ~c_session_client();
+
+    // Runs one step of a process that isn't the server.
+    void client_step();
+
+    // ---- The steps that a server runs for its own peer ----
+
+    void send_local_player_requests();
+    void handle_server_messages();
+    void apply_received_updates();
+    std::optional<uint32_t> measure_tick_rate() const; // updates received per second; none before the second update
+
+    // ---- The local player's chat and voice, sent with the next step. Other threads must lock the world ----
+
+    struct voice_chunk
+    {
+        mm_buffer data;
+        int32_t tag = 0;
+    };
+    mm_ring_queue<mm_string> chat_lines;
+    mm_ring_queue<voice_chunk> voice_chunks;
+    bool is_voice_active = false;
+
+private:
+    struct update_arrival
+    {
+        uint32_t time_ms;
+        uint32_t network_tick;
+    };
+
+    void client_network_update();
+    void play_updates();
+    void record_step();
+
+    // ---- server_messages.cpp ----
+    void handle_vehicle_messages();
+    void receive_update(std::unique_ptr<c_network_message_server_to_client_update> update);
+    void drop_queued_join(uint16_t peer_id);
+    void record_arrival(uint32_t network_tick);
+
+    // ---- local_requests.cpp ----
+    void collect_local_requests(mm_network_api& network, c_request_list& out);
+    void collect_input(c_request_list& out);
+    void collect_movement(mm_network_api& network, const c_pseudo_object& character, c_request_list& out);
+
+    c_application_state_game& application;
+    const c_session& session;
+    bool loaded_sent = false;
+    record_list<c_network_message_server_to_client_update> received_update_lists; // not yet played, sorted by tick
+    record_list<c_network_message_server_to_client_set_vehicle_data> received_vehicle_messages;
+    mm_ring_queue<update_arrival> update_arrivals; // the latest 180
+    float mean_arrival_interval = 16;              // milliseconds
+    uint32_t playback_mark_ms = 0;                 // the time up to which updates were played
+    mm_ring_queue<uint32_t> step_times;            // the latest 100, in milliseconds
+    uint32_t local_step_rate = 60;                 // steps per second
+    c_character_animation_state sent_animation;
+    uint32_t voice_state_counter = 0;
+    uint32_t statistics_counter = 0;
+};

@@ -1,7 +1,0 @@
-// The rules of the session that players may change from the creative menu, as one record.
-#pragma once
-
-#include "network/creative_menu_settings.h"
-
-c_creative_menu_settings get_creative_menu_settings();
-void set_creative_menu_settings(const c_creative_menu_settings& settings);

@@ -1,0 +1,218 @@
+#include "server/host/session_host.h"
+
+#include "game/events/event_handlers.h"
+#include "game/game_logic.h"
+#include "game/requests/request_table.h"
+#include "game/sync/shared_clock.h"
+#include "game/sync/vehicle_transponders.h"
+#include "game_states/game_state_set.h"
+#include "game_states/simulation/simulation_state.h"
+#include "network/events/character_control_events.h"
+#include "network/events/session_events.h"
+#include "network/messages/messages.h"
+#include "network/network_api.h"
+#include "platform/application_data.h"
+#include "platform/p2p/p2p_service.h"
+#include "platform/platform.h"
+#include "platform/role.h"
+#include "render/base/resources/deferred_resources.h"
+#include "scene/events/game_to_logic_events.h"
+#include "scene/events/logic_to_game_events.h"
+#include "scene/scene.h"
+#include "scene/streaming/world_sync.h"
+#include "scene/world_clock.h"
+#include "scripting/host/script_host.h"
+#include "serialisation/game_settings.h"
+#include "server/application/application_state_game.h"
+#include "server/client/session_client.h"
+#include "tiles/tile_streaming_manager.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
+#include "world_objects/pseudo_objects/pseudo_object_live.h"
+
+static constexpr uint32_t updates_per_statistics = 15;
+
+// Returns the peer's reported position in world space, following the vehicle that the peer is attached to.
+static mm_vec3d get_sync_position(const mm_network_peer& peer, const c_vehicle_local_container& vehicles)
+{
+    mm_mat4d body;
+    if (peer.attached_vehicle_id == 0 ||
+        !vehicles.get_body_transform(peer.attached_vehicle_id, peer.attached_body_index, body))
+        return peer.world_position;
+    return body * peer.reported_position;
+}
+
+c_session_host::c_session_host(c_application_state_game& owner, const c_session& hosted)
+    : application(owner), session(hosted)
+{
+    auth_ticket_response.open<&c_session_host::on_callback_validate_auth_ticket_response>(
+        get_p2p_service(), e_p2p_event::auth_ticket_response, *this);
+}
+
+c_session_host::~c_session_host() = default;
+
+bool c_session_host::step()
+{
+    // One update is due per period. After a stall, at most one extra update runs to catch up.
+    const uint32_t now = application.get_time_ms();
+    const uint32_t period = 1000 / std::max(application.get_network_tick_rate(), 1u);
+    if (now - logic_mark_ms > 2 * period)
+        logic_mark_ms = now - 2 * period;
+    if (now - logic_mark_ms <= period)
+        return false;
+    server_network_update();
+    logic_mark_ms += period;
+    return true;
+}
+
+void c_session_host::server_network_update()
+{
+    mm_network_api& network = session.network;
+    const uint32_t now = application.get_time_ms();
+    const uint32_t elapsed = std::min(now - last_update_ms, max_elapsed_ms);
+    last_update_ms = now;
+
+    if (network.host)
+    {
+        for (std::unique_ptr<mm_network_host_event> event; network.host->poll_event(event);)
+            network.handle_host_event(*event);
+        ++network.network_tick;
+    }
+    network.close_unreferenced_connections();
+    application.client->send_local_player_requests();
+
+    for (mm_network_peer* const peer : network.joined_peers)
+    {
+        peer->open_update(network.network_tick, elapsed);
+        peer->sync_position = get_sync_position(*peer, *session.scene.local_vehicles);
+    }
+    for (std::unique_ptr<c_event_game_to_logic> event; application.game_to_logic_queue.pop(event);)
+        session.logic.handle_game_to_logic_event(session, *event);
+
+    application.client->handle_server_messages();
+    process_peer_messages();
+    for (const auto& message :
+         record_list<c_network_message_client_to_server_request>(std::move(received_request_messages)))
+    {
+        if (mm_network_peer* const sender = network.find_joined_peer(message->peer_id))
+            handle_client_request(session, *sender, message->requests);
+    }
+    while (!received_spawn_vehicle_messages.empty())
+    {
+        const auto message = received_spawn_vehicle_messages.pop_front();
+        if (mm_network_peer* const sender = network.find_joined_peer(message->peer_id))
+            handle_spawn_vehicle(session, *sender, *message);
+    }
+    evaluate_sleep_vote(network);
+    application.client->apply_received_updates();
+    keep_clocks_in_step(network, *session.scene.clock);
+
+    advance_world();
+    if (c_game_state* const state = application.game_states->get_settled_state())
+        state->update(application.get_state_context(), session.logic_to_game);
+    session.scene.range_table->update(session.scene, session.platform.file_system, network);
+
+    send_player_states(network);
+    keep_vehicle_transponders(session.scene);
+    remove_leaving_players(network);
+    network.flush_server_queues();
+}
+
+// Ticks the world. A hosting player's world is paused while they are in another state, but tiles keep loading.
+void c_session_host::advance_world()
+{
+    c_game_logic& logic = session.logic;
+    if (g_is_dedicated_server || application.game_states->current == application.simulation)
+    {
+        logic.tick(session.platform, session.network, session.logic_to_game, session.application_data);
+        session.logic.reveal_map_once();
+        return;
+    }
+    session.scene.tiles->update();
+    session.scene.tiles->update_player_tiles(session.network);
+    logic.previous_network_tick = session.network.network_tick;
+}
+
+void c_session_host::send_player_states(mm_network_api& network)
+{
+    const bool sends_statistics = ++net_stats_counter > updates_per_statistics;
+    const bool sends_transforms = ++peer_transform_counter >= peer_transform_period;
+    if (sends_statistics)
+        net_stats_counter = 0;
+    if (sends_transforms)
+        peer_transform_counter = 0;
+    const uint32_t tick_rate = application.get_measured_tick_rate();
+    for (mm_network_peer* const receiver : network.joined_peers)
+    {
+        c_event_list* const events = receiver->get_events();
+        for (const mm_network_peer* const peer : network.joined_peers)
+        {
+            if (events && sends_statistics)
+                record_sender<c_server_to_client_event_set_net_stats>()(*events, tick_rate, peer->peer_id,
+                                                                        peer->statistics, peer->round_trip_ms);
+            if (!events || !sends_transforms || peer == receiver || !peer->character || !peer->has_transform)
+                continue;
+            record_sender<c_server_to_client_event_set_peer_transform>()(
+                *events, peer->peer_id, peer->reported_position, peer->attached_vehicle_id, peer->attached_body_index);
+            auto animation = std::make_unique<c_server_to_client_event_set_animation_state>();
+            animation->peer_id = peer->peer_id;
+            static_cast<c_character_animation_state&>(*animation) = peer->animation;
+            events->push_back(std::move(animation));
+        }
+    }
+}
+
+// Fast-forwards the clock while all players sleep. An empty world doesn't sleep.
+void c_session_host::evaluate_sleep_vote(mm_network_api& network)
+{
+    uint32_t sleeping = 0, awake = 0;
+    for (const mm_network_peer* const peer : network.joined_peers)
+    {
+        if (!peer->is_loopback)
+            ++(peer->sleeping ? sleeping : awake);
+    }
+    const bool answer = sleeping != 0 && awake == 0;
+    if (answer == are_all_sleeping)
+        return;
+    set_all_sleeping(answer);
+    network.send_to_all<c_server_to_client_event_set_sleep>(answer);
+}
+
+// Call in the tick in which clients apply the change: one tick late is 400 ticks of world time.
+void c_session_host::set_all_sleeping(bool all_sleeping)
+{
+    are_all_sleeping = all_sleeping;
+    session.scene.clock->set_fast_forward(all_sleeping);
+}
+
+void c_session_host::on_callback_validate_auth_ticket_response(const mm_p2p_event& event)
+{
+    if (event.result != 0)
+        auth_failed_ids.push(std::make_unique<uint64_t>(event.account));
+}
+
+void c_session_host::remove_leaving_players(mm_network_api& network)
+{
+    const auto disconnect = [&](uint16_t id, uint32_t reason)
+    {
+        if (const mm_network_peer* const player = network.find_joined_peer(id)) // scripts only know joined players
+            session.scene.scripts->call_on_player_leave(*player);
+        network.disconnect_peer(id, reason);
+    };
+    for (std::unique_ptr<uint64_t> account; auth_failed_ids.pop(account);)
+    {
+        const auto is_that_account = [&](const auto& peer) { return peer->steam_id == *account; };
+        const auto peer = std::find_if(network.peers.begin(), network.peers.end(), is_that_account);
+        if (peer != network.peers.end())
+            disconnect((*peer)->peer_id, 4);
+    }
+    for (const uint32_t id : mm_ring_queue<uint32_t>(std::move(network.peers_to_remove)))
+        disconnect(static_cast<uint16_t>(id), 0);
+
+    for (c_pseudo_object* const character : mm_ring_queue<c_pseudo_object*>(std::move(network.departed_characters)))
+    {
+        character->char_type = e_char_type::npc;
+        if (get_game_mode_settings().despawn_on_leave && character->live)
+            character->mark_for_removal();
+    }
+}

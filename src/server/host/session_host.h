@@ -1,0 +1,56 @@
+// The server side of a session: admits players, handles their messages, ticks the world and sends the results.
+//
+// Runs on the logic thread.
+#pragma once
+
+#include "foundation/math/vector.h"
+#include "foundation/threads/locked_queue.h"
+#include "game/session.h"
+#include "network/record_list.h"
+#include "platform/p2p/p2p_service.h"
+
+class c_application_state_game;
+struct c_network_message_client_to_server_request;
+struct c_network_message_client_to_server_request_spawn_vehicle;
+struct mm_network_peer;
+
+class c_session_host
+{
+public:
+    static constexpr uint32_t max_elapsed_ms = 100; // the longest time that one update reports
+
+    c_session_host(c_application_state_game& owner, const c_session& hosted);
+    ~c_session_host();
+
+    // Runs a server update if one is due, and returns whether it did.
+    bool step();
+
+    // Makes the next update disconnect an account whose ticket was rejected. Callable from any thread.
+    void on_callback_validate_auth_ticket_response(const mm_p2p_event& event);
+
+    mm_vec3d spawn_position = {0, 8, 0}; // for players who join for the first time
+    bool are_all_sleeping = false;       // the clock is fast-forwarding
+
+private:
+    void server_network_update();
+    void evaluate_sleep_vote(mm_network_api& network);
+    void set_all_sleeping(bool all_sleeping);
+    void advance_world();
+    void send_player_states(mm_network_api& network);
+    void remove_leaving_players(mm_network_api& network);
+    void process_peer_messages();                 // admission.cpp
+    void apply_pending_events();                  // player_sync.cpp
+    void sync_new_peer(mm_network_peer& joining); // player_sync.cpp
+
+    c_application_state_game& application;
+    const c_session& session;
+    uint32_t logic_mark_ms = 0; // the time up to which updates have run
+    uint32_t last_update_ms = 0;
+    uint32_t net_stats_counter = 0;      // updates since the statistics were sent
+    uint32_t peer_transform_counter = 0; // updates since the players' transforms were sent
+    uint32_t peer_transform_period = 10;
+    locked_queue<uint64_t> auth_failed_ids; // accounts whose ticket was rejected
+    record_list<c_network_message_client_to_server_request> received_request_messages;
+    record_list<c_network_message_client_to_server_request_spawn_vehicle> received_spawn_vehicle_messages;
+    mm_p2p_callback auth_ticket_response; // last, so that it closes before the members that it uses are destroyed
+};

@@ -1,0 +1,286 @@
+#include "server/input/menu_controller.h"
+
+#include "game_states/game_state_set.h"
+#include "game_states/hud/ui_element_rogue_mode_end_screen.h"
+#include "game_states/hud/ui_network_debug.h"
+#include "game_states/pause_menu/ui_element_chat_box.h"
+#include "game_states/pause_menu/ui_element_save_game_dialog.h"
+#include "game_states/pause_menu/ui_pause_menu_interface.h"
+#include "game_states/pause_menu/ui_pause_menu_main_panel.h"
+#include "game_states/pause_menu/ui_pause_menu_multiplayer_waiting.h"
+#include "game_states/simulation/simulation_state.h"
+#include "network/network_api.h"
+#include "platform/application_data.h"
+#include "platform/machine/crash_handler.h"
+#include "platform/platform.h"
+#include "platform/role.h"
+#include "render/base/ui/ui.h"
+#include "scene/events/game_to_logic_events.h"
+#include "scene/scene.h"
+#include "serialisation/game_settings.h"
+#include "server/application/application_state_game.h"
+#include "server/client/session_client.h"
+#include "server/input/input_router.h"
+#include "ui/widgets/controls/ui_element_editbox.h"
+#include "ui/widgets/ui_images.h"
+
+static void register_sprites(mm_file_system& files, mm_ui_draw_context& ui)
+{
+    ui.add_sprite("slider_bar", ui.add_atlas("graphics/ui/slider/slider_bar_d.txtr", 512, 512), 16, 496, 236, 260);
+    ui.load_atlas(files, "graphics/ui/boxes/atlas_box_icon.xml");
+    ui.load_atlas(files, "graphics/ui/map/atlas_mapicons.xml");
+    register_main_ui_images(files, ui);
+}
+
+static std::unique_ptr<c_ui_element_text> create_version_label()
+{
+    constexpr mm_vec2 position = {0.03f, 0.01f}, size = {2, 0.1f};
+    constexpr c_ui_text_look look = {.scale = 0.00035f, .line_spacing = 1.1f, .alignment = e_ui_anchor::bottom_left};
+    return std::make_unique<c_ui_element_text>(position, size, e_ui_anchor::bottom_left, g_application_version, look);
+}
+
+c_menu_controller::c_menu_controller(c_application_state_game& owner, const c_session& shown)
+    : application(owner), session(shown)
+{
+}
+
+c_menu_controller::~c_menu_controller() = default;
+
+void c_menu_controller::create_interface()
+{
+    const c_application_data& application_data = session.application_data;
+    ui = std::make_unique<mm_ui>(session.platform, *application.resource_manager, application_data.interface_font.font);
+    mm_ui_draw_context& context = ui->context;
+    register_sprites(session.platform.file_system, context);
+
+    pause_menu = &ui->add_child(context, std::make_unique<c_ui_pause_menu_interface>());
+    pause_menu->main_panel->set_audio_volumes(context, application_data.settings.volumes);
+    if (!application_data.save_name.empty() && application_data.save_name != "autosave")
+        pause_menu->save_dialog->name_box->set_text(context, application_data.save_name);
+    auto& end_screen =
+        ui->add_child(context, std::make_unique<c_ui_element_rogue_mode_end_screen>(pause_action_confirm_quit));
+    auto& waiting =
+        ui->add_child(context, std::make_unique<c_ui_pause_menu_multiplayer_waiting>(pause_action_confirm_quit));
+    application.simulation->widgets = {&context, pause_menu->chat_box, &waiting, &end_screen};
+    refresh_pause_menu_entries(session.network);
+
+    ui->add_child(context, create_version_label());
+    ui->add_child(context, std::make_unique<c_ui_network_debug>(mm_vec2{0.05f, -0.05f}, mm_vec2{1.8f, 0.075f},
+                                                                e_ui_anchor::top_left))
+        .is_visible = false;
+}
+
+void c_menu_controller::release_interface()
+{
+    application.simulation->widgets = {};
+    pause_menu = nullptr;
+    ui.reset();
+}
+
+void c_menu_controller::update_interface(uint32_t now_ms)
+{
+    if (!ui->context.actions.empty())
+    {
+        const mm_ticket_lock world = application.lock_world();
+        handle_ui_actions();
+    }
+    ui->update(now_ms);
+    const c_ui_pause_menu_main_panel& page = *pause_menu->main_panel;
+    if (page.is_open() && page.take_moved_volumes(session.application_data.settings.volumes))
+        application.post_game_to_logic_set_audio_volumes(session.application_data);
+}
+
+// ---- Availability ----
+
+bool c_menu_controller::can_open_overlay() const
+{
+    const c_ui_pause_menu_multiplayer_waiting& waiting = *application.simulation->widgets.multiplayer_waiting;
+    return application.game_states->current_index == e_game_state::simulation &&
+           !application.simulation->rogue_mode_ended && !application.simulation->death_screen_active &&
+           (!waiting.is_open() || waiting.has_spinner());
+}
+
+bool c_menu_controller::can_enter_photo_mode() const
+{
+    return can_open_overlay() && !application.simulation->creative_menu_visible && get_game_mode_settings().photo_mode;
+}
+
+bool c_menu_controller::can_open_creative_menu() const
+{
+    return can_open_overlay() && !application.simulation->photo_mode_active && get_game_mode_settings().creative_menu;
+}
+
+bool c_menu_controller::can_open_creative_menu_as_host(const mm_network_api& network) const
+{
+    const mm_network_peer_info* const player = network.local_player;
+    return can_open_creative_menu() && g_is_server && player && (player->is_admin || player->is_authorized);
+}
+
+void c_menu_controller::refresh_pause_menu_entries(const mm_network_api& network)
+{
+    const bool has_addon_editor =
+        application.game_states->states[static_cast<uint32_t>(e_game_state::mission_editor)] != nullptr;
+    const std::pair<e_pause_menu_action, bool> entries[] = {
+        {pause_action_save, g_is_server}, // a client has only part of the world
+        {pause_action_load, false},       // the menu has no load or settings page
+        {pause_action_settings, false},
+        {pause_action_photo_mode, can_enter_photo_mode()},
+        {pause_action_custom_menu, can_open_creative_menu()},
+        {pause_action_addon_editor, has_addon_editor && can_open_creative_menu_as_host(network)}};
+    for (const auto& [action, is_available] : entries)
+        pause_menu->main_panel->set_available(ui->context, action, is_available);
+}
+
+// ---- Opening and closing ----
+
+void c_menu_controller::toggle_pause_menu()
+{
+    ui->clear_interaction();
+    if (!application.simulation->is_world_ready())
+        return close_map();
+
+    if (!pause_menu->is_open() && application.simulation->photo_mode_active)
+        post_event(application.game_to_logic_queue, c_event_game_to_logic_set_is_photo_mode{false});
+    else if (application.simulation->creative_menu_visible && !pause_menu->is_open())
+        application.simulation->creative_menu_visible = false;
+    else if (session.application_data.join_requested)
+        session.application_data.is_exit_requested = true;
+    else if (!pause_menu->is_open())
+        open_pause_menu(session.network);
+    else if (!pause_menu->is_confirming())
+        close_pause_menu();
+    application.input->reset_character_input();
+}
+
+void c_menu_controller::open_pause_menu(const mm_network_api& network)
+{
+    pause_menu->set_state(ui->context, e_pause_menu_state::main_page);
+    refresh_pause_menu_entries(network);
+    if (!g_is_dedicated_server)
+        post_event(application.game_to_logic_queue, c_event_game_to_logic_set_is_simulation_paused{true});
+}
+
+void c_menu_controller::close_pause_menu()
+{
+    pause_menu->set_state(ui->context, e_pause_menu_state::closed);
+    post_event(application.game_to_logic_queue, c_event_game_to_logic_set_is_simulation_paused{false});
+}
+
+void c_menu_controller::close_map()
+{
+    if (!application.simulation->is_world_ready())
+        post_event(application.game_to_logic_queue, c_event_game_to_logic_set_map_minimised{true});
+}
+
+void c_menu_controller::enter_photo_mode()
+{
+    if (!can_enter_photo_mode())
+        return;
+    close_map();
+    close_pause_menu();
+    post_event(application.game_to_logic_queue, c_event_game_to_logic_set_is_photo_mode{true});
+    application.input->reset_character_input();
+}
+
+void c_menu_controller::toggle_creative_menu()
+{
+    if (!can_open_creative_menu())
+        return;
+    close_map();
+    close_pause_menu();
+    application.simulation->creative_menu_visible = !application.simulation->creative_menu_visible;
+    application.input->reset_character_input();
+}
+
+// ---- The chat ----
+
+void c_menu_controller::begin_chat_entry()
+{
+    // Clicking outside the input line leaves chat entry open but unfocused, so it may be entered again.
+    if (pause_menu->is_open() && pause_menu->get_state() != e_pause_menu_state::chat_entry)
+        return;
+    pause_menu->set_state(ui->context, e_pause_menu_state::chat_entry);
+    application.input->reset_character_input(); // the input line will consume the release of keys that are down
+}
+
+mm_string c_menu_controller::end_chat_entry()
+{
+    pause_menu->set_state(ui->context, e_pause_menu_state::closed);
+    pause_menu->chat_fade_timer = c_ui_pause_menu_interface::chat_shown_updates;
+    return pause_menu->chat_box->take_line(ui->context);
+}
+
+void c_menu_controller::show_new_chat_message(const c_application_data& application_data)
+{
+    if (!pause_menu || pause_menu->get_state() == e_pause_menu_state::main_page)
+        return;
+    const bool would_obstruct = is_editor(application.game_states->current_index) ||
+                                application.simulation->photo_mode_active ||
+                                application.simulation->creative_menu_visible;
+    if (!would_obstruct && application_data.settings.show_new_chat_messages)
+        pause_menu->chat_fade_timer = c_ui_pause_menu_interface::chat_shown_updates;
+}
+
+// ---- Menu actions ----
+
+void c_menu_controller::handle_ui_actions()
+{
+    const mm_ring_queue<uint32_t> ui_actions = std::move(ui->context.actions);
+    for (const uint32_t action : ui_actions)
+        handle_ui_action(action);
+}
+
+void c_menu_controller::handle_ui_action(uint32_t action)
+{
+    const auto show = [this](e_pause_menu_state page) { pause_menu->set_state(ui->context, page); };
+    switch (action)
+    {
+    case pause_action_resume:
+        return close_pause_menu();
+    case pause_action_back:
+        return pause_menu->get_state() == e_pause_menu_state::chat_entry ? close_pause_menu()
+                                                                         : show(e_pause_menu_state::main_page);
+    case pause_action_save:
+        return show(e_pause_menu_state::save_name);
+    case pause_action_confirm_save:
+        take_save_name();
+        application.post_game_to_logic_save_scene();
+        return show(e_pause_menu_state::main_page);
+    case pause_action_photo_mode:
+        return enter_photo_mode();
+    case pause_action_custom_menu:
+        return toggle_creative_menu();
+    case pause_action_addon_editor:
+    case pause_action_confirm_addon_editor:
+        application.game_states->requested_index = e_game_state::mission_editor;
+        return close_pause_menu();
+    case pause_action_quit:
+        return show(g_is_server ? e_pause_menu_state::confirm_unsaved_progress : e_pause_menu_state::confirm_quit);
+    case pause_action_save_and_quit:
+        return save_and_quit();
+    case pause_action_confirm_quit:
+        session.application_data.is_exit_requested = true;
+        return;
+    case pause_action_send_chat:
+        if (mm_string line = end_chat_entry(); !line.trim_right().empty())
+            application.client->chat_lines.push_back(std::move(line));
+        return;
+    }
+}
+
+void c_menu_controller::take_save_name()
+{
+    session.scene.requested_save_name = pause_menu->save_dialog->name_box->get_text().trim_right();
+    session.scene.is_named_save_requested = true;
+}
+
+// Saves synchronously, since the session ends before the logic would handle a save event. Doesn't quit if the save
+// fails.
+void c_menu_controller::save_and_quit()
+{
+    c_game_logic& logic = session.logic;
+    logic.wait_for_save();
+    take_save_name();
+    logic.start_save(session.platform.file_system, "");
+    session.application_data.is_exit_requested = logic.wait_for_save();
+}

@@ -1,0 +1,75 @@
+#include "network/requests/equipment_requests.h"
+#include "network/requests/interaction_requests.h"
+#include "network/requests/player_requests.h"
+#include "network/requests/world_requests.h"
+#include "serialisation/game_settings.h"
+#include "support/session_in_memory.h"
+#include "support/test_addon.h"
+#include "vehicle/assembly/vehicle_record_list.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
+
+using testing::ElementsAre;
+
+namespace
+{
+
+class addon_callbacks : public testing::Test
+{
+protected:
+    void say(const char* message)
+    {
+        server.ask<c_client_to_server_request_send_chat_message>(player, mm_string(message));
+    }
+
+    session_in_memory server;
+    c_scene& scene = *server.application.scene;
+    mm_network_peer& player = server.join(1, {});
+    test_addon addon{*scene.scripts};
+};
+
+} // namespace
+
+TEST_F(addon_callbacks, bring_chat_and_the_commands_that_the_server_does_not_take)
+{
+    for (const char* message : {"hello", "", "?save"})
+        say(message);
+    player.is_admin = true;
+    for (const char* message : {"?save", "?reload_scripts", "?kick 9", "?kick 9 10"})
+        say(message);
+    EXPECT_THAT(addon.take_calls(),
+                ElementsAre("onChatMessage 1 Player 1 hello", "onCustomCommand ?save 1 false false ?save",
+                            "onCustomCommand ?kick 9 10 1 true false ?kick 9 10"));
+}
+
+TEST_F(addon_callbacks, tell_what_becomes_of_a_player)
+{
+    get_game_mode_settings().respawning = true;
+    player.character->set_inventory_item(2, {.item = c_item_data::inventory_equipment_transponder});
+    player.character->pseudo_incapacitated_ticks = 100;
+    server.ask<c_client_to_server_request_set_map_state>(player, true);
+    server.ask<c_client_to_server_request_notify_dead>(player);
+    server.ask<c_client_to_server_request_respawn_player>(player);
+    EXPECT_THAT(addon.take_calls(), ElementsAre("onToggleMap 1 true", "onPlayerDie 1001 Player 1 1 false false",
+                                                "onEquipmentDrop 1 2 25", "onPlayerRespawn 1"));
+}
+
+TEST_F(addon_callbacks, tell_of_hazards_that_really_begin)
+{
+    player.is_admin = true;
+    server.ask<c_client_to_server_request_spawn_whirlpool>(player, mm_vec3d{1, 2, 3}, 0.5f);
+    server.ask<c_client_to_server_request_spawn_rogue_wave>(player, mm_vec3d{1, 2, 3}, 0.25f); // the weaker one
+    server.ask<c_client_to_server_request_spawn_rogue_wave>(player, mm_vec3d{4, 5, 6}, 7.0f);
+    server.ask<c_client_to_server_request_spawn_tornado>(player, mm_vec3d{7, 8, 9});
+    EXPECT_THAT(addon.take_calls(),
+                ElementsAre("onWhirlpool (1.0 2.0 3.0) 0.5", "onTsunami (4.0 5.0 6.0) 1.0", "onTornado (7.0 8.0 9.0)"));
+}
+
+TEST_F(addon_callbacks, tell_once_of_each_vehicle_that_is_cleared_away)
+{
+    player.is_admin = true;
+    scene.vehicles->add_record({}).player_created = false;
+    scene.vehicles->add_record({});
+    for (int i = 0; i < 2; ++i)
+        server.ask<c_client_to_server_request_clear_all_vehicles>(player);
+    EXPECT_THAT(addon.take_calls(), ElementsAre("onVehicleDespawn 2 -1"));
+}

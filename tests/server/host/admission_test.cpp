@@ -1,0 +1,303 @@
+#include "game/requests/creative_settings.h"
+#include "game_states/simulation/simulation_state.h"
+#include "network/events/environment_events.h"
+#include "network/events/interface_events.h"
+#include "network/events/map_events.h"
+#include "network/events/object_events.h"
+#include "network/events/session_events.h"
+#include "network/requests/player_requests.h"
+#include "network/requests/world_requests.h"
+#include "scene/world_clock.h"
+#include "server/host/session_host.h"
+#include "support/simulated/simulated_session.h"
+#include "tiles/tile_streaming_manager.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
+
+namespace
+{
+
+using refusal_message = c_network_message_server_to_client_fail_handshake;
+using update_message = c_network_message_server_to_client_update;
+
+class admission : public testing::Test, public simulated_session
+{
+protected:
+    static constexpr uint32_t round_trip = 5; // turns, with some to spare
+
+    // The reasons that he has heard, or "in" for a reply.
+    static std::string get_answers(const bare_client& client)
+    {
+        std::string answers;
+        for (const auto& message : client.heard)
+        {
+            if (message->type_id == network_record_id<refusal_message>)
+                answers += std::to_string(static_cast<const refusal_message&>(*message).reason);
+            else if (message->type_id == network_record_id<c_network_message_server_to_client_handshake>)
+                answers += "in";
+        }
+        return answers;
+    }
+
+    static std::string get_chat(const bare_client& client)
+    {
+        std::string chat;
+        for (const auto* const line : client.get_events<c_server_to_client_event_chat_message>())
+            chat += std::string(line->sender_name.view()) + ": " + line->message.c_str() + "\n";
+        return chat;
+    }
+
+    uint32_t count_joined() const { return network.joined_peers.size() - 1; }
+};
+
+} // namespace
+
+TEST_F(admission, sends_the_world_within_a_second_and_in_order)
+{
+    network.password = "open";
+    const uint64_t start = line.time;
+    const bare_client& client = join(10);
+    EXPECT_LT(line.time - start, 1000u);
+
+    std::string order;
+    for (uint32_t i = 0; i < 4; ++i)
+        order += get_message_name(client.heard[i]->type_id) + std::strlen("server_to_client_") + std::string(" ");
+    EXPECT_EQ(order, "handshake set_network_tick update connected_players ");
+    order.clear();
+    for (const auto& event : client.get_messages<update_message>()[0]->events)
+    {
+        if (event->type_id != network_record_id<c_server_to_client_event_set_net_stats>)
+            order += get_event_name(event->type_id) + std::string(" ");
+    }
+    EXPECT_EQ(order,
+              "set_currency spawn_player set_time_of_day set_game_date set_weather_stepping "
+              "set_time_of_day_stepping set_wildlife_enabled spawn_rogue_wave initialise_island_positions "
+              "add_hud_notification initialise_map_data load_tree_states load_oil_spill_states load_env_state "
+              "set_unlocked_research set_inventory set_sleep sync_creative_menu_settings set_weather_parameters ");
+    EXPECT_EQ(client.get_events<c_server_to_client_event_add_hud_notification>().at(0)->message,
+              "There are 1 players connected");
+}
+
+TEST_F(admission, says_nothing_but_the_reason_to_who_is_refused)
+{
+    const bare_client& inside = join(10);
+    const struct
+    {
+        const char* answers;
+        std::function<void(c_network_message_client_to_server_handshake&)> prepare;
+    } cases[] = {
+        {"0", [&](auto& said) { said.password = ""; }},
+        {"1", [&](auto& said) { said.password = std::string_view("open\0", 5); }},
+        {"2", [&](auto& said) { said.version = ""; }},
+        {"3", [&](auto&) { network.max_players = 1; }},
+        {"5", [&](auto&) { network.settings.whitelist.push_back(10); }},
+        {"6", [&](auto&) { network.settings.blacklist.push_back(11); }},
+        {"9", [&](auto&) { server.application.is_ticket_valid = [](auto, uint64_t) { return false; }; }},
+    };
+    for (const auto& refused : cases)
+    {
+        network.password = "open";
+        network.max_players = 2; // those refused before are still connected
+        network.settings = {};
+        bare_client& outside = connect(11);
+        refused.prepare(outside.shake_hands("open"));
+        outside.set_loaded();
+        queue_send_chat_message(outside.requests(inside.get_id()), "let me in");
+        run(round_trip);
+        EXPECT_EQ(get_answers(outside), refused.answers);
+        EXPECT_EQ(outside.heard.size(), 1u);
+    }
+    EXPECT_EQ(get_chat(inside), "");
+    EXPECT_EQ(count_joined(), 1u);
+}
+
+TEST_F(admission, takes_messages_only_in_their_turn)
+{
+    const struct
+    {
+        std::string_view said; // a good handshake, a bad one, loaded, disconnect
+        const char* answers;
+        bool joins;
+    } cases[] = {
+        {"L", "", false},     {"LG", "in", false},   {"GLL", "in", true},
+        {"GLG", "in", true},  {"GLB", "in", true},   {"GBL", "in1", false},
+        {"BGL", "1in", true}, {"GLDD", "in", false}, {"BBBBBBBBBGL", "11111111", false},
+    };
+    network.password = "open";
+    for (uint64_t account = 10; const auto& tried : cases)
+    {
+        SCOPED_TRACE(tried.said);
+        const uint32_t before = count_joined();
+        bare_client& client = connect(account++);
+        for (const char message : tried.said)
+        {
+            if (message == 'L')
+                client.set_loaded();
+            else if (message == 'D')
+                client.said.push_back(std::make_unique<c_network_message_client_to_server_disconnect>());
+            else
+                client.shake_hands(message == 'G' ? "open" : "guess");
+        }
+        run(60);
+        if (!client.is_disconnected) // else the answers stay behind
+        {
+            EXPECT_EQ(get_answers(client), tried.answers);
+        }
+        EXPECT_EQ(client.is_disconnected, tried.said.ends_with('D') || tried.said.size() > 8);
+        EXPECT_EQ(count_joined(), before + tried.joins);
+        EXPECT_EQ(network.players.size(), count_joined());
+    }
+}
+
+TEST_F(admission, gives_the_last_place_to_one_of_two_and_sends_the_silent_away)
+{
+    network.max_players = 1;
+    const bare_client& silent = connect(10);
+    bare_client& first = connect(11);
+    bare_client& second = connect(12);
+    first.shake_hands();
+    second.shake_hands();
+    run(round_trip);
+    EXPECT_EQ(get_answers(first), "in");
+    EXPECT_EQ(get_answers(second), "3");
+
+    for (const auto& peer : network.peers)
+        peer->connected_ms -= 60001;
+    run(round_trip);
+    EXPECT_TRUE(silent.is_disconnected);
+    EXPECT_TRUE(second.is_disconnected);
+    EXPECT_FALSE(first.is_disconnected);
+}
+
+TEST_F(admission, lets_no_account_in_twice_while_it_is_loading)
+{
+    for (const uint16_t id : {100, 101})
+        queue_message_client_to_server_handshake(network.add_peer(id, 10).incoming, "Twin", "", 0);
+    run(1);
+    for (const auto& peer : network.peers)
+        queue_message_client_to_server_set_loaded(peer->incoming);
+    run(1);
+    EXPECT_LE(count_joined(), 1u);
+}
+
+TEST_F(admission, believes_the_connection_and_not_the_claimed_sender)
+{
+    network.settings.admins.push_back(10);
+    bare_client& admin = join(10);
+    bare_client& eve = join(11);
+    const bare_client& victim = join(12);
+    const std::string own = std::to_string(eve.get_id()), other = std::to_string(victim.get_id());
+    for (const uint16_t claimed : {uint16_t(0), admin.get_id(), no_peer_id})
+    {
+        c_request_list& requests = eve.requests(claimed);
+        for (const std::string& line : {"?ban " + other, "?kick " + other, "?add_admin " + own, "?add_auth " + own,
+                                        std::string("?save"), std::string("it's me")})
+            queue_send_chat_message(requests, line);
+        record_sender<c_client_to_server_request_ban_steam_id>()(requests, 12, true);
+    }
+    run(round_trip);
+    EXPECT_EQ(get_chat(victim), "Player 11: it's me\nPlayer 11: it's me\nPlayer 11: it's me\n");
+    EXPECT_EQ(count_joined(), 3u);
+    EXPECT_TRUE(network.settings.blacklist.empty());
+    EXPECT_FALSE(network.settings.is_authorized(11));
+
+    for (const std::string& line : {"?kick  " + other, "?Kick " + other, "?kick " + other + " ", "?kick x" + other,
+                                    "?kick " + std::to_string(admin.get_id()), std::string("?kick 0"),
+                                    std::string("?ban -1"), std::string("?ban 99999999999999999999"), std::string("?")})
+        queue_send_chat_message(admin.requests(), line);
+    run(round_trip);
+    EXPECT_EQ(count_joined(), 3u);
+    queue_send_chat_message(admin.requests(), "?kick " + other);
+    run(round_trip);
+    EXPECT_TRUE(victim.is_disconnected);
+    EXPECT_TRUE(get_chat(eve).ends_with("me\n[Server]: Kicked Player 12\n"));
+}
+
+// The server's own world takes a change one update after the players.
+TEST_F(admission, tells_a_newcomer_what_was_changed_just_before)
+{
+    network.settings.admins.push_back(10);
+    bare_client& admin = join(10);
+    bare_client& newcomer = connect(11);
+    newcomer.shake_hands();
+    run(round_trip);
+
+    c_creative_menu_settings wanted = get_creative_menu_settings();
+    wanted.no_clip = !wanted.no_clip;
+    auto change = std::make_unique<c_client_to_server_request_sync_creative_menu_settings>();
+    change->settings = wanted;
+    admin.requests().push_back(std::move(change));
+    record_sender<c_client_to_server_request_set_time_of_day>()(admin.requests(), 7, 3);
+    run(1);
+    newcomer.set_loaded();
+    run(60);
+    EXPECT_EQ(newcomer.get_events<c_server_to_client_event_set_time_of_day>().at(0)->minutes, 7);
+    EXPECT_EQ(newcomer.get_events<c_server_to_client_event_sync_creative_menu_settings>().at(0)->settings.no_clip,
+              wanted.no_clip);
+    EXPECT_EQ(get_creative_menu_settings().no_clip, wanted.no_clip);
+}
+
+TEST_F(admission, tells_a_newcomer_of_no_object_that_nobody_is_near)
+{
+    mm_mat4d far_away;
+    far_away.columns[3].xyz = {50000, 0, 0};
+    server.application.scene->dynamics->spawn_object(far_away, e_dynamic_object_type::item);
+    const c_pseudo_object* const nearby =
+        server.application.scene->dynamics->spawn_object({}, e_dynamic_object_type::item);
+    join(10);
+    ASSERT_TRUE(run_until([&] { return nearby->state == e_pseudo_object_state::live; }));
+    std::set<uint32_t> told;
+    for (const auto* const added : join(11).get_events<c_server_to_client_event_add_object>())
+        told.insert(added->object_id);
+    EXPECT_TRUE(told.contains(nearby->id));
+    EXPECT_FALSE(told.contains(nearby->id - 1));
+}
+
+TEST_F(admission, sends_away_whose_ticket_turns_out_to_be_no_good)
+{
+    const bare_client& honest = join(10);
+    const bare_client& forger = join(11);
+    for (const mm_p2p_event& answer :
+         {mm_p2p_event{.account = 10, .result = 0}, {.account = 12, .result = 1}, {.account = 11, .result = 8}})
+        server.application.host->on_callback_validate_auth_ticket_response(answer);
+    run(round_trip);
+    EXPECT_TRUE(forger.is_disconnected);
+    const auto gone = honest.get_messages<c_network_message_server_to_client_player_disconnected>();
+    ASSERT_EQ(gone.size(), 1u);
+    EXPECT_EQ(gone[0]->peer_id, forger.get_id());
+    EXPECT_EQ(gone[0]->reason, 4u);
+    EXPECT_FALSE(honest.is_disconnected);
+}
+
+TEST_F(admission, wakes_the_world_when_its_last_sleeper_leaves)
+{
+    bare_client& sleeper = join(10);
+    record_sender<c_client_to_server_request_set_sleep>()(sleeper.requests(), true);
+    run(round_trip);
+    EXPECT_EQ(server.application.scene->clock->rate, 400);
+    sleeper.link.post_disconnect();
+    run(round_trip);
+    EXPECT_EQ(server.application.scene->clock->rate, 1);
+}
+
+TEST_F(admission, outlives_the_longest_names_and_texts)
+{
+    const bare_client& listener = join(10);
+    network.find_joined_peer(listener.get_id())->is_admin = true;
+    bare_client& loud = connect(11);
+    std::string longest("\xFF%s###\x1B\0\"&]]>", 13);
+    longest.resize(mm_byte_stream::max_string_length, '<');
+    loud.shake_hands().name = longest;
+    loud.set_loaded();
+    queue_send_chat_message(loud.requests(), longest);
+    queue_send_chat_message(loud.requests(), "still readable");
+    run(60);
+    EXPECT_TRUE(get_chat(listener).ends_with(": still readable\n"));
+
+    c_game_logic& logic = server.application.simulation->game_logic;
+    logic.start_save(server.platform.file_system, "");
+    ASSERT_TRUE(logic.wait_for_save());
+    c_scene loaded;
+    loaded.start_session(server.platform.file_system, server.application_data);
+    ASSERT_TRUE(loaded.load_scene_file(server.platform.file_system));
+    EXPECT_EQ(loaded.dynamics->objects.size(), 2u);
+}

@@ -1,0 +1,119 @@
+#include "environment/hazards/scene_emitter_registry.h"
+#include "network/events/object_events.h"
+#include "network/requests/equipment_requests.h"
+#include "network/requests/interaction_requests.h"
+#include "physics/ticking_world.h"
+#include "support/near.h"
+#include "support/session_in_memory.h"
+#include "world_objects/movables/scene_object_movable.h"
+#include "world_objects/pseudo_objects/pseudo_object_live.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
+
+namespace
+{
+
+using e_type = e_dynamic_object_type;
+
+struct object_requests : testing::Test, session_in_memory
+{
+    c_pseudo_object& add(e_type type, const mm_mat4d& transform, uint32_t segments = 1)
+    {
+        c_pseudo_object& object = objects.add_object(transform, type);
+        object.drill_segments = segments;
+        scene.add_live_object(network, object);
+        return object;
+    }
+    c_pseudo_object& newest() const { return *objects.objects.back(); }
+
+    c_scene& scene = *application.scene;
+    c_pseudo_object_table& objects = *scene.dynamics;
+    mm_network_peer& player = join(1, {});
+};
+
+} // namespace
+
+TEST_F(object_requests, launch_the_flare_that_is_asked_for_and_keep_no_more_than_32)
+{
+    const auto launch = [&](const mm_vec3& velocity, bool is_fired, bool is_small, bool is_chaff)
+    {
+        ask<c_client_to_server_request_launch_flare>(player, mm_vec3d{1, 2, 3}, velocity, 0.0f, 0x00FF00, is_fired,
+                                                     is_small, false, true, false, is_chaff);
+        return newest().type;
+    };
+    EXPECT_EQ(launch({}, false, true, true), e_type::flare);
+    const c_pseudo_object& first = newest();
+    EXPECT_EQ(first.transform, at(1, 2, 3)) << "without a direction it isn't turned";
+    EXPECT_TRUE(take<c_server_to_client_event_launch_flare>(player).empty());
+    EXPECT_EQ(launch({0, 9, 0}, true, true, true), e_type::chaff);
+    EXPECT_EQ(launch({0, 9, 0}, true, true, false), e_type::small_flare);
+    EXPECT_EQ(launch({0, 9, 0}, true, false, false), e_type::big_flare);
+    EXPECT_TRUE(near(newest().transform.columns[2].xyz, {0, 1, 0}, 1e-4));
+    EXPECT_EQ(newest().live->movable->body->linear_velocity, (mm_vec3{0, 9, 0}));
+    EXPECT_EQ(newest().flare_color, (mm_color8{0, 255, 0, 0}));
+    EXPECT_EQ(take<c_server_to_client_event_add_object>(player).size(), 4u);
+
+    for (int flares = 3; flares < 32; ++flares)
+        launch({}, true, false, false);
+    ask<c_client_to_server_request_launch_glowstick>(player);
+    EXPECT_TRUE(newest().live->light);
+    EXPECT_FALSE(first.is_marked_for_removal());
+    launch({}, true, false, false);
+    EXPECT_TRUE(first.is_marked_for_removal());
+}
+
+TEST_F(object_requests, make_lumps_of_known_materials_only)
+{
+    for (const int32_t material : {-1, 11, 12})
+        ask<c_client_to_server_request_spawn_coal>(player, mm_vec3d(), mm_vec3(), material);
+    ASSERT_EQ(objects.live_objects.size(), 1u);
+    EXPECT_EQ(newest().live->movable->type, e_movable_type::uranium_ingot);
+}
+
+TEST_F(object_requests, place_a_bomb_only_on_what_is_there)
+{
+    const c_pseudo_object& crate = add(e_type::none, at(10, 0, 0));
+    const auto place = [&](uint32_t vehicle_id, int32_t object_id)
+    {
+        const uint32_t before = objects.object_counter;
+        ask<c_client_to_server_request_place_bomb>(player, c_component_address{vehicle_id, 1}, false, object_id,
+                                                   c_wire_matrix(at(0, 1, 0)));
+        objects.update_live_objects(scene, network);
+        return objects.object_counter != before;
+    };
+    EXPECT_FALSE(place(7, -1));
+    EXPECT_FALSE(place(c_pseudo_object::no_id, 99));
+    ASSERT_TRUE(place(c_pseudo_object::no_id, static_cast<int32_t>(crate.id)));
+    EXPECT_EQ(newest().get_position(), (mm_vec3d{10, 1, 0}));
+    EXPECT_TRUE(newest().live->movable->is_attached());
+    ASSERT_TRUE(place(c_pseudo_object::no_id, -1));
+    EXPECT_EQ(newest().get_position(), (mm_vec3d{0, 1, 0}));
+    EXPECT_TRUE(newest().live->movable->body->collision_flags & physics_flag_static);
+}
+
+TEST_F(object_requests, weld_and_cut_drill_rods_by_their_own_lengths)
+{
+    const c_pseudo_object& rod = add(e_type::drill_rod, at(0, 0, 10), 2);
+    const c_pseudo_object& other = add(e_type::drill_rod, at(0, 0, 35), 3);
+    const auto weld = [&](uint32_t id)
+    {
+        ask<c_client_to_server_request_weld_drill_rods>(player, c_wire_transform(), rod.id, id, uint8_t{255},
+                                                        uint8_t{255});
+    };
+    const auto cut = [&](uint8_t kept, uint8_t split)
+    { ask<c_client_to_server_request_unweld_drill_rods>(player, rod.id, false, kept, split); };
+    weld(rod.id);
+    weld(other.id);
+    weld(other.id);
+    EXPECT_EQ(rod.drill_segments, 5u);
+    EXPECT_EQ(rod.drill_rod->p1.z, 0);
+    EXPECT_EQ(rod.drill_rod->p2.z, 50);
+
+    cut(0, 5);
+    cut(5, 0);
+    cut(200, 200);
+    EXPECT_EQ(&newest(), &other);
+    cut(1, 4);
+    EXPECT_EQ(rod.drill_rod->p2.z, 10);
+    EXPECT_EQ(newest().drill_rod->p1.z, 10);
+    EXPECT_EQ(newest().drill_rod->p2.z, 50);
+}

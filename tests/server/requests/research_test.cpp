@@ -1,0 +1,59 @@
+#include "game/events/event_handlers.h"
+#include "game/requests/request_handlers.h"
+#include "game_states/simulation/simulation_state.h"
+#include "network/events/interface_events.h"
+#include "network/network_api.h"
+#include "network/requests/world_requests.h"
+#include "platform/application_data.h"
+#include "platform/platform.h"
+#include "scene/scene.h"
+#include "serialisation/game_data.h"
+#include "server/application/application_state_game.h"
+#include "vehicle/framework/definition/definition_library.h"
+
+// From the request to the end of the research, on a server that nobody has joined any more.
+TEST(research, reaches_the_game_data)
+{
+    mm_platform platform;
+    uint64_t connect_target = 0;
+    c_application_data application_data{nullptr, connect_target, nullptr};
+    mm_network_api network;
+    c_application_state_game application;
+    c_game_state_simulation simulation(*application.scene);
+    const c_session& session = application.open_session(platform, application_data, network, simulation);
+
+    c_game_data& game_data = *application.scene->game_data;
+    c_vehicle_component_definition_library& library = *application.scene->tech_tree;
+    library.load_definitions(platform.file_system);
+    library.finalise_research_tree(game_data);
+    game_data.research_points = 20;
+    mm_network_peer& own_player = network.add_peer(0, 0);
+    own_player.is_loopback = true;
+
+    c_client_to_server_request_begin_research request;
+    for (const uint32_t kind : {7, 0, 0}) // unknown, good, one too many
+    {
+        request.kind = kind;
+        handle_request(session, own_player, request);
+    }
+    EXPECT_EQ(library.active_research.size(), 1u);
+    EXPECT_EQ(game_data.research_points, 5);
+    EXPECT_EQ(own_player.waiting_events.size(), 2u);
+
+    // What a player sees of it goes on between the events, but waits for the server to end it.
+    apply_game_events(session, own_player.waiting_events);
+    own_player.waiting_events.clear();
+    ASSERT_EQ(library.local_active_research.size(), 1u);
+    library.advance_local_research(7);
+    EXPECT_EQ(library.local_active_research[0].ticks, 7u);
+    library.advance_local_research(UINT32_MAX);
+    EXPECT_EQ(library.local_active_research[0].ticks,
+              library.find_research_node(e_research_node_type::technology, 0, "")->ticks);
+    EXPECT_EQ(library.active_research[0].ticks, 0u);
+
+    library.advance_research(network, UINT32_MAX);
+    apply_game_events(session, own_player.waiting_events);
+    EXPECT_TRUE(library.local_active_research.empty());
+    ASSERT_EQ(game_data.unlocked_research.size(), 1u);
+    EXPECT_EQ(game_data.unlocked_research[0], 0u);
+}

@@ -1,0 +1,172 @@
+#include "support/simulated/simulated_session.h"
+
+#include "platform/role.h"
+#include "serialisation/characters/character_visual_data.h"
+#include "support/run_until.h"
+
+static constexpr uint32_t simulated_turn_ms = 16;
+
+template <class function> void simulated_machine::run(function work)
+{
+    g_is_server = g_is_dedicated_server = carrier.account == simulated_session::server_account;
+    get_game_settings() = settings;
+    work();
+    settings = get_game_settings();
+}
+
+// Only the server uses its folder while the session runs, on a thread of its own.
+template <class function> static void in_folder(const test_folder& folder, function work)
+{
+    const mm_string before = std::exchange(server_directory_override(), mm_string(folder.path + "/"));
+    work();
+    if (!g_is_server && !before.empty())
+        server_directory_override() = before;
+}
+
+simulated_machine::simulated_machine(simulated_network& line, uint64_t account, const c_game_settings& rules)
+    : carrier(line, account),
+      settings(rules),
+      application_data(network, network->connect_target_steam_id, std::make_shared<c_character_visual_data>())
+{
+    application.use_update_thread = false; // its turns would follow the real clock
+    application.get_time_ms = [&line] { return static_cast<uint32_t>(line.time); };
+    application.is_ticket_valid = [](std::span<const uint8_t>, uint64_t) { return true; };
+    network->session_active = true;
+    if (account == simulated_session::server_account)
+    {
+        network->host = mm_shared_ptr<mm_network_object_host>(new mm_network_object_host(carrier));
+        network->host->post_start();
+        network->start_session(0);
+    }
+    else
+    {
+        network->client = mm_shared_ptr<mm_network_object_client>(new mm_network_object_client(carrier));
+        network->client->post_connect(simulated_session::server_account);
+    }
+    run([&] { in_folder(folder, [&] { application.enter(platform, application_data); }); });
+}
+
+simulated_machine::~simulated_machine()
+{
+    const mm_shared_ptr<mm_network_object_client> link = network->client;
+    run([&] { in_folder(folder, [&] { application.leave(platform, application_data); }); });
+    if (link)
+        static_cast<void>(link->tick(static_cast<uint32_t>(carrier.network.time)));
+}
+
+void simulated_machine::step()
+{
+    const auto carry = [&]
+    {
+        const auto now = static_cast<uint32_t>(carrier.network.time);
+        static_cast<void>(network->host ? network->host->tick(now) : network->client && network->client->tick(now));
+    };
+    carry();
+    run([&] { application.tick(platform, application_data); });
+    carry();
+}
+
+std::vector<uint16_t> simulated_machine::get_player_ids() const
+{
+    std::vector<uint16_t> ids;
+    for (const auto& player : network->players)
+        ids.push_back(player->peer_id);
+    std::ranges::sort(ids);
+    return ids;
+}
+
+bare_client::bare_client(simulated_network& line, uint64_t account) : carrier(line, account)
+{
+    link.post_connect(simulated_session::server_account);
+}
+
+void bare_client::step()
+{
+    if (!said.empty())
+    {
+        mm_buffer payload;
+        serialize_message_list_to_buffer(payload, said);
+        said.clear();
+        link.post_send(std::move(payload), 0);
+    }
+    static_cast<void>(link.tick(static_cast<uint32_t>(carrier.network.time)));
+    for (std::unique_ptr<mm_network_client_event> event; link.poll_event(event);)
+    {
+        is_connected |= event->type == e_network_client_event::connected;
+        is_disconnected |= event->type == e_network_client_event::disconnected;
+        mm_byte_stream stream(event->payload, false);
+        serialize_message_list(heard, stream);
+    }
+}
+
+c_network_message_client_to_server_handshake& bare_client::shake_hands(const char* password)
+{
+    return queue_message_client_to_server_handshake(said, "Player " + mm_string(std::to_string(carrier.account)),
+                                                    password, 0);
+}
+
+uint16_t bare_client::get_id() const
+{
+    return static_cast<uint16_t>(get_messages<c_network_message_server_to_client_handshake>().at(0)->peer_id);
+}
+
+static c_game_settings make_rules(uint32_t day_night_length)
+{
+    get_game_settings().reset(false);
+    get_game_mode_settings().day_night_length = day_night_length;
+    return get_game_settings();
+}
+
+simulated_session::simulated_session(uint32_t day_night_length)
+    : server(line, server_account, make_rules(day_night_length))
+{
+    network.max_players = 32;
+    EXPECT_TRUE(run_until([&] { return !network.joined_peers.empty(); }));
+}
+
+simulated_machine& simulated_session::start_client(uint64_t account)
+{
+    return *clients.emplace_back(std::make_unique<simulated_machine>(line, account, make_rules(60)));
+}
+
+void simulated_session::stop_client(simulated_machine& client)
+{
+    std::erase_if(clients, [&](const auto& known) { return known.get() == &client; });
+}
+
+bare_client& simulated_session::connect(uint64_t account)
+{
+    bare_client& client = *bare_clients.emplace_back(std::make_unique<bare_client>(line, account));
+    EXPECT_TRUE(run_until([&] { return client.is_connected; }));
+    return client;
+}
+
+bare_client& simulated_session::join(uint64_t account)
+{
+    bare_client& client = connect(account);
+    client.shake_hands(network.password.c_str());
+    client.set_loaded();
+    EXPECT_TRUE(run_until([&] { return !client.heard.empty(); }));
+    return client;
+}
+
+void simulated_session::run(uint32_t turns)
+{
+    for (; turns > 0; --turns)
+    {
+        line.time += simulated_turn_ms;
+        for (const auto& client : bare_clients)
+            client->step();
+        for (const auto& client : clients)
+            client->step();
+        server.step();
+        if (after_server_step)
+            after_server_step();
+    }
+}
+
+bool simulated_session::run_until(const std::function<bool()>& is_reached, uint32_t most_turns)
+{
+    return step_until(
+        is_reached, [&] { run(1); }, most_turns);
+}

@@ -1,0 +1,114 @@
+// A server and its clients in one process, joined by the real transport on a simulated network, in simulated time.
+#pragma once
+
+#include "network/messages/messages.h"
+#include "network/network_api.h"
+#include "platform/application_data.h"
+#include "platform/platform.h"
+#include "scene/scene.h"
+#include "serialisation/game_settings.h"
+#include "server/application/application_state_game.h"
+#include "support/process_state.h"
+#include "support/simulated/simulated_network.h"
+#include "support/test_folder.h"
+
+// The whole program, as a server or as a client.
+struct simulated_machine
+{
+    simulated_machine(simulated_network& line, uint64_t account, const c_game_settings& rules);
+    ~simulated_machine();
+
+    void step(); // one turn of its main loop
+
+    template <class request, class... field> void ask(const field&... fields)
+    {
+        record_sender<request>()(network->requests, fields...);
+    }
+    std::vector<uint16_t> get_player_ids() const; // ascending
+
+    const test_folder folder;
+    simulated_carrier carrier;
+    c_game_settings settings; // the process has them, as its role and folder, only while this machine runs
+    mm_platform platform;
+    const std::shared_ptr<mm_network_api> network = std::make_shared<mm_network_api>();
+    c_application_data application_data;
+    c_application_state_game application;
+
+private:
+    template <class function> void run(function work);
+};
+
+// A client without a game: it says whatever the test wants, and keeps all that it hears.
+struct bare_client
+{
+    bare_client(simulated_network& line, uint64_t account);
+
+    void step();
+
+    // For its next payload.
+    c_network_message_client_to_server_handshake& shake_hands(const char* password = "");
+    void set_loaded() { queue_message_client_to_server_set_loaded(said); }
+    c_request_list& requests(uint16_t claimed_id = 0)
+    {
+        return queue_message_client_to_server_request(said, claimed_id).requests;
+    }
+
+    template <class message> std::vector<const message*> get_messages() const;
+    template <class event> std::vector<const event*> get_events() const;
+    uint16_t get_id() const; // as the server said
+
+    simulated_carrier carrier;
+    mm_network_object_client link{carrier};
+    bool is_connected = false;
+    bool is_disconnected = false;
+    c_network_message_list said, heard;
+};
+
+class simulated_session
+{
+public:
+    static constexpr uint64_t server_account = 1;
+
+    explicit simulated_session(uint32_t day_night_length = 60);
+
+    simulated_machine& start_client(uint64_t account);
+    void stop_client(simulated_machine& client); // with a word to the server, which may get lost
+    bare_client& connect(uint64_t account);      // returns once it is connected
+    bare_client& join(uint64_t account);         // and this once it is in the world
+
+    void run(uint32_t turns);
+    [[nodiscard]] bool run_until(const std::function<bool()>& is_reached, uint32_t most_turns = 10000);
+
+    const scoped_process_state process;
+    simulated_network line;
+    simulated_machine server;
+    mm_network_api& network = *server.network;
+    std::vector<std::unique_ptr<simulated_machine>> clients;
+    std::vector<std::unique_ptr<bare_client>> bare_clients;
+    std::function<void()> after_server_step;
+};
+
+template <class message> std::vector<const message*> bare_client::get_messages() const
+{
+    std::vector<const message*> found;
+    for (const std::unique_ptr<c_network_message>& any : heard)
+    {
+        if (any->type_id == network_record_id<message>)
+            found.push_back(static_cast<const message*>(any.get()));
+    }
+    return found;
+}
+
+template <class event> std::vector<const event*> bare_client::get_events() const
+{
+    std::vector<const event*> found;
+    for (const auto* const update : get_messages<c_network_message_server_to_client_update>())
+    {
+        for (const std::unique_ptr<c_server_to_client_event>& any : update->events)
+        {
+            if (any->type_id == network_record_id<event>)
+                found.push_back(static_cast<const event*>(any.get()));
+        }
+    }
+    return found;
+}
