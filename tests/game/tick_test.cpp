@@ -12,6 +12,7 @@
 #include "scene/streaming/world_sync.h"
 #include "scene/world_clock.h"
 #include "serialisation/game_data.h"
+#include "support/captured_log.h"
 #include "support/process_state.h"
 #include "support/stored_vehicle.h"
 #include "support/test_folder.h"
@@ -315,14 +316,13 @@ TEST_F(ticks, show_once_a_second_how_far_research_has_come)
     EXPECT_EQ(left, (std::vector<uint32_t>{41, 0}));
 }
 
-TEST_F(ticks, say_once_what_they_are_asked_for_in_vain)
+TEST_F(ticks, log_an_event_without_a_handler_once)
 {
-    testing::internal::CaptureStderr();
+    const captured_log log;
     tell(c_event_game_to_logic_spawn_kraken{});
     tell(c_event_game_to_logic_set_map_minimised{});
     tell(c_event_game_to_logic_spawn_kraken{});
-    EXPECT_EQ(testing::internal::GetCapturedStderr(),
-              "This version doesn't know yet what to do with: c_event_game_to_logic_spawn_kraken\n");
+    EXPECT_EQ(log.text(), "Unhandled game-to-logic event: 21\n");
 }
 
 TEST_F(ticks, make_a_save_the_one_to_resume_but_not_on_a_dedicated_server)

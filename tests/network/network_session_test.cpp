@@ -114,12 +114,12 @@ TEST_F(network_session, keeps_what_its_own_player_must_know_until_it_has_joined)
     mm_network_peer& joined = join(1);
     mm_network_peer& loading = network.add_peer(2, 1002);
     joined.open_update(1, 16);
-    network.send_to_all<c_server_to_client_event_chat_message>("", "first");
+    network.send_to_all<c_server_to_client_event_chat_message>("first", "");
     EXPECT_THAT(chat_of(joined.list_queue), ElementsAre("first"));
     EXPECT_TRUE(own.list_queue.empty() && loading.list_queue.empty());
 
     own.open_update(2, 16);
-    network.send_to_all<c_server_to_client_event_chat_message>("", "second");
+    network.send_to_all<c_server_to_client_event_chat_message>("second", "");
     EXPECT_THAT(chat_of(own.list_queue), ElementsAre("first", "second"));
 }
 

@@ -80,7 +80,7 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     if (request.message[0] != '?')
     {
         scripts.call_on_chat_message(sender.peer_id, sender.name, request.message);
-        session.network.send_to_all<c_server_to_client_event_chat_message>(sender.name, request.message);
+        session.network.send_to_all<c_server_to_client_event_chat_message>(request.message, sender.name);
         return;
     }
     c_command command = {session, sender, {}};
