@@ -167,6 +167,7 @@ void c_scene::create_resources(mm_file_system& files, c_resource_manager_deferre
     movable_resources = std::make_unique<c_movable_resources>(c_movable_resources{files, resources});
     tech_tree->intern_sound_names(*sound_bank);
     oil_spill->create_textures(resources);
+    local_vehicles->is_drawn = true;
     skeletons->open(files, &resources);
 }
 

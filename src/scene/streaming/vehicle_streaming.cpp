@@ -91,6 +91,7 @@ void read_vehicle_state(const c_scene& scene, c_scene_vehicle& vehicle, const mm
     mm_archive archive(e_archive_format::xml, false);
     if (archive.load_text(text))
         serialize_state(scene, vehicle, archive);
+    vehicle.rebuild_damage_meshes();
     vehicle.read_back(*scene.physics);
 }
 

@@ -122,6 +122,8 @@ public:
     // The state in binary form, for the network.
     mm_buffer write_state(const c_vehicle_serialize_context& context);
     void read_state(const c_vehicle_serialize_context& context, const mm_buffer& state);
+    // Shows the damage of a state that was just read. Does nothing where nothing is drawn.
+    void rebuild_damage_meshes();
     // Returns false if the vehicle's files hold more than was loaded; they must not be overwritten then.
     bool can_be_stored() const { return !is_incomplete && !is_simplified; }
     // Writes the design below the user data folder. Also fails for a vehicle that can't be stored.
@@ -157,6 +159,8 @@ public:
                           c_vehicle_component_removal& removal);
     // Moves all components of `source` to `target` and deletes empty bodies. Changes nothing if a voxel is taken.
     bool merge_bodies(c_scene_vehicle_body& target, c_scene_vehicle_body& source);
+    // Rebuilds and uploads the render meshes of all bodies.
+    void rebuild_geometry(c_resource_manager_deferred& resources, bool editor_variant);
     // Returns true if the bodies have faces that can join and no joint connects them.
     static bool are_bodies_touching(const c_scene_vehicle_body& a, const c_scene_vehicle_body& b);
 
@@ -215,6 +219,7 @@ public:
     bool force_static = false;     // overrides the file's is_static
     bool fills_on_spawn = false;   // the first spawn: rockets get fuel and weapons get ammunition
     bool charges_on_spawn = false; // a player spawned it, so that ammunition is paid for
+    bool is_drawn = false;         // load also builds the render meshes
     bool is_invulnerable = false;
     bool is_no_sleep = false; // stays loaded without players nearby
 

@@ -4,6 +4,7 @@
 #include "physics/physics_scene_object.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/body/mesh/vehicle_body_meshes.h"
 #include "vehicle/framework/definition/component_definition.h"
 
 #include <unordered_set>
@@ -48,6 +49,13 @@ void c_scene_vehicle::build(const c_vehicle_build_services& world, bool reset)
 
     for (const std::unique_ptr<c_scene_vehicle_body>& body : bodies)
         body->create_physics_object(world.physics, transform);
+
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : bodies)
+        if (world.resources && body->meshes)
+        {
+            body->upload_chunk_meshes(*world.resources);
+            body->meshes->debug_mesh.upload(*world.resources);
+        }
 
     register_components();
     for_each_dynamic_component(

@@ -70,6 +70,8 @@ void c_vehicle_local_container::apply_initial_state(uint32_t vehicle_id, const m
     if (entry && entry->state == e_vehicle_entry_state::waiting_for_state)
         make_ready(*entry, services, entry->is_first_spawn);
     apply_state_delta(vehicle_id, delta, services.physics, definitions);
+    if (c_scene_vehicle* const vehicle = find_vehicle(vehicle_id))
+        vehicle->rebuild_damage_meshes();
 }
 
 void c_vehicle_local_container::apply_state_delta(uint32_t vehicle_id, const mm_buffer& delta,

@@ -125,6 +125,15 @@ bool c_scene_vehicle::merge_bodies(c_scene_vehicle_body& target, c_scene_vehicle
     return true;
 }
 
+void c_scene_vehicle::rebuild_geometry(c_resource_manager_deferred& resources, bool editor_variant)
+{
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : bodies)
+    {
+        body->build_chunk_meshes(editor_variant);
+        body->upload_chunk_meshes(resources);
+    }
+}
+
 bool c_scene_vehicle::are_bodies_touching(const c_scene_vehicle_body& a, const c_scene_vehicle_body& b)
 {
     if (has_joint_to(a, b))

@@ -154,6 +154,13 @@ mm_buffer c_scene_vehicle::write_state(const c_vehicle_serialize_context& contex
     return state;
 }
 
+void c_scene_vehicle::rebuild_damage_meshes()
+{
+    if (services && services->resources)
+        for (const std::unique_ptr<c_scene_vehicle_body>& body : bodies)
+            body->rebuild_all_damage_chunks(*services->resources);
+}
+
 void c_scene_vehicle::read_state(const c_vehicle_serialize_context& context, const mm_buffer& state)
 {
     mm_archive archive(e_archive_format::binary, false);

@@ -193,6 +193,9 @@ bool c_scene_vehicle::load(const c_vehicle_serialize_context& context, const mm_
         return false;
 
     compute_body_groups();
+    if (is_drawn)
+        for (const std::unique_ptr<c_scene_vehicle_body>& body : bodies)
+            body->build_chunk_meshes(false);
     for (const std::unique_ptr<c_scene_vehicle_body>& body : bodies)
         body->build_after_load(vehicle_id);
 
@@ -254,6 +257,8 @@ void c_scene_vehicle::load_for_editing(c_resource_manager_deferred* resources,
         add_component(library, component);
     }
     update_body_bounds();
+    if (resources)
+        rebuild_geometry(*resources, true);
 }
 
 void c_scene_vehicle::clear()

@@ -65,6 +65,7 @@ void c_vehicle_local_container::queue_load(c_vehicle_local_container_entry& entr
     if (entry.state != e_vehicle_entry_state::requested)
         return;
     entry.state = e_vehicle_entry_state::loading;
+    entry.vehicle->is_drawn = is_drawn;
     // A vehicle spawned from a workbench starts as new, even if its file holds fire or damage from before a reset.
     c_vehicle_serialize_context context = {.library = &definitions, .flags = 1 << c_vehicle_serialize_context::design};
     if (!entry.is_first_spawn || entry.edit_grid_id.empty())

@@ -172,6 +172,7 @@ public:
     bool get_vehicle_bounds(uint32_t vehicle_id, mm_aabb& out) const; // in the world
 
     mm_ring_queue<std::unique_ptr<c_vehicle_local_container_entry>> entries;
+    bool is_drawn = false;       // vehicles get render meshes
     bool is_being_saved = false; // blocks unloading, since the save would overwrite the newer state with an older one
     mm_ring_queue<const c_vehicle_hull*> hulls; // of all bodies of the vehicles that are ready
 

@@ -2,10 +2,13 @@
 
 #include "foundation/io/archive.h"
 #include "foundation/io/file_system.h"
+#include "render/base/camera.h"
+#include "render/base/immediate_drawing.h"
 #include "tiles/tile_grid.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/body/mesh/vehicle_body_drawing.h"
 
 void c_vehicle_record::serialize(mm_archive& archive)
 {
@@ -94,4 +97,21 @@ void c_vehicle_record_list::serialize(mm_archive& archive)
                                     records.push_back(std::make_unique<c_vehicle_record>());
                                 records[i]->serialize(archive);
                             });
+}
+
+void c_vehicle_record_list::draw_debug(mm_immediate_drawing& drawing, const mm_camera& camera,
+                                       uint32_t debug_flags) const
+{
+    constexpr double range = 1000;
+    if (!(debug_flags & vehicle_debug_records))
+        return;
+    for (const std::unique_ptr<c_vehicle_record>& record : records)
+    {
+        if (vec3d_distance_squared(record->get_position(), mat4d_get_translation(camera.transform)) >= range * range)
+            continue;
+        const bool is_ready = record->entry && record->entry->state == e_vehicle_entry_state::ready;
+        const mm_color8 color = {static_cast<uint8_t>(is_ready ? 0 : 255),
+                                 static_cast<uint8_t>(record->entry ? 255 : 0), 0, 255};
+        drawing.draw_box(camera, {}, color, record->get_world_bounds());
+    }
 }

@@ -10,7 +10,9 @@
 
 class c_vehicle_local_container;
 class mm_archive;
+class mm_camera;
 class mm_file_system;
+class mm_immediate_drawing;
 enum class mm_file_root : uint8_t;
 struct c_vehicle_local_container_entry;
 
@@ -64,6 +66,8 @@ public:
     void refresh_from_container(const c_vehicle_local_container& container);
 
     void serialize(mm_archive& archive);
+    // Outlines the vehicles within 1 km: red if unloaded, yellow while loading, green when ready.
+    void draw_debug(mm_immediate_drawing& drawing, const mm_camera& camera, uint32_t debug_flags) const;
 
     uint32_t vehicle_counter = 0;                             // the last id handed out
     mm_ring_queue<std::unique_ptr<c_vehicle_record>> records; // in creation order

@@ -1,6 +1,7 @@
 #include "vehicle/body/scene_vehicle_body.h"
 
 #include "audio/sound_bank.h"
+#include "environment/hazards/hazards.h"
 #include "environment/hazards/scene_emitter_registry.h"
 #include "foundation/threads/task_thread.h"
 #include "foundation/threads/thread_task.h"
@@ -11,6 +12,7 @@
 #include "platform/role.h"
 #include "serialisation/game_settings.h"
 #include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/body/mesh/vehicle_body_meshes.h"
 #include "vehicle/body/voxels/vehicle_body_physics_cells.h"
 #include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/framework/component_tick.h"
@@ -181,7 +183,9 @@ void c_scene_vehicle_body::build_after_load(uint32_t vehicle_id)
     physics_user.id = vehicle_id;
     float total_mass;
     centre_of_mass = compute_centre_of_mass(total_mass);
-    compute_local_bounds(local_bounds);
+    if (compute_local_bounds(local_bounds))
+        bounds_about_center = {local_bounds.min - vec3d_init_from_vec3(centre_of_mass),
+                               local_bounds.max - vec3d_init_from_vec3(centre_of_mass)};
     physics_cells = std::make_unique<c_vehicle_body_physics_cells>();
     collect_voxel_shapes();
     fill_hull();
@@ -190,6 +194,8 @@ void c_scene_vehicle_body::build_after_load(uint32_t vehicle_id)
             component->add_to_hull(simulation);
     simulation.build(door_openings, opening_ends, *physics_cells);
     physics_cells->build_groups();
+    if (meshes)
+        build_debug_mesh();
     fire.fit_to(simulation);
     for (c_scene_vehicle_component_dynamic_base* component : dynamic_components)
         component->bind_neighbours(simulation, vehicle_id, unique_id);
@@ -238,6 +244,20 @@ void c_scene_vehicle_body::fill_hull()
         for (const c_vehicle_component_surface& surface : component->get_buoyancy_surfaces())
             simulation.add_surface(component->to_body_voxel(surface.position), rotation * surface.get_matrix(),
                                    surface.shape, rotation * surface.get_normal_int());
+    }
+}
+
+void c_scene_vehicle_body::build_debug_mesh()
+{
+    constexpr mm_vec3 half_voxel = {voxel_size / 2, voxel_size / 2, voxel_size / 2};
+    meshes->debug_mesh = {};
+    for (const c_vehicle_body_physics_group& group : physics_cells->groups)
+    {
+        const mm_vec3 low = voxel_to_position(group.min), high = voxel_to_position(group.max);
+        if (group.planes.empty())
+            meshes->debug_mesh.add_box(low - half_voxel, high + half_voxel);
+        else if (group.hull)
+            meshes->debug_mesh.add_triangle_mesh(*group.hull, (low + high) / 2);
     }
 }
 
@@ -339,6 +359,7 @@ void c_scene_vehicle_body::post_task_update(const c_component_tick& context)
 {
     for (c_scene_vehicle_component_dynamic_base* component : update_lists.update)
         component->update(context);
+    update_compartment_heat(context);
 }
 
 void c_scene_vehicle_body::update(const c_component_tick& context)
@@ -352,16 +373,27 @@ void c_scene_vehicle_body::update(const c_component_tick& context)
     update_droplets(spray.droplets);
     spray.water_trails.update(context.physics);
 
+    breaches.exchange_fluids(*this, context.ocean, context.oil_spill);
     update_fire(context);
 }
 
-// Fire alone only does the lowest level of damage.
-void c_scene_vehicle_body::scorch(c_scene_vehicle_component_base& component)
+void c_scene_vehicle_body::update_compartment_heat(const c_component_tick& context)
 {
-    if (component.damage > 0)
-        return;
-    component.set_damage(1);
-    vehicle->damages.push_back({vehicle->vehicle_id, get_index(), component.voxel_position, 1});
+    constexpr uint32_t sample_interval = 16;  // ticks
+    constexpr float heat_transfer = 0.00001f; // share of the difference per tick
+    for (uint32_t i = 0; i < simulation.compartments.size(); ++i)
+    {
+        c_vehicle_compartment& compartment = *simulation.compartments[i];
+        if ((i + context.tick) % sample_interval == 0)
+        {
+            const mm_vec3d center = simulation.get_world_transform() * vec3d_init_from_vec3(compartment.centroid);
+            compartment.temperature_target.set_target(
+                get_local_temperature(center, context.emitters, context.ocean, context.weather, false));
+        }
+        compartment.temperature_target.update();
+        compartment.contents.temp += (compartment.temperature_target.get() - compartment.contents.temp) * heat_transfer;
+        compartment.contents.convert_fuel_by_temperature();
+    }
 }
 
 void c_scene_vehicle_body::update_fire(const c_component_tick& context)
@@ -403,6 +435,7 @@ void c_scene_vehicle_body::process_impacts(mm_physics_scene& physics, const mm_m
     local_transform = mat4_init_from_mat4d(inverse_vehicle_transform * physics_object->transform * to_centre);
     for (c_scene_vehicle_component_dynamic_base* component : update_lists.body_forces)
         component->apply_body_forces(physics, *physics_object, centre_of_mass);
+    apply_queued_impacts(physics);
 }
 
 // ---- World positions ----

@@ -10,6 +10,7 @@
 #include "foundation/math/geometry.h"
 #include "foundation/math/matrix.h"
 #include "physics/physics_user_record.h"
+#include "vehicle/body/effects/vehicle_body_breach.h"
 #include "vehicle/body/effects/vehicle_body_fire.h"
 #include "vehicle/body/effects/vehicle_spray.h"
 #include "vehicle/body/hull/vehicle_door_opening.h"
@@ -21,8 +22,10 @@
 
 class c_scene_vehicle;
 class c_vehicle_body_physics_cells;
+class c_vehicle_chunk_queue;
 class mm_task_thread;
 struct c_component_tick;
+struct c_vehicle_body_meshes;
 struct c_vehicle_component_voxel;
 struct mm_physics_scene_object_compound_shape;
 
@@ -92,6 +95,27 @@ public:
     // Reads the body's transform after the physics step and applies the queued impacts.
     void process_impacts(mm_physics_scene& physics, const mm_mat4d& inverse_vehicle_transform);
 
+    // ---- Damage, for a built body (effects/vehicle_body_damage.cpp). Positions are relative to the center of mass
+    // ----
+
+    // The next process_impacts applies it.
+    void queue_impact(float magnitude, int32_t kind, const mm_vec3& position, const mm_vec3& local_hit, bool ignite,
+                      float radius);
+    // Damages the components within the radius (at most 4 m) and breaches the hull there.
+    void apply_impact_damage(const mm_vec3& position, float magnitude, float radius);
+    void repair_area(const mm_vec3i& center, uint32_t amount, float radius);
+
+    // ---- Render meshes (mesh/vehicle_body_meshes.cpp) ----
+
+    void build_chunk_meshes(bool editor_variant);
+    void upload_chunk_meshes(c_resource_manager_deferred& resources); // those of build_chunk_meshes
+    void queue_chunks_in_box(c_vehicle_chunk_queue& queue, const mm_vec3i& min, const mm_vec3i& max) const;
+    void queue_component_chunks(const c_scene_vehicle_component_base& component, c_vehicle_chunk_queue& queue) const;
+    void rebuild_main_chunk(c_resource_manager_deferred& resources, const mm_vec3i& origin, bool editor_variant);
+    void rebuild_damage_chunk(c_resource_manager_deferred& resources, const mm_vec3i& origin);
+    void rebuild_all_main_chunks(c_resource_manager_deferred& resources, bool editor_variant);
+    void rebuild_all_damage_chunks(c_resource_manager_deferred& resources);
+
     // ---- World positions, for a body with a physics object ----
 
     // A distant point yields a voxel outside the grid.
@@ -107,6 +131,8 @@ public:
     c_physics_user_record physics_user; // the vehicle sets its index
     mm_mat4 initial_local_transform;    // in the vehicle, as it was built
     mm_mat4 local_transform;            // in the vehicle, now
+    mm_mat4 previous_local_transform;   // at the last drawn frame; kept by the renderer
+    mm_aabb bounds_about_center;        // local_bounds relative to the center of mass
     mm_aabb local_bounds;               // metres
     mm_vec3 centre_of_mass;             // metres; the physics object's origin
     float physics_mass = 0;             // balanced with the other bodies of the vehicle
@@ -121,6 +147,9 @@ public:
     mm_ring_queue<std::unique_ptr<c_vehicle_opening_end>> opening_ends;
     c_vehicle_hull simulation;
     c_vehicle_body_fire fire;
+    mm_ring_queue<c_vehicle_body_impact> impacts;
+    c_vehicle_body_breach_list breaches;
+    std::unique_ptr<c_vehicle_body_meshes> meshes; // null where nothing is drawn
     c_vehicle_spray spray;
     mm_physics_scene_object_compound_shape* physics_object = nullptr;
     c_vehicle_body_motion motion;   // on a client
@@ -141,6 +170,12 @@ private:
     void fill_hull();
     void configure_wake();
     void update_fire(const c_component_tick& context);
+    void update_compartment_heat(const c_component_tick& context);
+    void apply_queued_impacts(mm_physics_scene& physics);
+    void change_damage(c_scene_vehicle_component_base& component, uint32_t damage, int32_t reported);
+    c_vehicle_body_meshes& get_meshes();
+    void rebuild_damage_chunks(const c_vehicle_chunk_queue& queue);
+    void build_debug_mesh();
     void scorch(c_scene_vehicle_component_base& component);
     void serialize_components_xml(mm_archive& archive, const c_vehicle_serialize_context& context,
                                   uint32_t data_version);

@@ -218,7 +218,7 @@ uint32_t c_scene_vehicle_component_base::get_static_mesh_vertex_count(bool varia
     return is_in_static_mesh(*definition, variant) ? definition->mesh_data->get_build_vertex_count() : 0;
 }
 
-void c_scene_vehicle_component_base::add_to_static_mesh(c_mesh_build_data& mesh, const mm_mat4& transform,
+void c_scene_vehicle_component_base::add_to_static_mesh(c_vehicle_mesh_part& mesh, const mm_mat4& transform,
                                                         bool variant) const
 {
     if (is_in_static_mesh(*definition, variant))
@@ -277,6 +277,12 @@ c_scene_vehicle_component_dynamic_base* c_scene_vehicle_component_dynamic_base::
 mm_string c_scene_vehicle_component_dynamic_base::get_tooltip_text(const mm_vec3& point, uint32_t detail) const
 {
     return detail > 1 ? get_tooltip_name(point) + get_slot_values_text() : get_tooltip_name(point);
+}
+
+void c_scene_vehicle_component_dynamic_base::render_extra(c_mesh_render_list& list,
+                                                          const mm_mat4d& world_transform) const
+{
+    render_editor_mesh(*definition, list, world_transform);
 }
 
 int c_scene_vehicle_component_dynamic_base::push_lua_data(lua_State* lua) const

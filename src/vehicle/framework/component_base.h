@@ -76,6 +76,7 @@ class c_vehicle_rope_slot;
 class c_vehicle_sail_slot;
 class c_vehicle_torque_slot;
 class mm_archive;
+class mm_camera;
 class mm_immediate_drawing;
 class mm_physics_scene;
 enum class e_logic_node_mode : uint32_t;
@@ -83,7 +84,6 @@ enum class e_logic_node_type : uint32_t;
 struct c_component_colours;
 struct c_component_tick;
 struct c_logic_node_definition;
-struct c_mesh_build_data;
 struct c_mesh_render_instance;
 struct c_vehicle_body_motion;
 struct c_vehicle_build_services;
@@ -91,6 +91,7 @@ struct c_vehicle_component_definition;
 struct c_vehicle_component_surface;
 struct c_vehicle_component_voxel;
 struct c_vehicle_coupling_slot;
+struct c_vehicle_mesh_part;
 struct c_vehicle_serialize_context;
 struct lua_State;
 struct mm_mat4;
@@ -228,9 +229,14 @@ public:
 
     // The component's share of the body's merged mesh. `variant` selects the mesh that omits blocks.
     virtual uint32_t get_static_mesh_vertex_count(bool variant) const;
-    virtual void add_to_static_mesh(c_mesh_build_data& mesh, const mm_mat4& transform, bool variant) const;
+    virtual void add_to_static_mesh(c_vehicle_mesh_part& mesh, const mm_mat4& transform, bool variant) const;
+    // A sign returns its 9 x 9 pixel colors, which replace its +y face.
+    virtual const mm_color8* get_sign_pixels() const { return nullptr; }
     // Draws debugging lines.
-    virtual void draw_debug_overlay(mm_immediate_drawing& drawing, const mm_mat4d& world_transform) const {}
+    virtual void draw_debug_overlay(mm_immediate_drawing& drawing, const mm_camera& camera,
+                                    const mm_mat4d& world_transform) const
+    {
+    }
     // Adds the whole component in its rest pose, in the given colors.
     virtual void build_static_geometry(mm_ring_queue<c_mesh_render_instance>& list, const mm_mat4d& world_transform,
                                        bool use_outlined, const c_component_colours& colours) const;
@@ -360,6 +366,15 @@ public:
     // Appends what the component touched in the last physics step. A rotor leaves out its missing blades.
     virtual void collect_contacts(std::vector<c_component_contact>& contacts) const {}
 
+    // Breaks the rotor blade at a point in the rotor's frame, and reports the rotor's transform from before. Returns
+    // false if there is no blade.
+    virtual bool break_blade_at(mm_physics_scene& physics, const mm_vec3& local_hit, mm_mat4d& out_rotor_transform)
+    {
+        return false;
+    }
+    // Called by each repair of an undamaged component. Returns true if that restored a blade.
+    virtual bool repair_blade_step() { return false; }
+
     // ---- Per-tick passes, in call order. See register_update_lists ----
 
     virtual void register_emitters(const c_component_tick& context) {} // adds noise sources
@@ -420,7 +435,8 @@ public:
                         const mm_mat4d& previous_transform, const c_component_render_options& options)
     {
     }
-    virtual void render_extra(mm_ring_queue<c_mesh_render_instance>& list, const mm_mat4d& world_transform) const {}
+    // Adds the definition's editor-only mesh.
+    virtual void render_extra(mm_ring_queue<c_mesh_render_instance>& list, const mm_mat4d& world_transform) const;
     virtual bool has_bounds() const { return false; } // whether it draws outside its voxels, as lasers do
     virtual mm_aabb get_bounds() const { return {}; } // world space
 

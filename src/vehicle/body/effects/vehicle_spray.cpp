@@ -49,11 +49,8 @@ void c_spray_particle_system::add_splash(const c_spray_source& source)
     particles.push_back({source.position, thrown + carried, random_range_u16(20, 40)});
 }
 
-void c_spray_particle_system::update_body_spray(const c_spray_sources& sources, const mm_vec3& body_velocity)
+void c_spray_particle_system::advance()
 {
-    constexpr float calm_speed = 5; // m/s; below it there are only splashes
-    constexpr float strongest_splash = 10;
-
     while (!particles.empty() && particles.front().life == 0)
         particles.pop_front();
     for (c_spray_particle& particle : particles)
@@ -62,7 +59,22 @@ void c_spray_particle_system::update_body_spray(const c_spray_sources& sources, 
         particle.velocity *= 0.995f;
         particle.life -= particle.life > 0;
     }
+}
 
+void c_spray_particle_system::update_animal_spray(float strength, const std::vector<mm_vec3d>& sources)
+{
+    advance();
+    const uint32_t wanted = truncate_to_u32(static_cast<float>(sources.size()) * max(strength, 0.0f) / 200);
+    for (uint32_t left = min(wanted, get_room() / 3); left > 0; --left)
+        add_spray({.position = sources[static_cast<size_t>(mm_rand()) % sources.size()], .direction = {0, 10, 0}});
+}
+
+void c_spray_particle_system::update_body_spray(const c_spray_sources& sources, const mm_vec3& body_velocity)
+{
+    constexpr float calm_speed = 5; // m/s; below it there are only splashes
+    constexpr float strongest_splash = 10;
+
+    advance();
     const size_t excess_speed = truncate_to_u32(max(vec3_length(body_velocity) - calm_speed, 0.0f));
     for (size_t left = min<size_t>(sources.spray.size() * excess_speed / 200, get_room() / 3); left > 0; --left)
         add_spray(pick(sources.spray));
@@ -118,4 +130,13 @@ void c_wake_patch_set::update_body(const std::vector<c_spray_source>& sources, c
         if (!patch.is_active() && !sources.empty())
             patch = make_patch(pick(sources), body_velocity);
     }
+}
+
+// An animal's foam is that of a body at rest.
+void c_wake_patch_set::update_animal(const std::vector<mm_vec3d>& sources)
+{
+    std::vector<c_spray_source> resting;
+    for (const mm_vec3d& position : sources)
+        resting.push_back({position});
+    update_body(resting, {});
 }

@@ -42,10 +42,13 @@ public:
 
     void update_body_spray(const c_spray_sources& sources, const mm_vec3& body_velocity); // once a tick
 
+    void update_animal_spray(float strength, const std::vector<mm_vec3d>& sources); // once a tick
+
     mm_ring_queue<c_spray_particle> particles; // oldest first
 
 private:
     uint32_t get_room() const { return most_particles - particles.size(); }
+    void advance();
     void add_spray(const c_spray_source& source);
     void add_trail(const c_spray_source& source);
     void add_splash(const c_spray_source& source);
@@ -86,6 +89,8 @@ public:
     void configure(float magnitude, uint32_t base_count);
     // Advances the patches by one tick. An expired patch restarts at one of the sources.
     void update_body(const std::vector<c_spray_source>& sources, const mm_vec3& body_velocity);
+
+    void update_animal(const std::vector<mm_vec3d>& sources);
 
     std::vector<c_wake_patch> patches;
     float scale = 0;

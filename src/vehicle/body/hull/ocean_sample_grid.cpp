@@ -111,3 +111,20 @@ bool c_ocean_sample_grid::sample(double x, double z, c_ocean_sample& result) con
     }
     return t;
 }
+
+void c_ocean_sample_grid::for_each_triangle(
+    const std::function<void(const mm_vec3d (&corners)[3], const mm_vec3& velocity)>& visit) const
+{
+    for (uint32_t index = 0; !is_flat && index < 2 * x_axis.cells * z_axis.cells; ++index)
+    {
+        const triangle& t = triangles[index];
+        const uint32_t i = index / 2 / z_axis.cells, j = index / 2 % z_axis.cells;
+        const auto corner = [&](double u, double v) -> mm_vec3d
+        {
+            return {x_axis.origin + (i + u) * x_axis.cell_size, t.height + t.slope_x * u + t.slope_z * v,
+                    z_axis.origin + (j + v) * z_axis.cell_size};
+        };
+        const mm_vec3d corners[3] = {corner(1, 0), corner(0, 1), corner(index % 2, index % 2)};
+        visit(corners, t.velocity);
+    }
+}

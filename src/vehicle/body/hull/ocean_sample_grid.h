@@ -2,6 +2,7 @@
 #pragma once
 
 #include "foundation/math/geometry.h"
+#include <functional>
 
 class c_scene_ocean;
 
@@ -23,6 +24,10 @@ public:
     // Both return false, and a height of 0, outside the sampled area.
     bool get_height(double x, double z, float& height) const;
     bool sample(double x, double z, c_ocean_sample& result) const;
+
+    // Visits the sampled surface, for the debug view. A flat grid has no triangles.
+    void
+    for_each_triangle(const std::function<void(const mm_vec3d (&corners)[3], const mm_vec3& velocity)>& visit) const;
 
     float min_height = 0;
     float max_height = 0;

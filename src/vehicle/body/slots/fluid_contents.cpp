@@ -19,3 +19,15 @@ void c_vehicle_fluid_contents::serialize(mm_archive& archive, const c_vehicle_se
         amount = max(amount, 0.0f);
     update_total();
 }
+
+void c_vehicle_fluid_contents::convert_fuel_by_temperature()
+{
+    constexpr float step = 0.01f;
+    const bool is_hot = temp > 300;
+    if (is_hot ? vol[fluid_oil] < 2 * step : vol[fluid_diesel] < step || vol[fluid_jet_fuel] < step)
+        return;
+    const float change = is_hot ? step : -step;
+    vol[fluid_oil] -= 2 * change;
+    vol[fluid_diesel] += change;
+    vol[fluid_jet_fuel] += change;
+}

@@ -36,6 +36,9 @@ struct c_vehicle_fluid_contents
             vol_total += amount;
     }
 
+    // Splits some oil into diesel and jet fuel above 300 degrees, and recombines them otherwise. Call once per tick.
+    void convert_fuel_by_temperature();
+
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context);
 
     // Empties the volumes but keeps temperature and radiation.

@@ -260,12 +260,13 @@ void render_surfaces(const c_vehicle_component_definition& definition, c_mesh_re
     }
 }
 
-void add_to_static_mesh(const c_vehicle_component_definition& definition, c_mesh_build_data& mesh,
+void add_to_static_mesh(const c_vehicle_component_definition& definition, c_vehicle_mesh_part& mesh,
                         const mm_mat4& transform, const c_component_colours& colours)
 {
     for (uint32_t layer = 0; layer < c_component_mesh::layer_count; ++layer)
         definition.mesh_data->append_pieces_to_build_data(layer, transform * definition.mirror_matrix(),
-                                                          definition.mirror_flips_winding(), colours, mesh);
+                                                          definition.mirror_flips_winding(), colours,
+                                                          mesh.streams[layer]);
 }
 
 void render_mesh_0(const c_vehicle_component_definition& definition, const c_component_drawing& drawing)

@@ -25,7 +25,7 @@ void render_surfaces(const c_vehicle_component_definition& definition, c_mesh_re
                      const mm_mat4d& world_transform, bool use_outlined, const c_component_colours& colours,
                      bool buoyancy_surfaces);
 // Appends the definition's static mesh to a body's merged mesh.
-void add_to_static_mesh(const c_vehicle_component_definition& definition, c_mesh_build_data& mesh,
+void add_to_static_mesh(const c_vehicle_component_definition& definition, c_vehicle_mesh_part& mesh,
                         const mm_mat4& transform, const c_component_colours& colours);
 
 void render_mesh_0(const c_vehicle_component_definition& definition, const c_component_drawing& drawing);

@@ -24,6 +24,21 @@ struct c_mesh_build_data
     uint32_t shape = 0;
 };
 
+// A piece of a body's merged mesh, small enough for 16-bit indices. It has one stream per mesh layer; surfaces go into
+// stream 0.
+struct c_vehicle_mesh_part
+{
+    static constexpr uint32_t stream_count = 3;
+    static constexpr size_t max_vertices = 65534; // of all streams together
+
+    size_t get_vertex_count() const
+    {
+        return streams[0].vertices.size() + streams[1].vertices.size() + streams[2].vertices.size();
+    }
+
+    c_mesh_build_data streams[stream_count];
+};
+
 // Finds the first front-facing triangle that the ray hits, and its first vertex. All indices must be in range.
 bool raycast_triangles(const std::vector<uint16_t>& indices, const std::vector<mm_vf_pos_clr_normal>& vertices,
                        const mm_ray_dir& ray, const mm_mat4d& world_transform, bool reverse_winding,

@@ -90,12 +90,13 @@ TEST_F(component_geometry, merges_a_component_into_the_mesh_of_its_body)
         c_scene_vehicle_component_transmission_line component;
         component.set_definition(&pipe.get_variant(mirror_bits));
         component.set_colour({1, 2, 3, 255});
-        c_mesh_build_data mesh;
-        component.add_to_static_mesh(mesh, {}, true);
+        c_vehicle_mesh_part part;
+        component.add_to_static_mesh(part, {}, true);
+        const c_mesh_build_data& mesh = part.streams[0];
         ASSERT_GT(mesh.vertices.size(), 0u);
         EXPECT_EQ(mesh.indices.size(), mesh.vertices.size());
         // Bodies use this count to keep mesh indices within 16 bits.
-        EXPECT_EQ(component.get_static_mesh_vertex_count(true), mesh.vertices.size());
+        EXPECT_EQ(component.get_static_mesh_vertex_count(true), part.get_vertex_count());
 
         c_mesh_render_list list;
         component.build_static_geometry(list, {}, false, {});
@@ -117,9 +118,9 @@ TEST_F(component_geometry, leaves_blocks_out_of_the_variant_of_the_mesh)
     block.set_definition(&definition);
     for (const bool variant : {false, true})
     {
-        c_mesh_build_data mesh;
+        c_vehicle_mesh_part mesh;
         block.add_to_static_mesh(mesh, {}, variant);
-        EXPECT_EQ(mesh.vertices.size(), variant ? 0u : 6u);
-        EXPECT_EQ(block.get_static_mesh_vertex_count(variant), mesh.vertices.size());
+        EXPECT_EQ(mesh.streams[2].vertices.size(), variant ? 0u : 3u);
+        EXPECT_EQ(block.get_static_mesh_vertex_count(variant), mesh.get_vertex_count());
     }
 }
