@@ -40,7 +40,7 @@ protected:
         c_logic_to_game_queue events;
         session->logic.tick(session->platform, network, events, session->application_data);
     }
-    // The world goes on while the save is written.
+    // Keeps ticking while the save is written.
     void reload(const char* meanwhile)
     {
         session->scene.is_script_reload_requested = true;
@@ -57,7 +57,7 @@ protected:
 
 } // namespace
 
-TEST_F(addon_session, serves_the_games_own_addon_by_the_worlds_list)
+TEST_F(addon_session, shipped_addon_loads_from_the_worlds_playlist_list)
 {
     start({{"rom/data/missions/default_landmarks"}});
     write_addon(folder.path, "a", "x = 1");
@@ -69,7 +69,7 @@ TEST_F(addon_session, serves_the_games_own_addon_by_the_worlds_list)
     EXPECT_EQ(session->scene.dynamics->objects.size(), 9u);
 }
 
-TEST_F(addon_session, gives_a_script_to_each_mention_of_an_addon_that_has_one)
+TEST_F(addon_session, each_listing_of_an_addon_gets_its_own_script)
 {
     write_addon(folder.path, "a", "function onTick() g_savedata.n = (g_savedata.n or 0) + 1 end");
     write_addon(folder.path, "silent", "");
@@ -82,7 +82,7 @@ TEST_F(addon_session, gives_a_script_to_each_mention_of_an_addon_that_has_one)
     EXPECT_EQ(evaluate("g_savedata.n", 0) + " " + evaluate("g_savedata.n", 1), "1.0 2.0");
 }
 
-TEST_F(addon_session, reloads_with_the_newest_data_and_only_after_a_good_save)
+TEST_F(addon_session, reload_keeps_latest_savedata_and_needs_a_successful_save)
 {
     write_addon(folder.path, "a",
                 "g_savedata = {itself = {}} g_savedata.itself[1] = g_savedata function onTick() fail() end");
@@ -101,7 +101,7 @@ TEST_F(addon_session, reloads_with_the_newest_data_and_only_after_a_good_save)
     EXPECT_EQ(evaluate("mended, ticked, g_savedata.late, next(g_savedata.itself[1])"), "true true true nil");
 }
 
-TEST_F(addon_session, keeps_data_that_it_cannot_read)
+TEST_F(addon_session, unreadable_savedata_is_kept)
 {
     write_addon(folder.path, "a", "g_savedata = {own_default = 1}");
     start();
@@ -113,7 +113,7 @@ TEST_F(addon_session, keeps_data_that_it_cannot_read)
     EXPECT_EQ(std::filesystem::file_size(file + ".unreadable"), 70u);
 }
 
-TEST_F(addon_session, ends_with_a_last_callback)
+TEST_F(addon_session, session_end_calls_on_destroy)
 {
     write_addon(folder.path, "a", "function onDestroy() property.checkbox('', false) end");
     start();

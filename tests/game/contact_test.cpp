@@ -21,7 +21,7 @@ namespace
 
 using vehicle_hit = c_server_to_client_event_add_vehicle_physics_contact;
 
-// A world in which something lies on a floor or falls on somebody, and a player who hears what it does.
+// A world with objects in contact and one player who receives the resulting events.
 class contacts : public testing::Test
 {
 protected:
@@ -41,7 +41,7 @@ protected:
         return box;
     }
 
-    // The damage that the player is told of in each tick.
+    // Returns the damage sent to the player in each tick.
     std::vector<std::vector<float>> run(int ticks)
     {
         std::vector<std::vector<float>> damage;
@@ -68,7 +68,7 @@ protected:
         return damage;
     }
 
-    // A slab of 144 blocks that has been in the world for a while.
+    // Adds a settled slab of 144 blocks.
     c_scene_vehicle& add_slab(const mm_vec3d& position, bool is_static = false)
     {
         std::string blocks;
@@ -96,7 +96,7 @@ protected:
 
 } // namespace
 
-TEST_F(contacts, with_lava_burn_once_a_tick)
+TEST_F(contacts, lava_burns_once_per_tick)
 {
     floor_owner.kind = e_physics_user::lava;
     drop(victim, 1.5, 80);
@@ -109,7 +109,7 @@ TEST_F(contacts, with_lava_burn_once_a_tick)
         EXPECT_EQ(told, (std::vector<float>{30}));
 }
 
-TEST_F(contacts, with_creatures_hurt_by_their_force)
+TEST_F(contacts, creature_damage_scales_with_force)
 {
     drop(victim, 1.5, 80);
     run(10);
@@ -119,7 +119,7 @@ TEST_F(contacts, with_creatures_hurt_by_their_force)
     EXPECT_GT(damage[0][0], 250.0f / 50);
 }
 
-TEST_F(contacts, of_joined_objects_do_nothing)
+TEST_F(contacts, joined_objects_do_not_damage_each_other)
 {
     floor_owner.kind = e_physics_user::lava;
     get_difficulty_settings().npc_damage = true;
@@ -128,7 +128,7 @@ TEST_F(contacts, of_joined_objects_do_nothing)
     EXPECT_TRUE(run(20).empty());
 }
 
-TEST_F(contacts, damage_a_vehicle_that_falls_on_the_ground)
+TEST_F(contacts, falling_on_the_ground_damages_a_vehicle)
 {
     const struct
     {
@@ -164,7 +164,7 @@ TEST_F(contacts, damage_a_vehicle_that_falls_on_the_ground)
     }
 }
 
-TEST_F(contacts, pass_fire_on_to_a_vehicle_that_touches_a_burning_one)
+TEST_F(contacts, fire_spreads_to_a_touching_vehicle)
 {
     get_difficulty_settings().vehicle_damage = true;
     c_scene_vehicle_body& burning = *add_slab({0, 100, 0}, true).bodies[0];
@@ -178,7 +178,7 @@ TEST_F(contacts, pass_fire_on_to_a_vehicle_that_touches_a_burning_one)
         EXPECT_TRUE(hit.vehicle_id == touching.vehicle_id && hit.is_incendiary && hit.strength == 0);
 }
 
-TEST_F(contacts, with_lava_set_fire_to_a_vehicle_where_it_lies)
+TEST_F(contacts, lava_ignites_a_vehicle_at_the_contact)
 {
     const struct
     {

@@ -1,4 +1,4 @@
-// Sea, weather and fire in a whole session, as its addons and its saves see them.
+// Ocean, weather and fire in a full session, as seen by addons and saves.
 #include "audio/audio_environment_manager.h"
 #include "environment/hazards/scene_emitter_registry.h"
 #include "environment/ocean/scene_ocean.h"
@@ -50,7 +50,7 @@ protected:
         session.emplace("autosave_server");
     }
 
-    // Two blocks that stand in the air and stay loaded.
+    // Adds two static blocks in the air that never unload.
     void add_vehicle()
     {
         mm_mat4d transform;
@@ -76,14 +76,14 @@ protected:
     c_logic_to_game_queue events;
 };
 
-// To four decimals, which is all that a float has.
+// Rounds to four decimals, the precision of a float here.
 constexpr const char* oil_listener = R"lua(
     function onOilSpill(x, z, change, amount, source)
         hear(string.format("oil %g %g %.4f %.4f %d", x, z, change, amount, source))
     end)lua";
 } // namespace
 
-TEST_F(environment_session, tells_the_addons_how_oil_spreads_also_after_a_restart)
+TEST_F(environment_session, addons_are_notified_of_oil_spread_also_after_restart)
 {
     for (const bool restarts : {false, true})
     {
@@ -106,7 +106,7 @@ TEST_F(environment_session, tells_the_addons_how_oil_spreads_also_after_a_restar
     }
 }
 
-TEST_F(environment_session, lets_an_addon_change_the_oil_while_it_hears_of_it)
+TEST_F(environment_session, addon_can_change_oil_inside_the_oil_callback)
 {
     test_addon addon(*scene().scripts, R"lua(
         function onOilSpill(x, z, change) hear("oil", change) if change == 100 then skim() end end)lua");
@@ -123,7 +123,7 @@ TEST_F(environment_session, lets_an_addon_change_the_oil_while_it_hears_of_it)
     EXPECT_THAT(addon.take_calls("oil"), ElementsAre("oil 40.0"));
 }
 
-TEST_F(environment_session, reads_oil_that_was_stored_compressed)
+TEST_F(environment_session, compressed_oil_state_loads)
 {
     mm_file_system& files = session->platform.file_system;
     scene().oil_spill->set_oil({}, 55);
@@ -138,7 +138,7 @@ TEST_F(environment_session, reads_oil_that_was_stored_compressed)
     EXPECT_EQ(scene().oil_spill->get_oil_amount({}), 55);
 }
 
-TEST_F(environment_session, begins_with_the_weather_of_a_summer_noon)
+TEST_F(environment_session, new_world_starts_with_summer_noon_weather)
 {
     for (mm_texture_data* noise : {&scene().weather->climate_noise_a, &scene().weather->climate_noise_b})
         std::fill(noise->levels[0].begin(), noise->levels[0].end(), 128);
@@ -157,7 +157,7 @@ TEST_F(environment_session, begins_with_the_weather_of_a_summer_noon)
     EXPECT_EQ(lightning.far_thunder[5].sample->file, "audio/fx5/lightning_far_06.ogg");
 }
 
-TEST_F(environment_session, has_the_same_sea_wherever_its_viewer_is)
+TEST_F(environment_session, ocean_is_independent_of_the_viewer_position)
 {
     const auto sail = [&](const mm_vec3d& viewer)
     {
@@ -175,7 +175,7 @@ TEST_F(environment_session, has_the_same_sea_wherever_its_viewer_is)
     EXPECT_EQ(height_here, height_there);
 }
 
-TEST_F(environment_session, keeps_a_hull_burning_through_a_restart_until_a_hose_reaches_it)
+TEST_F(environment_session, hull_fire_survives_restart_until_hosed)
 {
     add_vehicle();
     c_scene_vehicle_body& lit = load_vehicle();
@@ -197,7 +197,7 @@ TEST_F(environment_session, keeps_a_hull_burning_through_a_restart_until_a_hose_
     EXPECT_EQ(fire.count_cells(), 0u);
 }
 
-TEST_F(environment_session, tells_the_addons_once_of_a_fire_that_water_has_put_out)
+TEST_F(environment_session, extinguished_fire_is_reported_to_addons_once)
 {
     add_vehicle();
     c_scene_vehicle_body& body = load_vehicle();
@@ -215,7 +215,7 @@ TEST_F(environment_session, tells_the_addons_once_of_a_fire_that_water_has_put_o
     }
 }
 
-TEST_F(environment_session, suppresses_particles_where_nobody_wants_to_see_them)
+TEST_F(environment_session, particles_are_suppressed_when_disabled)
 {
     const struct
     {
@@ -232,14 +232,14 @@ TEST_F(environment_session, suppresses_particles_where_nobody_wants_to_see_them)
     }
 }
 
-TEST_F(environment_session, sounds_as_its_weather_is)
+TEST_F(environment_session, ambient_sound_follows_the_weather)
 {
     const struct
     {
         float rain, wind;
         uint32_t rain_layer, wind_layer;
     } cases[] = {{0, 1, 0, 2}, {0.5f, 0.3f, 1, 0}, {0.7f, 0.6f, 2, 1}};
-    get_seasonal_flags() = 0; // at Christmas it snows, without a sound
+    get_seasonal_flags() = 0; // at Christmas it snows, which is silent
     get_game_mode_settings().override_weather = true;
     for (const auto& weather : cases)
     {

@@ -1,4 +1,4 @@
-// Objects and vehicles in the game's own tick, with the physics step and the hulls' tasks on their threads.
+// Objects and vehicles in the real game tick, with the physics step and hull tasks on their threads.
 #include "game/game_session.h"
 #include "network/messages/messages.h"
 #include "network/network_api.h"
@@ -28,7 +28,7 @@ static mm_string make_caisson()
     return mm_string(text + "</components></body></bodies></vehicle>");
 }
 
-TEST(objects_on_a_vehicle, stay_dry_in_its_room_and_are_set_free_when_it_goes_during_a_step)
+TEST(objects_on_a_vehicle, stay_dry_in_a_compartment_and_detach_when_it_is_removed_mid_step)
 {
     const test_folder folder;
     g_is_server = g_is_dedicated_server = true;

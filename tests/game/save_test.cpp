@@ -56,7 +56,7 @@ protected:
     test_folder folder;
 };
 
-// While it lives, no file of this process grows beyond a kilobyte.
+// Limits this process's files to one kilobyte while it exists.
 class full_disk
 {
 public:
@@ -79,7 +79,7 @@ private:
 
 } // namespace
 
-TEST_F(saves, bring_the_world_back)
+TEST_F(saves, restore_the_world)
 {
     {
         game_session first("autosave_server", 77);
@@ -111,8 +111,8 @@ TEST_F(saves, bring_the_world_back)
     EXPECT_EQ(second.scene.test_location.zones, (mm_ring_queue<uint32_t>{5, 6}));
 }
 
-// Each of these is no world, and none may be lost.
-TEST_F(saves, that_cannot_be_read_are_kept)
+// None of these saves can be loaded, and none may be lost.
+TEST_F(saves, unreadable_save_is_kept)
 {
     {
         game_session first("autosave_server", 77);
@@ -140,7 +140,7 @@ TEST_F(saves, that_cannot_be_read_are_kept)
     }
 }
 
-TEST_F(saves, of_another_world_are_kept)
+TEST_F(saves, another_worlds_save_is_kept)
 {
     {
         game_session first("autosave_server", 77);
@@ -155,7 +155,7 @@ TEST_F(saves, of_another_world_are_kept)
     EXPECT_EQ(names(), all) << "only the first save finds another world";
 }
 
-TEST_F(saves, of_another_world_are_kept_after_a_save_that_failed)
+TEST_F(saves, another_worlds_save_is_kept_after_a_failed_save)
 {
     {
         game_session harbour("harbour", 5);
@@ -176,8 +176,8 @@ TEST_F(saves, of_another_world_are_kept_after_a_save_that_failed)
     EXPECT_NE(read(scene_file(all[1])).find("seed=\"77\""), std::string::npos);
 }
 
-// Nobody said "?save", and the server had no time for a last one.
-TEST_F(saves, bring_a_world_of_another_name_back_as_it_was_last_saved)
+// There was no "?save" and no save at shutdown.
+TEST_F(saves, named_world_resumes_from_its_last_autosave)
 {
     for (uint32_t start = 0; start < 3; ++start)
     {
@@ -191,7 +191,7 @@ TEST_F(saves, bring_a_world_of_another_name_back_as_it_was_last_saved)
     EXPECT_EQ(names(), (std::vector<std::string>{"autosave_server", "harbour.1"})) << "it's one world all the time";
 }
 
-TEST_F(saves, stay_where_they_are_when_the_disk_has_no_room_to_open_them)
+TEST_F(saves, full_disk_at_load_leaves_the_save_in_place)
 {
     {
         game_session first("autosave_server", 77);
@@ -204,7 +204,7 @@ TEST_F(saves, stay_where_they_are_when_the_disk_has_no_room_to_open_them)
     EXPECT_EQ(game_session("autosave_server").scene.tiles->seed, 77u);
 }
 
-TEST_F(saves, bring_the_transponders_of_stored_vehicles_back)
+TEST_F(saves, restore_transponders_of_unloaded_vehicles)
 {
     {
         game_session first("autosave_server");
@@ -216,7 +216,7 @@ TEST_F(saves, bring_the_transponders_of_stored_vehicles_back)
     EXPECT_EQ(second.scene.env_data->get_transponder(1, 2, {3, 4, 5})->position, (mm_vec3d{600, 7, -800}));
 }
 
-TEST_F(saves, go_to_a_second_folder_on_request)
+TEST_F(saves, named_save_writes_a_second_folder)
 {
     game_session world("autosave_server");
     world.save_as("my world");
@@ -226,7 +226,7 @@ TEST_F(saves, go_to_a_second_folder_on_request)
     EXPECT_EQ(names(), (std::vector<std::string>{"autosave_server", "my world"}));
 }
 
-TEST_F(saves, leave_the_old_one_when_they_fail)
+TEST_F(saves, failed_save_leaves_the_previous_one)
 {
     game_session world("autosave_server");
     const std::string old = read(scene_file("autosave_server"));
@@ -239,7 +239,7 @@ TEST_F(saves, leave_the_old_one_when_they_fail)
     EXPECT_EQ(read(scene_file("autosave_server")), old);
 }
 
-TEST_F(saves, of_a_world_for_one_life_can_be_loaded_by_a_server)
+TEST_F(saves, server_can_load_a_rogue_mode_save)
 {
     {
         game_session first("autosave_server");
@@ -254,7 +254,7 @@ TEST_F(saves, of_a_world_for_one_life_can_be_loaded_by_a_server)
     EXPECT_NE(read(scene_file("autosave_server")).find("currency=\"123\""), std::string::npos);
 }
 
-// Saves without end in a process of its own, which is killed at any moment: the next start finds one of its worlds.
+// A child process saves in a loop and is killed at a random moment. The next start must load one of its saves.
 TEST_F(saves, survive_a_killed_server)
 {
     const auto start = [](auto run)

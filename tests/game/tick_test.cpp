@@ -45,7 +45,7 @@ protected:
                                                   c_event_game_to_logic::of<payload>(payload(told)));
     }
 
-    // The walls of a cube of two metres, which loads without a player.
+    // Adds a hollow two-meter cube that loads without a player nearby.
     c_vehicle_record& add_stored_box(const mm_vec3d& corner)
     {
         constexpr int size = 8;
@@ -85,7 +85,7 @@ TEST_F(ticks, move_the_clock_and_the_bodies)
     EXPECT_NEAR(fallen, 4.9, 0.3); // after a second
 }
 
-TEST_F(ticks, stand_still_while_the_session_is_paused)
+TEST_F(ticks, paused_session_does_not_advance)
 {
     run(1);
     const int32_t start = session->scene.clock->time;
@@ -139,7 +139,7 @@ TEST_F(ticks, choose_the_physics_rate_by_the_time_spent_waiting)
     {
         logic.physics_wait_samples = {static_cast<uint64_t>(milliseconds * 1'000'000)};
         logic.physics_rate_countdown = 1;
-        logic.is_physics_wait_timed = false; // no samples of this machine's own
+        logic.is_physics_wait_timed = false; // ignores this machine's real timings
         run(1);
         return logic.physics_rate;
     };
@@ -154,7 +154,7 @@ TEST_F(ticks, choose_the_physics_rate_by_the_time_spent_waiting)
     EXPECT_EQ(rate_after(1.1), 180) << "a fixed rate leaves it alone";
 }
 
-TEST_F(ticks, drain_a_transponder_that_lies_around)
+TEST_F(ticks, drain_a_dropped_transponder)
 {
     c_pseudo_object_table& dynamics = *session->scene.dynamics;
     c_pseudo_object& object = dynamics.add_object({}, e_dynamic_object_type::item);
@@ -198,7 +198,7 @@ TEST_F(ticks, drain_only_the_lamps_that_are_on_and_only_on_the_server)
     }
 }
 
-TEST_F(ticks, let_players_in_who_wait_at_the_door)
+TEST_F(ticks, notify_players_waiting_to_spawn)
 {
     mm_network_peer& player = network.add_peer(0, 0);
     player.open_update(0, 16);
@@ -208,7 +208,7 @@ TEST_F(ticks, let_players_in_who_wait_at_the_door)
     EXPECT_STREQ(get_event_name(static_cast<uint32_t>((*player.get_events())[0]->type_id)), "notify_ready_to_spawn");
 }
 
-TEST_F(ticks, tell_the_water_in_a_room_from_the_sea)
+TEST_F(ticks, distinguish_compartment_water_from_the_sea)
 {
     c_scene& scene = session->scene;
     const c_water_sample open_sea = session->logic.sample_water_at({0, -50, 0});
@@ -230,12 +230,12 @@ TEST_F(ticks, tell_the_water_in_a_room_from_the_sea)
     EXPECT_TRUE(dry.in_vehicle_water && !dry.underwater && dry.below_ocean_surface);
 }
 
-TEST_F(ticks, leave_a_running_save_the_files_of_a_vehicle_that_is_removed)
+TEST_F(ticks, removed_vehicles_files_stay_until_the_save_ends)
 {
     c_vehicle_record& record = add_stored_box({0, 100, 0});
     load_vehicles();
     mm_file_system& files = session->platform.file_system;
-    files.delete_user_directory("working_server/vehicles"); // the save writes a loaded one anew
+    files.delete_user_directory("working_server/vehicles"); // the save rewrites the files of loaded vehicles
     const auto synchronise = [&] { session->scene.range_table->update(session->scene, files, network); };
 
     session->logic.start_save(files, "");
@@ -249,7 +249,7 @@ TEST_F(ticks, leave_a_running_save_the_files_of_a_vehicle_that_is_removed)
     EXPECT_FALSE(files.user_file_exists(get_vehicle_state_file_path(1)));
 }
 
-TEST_F(ticks, answer_a_save_that_failed_and_make_no_copy)
+TEST_F(ticks, failed_save_is_reported_and_not_copied)
 {
     mm_network_peer& player = network.add_peer(1, 42);
     player.open_update(0, 16);
@@ -267,7 +267,7 @@ TEST_F(ticks, answer_a_save_that_failed_and_make_no_copy)
               "Save failed");
 }
 
-TEST_F(ticks, join_a_running_step_though_they_no_longer_run_beside_it)
+TEST_F(ticks, running_step_is_joined_after_overlap_is_switched_off)
 {
     const auto* box = session->scene.physics->create_box({0, 100, 0}, {1, 1, 1}, 10, 0, 0, false, true);
     for (int i = 0; i < 60; ++i)
@@ -287,7 +287,7 @@ TEST_F(ticks, unlock_each_component_once)
     EXPECT_EQ(scene.game_data->unlocked_components.size(), scene.tech_tree->definitions.size());
 }
 
-TEST_F(ticks, free_all_components_by_a_rule_that_leaves_research_as_it_is)
+TEST_F(ticks, unlock_all_rule_leaves_research_unchanged)
 {
     c_scene& scene = session->scene;
     scene.game_data->unlocked_components = {"DOOR"};
@@ -299,7 +299,7 @@ TEST_F(ticks, free_all_components_by_a_rule_that_leaves_research_as_it_is)
     EXPECT_FALSE(scene.tech_tree->find_definition("hatch")->unlocked);
 }
 
-TEST_F(ticks, show_once_a_second_how_far_research_has_come)
+TEST_F(ticks, post_research_progress_once_per_second)
 {
     c_vehicle_component_definition_library& tech_tree = *session->scene.tech_tree;
     const c_research_node& node =
@@ -325,7 +325,7 @@ TEST_F(ticks, log_an_event_without_a_handler_once)
     EXPECT_EQ(log.text(), "Unhandled game-to-logic event: 21\n");
 }
 
-TEST_F(ticks, make_a_save_the_one_to_resume_but_not_on_a_dedicated_server)
+TEST_F(ticks, save_becomes_the_resume_save_except_on_a_dedicated_server)
 {
     for (const bool is_dedicated : {true, false})
     {

@@ -1,14 +1,14 @@
-// A player without a screen: joins a server on this machine, does what the lines of its input say, and prints what the
+// A client without a window: joins a server on this machine, runs commands from standard input and prints what the
 // player would see.
 //
 //     headless_client PORT FOLDER NAME [PASSWORD]
 //
-// The folder keeps his account. Lines: "say TEXT", "go X Y Z", "travel X Y Z", "find NAME", "time 0.5", "sleep 1",
-// "where", "players", "clock" (the tick that he has played, the ticks since the year 1, and the weather's) and "quit".
-// Of vehicles: "spawn FILE X Y Z [COMPONENT COUNT]", where the last two are what he claims that it is made of,
-// "reset ID", "despawn ID", "vehicle ID" and "money". "type TEXT" says it through the keys and the chat box.
-// Of items: "drop ITEM X Y Z", which he takes out of nowhere, and "item ITEM".
-// On his first visit he stays in the wardrobe until "dress". Outside it his logic runs on the update thread.
+// FOLDER stores the account. Commands: "say TEXT", "go X Y Z", "travel X Y Z", "find NAME", "time 0.5", "sleep 1",
+// "where", "players", "clock" (the network tick, the ticks since year 1 and the weather's tick) and "quit".
+// Vehicles: "spawn FILE X Y Z [COMPONENT COUNT]" (the last two are the parts list that the client claims), "reset ID",
+// "despawn ID", "vehicle ID" and "money". "type TEXT" enters a chat line through the keyboard.
+// Items: "drop ITEM X Y Z", which creates the item first, and "item ITEM".
+// A new player stays in the wardrobe until "dress". Outside it the logic runs on the update thread.
 #include <atomic>
 #include <fstream>
 #include <iostream>
@@ -113,7 +113,7 @@ void act_on_vehicles(const std::string& action, std::istream& words, const c_sce
         std::printf("vehicle %u is at %g %g %g\n", id, transform[12], transform[13], transform[14]);
 }
 
-// Those that have come into his world, and gone from it.
+// Prints the vehicles that were added to or removed from the client's world.
 void print_vehicles(const c_vehicle_local_container& vehicles, std::set<uint32_t>& shown)
 {
     for (const auto& entry : vehicles.entries)
@@ -158,7 +158,7 @@ void dress(mm_network_api& network)
     record_sender<c_client_to_server_request_leave_wardrobe>()(network.requests, looks);
 }
 
-// Through the chat's line, as a player does.
+// Types the text into the chat box.
 void type(const std::string& text, c_application_state_game& application)
 {
     const auto strike_enter = [&]
@@ -307,5 +307,5 @@ int main(int argc, char** argv)
         std::printf("disconnected: %s\n", network->disconnect_text.c_str());
     network->finish_connections();
     std::fflush(stdout);
-    std::_Exit(0); // the thread that reads the input may never end
+    std::_Exit(0); // the input thread may be blocked in a read
 }

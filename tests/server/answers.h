@@ -1,4 +1,4 @@
-// Questions to a player whose answer changes with time.
+// Polls a headless client until its answer is the expected one.
 #pragma once
 
 #include <sstream>
@@ -7,7 +7,8 @@
 
 inline int question_count = 0;
 
-// Asks until the answer, a line that begins with the given words, is as wanted. False when he has ended.
+// Repeats the question until the answer, the line that starts with `words`, is as wanted. Returns false if the client
+// exits or the attempts run out.
 template <class function>
 bool answers(running_program& player, const std::string& question, const std::string& words, function is_wanted)
 {

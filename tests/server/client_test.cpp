@@ -1,4 +1,4 @@
-// A whole client beside its server.
+// A full client connected to a simulated server.
 #include "foundation/io/archive.h"
 #include "game_states/game_state_set.h"
 #include "game_states/simulation/simulation_state.h"
@@ -53,7 +53,7 @@ TEST_F(client, catches_up_after_a_stall_by_ten_updates_a_step)
     EXPECT_LE(get_lag(player), 10u);
 }
 
-TEST_F(client, chooses_its_looks_once_and_then_says_where_it_is)
+TEST_F(client, chooses_its_appearance_once_then_reports_its_position)
 {
     simulated_machine& first_visit = enter_world();
     EXPECT_EQ(get_state(first_visit), e_game_state::character_editor);
@@ -85,14 +85,14 @@ TEST_F(client, chooses_its_looks_once_and_then_says_where_it_is)
     EXPECT_EQ(get_state(second_visit), e_game_state::simulation);
 }
 
-TEST_F(client, hears_its_statistics_and_rights_and_when_it_is_sent_away)
+TEST_F(client, receives_statistics_rights_and_disconnects)
 {
     network.settings.admins.push_back(20);
     bare_client& admin = join(20);
     simulated_machine& player = enter_world();
     run(120);
     const mm_network_peer_info& own = *player.network->local_player;
-    EXPECT_EQ(own.statistics[0], 62u); // steps a second
+    EXPECT_EQ(own.statistics[0], 62u); // steps per second
     EXPECT_GT(own.round_trip_ms, 0u);
 
     const struct

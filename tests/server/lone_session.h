@@ -1,4 +1,4 @@
-// The whole application as a server that nobody joins, in a folder of its own and in real time.
+// The whole application as a server without players, in its own folder and in real time.
 #pragma once
 
 #include "game_states/game_state_set.h"

@@ -1,4 +1,4 @@
-// Lines between players and a server on which datagrams get lost.
+// UDP relays between players and a server that drop datagrams.
 #pragma once
 
 #include <atomic>
@@ -12,7 +12,7 @@
 class lossy_lines
 {
 public:
-    // Each line has a port of its own for one player to connect to. The loss, 0 to 1, is that of either direction.
+    // Each relay has its own port, for one player. `loss` (0 to 1) applies to each direction.
     lossy_lines(uint16_t server_port, uint32_t count, double loss)
     {
         const auto lose = [this, loss](std::span<const uint8_t>)
@@ -71,7 +71,7 @@ private:
         used.to_server.flush();
     }
 
-    std::mt19937 random{std::random_device{}()}; // the carrier's, once it runs
+    std::mt19937 random{std::random_device{}()}; // used only by the relay thread once it runs
     std::vector<std::unique_ptr<line>> lines;
     std::atomic<bool> is_over = false;
     std::thread carrier;

@@ -1,4 +1,4 @@
-// A player with a screen, the application's own interface and a state that counts what it hears.
+// A local player with a screen, the application's interface and a game state that counts its input.
 #pragma once
 
 #include "game_states/game_state_set.h"
@@ -59,7 +59,7 @@ struct player_at_machine : session_in_memory
         simulation.enter(context);
     }
 
-    // Frames of the interface, in which the logic hears what it's asked and answers. The default lets all fades end.
+    // Runs interface frames and exchanges events with the logic. The default is long enough for all fades.
     void wait(uint32_t frames = 60)
     {
         for (uint32_t i = 0; i < frames; ++i)

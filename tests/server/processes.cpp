@@ -14,9 +14,9 @@
 
 using namespace std::chrono_literals;
 
-static constexpr auto patience = 120s; // for a machine that does much else
+static constexpr auto patience = 120s; // generous, for a loaded machine
 
-// The end to read from first, as with a pipe.
+// Returns the read end first, like pipe().
 static bool open_output(int (&ends)[2], bool is_terminal)
 {
     if (!is_terminal)
@@ -28,7 +28,7 @@ static bool open_output(int (&ends)[2], bool is_terminal)
 
 running_program::running_program(const std::vector<std::string>& arguments, bool on_terminal)
 {
-    std::signal(SIGPIPE, SIG_IGN); // talking to a program that has died fails the test, and doesn't end it
+    std::signal(SIGPIPE, SIG_IGN); // writing to a dead program must fail the test, not kill it
     int to_program[2], from_program[2];
     if (pipe2(to_program, O_CLOEXEC) != 0 || !open_output(from_program, on_terminal))
         std::abort();
@@ -62,7 +62,7 @@ running_program::~running_program()
         wait();
     }
     reader.join();
-    // A race doesn't stop it, and a test that doesn't ask for its exit code wouldn't see it.
+    // A data race doesn't stop the program, so a test that ignores the exit code would miss it.
     EXPECT_EQ(text.find("Sanitizer:"), text.npos) << text;
     close(input);
     close(output_end);
@@ -155,7 +155,7 @@ int running_program::wait()
 
 running_server::running_server(const std::string& settings, const std::string& lists)
 {
-    // Another program may have the ports: then others.
+    // Retries with other ports if these are taken.
     std::mt19937 random(std::random_device{}());
     do
     {

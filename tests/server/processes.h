@@ -1,4 +1,4 @@
-// The server and its players as processes of their own, as an operator runs them.
+// Runs the server and its players as separate processes.
 #pragma once
 
 #include <condition_variable>
@@ -15,25 +15,25 @@
 class running_program
 {
 public:
-    // The first argument is the program, of this build.
+    // The first argument names a program of this build.
     explicit running_program(const std::vector<std::string>& arguments, bool on_terminal = false);
-    ~running_program(); // ends it, if need be
+    ~running_program(); // kills the program if it is still running
     running_program(const running_program&) = delete;
     running_program& operator=(const running_program&) = delete;
 
-    void say(const std::string& line); // to its input
+    void say(const std::string& line); // writes a line to its standard input
 
-    // True as soon as it has printed the text; false when it ends without, or after a long time.
+    // Waits until the program prints the text. Returns false if it exits first or the wait times out.
     [[nodiscard]] bool prints(const std::string& text);
-    bool has_printed(const std::string& text); // by now
+    bool has_printed(const std::string& text); // doesn't wait
     std::string output();
-    // Says the line, and returns what follows `start` in the next line with it; nothing when there is none in time.
+    // Sends the line and returns what follows `start` in the next output line that contains it; empty on a timeout.
     std::string ask(const std::string& line, const std::string& start);
 
     uint32_t memory_kb() const;
     bool has_thread(const std::string& name) const;
     void signal(int number);
-    int wait(); // for its end. Returns its exit status, or minus the signal that ended it
+    int wait(); // waits for the exit; returns the status, or the negated signal number
 
 private:
     void read_output();
@@ -48,31 +48,31 @@ private:
     bool is_at_end = false;
 };
 
-// A server on ports of its own.
+// A server on unused ports.
 class running_server
 {
 public:
-    // `settings` are attributes of its configuration, `lists` the elements in it.
+    // `settings` are attributes of its config file and `lists` are child elements.
     explicit running_server(const std::string& settings = "", const std::string& lists = "");
 
-    void start(bool on_terminal = false); // again, after a stop
-    int stop();                           // as an operator does. Returns the exit status
+    void start(bool on_terminal = false); // restarts it after stop
+    int stop();                           // stops it like an operator would; returns the exit status
 
-    std::string read(const std::string& file) const; // of its folder
+    std::string read(const std::string& file) const; // reads a file in the server's folder
 
     const test_folder folder;
     uint16_t port = 0;
     std::unique_ptr<running_program> program;
 };
 
-// A person, who can join several times.
+// An account that can join repeatedly.
 struct player_account
 {
     player_account(const char* player_name);
 
     std::unique_ptr<running_program> join(const running_server& server, const std::string& password = "") const;
     std::unique_ptr<running_program> join(uint16_t port, const std::string& password = "") const;
-    // Joins, and returns once he is in. The test fails unless he is then one of `player_count`.
+    // Joins and waits until the player is in the world. Fails the test unless there are then `player_count` players.
     std::unique_ptr<running_program> enter(const running_server& server, int player_count,
                                            const std::string& password = "") const;
 
@@ -81,7 +81,7 @@ struct player_account
     uint64_t id;
 };
 
-// One of the lists of a server's configuration, with one account.
+// Returns a config list element that holds one account.
 inline std::string id_list(const char* name, uint64_t id)
 {
     return "<" + std::string(name) + "><id value=\"" + std::to_string(id) + "\"/></" + name + ">";

@@ -1,4 +1,4 @@
-// A session from its first step to its last: what entering sets up, what each state hears, and what leaving keeps.
+// A session's lifetime: what enter sets up, which events the states post, and what leave preserves.
 #include "audio/audio_environment_manager.h"
 #include "audio/audio_positional_manager.h"
 #include "audio/music_state.h"
@@ -27,7 +27,7 @@ class session_life : public lone_session
 protected:
     session_life() { application.use_update_thread = false; }
 
-    // And the logic hears what comes of it.
+    // Also lets the logic handle the resulting events.
     void switch_to(e_game_state state)
     {
         application.game_states->requested_index = state;
@@ -37,7 +37,7 @@ protected:
     }
 };
 
-// Keeps what is queued behind it waiting.
+// A task that blocks the tasks queued behind it.
 struct slow_task final : mm_thread_task
 {
     ~slow_task() override { wait_until_unused(); }
@@ -58,7 +58,7 @@ bool is_empty(const mm_resource_list& list)
 
 } // namespace
 
-TEST_F(session_life, takes_its_random_numbers_from_the_time_of_its_start)
+TEST_F(session_life, seeds_random_numbers_from_the_start_time)
 {
     mm_srand(1);
     const std::time_t before = std::time(nullptr);
@@ -75,7 +75,7 @@ TEST_F(session_life, takes_its_random_numbers_from_the_time_of_its_start)
     EXPECT_TRUE(is_found);
 }
 
-TEST_F(session_life, begins_with_the_microcontrollers_of_its_machine_and_the_sounds_of_doors)
+TEST_F(session_life, loads_local_microcontrollers_and_door_sounds)
 {
     ASSERT_TRUE(files.write_user_text_file("data/microprocessors/pump.xml", "<microprocessor name=\"Bilge\"/>"));
     enter();
@@ -100,7 +100,7 @@ TEST_F(session_life, adds_the_starting_bonus_to_what_the_settings_give)
         EXPECT_TRUE(definition->unlocked) << definition->name;
 }
 
-TEST_F(session_life, lets_the_world_be_heard_only_while_it_is_shown)
+TEST_F(session_life, mutes_the_world_outside_the_simulation_state)
 {
     application_data.settings.volumes = {0.5f, 0.25f, 0.75f, 0.125f, 1};
     enter();
@@ -125,7 +125,7 @@ TEST_F(session_life, lets_the_world_be_heard_only_while_it_is_shown)
     EXPECT_FALSE(scene.environment_audio->rain.is_stopped);
 }
 
-TEST_F(session_life, saves_and_asks_for_the_time_when_its_player_comes_back_from_an_editor)
+TEST_F(session_life, returning_from_an_editor_saves_and_requests_the_time)
 {
     const struct
     {
@@ -151,7 +151,7 @@ TEST_F(session_life, saves_and_asks_for_the_time_when_its_player_comes_back_from
     }
 }
 
-// The files of vehicles that aren't loaded lie only in the working folder, which ends with the session.
+// The files of unloaded vehicles exist only in the working folder, which is deleted with the session.
 TEST_F(session_life, lets_a_running_save_copy_all_files_before_it_ends)
 {
     enter();
@@ -165,7 +165,7 @@ TEST_F(session_life, lets_a_running_save_copy_all_files_before_it_ends)
     EXPECT_FALSE(files.user_file_exists("working_server/scene.xml"));
 }
 
-TEST_F(session_life, has_one_copy_of_a_mesh_for_its_logic_and_its_states)
+TEST_F(session_life, logic_and_states_share_meshes)
 {
     mm_shared_ptr<c_resource_mesh> of_the_logic, of_a_state;
     application.deferred_resources->acquire_mesh(files, "meshes/crate.mesh", of_the_logic);
@@ -173,7 +173,7 @@ TEST_F(session_life, has_one_copy_of_a_mesh_for_its_logic_and_its_states)
     EXPECT_EQ(of_the_logic, of_a_state);
 }
 
-TEST_F(session_life, gives_back_what_it_has_drawn_with_when_it_stops)
+TEST_F(session_life, stop_releases_graphics_resources)
 {
     g_is_dedicated_server = false;
     enter();
@@ -189,7 +189,7 @@ TEST_F(session_life, gives_back_what_it_has_drawn_with_when_it_stops)
     EXPECT_TRUE(is_empty(resources.geometries));
 }
 
-TEST_F(session_life, is_followed_by_one_for_a_player_of_its_own_when_a_dedicated_server_leaves_it)
+TEST_F(session_life, dedicated_server_hosts_again_after_leave)
 {
     application.dedicated_server = true;
     enter();

@@ -1,4 +1,4 @@
-// Vehicles as a player's editor writes them. A block costs 2 and weighs 1, a small battery 50 and 4.
+// Vehicle XML as the editor writes it. A block costs 2 and weighs 1; a small battery costs 50 and weighs 4.
 #pragma once
 
 #include <string>
@@ -17,7 +17,7 @@ inline std::string row_of_blocks(int count)
     return parts;
 }
 
-// Each of the bodies is its parts.
+// Each element of `bodies` is the XML of that body's components.
 inline std::string vehicle_text(const std::vector<std::string>& bodies)
 {
     std::string text = R"(<vehicle data_version="3"><bodies>)";

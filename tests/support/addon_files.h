@@ -1,11 +1,11 @@
-// Addons on the disk, from a few lines of a test.
+// Writes addons to disk for tests.
 #pragma once
 
 #include <filesystem>
 #include <fstream>
 #include <string>
 
-// One "l" of a playlist, with the given attributes and "c" elements.
+// Returns a playlist location ("l") with the given attributes and component ("c") elements.
 inline std::string addon_location(const std::string& attributes, const std::string& components)
 {
     return "<l " + attributes + "><components>" + components + "</components></l>";

@@ -1,4 +1,4 @@
-// A program on this machine that scripts talk to: takes connections one after the other on a port of its own.
+// A local HTTP peer for scripts: accepts connections one at a time on an unused port.
 #pragma once
 
 #include <string>
@@ -29,7 +29,7 @@ public:
         close(listening);
     }
 
-    // The next request, whole. The connection stays open for answers.
+    // Returns the next complete request. The connection stays open for the reply.
     std::string receive()
     {
         hang_up();
@@ -48,7 +48,7 @@ public:
         return request;
     }
 
-    // False when the other side has gone.
+    // Returns false if the other side has closed the connection.
     bool send(std::string_view text)
     {
         return ::send(connection, text.data(), text.size(), MSG_NOSIGNAL) == static_cast<ssize_t>(text.size());

@@ -1,4 +1,4 @@
-// A server's scene on a calm sea with one player at its middle, whose objects and vehicles are streamed and ticked.
+// A server's scene on a calm sea with one player at the origin. It streams and ticks objects and vehicles.
 #pragma once
 
 #include <thread>
@@ -53,7 +53,7 @@ struct live_world : testing::Test
         return add(type, transform, [](c_pseudo_object&) {});
     }
 
-    // A row of three blocks along x, of which the first lies at the vehicle's origin. Its body has the id 1.
+    // Adds a row of three blocks along x, starting at the vehicle's origin. Its body has id 1.
     c_vehicle_record& add_vehicle(const mm_mat4d& transform)
     {
         if (scene.tech_tree->definitions.empty())
@@ -74,7 +74,7 @@ struct live_world : testing::Test
         return *scene.local_vehicles->find_vehicle(record.id);
     }
 
-    // In the order of the game's tick.
+    // Runs ticks in the same order as the game logic.
     void run(int ticks)
     {
         for (int i = 0; i < ticks; ++i)
@@ -98,7 +98,7 @@ struct live_world : testing::Test
             is_reached, [&] { run(1); }, max_ticks);
     }
 
-    // Those that the player has been told so far.
+    // Returns the events of one kind sent to the player so far.
     template <class event> std::vector<event> told()
     {
         std::vector<event> found;

@@ -1,4 +1,4 @@
-// Takes a record through an archive and back, as a save or the wire does.
+// Round-trips a record through an archive, as a save or the network does.
 #pragma once
 
 #include "foundation/io/archive.h"

@@ -1,5 +1,4 @@
-// A server with its own player and guests in memory, whose requests come from the test and whose events stay where they
-// are.
+// A server with its own peer and guests in memory. The test injects requests and inspects the queued events.
 #pragma once
 
 #include "game/requests/request_table.h"
@@ -34,7 +33,7 @@ struct session_in_memory
         return peer;
     }
 
-    // With the fields in wire order, or none for those of a new request.
+    // Handles a request built from its fields in wire order, or a default one if none are given.
     template <class request, class... field> void ask(mm_network_peer& sender, const field&... fields)
     {
         c_request_list requests;
@@ -55,7 +54,7 @@ struct session_in_memory
     const c_session& session = application.open_session(platform, application_data, network, simulation);
 };
 
-// The events of one kind that the peer has been told since the last call.
+// Removes and returns the events of one kind that are queued for the peer.
 template <class event> std::vector<event> take(mm_network_peer& peer)
 {
     std::vector<event> found;

@@ -1,4 +1,4 @@
-// Vehicles of one body that lie in the working folder, for a world to load.
+// Writes single-body vehicles to the working folder for a world to load.
 #pragma once
 
 #include <string>
@@ -29,7 +29,7 @@ inline c_vehicle_record& store_vehicle(c_scene& scene, mm_file_system& files, co
     return record;
 }
 
-// Lets the world synchronisation search at least once, and waits until all that it found is in the world.
+// Runs at least one streaming search and waits until every vehicle that it found has loaded.
 inline void stream_world(c_scene& scene, mm_file_system& files, mm_network_api& network)
 {
     const auto is_loading = [](const auto& entry) { return entry->state != e_vehicle_entry_state::ready; };

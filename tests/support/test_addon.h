@@ -1,10 +1,10 @@
-// An addon in a world's script host, without any file. It writes down each callback that it gets, but for "onTick":
+// An addon without files that records every callback except "onTick":
 //
 //     test_addon addon(*scene.scripts);
 //     ...
 //     EXPECT_THAT(addon.take_calls(), ElementsAre("onVehicleDespawn 7 -1", "onFireExtinguished 1.0 2.0 3.5"));
 //
-// Integers stand without a point, a matrix as its position "(1.0 2.0 3.0)". The host outlives it.
+// Integers print without a decimal point, and a matrix as its position "(1.0 2.0 3.0)". The host must outlive it.
 #pragma once
 
 #include "scripting/host/script_host.h"
@@ -16,7 +16,7 @@
 class test_addon
 {
 public:
-    // What the source defines replaces the writing down; it can call hear(name, ...) itself.
+    // Callbacks defined in `source` replace the recording ones; they can call hear(name, ...) to record.
     explicit test_addon(c_playlist_script_host& host, const std::string& source = "") : script(host.add_script().script)
     {
         script.path = "data/missions/test";
@@ -24,7 +24,7 @@ public:
         script.run_source(source);
     }
 
-    // Those since the last time whose text begins so; the others are dropped.
+    // Returns the calls since the last time that start with the prefix, and drops the others.
     std::vector<std::string> take_calls(const std::string& beginning = "")
     {
         mm_ring_queue<mm_string> lines;
@@ -39,7 +39,7 @@ public:
         return calls;
     }
 
-    // The values of a Lua expression, with blanks between them, or its error.
+    // Evaluates a Lua expression and returns its values separated by spaces, or the error.
     std::string evaluate(const std::string& expression) { return evaluate(script, expression); }
     static std::string evaluate(c_playlist_lua_script& script, const std::string& expression)
     {

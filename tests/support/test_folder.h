@@ -3,7 +3,7 @@
 
 #include <string>
 
-// An empty folder of the test's own, removed with all it holds when the object goes.
+// An empty temporary folder, removed with its contents on destruction.
 class test_folder
 {
 public:
@@ -12,8 +12,8 @@ public:
     test_folder(const test_folder&) = delete;
     test_folder& operator=(const test_folder&) = delete;
 
-    const std::string path; // absolute, without a slash at its end
+    const std::string path; // absolute, without a trailing slash
 };
 
-// The folder of the running test program, where the other programs of the same build lie, too.
+// Returns the folder of the running test program, which also holds the build's other programs.
 std::string program_folder();

@@ -1,4 +1,4 @@
-// For the tick of components that don't look at what it hands them.
+// A tick context for components that don't read it.
 #pragma once
 
 #include <algorithm>
@@ -6,7 +6,7 @@
 
 #include "vehicle/framework/component_tick.h"
 
-// Its references lead to this memory itself: passing them on is all that they allow.
+// Its references point to unrelated memory: they may be passed on but never used.
 inline const c_component_tick& unread_update_context()
 {
     alignas(16) static void* storage[sizeof(c_component_tick) / sizeof(void*) + 1];

@@ -29,7 +29,7 @@ protected:
 
 } // namespace
 
-TEST_F(addon_callbacks, bring_chat_and_the_commands_that_the_server_does_not_take)
+TEST_F(addon_callbacks, deliver_chat_and_custom_commands)
 {
     for (const char* message : {"hello", "", "?save"})
         say(message);
@@ -41,7 +41,7 @@ TEST_F(addon_callbacks, bring_chat_and_the_commands_that_the_server_does_not_tak
                             "onCustomCommand ?kick 9 10 1 true false ?kick 9 10"));
 }
 
-TEST_F(addon_callbacks, tell_what_becomes_of_a_player)
+TEST_F(addon_callbacks, report_player_death_and_respawn)
 {
     get_game_mode_settings().respawning = true;
     player.character->set_inventory_item(2, {.item = c_item_data::inventory_equipment_transponder});
@@ -53,7 +53,7 @@ TEST_F(addon_callbacks, tell_what_becomes_of_a_player)
                                                 "onEquipmentDrop 1 2 25", "onPlayerRespawn 1"));
 }
 
-TEST_F(addon_callbacks, tell_of_hazards_that_really_begin)
+TEST_F(addon_callbacks, report_only_hazards_that_start)
 {
     player.is_admin = true;
     server.ask<c_client_to_server_request_spawn_whirlpool>(player, mm_vec3d{1, 2, 3}, 0.5f);
@@ -64,7 +64,7 @@ TEST_F(addon_callbacks, tell_of_hazards_that_really_begin)
                 ElementsAre("onWhirlpool (1.0 2.0 3.0) 0.5", "onTsunami (4.0 5.0 6.0) 1.0", "onTornado (7.0 8.0 9.0)"));
 }
 
-TEST_F(addon_callbacks, tell_once_of_each_vehicle_that_is_cleared_away)
+TEST_F(addon_callbacks, report_each_cleared_vehicle_once)
 {
     player.is_admin = true;
     scene.vehicles->add_record({}).player_created = false;

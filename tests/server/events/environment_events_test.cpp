@@ -1,4 +1,4 @@
-// What players are told of weather, hazards and fire, and what they make of it.
+// Weather, hazard and fire events, from the server to a client's world.
 #include "environment/particles/particle_manager.h"
 #include "environment/weather/scene_weather.h"
 #include "game/events/event_handlers.h"
@@ -19,7 +19,7 @@ struct environment_events : testing::Test
 {
     environment_events() { g_is_server = true; }
 
-    // All that the server has told its guest.
+    // Applies all events that the server has sent to the guest.
     void pass_on()
     {
         g_is_server = false;
@@ -43,7 +43,7 @@ struct environment_events : testing::Test
 };
 } // namespace
 
-TEST_F(environment_events, the_weather_brings_the_direction_of_the_wind_along)
+TEST_F(environment_events, weather_event_carries_the_wind_direction)
 {
     c_scene_weather& weather = *server.application.scene->weather;
     weather.wind_direction_override = 2.5f;
@@ -61,7 +61,7 @@ TEST_F(environment_events, a_hull_fire_that_is_out_on_one_machine_goes_out_on_al
     const c_vehicle_body_fire *const burning_on[] = {&add_burning_body(server, 4), &add_burning_body(client, 4)},
                                      *const put_out[] = {&add_burning_body(server, 9), &add_burning_body(client, 9)};
     server.ask<c_client_to_server_request_extinguish_vehicle_body_fire>(guest, 7u, 9u);
-    server.ask<c_client_to_server_request_extinguish_vehicle_body_fire>(guest, 8u, 4u); // of no vehicle that is here
+    server.ask<c_client_to_server_request_extinguish_vehicle_body_fire>(guest, 8u, 4u); // an unknown vehicle
     EXPECT_EQ(guest.get_events()->size(), 2u);
     pass_on();
     for (const int machine : {0, 1})
@@ -73,7 +73,8 @@ TEST_F(environment_events, a_hull_fire_that_is_out_on_one_machine_goes_out_on_al
 
 TEST_F(environment_events, particles_rise_and_the_smoke_of_a_flare_follows_it)
 {
-    c_particle_manager& particles = *client.application.scene->particles; // all of its kinds fly along their own y
+    // all these particle kinds move along their local y axis
+    c_particle_manager& particles = *client.application.scene->particles;
     c_event_list& told = *guest.get_events();
     for (const int32_t kind : {37, -1, 36})
         record_sender<c_server_to_client_event_pfx_play_once>()(told, kind, mm_vec3d(), 0.0f, 1.0f);
@@ -86,7 +87,7 @@ TEST_F(environment_events, particles_rise_and_the_smoke_of_a_flare_follows_it)
     EXPECT_EQ(particles.emitters[1]->particles[0].velocity, mm_vec3(0, 0, -0.1f));
 }
 
-TEST(environment_over_the_wire, who_joins_late_has_the_wind_and_the_tornadoes_that_still_rage)
+TEST(environment_over_the_wire, late_joiner_gets_wind_and_active_tornadoes)
 {
     simulated_session session;
     c_scene_weather& weather = *session.server.application.scene->weather;
@@ -130,6 +131,6 @@ TEST(environment_over_the_wire, a_hose_on_either_side_puts_out_a_hull_for_both)
         for (int i = 0; i < 2; ++i)
             hose->push({50.25, 33, 0}, {0, -0.5f, 0}, false, {}, 1);
         EXPECT_TRUE(session.run_until([&] { return count_cells() == 0; }, 200));
-        session.run(60); // until each has told the other
+        session.run(60); // until both sides have exchanged their events
     }
 }

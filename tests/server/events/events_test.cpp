@@ -22,7 +22,7 @@
 namespace
 {
 
-// Somebody else's server tells this process, whose player is number 1, and there is a second one.
+// A client with peer id 1 that receives events; the session has one other player.
 class events : public testing::Test
 {
 protected:
@@ -53,7 +53,7 @@ protected:
 
 } // namespace
 
-TEST_F(events, bring_the_own_player_back_to_life)
+TEST_F(events, respawn_the_local_player)
 {
     for (const uint16_t player : {1, 2})
     {
@@ -65,7 +65,7 @@ TEST_F(events, bring_the_own_player_back_to_life)
     }
     EXPECT_EQ(client.application.game_states->requested_index, e_game_state::spawning);
 
-    // The server hears where he is, and how.
+    // The client reports its position and health.
     std::vector<int32_t> ids;
     for (std::unique_ptr<c_client_to_server_request> request; client.network.requests.pop(request);)
         ids.push_back(request->type_id);
@@ -82,7 +82,7 @@ TEST_F(events, move_and_remove_other_players_characters)
 {
     tell<c_server_to_client_event_set_peer_transform>(uint16_t(2), mm_vec3d{4, 5, 6}, 0u, 0u);
     EXPECT_EQ(character_of(2).get_position(), (mm_vec3d{4, 5, 6}));
-    tell<c_server_to_client_event_set_peer_transform>(uint16_t(2), mm_vec3d{1, 1, 1}, 77u, 0u); // a vehicle not here
+    tell<c_server_to_client_event_set_peer_transform>(uint16_t(2), mm_vec3d{1, 1, 1}, 77u, 0u); // an unknown vehicle
     EXPECT_EQ(character_of(2).get_position(), (mm_vec3d{4, 5, 6}));
 
     tell<c_server_to_client_event_remove_object>(52u);
@@ -93,11 +93,11 @@ TEST_F(events, move_and_remove_other_players_characters)
     tell<c_server_to_client_event_fast_travel>(mm_vec3d{1, 1, 1}, false);
 }
 
-TEST_F(events, draw_the_map)
+TEST_F(events, update_the_map)
 {
     c_map_data& map = *client.application.scene->map_data;
     const c_vehicle_local_container& vehicles = *client.application.scene->local_vehicles;
-    for (const double x : {10.0, 99.0}) // the second is one that's there
+    for (const double x : {10.0, 99.0}) // the second event updates the existing entry
         tell<c_server_to_client_event_add_map_vehicle>(3u, mm_vec3d{x, 0, 0}, mm_quat(), uint8_t(1), true);
     ASSERT_EQ(map.map_vehicles.size(), 1u);
     tell<c_server_to_client_event_update_map_vehicle>(3u, mm_vec3d{70, 0, 0}, mm_quat());

@@ -22,9 +22,9 @@ using update_message = c_network_message_server_to_client_update;
 class admission : public testing::Test, public simulated_session
 {
 protected:
-    static constexpr uint32_t round_trip = 5; // turns, with some to spare
+    static constexpr uint32_t round_trip = 5; // frames, with a margin
 
-    // The reasons that he has heard, or "in" for a reply.
+    // Returns the refusal reasons that the client received, or "in" if it was admitted.
     static std::string get_answers(const bare_client& client)
     {
         std::string answers;
@@ -77,7 +77,7 @@ TEST_F(admission, sends_the_world_within_a_second_and_in_order)
               "There are 1 players connected");
 }
 
-TEST_F(admission, says_nothing_but_the_reason_to_who_is_refused)
+TEST_F(admission, refused_client_receives_only_the_reason)
 {
     const bare_client& inside = join(10);
     const struct
@@ -110,7 +110,7 @@ TEST_F(admission, says_nothing_but_the_reason_to_who_is_refused)
     EXPECT_EQ(count_joined(), 1u);
 }
 
-TEST_F(admission, takes_messages_only_in_their_turn)
+TEST_F(admission, ignores_messages_out_of_order)
 {
     const struct
     {
@@ -138,7 +138,7 @@ TEST_F(admission, takes_messages_only_in_their_turn)
                 client.shake_hands(message == 'G' ? "open" : "guess");
         }
         run(60);
-        if (!client.is_disconnected) // else the answers stay behind
+        if (!client.is_disconnected) // a closed connection drops the answers
         {
             EXPECT_EQ(get_answers(client), tried.answers);
         }
@@ -148,7 +148,7 @@ TEST_F(admission, takes_messages_only_in_their_turn)
     }
 }
 
-TEST_F(admission, gives_the_last_place_to_one_of_two_and_sends_the_silent_away)
+TEST_F(admission, last_place_goes_to_one_client_and_silent_ones_time_out)
 {
     network.max_players = 1;
     const bare_client& silent = connect(10);
@@ -168,7 +168,7 @@ TEST_F(admission, gives_the_last_place_to_one_of_two_and_sends_the_silent_away)
     EXPECT_FALSE(first.is_disconnected);
 }
 
-TEST_F(admission, lets_no_account_in_twice_while_it_is_loading)
+TEST_F(admission, account_cannot_join_twice_while_loading)
 {
     for (const uint16_t id : {100, 101})
         queue_message_client_to_server_handshake(network.add_peer(id, 10).incoming, "Twin", "", 0);
@@ -179,7 +179,7 @@ TEST_F(admission, lets_no_account_in_twice_while_it_is_loading)
     EXPECT_LE(count_joined(), 1u);
 }
 
-TEST_F(admission, believes_the_connection_and_not_the_claimed_sender)
+TEST_F(admission, sender_is_the_connection_not_the_claimed_id)
 {
     network.settings.admins.push_back(10);
     bare_client& admin = join(10);
@@ -212,8 +212,8 @@ TEST_F(admission, believes_the_connection_and_not_the_claimed_sender)
     EXPECT_TRUE(get_chat(eve).ends_with("me\n[Server]: Kicked Player 12\n"));
 }
 
-// The server's own world takes a change one update after the players.
-TEST_F(admission, tells_a_newcomer_what_was_changed_just_before)
+// The server's own world applies a change one update after the clients.
+TEST_F(admission, joiner_receives_changes_made_just_before)
 {
     network.settings.admins.push_back(10);
     bare_client& admin = join(10);
@@ -236,7 +236,7 @@ TEST_F(admission, tells_a_newcomer_what_was_changed_just_before)
     EXPECT_EQ(get_creative_menu_settings().no_clip, wanted.no_clip);
 }
 
-TEST_F(admission, tells_a_newcomer_of_no_object_that_nobody_is_near)
+TEST_F(admission, joiner_receives_no_dormant_objects)
 {
     mm_mat4d far_away;
     far_away.columns[3].xyz = {50000, 0, 0};
@@ -252,7 +252,7 @@ TEST_F(admission, tells_a_newcomer_of_no_object_that_nobody_is_near)
     EXPECT_FALSE(told.contains(nearby->id - 1));
 }
 
-TEST_F(admission, sends_away_whose_ticket_turns_out_to_be_no_good)
+TEST_F(admission, rejected_ticket_disconnects_the_player)
 {
     const bare_client& honest = join(10);
     const bare_client& forger = join(11);
@@ -268,7 +268,7 @@ TEST_F(admission, sends_away_whose_ticket_turns_out_to_be_no_good)
     EXPECT_FALSE(honest.is_disconnected);
 }
 
-TEST_F(admission, wakes_the_world_when_its_last_sleeper_leaves)
+TEST_F(admission, fast_forward_ends_when_the_last_sleeper_leaves)
 {
     bare_client& sleeper = join(10);
     record_sender<c_client_to_server_request_set_sleep>()(sleeper.requests(), true);
@@ -279,7 +279,7 @@ TEST_F(admission, wakes_the_world_when_its_last_sleeper_leaves)
     EXPECT_EQ(server.application.scene->clock->rate, 1);
 }
 
-TEST_F(admission, outlives_the_longest_names_and_texts)
+TEST_F(admission, survives_maximum_length_names_and_messages)
 {
     const bare_client& listener = join(10);
     network.find_joined_peer(listener.get_id())->is_admin = true;

@@ -14,7 +14,7 @@ const std::string save = "saves/autosave_server/";
 const std::string design_file = save + "vehicles/1.xml";
 const std::string state_file = save + "vehicles/1_state.xml";
 
-// The programs of the test find a copy of the game's data, which it may change.
+// Gives the test's programs a copy of the game data that the test may change.
 struct own_game_data
 {
     own_game_data()
@@ -35,7 +35,7 @@ std::string get_vehicles_element(const std::string& world)
     return world.substr(start, world.find(end_tag) + end_tag.size() - start);
 }
 
-// Read and written anew: a number that was rounded to its default is left out only the second time.
+// Reads and rewrites the XML, since a number rounded to its default is omitted only on the second write.
 mm_string read_vehicle_records(const running_server& server)
 {
     c_vehicle_record_list records;
@@ -46,7 +46,7 @@ mm_string read_vehicle_records(const running_server& server)
     return write_xml(records);
 }
 
-// Into the save of a stopped server: a damaged wedge and a block, which stay loaded without players.
+// Adds a vehicle that never unloads, a damaged wedge and a block, to a stopped server's save.
 void add_vehicle(const running_server& server)
 {
     std::string world = server.read(save + "scene.xml");
@@ -65,7 +65,7 @@ void add_vehicle(const running_server& server)
     server_directory_override() = mm_string();
 }
 
-// Until the server has had the vehicle in its world, and has saved it from there.
+// Runs the server until it has loaded the vehicle and saved it again.
 void run_with_whole_vehicle(running_server& server, const player_account& player)
 {
     const fs::path file = server.folder.path + "/" + state_file;
@@ -80,7 +80,7 @@ void run_with_whole_vehicle(running_server& server, const player_account& player
 }
 } // namespace
 
-TEST(missing_definitions_slow, cost_a_saved_vehicle_nothing)
+TEST(missing_definitions_slow, do_not_damage_a_saved_vehicle)
 {
     const own_game_data game_data;
     const player_account player("Ada");
@@ -89,7 +89,7 @@ TEST(missing_definitions_slow, cost_a_saved_vehicle_nothing)
     add_vehicle(server);
     run_with_whole_vehicle(server, player);
 
-    // Without the wedge alone, the block would get its state.
+    // With only the wedge missing, its state would be read into the block.
     for (const std::string missing : {"rom/data/definitions", "rom/data/definitions/02_wedge.xml"})
     {
         SCOPED_TRACE(missing);

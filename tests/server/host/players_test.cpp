@@ -31,7 +31,7 @@ TEST(players, meet_on_the_server)
     EXPECT_TRUE(first->prints("disconnected: Disconnected from server"));
 }
 
-TEST(players, play_on_the_update_thread_until_they_are_sent_away)
+TEST(players, play_on_the_update_thread_until_kicked)
 {
     const player_account ada("Ada"), bob("Bob");
     running_server server("", id_list("admins", ada.id));
@@ -82,7 +82,7 @@ TEST(players, are_refused_for_a_reason)
     }
 }
 
-// Joins with a handshake of its own, and returns the reason why it is refused.
+// Sends a custom handshake and returns the refusal reason.
 static std::optional<uint32_t> ask_to_join(const running_server& server, const player_account& account,
                                            void change(c_network_message_client_to_server_handshake&))
 {
@@ -122,7 +122,7 @@ TEST(players, are_refused_with_another_version_or_a_false_ticket)
     EXPECT_EQ(ask_to_join(server, eve, [](handshake&) {}), std::nullopt);
 }
 
-// The server doesn't know yet that his program has died, and is full.
+// The server is full and hasn't noticed yet that the player's client died.
 TEST(players, come_back_with_the_second_try_after_a_crash)
 {
     const running_server server("max_players=\"1\"");
@@ -190,7 +190,7 @@ TEST(players, obey_administrators_only)
     EXPECT_TRUE(guest->prints("disconnected"));
     EXPECT_TRUE(is_listed(server, "blacklist", eve));
 
-    server.program->signal(SIGKILL); // so that it writes nothing more
+    server.program->signal(SIGKILL); // so that it writes nothing at shutdown
     server.program->wait();
     server.start();
     EXPECT_TRUE(eve.join(server)->prints("refused the connection, for reason 6"));
@@ -210,7 +210,7 @@ TEST(players, share_one_world)
 
     first->say("travel 100 5 -20");
     first->say("time 0.5");
-    first->say("say one"); // overtakes the others, which the next one doesn't
+    first->say("say one"); // this line may overtake the earlier requests; the next one can't
     ASSERT_TRUE(first->prints("chat Ada: one"));
     first->say("say two");
     ASSERT_TRUE(second->prints("chat Ada: two"));

@@ -1,4 +1,4 @@
-// When the server's updates fall due, and what the players hear of each other in which of them.
+// The timing of server updates, and which of them carry the players' statistics and transforms.
 #include "environment/hazards/scene_emitter_registry.h"
 #include "network/events/character_control_events.h"
 #include "network/events/session_events.h"
@@ -31,7 +31,7 @@ template <class event> size_t count_about(const bare_client& listener, const bar
 
 } // namespace
 
-TEST_F(server_update, comes_at_its_rate_but_once_a_step_at_most)
+TEST_F(server_update, runs_at_the_tick_rate_but_at_most_once_per_step)
 {
     const struct
     {
@@ -45,24 +45,24 @@ TEST_F(server_update, comes_at_its_rate_but_once_a_step_at_most)
     }
 }
 
-TEST_F(server_update, makes_up_for_one_period_of_a_stall)
+TEST_F(server_update, catches_up_one_period_after_a_stall)
 {
     EXPECT_EQ(count_updates(1, 1000), 1u);
     EXPECT_EQ(count_updates(10, 1), 1u);
 }
 
-TEST_F(server_update, tells_the_players_the_rate_that_it_reaches)
+TEST_F(server_update, sends_the_measured_tick_rate)
 {
     const bare_client& player = join(10);
     for (uint32_t i = 0; i < 200; ++i)
     {
-        line.time += 9; // with the 16 of the turn: 40 a second
+        line.time += 9; // 25 ms with the frame's 16: 40 per second
         run(1);
     }
     EXPECT_EQ(player.get_events<c_server_to_client_event_set_net_stats>().back()->tick_rate, 40u);
 }
 
-TEST_F(server_update, brings_statistics_of_all_and_the_places_of_the_others)
+TEST_F(server_update, sends_all_statistics_and_other_players_positions)
 {
     using statistics = c_server_to_client_event_set_net_stats;
     using place = c_server_to_client_event_set_peer_transform;
@@ -83,7 +83,7 @@ TEST_F(server_update, brings_statistics_of_all_and_the_places_of_the_others)
     EXPECT_EQ(count_about<place>(walker, silent), 0u) << "he hasn't said where he is";
 }
 
-TEST_F(server_update, ends_the_transponders_that_belong_to_nothing)
+TEST_F(server_update, removes_orphaned_transponders)
 {
     c_scene_emitter_registry& registry = *server.application.scene->env_data;
     const mm_shared_ptr<c_scene_transponder> carried = registry.get_character_transponder(5);

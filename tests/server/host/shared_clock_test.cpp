@@ -16,7 +16,7 @@ struct clock_reading
     int32_t minute, time, day, total;
 };
 
-// Keeps what the server's clock showed after each tick: a client is compared with the tick that it has reached.
+// Records the server's clock after each tick, so a client can be compared at the tick that it has reached.
 struct watched_session : simulated_session
 {
     explicit watched_session(uint32_t day_night_length) : simulated_session(day_night_length)
@@ -25,13 +25,13 @@ struct watched_session : simulated_session
         { readings.emplace(network.network_tick, clock_reading(*server.application.scene->clock)); };
     }
 
-    // The client's, and the server's.
+    // Returns the client's time and the server's.
     std::pair<clock_reading, clock_reading> read(const simulated_machine& client) const
     {
         return {clock_reading(*client.application.scene->clock), readings.at(client.network->network_tick)};
     }
 
-    // Lets all of them reach the tick that the server is at, and `more` behind it.
+    // Runs until all clients have reached the server's current tick plus `more`.
     void catch_up(uint32_t more)
     {
         const uint32_t tick = network.network_tick + more;
@@ -54,11 +54,11 @@ struct watched_session : simulated_session
     std::map<uint32_t, clock_reading> readings;
 };
 
-constexpr uint32_t ticks_a_minute = 150; // of the game, when its day lasts an hour
+constexpr uint32_t ticks_a_minute = 150; // a game minute when the day lasts an hour
 
 } // namespace
 
-// A joining player can only be told whole minutes.
+// The protocol carries only whole minutes.
 TEST(shared_clock_slow, is_the_same_for_all_whenever_they_join_on_a_bad_line)
 {
     watched_session session(60);
@@ -97,9 +97,9 @@ TEST(shared_clock_slow, is_the_same_for_all_whenever_they_join_on_a_bad_line)
     EXPECT_EQ(session.server.get_player_ids().size(), 8u);
 }
 
-TEST(shared_clock_slow, stays_the_same_when_it_is_set_held_and_slept_through)
+TEST(shared_clock_slow, agrees_after_setting_stopping_and_sleeping)
 {
-    for (const uint32_t day_night_length : {60u, 45u}) // a minute of the second isn't a whole number of ticks
+    for (const uint32_t day_night_length : {60u, 45u}) // with 45, a game minute isn't a whole number of ticks
     {
         watched_session session(day_night_length);
         session.network.settings.admins.push_back(10);

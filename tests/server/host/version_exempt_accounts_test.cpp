@@ -1,6 +1,6 @@
 #include "server/host/version_exempt_accounts.h"
 
-TEST(version_exempt_accounts, name_nobody)
+TEST(version_exempt_accounts, contain_no_real_account)
 {
     const mm_ring_queue<uint64_t>& accounts = version_exempt_accounts();
     EXPECT_EQ(accounts.size(), 7u);

@@ -9,7 +9,7 @@ namespace
 
 struct game_states : testing::Test, player_at_machine
 {
-    // Until the spawning state asks for another one; 0 when it doesn't.
+    // Returns the updates until the spawning state requests a switch, or 0 if it never does.
     uint32_t count_updates()
     {
         indices.requested_index = e_game_state::spawning;
@@ -22,7 +22,8 @@ struct game_states : testing::Test, player_at_machine
         return 0;
     }
 
-    c_application_data connected{std::make_shared<mm_network_api>(), connect_target, nullptr}; // takes its request
+    // receives the state's request
+    c_application_data connected{std::make_shared<mm_network_api>(), connect_target, nullptr};
     c_game_state_indices indices;
     const c_game_state_context context = {platform, connected, indices, application.game_to_logic_queue};
 };
@@ -31,7 +32,7 @@ struct game_states : testing::Test, player_at_machine
 
 TEST_F(game_states, spawning_waits_for_the_server_half_a_second_and_the_world)
 {
-    spawning.notify_ready_to_spawn(); // before its time
+    spawning.notify_ready_to_spawn(); // too early
     spawning.enter(context);
     EXPECT_EQ(count_updates(), 0u);
     spawning.notify_ready_to_spawn();
@@ -63,7 +64,7 @@ TEST_F(game_states, spawning_hides_the_world_behind_a_line_with_a_spinner)
     EXPECT_GT(lowest.size.x, screen.size.x);
 }
 
-TEST_F(game_states, hear_the_actions_of_their_interface_once_and_in_order)
+TEST_F(game_states, receive_interface_actions_once_and_in_order)
 {
     struct recording_state final : c_game_state
     {

@@ -12,7 +12,7 @@ struct input_field final : mm_ui_element
     bool keeps_keys = true;
 };
 
-TEST(input_routing, asks_the_interface_then_the_state_then_the_character)
+TEST(input_routing, goes_to_the_interface_then_the_state_then_the_character)
 {
     player_at_machine player;
     mm_ui_draw_context& ui = player.application.menus->ui->context;
@@ -76,9 +76,9 @@ TEST(character_controls, hold_the_buttons_that_are_bound)
         EXPECT_EQ(input.buttons, 0u);
     }
     map_character_pad_buttons(input, 0, actions[action_jump].pad_button, true);
-    map_character_pad_buttons(input, 1, actions[action_crouch].pad_button, true); // another controller
+    map_character_pad_buttons(input, 1, actions[action_crouch].pad_button, true); // another gamepad
     EXPECT_EQ(input.buttons, 1u << character_button_jump);
-    for (const bool is_pressed : {true, false}) // what has no binding isn't bound to an unknown key
+    for (const bool is_pressed : {true, false}) // an unknown key must not match unbound actions
     {
         map_character_keys(input, no_key, is_pressed);
         map_character_mouse_buttons(input, no_mouse_button, is_pressed);

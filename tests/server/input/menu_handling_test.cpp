@@ -67,7 +67,7 @@ struct menus : testing::Test, player_at_machine
                                   &c_ui_element_text::text) != 0;
     }
 
-    size_t count_drawings() // below the version, which is always there
+    size_t count_drawings() // excludes the version label, which is always drawn
     {
         application.menus->ui->render();
         EXPECT_TRUE(shows("v1.8.8"));
@@ -150,7 +150,7 @@ TEST_F(menus, escape_opens_the_pause_menu_and_closes_it)
     EXPECT_TRUE(can_walk());
 }
 
-TEST_F(menus, pause_no_dedicated_server)
+TEST_F(menus, do_not_pause_a_dedicated_server)
 {
     g_is_dedicated_server = true;
     escape();
@@ -175,7 +175,7 @@ TEST_F(menus, give_the_controls_back_as_soon_as_resume_is_clicked)
     EXPECT_EQ(state.heard, 3u);
 }
 
-TEST_F(menus, lead_to_no_page_that_they_lack)
+TEST_F(menus, disable_entries_without_a_page)
 {
     network.local_player = &network.find_or_add_player(0, "Own", true, true, true);
     escape();
@@ -226,7 +226,7 @@ TEST_F(menus, offer_the_name_of_the_save_that_was_loaded)
     }
 }
 
-TEST_F(menus, ask_before_they_quit)
+TEST_F(menus, confirm_before_quitting)
 {
     for (const bool is_host : {false, true})
     {
@@ -244,7 +244,7 @@ TEST_F(menus, ask_before_they_quit)
     }
 }
 
-TEST_F(menus, have_the_world_on_disk_before_they_quit)
+TEST_F(menus, finish_saving_before_quitting)
 {
     const test_folder folder;
     server_directory_override() = folder.path + "/";
@@ -266,7 +266,7 @@ TEST_F(menus, have_the_world_on_disk_before_they_quit)
     server_directory_override() = mm_string();
 }
 
-TEST_F(menus, find_all_their_pictures_in_the_game_data)
+TEST_F(menus, find_all_their_sprites_in_the_game_data)
 {
     escape();
     for (const e_pause_menu_action next : {pause_action_save, pause_action_back, pause_action_quit})
@@ -320,7 +320,7 @@ TEST_F(menus, set_the_volumes_with_sliders)
     EXPECT_EQ(posted[0].volumes[volume_music], 0.25f);
 }
 
-TEST_F(menus, are_steered_with_a_controller)
+TEST_F(menus, can_be_navigated_with_a_gamepad)
 {
     const auto use = [&](e_input_action action)
     {
@@ -340,7 +340,7 @@ TEST_F(menus, are_steered_with_a_controller)
     use(action_ui_back);
     EXPECT_EQ(page(), main_page);
 
-    for (int i = 0; i < 4; ++i) // past save, photo mode and the custom menu; those that are disabled don't count
+    for (int i = 0; i < 4; ++i) // past save, photo mode and the custom menu; disabled entries are skipped
         step_right();
     use(action_ui_select);
     EXPECT_EQ(page(), confirm_unsaved_progress);
@@ -523,7 +523,7 @@ TEST_F(menus, keep_the_newest_chat_messages_in_sight)
     EXPECT_NEAR(texts.back()->get_absolute_position().y, line_top, 1e-3f);
 }
 
-TEST_F(menus, tell_a_client_why_it_waits)
+TEST_F(menus, show_a_client_why_it_is_waiting)
 {
     using notice = c_event_logic_to_game_refresh_multiplayer_ui;
     tell(notice{.visible = true, .text = "Connection lost"});

@@ -1,4 +1,4 @@
-// A player who hosts, with the real update thread. The thread sanitizer has the last word on these.
+// A hosting player with the real update thread. These tests matter most under the thread sanitizer.
 #include "game_states/pause_menu/pause_menu_actions.h"
 #include "game_states/pause_menu/ui_element_save_game_dialog.h"
 #include "game_states/pause_menu/ui_pause_menu_interface.h"
@@ -20,7 +20,7 @@ using namespace std::chrono_literals;
 namespace
 {
 
-// False when it doesn't come true in a long time.
+// Returns false if the condition doesn't become true in time.
 bool wait_until(const std::function<bool()>& is_true)
 {
     const auto end = std::chrono::steady_clock::now() + 20s;
@@ -33,7 +33,7 @@ bool wait_until(const std::function<bool()>& is_true)
     return false;
 }
 
-// Stands in for the clock, which each step of the logic asks: it sees where they run, and can hold one up.
+// Replaces the clock, which every logic step reads, to record each step's thread and to block a step.
 struct step_probe
 {
     uint32_t tell_time()
@@ -55,7 +55,7 @@ struct step_probe
     const std::thread::id main_thread = std::this_thread::get_id();
     std::atomic<uint32_t> calls_on_main = 0, calls_elsewhere = 0, time_ms = 0;
     std::atomic<bool> is_in_step = false;
-    std::atomic<bool> holds_up = false, is_held_up = false; // the step goes on a while after it's let go
+    std::atomic<bool> holds_up = false, is_held_up = false; // a released step keeps running briefly
 };
 
 class update_thread : protected step_probe, public lone_session
@@ -71,7 +71,7 @@ protected:
         network->reset_host();
         network->start_session(0);
         enter();
-        // He has no looks, so spawning ends in the wardrobe.
+        // The player has no appearance yet, so spawning ends in the wardrobe.
         EXPECT_TRUE(
             tick_until([&] { return application.game_states->current_index == e_game_state::character_editor; }));
     }
@@ -99,7 +99,7 @@ protected:
         holds_up = true;
         ASSERT_TRUE(wait_until([&] { return is_held_up.load(); }));
     }
-    bool passes_ticks(uint32_t count) // without a frame
+    bool passes_ticks(uint32_t count) // without running a frame
     {
         const auto get_tick = [&]
         {
@@ -124,7 +124,7 @@ protected:
 
 } // namespace
 
-TEST_F(update_thread, takes_the_steps_from_the_switch_to_the_world_on)
+TEST_F(update_thread, runs_the_steps_once_the_simulation_state_is_entered)
 {
     EXPECT_EQ(calls_elsewhere, 0u);
     const auto start = std::chrono::steady_clock::now();
@@ -136,7 +136,7 @@ TEST_F(update_thread, takes_the_steps_from_the_switch_to_the_world_on)
     EXPECT_EQ(calls_on_main, 0u);
 }
 
-TEST_F(update_thread, leaves_the_steps_to_the_frames_while_the_map_covers_the_world)
+TEST_F(update_thread, stops_while_the_map_is_open)
 {
     show_map(true);
     switch_to(e_game_state::simulation);
@@ -155,7 +155,7 @@ TEST_F(update_thread, leaves_the_steps_to_the_frames_while_the_map_covers_the_wo
     EXPECT_TRUE(tick_until([&] { return !application.update_thread_running(); }));
 }
 
-TEST_F(update_thread, ends_its_step_before_anything_takes_the_world_over)
+TEST_F(update_thread, finishes_its_step_before_a_state_switch)
 {
     struct editor final : c_game_state
     {
@@ -182,7 +182,7 @@ TEST_F(update_thread, ends_its_step_before_anything_takes_the_world_over)
     }
 }
 
-TEST_F(update_thread, keeps_neither_frames_nor_the_pointer_waiting_but_those_who_need_the_world)
+TEST_F(update_thread, blocks_only_input_that_needs_the_world)
 {
     switch_to(e_game_state::simulation);
     const std::function<void()> needs_the_world[] = {
@@ -212,7 +212,7 @@ TEST_F(update_thread, keeps_neither_frames_nor_the_pointer_waiting_but_those_who
     }
 }
 
-TEST_F(update_thread, loses_nothing_that_the_player_does_while_it_comes_and_goes)
+TEST_F(update_thread, loses_no_input_while_starting_and_stopping)
 {
     std::vector<std::string> said, heard;
     application.on_logic_to_game_event = [&](const c_event_logic_to_game& event)
@@ -248,7 +248,7 @@ TEST_F(update_thread, loses_nothing_that_the_player_does_while_it_comes_and_goes
     EXPECT_TRUE(files.user_file_exists("saves/harbour/scene.xml"));
 }
 
-TEST_F(update_thread, starts_with_nothing_left_to_draw_and_discards_what_its_steps_ask_for)
+TEST_F(update_thread, flushes_resources_at_start_and_discards_those_of_its_steps)
 {
     c_resource_manager_deferred& requests = *application.deferred_resources;
     c_resource_handle<c_resource_object_geometry> of_a_state, of_the_logic;
@@ -268,7 +268,7 @@ TEST_F(update_thread, starts_with_nothing_left_to_draw_and_discards_what_its_ste
     requests.destroy_object(of_a_state);
 }
 
-TEST_F(update_thread, is_never_started_where_it_is_not_wanted)
+TEST_F(update_thread, never_starts_when_disabled)
 {
     application.use_update_thread = false;
     switch_to(e_game_state::simulation);
@@ -279,7 +279,7 @@ TEST_F(update_thread, is_never_started_where_it_is_not_wanted)
     EXPECT_FALSE(application.update_thread_running());
 }
 
-TEST_F(update_thread, finds_the_world_as_it_was_when_its_host_last_saw_it)
+TEST_F(update_thread, world_is_paused_while_the_host_is_in_another_state)
 {
     const int32_t time = scene.clock->total_ticks;
     ASSERT_TRUE(tick_until([&, end = network->network_tick + 10] { return network->network_tick == end; }));

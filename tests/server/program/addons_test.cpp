@@ -9,7 +9,7 @@ using testing::HasSubstr;
 namespace
 {
 
-// Its diary is what it has heard since the world began. "?diary" makes it fail with that text, so that players read it.
+// The addon records its callbacks in g_savedata. "?diary" raises them as an error, which the players see in the chat.
 constexpr const char* diarist = R"lua(
     g_savedata = {diary = ""}
     function note(word) g_savedata.diary = g_savedata.diary .. " " .. word end
@@ -52,7 +52,7 @@ protected:
         EXPECT_TRUE(player.prints("chat data/missions/first:  bad value in matrix: [ " + diary + " ]"))
             << player.output();
     }
-    // The element "cargo" of the save.
+    // Returns the save's "cargo" element.
     std::string saved_zones() const
     {
         const std::string scene = server.read("saves/autosave_server/scene.xml");
@@ -87,7 +87,7 @@ TEST_F(addons, keep_their_data_through_a_save_a_crash_and_a_reload)
     const std::string diary = "wreck1 reef0 new +Ada saved again +Ada";
     expect_diary(*player, diary);
 
-    // A new text, which tells the players as soon as it has been created.
+    // Replace the script with one that announces itself in onCreate.
     write_addon(server.folder.path, "first",
                 diarist + std::string("function onCreate(is_new) note(tostring(is_new)) onCustomCommand() end"),
                 ocean_location("reef"));
@@ -103,7 +103,7 @@ TEST_F(addons, keep_their_data_through_a_save_a_crash_and_a_reload)
     EXPECT_EQ(saved_zones(), zones) << "placed once";
 }
 
-TEST_F(addons, that_are_missing_at_one_start_cost_nothing)
+TEST_F(addons, missing_at_one_start_lose_no_data)
 {
     const std::string zones = saved_zones();
     EXPECT_EQ(server.stop(), 0);

@@ -7,9 +7,9 @@ namespace
 {
 
 constexpr uint32_t crowd_size = 32;
-constexpr uint32_t ticks_a_game_minute = 150; // while a day lasts an hour
+constexpr uint32_t ticks_a_game_minute = 150; // when the day lasts an hour
 
-// Clients play the server's updates at different moments, so a clock counts together with the tick that it is at.
+// Clients play updates at different moments, so a clock reading is paired with its network tick.
 struct crowd_clock
 {
     uint32_t tick = 0;
@@ -24,8 +24,7 @@ struct crowd_member
     {
     }
 
-    // Whether he is in the world. Where the server has missed his leaving, it ends that connection and refuses the new
-    // one, and he tries again.
+    // Joins and returns whether it succeeded. Retries once if the server still has the account's previous connection.
     bool has_arrived()
     {
         if (!is_in && client->has_printed("for reason 8"))
@@ -42,7 +41,7 @@ struct crowd_member
         is_in = false;
     }
 
-    // Once he has played the given tick. Nothing when he doesn't answer.
+    // Reads the clock once the client has played the given tick. Returns nothing if it doesn't answer.
     std::optional<crowd_clock> read_clock(uint32_t earliest_tick)
     {
         for (crowd_clock clock;;)
@@ -111,9 +110,8 @@ protected:
 
 } // namespace
 
-// Players walk, talk, leave and come back while every tenth datagram gets lost: for half a minute, or for as long as
-// TIDEWRIGHT_CROWD_SECONDS says.
-TEST_F(crowd_slow, stays_together_on_bad_lines)
+// Players walk, chat, leave and rejoin at 10 % packet loss, for 30 seconds or TIDEWRIGHT_CROWD_SECONDS.
+TEST_F(crowd_slow, stays_in_sync_under_packet_loss)
 {
     const char* const wanted_seconds = std::getenv("TIDEWRIGHT_CROWD_SECONDS");
     const std::chrono::seconds duration(wanted_seconds ? std::atoi(wanted_seconds) : 30);
@@ -123,7 +121,8 @@ TEST_F(crowd_slow, stays_together_on_bad_lines)
     walk_and_talk(duration - duration / 10);
     ASSERT_TRUE(wait_for_all());
 
-    // Who has heard this has heard of every coming and going, and his clock is exact once a minute has begun.
+    // A client that has received this line has seen every join and leave. Its clock is exact from the next game minute
+    // on.
     members[0]->client->say("say that's all");
     std::string names;
     for (const auto& member : members)

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(server_options, are_read_wherever_they_stand)
+TEST(server_options, are_parsed_in_any_position)
 {
     const char* const arguments[] = {"server",    "+script_http_port", "8080", "+server_dir", "C:\\worlds", "+bind_ip",
                                      "127.0.0.1", "+script_http_port", "9000", "unknown",     "+server_dir"};

@@ -23,7 +23,7 @@ TEST(server, starts_again_with_the_world_and_the_settings_it_had)
     EXPECT_FALSE(std::filesystem::exists(server.folder.path + "/working_server"));
 }
 
-TEST(server, goes_on_with_a_world_of_another_name)
+TEST(server, resumes_a_named_world)
 {
     running_server server("save_name=\"harbour\"");
     EXPECT_EQ(server.stop(), 0);
@@ -63,7 +63,7 @@ TEST(server, advertises_the_content_packs_of_the_world_that_it_loaded)
 TEST(server, reveals_the_map_when_its_settings_say_so)
 {
     running_server server("clear_fow=\"true\"");
-    ASSERT_TRUE(server.program->prints("Connected")); // in the first turn
+    ASSERT_TRUE(server.program->prints("Connected")); // printed in the first frame
     EXPECT_EQ(server.stop(), 0);
     EXPECT_NE(server.read("saves/autosave_server/scene.xml").find("<value x=\"-127\" y=\"-127\"/>"), std::string::npos);
 }

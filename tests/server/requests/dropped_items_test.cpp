@@ -1,4 +1,4 @@
-// What a player drops, as processes.
+// Dropped items, with real processes.
 #include "foundation/io/archive.h"
 #include "server/answers.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
@@ -39,7 +39,7 @@ mm_vec3d find_saved(const running_server& server, int item)
 
 } // namespace
 
-TEST(dropped_items, float_or_sink_for_all_to_see_and_are_there_after_a_restart)
+TEST(dropped_items, float_or_sink_on_all_clients_and_survive_a_restart)
 {
     running_server server;
     const player_account ada("Ada"), bob("Bob");
@@ -49,7 +49,7 @@ TEST(dropped_items, float_or_sink_for_all_to_see_and_are_there_after_a_restart)
     dropper->say("drop " + std::to_string(compass) + " 100 8 0");
     dropper->say("drop " + std::to_string(coal) + " -100 8 0");
 
-    constexpr double drift = 30, waves = 3; // metres
+    constexpr double drift = 30, waves = 3; // meters
     const auto is_afloat = [&](const mm_vec3d& place)
     { return std::abs(place.x - 100) < drift && std::abs(place.y) < waves; };
     const auto is_sunk = [&](const mm_vec3d& place) { return std::abs(place.x + 100) < drift && place.y < -waves - 1; };

@@ -104,7 +104,7 @@ TEST_F(inventory, drops_an_item_once_and_only_for_its_owner)
     EXPECT_EQ(objects.live_objects[0]->item, coal);
 }
 
-TEST_F(inventory, echoes_sounds_but_not_what_the_sender_has_done_himself)
+TEST_F(inventory, echoes_sounds_but_not_the_senders_own_changes)
 {
     server.ask<c_client_to_server_request_set_active_inventory_slot>(ada, 4);
     server.ask<c_client_to_server_request_on_use_inventory_equipment>(ada, 4, coal, mm_vec3());

@@ -69,7 +69,7 @@ TEST_F(object_requests, make_lumps_of_known_materials_only)
     EXPECT_EQ(newest().live->movable->type, e_movable_type::uranium_ingot);
 }
 
-TEST_F(object_requests, place_a_bomb_only_on_what_is_there)
+TEST_F(object_requests, bomb_needs_an_existing_target)
 {
     const c_pseudo_object& crate = add(e_type::none, at(10, 0, 0));
     const auto place = [&](uint32_t vehicle_id, int32_t object_id)

@@ -57,7 +57,7 @@ TEST(requests, route_voices_by_air_and_radio)
     }
 }
 
-TEST(requests, move_only_who_travels)
+TEST(requests, fast_travel_moves_only_the_sender)
 {
     session_in_memory server;
     mm_network_peer& traveller = server.join(4, {});
@@ -136,7 +136,7 @@ TEST(requests, need_the_right)
     EXPECT_TRUE(settings.at(0).settings.no_clip);
 }
 
-TEST(requests, have_a_limit_that_comes_back)
+TEST(requests, rate_limit_refills_over_time)
 {
     session_in_memory server;
     mm_network_peer& player = server.join(1, {});
@@ -164,7 +164,7 @@ TEST(requests, have_a_limit_that_comes_back)
     EXPECT_EQ(player.request_budget.objects, 1u);
 }
 
-// Each is copied for all players.
+// Large requests cost more, since each is copied to all players.
 TEST(requests, count_by_their_size)
 {
     session_in_memory server;
@@ -176,7 +176,7 @@ TEST(requests, count_by_their_size)
     EXPECT_EQ(take<c_server_to_client_event_chat_message>(player).size(), 128u);
 }
 
-TEST(requests, are_open_to_those_whom_their_right_names)
+TEST(requests, rights_admit_the_right_players)
 {
     mm_network_peer guest, authorized, admin, own;
     c_pseudo_object character;

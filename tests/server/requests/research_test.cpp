@@ -11,7 +11,7 @@
 #include "server/application/application_state_game.h"
 #include "vehicle/framework/definition/definition_library.h"
 
-// From the request to the end of the research, on a server that nobody has joined any more.
+// Runs research from the request to its completion, on a server without remote players.
 TEST(research, reaches_the_game_data)
 {
     mm_platform platform;
@@ -31,7 +31,7 @@ TEST(research, reaches_the_game_data)
     own_player.is_loopback = true;
 
     c_client_to_server_request_begin_research request;
-    for (const uint32_t kind : {7, 0, 0}) // unknown, good, one too many
+    for (const uint32_t kind : {7, 0, 0}) // an unknown kind, a valid one, and one too many
     {
         request.kind = kind;
         handle_request(session, own_player, request);
@@ -40,7 +40,7 @@ TEST(research, reaches_the_game_data)
     EXPECT_EQ(game_data.research_points, 5);
     EXPECT_EQ(own_player.waiting_events.size(), 2u);
 
-    // What a player sees of it goes on between the events, but waits for the server to end it.
+    // The player's copy advances between events but waits for the server to complete it.
     apply_game_events(session, own_player.waiting_events);
     own_player.waiting_events.clear();
     ASSERT_EQ(library.local_active_research.size(), 1u);

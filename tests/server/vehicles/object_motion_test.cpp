@@ -1,4 +1,4 @@
-// Objects that a client doesn't simulate, on their way from the server to its world.
+// Motion snapshots of objects that clients don't simulate.
 #include "network/events/vehicle_events.h"
 #include "support/simulated/simulated_session.h"
 #include "world_objects/movables/scene_object_movable.h"
@@ -22,7 +22,7 @@ protected:
 
 } // namespace
 
-TEST_F(object_motion, of_a_falling_drill_rod_is_followed_without_a_jerk)
+TEST_F(object_motion, falling_drill_rod_moves_smoothly_on_a_client)
 {
     const c_scene& seen = *start_client(2).application.scene;
     ASSERT_TRUE(run_until([&] { return seen.local_player != nullptr; }));
@@ -45,7 +45,7 @@ TEST_F(object_motion, of_a_falling_drill_rod_is_followed_without_a_jerk)
     EXPECT_GT(copy.get_position().y, rod.get_position().y) << "a little behind";
 }
 
-TEST_F(object_motion, is_told_the_more_often_the_nearer_it_is)
+TEST_F(object_motion, nearer_objects_are_sent_more_often)
 {
     const bare_client& player = join(2);
     const uint32_t near_id = add_rod({0, 8, 5}).id, far_id = add_rod({1505, 0, 0}).id;

@@ -1,4 +1,4 @@
-// Players and their vehicles, as processes.
+// Players and their vehicles, with real processes.
 #include <fstream>
 
 #include "server/answers.h"
@@ -35,16 +35,16 @@ struct vehicle_players : testing::Test
     const player_account ada{"Ada"}, bob{"Bob"};
     running_server server{R"(starting_currency="100" infinite_resources="false" unlock_components="false")",
                           id_list("authorized", ada.id)};
-    const std::string raft = write_file("raft.xml", vehicle_text({row_of_blocks(12)})); // for 24
+    const std::string raft = write_file("raft.xml", vehicle_text({row_of_blocks(12)})); // costs 24
 };
 } // namespace
 
-TEST_F(vehicle_players, buy_one_that_all_see_and_that_outlasts_the_server)
+TEST_F(vehicle_players, bought_vehicle_is_seen_by_all_and_survives_a_restart)
 {
     auto buyer = ada.join(server);
     auto other = bob.join(server);
     ASSERT_TRUE(buyer->prints("players connected") && other->prints("players connected"));
-    buyer->say("spawn " + raft + " 300 20 0 01_block 1"); // a twelfth of the truth
+    buyer->say("spawn " + raft + " 300 20 0 01_block 1"); // claims one of the twelve blocks
     for (running_program* player : {buyer.get(), other.get()})
     {
         ASSERT_TRUE(player->prints("vehicle 1 has come with a mass of 12\n")) << server.program->output();
@@ -56,7 +56,7 @@ TEST_F(vehicle_players, buy_one_that_all_see_and_that_outlasts_the_server)
     server.start();
     buyer = ada.join(server);
     ASSERT_TRUE(buyer->prints("vehicle 1 has come with a mass of 12\n"));
-    other = bob.join(server); // to a world in which it is loaded
+    other = bob.join(server); // joins while the vehicle is loaded
     ASSERT_TRUE(other->prints("vehicle 1 has come with a mass of 12\n"));
     EXPECT_TRUE(sees_afloat(*other, 300));
     EXPECT_TRUE(has_money(*other, 76));

@@ -1,4 +1,4 @@
-// A vehicle's road from a player's message to the other players' worlds, with both sides in memory.
+// A vehicle from the spawn message to the other players' worlds, with server and client in memory.
 #include <thread>
 
 #include "environment/hazards/scene_emitter_registry.h"
@@ -54,7 +54,7 @@ struct world_in_memory : session_in_memory
                 continue;
             while (!vehicles.is_loaded(*entry))
                 std::this_thread::yield();
-            entry->state = e_vehicle_entry_state::loading; // for the code under test to find out
+            entry->state = e_vehicle_entry_state::loading; // the code under test must detect that the load has finished
         }
     }
 
@@ -98,7 +98,7 @@ protected:
         }
     }
 
-    // Ada's client takes what waits for her, and the server what she asks then.
+    // Ada's client applies its pending events, then the server handles her requests.
     void exchange()
     {
         g_is_server = false;
@@ -156,16 +156,16 @@ using vehicles_slow = vehicles;
 const std::string two_bodies = vehicle_text({row_of_blocks(2), part("battery_small", 8) + part("01_block", 14)});
 } // namespace
 
-TEST_F(vehicles, cost_what_their_text_holds)
+TEST_F(vehicles, are_priced_from_their_xml)
 {
     const std::string three_blocks = vehicle_text({row_of_blocks(3)});
-    const std::string hatch = vehicle_text({part("hatch", 0)}); // 75, and locked
+    const std::string hatch = vehicle_text({part("hatch", 0)}); // costs 75 and is locked
     const struct
     {
         const char* what;
         std::string text;
         int32_t money;
-        std::optional<int32_t> left; // none: refused
+        std::optional<int32_t> left; // empty if the spawn is refused
         bool unlock_all = false;
         bool infinite_money = false;
     } cases[] = {
@@ -233,7 +233,7 @@ TEST_F(vehicles, need_the_right_to_use_workbenches)
         EXPECT_EQ(find_request_row(id)->right, e_request_right::workbench);
 }
 
-TEST_F(vehicles_slow, come_of_64_mib_of_text_at_most)
+TEST_F(vehicles_slow, xml_is_limited_to_64_mib)
 {
     std::string text = two_bodies;
     text.resize((64 << 20) + 1, ' ');
@@ -249,7 +249,7 @@ TEST_F(vehicles_slow, come_of_64_mib_of_text_at_most)
     EXPECT_EQ(entry.state, e_vehicle_entry_state::requested) << "nor does a client take more from a server";
 }
 
-TEST_F(vehicles, begin_as_new_but_keep_what_no_class_reads)
+TEST_F(vehicles, spawn_as_new_but_keep_data_of_components_without_a_class)
 {
     spawn(vehicle_text({R"(<c><o damage="7"/></c>)"}));
     EXPECT_THAT(read_file(1), testing::Not(testing::HasSubstr("damage")));
@@ -266,7 +266,7 @@ TEST_F(vehicles, begin_as_new_but_keep_what_no_class_reads)
     EXPECT_EQ(std::string(sent.data, sent.data + sent.size), charged);
 }
 
-TEST_F(vehicles, keep_the_transponders_that_their_parts_hold_and_all_while_they_are_away)
+TEST_F(vehicles, keep_live_transponders_and_all_while_unloaded)
 {
     spawn(vehicle_text({row_of_blocks(2)}));
     c_scene_emitter_registry& registry = *scene.env_data;
@@ -295,7 +295,7 @@ TEST_F(vehicles, keep_the_transponders_that_their_parts_hold_and_all_while_they_
     EXPECT_EQ(registry.transponders.size(), 3u) << "a missing part may be its holder";
 }
 
-TEST_F(vehicles, are_put_where_the_physics_can_bear_them)
+TEST_F(vehicles, spawn_position_is_clamped)
 {
     std::string text = two_bodies;
     text.insert(text.find("<components>"), R"(<initial_local_transform 30="1e30" 33="0"/>)");
@@ -312,7 +312,7 @@ TEST_F(vehicles, cost_nothing_when_their_file_cannot_be_written)
     EXPECT_TRUE(scene.vehicles->records.empty());
 }
 
-TEST_F(vehicles, reach_a_client_as_they_are_by_then)
+TEST_F(vehicles, reach_a_client_with_their_current_state)
 {
     spawn(two_bodies);
     update_world(2);
@@ -349,7 +349,7 @@ TEST_F(vehicles, reach_a_client_as_they_are_by_then)
     EXPECT_TRUE(client.scene.physics->compound_shapes.empty());
 }
 
-TEST_F(vehicles, are_sent_only_to_those_who_were_told_of_them_and_not_without_end)
+TEST_F(vehicles, downloads_need_an_announcement_and_are_limited)
 {
     spawn(two_bodies);
     update_world(2);
@@ -365,7 +365,7 @@ TEST_F(vehicles, are_sent_only_to_those_who_were_told_of_them_and_not_without_en
     EXPECT_EQ(take<c_server_to_client_event_sync_vehicle_physics>(ada).size(), 8u);
 }
 
-TEST_F(vehicles, are_told_of_the_more_often_the_nearer_they_are)
+TEST_F(vehicles, nearer_ones_are_sent_more_often)
 {
     spawn(two_bodies);
     let_it_arrive();
@@ -392,7 +392,7 @@ TEST_F(vehicles, are_told_of_the_more_often_the_nearer_they_are)
     EXPECT_TRUE(take<motion_event>(*network.find_peer(0)).empty());
 }
 
-TEST_F(vehicles, are_followed_evenly_body_by_body)
+TEST_F(vehicles, move_smoothly_on_a_client_body_by_body)
 {
     spawn(two_bodies);
     let_it_arrive();
@@ -425,7 +425,7 @@ TEST_F(vehicles, are_followed_evenly_body_by_body)
     }
 }
 
-TEST_F(vehicles, go_back_to_where_they_were_spawned_or_away_for_good)
+TEST_F(vehicles, can_be_reset_to_their_spawn_or_removed)
 {
     spawn(vehicle_text({row_of_blocks(3)}));
     let_it_arrive();
@@ -437,7 +437,7 @@ TEST_F(vehicles, go_back_to_where_they_were_spawned_or_away_for_good)
     update_world(1);
     addon.take_calls();
     ask<c_client_to_server_request_teleport_vehicle>(ada, 1u, false);
-    scene.post_physics_sync(); // the tick comes before the world synchronisation
+    scene.post_physics_sync(); // the tick runs before the world sync
     let_it_arrive();
     EXPECT_THAT(addon.take_calls("onVehicleTeleport"), ElementsAre("onVehicleTeleport 1 1 50.25 5.0 0.0"));
     EXPECT_TRUE(near(copied_body(0).physics_object->transform, start, 1e-6));
@@ -457,7 +457,7 @@ TEST_F(vehicles, go_back_to_where_they_were_spawned_or_away_for_good)
     EXPECT_EQ(read_file(1), "none");
 }
 
-TEST_F(vehicles, are_upset_by_a_pulse_the_less_the_further_they_are)
+TEST_F(vehicles, emp_weakens_with_distance)
 {
     struct upset_component : c_scene_vehicle_component_dynamic_base
     {

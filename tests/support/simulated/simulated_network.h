@@ -1,4 +1,4 @@
-// Hosts and clients on a network that loses, doubles, delays and reorders their packets, in simulated time.
+// A network in simulated time that loses, duplicates, delays and reorders packets.
 #pragma once
 
 #include "network/transport/packet_carrier.h"
@@ -21,12 +21,12 @@ struct sent_packet
 class simulated_network
 {
 public:
-    // What happens to packets, as shares of all.
+    // Probabilities per packet, 0 to 1.
     double loss = 0;
     double doubling = 0;
     uint32_t max_delay_ms = 0;
 
-    uint64_t time = 0; // milliseconds; those who travel on the network see its low 32 bits
+    uint64_t time = 0; // milliseconds; hosts and clients see the low 32 bits
     std::vector<sent_packet> log;
     bool logs = false;
 
@@ -58,7 +58,7 @@ public:
 private:
     bool happens(double share) { return std::uniform_real_distribution(0.0, 1.0)(random) < share; }
 
-    std::mt19937 random{1}; // the same packets suffer in every run
+    std::mt19937 random{1}; // fixed seed: the same packets are affected in every run
     std::map<std::pair<uint64_t, uint16_t>, std::multimap<uint64_t, sent_packet>> under_way;
 };
 
@@ -94,7 +94,7 @@ inline byte_list bytes_of(const mm_buffer& buffer)
     return {buffer.begin(), buffer.end()};
 }
 
-// Bytes that differ from those of every other seed.
+// Returns test data that differs for every seed.
 inline mm_buffer make_payload(uint32_t size, uint32_t seed)
 {
     mm_buffer payload;

@@ -14,7 +14,7 @@ template <class function> void simulated_machine::run(function work)
     settings = get_game_settings();
 }
 
-// Only the server uses its folder while the session runs, on a thread of its own.
+// Runs `work` with the machine's user folder. The server's stays selected, since its save thread uses it.
 template <class function> static void in_folder(const test_folder& folder, function work)
 {
     const mm_string before = std::exchange(server_directory_override(), mm_string(folder.path + "/"));
@@ -28,7 +28,7 @@ simulated_machine::simulated_machine(simulated_network& line, uint64_t account, 
       settings(rules),
       application_data(network, network->connect_target_steam_id, std::make_shared<c_character_visual_data>())
 {
-    application.use_update_thread = false; // its turns would follow the real clock
+    application.use_update_thread = false; // the thread would follow the real clock
     application.get_time_ms = [&line] { return static_cast<uint32_t>(line.time); };
     application.is_ticket_valid = [](std::span<const uint8_t>, uint64_t) { return true; };
     network->session_active = true;

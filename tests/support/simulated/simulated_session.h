@@ -18,7 +18,7 @@ struct simulated_machine
     simulated_machine(simulated_network& line, uint64_t account, const c_game_settings& rules);
     ~simulated_machine();
 
-    void step(); // one turn of its main loop
+    void step(); // runs one frame of the main loop
 
     template <class request, class... field> void ask(const field&... fields)
     {
@@ -28,7 +28,7 @@ struct simulated_machine
 
     const test_folder folder;
     simulated_carrier carrier;
-    c_game_settings settings; // the process has them, as its role and folder, only while this machine runs
+    c_game_settings settings; // swapped in, with the role and folder, while this machine runs
     mm_platform platform;
     const std::shared_ptr<mm_network_api> network = std::make_shared<mm_network_api>();
     c_application_data application_data;
@@ -38,14 +38,14 @@ private:
     template <class function> void run(function work);
 };
 
-// A client without a game: it says whatever the test wants, and keeps all that it hears.
+// A client without a game: sends whatever the test wants and records everything it receives.
 struct bare_client
 {
     bare_client(simulated_network& line, uint64_t account);
 
     void step();
 
-    // For its next payload.
+    // These queue messages for the next payload.
     c_network_message_client_to_server_handshake& shake_hands(const char* password = "");
     void set_loaded() { queue_message_client_to_server_set_loaded(said); }
     c_request_list& requests(uint16_t claimed_id = 0)
@@ -55,7 +55,7 @@ struct bare_client
 
     template <class message> std::vector<const message*> get_messages() const;
     template <class event> std::vector<const event*> get_events() const;
-    uint16_t get_id() const; // as the server said
+    uint16_t get_id() const; // the peer id assigned by the server
 
     simulated_carrier carrier;
     mm_network_object_client link{carrier};
@@ -72,9 +72,9 @@ public:
     explicit simulated_session(uint32_t day_night_length = 60);
 
     simulated_machine& start_client(uint64_t account);
-    void stop_client(simulated_machine& client); // with a word to the server, which may get lost
+    void stop_client(simulated_machine& client); // sends a disconnect, which may get lost
     bare_client& connect(uint64_t account);      // returns once it is connected
-    bare_client& join(uint64_t account);         // and this once it is in the world
+    bare_client& join(uint64_t account);         // returns once it has joined the world
 
     void run(uint32_t turns);
     [[nodiscard]] bool run_until(const std::function<bool()>& is_reached, uint32_t most_turns = 10000);
