@@ -83,11 +83,12 @@ endfunction()
 function(add_tests)
     find_package(GTest REQUIRED)
     include(GoogleTest)
+    pkg_check_modules(egl REQUIRED IMPORTED_TARGET egl) # Only tests link it, for off-screen OpenGL.
 
     set(test_folder ${CMAKE_SOURCE_DIR}/tests/support/test_folder.cpp)
     add_library(tests_support STATIC ${test_folder})
     target_include_directories(tests_support PUBLIC ${CMAKE_SOURCE_DIR}/tests)
-    target_link_libraries(tests_support PUBLIC foundation GTest::gmock GTest::gtest_main)
+    target_link_libraries(tests_support PUBLIC foundation GTest::gmock GTest::gtest_main PkgConfig::egl)
     # Optimizing GoogleTest's macros takes far longer than running them.
     target_compile_options(tests_support PUBLIC -O0)
     target_precompile_headers(tests_support PRIVATE <support/precompiled.h>)

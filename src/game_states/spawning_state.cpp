@@ -28,7 +28,7 @@ void c_game_state_spawning::initialise(mm_platform& platform, mm_resource_manage
     scene = &world;
     if (g_is_dedicated_server)
         return;
-    interface_root = std::make_unique<mm_ui>(platform, resources, application_data.interface_font.font);
+    interface_root = std::make_unique<mm_ui>(platform, resources, application_data);
     mm_ui_draw_context& ui = interface_root->context;
     register_main_ui_images(platform.file_system, ui);
     interface_root->add_child(ui, std::make_unique<c_ui_element_rectangle>(mm_vec2(), ui_size::beyond_screen,

@@ -8,7 +8,7 @@
 #include <memory>
 
 class mm_http_manager_task;
-class mm_line_drawing;
+class mm_immediate_drawing;
 
 class mm_platform : public mm_platform_api
 {
@@ -21,7 +21,7 @@ public:
     void delete_abandoned_tasks(); // deletes the finished ones; the main thread calls it once per frame
 
     mm_file_system file_system;
-    mm_line_drawing* line_drawing = nullptr; // the application state's
+    mm_immediate_drawing* line_drawing = nullptr; // the application state's
 
 private:
     std::mutex abandoned_lock;

@@ -4,31 +4,19 @@
 #include "foundation/math/values.h"
 #include "render/base/camera.h"
 #include "render/base/opengl.h"
+#include "render/base/resources/geometry_data.h"
+#include "render/base/resources/resource_buffer.h"
 #include "render/base/resources/resource_manager.h"
 #include "render/base/resources/resource_program.h"
 
-// The origin and the ends of the x and y axes: a matrix takes them to the ends of any line, the corners of any
-// triangle.
-class mm_immediate_corners final : public mm_resource
+// A world matrix maps these three points to the ends of any line or the corners of any triangle.
+static mm_resource_buffer& create_corner_buffer(mm_resource_manager& manager)
 {
-public:
-    void create(mm_file_system&) override
-    {
-        static constexpr float points[3][3] = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}};
-        glGenVertexArrays(1, &vertex_array);
-        glGenBuffers(1, &vertices);
-        glBindBuffer(GL_ARRAY_BUFFER, vertices);
-        glBufferData(GL_ARRAY_BUFFER, sizeof(points), points, GL_STATIC_DRAW);
-        glBindBuffer(GL_ARRAY_BUFFER, 0);
-    }
-    void release() override
-    {
-        glDeleteVertexArrays(1, &vertex_array);
-        glDeleteBuffers(1, &vertices);
-    }
-
-    uint32_t vertex_array = 0, vertices = 0;
-};
+    auto& buffer = *manager.buffers.add(std::make_unique<mm_resource_buffer_vertex_type<mm_vf_pos>>(3));
+    buffer.get_vertices()[1] = {{1, 0, 0}};
+    buffer.get_vertices()[2] = {{0, 1, 0}};
+    return buffer;
+}
 
 mm_immediate_drawing::mm_immediate_drawing(mm_resource_manager& manager)
     : resources(manager),
@@ -37,7 +25,7 @@ mm_immediate_drawing::mm_immediate_drawing(mm_resource_manager& manager)
       view_projection(program.add_uniform("mat_view_proj")),
       world(program.add_uniform("mat_world")),
       colour_value(program.add_uniform("color")),
-      corners(*manager.buffers.add(std::make_unique<mm_immediate_corners>()))
+      corners(create_corner_buffer(manager))
 {
 }
 
@@ -56,20 +44,16 @@ void mm_immediate_drawing::draw_corners(const mm_camera& camera, const mm_vec3d&
     matrix.columns[3].xyz = a;
     const mm_mat4 sent = mat4_init_from_mat4d(matrix);
 
-    glBindVertexArray(corners.vertex_array);
-    if (program.bind())
-    {
-        glUniformMatrix4fv(view_projection, 1, GL_FALSE, &camera.view_projection[0]);
-        glUniformMatrix4fv(world, 1, GL_FALSE, &sent[0]);
-        const auto channel = [](uint8_t value) { return static_cast<float>(value) / 255; };
-        glUniform4f(colour_value, channel(colour.r), channel(colour.g), channel(colour.b), channel(colour.a));
-        glBindBuffer(GL_ARRAY_BUFFER, corners.vertices);
-        glVertexAttribPointer(static_cast<uint32_t>(position), 3, GL_FLOAT, GL_FALSE, 12, nullptr);
-        glDrawArrays(kind, 0, count);
-        glBindBuffer(GL_ARRAY_BUFFER, 0);
-        glUseProgram(0);
-    }
-    glBindVertexArray(0);
+    if (!program.bind())
+        return;
+    glUniformMatrix4fv(view_projection, 1, GL_FALSE, &camera.view_projection[0]);
+    glUniformMatrix4fv(world, 1, GL_FALSE, &sent[0]);
+    set_colour_uniform(colour_value, colour);
+    corners.bind();
+    set_float_attribute(position, 3, sizeof(mm_vf_pos), 0);
+    glDrawArrays(kind, 0, count);
+    glBindBuffer(GL_ARRAY_BUFFER, 0);
+    program.unbind();
 }
 
 void mm_immediate_drawing::draw_line(const mm_camera& camera, const mm_vec3d& from, const mm_vec3d& to,

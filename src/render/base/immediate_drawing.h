@@ -7,7 +7,7 @@
 #include <cstdint>
 
 class mm_camera;
-class mm_immediate_corners;
+class mm_resource_buffer;
 class mm_resource_manager;
 class mm_resource_program;
 struct mm_aabb;
@@ -59,5 +59,5 @@ private:
     mm_resource_manager& resources;
     mm_resource_program& program;
     const int32_t &position, &view_projection, &world, &colour_value;
-    mm_immediate_corners& corners;
+    mm_resource_buffer& corners;
 };

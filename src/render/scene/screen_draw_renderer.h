@@ -4,12 +4,9 @@
 #include <functional>
 
 #include "foundation/math/vector.h"
+#include "render/base/material.h"
 
-class c_screen_draw_buffers;
 class c_screen_draw_list;
-class mm_resource_manager;
-class mm_resource_program;
-class mm_resource_texture;
 
 class c_screen_draw_renderer
 {
@@ -26,18 +23,9 @@ public:
                 const std::function<void(mm_color8 ground)>& draw_map);
 
 private:
-    struct program // with where its values go
-    {
-        program(mm_resource_manager& manager, const char* path, bool is_textured);
-        bool bind(const float (&projection)[16]) const;
-
-        mm_resource_program& resource;
-        const int32_t &position, &colour, &projection_matrix, &world_matrix, &alpha, &multiply_color;
-        const int32_t* uv = nullptr;
-        const int32_t* sampler = nullptr;
-    };
-
     mm_resource_manager& resources;
-    program plain, textured;
-    c_screen_draw_buffers& buffers;
+    mm_material_basic plain;
+    mm_material_basic_texture textured;
+    mm_resource_buffer* plain_vertices;
+    mm_resource_buffer* text_vertices;
 };

@@ -63,7 +63,7 @@ struct widgets_on_screen : testing::Test
 
     mm_platform platform;
     mm_resource_manager resources;
-    mm_ui root = {platform, resources, make_even_font()};
+    mm_ui root = {platform, resources, {make_even_font()}};
     mm_ui_draw_context& ui = root.context;
     c_ui_element_composite_ext* page; // a point in the middle of the screen
     mm_vec2 pointer;

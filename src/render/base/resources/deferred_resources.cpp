@@ -6,7 +6,7 @@
 #include "foundation/io/file_system.h"
 #include "platform/role.h"
 #include "render/base/resources/mesh_file.h"
-#include "render/base/resources/resource_buffer_instance.h"
+#include "render/base/resources/resource_buffer.h"
 #include "render/base/resources/resource_geometry.h"
 #include "render/base/resources/resource_manager.h"
 #include "render/base/resources/resource_target.h"

@@ -18,6 +18,8 @@ void mm_resource_list::move_resource(mm_resource& resource, mm_resource::list& t
 
 void mm_resource_list::release_resource(mm_resource* resource)
 {
+    if (!resource)
+        return;
     mm_assert(resource->reference_count > 0);
     if (--resource->reference_count > 0)
         return;
@@ -34,14 +36,20 @@ void mm_resource_list::mark_changed(mm_resource* resource)
     awaiting_upload.insert_sorted_unique(resource);
 }
 
+bool mm_resource_list::create_next(mm_file_system& files)
+{
+    if (pending_create.empty())
+        return false;
+    mm_resource& resource = *pending_create.front();
+    resource.create(files);
+    move_resource(resource, live);
+    return true;
+}
+
 void mm_resource_list::create_pending(mm_file_system& files)
 {
-    while (!pending_create.empty())
-    {
-        mm_resource& resource = *pending_create.front();
-        resource.create(files);
-        move_resource(resource, live);
-    }
+    while (create_next(files))
+        ;
 }
 
 bool mm_resource_list::release_one()

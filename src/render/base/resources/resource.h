@@ -24,6 +24,7 @@ public:
     virtual void upload() {}                      // Uploads changed data.
 
     int32_t reference_count = 0;
+    uint32_t gpu_bytes = 0; // For statistics only.
 
 private:
     friend class mm_resource_list;
@@ -57,8 +58,15 @@ public:
         return nullptr;
     }
 
+    template <class function> void for_each(function visit) const
+    {
+        find([&](mm_resource& resource) { return visit(resource), false; });
+    }
+    size_t size() const { return pending_create.size() + live.size(); } // Resources with references.
+
     // ---- Passes ----
 
+    bool create_next(mm_file_system& files); // False if no resource was waiting for creation.
     void create_pending(mm_file_system& files);
     bool release_one(); // False if no resource was waiting for release.
     void upload_changed();

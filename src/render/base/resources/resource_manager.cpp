@@ -1,6 +1,6 @@
 #include "render/base/resources/resource_manager.h"
 
-#include "render/base/resources/resource_buffer_instance.h"
+#include "render/base/resources/resource_buffer.h"
 #include "render/base/resources/resource_geometry.h"
 #include "render/base/resources/resource_program.h"
 #include "render/base/resources/resource_target.h"
@@ -43,7 +43,7 @@ mm_resource_geometry* mm_resource_manager::create_geometry()
     return geometries.add(std::make_unique<mm_resource_geometry>());
 }
 
-void mm_resource_manager::release_buffer(mm_resource_buffer_instance* buffer)
+void mm_resource_manager::release_buffer(mm_resource_buffer* buffer)
 {
     buffers.release_resource(buffer);
 }
@@ -53,8 +53,30 @@ void mm_resource_manager::release_geometry(mm_resource_geometry* geometry)
     geometries.release_resource(geometry);
 }
 
+mm_resource_buffer_index* mm_resource_manager::create_index_buffer(uint32_t index_count)
+{
+    return buffers.add(std::make_unique<mm_resource_buffer_index>(index_count));
+}
+
+void mm_resource_manager::mark_buffer_changed(mm_resource_buffer* buffer)
+{
+    buffers.mark_changed(buffer);
+}
+
+void mm_resource_manager::reload_programs()
+{
+    programs.for_each([this](mm_resource& program) { programs.mark_changed(&program); });
+}
+
+size_t mm_resource_manager::get_resource_count() const
+{
+    return programs.size() + textures.size() + targets.size() + buffers.size() + geometries.size();
+}
+
 void mm_resource_manager::create_pending(mm_file_system& files)
 {
+    while (!incoming_commands.empty())
+        executed_commands.push_back(incoming_commands.pop_front())->execute(*this, files);
     for (mm_resource_list* list : {&programs, &targets, &textures, &buffers, &geometries})
         list->create_pending(files);
 }
@@ -70,5 +92,8 @@ bool mm_resource_manager::process_pending(mm_file_system& files)
     programs.upload_changed();
     buffers.upload_changed();
     geometries.upload_changed();
-    return textures.release_one();
+    if (retiring_commands.empty())
+        return textures.release_one();
+    retiring_commands.pop_front()->finish(*this);
+    return true;
 }

@@ -1,6 +1,7 @@
 #include "render/base/resources/resource_program.h"
 
 #include "foundation/io/file_system.h"
+#include "foundation/log.h"
 #include "render/base/opengl.h"
 
 void mm_resource_program::add_define(mm_string& defines, const mm_string& name, const mm_string& value)
@@ -43,7 +44,12 @@ bool mm_resource_program::attach_stage(mm_file_system& files, const char* ending
     mm_string source = "#version 330\n\n";
     source.append(defines);
     if (!read_source(files, root, path.concat(ending), source))
+    {
+        if (type == GL_GEOMETRY_SHADER)
+            return true; // This stage is optional.
+        log_line("Can't read the shader %s%s", path.c_str(), ending);
         return false;
+    }
     const uint32_t shader = glCreateShader(type);
     const char* const text = source.c_str();
     glShaderSource(shader, 1, &text, nullptr);
@@ -51,17 +57,21 @@ bool mm_resource_program::attach_stage(mm_file_system& files, const char* ending
     char log[2048] = "";
     glGetShaderInfoLog(shader, sizeof(log), nullptr, log);
     messages.append(log);
+    int32_t is_compiled = 0;
+    glGetShaderiv(shader, GL_COMPILE_STATUS, &is_compiled);
+    if (!is_compiled)
+        log_line("The shader %s%s doesn't compile: %s", path.c_str(), ending, log);
     glAttachShader(gl_program, shader);
     glDeleteShader(shader); // Takes effect when the program is deleted.
-    return true;
+    return is_compiled;
 }
 
 void mm_resource_program::create(mm_file_system& files)
 {
     messages = "";
     gl_program = glCreateProgram();
-    attach_stage(files, ".glslg", GL_GEOMETRY_SHADER, {});
-    const bool is_whole = attach_stage(files, ".glslv", GL_VERTEX_SHADER, vertex_defines) &&
+    const bool is_whole = attach_stage(files, ".glslg", GL_GEOMETRY_SHADER, {}) &&
+                          attach_stage(files, ".glslv", GL_VERTEX_SHADER, vertex_defines) &&
                           attach_stage(files, ".glslf", GL_FRAGMENT_SHADER, fragment_defines);
     for (const output& named : outputs)
         glBindFragDataLocation(gl_program, named.colour_number, named.name.c_str());
@@ -73,6 +83,8 @@ void mm_resource_program::create(mm_file_system& files)
         char log[512] = "";
         glGetProgramInfoLog(gl_program, sizeof(log), nullptr, log);
         messages.append(log);
+        if (!is_linked)
+            log_line("The shader program %s doesn't link: %s", path.c_str(), log);
     }
     if (!is_linked)
         release();
@@ -106,4 +118,14 @@ bool mm_resource_program::bind() const
             glEnableVertexAttribArray(static_cast<uint32_t>(attribute.location));
     }
     return true;
+}
+
+void mm_resource_program::unbind() const
+{
+    for (const entry& attribute : attributes)
+    {
+        if (attribute.location >= 0)
+            glDisableVertexAttribArray(static_cast<uint32_t>(attribute.location));
+    }
+    glUseProgram(0);
 }

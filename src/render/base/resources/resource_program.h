@@ -34,6 +34,7 @@ public:
 
     // Makes the program current and enables its attribute arrays. False if it failed to build.
     [[nodiscard]] bool bind() const;
+    void unbind() const; // Disables the attribute arrays again.
 
     const mm_file_root root;
     const mm_string path;

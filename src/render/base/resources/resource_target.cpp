@@ -15,7 +15,7 @@ struct attachment_format
     uint32_t attachment;
 };
 
-// By e_target_format.
+// Indexed by e_target_format.
 constexpr attachment_format formats[] = {
     {},
     {GL_DEPTH_COMPONENT, GL_DEPTH_COMPONENT, GL_UNSIGNED_INT, GL_NEAREST, GL_DEPTH_ATTACHMENT},
@@ -32,18 +32,19 @@ constexpr attachment_format formats[] = {
 
 } // namespace
 
-mm_resource_target::mm_resource_target(uint32_t width, uint32_t height, e_target_format colour_format,
-                                       e_target_format depth_format, const mm_string& name)
-    : width(std::max(width, 1u)), height(std::max(height, 1u)), name(name), colour{colour_format}, depth{depth_format}
+mm_resource_target_base::mm_resource_target_base(uint32_t width, uint32_t height, e_target_format depth_format,
+                                                 const mm_string& name)
+    : width(std::max(width, 1u)), height(std::max(height, 1u)), name(name), depth{depth_format}
 {
 }
 
-void mm_resource_target::create_attachment(attachment& created) const
+void mm_resource_target_base::create_attachment(attachment& created, uint32_t colour_index) const
 {
+    if (created.format == e_target_format::none)
+        return;
     const attachment_format& format = formats[static_cast<uint32_t>(created.format)];
     glGenTextures(1, &created.gl_texture);
-    glActiveTexture(GL_TEXTURE0);
-    glBindTexture(GL_TEXTURE_2D, created.gl_texture);
+    bind_texture(0, created.gl_texture);
     const auto set = [](uint32_t parameter, int32_t value) { glTexParameteri(GL_TEXTURE_2D, parameter, value); };
     set(GL_TEXTURE_MAX_LEVEL, 0);
     glTexImage2D(GL_TEXTURE_2D, 0, format.internal_format, static_cast<int32_t>(width), static_cast<int32_t>(height), 0,
@@ -57,33 +58,175 @@ void mm_resource_target::create_attachment(attachment& created) const
         set(GL_TEXTURE_COMPARE_MODE, GL_COMPARE_REF_TO_TEXTURE);
         set(GL_TEXTURE_COMPARE_FUNC, GL_LEQUAL);
     }
-    glFramebufferTexture2D(GL_FRAMEBUFFER, format.attachment, GL_TEXTURE_2D, created.gl_texture, 0);
+    glFramebufferTexture2D(GL_FRAMEBUFFER, format.attachment + colour_index, GL_TEXTURE_2D, created.gl_texture, 0);
 }
 
-void mm_resource_target::create(mm_file_system& files)
+void mm_resource_target_base::release_attachment(attachment& released)
+{
+    glDeleteTextures(1, &released.gl_texture);
+    released.gl_texture = 0;
+}
+
+void mm_resource_target_base::create(mm_file_system& files)
 {
     glGenFramebuffers(1, &gl_framebuffer);
     glBindFramebuffer(GL_FRAMEBUFFER, gl_framebuffer);
-    for (attachment* created : {&colour, &depth})
-    {
-        if (created->format != e_target_format::none)
-            create_attachment(*created);
-    }
-    if (colour.format == e_target_format::none)
-    {
-        glDrawBuffer(GL_NONE);
-        glReadBuffer(GL_NONE);
-    }
+    create_colour_attachments();
+    create_attachment(depth);
+    glBindTexture(GL_TEXTURE_2D, 0);
     glBindFramebuffer(GL_FRAMEBUFFER, 0);
+}
+
+void mm_resource_target_base::release()
+{
+    glDeleteFramebuffers(1, &gl_framebuffer);
+    gl_framebuffer = 0;
+    release_attachment(depth);
+}
+
+void mm_resource_target_base::bind() const
+{
+    glBindFramebuffer(GL_FRAMEBUFFER, gl_framebuffer);
+    glViewport(0, 0, static_cast<int32_t>(width), static_cast<int32_t>(height));
+}
+
+static uint32_t get_buffer_mask(bool colour, bool depth, bool stencil)
+{
+    return (colour ? GL_COLOR_BUFFER_BIT : 0) | (depth ? GL_DEPTH_BUFFER_BIT : 0) |
+           (stencil ? GL_STENCIL_BUFFER_BIT : 0);
+}
+
+void mm_resource_target_base::clear(bool clear_colour, bool clear_depth, bool clear_stencil) const
+{
+    if (clear_colour)
+        glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
+    if (clear_depth)
+        glDepthMask(GL_TRUE);
+    if (clear_stencil)
+    {
+        glStencilMask(0xFF);
+        glClearStencil(0);
+    }
+    bind();
+    if (const uint32_t mask = get_buffer_mask(clear_colour, clear_depth, clear_stencil))
+        glClear(mask);
+}
+
+static void blit_framebuffer(uint32_t source, uint32_t destination, const mm_resource_target_base& sized, uint32_t mask)
+{
+    const auto width = static_cast<int32_t>(sized.width), height = static_cast<int32_t>(sized.height);
+    glBindFramebuffer(GL_READ_FRAMEBUFFER, source);
+    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, destination);
+    glBlitFramebuffer(0, 0, width, height, 0, 0, width, height, mask, GL_NEAREST);
+}
+
+void mm_resource_target_base::blit_to(const mm_resource_target_base* destination, bool copy_colour, bool copy_depth,
+                                      bool copy_stencil) const
+{
+    copy_stencil |= copy_depth && depth.format == e_target_format::depth_stencil;
+    blit_framebuffer(gl_framebuffer, destination ? destination->gl_framebuffer : 0, *this,
+                     get_buffer_mask(copy_colour, copy_depth, copy_stencil));
+}
+
+void mm_resource_target_base::copy_stencil_from(const mm_resource_target_base& source) const
+{
+    blit_framebuffer(source.gl_framebuffer, gl_framebuffer, *this, GL_STENCIL_BUFFER_BIT);
+}
+
+// ---- Single target ----
+
+mm_resource_target::mm_resource_target(uint32_t width, uint32_t height, e_target_format colour_format,
+                                       e_target_format depth_format, const mm_string& name)
+    : mm_resource_target_base(width, height, depth_format, name), colour{colour_format}
+{
+}
+
+void mm_resource_target::create_colour_attachments()
+{
+    create_attachment(colour);
+    if (colour.format != e_target_format::none)
+        return;
+    glDrawBuffer(GL_NONE);
+    glReadBuffer(GL_NONE);
 }
 
 void mm_resource_target::release()
 {
-    glDeleteFramebuffers(1, &gl_framebuffer);
-    gl_framebuffer = 0;
-    for (attachment* deleted : {&colour, &depth})
+    mm_resource_target_base::release();
+    release_attachment(colour);
+}
+
+void mm_resource_target::bind_and_clear(mm_color8 clear_colour, bool clear_depth) const
+{
+    set_clear_colour(clear_colour);
+    clear(true, clear_depth, false);
+    glClearColor(0, 0, 0, 1);
+}
+
+// ---- Multiple target ----
+
+mm_resource_target_multiple::mm_resource_target_multiple(uint32_t width, uint32_t height,
+                                                         const std::vector<e_target_format>& colour_formats,
+                                                         e_target_format depth_format, const mm_string& name)
+    : mm_resource_target_base(width, height, depth_format, name)
+{
+    mm_assert(colour_formats.size() <= max_colours);
+    for (const e_target_format format : colour_formats)
+        colours.push_back({format});
+}
+
+void mm_resource_target_multiple::create_colour_attachments()
+{
+    std::vector<uint32_t> draw_buffers;
+    for (uint32_t i = 0; i < colours.size(); ++i)
     {
-        glDeleteTextures(1, &deleted->gl_texture);
-        deleted->gl_texture = 0;
+        create_attachment(colours[i], i);
+        draw_buffers.push_back(colours[i].gl_texture != 0 ? GL_COLOR_ATTACHMENT0 + i : GL_NONE);
     }
+    glDrawBuffers(static_cast<int32_t>(draw_buffers.size()), draw_buffers.data());
+}
+
+void mm_resource_target_multiple::release()
+{
+    mm_resource_target_base::release();
+    for (attachment& colour : colours)
+        release_attachment(colour);
+}
+
+// ---- Mipmapped target ----
+
+mm_resource_target_mipmapped::mm_resource_target_mipmapped(uint32_t width, uint32_t height,
+                                                           e_target_format colour_format, uint32_t mip_level_count,
+                                                           const mm_string& name)
+    : mm_resource_target_base(width, height, e_target_format::none, name),
+      colour{colour_format},
+      mip_level_count(mip_level_count)
+{
+    mm_assert(colour_format >= e_target_format::rgba8);
+}
+
+void mm_resource_target_mipmapped::create_colour_attachments()
+{
+    create_attachment(colour);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, static_cast<int32_t>(mip_level_count));
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR_MIPMAP_NEAREST);
+    generate_mipmaps();
+}
+
+void mm_resource_target_mipmapped::generate_mipmaps() const
+{
+    bind_texture(0, colour.gl_texture);
+    glGenerateMipmap(GL_TEXTURE_2D);
+}
+
+void mm_resource_target_mipmapped::blit_to(const mm_resource_target_base* destination, bool copy_colour, bool,
+                                           bool) const
+{
+    mm_resource_target_base::blit_to(destination, copy_colour, false, false);
+}
+
+void mm_resource_target_mipmapped::release()
+{
+    mm_resource_target_base::release();
+    release_attachment(colour);
 }

@@ -17,12 +17,14 @@ struct texture_format
     uint32_t pixel_size; // Bytes; 0 for compressed types and those without pixels.
 };
 
+constexpr int32_t compressed_srgb_alpha_dxt5 = 0x8C4F; // From EXT_texture_sRGB, which the core header lacks.
+
 // Indexed by mm_texture_data::type.
 constexpr texture_format texture_formats[] = {
     {},
     {GL_RED, GL_RED, GL_RED, GL_UNSIGNED_BYTE, 1},
     {GL_RGBA, GL_SRGB8_ALPHA8, GL_RGBA, GL_UNSIGNED_BYTE, 4},
-    {GL_COMPRESSED_RGBA_S3TC_DXT5_EXT, GL_COMPRESSED_SRGB_ALPHA_S3TC_DXT5_EXT, 0, 0, 0},
+    {GL_COMPRESSED_RGBA_S3TC_DXT5_EXT, compressed_srgb_alpha_dxt5, 0, 0, 0},
     {},
     {GL_RGBA16F, GL_RGBA16F, GL_RGBA, GL_FLOAT, 16},
 };
@@ -33,6 +35,25 @@ const texture_format& format_of(uint32_t type)
     return texture_formats[type < std::size(texture_formats) ? type : 0];
 }
 
+// Applies to the bound texture.
+void apply_anisotropy()
+{
+    if (g_anisotropy_level <= 1)
+        return;
+    int32_t count = 0;
+    glGetIntegerv(GL_NUM_EXTENSIONS, &count);
+    for (int32_t i = 0; i < count; ++i)
+    {
+        const auto* const name = reinterpret_cast<const char*>(glGetStringi(GL_EXTENSIONS, static_cast<uint32_t>(i)));
+        if (std::string_view(name) != "GL_EXT_texture_filter_anisotropic")
+            continue;
+        float maximum = 1;
+        glGetFloatv(GL_MAX_TEXTURE_MAX_ANISOTROPY, &maximum);
+        glTexParameterf(GL_TEXTURE_2D, GL_TEXTURE_MAX_ANISOTROPY,
+                        std::min(static_cast<float>(g_anisotropy_level), maximum));
+        return;
+    }
+}
 } // namespace
 
 mm_resource_texture::mm_resource_texture(mm_file_root root, const mm_string& path, const mm_texture_modes& modes)
@@ -57,13 +78,16 @@ void mm_resource_texture::create(mm_file_system& files)
 void mm_resource_texture::release()
 {
     glDeleteTextures(1, &gl_texture);
-    gl_texture = 0;
+    gl_texture = gpu_bytes = 0;
 }
 
 void mm_resource_texture::send_image(const mm_texture_data& image)
 {
     width = image.width;
     height = image.height;
+    gpu_bytes = 0;
+    for (const mm_buffer& level : image.levels)
+        gpu_bytes += level.size;
     const bool is_new = gl_texture == 0;
     if (is_new)
         glGenTextures(1, &gl_texture);
@@ -83,12 +107,16 @@ void mm_resource_texture::send_image(const mm_texture_data& image)
         const int32_t wrap = modes.wrap == e_texture_wrap::clamp ? GL_CLAMP_TO_EDGE : GL_REPEAT;
         glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, wrap);
         glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, wrap);
+        apply_anisotropy();
     }
 
     const texture_format& format = format_of(image.type);
     const int32_t internal_format = image.srgb ? format.srgb_format : format.internal_format;
     if (image.type == compressed_type)
     {
+        // A file may hold fewer levels than the whole chain, and an incomplete texture samples as black.
+        if (has_levels && !image.levels.empty())
+            glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, static_cast<int32_t>(image.levels.size()) - 1);
         int32_t level_width = image.width, level_height = image.height;
         for (uint32_t i = 0; i < image.levels.size(); ++i)
         {

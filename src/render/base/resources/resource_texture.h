@@ -29,6 +29,8 @@ struct mm_texture_modes
     bool operator==(const mm_texture_modes&) const = default;
 };
 
+inline uint32_t g_anisotropy_level = 1; // Applies to textures created afterwards; 1 turns it off.
+
 class mm_resource_texture final : public mm_resource
 {
 public:

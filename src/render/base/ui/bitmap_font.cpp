@@ -9,8 +9,13 @@
 
 bool mm_bitmap_font::load(mm_file_system& files, const mm_string& path)
 {
+    return load(files, path, mm_file_root::rom);
+}
+
+bool mm_bitmap_font::load(mm_file_system& files, const mm_string& path, mm_file_root root)
+{
     mm_xml_document document(false);
-    if (!document.load_file(files, mm_file_root::rom, path))
+    if (!document.load_file(files, root, path))
         return false;
     const auto read = [&](mm_xml_node* node, const char* name)
     {

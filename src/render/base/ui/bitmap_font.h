@@ -5,6 +5,7 @@
 #include "foundation/string.h"
 
 class mm_file_system;
+enum class mm_file_root : uint8_t;
 
 struct mm_font_glyph
 {
@@ -23,8 +24,11 @@ struct mm_font_glyph
 class mm_bitmap_font
 {
 public:
+    static constexpr int16_t default_line_height = 128; // Assumed where there is no font.
+
     // Loads the XML format of the common bitmap font generators. False if the file can't be read; the font stays empty.
     [[nodiscard]] bool load(mm_file_system& files, const mm_string& path);
+    [[nodiscard]] bool load(mm_file_system& files, const mm_string& path, mm_file_root root);
 
     const mm_font_glyph* find_glyph(uint32_t code) const; // Null if the font lacks the character.
     int32_t find_kerning(uint32_t first, uint32_t second) const;

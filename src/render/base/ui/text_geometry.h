@@ -9,14 +9,6 @@ class mm_bitmap_font;
 class mm_resource_geometry;
 class mm_resource_manager;
 
-struct mm_vf_pos_uv_clr
-{
-    mm_vec3 position;
-    mm_color8 colour;
-    mm_vec2 uv;
-};
-static_assert(sizeof(mm_vf_pos_uv_clr) == 24);
-
 class mm_text_geometry
 {
 public:

@@ -4,15 +4,27 @@
 #include "platform/platform_api.h"
 
 #include "foundation/math/values.h"
+#include "platform/application_data.h"
+#include "render/base/ui/ui_drawer.h"
 #include <algorithm>
 #include <cmath>
 #include <limits>
 
-mm_ui::mm_ui(mm_platform_api& platform, mm_resource_manager& resources, std::shared_ptr<const mm_bitmap_font> font)
+mm_ui::mm_ui(mm_platform_api& platform, mm_resource_manager& resources, const mm_ui_font& primary_font,
+             const mm_ui_font& secondary_font)
     : mm_ui_element_composite({}, {}, e_ui_anchor::centre),
-      context{.platform = platform, .resource_manager = resources, .primary_font = std::move(font)}
+      context{
+          platform, resources, primary_font.font, primary_font.texture, secondary_font.font, secondary_font.texture},
+      drawer(std::make_unique<mm_ui_drawer>(resources))
 {
+    camera.transform.columns[3].xyz.z = -1;
     fit_to_screen();
+}
+
+mm_ui::mm_ui(mm_platform_api& platform, mm_resource_manager& resources, const c_application_data& fonts)
+    : mm_ui(platform, resources, {fonts.interface_font.font, fonts.interface_font.texture},
+            {fonts.code_font.font, fonts.code_font.texture})
+{
 }
 
 mm_ui::~mm_ui()
@@ -25,6 +37,8 @@ void mm_ui::fit_to_screen()
 {
     const float aspect = context.platform.aspect_ratio;
     size = aspect > 1 ? mm_vec2{2 * aspect, 2} : mm_vec2{2, 2 / aspect};
+    camera.set_bounds(-size.x / 2, size.x / 2, -size.y / 2, size.y / 2);
+    camera.update();
 }
 
 mm_vec2 mm_ui::to_units(mm_vec2 pointer) const
@@ -50,6 +64,7 @@ void mm_ui::render()
     context.drawings.clear();
     mm_ui_element_composite::render(context, size * -0.5f);
     mm_ui_element_composite::render_overlay(context, size * -0.5f);
+    drawer->draw(context.drawings, camera.view_projection);
 }
 
 // ---- Hover and focus ----

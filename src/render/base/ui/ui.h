@@ -3,6 +3,7 @@
 // Pointer positions run from -1 to 1 across the window. For pointers and sticks, y grows downwards.
 #pragma once
 
+#include "render/base/camera.h"
 #include "render/base/ui/ui_draw_context.h"
 #include "render/base/ui/ui_element.h"
 
@@ -16,18 +17,39 @@ enum e_ui_gamepad_flag : uint32_t
     ui_gamepad_tab_right = 1 << 4
 };
 
+class c_application_data;
+class mm_ui_drawer;
+
+struct mm_ui_font
+{
+    mm_ui_font(std::shared_ptr<mm_bitmap_font> font = {}, mm_resource_texture* texture = nullptr)
+        : font(std::move(font)), texture(texture)
+    {
+    }
+
+    std::shared_ptr<mm_bitmap_font> font;
+    mm_resource_texture* texture;
+};
+
+// Loads rom/graphics/fonts/NAME.xml and requests its texture. Logs and returns an empty font on failure.
+mm_ui_font load_ui_font(mm_file_system& files, mm_resource_manager& resources, const mm_string& name);
+
 class mm_ui final : public mm_ui_element_composite
 {
 public:
     static constexpr uint32_t step_ms = 16; // Interval between updates of the tree.
 
-    mm_ui(mm_platform_api& platform, mm_resource_manager& resources, std::shared_ptr<const mm_bitmap_font> font);
+    mm_ui(mm_platform_api& platform, mm_resource_manager& resources, const mm_ui_font& primary_font,
+          const mm_ui_font& secondary_font = {});
+    mm_ui(mm_platform_api& platform, mm_resource_manager& resources, const c_application_data& fonts);
     ~mm_ui() override; // Releases all elements.
 
     using mm_ui_element_composite::render;
     using mm_ui_element_composite::update;
     void update(uint32_t now_ms); // Call once per frame.
-    void render();                // fills the context's list of drawings
+    // Rebuilds context.drawings, and draws them into the bound target once the manager has created OpenGL objects.
+    // Texts changed since the manager's last passes are missing, so run those between `update` and `render`.
+    void render();
 
     // Input handlers return true if the interface consumed the event. `action` is 1 for a press, otherwise a release.
     bool handle_mouse_move(mm_vec2 pointer, mm_vec2 moved, int32_t wheel_steps);
@@ -38,6 +60,8 @@ public:
     void clear_interaction(); // Clears focus and hover.
 
     mm_ui_draw_context context;
+    mm_camera_orthographic camera; // Spans the screen, with the origin at its center.
+    const std::unique_ptr<mm_ui_drawer> drawer;
 
 private:
     mm_vec2 to_units(mm_vec2 pointer) const; // Converts an offset, not a position.

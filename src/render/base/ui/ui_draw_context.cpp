@@ -14,6 +14,18 @@ void mm_ui_draw_context::draw(mm_ui_drawing drawing)
     drawings.push_back(drawing);
 }
 
+void mm_ui_draw_context::draw_text(mm_vec2 origin, mm_vec2 size, const mm_resource_geometry* text, uint8_t opacity)
+{
+    if (text)
+        draw({origin, size, {255, 255, 255, opacity}, text, {primary_font_texture}});
+}
+
+void mm_ui_draw_context::post_action(uint32_t action)
+{
+    if (action != 0)
+        actions.push_back(action);
+}
+
 uint32_t mm_ui_draw_context::add_atlas(const mm_string& name, uint32_t width, uint32_t height)
 {
     atlases.push_back({name, width, height,
@@ -30,7 +42,9 @@ void mm_ui_draw_context::add_sprite(const mm_string& name, uint32_t atlas, int32
         return {static_cast<float>(x) / static_cast<float>(source.width),
                 static_cast<float>(y) / static_cast<float>(source.height)};
     };
-    sprites.push_back({name, {source.texture, to_uv(x0, y0), to_uv(x1, y1)}});
+    sprites.push_back({name,
+                       {source.texture, to_uv(x0, y0), to_uv(x1, y1)},
+                       {static_cast<float>(x1 - x0), static_cast<float>(y1 - y0)}});
 }
 
 void mm_ui_draw_context::load_atlas(mm_file_system& files, const mm_string& path)

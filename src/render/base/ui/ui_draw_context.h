@@ -34,7 +34,7 @@ struct mm_ui_drawing
     mm_vec2 size;
     mm_color8 colour;
     const mm_resource_geometry* text = nullptr;
-    mm_ui_picture picture = {};
+    mm_ui_picture picture = {};                 // For a text, the font's texture.
     const mm_resource_target* target = nullptr; // Its color attachment is used as the texture.
     float angle = 0;                            // Counterclockwise about the center, in radians.
     std::optional<mm_pixel_rectangle> clip = {};
@@ -52,6 +52,7 @@ struct mm_ui_sprite
 {
     mm_string name;
     mm_ui_picture picture;
+    mm_vec2 pixel_size;
 };
 
 // Multiplies two opacities of 0 to 255.
@@ -68,6 +69,9 @@ constexpr mm_color8 with_opacity(mm_color8 colour, uint8_t opacity)
 struct mm_ui_draw_context
 {
     void draw(mm_ui_drawing drawing); // Appends a record, clipped to the current scissor box.
+    // Appends a text mesh in the primary font, centered on the rectangle. Null appends nothing.
+    void draw_text(mm_vec2 origin, mm_vec2 size, const mm_resource_geometry* text, uint8_t opacity);
+    void post_action(uint32_t action); // Ignores 0.
 
     // ---- Sprites ----
 
@@ -87,8 +91,11 @@ struct mm_ui_draw_context
 
     mm_platform_api& platform;
     mm_resource_manager& resource_manager;
-    std::shared_ptr<const mm_bitmap_font> primary_font = {}; // without one no text is shown
-    std::vector<mm_ui_drawing> drawings = {};                // The current frame's records, in drawing order.
+    std::shared_ptr<const mm_bitmap_font> primary_font = {}; // Without a font, texts have no glyphs.
+    const mm_resource_texture* primary_font_texture = nullptr;
+    std::shared_ptr<const mm_bitmap_font> secondary_font = {}; // Monospaced, for code.
+    const mm_resource_texture* secondary_font_texture = nullptr;
+    std::vector<mm_ui_drawing> drawings = {}; // The current frame's records, in drawing order.
     mm_ui_scissor scissor = {};
     std::vector<mm_ui_atlas> atlases = {};
     std::vector<mm_ui_sprite> sprites = {};

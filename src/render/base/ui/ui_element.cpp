@@ -1,10 +1,22 @@
 #include "render/base/ui/ui_element.h"
 
+#include "platform/platform_api.h"
 #include "render/base/ui/ui_draw_context.h"
 
 mm_vec2 mm_ui_element::get_absolute_position() const
 {
     return parent ? parent->get_absolute_position() + parent->get_child_offset(*this) : mm_vec2();
+}
+
+mm_vec2 mm_ui_element::screen_to_local(const mm_platform_api& platform, mm_vec2 pointer) const
+{
+    const mm_ui_element* root = this;
+    while (root->parent)
+        root = root->parent;
+    const float aspect = platform.aspect_ratio;
+    const mm_vec2 from_centre =
+        aspect > 1 ? mm_vec2{pointer.x * aspect, -pointer.y} : mm_vec2{pointer.x, -pointer.y / aspect};
+    return from_centre + root->size * 0.5f - get_absolute_position();
 }
 
 mm_ui_element_composite::mm_ui_element_composite(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, mm_color8 fill)

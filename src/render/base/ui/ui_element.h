@@ -12,6 +12,7 @@
 class mm_ui_element;
 class mm_ui_element_composite;
 struct mm_ui_draw_context;
+class mm_platform_api;
 
 // A 3 x 3 grid of anchor points, also used for text alignment.
 enum class e_ui_anchor : uint32_t
@@ -103,6 +104,12 @@ public:
 
     bool contains(mm_vec2 point) const { return point.x > 0 && point.y > 0 && point.x < size.x && point.y < size.y; }
     mm_vec2 get_absolute_position() const; // Bottom left corner, relative to that of the root.
+    // These take a pointer position from -1 to 1, with y downwards.
+    mm_vec2 screen_to_local(const mm_platform_api& platform, mm_vec2 pointer) const;
+    bool contains_screen_point(const mm_platform_api& platform, mm_vec2 pointer) const
+    {
+        return contains(screen_to_local(platform, pointer));
+    }
 
     mm_vec2 position; // Offset from the anchor.
     mm_vec2 size;

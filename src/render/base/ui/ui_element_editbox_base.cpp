@@ -57,23 +57,31 @@ void mm_ui_element_editbox::layout_text(mm_ui_draw_context& ui, const mm_string&
 
 void mm_ui_element_editbox::show_text(mm_ui_draw_context& ui)
 {
-    first_shown = 0;
-    layout_text(ui, text);
-    while (geometry.widest_line > usable_width * size.x && first_shown < text.length())
-        layout_text(ui, text.substr(++first_shown));
+    float width = 0;
+    for (first_shown = text.length(); first_shown > 0; --first_shown)
+    {
+        width += get_advance(first_shown - 1);
+        if (width > usable_width * size.x)
+            break;
+    }
+    layout_text(ui, text.substr(first_shown));
+}
+
+float mm_ui_element_editbox::get_advance(uint32_t index) const
+{
+    const mm_font_glyph* const glyph =
+        geometry.font ? geometry.font->find_glyph(static_cast<uint8_t>(text[index])) : nullptr;
+    return glyph ? static_cast<float>(glyph->x_advance) * geometry.scale : 0;
 }
 
 float mm_ui_element_editbox::caret_x(uint32_t index) const
 {
     if (index >= text.length())
         return geometry.widest_line / 2;
-    int32_t pixels = 0;
-    for (uint32_t i = first_shown; i < index && geometry.font; ++i)
-    {
-        if (const mm_font_glyph* const glyph = geometry.font->find_glyph(static_cast<uint8_t>(text[i])))
-            pixels += glyph->x_advance;
-    }
-    return static_cast<float>(pixels) * geometry.scale - geometry.widest_line / 2;
+    float x = -geometry.widest_line / 2;
+    for (uint32_t i = first_shown; i < index; ++i)
+        x += get_advance(i);
+    return x;
 }
 
 uint32_t mm_ui_element_editbox::index_at_pointer() const
@@ -111,8 +119,7 @@ void mm_ui_element_editbox::render(mm_ui_draw_context& ui, mm_vec2 origin)
         draw_band(start, end - start, colours.selection);
     if (is_editing && is_enabled && blink_counter < caret_blink_steps)
         draw_band(is_selection_at_start ? start : end, caret_width, colours.caret);
-    if (geometry.geometry)
-        ui.draw({origin, size, {255, 255, 255, opacity}, geometry.geometry});
+    ui.draw_text(origin, size, geometry.geometry, opacity);
 }
 
 // ---- The pointer ----
@@ -183,7 +190,7 @@ void mm_ui_element_editbox::insert(char character)
 
 bool mm_ui_element_editbox::handle_char(mm_ui_draw_context& ui, uint32_t character)
 {
-    if (!is_enabled)
+    if (!is_enabled || character > 127)
         return false;
     insert(static_cast<char>(character));
     show_text(ui);

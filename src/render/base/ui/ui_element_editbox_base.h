@@ -64,6 +64,7 @@ protected:
 
 private:
     float caret_x(uint32_t index) const; // Relative to the center of the box.
+    float get_advance(uint32_t index) const;
     uint32_t index_at_pointer() const;
     void edit(mm_ui_draw_context& ui, int32_t key);
     void move_left();

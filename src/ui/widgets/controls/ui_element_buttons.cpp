@@ -5,12 +5,6 @@
 #include "ui/widgets/display/ui_element_pictures.h"
 #include "ui/widgets/ui_style.h"
 
-static void post_action(mm_ui_draw_context& ui, uint32_t action)
-{
-    if (action != 0)
-        ui.actions.push_back(action);
-}
-
 void c_ui_element_button::set_state(mm_ui_draw_context& ui, e_button_state new_state)
 {
     state = new_state;
@@ -84,7 +78,7 @@ void c_ui_element_button::on_press(mm_ui_draw_context& ui, mm_vec2 point)
         return;
     if (listener)
         listener->on_child_clicked(ui, *this, 0);
-    post_action(ui, press_action);
+    ui.post_action(press_action);
 }
 
 void c_ui_element_button::on_release(mm_ui_draw_context& ui, mm_vec2 point)
@@ -103,8 +97,8 @@ void c_ui_element_button::on_click(mm_ui_draw_context& ui)
     const bool is_second = double_click_updates_left != 0;
     double_click_updates_left = is_second ? 0 : double_click_updates;
     if (is_second)
-        post_action(ui, double_action);
-    post_action(ui, click_action);
+        ui.post_action(double_action);
+    ui.post_action(click_action);
     if (callback)
         callback(ui);
 }

@@ -62,8 +62,7 @@ void c_ui_element_text::release(mm_ui_draw_context& ui)
 
 void c_ui_element_text::render(mm_ui_draw_context& ui, mm_vec2 origin)
 {
-    if (geometry.geometry)
-        ui.draw({origin, size, {255, 255, 255, opacity}, geometry.geometry});
+    ui.draw_text(origin, size, geometry.geometry, opacity);
 }
 
 void c_ui_element_text::set_size(mm_ui_draw_context& ui, mm_vec2 new_size)

@@ -1,11 +1,11 @@
 #include "render/base/resources/resource_manager.h"
 
 #include "foundation/io/file_system.h"
-#include "render/base/gl_context.h"
-#include "render/base/resources/resource_buffer_instance.h"
+#include "render/base/resources/resource_buffer.h"
 #include "render/base/resources/resource_geometry.h"
 #include "render/base/resources/resource_target.h"
 #include "render/base/resources/resource_texture.h"
+#include "support/off_screen.h"
 
 TEST(resource_manager, shares_textures_with_equal_path_and_modes)
 {

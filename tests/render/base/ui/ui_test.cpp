@@ -46,7 +46,7 @@ struct interface_root
 
     mm_platform platform;
     mm_resource_manager resources;
-    mm_ui ui = {platform, resources, nullptr};
+    mm_ui ui = {platform, resources, mm_ui_font()};
 };
 
 TEST(ui, gives_press_and_release_to_the_element_that_was_pressed)
