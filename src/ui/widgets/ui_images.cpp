@@ -49,6 +49,7 @@ void register_main_ui_images(mm_file_system& files, mm_ui_draw_context& ui)
 {
     for (const auto& [sprite_name, path, size] : main_images)
         register_image(ui, sprite_name, path, size, size);
+    ui.sprites.push_back({"logo", ui.find_sprite("main_ui_logo")->picture, ui.find_sprite("main_ui_logo")->pixel_size});
     for (const char* const path : main_atlases)
         ui.load_atlas(files, path);
 }
