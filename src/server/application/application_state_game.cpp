@@ -17,8 +17,10 @@
 #include "platform/role.h"
 #include "platform/settings/content_packs.h"
 #include "platform/text/localization.h"
+#include "render/base/immediate_drawing.h"
 #include "render/base/resources/deferred_resources.h"
 #include "render/base/resources/resource_manager.h"
+#include "render/base/ui/interface_fonts.h"
 #include "render/base/ui/ui.h"
 #include "scene/events/game_to_logic_events.h"
 #include "scene/events/logic_to_game_events.h"
@@ -53,7 +55,12 @@ void c_application_state_game::enter(mm_platform& platform, c_application_data& 
     application_data.state_flags = {true, get_game_mode_settings().infinite_money, false, g_is_dedicated_server};
     scene->start_session(platform.file_system, application_data);
     if (!g_is_dedicated_server)
+    {
         scene->create_resources(platform.file_system, *deferred_resources);
+        load_interface_fonts(platform.file_system, *resource_manager, application_data);
+        line_drawing = std::make_unique<mm_immediate_drawing>(*resource_manager);
+        platform.line_drawing = line_drawing.get();
+    }
 
     auto simulation_state = std::make_unique<c_game_state_simulation>(*scene);
     auto spawning_state = std::make_unique<c_game_state_spawning>();
@@ -107,6 +114,9 @@ void c_application_state_game::leave(mm_platform& platform, c_application_data& 
     }
     scene->clear_session();
     menus->release_interface();
+    release_interface_fonts(*resource_manager, application_data);
+    platform.line_drawing = nullptr;
+    line_drawing.reset();
     c_content_pack_mask content;
     content.set_from_flags();
     mm_network_api& network = *application_data.network;

@@ -21,6 +21,7 @@ class c_menu_controller;
 class c_resource_manager_deferred;
 class c_session_client;
 class c_session_host;
+class mm_immediate_drawing;
 class mm_resource_manager;
 struct c_game_state_context;
 struct c_game_state_set;
@@ -90,6 +91,7 @@ public:
     const std::unique_ptr<mm_resource_manager> resource_manager;
     const std::unique_ptr<c_resource_manager_deferred> render_deferred_resources; // used by the game states
     const std::unique_ptr<c_resource_manager_deferred> deferred_resources;        // used by the logic
+    std::unique_ptr<mm_immediate_drawing> line_drawing;                           // Null on a dedicated server.
 
     const std::unique_ptr<c_scene> scene;
     const std::unique_ptr<c_game_state_set> game_states;

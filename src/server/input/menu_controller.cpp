@@ -49,7 +49,7 @@ c_menu_controller::~c_menu_controller() = default;
 void c_menu_controller::create_interface()
 {
     const c_application_data& application_data = session.application_data;
-    ui = std::make_unique<mm_ui>(session.platform, *application.resource_manager, application_data.interface_font.font);
+    ui = std::make_unique<mm_ui>(session.platform, *application.resource_manager, application_data);
     mm_ui_draw_context& context = ui->context;
     register_sprites(session.platform.file_system, context);
 
