@@ -34,7 +34,7 @@ function(add_layer layer)
     target_include_directories(${layer} PUBLIC ${CMAKE_SOURCE_DIR}/src)
     target_link_libraries(${layer} PUBLIC ${arg_USES})
     if(layer STREQUAL "foundation")
-        target_precompile_headers(foundation PRIVATE <foundation/precompiled.h>)
+        target_precompile_headers(foundation PRIVATE <foundation/precompiled.h> <../cmake/common_instantiations.h>)
     else()
         target_precompile_headers(${layer} REUSE_FROM foundation)
     endif()
@@ -91,7 +91,7 @@ function(add_tests)
     target_link_libraries(tests_support PUBLIC foundation GTest::gmock GTest::gtest_main PkgConfig::egl)
     # Optimizing GoogleTest's macros takes far longer than running them.
     target_compile_options(tests_support PUBLIC -O0)
-    target_precompile_headers(tests_support PRIVATE <support/precompiled.h>)
+    target_precompile_headers(tests_support PRIVATE <support/precompiled.h> <../cmake/common_instantiations.h>)
 
     # The other support sources need the world, so only the tests of that layer and above link them.
     file(GLOB world_support CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/support/*.cpp)

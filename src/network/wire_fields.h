@@ -64,11 +64,7 @@ template <class family, class record> struct network_record : family
 {
     network_record() : family(network_record_id<record>) {}
 
-    void serialize(mm_byte_stream& stream) final
-    {
-        std::apply([&](auto&... field) { (serialize_network_field(stream, field), ...); },
-                   static_cast<record&>(*this).fields());
-    }
+    void serialize(mm_byte_stream& stream) final; // see record_serializer.h
 
     std::tuple<> fields() { return {}; }
 };

@@ -10,6 +10,7 @@
 #include "network/events/tile_events.h"
 #include "network/events/vehicle_events.h"
 #include "network/events/wildlife_events.h"
+#include "network/record_serializer.h"
 
 #define EVENT_ROW(id, type) {id, #type, mm_create<c_server_to_client_event, type>},
 static constexpr mm_class_row<c_server_to_client_event> event_rows[] = {SERVER_TO_CLIENT_EVENTS(EVENT_ROW)};
@@ -54,3 +55,7 @@ void c_body_motion::serialize(mm_byte_stream& stream)
     stream.serialize(rotation, narrow);
     position = vec3d_init_from_vec3(narrow);
 }
+
+#define INSTANTIATE_RECORD(id, type) template struct network_record<c_server_to_client_event, type>;
+SERVER_TO_CLIENT_EVENTS(INSTANTIATE_RECORD)
+#undef INSTANTIATE_RECORD

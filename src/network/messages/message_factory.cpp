@@ -1,5 +1,6 @@
 #include "foundation/class_row.h"
 #include "network/messages/messages.h"
+#include "network/record_serializer.h"
 
 #define MESSAGE_ROW(id, type) {id, #type, mm_create<c_network_message, type>},
 static constexpr mm_class_row<c_network_message> message_rows[] = {NETWORK_MESSAGES(MESSAGE_ROW)};
@@ -81,3 +82,7 @@ c_network_message_client_to_server_request_spawn_vehicle& queue_message_client_t
     message.vehicle_name = vehicle_name;
     return message;
 }
+
+#define INSTANTIATE_RECORD(id, type) template struct network_record<c_network_message, type>;
+NETWORK_MESSAGES(INSTANTIATE_RECORD)
+#undef INSTANTIATE_RECORD

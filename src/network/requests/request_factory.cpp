@@ -1,4 +1,5 @@
 #include "foundation/class_row.h"
+#include "network/record_serializer.h"
 #include "network/requests/equipment_requests.h"
 #include "network/requests/interaction_requests.h"
 #include "network/requests/player_requests.h"
@@ -22,3 +23,7 @@ void serialize_request_list(c_request_list& list, mm_byte_stream& stream)
 {
     serialize_record_list(list, stream, create_request, [](uint32_t) { return true; });
 }
+
+#define INSTANTIATE_RECORD(id, type) template struct network_record<c_client_to_server_request, type>;
+CLIENT_TO_SERVER_REQUESTS(INSTANTIATE_RECORD)
+#undef INSTANTIATE_RECORD
