@@ -129,6 +129,7 @@ uint32_t c_game_logic::tick(mm_platform& platform, mm_network_api& network, c_lo
         scene.physics->apply_commands();
         start_physics_step(network, application_data.physics_rate);
         is_scene_step_requested = false;
+        update_explosion_feedback(logic_to_game);
         for (c_pseudo_object* object : scene.dynamics->live_objects)
         {
             if (object->type == e_dynamic_object_type::item || object->type == e_dynamic_object_type::bomb)

@@ -113,6 +113,7 @@ public:
     bool is_physics_wait_timed = true;         // lets the physics step overlap the start of the next tick
     bool scripts_started = false;
     mm_vec3d camera_position;
+    float camera_shake = 0;
     uint32_t streaming_distance = 8000;           // meters
     mm_ring_queue<uint64_t> physics_wait_samples; // nanoseconds; the latest 120
     float physics_rate = 180;                     // steps per second, unless the settings fix the rate
@@ -125,6 +126,7 @@ private:
     void join_physics_step(mm_network_api& network);
     void start_physics_step(mm_network_api& network, float fixed_rate);
     void adapt_physics_rate();
+    void update_explosion_feedback(c_logic_to_game_queue& logic_to_game);
     void update_dropped_equipment(c_pseudo_object& object);
 
     bool clear_fow_applied = false;

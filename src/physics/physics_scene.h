@@ -248,7 +248,6 @@ public:
     // Like raycast_all, but skips ghosts and objects without contact response.
     bool raycast_all_solid(const mm_ray& ray, mm_ring_queue<mm_raycast_hit>& hits, int32_t group, int32_t mask);
     // Appends the non-static objects whose bounds overlap the sphere's bounds. Returns whether the list is non-empty.
-    // Finds nothing until the first ghost has been created.
     bool overlap_sphere(const mm_vec3d& position, float radius, mm_ring_queue<mm_physics_scene_object*>& objects);
 
     // ---- commands ----

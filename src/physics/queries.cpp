@@ -91,15 +91,20 @@ bool mm_physics_scene::overlap_sphere(const mm_vec3d& position, float radius,
                                       mm_ring_queue<mm_physics_scene_object*>& objects)
 {
     wait_for_step();
-    btSphereShape sphere(radius);
-    btPairCachingGhostObject probe;
-    probe.setCollisionShape(&sphere);
-    probe.setWorldTransform(btTransform(btMatrix3x3::getIdentity(), to_bt_vector(position)));
-    probe.setCollisionFlags(physics_flag_no_contact_response);
-    bullet->world.addCollisionObject(&probe, 2, 125);
-    for (int i = 0; i < probe.getNumOverlappingObjects(); ++i)
-        if (mm_physics_scene_object* object = object_of(probe.getOverlappingObject(i)))
-            objects.push_back(object);
-    bullet->world.removeCollisionObject(&probe);
+    struct collector final : btBroadphaseAabbCallback
+    {
+        explicit collector(mm_ring_queue<mm_physics_scene_object*>& list) : found(list) {}
+        bool process(const btBroadphaseProxy* proxy) override
+        {
+            constexpr int group = 2, mask = 125; // everything but the static group
+            mm_physics_scene_object* const object = object_of(static_cast<btCollisionObject*>(proxy->m_clientObject));
+            if (object && (proxy->m_collisionFilterGroup & mask) && (proxy->m_collisionFilterMask & group))
+                found.push_back(object);
+            return true;
+        }
+        mm_ring_queue<mm_physics_scene_object*>& found;
+    } callback(objects);
+    const btVector3 center = to_bt_vector(position), extent(radius, radius, radius);
+    bullet->world.getBroadphase()->aabbTest(center - extent, center + extent, callback);
     return !objects.empty();
 }

@@ -51,10 +51,11 @@
 #include "wildlife/wildlife_manager.h"
 #include "world_objects/mineral_manager.h"
 #include "world_objects/movables/scene_object_movable.h"
-#include "world_objects/projectiles.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
-#include "world_objects/ropes.h"
+#include "world_objects/ropes/ropes.h"
+#include "world_objects/weapons/explosions.h"
+#include "world_objects/weapons/projectiles.h"
 
 c_scene::c_scene() : music_state(init_music_state())
 {
@@ -98,7 +99,9 @@ void c_scene::build_world()
     build(map_data);
     build(water_trails);
     build(projectiles);
-    build(ropes);
+    build(explosions);
+    ropes = std::make_unique<c_scene_ropes>(*local_vehicles);
+    local_vehicles->ropes = ropes.get();
     build(dynamics);
     build(ladders);
     build(track_graph);
@@ -169,6 +172,7 @@ void c_scene::create_resources(mm_file_system& files, c_resource_manager_deferre
     oil_spill->create_textures(resources);
     local_vehicles->is_drawn = true;
     skeletons->open(files, &resources);
+    ropes->resources = &resources;
 }
 
 void c_scene::clear_session()
@@ -197,6 +201,7 @@ bool c_scene::load_scene_file(mm_file_system& files)
     for (const std::unique_ptr<c_vehicle_record>& vehicle : vehicles->records)
         register_vehicle_transponders(*vehicle);
     dynamics->register_all();
+    ropes->drop_saved_held_ropes();
     restore_clock();
     sky_state->rebuild_keyframes();
     return true;

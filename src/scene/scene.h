@@ -30,6 +30,7 @@ class c_pseudo_object_table;
 class c_resource_manager_deferred;
 class c_scene_clouds;
 class c_scene_emitter_registry;
+class c_scene_explosions;
 class c_scene_flares_and_lights;
 class c_scene_ladder_list;
 class c_scene_lightning;
@@ -165,6 +166,7 @@ public:
     std::unique_ptr<c_map_data> map_data;
     std::unique_ptr<c_particle_water_trail_list> water_trails; // from sprayers that are not on a vehicle
     std::unique_ptr<c_scene_projectiles> projectiles;
+    std::unique_ptr<c_scene_explosions> explosions;
     std::unique_ptr<c_scene_ropes> ropes;
     std::unique_ptr<c_skeleton_library> skeletons;
     std::unique_ptr<c_pseudo_object_table> dynamics; // characters, animals and props

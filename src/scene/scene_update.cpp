@@ -33,10 +33,13 @@
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "vehicle/framework/definition/definition_library.h"
+#include "world_objects/mineral_manager.h"
 #include "world_objects/movables/scene_object_movable.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
-#include "world_objects/ropes.h"
+#include "world_objects/ropes/ropes.h"
+#include "world_objects/weapons/explosions.h"
+#include "world_objects/weapons/projectiles.h"
 
 static void update_precipitation(c_scene_weather_particles& particles, const c_weather_look& look)
 {
@@ -102,6 +105,42 @@ static void announce_explosions(mm_ring_queue<c_particle_explosion_request>& exp
     explosions.clear();
 }
 
+static void regrow_minerals(c_mineral_manager& minerals, mm_network_api& network)
+{
+    constexpr uint32_t full_amount = 100;
+    if (--minerals.regrowth_countdown > 0)
+        return;
+    minerals.regrowth_countdown = c_mineral_manager::regrowth_ticks;
+    for (uint32_t i = 0; i < minerals.rocks.size(); ++i)
+    {
+        uint32_t& amount = minerals.rocks[i].count;
+        if (amount < full_amount)
+            network.send_to_remote_peers<c_server_to_client_event_sync_mineral_deposit>(static_cast<uint16_t>(i),
+                                                                                        static_cast<int32_t>(++amount));
+    }
+}
+
+// Moves meteors and projectiles, and applies their impacts.
+static void update_weapons(c_scene& scene, mm_network_api& network)
+{
+    for (const c_env_meteor& fallen :
+         update_meteors(scene.env_data->meteors, *scene.physics, *scene.ocean, *scene.particles))
+    {
+        if (g_is_server)
+            network.send_to_all<c_server_to_client_event_meteor_impact>(fallen.pos, fallen.scale,
+                                                                        fallen.tsunami_impact);
+    }
+    scene.projectiles->update_projectiles(scene, network);
+    if (g_is_server)
+        scene.projectiles->spawn_ejected_cartridges(scene, network);
+    for (const uint32_t vehicle_id : scene.explosions->process_explosions(scene, network))
+    {
+        c_vehicle_record* const record = scene.vehicles->find_record(vehicle_id);
+        if (record && !std::exchange(record->remove_requested, true))
+            scene.scripts->call_on_vehicle_despawn(vehicle_id, c_playlist_script_host::no_peer);
+    }
+}
+
 // The order matters: each system sees the results of the systems before it in the same tick.
 void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t previous_network_tick)
 {
@@ -117,6 +156,8 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
         tech_tree->advance_research(network, research_ticks);
     }
     tech_tree->advance_local_research(research_ticks);
+    if (g_is_server)
+        regrow_minerals(*mineral_manager, network);
     clouds->update(static_cast<uint32_t>(clock->rate), *weather, viewer_position);
     lightning->update();
     trees->update();
@@ -144,6 +185,7 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
     particle_groups->update();
     ambient_field->update();
 
+    explosions->update_explosions(*this, network);
     dynamics->update_live_objects(*this, network);
     for (const uint32_t removed_rod : env_data->update(*ocean, local_vehicles->hulls))
     {
@@ -156,6 +198,7 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
     local_vehicles->extinguish_at_hits(*water_trails);
     if (g_is_server)
         extinguish_fires(*this, network);
+    update_weapons(*this, network);
     particles->update(weather->sample(viewer_position, true).wind_velocity / 60);
 
     if (!g_is_server)
@@ -165,7 +208,7 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
         scripts->call_on_vehicle_damaged(damage.vehicle_id, damage.amount, damage.voxel,
                                          static_cast<int32_t>(damage.body_index));
     map_data->update_map_vehicles(*local_vehicles);
-    ropes->update();
+    ropes->update(*physics, *ocean, local_vehicles->hulls);
     contacts->broadcast(network);
     announce_explosions(particles->explosion_queue, network);
 }

@@ -19,7 +19,10 @@ struct c_mineral_rock
 class c_mineral_manager
 {
 public:
+    static constexpr uint32_t regrowth_ticks = 18000; // each rock regains one unit in this time
+
     void serialize(mm_archive& archive);
 
     mm_ring_queue<c_mineral_rock> rocks; // known to the players by their position here
+    uint32_t regrowth_countdown = regrowth_ticks;
 };

@@ -106,7 +106,7 @@ TEST(oil_deposits, are_drained_removed_and_listed_for_scripts)
 TEST(emitter_registry, round_trips_through_xml_and_binary)
 {
     c_scene_emitter_registry registry;
-    registry.meteors.push_back({{1, 2, 3}, {4, 5, 6}, 7, true});
+    registry.meteors.push_back({{{1, 2, 3}, {4, 5, 6}, 7, true}});
     add_fallout({10, 0, 0}, registry, 8);
     add_oil_deposit({0, -50, 0}, registry, 300, 150);
     registry.drill_rods.emplace_back(new c_env_drill_rod)->pseudo_id = 9;

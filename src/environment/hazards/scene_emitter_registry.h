@@ -7,6 +7,7 @@
 
 #include "environment/hazards/emitter_records.h"
 #include "environment/hazards/fire_source.h"
+#include "environment/hazards/meteors.h"
 #include "foundation/containers/loose_tree.h"
 #include "foundation/containers/shared_ptr.h"
 #include "serialisation/world/environment_records.h"
@@ -109,7 +110,7 @@ public:
     mm_ring_queue<c_scene_laser_point> laser_points;   // Rebuilt every tick.
     mm_ring_queue<c_scene_engine_noise> engine_noises; // Rebuilt every tick.
     mm_ring_queue<c_blast_marker> blast_markers;       // Rebuilt every tick.
-    mm_ring_queue<c_env_meteor> meteors;
+    mm_ring_queue<c_scene_meteor> meteors;
     c_hazard_field<c_scene_fallout_spot> fallout_spots;
     c_hazard_field<c_env_oil> oil_deposits;
 

@@ -9,7 +9,7 @@
 #include "tiles/volcano_manager.h"
 #include "wildlife/wildlife_manager.h"
 #include "world_objects/mineral_manager.h"
-#include "world_objects/ropes.h"
+#include "world_objects/ropes/ropes.h"
 
 void apply_event(const c_session& session, c_server_to_client_event_load_tree_states& event)
 {

@@ -92,11 +92,6 @@ void apply_event(const c_session& session, c_server_to_client_event_spawn_emp& e
     }
 }
 
-void apply_event(const c_session& session, c_server_to_client_event_spawn_explosion& event)
-{
-    session.scene.env_data->blast_markers.push_back({event.position, (event.magnitude + 2) * 22});
-}
-
 void apply_event(const c_session& session, c_server_to_client_event_launch_flare& event)
 {
     c_particle_manager& particles = *session.scene.particles;

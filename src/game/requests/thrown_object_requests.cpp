@@ -86,6 +86,12 @@ void handle_request(const c_session& session, mm_network_peer&, c_client_to_serv
                  });
 }
 
+void handle_request(const c_session& session, mm_network_peer&, c_client_to_server_request_spawn_grenade& request)
+{
+    throw_object(session, e_type::grenade, point_along(request.position, request.velocity), request.velocity,
+                 [](c_pseudo_object&) {});
+}
+
 void handle_request(const c_session& session, mm_network_peer&, c_client_to_server_request_spawn_coal& request)
 {
     if (!is_known_material(request.ore_kind))

@@ -7,6 +7,7 @@
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
+#include "world_objects/ropes/ropes.h"
 
 namespace
 {
@@ -75,10 +76,12 @@ void c_stream_batch::add_object(const c_pseudo_object& object)
     include(bounds, grow(object.get_world_bounds(), margin));
 }
 
-void c_stream_batch::add_vehicle_record(const c_vehicle_record& record)
+void c_stream_batch::add_vehicle_record(const c_vehicle_record& record, const c_scene_ropes& ropes)
 {
     vehicles.push_back(record.id);
     include(bounds, grow(record.get_world_bounds(), margin));
+    if (mm_aabb rope_bounds; ropes.get_vehicle_rope_bounds(rope_bounds, record.id))
+        include(bounds, grow(rope_bounds, margin));
 }
 
 void merge_stream_batches(c_stream_batch_list& batches)
@@ -152,7 +155,7 @@ void c_stream_search::load(c_vehicle_record& record, c_stream_batch& batch)
 {
     record.sync_distance = get_nearest_loader_distance_sq(record.get_position());
     if (start_vehicle_load(scene, files, record)) // on failure the next search retries
-        batch.add_vehicle_record(record);
+        batch.add_vehicle_record(record, *scene.ropes);
 }
 
 void c_stream_search::unload(c_pseudo_object& object, c_stream_batch& batch)
@@ -165,7 +168,7 @@ void c_stream_search::unload(c_pseudo_object& object, c_stream_batch& batch)
 void c_stream_search::unload(c_vehicle_record& record, c_stream_batch& batch)
 {
     loaded_vehicles.remove_value(&record);
-    batch.add_vehicle_record(record);
+    batch.add_vehicle_record(record, *scene.ropes);
 }
 
 void c_stream_search::find_stream_candidates()

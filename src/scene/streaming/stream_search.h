@@ -12,6 +12,7 @@
 
 class c_pseudo_object;
 class c_scene;
+class c_scene_ropes;
 class mm_file_system;
 class mm_network_api;
 struct c_vehicle_record;
@@ -21,7 +22,7 @@ struct c_stream_batch
     static constexpr double margin = 1; // added around each member's bounds
 
     void add_object(const c_pseudo_object& object);
-    void add_vehicle_record(const c_vehicle_record& record);
+    void add_vehicle_record(const c_vehicle_record& record, const c_scene_ropes& ropes);
     uint32_t size() const { return objects.size() + vehicles.size(); }
 
     mm_ring_queue<uint32_t> objects, vehicles; // ids
@@ -44,7 +45,7 @@ public:
     c_stream_search(c_scene& world, mm_file_system& file_system, const mm_network_api& network);
 
     void find_stream_candidates(); // creates one batch per candidate
-    void grow_stream_batches(); // adds whatever touches a batch
+    void grow_stream_batches();    // adds whatever touches a batch
 
     c_stream_batch_list loads, unloads;
 
@@ -63,7 +64,7 @@ private:
 
     c_scene& scene;
     mm_file_system& files;
-    mm_ring_queue<mm_vec3d> loaders; // positions of the players and of vehicles that never unload
-    mm_ring_queue<mm_aabb> zones; // areas around the loaders' tiles, which limit batch growth
+    mm_ring_queue<mm_vec3d> loaders;                  // positions of the players and of vehicles that never unload
+    mm_ring_queue<mm_aabb> zones;                     // areas around the loaders' tiles, which limit batch growth
     mm_ring_queue<c_vehicle_record*> loaded_vehicles; // vehicles that may unload and aren't in a batch yet
 };

@@ -16,6 +16,7 @@
 #include "world_objects/pseudo_objects/detach.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
+#include "world_objects/ropes/ropes.h"
 
 namespace
 {
@@ -233,6 +234,8 @@ void c_world_sync::purge_vehicle(c_scene& scene, mm_file_system& files, mm_netwo
     const uint32_t id = scene.vehicles->records[index]->id;
     detach_all_from({c_detach_target::vehicle, id}, e_removal::permanent, *scene.dynamics, *scene.physics);
     discard_drill_rods(scene, id);
+    scene.ropes->remove_external_ropes_of_vehicle(*scene.physics, id);
+    scene.ropes->destroy_vehicle_ropes(*scene.physics, id);
     for (const auto& peer : network.peers)
     {
         c_event_list* const events = peer->get_events();

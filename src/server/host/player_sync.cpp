@@ -40,7 +40,7 @@
 #include "wildlife/wildlife_manager.h"
 #include "world_objects/mineral_manager.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
-#include "world_objects/ropes.h"
+#include "world_objects/ropes/ropes.h"
 
 namespace
 {

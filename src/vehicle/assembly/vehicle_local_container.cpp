@@ -7,6 +7,7 @@
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "serialisation/vehicle_serialize_context.h"
+#include "vehicle/assembly/scene_ropes_base.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "world_objects/pseudo_objects/detach.h"
 
@@ -89,6 +90,12 @@ void c_vehicle_local_container::make_ready(c_vehicle_local_container_entry& entr
     entry.vehicle->build(services, is_first_spawn);
     entry.state = e_vehicle_entry_state::ready;
     collect_hulls();
+    if (is_first_spawn)
+    {
+        ropes->destroy_vehicle_ropes(services.physics, entry.vehicle_id);
+        ropes->create_vehicle_link_ropes(services.physics, *entry.vehicle);
+    }
+    ropes->activate_vehicle_ropes(entry.vehicle_id);
 }
 
 void c_vehicle_local_container::remove_entry(uint32_t vehicle_id, c_pseudo_object_table& holders,
@@ -101,6 +108,7 @@ void c_vehicle_local_container::remove_entry(uint32_t vehicle_id, c_pseudo_objec
             continue;
         entry.load_task.reset();
         detach_all_from({c_detach_target::vehicle, vehicle_id}, e_removal::temporary, holders, physics);
+        ropes->deactivate_vehicle_ropes(physics, vehicle_id);
         entry.vehicle->release();
         entries.remove_at(i);
         return collect_hulls();

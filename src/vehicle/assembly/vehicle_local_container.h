@@ -12,6 +12,7 @@
 
 class c_particle_water_trail_list;
 class c_pseudo_object_table;
+class c_scene_ropes_base;
 class c_scene_vehicle;
 class c_scene_vehicle_body;
 class c_scene_vehicle_component_base;
@@ -173,6 +174,7 @@ public:
 
     mm_ring_queue<std::unique_ptr<c_vehicle_local_container_entry>> entries;
     bool is_drawn = false;       // vehicles get render meshes
+    c_scene_ropes_base* ropes = nullptr; // notified when a vehicle enters or leaves the world; set by the scene
     bool is_being_saved = false; // blocks unloading, since the save would overwrite the newer state with an older one
     mm_ring_queue<const c_vehicle_hull*> hulls; // of all bodies of the vehicles that are ready
 

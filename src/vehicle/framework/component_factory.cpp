@@ -7,6 +7,7 @@
 // Logic
 
 // Propulsion
+#include "vehicle/components/propulsion/rope_hook/rope_hook.h"
 
 // Machinery
 

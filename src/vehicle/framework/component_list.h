@@ -37,7 +37,7 @@
     missing(34, c_scene_vehicle_component_jet_engine) \
     missing(35, c_scene_vehicle_component_parachute) \
     missing(41, c_scene_vehicle_component_wheel_advanced) \
-    missing(48, c_scene_vehicle_component_rope_hook) \
+    row(48, c_scene_vehicle_component_rope_hook) \
     missing(50, c_scene_vehicle_component_door_manual) \
     missing(51, c_scene_vehicle_component_door_manual_sliding) \
     missing(55, c_scene_vehicle_component_friction_block) \

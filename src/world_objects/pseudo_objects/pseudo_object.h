@@ -204,7 +204,7 @@ public:
     float explosion_magnitude = 1;
 
 private:
-    void burst_chaff(mm_network_api& network);
+    void update_fuse(mm_network_api& network);
     void copy_state_from_live();
 };
 

@@ -84,8 +84,7 @@ void c_pseudo_object::tick(c_scene& scene, mm_network_api& network)
     ++time_alive;
     if (lifespan != 0 && time_alive > lifespan)
         mark_for_removal();
-    if (type == e_dynamic_object_type::chaff)
-        burst_chaff(network);
+    update_fuse(network);
 
     live->update(scene);
     copy_state_from_live();
@@ -100,15 +99,33 @@ void c_pseudo_object::tick(c_scene& scene, mm_network_api& network)
     }
 }
 
-void c_pseudo_object::burst_chaff(mm_network_api& network)
+// Fires the one-shot action of chaff, a grenade or a volcanic rock. Runs before the record takes its body's new
+// velocity.
+void c_pseudo_object::update_fuse(mm_network_api& network)
 {
-    constexpr uint32_t fuse_ticks = 30;
-    constexpr float cloud_ticks = 360;
-    if (time_alive <= fuse_ticks || std::exchange(fuse_fired, true))
+    constexpr uint32_t arming_ticks = 30, grenade_ticks = 180, max_rock_ticks = 1800;
+    constexpr float chaff_cloud_ticks = 360, rock_impact_speed = 5;
+    if (fuse_fired || time_alive <= arming_ticks)
         return;
-    mark_for_removal();
-    if (g_is_server)
-        network.send_to_all<c_server_to_client_event_spawn_chaff>(get_position(), cloud_ticks);
+    if (type == e_dynamic_object_type::chaff)
+    {
+        fuse_fired = marked_for_removal = true;
+        if (g_is_server)
+            network.send_to_all<c_server_to_client_event_spawn_chaff>(get_position(), chaff_cloud_ticks);
+    }
+    else if (type == e_dynamic_object_type::grenade && g_is_server && time_alive > grenade_ticks)
+    {
+        fuse_fired = true;
+        network.send_to_all<c_server_to_client_event_detonate_grenade>(id);
+    }
+    else if (type == e_dynamic_object_type::volcanic_rock &&
+             (time_alive > max_rock_ticks ||
+              vec3_distance(live->get_body()->linear_velocity, movable_velocity) > rock_impact_speed))
+    {
+        fuse_fired = marked_for_removal = true;
+        if (g_is_server)
+            network.send_to_all<c_server_to_client_event_spawn_explosion>(get_position(), movable_scale * 10, 1.0f);
+    }
 }
 
 void c_pseudo_object::copy_state_from_live()

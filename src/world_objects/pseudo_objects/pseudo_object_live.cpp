@@ -232,6 +232,11 @@ void c_pseudo_object_live::set_position(mm_physics_scene& physics, const mm_vec3
         fire->position = position;
 }
 
+mm_physics_scene_object* c_pseudo_object_live::get_body() const
+{
+    return movable ? movable->body : nullptr;
+}
+
 c_scene_object_movable* c_pseudo_object_live::get_drill_rod() const
 {
     return movable && movable->type == e_movable_type::drill_rod ? movable.get() : nullptr;

@@ -16,6 +16,7 @@ enum class e_movable_type : int32_t;
 struct c_scene_fire_source;
 struct c_scene_flare;
 struct c_scene_light;
+struct mm_physics_scene_object;
 
 struct c_pseudo_object_live
 {
@@ -24,6 +25,7 @@ struct c_pseudo_object_live
 
     void update(c_scene& scene); // once per tick
     void set_position(mm_physics_scene& physics, const mm_vec3d& position);
+    mm_physics_scene_object* get_body() const;    // the main body; null for a fire
     bool get_local_bounds(mm_aabb& bounds) const; // returns false and writes nothing if it has no extent
 
     // The state that the server sends periodically to correct the clients' copies.

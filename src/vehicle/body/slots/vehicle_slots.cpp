@@ -246,3 +246,8 @@ void c_vehicle_logic_node_link::serialize(mm_archive& archive)
     archive.serialize("voxel_pos_1", voxel_pos_1);
     archive.serialize("type", type);
 }
+
+void c_vehicle_rope_slot::serialize(mm_archive& archive)
+{
+    archive.serialize("editor_connected", editor_connected);
+}

@@ -145,6 +145,7 @@ class c_vehicle_rope_slot final : public c_vehicle_slot_base
 {
 public:
     c_vehicle_rope_slot* as_rope_slot() override { return this; }
+    void serialize(mm_archive& archive);
 
     c_vehicle_rope_network* network = nullptr;
     uint32_t attachment = 0; // non-zero while a rope is attached

@@ -1,0 +1,124 @@
+// Bullets, shells, rockets and fragments in flight, and their impacts. Logic thread only.
+//
+// A projectile is a point that casts one ray per tick. Every machine advances its own copy from the same spawn events;
+// only the server turns the impacts into damage (see explosions.h). Nothing here is saved.
+#pragma once
+
+#include "audio/audio_positional_manager.h"
+#include "foundation/containers/ring_queue.h"
+#include "foundation/containers/shared_ptr.h"
+#include "foundation/math/matrix.h"
+#include "physics/physics_user_record.h"
+#include "world_objects/weapons/projectile_types.h"
+
+class c_particle_emitter;
+class c_scene;
+class mm_camera;
+class mm_immediate_drawing;
+class mm_network_api;
+struct c_particle_group;
+struct mm_physics_ghost_object;
+struct mm_physics_scene_object;
+
+struct c_projectile
+{
+    static constexpr uint16_t no_owner = 0xFFFF;
+
+    c_projectile();
+    c_projectile(c_projectile&&) noexcept;
+    c_projectile& operator=(c_projectile&&) noexcept;
+    ~c_projectile();
+
+    int32_t type = 0; // an e_projectile_type
+    e_ammunition kind = e_ammunition::kinetic;
+    uint32_t age = 0; // ticks
+    mm_vec3d position;
+    mm_vec3d velocity;         // m/s
+    mm_vec3 heading;           // slowly follows the direction of flight; rockets thrust along it
+    uint16_t owner = no_owner; // the peer id of the player who fired it
+    bool in_water = false;
+    bool in_compartment = false; // fired inside a vehicle and not yet out in the open
+    mm_shared_ptr<c_particle_group> bubble_trail;
+    mm_shared_ptr<c_particle_emitter> trail_emitter;
+    c_audio_sound_handle attached_effect;      // filled only by the presentation
+    mm_physics_ghost_object* sphere = nullptr; // lets other projectiles hit a rocket
+};
+
+// A hit, or a detonation in the open.
+struct c_projectile_impact
+{
+    int32_t type = 0;
+    e_ammunition kind = e_ammunition::kinetic;
+    mm_physics_scene_object* hit_object = nullptr; // null in the open
+    mm_vec3d point;
+    mm_vec3 normal;    // unit length
+    mm_vec3 direction; // of flight; unit length
+    float damage = 0;
+};
+
+// A cartridge that a vehicle gun has ejected. The server's scene update turns it into a loose object.
+struct c_projectile_ejection
+{
+    int32_t type = 0;
+    mm_mat4d transform;
+    mm_vec3 impulse;
+    bool is_spent = false;
+};
+
+// The sound and camera shake of an impact. The game logic consumes it.
+struct c_explosion_feedback
+{
+    mm_vec3d position;
+    float radius = 0;
+    float intensity = 0;
+    uint32_t sound = c_projectile_type_data::no_effect; // sound bank slot
+};
+
+// The spot at which the local player is about to place a bomb. The game logic resets and fills it every tick.
+struct c_view_target
+{
+    mm_physics_scene_object* object = nullptr;
+    int32_t vehicle_id = -1;
+    int32_t body_id = -1;
+    int32_t component = 0;
+    int32_t object_id = -1;
+    mm_mat4d offset;    // relative to the object
+    mm_mat4d transform; // in the world; follows the object
+    mm_mat4d previous_transform;
+};
+
+class c_scene_projectiles
+{
+public:
+    static constexpr float max_speed = 10000; // m/s per axis
+
+    // Returns null, and adds nothing, for an unknown type or ammunition kind.
+    c_projectile* add_projectile(int32_t type, e_ammunition kind, const mm_vec3d& position, const mm_vec3& velocity,
+                                 const mm_vec3& heading, uint16_t owner);
+    // Normalizes both vectors; a zero vector becomes (1, 0, 0). Returns null for an unknown type.
+    c_projectile_impact* add_impact(int32_t type, e_ammunition kind, mm_physics_scene_object* hit_object,
+                                    const mm_vec3d& point, const mm_vec3& normal, const mm_vec3& direction,
+                                    float damage);
+    // Adds the impact of a projectile, with the damage that follows from its speed and ammunition.
+    void apply_projectile_hit(const c_projectile& projectile, mm_physics_scene_object* hit_object,
+                              const mm_vec3d& point, const mm_vec3& normal, const mm_vec3& direction);
+
+    void update_projectiles(c_scene& scene, mm_network_api& network);
+    // Turns the pending ejections into cartridge objects and sends them to the players. Server only.
+    void spawn_ejected_cartridges(c_scene& scene, mm_network_api& network);
+    void draw_projectiles_debug(const mm_camera& camera, mm_immediate_drawing& drawing) const;
+
+    mm_ring_queue<c_projectile> projectiles; // in order of creation
+    mm_ring_queue<c_projectile_ejection> ejections;
+    mm_ring_queue<c_explosion_feedback> explosion_feedback;
+    mm_ring_queue<c_projectile_impact> impacts;
+    c_view_target view_target;
+
+private:
+    bool advance(c_projectile& projectile, c_scene& scene, mm_network_api& network); // false when it ends
+    bool cast_flight_ray(c_projectile& projectile, const mm_vec3d& step, c_scene& scene, mm_network_api& network);
+    void detonate(const c_projectile& rocket);
+    void shoot_down(const mm_physics_scene_object& sphere);
+
+    c_physics_user_record sphere_owner = {.kind = e_physics_user::projectile};
+};

@@ -1,0 +1,38 @@
+"""Rope hooks: anchors for ropes, hoses and cables, and the winches that wind them."""
+
+from world.lib.definition import (AUDIO, BACK, COMPOSITE, DOWN, ELECTRIC, ELECTRICS, FLUID, FLUIDS, MECHANICS, NUMBER,
+                                  ON_OFF, ROPE, VIDEO, box, component, node_in, node_out)
+
+ROPE_HOOK = 48
+ROPE_KIND, HOSE_KIND, CABLE_KIND, WINCH_KIND = range(4)
+
+
+def signals(sent, received):
+    """Returns a node pair for each signal type. The two voxels must differ, since links address nodes by voxel."""
+    nodes = []
+    for type, name in ((ON_OFF, "On/Off"), (COMPOSITE, "Composite"), (VIDEO, "Video"), (AUDIO, "Audio")):
+        nodes += [node_in(type, f"Send {name}", "Sent to the other end of the cable.", sent),
+                  node_out(type, f"Received {name}", "Comes from the other end of the cable.", received)]
+    return nodes
+
+
+def make():
+    rope = node_in(ROPE, "Anchor", "Link to another anchor to spawn the vehicle with a line between them.")
+    power = node_in(ELECTRIC, "Electric", "Shares power with the other end of a cable.")
+    component("rope_hook", "Rope Anchor", "A fastening point for ropes.", type=ROPE_HOOK, category=MECHANICS, mass=1,
+              value=10, nodes=[rope], logic_gate_subtype=ROPE_KIND, cable_length=0)
+    component("rope_hook_fluid", "Hose Anchor", "Passes fluid through a hose to another anchor.", type=ROPE_HOOK,
+              category=FLUIDS, mass=1, value=20, logic_gate_subtype=HOSE_KIND, cable_length=0,
+              nodes=[rope, node_in(FLUID, "Fluid", "Exchanges fluid with the other end of a hose.", side=DOWN)])
+    component("rope_hook_composite", "Cable Anchor", "Passes power and signals through a cable to another anchor.",
+              type=ROPE_HOOK, category=ELECTRICS, mass=2, value=30, cells=box(1, 1, 2), logic_gate_subtype=CABLE_KIND,
+              cable_length=0, nodes=[rope, power, *signals((0, 0, 0), (0, 0, 1))])
+    for name, title, length, mass, value in (("rope_hook_winch", "Rope Winch", 50, 10, 120),
+                                             ("rope_hook_winch_large", "Large Rope Winch", 200, 40, 400)):
+        component(name, title, f"Winds up to {length} m of rope, hose or cable.", type=ROPE_HOOK, category=MECHANICS,
+                  mass=mass, value=value, cells=box(2, 1, 2), logic_gate_subtype=WINCH_KIND, cable_length=length,
+                  nodes=[rope, power, node_in(ON_OFF, "Down", "Pays the line out."),
+                         node_in(ON_OFF, "Up", "Hauls the line in.", (1, 0, 0)),
+                         node_out(NUMBER, "Length", "The length of the line in meters."),
+                         node_in(FLUID, "Fluid", "Exchanges fluid with the other end of a hose.", side=BACK),
+                         *signals((0, 0, 1), (1, 0, 1))])
