@@ -25,7 +25,7 @@ struct mm_network_peer_info
     uint32_t attached_body_index = 0;
     mm_vec3d sync_position; // world position, kept in step with the body by the server; used for distances
     bool has_transform = false;
-    c_character_animation_state animation;
+    c_relayed_animation_state animation;
 
     std::array<uint32_t, 5> statistics = {}; // reported by the player's client
     uint32_t round_trip_ms = 0;

@@ -7,7 +7,7 @@
 #include "serialisation/characters/item_data.h"
 #include "serialisation/world/component_address.h"
 
-struct c_character_animation_state
+struct c_relayed_animation_state
 {
     int16_t anim_primary = 0;
     int16_t anim_secondary = 0;
@@ -17,7 +17,7 @@ struct c_character_animation_state
     bool anim_flag_3 = false;
 
     auto fields() { return std::tie(anim_primary, anim_secondary, anim_flag_0, anim_flag_1, anim_flag_2, anim_flag_3); }
-    bool operator==(const c_character_animation_state&) const = default;
+    bool operator==(const c_relayed_animation_state&) const = default;
 };
 
 struct c_character_recovery

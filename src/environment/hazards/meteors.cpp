@@ -5,6 +5,7 @@
 #include "environment/particles/particle_manager.h"
 #include "foundation/math/random.h"
 #include "foundation/math/rigid_transform.h"
+#include "foundation/math/values.h"
 #include "physics/physics_scene.h"
 
 mm_ring_queue<c_env_meteor> plan_meteor_shower(const mm_vec3d& target, float magnitude)

@@ -25,11 +25,11 @@ struct c_server_to_client_event_set_peer_transform final : event_record<c_server
 };
 
 struct c_server_to_client_event_set_animation_state final : event_record<c_server_to_client_event_set_animation_state>,
-                                                            c_character_animation_state
+                                                            c_relayed_animation_state
 {
     uint16_t peer_id = 0;
 
-    auto fields() { return std::tuple_cat(std::tie(peer_id), c_character_animation_state::fields()); }
+    auto fields() { return std::tuple_cat(std::tie(peer_id), c_relayed_animation_state::fields()); }
 };
 
 struct c_server_to_client_event_set_throwing final : event_record<c_server_to_client_event_set_throwing>

@@ -86,9 +86,9 @@ struct c_client_to_server_request_set_authoritative_transform final
 
 struct c_client_to_server_request_set_animation_state final
     : request_record<c_client_to_server_request_set_animation_state>,
-      c_character_animation_state
+      c_relayed_animation_state
 {
-    using c_character_animation_state::fields;
+    using c_relayed_animation_state::fields;
 };
 
 struct c_client_to_server_request_set_sleep final : request_record<c_client_to_server_request_set_sleep>

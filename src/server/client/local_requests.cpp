@@ -74,6 +74,6 @@ void c_session_client::collect_movement(mm_network_api& network, const c_pseudo_
         return;
     sent_animation = network.local_player->animation;
     auto request = std::make_unique<c_client_to_server_request_set_animation_state>();
-    static_cast<c_character_animation_state&>(*request) = sent_animation;
+    static_cast<c_relayed_animation_state&>(*request) = sent_animation;
     out.push_back(std::move(request));
 }

@@ -74,7 +74,7 @@ private:
     uint32_t playback_mark_ms = 0;                 // the time up to which updates were played
     mm_ring_queue<uint32_t> step_times;            // the latest 100, in milliseconds
     uint32_t local_step_rate = 60;                 // steps per second
-    c_character_animation_state sent_animation;
+    c_relayed_animation_state sent_animation;
     uint32_t voice_state_counter = 0;
     uint32_t statistics_counter = 0;
 };

@@ -156,7 +156,7 @@ void c_session_host::send_player_states(mm_network_api& network)
                 *events, peer->peer_id, peer->reported_position, peer->attached_vehicle_id, peer->attached_body_index);
             auto animation = std::make_unique<c_server_to_client_event_set_animation_state>();
             animation->peer_id = peer->peer_id;
-            static_cast<c_character_animation_state&>(*animation) = peer->animation;
+            static_cast<c_relayed_animation_state&>(*animation) = peer->animation;
             events->push_back(std::move(animation));
         }
     }
