@@ -15,6 +15,7 @@
 #include "network/events/component_events.h"
 #include "network/events/environment_events.h"
 #include "network/events/object_events.h"
+#include "network/events/tile_events.h"
 #include "network/network_api.h"
 #include "physics/physics_scene.h"
 #include "platform/role.h"

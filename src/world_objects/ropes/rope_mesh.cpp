@@ -1,5 +1,6 @@
 #include "world_objects/ropes/rope_mesh.h"
 
+#include "foundation/math/values.h"
 #include "physics/physics_rope.h"
 
 namespace

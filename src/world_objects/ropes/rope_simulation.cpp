@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "environment/ocean/water_query.h"
+#include "foundation/math/values.h"
 #include "physics/physics_rope.h"
 #include "physics/physics_scene.h"
 #include "vehicle/components/propulsion/rope_hook/rope_hook.h"

@@ -1,6 +1,7 @@
 #include "vehicle/components/propulsion/rope_hook/rope_hook.h"
 
 #include "foundation/io/archive.h"
+#include "foundation/math/values.h"
 #include "platform/text/localization.h"
 #include "serialisation/game_settings.h"
 #include "serialisation/vehicle_serialize_context.h"
