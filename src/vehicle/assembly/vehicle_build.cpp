@@ -79,6 +79,10 @@ void c_scene_vehicle::build(const c_vehicle_build_services& world, bool reset)
             component->bind_sfx_definitions(vehicle_id);
             component->register_update_lists(body->update_lists);
         }
+        body->build_connector_rails();
+        body->set_slider_limits(world.physics);
+        body->build_tracks();
+        body->link_jet_engine_modules();
     }
 
     for_each_dynamic_component([&](auto& component) { component.on_vehicle_built(world, reset); });

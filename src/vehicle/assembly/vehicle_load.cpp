@@ -199,6 +199,8 @@ bool c_scene_vehicle::load(const c_vehicle_serialize_context& context, const mm_
     for (const std::unique_ptr<c_scene_vehicle_body>& body : bodies)
         body->build_after_load(vehicle_id);
 
+    pair_body_connectors();
+    link_multibody_anchors();
     balance_body_masses();
     rebuild_link_islands();
 

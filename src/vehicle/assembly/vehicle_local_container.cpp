@@ -8,6 +8,7 @@
 #include "physics/physics_scene_object.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/assembly/scene_ropes_base.h"
+#include "vehicle/assembly/coupling_matcher.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "world_objects/pseudo_objects/detach.h"
 
@@ -164,6 +165,7 @@ void c_vehicle_local_container::update(const c_vehicle_tick_services& services)
     for (const c_scene_vehicle_component_base* component : std::exchange(ignition_requests, {}))
         component->body->fire.ignite_component(component->body->simulation, *component);
 
+    c_coupling_matcher(*this, services.physics, services.network).match_connectors();
     for_each_vehicle(&c_scene_vehicle::finish_tick);
     contact_effects.clear();
     for_each_body([&](const c_scene_vehicle_body& body) { collect_contact_effects(body); });
@@ -239,25 +241,36 @@ bool c_vehicle_local_container::join_components(mm_physics_scene& physics, uint3
 {
     c_scene_vehicle_component_base* const a = find_component(vehicle_id_a, voxel_a);
     c_scene_vehicle_component_base* const b = find_component(vehicle_id_b, voxel_b);
-    if (!a || !b || a == b || a->get_type() != b->get_type() || !a->as_dynamic() || a->as_dynamic()->get_partner() ||
-        b->as_dynamic()->get_partner())
+    return a && b && a->as_dynamic() && b->as_dynamic() && join_components(physics, *a->as_dynamic(), *b->as_dynamic());
+}
+
+bool c_vehicle_local_container::join_components(mm_physics_scene& physics, c_scene_vehicle_component_dynamic_base& a,
+                                                c_scene_vehicle_component_dynamic_base& b)
+{
+    if (&a == &b || a.get_type() != b.get_type() || a.get_partner() || b.get_partner())
         return false;
-    a->as_dynamic()->join_partner(physics, *b->as_dynamic());
-    return a->as_dynamic()->get_partner() != nullptr;
+    a.join_partner(physics, b);
+    return a.get_partner() != nullptr;
 }
 
 void c_vehicle_local_container::part_components(mm_physics_scene& physics, uint32_t vehicle_id,
                                                 const mm_vec3i& voxel) const
 {
     c_scene_vehicle_component_base* const found = find_component(vehicle_id, voxel);
-    c_scene_vehicle_component_dynamic_base* const component = found ? found->as_dynamic() : nullptr;
-    if (!component || !component->get_partner())
+    if (found && found->as_dynamic())
+        part_components(physics, *found->as_dynamic());
+}
+
+void c_vehicle_local_container::part_components(mm_physics_scene& physics,
+                                                c_scene_vehicle_component_dynamic_base& component)
+{
+    if (!component.get_partner())
         return;
-    const c_scene_vehicle_body* const bodies[] = {component->body, component->get_partner()->body};
+    const c_scene_vehicle_body* const bodies[] = {component.body, component.get_partner()->body};
     for (const c_scene_vehicle_body* body : bodies)
         physics.set_activate(body->physics_object);
-    component->part_from_partner(physics);
-    if (!component->as_connector())
+    component.part_from_partner(physics);
+    if (!component.as_connector())
         return;
 
     // Joined connectors change the masses of their bodies.

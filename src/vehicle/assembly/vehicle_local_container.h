@@ -18,6 +18,7 @@ class c_scene_vehicle_body;
 class c_scene_vehicle_component_base;
 class c_scene_vehicle_component_connector;
 class c_scene_vehicle_component_door_dock;
+class c_scene_vehicle_component_dynamic_base;
 class c_scene_vehicle_component_nuclear;
 class c_scene_vehicle_component_weapon;
 class c_vehicle_component_definition_library;
@@ -134,6 +135,9 @@ public:
     bool join_components(mm_physics_scene& physics, uint32_t vehicle_id_a, const mm_vec3i& voxel_a,
                          uint32_t vehicle_id_b, const mm_vec3i& voxel_b) const;
     void part_components(mm_physics_scene& physics, uint32_t vehicle_id, const mm_vec3i& voxel) const;
+    static bool join_components(mm_physics_scene& physics, c_scene_vehicle_component_dynamic_base& a,
+                                c_scene_vehicle_component_dynamic_base& b);
+    static void part_components(mm_physics_scene& physics, c_scene_vehicle_component_dynamic_base& component);
 
     // ---- Fire and water. Unknown vehicles and bodies are ignored ----
 

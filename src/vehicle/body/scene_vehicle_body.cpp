@@ -3,6 +3,7 @@
 #include "audio/sound_bank.h"
 #include "environment/hazards/hazards.h"
 #include "environment/hazards/scene_emitter_registry.h"
+#include "environment/particles/particle_emitter.h"
 #include "foundation/threads/task_thread.h"
 #include "foundation/threads/thread_task.h"
 #include "network/network_api.h"
@@ -12,6 +13,7 @@
 #include "platform/role.h"
 #include "serialisation/game_settings.h"
 #include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/body/links/vehicle_track.h"
 #include "vehicle/body/mesh/vehicle_body_meshes.h"
 #include "vehicle/body/voxels/vehicle_body_physics_cells.h"
 #include "vehicle/body/voxels/voxel_grid.h"
@@ -188,6 +190,7 @@ void c_scene_vehicle_body::build_after_load(uint32_t vehicle_id)
                                local_bounds.max - vec3d_init_from_vec3(centre_of_mass)};
     physics_cells = std::make_unique<c_vehicle_body_physics_cells>();
     collect_voxel_shapes();
+    build_door_openings(vehicle_id);
     fill_hull();
     for (const c_scene_vehicle_component_dynamic_base* component : dynamic_components)
         if (component->has_valid_rotation())
@@ -332,7 +335,7 @@ void c_scene_vehicle_body::release_physics(mm_physics_scene& physics)
         if (has_own_physics(*component))
             component->destroy_physics(physics);
     }
-    door_openings.clear();
+    release_door_openings(physics);
     if (physics_object)
         physics.destroy_compound_shape(std::exchange(physics_object, nullptr));
 }
@@ -364,6 +367,8 @@ void c_scene_vehicle_body::post_task_update(const c_component_tick& context)
 
 void c_scene_vehicle_body::update(const c_component_tick& context)
 {
+    for (const std::unique_ptr<c_vehicle_track>& track : tracks)
+        track->share_spin();
     for (c_scene_vehicle_component_dynamic_base* component : update_lists.post_update)
         component->post_update(context);
     for (c_scene_vehicle_component_dynamic_base* component : update_lists.after_body_tick)
@@ -372,6 +377,8 @@ void c_scene_vehicle_body::update(const c_component_tick& context)
         component->decay_emp();
     update_droplets(spray.droplets);
     spray.water_trails.update(context.physics);
+    update_door_openings(context);
+    emit_opening_flow_particles(context);
 
     breaches.exchange_fluids(*this, context.ocean, context.oil_spill);
     update_fire(context);

@@ -24,7 +24,9 @@ class c_scene_vehicle;
 class c_vehicle_body_physics_cells;
 class c_vehicle_chunk_queue;
 class mm_task_thread;
+class c_particle_emitter;
 struct c_component_tick;
+struct c_vehicle_track;
 struct c_vehicle_body_meshes;
 struct c_vehicle_component_voxel;
 struct mm_physics_scene_object_compound_shape;
@@ -81,6 +83,12 @@ public:
     void build_after_load(uint32_t vehicle_id);
     // Pairs the free couplings of neighboring components.
     void link_couplings();
+    // These find what neighboring components form together; see the files in links/.
+    void build_door_openings(uint32_t vehicle_id);
+    void build_connector_rails();
+    void set_slider_limits(mm_physics_scene& physics); // after the joints are created
+    void build_tracks();
+    void link_jet_engine_modules();
     // Called once, after build_after_load.
     void create_physics_object(mm_physics_scene& physics, const mm_mat4d& vehicle_transform);
     void load_sounds(c_sound_bank& sounds);
@@ -145,6 +153,8 @@ public:
 
     mm_ring_queue<std::unique_ptr<c_vehicle_door_opening>> door_openings;
     mm_ring_queue<std::unique_ptr<c_vehicle_opening_end>> opening_ends;
+    mm_ring_queue<std::unique_ptr<c_vehicle_track>> tracks;
+    mm_shared_ptr<c_particle_emitter> flow_effect; // water pouring through doors
     c_vehicle_hull simulation;
     c_vehicle_body_fire fire;
     mm_ring_queue<c_vehicle_body_impact> impacts;
@@ -169,6 +179,9 @@ private:
     void collect_voxel_shapes();
     void fill_hull();
     void configure_wake();
+    void update_door_openings(const c_component_tick& context);
+    void release_door_openings(mm_physics_scene& physics);
+    void emit_opening_flow_particles(const c_component_tick& context);
     void update_fire(const c_component_tick& context);
     void update_compartment_heat(const c_component_tick& context);
     void apply_queued_impacts(mm_physics_scene& physics);

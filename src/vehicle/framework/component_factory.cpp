@@ -8,6 +8,21 @@
 
 // Propulsion
 #include "vehicle/components/propulsion/rope_hook/rope_hook.h"
+#include "vehicle/components/propulsion/couplings/connector.h"
+#include "vehicle/components/propulsion/couplings/magall.h"
+#include "vehicle/components/propulsion/doors/door_custom.h"
+#include "vehicle/components/propulsion/doors/door_dock.h"
+#include "vehicle/components/propulsion/doors/door_manual.h"
+#include "vehicle/components/propulsion/drive/engine.h"
+#include "vehicle/components/propulsion/drive/force_emitter.h"
+#include "vehicle/components/propulsion/drive/jet_engine.h"
+#include "vehicle/components/propulsion/flight/gyro.h"
+#include "vehicle/components/propulsion/flight/parachute.h"
+#include "vehicle/components/propulsion/flight/rudder.h"
+#include "vehicle/components/propulsion/ground/friction_block.h"
+#include "vehicle/components/propulsion/ground/wheel.h"
+#include "vehicle/components/propulsion/ground/wheel_advanced.h"
+#include "vehicle/components/propulsion/joints/winch.h"
 
 // Machinery
 

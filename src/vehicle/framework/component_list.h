@@ -21,26 +21,26 @@
     missing(16, c_scene_vehicle_component_logic_gate) \
     missing(37, c_scene_vehicle_component_microprocessor) \
     /* propulsion */ \
-    missing(2, c_scene_vehicle_component_force_emitter) \
-    missing(4, c_scene_vehicle_component_wheel) \
-    missing(5, c_scene_vehicle_component_engine) \
-    missing(7, c_scene_vehicle_component_multibody) \
-    missing(13, c_scene_vehicle_component_door) \
-    missing(14, c_scene_vehicle_component_gyro) \
-    missing(17, c_scene_vehicle_component_connector) \
-    missing(18, c_scene_vehicle_component_rudder) \
-    missing(20, c_scene_vehicle_component_winch) \
-    missing(22, c_scene_vehicle_component_handle) \
-    missing(27, c_scene_vehicle_component_magall) \
-    missing(29, c_scene_vehicle_component_door_dock) \
-    missing(30, c_scene_vehicle_component_door_custom) \
-    missing(34, c_scene_vehicle_component_jet_engine) \
-    missing(35, c_scene_vehicle_component_parachute) \
-    missing(41, c_scene_vehicle_component_wheel_advanced) \
+    row(2, c_scene_vehicle_component_force_emitter) \
+    row(4, c_scene_vehicle_component_wheel) \
+    row(5, c_scene_vehicle_component_engine) \
+    row(7, c_scene_vehicle_component_multibody) \
+    row(13, c_scene_vehicle_component_door) \
+    row(14, c_scene_vehicle_component_gyro) \
+    row(17, c_scene_vehicle_component_connector) \
+    row(18, c_scene_vehicle_component_rudder) \
+    row(20, c_scene_vehicle_component_winch) \
+    row(22, c_scene_vehicle_component_handle) \
+    row(27, c_scene_vehicle_component_magall) \
+    row(29, c_scene_vehicle_component_door_dock) \
+    row(30, c_scene_vehicle_component_door_custom) \
+    row(34, c_scene_vehicle_component_jet_engine) \
+    row(35, c_scene_vehicle_component_parachute) \
+    row(41, c_scene_vehicle_component_wheel_advanced) \
     row(48, c_scene_vehicle_component_rope_hook) \
-    missing(50, c_scene_vehicle_component_door_manual) \
-    missing(51, c_scene_vehicle_component_door_manual_sliding) \
-    missing(55, c_scene_vehicle_component_friction_block) \
+    row(50, c_scene_vehicle_component_door_manual) \
+    row(51, c_scene_vehicle_component_door_manual_sliding) \
+    row(55, c_scene_vehicle_component_friction_block) \
     /* machinery */ \
     missing(24, c_scene_vehicle_component_water) \
     missing(25, c_scene_vehicle_component_pump) \

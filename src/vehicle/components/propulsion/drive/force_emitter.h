@@ -63,11 +63,8 @@ public:
     bool has_blades() const;
     bool is_blade_active(uint32_t blade) const { return blade < blade_count && active_rotors >> blade & 1; }
     uint32_t count_active_blades() const;
-    // Finds the blade nearest to a point in the rotor body's space. Returns false if that blade is already missing.
-    bool find_blade_at(const mm_vec3& local_hit, uint32_t& out_blade) const;
-    void lose_blade(mm_physics_scene& physics, uint32_t blade);
-    // Spends one repair step on the first missing blade. Returns true if that restores it.
-    bool repair_blade_step();
+    bool break_blade_at(mm_physics_scene& physics, const mm_vec3& local_hit, mm_mat4d& out_rotor_transform) override;
+    bool repair_blade_step() override;
     void build_rotor(mm_physics_scene& physics);
 
     // ---- Interaction and presentation ----

@@ -174,22 +174,22 @@ void c_scene_vehicle_component_force_emitter::collect_contacts(std::vector<c_com
 
 // ---- Damage ----
 
-bool c_scene_vehicle_component_force_emitter::find_blade_at(const mm_vec3& local_hit, uint32_t& out_blade) const
+bool c_scene_vehicle_component_force_emitter::break_blade_at(mm_physics_scene& physics, const mm_vec3& local_hit,
+                                                             mm_mat4d& out_rotor_transform)
 {
     const mm_vec3 from_hub = local_hit + rotor_centroid;
-    if (!(vec3_length(from_hub) >= 0.0001f))
+    if (!rotor_body || !(vec3_length(from_hub) >= 0.0001f))
         return false;
     // Blade 0 points along -x, and the others follow in the positive sense about y.
     const float count = static_cast<float>(blade_count);
     const int32_t nearest = round_to_int_f32(std::atan2(from_hub.z, -from_hub.x) / two_pi * count + count);
-    out_blade = static_cast<uint32_t>(nearest) % blade_count;
-    return is_blade_active(out_blade);
-}
-
-void c_scene_vehicle_component_force_emitter::lose_blade(mm_physics_scene& physics, uint32_t blade)
-{
+    const uint32_t blade = static_cast<uint32_t>(nearest) % blade_count;
+    if (!is_blade_active(blade))
+        return false;
+    out_rotor_transform = rotor_body->transform;
     active_rotors &= ~(1u << blade);
     build_rotor(physics);
+    return true;
 }
 
 bool c_scene_vehicle_component_force_emitter::repair_blade_step()

@@ -13,6 +13,7 @@
 #include "vehicle/framework/component_base.h"
 
 struct c_component_drawing;
+struct c_vehicle_track;
 struct mm_physics_constraint;
 struct mm_physics_scene_object_sphere;
 struct mm_raycast_hit;
@@ -82,6 +83,7 @@ public:
     bool steering_flip = false;
     bool axle_horizontal = false; // otherwise the wheel can't roll
     bool track_engaged = false;
+    const c_vehicle_track* drawn_track = nullptr; // set on one wheel of each track
 
     float contact_distance = 0;  // from the mount to the ground, in the last tick
     float suspension_offset = 0; // of the hub below the mount
@@ -117,6 +119,7 @@ private:
                                const mm_vec3& direction, const mm_vec3& axle, float brake);
     mm_mat4d get_tire_pose(float spin, float steering, float offset) const; // component space
     void render_tire(const c_component_drawing& drawing, const mm_mat4d& pose, const mm_mat4d& previous_pose) const;
+    void render_track(const c_component_drawing& drawing) const;
     void render_suspension(const c_component_drawing& drawing, float offset) const;
 
     c_physics_user_record owner_record;

@@ -1,0 +1,221 @@
+#include "vehicle/assembly/coupling_matcher.h"
+
+#include "foundation/containers/loose_tree.h"
+#include "network/events/vehicle_events.h"
+#include "network/network_api.h"
+#include "physics/physics_scene.h"
+#include "physics/physics_scene_object.h"
+#include "platform/role.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/components/propulsion/couplings/connector.h"
+#include "vehicle/components/propulsion/doors/door_dock.h"
+#include "vehicle/framework/definition/component_definition.h"
+
+namespace
+{
+using connector = c_scene_vehicle_component_connector;
+constexpr mm_vec3d coupling_reach = {10, 10, 10};
+
+bool get_connector_rule(const connector& own, const connector& other, mm_vec3 (&hinge_corners)[2],
+                        c_coupling_rule& rule)
+{
+    using enum e_connector_type;
+    static constexpr mm_vec3 square_corners[] = {{0, 0, 1}, {0, 0, -1}, {1, 0, 0}, {-1, 0, 0}};
+    constexpr float range = connector::attraction_range * connector::attraction_range;
+    // The loose fits compare the squared distance with the docking distance itself.
+    constexpr float loose = connector::docking_distance, tight = loose * loose;
+
+    const e_connector_type type = own.get_connector_type();
+    if (other.get_connector_type() != (type == hardpoint ? ordinance : type == ordinance ? hardpoint : type))
+        return false;
+    switch (type)
+    {
+    case fixed:
+        rule = {range, range / 4, tight, 0.2f * tight, square_corners, true};
+        return true;
+    case ball:
+    case hose:
+    case electric:
+        rule = {own.is_latching() || other.is_latching() ? 0 : range, 0, loose};
+        return true;
+    case hinge:
+        hinge_corners[0] = vec3_cross(own.definition->connector_axis, own.definition->connector_up);
+        hinge_corners[1] = -hinge_corners[0];
+        rule = {range, range / 4, tight, 0.2f * tight, hinge_corners};
+        return true;
+    case hardpoint:
+    case ordinance:
+        rule = {range, range, loose, 0.2f * tight, {square_corners, 2}, true};
+        return true;
+    default:
+        return false;
+    }
+}
+
+bool is_on_rail(const connector& gripper, const connector& rail)
+{
+    const auto get_cosine = [&](mm_vec3 c_vehicle_component_definition::*axis)
+    {
+        return vec3_dot(gripper.get_world_direction(gripper.definition->*axis),
+                        rail.get_world_direction(rail.definition->*axis));
+    };
+    if (!(std::abs(get_cosine(&c_vehicle_component_definition::connector_up)) > 0.99f) ||
+        !(get_cosine(&c_vehicle_component_definition::connector_axis) < -0.99f))
+        return false;
+    const mm_mat4d& transform = rail.body->physics_object->transform;
+    const mm_vec3d start = transform * vec3d_init_from_vec3(rail.rail_start);
+    const mm_vec3d way = transform * vec3d_init_from_vec3(rail.rail_end) - start;
+    const double along = vec3d_dot(way, gripper.pull.point - start) / vec3d_dot(way, way);
+    return along > 0 && along < 1 && vec3d_distance_squared(start + way * along, gripper.pull.point) < 0.01;
+}
+} // namespace
+
+void c_coupling_matcher::match_connectors()
+{
+    std::vector<c_matched_coupling> connectors, grippers, docks;
+    for (connector* part : vehicles.connectors)
+        if (const e_connector_type type = part->get_connector_type(); type != e_connector_type::rail)
+            (type == e_connector_type::gripper ? grippers : connectors)
+                .push_back({part, &part->pull, part->is_attracting});
+    mm_vec3 hinge_corners[2];
+    match_pairs(collect_free(connectors), [&](component& own, component& other, c_coupling_rule& rule)
+                { return get_connector_rule(*own.as_connector(), *other.as_connector(), hinge_corners, rule); });
+    match_grippers(collect_free(grippers));
+
+    for (c_scene_vehicle_component_door_dock* dock : vehicles.dock_doors)
+        docks.push_back({dock, &dock->pull, dock->is_attract});
+    match_pairs(collect_free(docks),
+                [](component& own, component& other, c_coupling_rule& rule)
+                {
+                    rule = {100, 25, 0.0625f, 0.0125f, c_scene_vehicle_component_door_dock::corners};
+                    return &own.definition->get_variant(0) == &other.definition->get_variant(0);
+                });
+}
+
+std::vector<c_matched_coupling> c_coupling_matcher::collect_free(const std::vector<c_matched_coupling>& couplings)
+{
+    std::vector<c_matched_coupling> free_couplings;
+    for (const c_matched_coupling& coupling : couplings)
+    {
+        component& part = *coupling.component;
+        if (!part.get_partner() && coupling.is_enabled)
+        {
+            coupling.pull->point = get_magnet_point(part);
+            free_couplings.push_back(coupling);
+        }
+        else if (part.get_partner() && !coupling.is_enabled && g_is_server)
+        {
+            vehicles.part_components(physics, part);
+            network.send_to_remote_peers<c_server_to_client_event_destroy_connection>(part.body->vehicle->vehicle_id,
+                                                                                      part.voxel_position);
+        }
+    }
+    return free_couplings;
+}
+
+// Every pair is visited from both sides.
+void c_coupling_matcher::match_pairs(const std::vector<c_matched_coupling>& free_couplings,
+                                     const rule_function& get_rule)
+{
+    if (free_couplings.size() < 2)
+        return;
+    using tree_type = mm_loose_octree<const c_matched_coupling*>;
+    tree_type tree({}, 1024, 4);
+    for (const c_matched_coupling& coupling : free_couplings)
+        tree.insert(coupling.pull->point - coupling_reach, coupling.pull->point + coupling_reach, &coupling);
+
+    mm_ring_queue<tree_type::item*> candidates;
+    for (const c_matched_coupling& own : free_couplings)
+    {
+        if (own.component->get_partner())
+            continue;
+        candidates.clear();
+        tree.query_box(candidates, own.pull->point, own.pull->point);
+        for (const tree_type::item* candidate : candidates)
+        {
+            const c_matched_coupling& other = *candidate->payload;
+            c_coupling_rule rule;
+            if (other.component->body != own.component->body && !other.component->get_partner() &&
+                get_rule(*own.component, *other.component, rule))
+                match_pair(own, other, rule);
+        }
+    }
+}
+
+void c_coupling_matcher::match_pair(const c_matched_coupling& own, const c_matched_coupling& other,
+                                    const c_coupling_rule& rule)
+{
+    const float distance = static_cast<float>(vec3d_distance_squared(own.pull->point, other.pull->point));
+    const auto [lighter, heavier] =
+        std::minmax(own.component->body->physics_object->mass, other.component->body->physics_object->mass);
+    const float strength = lighter == 0 ? heavier : lighter;
+    if (distance < rule.attraction_distance)
+    {
+        own.pull->center_targets.push_back({other.pull->point, strength});
+        other.pull->center_targets.push_back({own.pull->point, strength});
+    }
+
+    // Corners only pull within 1 m of each other, which they can't be if the magnet points are farther apart than this.
+    constexpr float corner_pull_distance = 4;
+    bool are_corners_close = true;
+    if (distance < min(rule.corner_attraction_distance, corner_pull_distance))
+    {
+        const auto get_corner = [&](const component& part, const mm_vec3& offset)
+        {
+            return get_magnet_point(
+                part, rule.mirrors_corners ? offset * vec3i_to_vec3(part.definition->get_mirror_signs()) : offset);
+        };
+        for (const mm_vec3& offset : rule.corners)
+        {
+            const mm_vec3d corner = get_corner(*own.component, offset);
+            own.pull->corner_targets.push_back({get_corner(*other.component, offset), strength});
+            other.pull->corner_targets.push_back({corner, strength});
+            are_corners_close &= std::ranges::any_of(
+                rule.corners,
+                [&](const mm_vec3& other_offset) {
+                    return vec3d_distance_squared(corner, get_corner(*other.component, other_offset)) <
+                           rule.corner_join_distance;
+                });
+        }
+    }
+    if (distance < rule.join_distance && are_corners_close)
+        join(*own.component, *other.component);
+}
+
+void c_coupling_matcher::match_grippers(const std::vector<c_matched_coupling>& grippers)
+{
+    if (grippers.empty() || !g_is_server)
+        return;
+    using tree_type = mm_loose_octree<connector*>;
+    tree_type tree({}, 1024, 4);
+    for (connector* rail : vehicles.connectors)
+        if (rail->rail_root == rail)
+        {
+            const mm_vec3d start = rail->body->physics_object->transform * vec3d_init_from_vec3(rail->rail_start);
+            const mm_vec3d end = rail->body->physics_object->transform * vec3d_init_from_vec3(rail->rail_end);
+            const mm_vec3d margin = {voxel_size, voxel_size, voxel_size};
+            tree.insert(vec3d_min(start, end) - margin, vec3d_max(start, end) + margin, rail);
+        }
+
+    mm_ring_queue<tree_type::item*> rails;
+    for (const c_matched_coupling& gripper : grippers)
+    {
+        rails.clear();
+        tree.query_box(rails, gripper.pull->point, gripper.pull->point);
+        for (const tree_type::item* rail : rails)
+            if (rail->payload->body != gripper.component->body &&
+                is_on_rail(*gripper.component->as_connector(), *rail->payload))
+                join(*gripper.component, *rail->payload);
+    }
+}
+
+void c_coupling_matcher::join(component& a, component& b)
+{
+    if (!g_is_server || !vehicles.join_components(physics, a, b))
+        return;
+    physics.set_activate(a.body->physics_object);
+    physics.set_activate(b.body->physics_object);
+    network.send_to_remote_peers<c_server_to_client_event_create_connection>(
+        a.body->vehicle->vehicle_id, a.voxel_position, b.body->vehicle->vehicle_id, b.voxel_position);
+}
