@@ -658,7 +658,10 @@ void mm_physics_scene::event_set_constraint_hinge_angular_limits::apply(mm_physi
 void mm_physics_scene::event_set_constraint_hinge_power::apply(mm_physics_scene&)
 {
     if (auto* hinge = constraint_of<btHingeConstraint>(constraint))
+    {
         hinge->enableAngularMotor(enabled, target_velocity, maximum_impulse);
+        constraint->max_motor_impulse = maximum_impulse;
+    }
 }
 
 void mm_physics_scene::event_set_constraint_hinge_set_frames::apply(mm_physics_scene&)

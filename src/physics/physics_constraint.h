@@ -39,6 +39,7 @@ struct mm_physics_constraint final : mm_physics_joint
     mm_mat4d frame_a; // each in its own object's space
     mm_mat4d frame_b;
     float value = 0;
+    float max_motor_impulse = 0; // of a hinge, per substep of 1/180 s
 };
 
 struct mm_physics_constraint_ball_socket final : mm_physics_joint

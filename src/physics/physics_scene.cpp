@@ -101,6 +101,11 @@ void mm_physics_scene::free_removed()
 
 void mm_physics_scene::step(float interval, float substep)
 {
+    // Bullet limits a hinge motor per substep, which would make its strength depend on the physics rate.
+    for (const std::unique_ptr<mm_physics_constraint>& hinge : hinge_constraints)
+        if (hinge->constraint)
+            static_cast<btHingeConstraint&>(*hinge->constraint)
+                .setMaxMotorImpulse(hinge->max_motor_impulse * (feedback_rate * substep));
     bullet->world.stepSimulation(interval, 1000, substep);
 }
 

@@ -1,5 +1,7 @@
 #include "environment/hazards/scene_emitter_registry.h"
 
+#include "audio/audio_loop_emitter.h"
+#include "audio/sfx_definition.h"
 #include "environment/expiring_records.h"
 #include "environment/particles/particle_manager.h"
 #include "foundation/io/archive.h"
@@ -200,6 +202,12 @@ mm_shared_ptr<c_scene_radiation_source> c_scene_emitter_registry::add_point_entr
 c_scene_influence_sphere& c_scene_emitter_registry::add_influence_sphere(float radius, const mm_vec3d& centre)
 {
     return influence_spheres.push_back({centre, radius, radius * radius});
+}
+
+void c_scene_emitter_registry::add_audible_emitter(const c_audio_loop_emitter& sound)
+{
+    if (!is_audible_list_closed && sound.definition && sound.state != c_audio_loop_emitter::e_state::idle)
+        add_influence_sphere(sound.gain * sound.definition->sfx_range_outer, sound.position);
 }
 
 mm_shared_ptr<c_scene_transponder> c_scene_emitter_registry::get_transponder(int32_t vehicle_id, int32_t body_id,

@@ -12,6 +12,7 @@
 #include "foundation/containers/shared_ptr.h"
 #include "serialisation/world/environment_records.h"
 
+class c_audio_loop_emitter;
 class c_particle_manager;
 class c_scene_ocean;
 class c_tree_manager_base;
@@ -83,6 +84,8 @@ public:
                                                        uint32_t accepted_types);
     mm_shared_ptr<c_scene_radiation_source> add_point_entry(const mm_vec3d& position, float strength);
     c_scene_influence_sphere& add_influence_sphere(float radius, const mm_vec3d& centre);
+    // Adds an influence sphere for a sound that is playing, unless is_audible_list_closed is set.
+    void add_audible_emitter(const c_audio_loop_emitter& sound);
 
     // Return the beacon at a vehicle's voxel, or the beacon of an item, creating it if needed.
     mm_shared_ptr<c_scene_transponder> get_transponder(int32_t vehicle_id, int32_t body_id, const mm_vec3i& voxel);
@@ -106,6 +109,7 @@ public:
     mm_ring_queue<mm_shared_ptr<c_scene_volcanic_source>> volcanic_sources;
     mm_ring_queue<mm_shared_ptr<c_env_drill_rod>> drill_rods;
     mm_ring_queue<c_scene_influence_sphere> influence_spheres;
+    bool is_audible_list_closed = false;
     mm_ring_queue<c_scene_radar_return> radar_returns;
     mm_ring_queue<c_scene_laser_point> laser_points;   // Rebuilt every tick.
     mm_ring_queue<c_scene_engine_noise> engine_noises; // Rebuilt every tick.

@@ -8,6 +8,7 @@
 #include "platform/role.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/components/propulsion/couplings/connector.h"
 #include "vehicle/components/propulsion/doors/door_dock.h"
 #include "vehicle/framework/definition/component_definition.h"

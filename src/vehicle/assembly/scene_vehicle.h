@@ -107,6 +107,8 @@ public:
     // Removes all bodies, links and authors of a vehicle that isn't built.
     void clear();
     void compute_body_groups();
+    void pair_body_connectors();
+    void link_multibody_anchors();
     void balance_body_masses(); // after compute_body_groups
 
     // ---- Files (vehicle_file.cpp). The context's flags select the contents ----

@@ -354,6 +354,8 @@ public:
 
     // ---- Own physics objects ----
 
+    // Returns the rigid body of a door leaf, wheel or rotor, or null.
+    virtual mm_physics_scene_object* get_own_physics_object() const { return nullptr; }
     // Components with a rigid body of their own (wheels, rotors) take part in the vehicle's mass balancing.
     virtual bool has_vehicle_link() const { return false; }
     virtual float* get_vehicle_link_value() { return nullptr; } // its mass

@@ -1,11 +1,15 @@
-"""Powered sliding doors."""
+"""Sliding, hinged and docking doors, and the pieces of custom doors."""
 
-from world.lib.definition import ELECTRIC, ON_OFF, SIDES, closed, node_in, solid, write_definition
+from world.lib.definition import (COMPOSITE, ELECTRIC, INVISIBLE, MECHANICS, NUMBER, ON_OFF, ORIGIN, SIDES, closed,
+                                  electric, node_in, node_out, solid, span, write_definition)
+from world.lib.mechanics import CAN_RENAME, COLLISION_BOX, HAS_PHYSICS, HIDDEN, PRIMARY, SECONDARY, part, sounds
 from world.lib.mesh import METAL, PAINT, Mesh
 from world.lib.xml import vector
 
+LOCK = node_in(ON_OFF, "Lock", "Keeps the door from being opened.")
 
-def make_door(name, title, description, plane, width, height, price):
+
+def make_door(name, title, description, plane, width, height, price, is_manual=False):
     """Writes a door that slides along z inside a frame. `plane` holds the axes of its normal and of its height."""
     normal, up = plane
     place = lambda along, high: tuple(along if axis == 2 else high if axis == up else 0 for axis in range(3))
@@ -26,16 +30,87 @@ def make_door(name, title, description, plane, width, height, price):
     corner = place(-half_width - 1, -half_height - 1)
     write_definition(
         name, title, description,
-        {"category": 2, "type": 13, "mass": len(ring), "value": price, "door_upper_limit": width,
+        {"category": 2, "type": 51 if is_manual else 13, "flags": HAS_PHYSICS | CAN_RENAME,
+         "mass": len(ring), "value": price, "door_upper_limit": width,
          "door_side_dist": width - 1, "door_up_dist": height - 1,
          "mesh_data_name": f"meshes/component_{name}_frame.mesh", "mesh_0_name": f"meshes/component_{name}_leaf.mesh"},
         [solid(cell) for cell in ring], closed(ring),
+        [LOCK._replace(voxel=corner)] if is_manual else
         [node_in(ON_OFF, "Open", "Opens the door while it is on.", corner, SIDES[2 * normal]),
          node_in(ELECTRIC, "Electric", "Power for the motor.", corner, SIDES[2 * normal])],
         extra=[vector("door_size", size), vector("door_normal", unit(normal)), vector("door_side", unit(2)),
-               vector("door_up", unit(up)), vector("door_base_pos", place(-half_width, -half_height))])
+               vector("door_up", unit(up)), vector("door_base_pos", place(-half_width, -half_height)),
+               sounds(door=15)])
+
+
+def blocks(cells, color=PAINT):
+    mesh = Mesh()
+    for cell in cells:
+        mesh.add_cells([cell], color)
+    return mesh
+
+
+def make_hinged_door(name, title, description, type, nodes, price, **settings):
+    """Writes a 3 x 3 door in the x-y plane whose leaf swings toward -z about its lower edge."""
+    ring = [cell for cell in span((-2, -2, 0), (2, 2, 0)) if 2 in map(abs, cell)]
+    part(name, title, description, type=type, category=MECHANICS, mass=len(ring), value=price,
+         flags=HAS_PHYSICS | CAN_RENAME, cells=ring, passable_cells=[ORIGIN], nodes=nodes, mesh=blocks(ring),
+         meshes={"mesh_0": Mesh().add_box((-0.375, -0.06, -0.5), (0.375, 0.06, 0.5), METAL),
+                 "mesh_1": Mesh().add_box((-0.1, 0.45, 0.12), (0.1, 0.55, 0.13), METAL)},
+         door_size=(3, 0.5, 4), door_side_dist=2, door_up_dist=2, door_base_pos=(-1, -1, 0),
+         constraint_pos_parent=(0, -0.5, 0), connector_axis=(1, 0, 0), connector_up=(0, 1, 0),
+         extra=[sounds(door=15)], **settings)
+
+
+def make_panel_piece(name, title, description, cells, attributes):
+    """Writes a watertight piece whose collision box is thin enough to swing past the frame."""
+    reach = (0.06, 0.06, 0.06 + 0.25 * max(cell[2] for cell in cells))
+    blocks(cells, METAL).write(f"meshes/component_{name}.mesh")
+    attributes = {"category": MECHANICS, "mass": len(cells), "value": 5, "mesh_data_name": f"meshes/component_{name}.mesh",
+                  **attributes, "flags": attributes.get("flags", 0) | COLLISION_BOX}
+    write_definition(name, title, description, attributes, [solid(cell, flags=0) for cell in cells],
+                     closed(cells, shape=INVISIBLE), buoyancy=closed(cells),
+                     extra=[vector("bb_physics_min", [-r for r in reach]), vector("bb_physics_max", reach)])
+
+
+def make_custom_door():
+    """Frame and panel pieces lie in the x-y plane, except for the hinge, which lies in the y-z plane."""
+    def make_frame_piece(name, title, description, kind, cells, nodes=()):
+        part(name, title, description, type=30, category=MECHANICS, mass=len(cells), value=5 * len(cells), cells=cells,
+             nodes=nodes, mesh=blocks(cells), custom_door_type=kind)
+
+    make_frame_piece("door_frame_straight", "Door Frame Edge", "Part of a closed frame around a door.", 0, [ORIGIN])
+    make_frame_piece("door_frame_corner", "Door Frame Corner", "Part of a closed frame around a door.", 1,
+                     [ORIGIN, (-1, 0, 0), (0, 1, 0)])
+    make_frame_piece("door_frame_controller", "Door Frame Controller", "Locks the panel that fills the frame.", 4,
+                     [ORIGIN, (-1, 0, 0)], [node_in(ON_OFF, "Lock", "Holds the panel once it is closed."),
+                                           node_out(ON_OFF, "Closed", "On while the door is sealed.")])
+    outline = "Part of the outline of a panel that fills a door frame."
+    make_panel_piece("door_panel_straight", "Door Panel Edge", outline, [ORIGIN], {"type": 30, "custom_door_type": 2})
+    make_panel_piece("door_panel_corner", "Door Panel Corner", outline, [ORIGIN], {"type": 30, "custom_door_type": 3})
+
+    motor = 0x100
+    part("multibody_door_hinge_a", "Door Hinge", "A powered hinge that is part of a frame and of its panel.", type=7,
+         category=MECHANICS, mass=3, value=60, flags=PRIMARY | CAN_RENAME | motor, cells=span((0, 1, -1), (0, 1, 1)),
+         nodes=[node_in(NUMBER, "Target", "The angle, from -1 to 1."), node_out(NUMBER, "Rotation", "Turns."),
+                electric()],
+         child_name="multibody_door_hinge_b", custom_door_type=5, constraint_type=0, constraint_axis=2,
+         constraint_range_of_motion=0.5, max_motor_force=20, extra=[sounds(multibody=15)])
+    make_panel_piece("multibody_door_hinge_b", "Door Hinge Leaf", outline, span((0, 0, -1), (0, 0, 1)),
+                     {"type": 7, "custom_door_type": 5, "flags": SECONDARY | HIDDEN})
 
 
 def make():
     make_door("door", "Door", "A powered door, 3 wide and 7 high.", (0, 1), 3, 7, 100)
     make_door("hatch", "Hatch", "A powered hatch, 3 by 3.", (1, 0), 3, 3, 75)
+    make_door("door_manual_sliding_small", "Sliding Hatch", "A hatch that is opened by hand.", (1, 0), 3, 3, 40, True)
+    make_hinged_door("door_manual_small", "Hinged Hatch", "A hatch that is opened by hand.", 50, [LOCK], 40)
+    nodes = [node_in(ON_OFF, "Open", "Opens the door while it is on."),
+             node_in(ON_OFF, "Magnet", "Attracts and holds another docking door."),
+             node_out(ON_OFF, "Connected", "On while docked."), electric()]
+    for type, label in ((ON_OFF, "On/Off"), (NUMBER, "Number"), (COMPOSITE, "Composite")):
+        nodes += [node_in(type, f"Send {label}", "Goes to the partner."),
+                  node_out(type, f"Received {label}", "Comes from the partner.")]
+    make_hinged_door("door_dock_small", "Docking Door", "Docks to another one and joins the spaces behind them.", 29,
+                     nodes, 300, magnet_offset=(0, 0, 0.5), magnet_force=10)
+    make_custom_door()

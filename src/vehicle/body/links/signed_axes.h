@@ -1,6 +1,7 @@
 // A component's axes in the body's voxel grid, with its definition's mirroring applied.
 #pragma once
 
+#include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/framework/component_base.h"
 #include "vehicle/framework/definition/component_definition.h"
 

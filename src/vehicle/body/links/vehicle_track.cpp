@@ -90,7 +90,6 @@ void c_scene_vehicle_body::build_tracks()
         c_scene_vehicle_component_wheel_advanced* const wheel = component->as_wheel_advanced();
         if (!wheel || !wheel->is_track_wheel() || !wheel->has_valid_rotation())
             continue;
-        wheel->drawn_track = nullptr;
         const mm_vec3i u = get_signed_axis(*wheel, 0), s = get_signed_axis(*wheel, 1), w = get_signed_axis(*wheel, 2);
         const auto index_of = [](const mm_vec3i& axis) { return static_cast<int32_t>(voxel_direction_index(axis)); };
         const auto [entry, is_new] =
@@ -112,10 +111,9 @@ void c_scene_vehicle_body::build_tracks()
     {
         if (set.vertices.size() < 2)
             continue;
-        c_scene_vehicle_component_wheel_advanced& first = *set.vertices[0].wheel;
         set.vertices = find_convex_loop(std::move(set.vertices));
-        measure_track(set, first.definition->settings->wheel_wishbone_length);
-        first.drawn_track = tracks.push_back(std::make_unique<c_vehicle_track>(std::move(set))).get();
+        measure_track(set, set.vertices[0].wheel->definition->settings->wheel_wishbone_length);
+        tracks.push_back(std::make_unique<c_vehicle_track>(std::move(set)));
     }
 }
 
@@ -136,4 +134,44 @@ void c_vehicle_track::share_spin() const
         member.wheel->prev_rotation = angle;
         member.wheel->track_engaged = true;
     }
+}
+
+// Eight links make up one turn of a wheel.
+float c_vehicle_track::get_link_radius() const
+{
+    return vertices[0].wheel->definition->settings->wheel_wishbone_length / 2 / std::tan(pi / 8);
+}
+
+std::vector<c_vehicle_track::link> c_vehicle_track::place_links(float wheel_angle) const
+{
+    constexpr float link_angle = pi / 4;
+    const c_scene_vehicle_component_wheel_advanced& first = *vertices[0].wheel;
+    const mm_vec3 shift = vec3i_to_vec3(axis_s) * first.definition->get_variant(0).constraint_pos_parent.y;
+    const float radius = get_link_radius();
+    std::vector<link> links;
+    const auto add = [&](const mm_mat3& basis, const mm_vec3& center, bool is_on_wheel)
+    {
+        link& added = links.emplace_back(mm_mat4d(), is_on_wheel);
+        mat4d_set_rotation(added.transform, basis);
+        mat4d_get_translation(added.transform) = vec3d_init_from_vec3(center + shift - basis.columns[2] * radius);
+    };
+
+    // The distance to the next link from the start of the current arc or edge, in links.
+    float next = (first.spin_flip ? -wheel_angle : wheel_angle) / link_angle;
+    next = clamped(next - std::floor(next), 0.0f, 1.0f);
+    for (size_t i = 0; i < vertices.size(); ++i)
+    {
+        const vertex& at = vertices[i];
+        const float arc = at.turn_angle / link_angle;
+        for (; next < arc; ++next)
+        {
+            mm_mat4d turn;
+            mat4d_set_rotation_axis_angle(turn, vec3d_init_from_vec3(at.side), (next - arc) * link_angle);
+            add(mat4d_get_rotation(turn) * at.basis, at.position, true);
+        }
+        for (next -= arc; next < at.links; ++next)
+            add(at.basis, lerp(at.position, vertices[(i + 1) % vertices.size()].position, next / at.links), false);
+        next -= at.links;
+    }
+    return links;
 }

@@ -23,8 +23,17 @@ struct c_vehicle_track
         float links = 0;      // the edge's length in track links
     };
 
+    struct link
+    {
+        mm_mat4d transform; // in the body's physics object
+        bool is_on_wheel = false;
+    };
+
     // Gives all wheels their mean speed and angle, so that they act as one drive.
     void share_spin() const;
+    float get_link_radius() const; // of the links' path around a wheel
+    // Places the links of the tread for the first wheel's spin angle.
+    std::vector<link> place_links(float wheel_angle) const;
 
     std::vector<vertex> vertices;
     float length = 0;        // meters, through the wheels' centers

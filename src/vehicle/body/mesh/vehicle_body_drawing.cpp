@@ -1,14 +1,19 @@
 #include "vehicle/body/mesh/vehicle_body_drawing.h"
 
 #include "foundation/math/values.h"
+#include "physics/physics_constraint.h"
 #include "physics/physics_scene_object.h"
 #include "render/base/camera.h"
 #include "render/base/immediate_drawing.h"
 #include "render/base/render_state.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/body/hull/vehicle_door_opening.h"
+#include "vehicle/body/links/vehicle_track.h"
 #include "vehicle/body/voxels/voxel_face_table.h"
 #include "vehicle/body/voxels/voxel_grid.h"
+#include "vehicle/components/propulsion/ground/wheel_advanced.h"
+#include "vehicle/framework/definition/component_definition.h"
+#include "vehicle/framework/mesh/component_geometry.h"
 
 namespace
 {
@@ -119,6 +124,39 @@ struct body_debug_view
         for (const std::unique_ptr<c_vehicle_opening_end>& end : body.opening_ends)
             outline(voxel_to_position(end->voxel), voxel_to_position(end->axis_a) * static_cast<float>(end->extent_a),
                     voxel_to_position(end->axis_b) * static_cast<float>(end->extent_b), debug_color::yellow);
+    }
+
+    void draw_track(const c_vehicle_track& track) const
+    {
+        const c_scene_vehicle_component_wheel_advanced& wheel = *track.vertices[0].wheel;
+        const mm_mat4d to_object = transform * translation_to(vec3d_init_from_vec3(body.centre_of_mass));
+        uint32_t index = 0;
+        for (const c_vehicle_track::link& link :
+             track.place_links(wheel.hinge ? wheel.hinge->get_value() : wheel.prev_rotation))
+        {
+            const auto draw_box =
+                link.is_on_wheel ? &mm_immediate_drawing::draw_box_solid_sized : &mm_immediate_drawing::draw_box_sized;
+            (drawing.*draw_box)(camera, to_object * link.transform, {0.2, 0.3, 0.05},
+                                color8_from_palette_index(index++));
+        }
+
+        const mm_mat3 rotation = mat4d_get_rotation(transform);
+        const float radius = track.get_link_radius();
+        for (size_t i = 0, count = track.vertices.size(); i < count; ++i)
+        {
+            const c_vehicle_track::vertex& at = track.vertices[i];
+            const mm_vec3 center = body.centre_of_mass + at.position;
+            const mm_vec3 previous_normal = track.vertices[(i + count - 1) % count].normal;
+            draw_debug_angle_arc(drawing, camera, to_world(center), rotation * at.side, rotation * previous_normal,
+                                 at.turn_angle, radius);
+            line(center, center + previous_normal * radius, debug_color::cyan);
+            line(center, center + at.normal * radius, debug_color::green);
+            line(center, center + at.side * radius, debug_color::red);
+            line(center, body.centre_of_mass + track.vertices[(i + 1) % count].position, debug_color::yellow);
+            mm_mat4d facing;
+            mat4d_set_rotation_z_to_direction(facing, rotation * at.side);
+            drawing.draw_disc_solid(camera, facing, to_world(center), 0.05f, debug_color::white);
+        }
     }
 
     void draw_fire(const c_vehicle_body_fire_region& region) const
@@ -258,6 +296,8 @@ struct body_debug_view
         for (const c_vehicle_body_breach& breach : body.breaches.get())
             drawing.draw_sphere(camera, translation_to(to_world(body.centre_of_mass + breach.position)),
                                 static_cast<float>(breach.sides.size()), 8, azure);
+        for (const std::unique_ptr<c_vehicle_track>& track : body.tracks)
+            draw_track(*track);
         draw_fire(body.fire.outer_region);
         for (const c_vehicle_body_fire_region& region : body.fire.compartment_regions)
             draw_fire(region);
@@ -274,12 +314,29 @@ struct body_debug_view
     mm_immediate_drawing& drawing;
     const mm_camera& camera;
 };
+
+void render_tracks(const c_scene_vehicle_body& body, c_mesh_render_list& list, const mm_mat4d& world_transform,
+                   const mm_mat4d& previous_transform)
+{
+    const mm_mat4d to_object = translation_to(vec3d_init_from_vec3(body.centre_of_mass));
+    for (const std::unique_ptr<c_vehicle_track>& track : body.tracks)
+    {
+        const c_scene_vehicle_component_wheel_advanced& wheel = *track->vertices[0].wheel;
+        // A link's basis is left-handed, so its triangles are reversed.
+        for (const c_vehicle_track::link& link : track->place_links(wheel.prev_rotation))
+            add_mesh_resource_to_render_list(
+                wheel.definition->family_meshes->wheel_track_mesh,
+                {list, world_transform * to_object * link.transform, previous_transform * to_object * link.transform},
+                true);
+    }
+}
 } // namespace
 
 void render_body(c_scene_vehicle_body& body, c_mesh_render_list& list, const mm_mat4d& world_transform,
                  const mm_mat4d& previous_transform, const c_component_render_options& options,
                  c_mesh_render_list* extra_list)
 {
+    render_tracks(body, list, world_transform, previous_transform);
     c_component_render_options body_options = options;
     body_options.is_static = body.is_static;
     for (c_scene_vehicle_component_dynamic_base* component : body.dynamic_components)

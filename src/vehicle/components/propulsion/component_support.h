@@ -19,6 +19,7 @@
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/body/scene_vehicle_body.h"
 #include "vehicle/body/slots/vehicle_slots.h"
+#include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/framework/component_base.h"
 #include "vehicle/framework/component_tick.h"
 #include "vehicle/framework/definition/component_definition.h"

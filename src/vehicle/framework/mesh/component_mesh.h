@@ -9,6 +9,8 @@
 #include "vehicle/framework/mesh/mesh_build_data.h"
 
 class mm_file_system;
+struct c_resource_object_geometry;
+template <class object_type> struct c_resource_handle;
 
 /// A range of the indices.
 struct c_component_mesh_piece
@@ -28,6 +30,9 @@ struct c_mesh_render_instance
 {
     const struct c_component_mesh* mesh = nullptr;
     uint32_t surface_shape = 0; // used if `mesh` is null; see surface_shapes.h
+    // Geometry that a component builds itself, such as a winch's cable. It is used in place of both of the above.
+    const c_resource_handle<c_resource_object_geometry>* own_geometry = nullptr;
+    bool has_motion_vectors = false; // its vertices have a motion vector after the normal
     mm_mat4d world_transform;
     mm_mat4d second_transform;
     uint16_t first_index = 0;

@@ -50,6 +50,8 @@ const c_resource_handle<c_resource_object_geometry>&
 c_component_resources::get_geometry(const c_mesh_render_instance& instance) const
 {
     static const c_resource_handle<c_resource_object_geometry> none;
+    if (instance.own_geometry)
+        return *instance.own_geometry;
     if (instance.mesh)
     {
         const auto found = meshes.find(instance.mesh);

@@ -350,9 +350,12 @@ void c_scene_vehicle_component_connector::render(c_mesh_render_list& list, const
 void c_scene_vehicle_component_connector::draw_debug_overlay(mm_immediate_drawing& drawing, const mm_camera& camera,
                                                              const mm_mat4d& world_transform) const
 {
-    const mm_vec3d point = get_magnet_point(*this);
+    const mm_vec3d point = world_transform * to_f64(definition->magnet_offset * voxel_size);
     const auto draw_axis = [&](const mm_vec3& axis, uint32_t color)
-    { drawing.draw_line(camera, point, point + to_f64(get_world_direction(axis) * 0.5f), packed_color(color)); };
+    {
+        drawing.draw_line(camera, point, point + mat4d_transform_vector(world_transform, to_f64(axis * 0.5f)),
+                          packed_color(color));
+    };
     draw_marker(drawing, camera, point, 0.05, packed_color(0xFFFF7F00));
     draw_axis(definition->connector_axis, 0xFFFF7F00);
     draw_axis(definition->connector_up, 0xFF007FFF);
@@ -361,7 +364,7 @@ void c_scene_vehicle_component_connector::draw_debug_overlay(mm_immediate_drawin
         draw_axis({0, 0, 1}, 0xFF0000FF);
         draw_axis({0, 0, -1}, 0xFF00FF00);
     }
-    if (rail_root != this)
+    if (rail_root != this || !body->physics_object)
         return;
     const mm_mat4d& transform = body->physics_object->transform;
     drawing.draw_line_transformed(camera, transform, to_f64(rail_start), to_f64(rail_end), packed_color(0xFF00FF00));

@@ -118,6 +118,11 @@ void c_scene_vehicle_component_door::destroy_physics(mm_physics_scene& physics)
     leaf = nullptr;
 }
 
+mm_physics_scene_object* c_scene_vehicle_component_door::get_own_physics_object() const
+{
+    return leaf;
+}
+
 void c_scene_vehicle_component_door::move_physics_parts(mm_physics_scene& physics, const mm_mat4d& delta)
 {
     if (!leaf)

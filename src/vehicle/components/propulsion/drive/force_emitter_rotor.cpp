@@ -127,6 +127,11 @@ void c_scene_vehicle_component_force_emitter::place_rotor(mm_physics_scene& phys
     physics.set_linear_velocity(rotor_body, velocity_at(body_object, position_of(*rotor_body)));
 }
 
+mm_physics_scene_object* c_scene_vehicle_component_force_emitter::get_own_physics_object() const
+{
+    return rotor_body;
+}
+
 void c_scene_vehicle_component_force_emitter::move_physics_parts(mm_physics_scene& physics, const mm_mat4d& delta)
 {
     if (rotor_body)

@@ -60,15 +60,14 @@ void c_scene_vehicle_component_rudder::move_surface()
 
 mm_vec3 c_scene_vehicle_component_rudder::get_normal() const
 {
-    return get_world_direction(rotation_about(definition->settings->dynamic_rotation_axes, angle) *
-                               definition->dynamic_side_axis);
+    return rotation_about(definition->settings->dynamic_rotation_axes, angle) * definition->dynamic_side_axis;
 }
 
 void c_scene_vehicle_component_rudder::update(const c_component_tick& context)
 {
     move_surface();
     mm_physics_scene_object& object = context.body_object;
-    const mm_vec3 normal = get_normal();
+    const mm_vec3 normal = get_world_direction(get_normal());
     force_point = get_world_position({0, 0.5f * mirror_signs(*this).y, 0});
     const mm_vec3 velocity = velocity_at(object, force_point);
     const float height = static_cast<float>(force_point.y) - context.ocean.get_surface_height(force_point);
@@ -130,7 +129,7 @@ void c_scene_vehicle_component_rudder::render_extra(c_mesh_render_list& list, co
 void c_scene_vehicle_component_rudder::draw_debug_overlay(mm_immediate_drawing& drawing, const mm_camera& camera,
                                                           const mm_mat4d& world_transform) const
 {
-    const mm_vec3d normal = to_f64(get_normal());
+    const mm_vec3d normal = mat4d_transform_vector(world_transform, to_f64(get_normal()));
     drawing.draw_line(camera, force_point, force_point + to_f64(force_sum * 0.01f), packed_color(0x7F0000FF));
     drawing.draw_line(camera, force_point, force_point + normal, packed_color(0xFF0080FF));
     drawing.draw_line(camera, force_point, force_point - normal, packed_color(0xFF00FFFF));

@@ -38,6 +38,6 @@ public:
 
 private:
     void move_surface();
-    mm_vec3 get_normal() const; // world space
+    mm_vec3 get_normal() const; // component space
     mm_vec3 get_air_force(const mm_vec3& normal, const mm_vec3& air_velocity, float body_mass) const;
 };

@@ -113,6 +113,11 @@ void c_scene_vehicle_component_wheel::destroy_physics(mm_physics_scene& physics)
     anchors.clear();
 }
 
+mm_physics_scene_object* c_scene_vehicle_component_wheel::get_own_physics_object() const
+{
+    return sphere;
+}
+
 void c_scene_vehicle_component_wheel::move_physics_parts(mm_physics_scene& physics, const mm_mat4d& delta)
 {
     if (sphere)

@@ -37,6 +37,7 @@ public:
     void create_physics(mm_physics_scene& physics, mm_physics_scene_object& body_object,
                         const mm_vec3& center_of_mass) override;
     void destroy_physics(mm_physics_scene& physics) override;
+    mm_physics_scene_object* get_own_physics_object() const override;
     void move_physics_parts(mm_physics_scene& physics, const mm_mat4d& delta) override;
     bool has_vehicle_link() const override { return true; }
     float* get_vehicle_link_value() override;

@@ -1,6 +1,5 @@
 #include "vehicle/components/propulsion/ground/wheel_advanced.h"
 
-#include "vehicle/body/links/vehicle_track.h"
 #include "vehicle/components/propulsion/component_support.h"
 
 using namespace propulsion;
@@ -136,6 +135,11 @@ void c_scene_vehicle_component_wheel_advanced::destroy_physics(mm_physics_scene&
         physics.destroy_sphere(std::exchange(sphere, nullptr));
 }
 
+mm_physics_scene_object* c_scene_vehicle_component_wheel_advanced::get_own_physics_object() const
+{
+    return sphere;
+}
+
 void c_scene_vehicle_component_wheel_advanced::move_physics_parts(mm_physics_scene& physics, const mm_mat4d& delta)
 {
     if (sphere)
@@ -243,45 +247,6 @@ void c_scene_vehicle_component_wheel_advanced::render_suspension(const c_compone
     add(meshes.wheel_sus_spring_mesh, spring_tilt, arm_end);
 }
 
-// Lays links around the wheels and along the edges between them. They move with the wheels' spin.
-void c_scene_vehicle_component_wheel_advanced::render_track(const c_component_drawing& drawing) const
-{
-    const mm_mat4d from_body = mat4d_inverse(make_frame(mat3i_to_mat3(rotation), get_body_position()));
-    const auto add_link = [&](const mm_mat3& basis, const mm_vec3& hub, float radius)
-    {
-        const mm_mat4d local = from_body * make_frame(basis, hub - basis.columns[2] * radius);
-        c_component_drawing link = drawing;
-        link.world_transform = drawing.world_transform * local;
-        link.second_transform = drawing.second_transform * local;
-        add_mesh_resource_to_render_list(definition->family_meshes->wheel_track_mesh, link, true);
-    };
-    const auto get_hub = [](const c_scene_vehicle_component_wheel_advanced& wheel) {
-        return wheel.get_body_position(wheel.definition->constraint_pos_parent) -
-               mm_vec3{0, wheel.suspension_offset, 0};
-    };
-
-    const std::vector<c_vehicle_track::vertex>& vertices = drawn_track->vertices;
-    const float spacing = definition->settings->wheel_wishbone_length;
-    const float sense = vec3_dot(vertices[0].side, vec3i_to_vec3(rotation.columns[1])) > 0 ? -1 : 1;
-    float position = sense * prev_rotation * get_radius(); // of the next link, along the current arc or edge
-    position -= std::floor(position / spacing) * spacing;
-    for (size_t i = 0; i < vertices.size(); ++i)
-    {
-        const c_vehicle_track::vertex& from = vertices[i];
-        const c_scene_vehicle_component_wheel_advanced& to = *vertices[(i + 1) % vertices.size()].wheel;
-        const mm_vec3 hub = get_hub(*from.wheel);
-        const float radius = from.wheel->get_radius();
-        const float arc = from.turn_angle * radius;
-        for (; position < arc; position += spacing)
-            add_link(rotation_about(from.side, (position - arc) / radius) * from.basis, hub, radius);
-        const float length = vec3_distance(hub, get_hub(to));
-        for (position -= arc; position < length; position += spacing)
-            add_link(from.basis, lerp(hub, get_hub(to), position / length),
-                     lerp(radius, to.get_radius(), position / length));
-        position -= length;
-    }
-}
-
 void c_scene_vehicle_component_wheel_advanced::render(c_mesh_render_list& list, const mm_mat4d& world_transform,
                                                       const mm_mat4d& previous_transform,
                                                       const c_component_render_options& options)
@@ -291,8 +256,6 @@ void c_scene_vehicle_component_wheel_advanced::render(c_mesh_render_list& list, 
     render_tire(drawing, get_tire_pose(prev_rotation, steering_rotation, suspension_offset),
                 get_tire_pose(prev_rotation - last_step, steering_rotation, suspension_offset));
     render_suspension(drawing, suspension_offset);
-    if (drawn_track)
-        render_track(drawing);
 }
 
 void c_scene_vehicle_component_wheel_advanced::render_extra(c_mesh_render_list& list,

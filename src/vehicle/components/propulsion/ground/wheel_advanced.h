@@ -13,7 +13,6 @@
 #include "vehicle/framework/component_base.h"
 
 struct c_component_drawing;
-struct c_vehicle_track;
 struct mm_physics_constraint;
 struct mm_physics_scene_object_sphere;
 struct mm_raycast_hit;
@@ -39,6 +38,7 @@ public:
     void create_physics(mm_physics_scene& physics, mm_physics_scene_object& body_object,
                         const mm_vec3& center_of_mass) override;
     void destroy_physics(mm_physics_scene& physics) override;
+    mm_physics_scene_object* get_own_physics_object() const override;
     void move_physics_parts(mm_physics_scene& physics, const mm_mat4d& delta) override;
     bool collect_physics_objects(std::vector<c_component_motion_part>& parts) override;
     void update_physics_object(mm_physics_scene& physics, uint32_t tick) override;
@@ -83,7 +83,6 @@ public:
     bool steering_flip = false;
     bool axle_horizontal = false; // otherwise the wheel can't roll
     bool track_engaged = false;
-    const c_vehicle_track* drawn_track = nullptr; // set on one wheel of each track
 
     float contact_distance = 0;  // from the mount to the ground, in the last tick
     float suspension_offset = 0; // of the hub below the mount
@@ -119,7 +118,6 @@ private:
                                const mm_vec3& direction, const mm_vec3& axle, float brake);
     mm_mat4d get_tire_pose(float spin, float steering, float offset) const; // component space
     void render_tire(const c_component_drawing& drawing, const mm_mat4d& pose, const mm_mat4d& previous_pose) const;
-    void render_track(const c_component_drawing& drawing) const;
     void render_suspension(const c_component_drawing& drawing, float offset) const;
 
     c_physics_user_record owner_record;

@@ -1,0 +1,65 @@
+"""Handles, connectors, rails and the magnet. They couple on their +y side."""
+
+from world.lib.definition import (COMPOSITE, DOWN, FLUID, MECHANICS, NUMBER, ON_OFF, ORIGIN, POWER, SPECIALIST_EQUIPMENT,
+                                  UP, VIDEO, box, electric, node_in, node_out)
+from world.lib.mechanics import CAN_RENAME, HAS_PHYSICS, part, sounds
+from world.lib.mesh import METAL, Mesh
+
+FIXED, BALL, HINGE, HOSE, CABLE, GRIPPER, RAIL, HARDPOINT, ORDINANCE = range(9)
+LATCHING = 0x100000
+FACE = (0, 0.5, 0)
+
+
+def lamp():
+    return {"mesh_0": Mesh().add_cylinder((0, 0.125, 0), 1, 0.08, 0.01, METAL)}
+
+
+def make_connector(name, title, description, kind, cells, nodes, flags=0, magnet_offset=FACE):
+    part(name, title, description, type=17, category=MECHANICS, mass=len(cells), value=20 * len(cells),
+         flags=CAN_RENAME | flags, cells=cells, nodes=nodes, meshes=lamp(), connector_type=kind, magnet_force=0.5,
+         magnet_offset=magnet_offset, extra=[sounds(connector=15)])
+
+
+def make():
+    magnet = node_in(ON_OFF, "Magnet", "Attracts and holds another connector.")
+    release = node_in(ON_OFF, "Release", "Uncouples for two seconds.")
+    connected = node_out(ON_OFF, "Connected", "On while coupled.")
+    signals = [node_in(ON_OFF, "Send On/Off", "Goes to the partner."),
+               node_out(ON_OFF, "Received On/Off", "Comes from the partner.")]
+    for type, label in ((NUMBER, "Number"), (COMPOSITE, "Composite"), (VIDEO, "Video")):
+        signals += [node_in(type, f"Send {label}", "Goes to the partner."),
+                    node_out(type, f"Received {label}", "Comes from the partner.")]
+    shaft = node_in(POWER, "Power", "Passes to the partner.", side=DOWN)
+    post, plate, bar = [ORIGIN, DOWN], box(3, 1, 3), box(1, 1, 5)
+
+    make_connector("connector_large", "Large Connector", "Couples rigidly and passes signals, power and fluid.", FIXED,
+                   plate, [magnet, connected, *signals, shaft, electric(),
+                           node_in(FLUID, "Fluid", "Passes to the partner.", (1, 0, 0), DOWN)])
+    # These swing, so their coupling point lies clear of the face.
+    make_connector("connector_small", "Small Connector", "A ball hitch.", BALL, post, [magnet, connected, electric()],
+                   magnet_offset=UP)
+    make_connector("connector_hinge", "Hinge Connector", "Couples with a hinge along its length.", HINGE, box(1, 1, 3),
+                   [magnet, connected, electric()], magnet_offset=UP)
+    make_connector("connector_water", "Fluid Connector", "Latches on contact and passes fluid.", HOSE, post,
+                   [release, connected, node_in(FLUID, "Fluid", "Passes to the partner.", DOWN, DOWN)], LATCHING, UP)
+    make_connector("connector_electric", "Electric Connector", "Latches on contact and passes electric power.", CABLE,
+                   post, [release, connected, electric()], LATCHING, UP)
+    make_connector("connector_slider_gripper", "Gripper", "Latches onto a rail and slides along it.", GRIPPER,
+                   box(3, 1, 1), [release, node_in(ON_OFF, "Brake", "Holds the gripper in place."), connected],
+                   LATCHING, UP)
+    make_connector("connector_slider_track", "Rail", "A row of these carries grippers.", RAIL, [ORIGIN], [], LATCHING,
+                   ORIGIN)
+    make_connector("connector_hardpoint_a", "Hardpoint", "Carries and launches ordinance.", HARDPOINT, bar,
+                   [release, node_in(ON_OFF, "Launch", "Launches and releases the ordinance."), connected,
+                    node_out(NUMBER, "Ordinance Type", "What is attached."), *signals[4:], electric()], LATCHING)
+    make_connector("connector_hardpoint_b", "Ordinance Mount", "Hangs on a hardpoint, and stores some charge.", ORDINANCE,
+                   bar, [release, node_out(ON_OFF, "Launched", "On once the hardpoint has launched it."), *signals[4:],
+                         electric()], LATCHING)
+
+    part("handle", "Handle", "People can hold on to it and pull.", type=22, category=MECHANICS, mass=1, value=5,
+         watertight=False, mesh=Mesh().add_box((-0.02, -0.125, -0.1), (0.02, 0.05, 0.1), METAL))
+    part("magall", "Magnet", "Holds vehicles, crates and the ground on contact.", type=27, category=SPECIALIST_EQUIPMENT,
+         mass=5, value=200, flags=HAS_PHYSICS | CAN_RENAME, cells=post, meshes=lamp(), magnet_offset=FACE,
+         nodes=[node_in(ON_OFF, "Magnet", "Holds on while it is on."), node_out(ON_OFF, "Attached", "On while holding."),
+                node_out(NUMBER, "Force", "The load. The magnet lets go above 200."), electric()],
+         extra=[sounds(magall=15)])

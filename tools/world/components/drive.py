@@ -1,0 +1,146 @@
+"""Engines, jet engines, propellers, rotors, control surfaces, the gyro and the parachute."""
+
+from world.lib.definition import (BACK, DOWN, FLUID, FRONT, JET_ENGINES, LEFT, NUMBER, ON_OFF, ORIGIN, POWER,
+                                  PROPULSION, RIGHT, SPECIALIST_EQUIPMENT, UP, VEHICLE_CONTROL, box, electric, node_in,
+                                  node_out, span)
+from world.lib.mechanics import CAN_RENAME, HAS_PHYSICS, part, sounds
+from world.lib.mesh import DARK, METAL, PAINT, Mesh
+from world.lib.xml import element, vector
+
+WATER, SINGLE_INPUT, REACTION_TORQUE = 2, 4, 0x40000000
+AIR_LIFT = 0x8000
+VECTORING = 1 << 21
+
+
+def make_engine(name, title, force, mass, value):
+    part(name, title, "Burns diesel to turn a shaft. It needs air, an exhaust and cooling.", type=5,
+         category=PROPULSION, mass=mass, value=value, flags=CAN_RENAME, cells=box(3, 3, 3), engine_max_force=force,
+         electric_magnitude=0.002, dynamic_rotation_axes=(0, 0, 1), dynamic_body_position=(0, 0, 1),
+         meshes={"mesh_0": Mesh().add_box((-0.3, -0.03, 0.125), (0.3, 0.03, 0.14), METAL)},
+         nodes=[node_in(NUMBER, "Throttle", "From 0 to 1."), node_in(ON_OFF, "Starter", "Cranks the engine."),
+                node_out(NUMBER, "RPS", "Revolutions per second."),
+                node_out(NUMBER, "Temperature", "Degrees Celsius. Above 115 the engine takes damage."), electric(),
+                node_out(POWER, "Power", "The crankshaft.", (0, 0, -1), BACK),
+                node_in(FLUID, "Fuel", "Diesel.", (-1, 0, 0), LEFT), node_in(FLUID, "Air", "Fresh air.", (0, 1, 0), UP),
+                node_in(FLUID, "Coolant In", "From the radiator.", (-1, -1, 1), FRONT),
+                node_out(FLUID, "Coolant Out", "To the radiator.", (1, -1, 1), FRONT),
+                node_out(FLUID, "Exhaust A", "Exhaust gas.", (1, 0, -1), RIGHT),
+                node_out(FLUID, "Exhaust B", "Exhaust gas.", (1, 0, 1), RIGHT)],
+         extra=[sounds(engine=150, starter=40)])
+
+
+def make_screw(name, title, description, radius, force, efficiency, flags, mass, value, **settings):
+    """Writes a propeller whose blades are part of its hub mesh. It pushes toward its mount, along -y."""
+    hub = Mesh().add_cylinder((0, 0.25, 0), 1, 0.06, 0.25, METAL)
+    hub.add_box((-radius, 0.24, -radius / 5), (radius, 0.26, radius / 5), METAL)
+    hub.add_box((-radius / 5, 0.24, -radius), (radius / 5, 0.26, radius), METAL)
+    has_pitch = not flags & WATER
+    part(name, title, description, type=2, category=PROPULSION, mass=mass, value=value, flags=flags,
+         passable_cells=[UP], meshes={"mesh_0": hub}, force_dir=(0, -1, 0), force_emitter_max_force=force,
+         force_emitter_default_pitch=int(not has_pitch), force_emitter_blade_physics_length=radius,
+         force_emitter_blade_efficiency=efficiency, compartment_sample_pos=UP,
+         nodes=[node_in(POWER, "Power", "The drive shaft.", side=DOWN)] +
+               [node_in(NUMBER, "Pitch", "Blade pitch, from -1 to 1.")] * has_pitch,
+         extra=[sounds(force_emitter=150) if has_pitch else sounds(low=30, mid=40, high=60)], **settings)
+
+
+def make_rotor(name, title, description, length, force, flags, mass, value):
+    blade = Mesh().add_box((-length, -0.015, -0.12), (0, 0.015, 0.12), DARK)
+    part(name, title, description, type=2, category=PROPULSION, mass=mass, value=value,
+         flags=HAS_PHYSICS | CAN_RENAME | flags, cells=span((0, -2, 0), ORIGIN), passable_cells=[UP],
+         meshes={"mesh_0": Mesh().add_cylinder((0, 0.3, 0), 1, 0.25, 0.12, METAL), "mesh_1": blade},
+         force_dir=UP, force_emitter_max_force=force, force_emitter_blade_height=0.3,
+         force_emitter_blade_physics_length=length, compartment_sample_pos=(0, 2, 0),
+         nodes=[node_in(NUMBER, "Roll", "Cyclic along x, from -1 to 1."),
+                node_in(NUMBER, "Pitch", "Cyclic along z, from -1 to 1."),
+                node_in(NUMBER, "Collective", "Blade pitch, from -1 to 1."),
+                node_in(POWER, "Power", "The drive shaft.", (0, -2, 0), DOWN),
+                node_out(POWER, "Power Out", "Passes the shaft on, for a tail rotor.", (0, -2, 0), BACK)],
+         extra=[sounds(force_emitter=400)])
+
+
+def jet_connections(key, sides):
+    return element(f"jet_engine_connections_{key}", {},
+                   [element("j", {}, [vector("pos", ORIGIN), vector("normal", side)]) for side in sides])
+
+
+def make_jet_module(name, title, description, kind, nodes=(), inlets=(DOWN,), outlets=(UP,), cells=box(3, 1, 3),
+                    **arguments):
+    gauges = [node_out(NUMBER, "Pressure", "Gas at the outlet."), node_out(NUMBER, "Temperature", "Heat at the outlet."),
+              node_out(NUMBER, "RPS", "Spool speed.")]
+    outputs = [] if kind == 5 else gauges[::2] if kind == 0 else gauges
+    part(name, title, description, type=34, category=JET_ENGINES, mass=2 * len(cells), value=60 * len(cells),
+         cells=cells, jet_engine_component_type=kind, engine_max_force=500, nodes=[*nodes, *outputs],
+         mesh=Mesh().add_cylinder(ORIGIN, 1, 0.375, 0.25, PAINT) if len(cells) > 1 else None,
+         extra=[jet_connections("prev", inlets), jet_connections("next", outlets)], **arguments)
+
+
+def make_jet_engine():
+    fan = {"mesh_0": Mesh().add_box((-0.35, 0.125, -0.05), (0.35, 0.14, 0.05), METAL)}
+    flame = Mesh().add_cylinder((0, 0.4, 0), 1, 0.25, 0.5, PAINT, top_radius=0.05)
+    fuel = node_in(FLUID, "Fuel", "Jet fuel.", (1, 0, 0), RIGHT)
+    spoiler = node_in(NUMBER, "Thrust Spoiler", "Reduces the thrust, from 0 to 1.")
+    for name, title, length in (("small", "Jet Intake", 0.5), ("large", "Jet Fan Intake", 1)):
+        make_jet_module(f"jet_engine_intake_{name}", title, "Feeds air to a compressor.", 0, inlets=(), outlets=(DOWN,),
+                        meshes=fan, force_emitter_blade_physics_length=length, compartment_sample_pos=UP)
+    make_jet_module("jet_engine_compressor", "Jet Compressor", "Starts the engine and compresses its air.", 1,
+                    [node_in(ON_OFF, "Starter", "Spins the spool with electric power."), electric()])
+    make_jet_module("jet_engine_combustion_chamber", "Jet Combustion Chamber", "Burns jet fuel in compressed air.", 2,
+                    [node_in(NUMBER, "Throttle", "From 0 to 1."), fuel])
+    make_jet_module("jet_engine_turbine_small", "Jet Turbine", "Drives the spool, a shaft and a generator.", 3,
+                    [electric(), node_out(POWER, "Power", "The output shaft.", (-1, 0, 0), LEFT)],
+                    electric_magnitude=0.05)
+    make_jet_module("jet_engine_exhaust_basic", "Jet Exhaust", "Turns hot gas into thrust.", 4, [spoiler], outlets=(),
+                    meshes={"mesh_0": flame})
+    make_jet_module("jet_engine_exhaust_afterburner", "Jet Afterburner", "An exhaust that burns fuel for more thrust.",
+                    4, [spoiler, node_in(ON_OFF, "Afterburner", "Adds up to half of the thrust."), fuel], outlets=(),
+                    meshes={"mesh_0": flame})
+    make_jet_module("jet_engine_exhaust_rotating", "Rotating Jet Exhaust", "An exhaust elbow that can be aimed.", 4,
+                    [spoiler, node_in(NUMBER, "Rotation", "Half a turn each way, from -1 to 1."), electric()],
+                    outlets=(), flags=VECTORING, passable_cells=span((0, 1, 0), (0, 3, 0)),
+                    meshes={"mesh_0": Mesh().add_cylinder((0, 0.625, 0.1), 2, 0.3, 0.7, METAL),
+                            "mesh_1": Mesh().add_cylinder((0, 0.625, 0.7), 2, 0.25, 0.5, PAINT, top_radius=0.05)})
+    for name, title, sides in (("straight", "Straight", (UP, DOWN)), ("angle", "Angled", (FRONT, DOWN)),
+                               ("t", "T-Shaped", (LEFT, RIGHT, DOWN))):
+        make_jet_module(f"jet_engine_duct_{name}", f"{title} Jet Duct", "Carries gas between jet engine parts.", 5,
+                        inlets=(), outlets=sides, cells=[ORIGIN])
+
+
+def make_surface(name, title, description, height, area, flags, mass, value):
+    """Writes a surface that stands along y and turns about it, with x as its normal."""
+    part(name, title, description, type=18, category=VEHICLE_CONTROL, mass=mass, value=value, flags=flags,
+         passable_cells=span((0, 1, 0), (0, height, 0)), dynamic_rotation_axes=UP, dynamic_side_axis=RIGHT,
+         dynamic_min_rotation=-0.785, dynamic_max_rotation=0.785, rudder_surface_area=area,
+         compartment_sample_pos=(0, 2, 0),
+         meshes={"mesh_0": Mesh().add_box((-0.02, 0.125, -0.3), (0.02, 0.125 + 0.25 * height, 0.12), PAINT)},
+         nodes=[node_in(NUMBER, "Rotation", "Deflection, from -1 to 1."), electric()])
+
+
+def make():
+    make_engine("engine", "Small Engine", 20000, 30, 300)
+    make_engine("engine_diesel", "Large Engine", 80000, 80, 900)
+    make_jet_engine()
+
+    spray = {"particle_direction": UP, "particle_offset": (0, 0.3, 0)}
+    make_screw("propeller", "Propeller", "Pushes a boat.", 0.3, 1000, 0.0018, WATER, 3, 50, **spray)
+    make_screw("large_propeller", "Large Propeller", "Pushes a ship.", 0.7, 5000, 0.004, WATER, 12, 200, **spray)
+    make_screw("aircraft_propeller", "Aircraft Propeller", "An air screw with variable pitch.", 1, 2000, 0.008,
+               SINGLE_INPUT, 6, 200)
+    make_screw("tail_rotor", "Tail Rotor", "Counters the torque of a main rotor.", 0.6, 500, 0.003, SINGLE_INPUT, 3, 120)
+    make_rotor("large_rotor", "Rotor", "A main rotor. Its torque has to be countered.", 3, 8000, REACTION_TORQUE, 20, 600)
+    make_rotor("rotor_coaxial_light", "Coaxial Rotor", "A main rotor without net torque.", 3, 8000, 0, 30, 900)
+
+    make_surface("rudder", "Rudder", "Steers a boat.", 3, 0.02, 0, 4, 30)
+    make_surface("control_surface_medium", "Control Surface", "Steers an aircraft.", 4, 1, AIR_LIFT, 4, 60)
+
+    axes = ("Roll", "Pitch", "Yaw")
+    part("gyro", "Gyro", "Stabilizes a helicopter.", type=14, category=VEHICLE_CONTROL, mass=5, value=250,
+         flags=CAN_RENAME, cells=box(3, 1, 3),
+         nodes=[node_in(NUMBER, axis, "The pilot's command, from -1 to 1.") for axis in (*axes, "Lift")] +
+               [node_out(NUMBER, f"Stabilized {axis}", "For a rotor.") for axis in (*axes, "Collective")] +
+               [node_in(ON_OFF, "Auto Hover", "Also counters tilt and drift."), electric()])
+    part("parachute", "Parachute", "Slows a falling vehicle. It works once.", type=35, category=SPECIALIST_EQUIPMENT,
+         mass=4, value=100, flags=CAN_RENAME, nodes=[node_in(ON_OFF, "Arm", "Opens the parachute above 20 m/s.")],
+         meshes={"mesh_0": Mesh().add_box((-0.1, 0.12, -0.1), (0.1, 0.16, 0.1), DARK),
+                 "mesh_1": Mesh().add_cylinder((0, 1.2, 0), 1, 1, 0.4, PAINT, top_radius=0.3),
+                 "mesh_editor_only": Mesh().add_box((-0.1, 0.12, -0.1), (0.1, 0.125, 0.1), DARK)})

@@ -1,0 +1,84 @@
+"""Pivots, pistons, sliders and winches. Each is a primary half and a secondary half in another body."""
+
+from world.lib.definition import (DOWN, FLUID, MECHANICS, NUMBER, ON_OFF, ORIGIN, POWER, RIGHT, SPECIALIST_EQUIPMENT,
+                                  UP, box, electric, node_in, node_out, span)
+from world.lib.mechanics import CAN_RENAME, HIDDEN, PRIMARY, SECONDARY, part, sounds
+from world.lib.mesh import METAL, Mesh
+
+HINGE, SLIDER = 0, 1
+MOTOR, VELOCITY, PUSH_PULL, SPRING = 0x100, 0x200, 0x1000, 0x10000
+BASE = [ORIGIN, DOWN]
+
+
+def make_joint(name, title, description, flags, nodes, cells=BASE, child_cells=(ORIGIN,), child_nodes=(), child=UP,
+               shared={}, **settings):
+    """Writes NAME_a and NAME_b. The joint point lies halfway between them unless `settings` moves it."""
+    point = tuple(0.125 * offset for offset in child)
+    settings = {"constraint_pos_parent": point, "constraint_pos_child": tuple(-p for p in point)} | settings
+    part(f"{name}_a", title, description, type=7, category=MECHANICS, mass=len(cells) + 1, value=40 * len(cells),
+         flags=PRIMARY | CAN_RENAME | flags, cells=cells, nodes=nodes, child_name=f"{name}_b",
+         voxel_location_child=child, extra=[sounds(multibody=20)], **shared, **settings)
+    part(f"{name}_b", f"{title} Head", description, type=7, category=MECHANICS, mass=len(child_cells), value=0,
+         flags=SECONDARY | HIDDEN, cells=child_cells, nodes=child_nodes, mesh=Mesh().add_cells(child_cells, METAL, 0.01),
+         **shared)
+
+
+def make():
+    base_ports = [node_in(POWER, "Power", "Passes through the joint.", DOWN, DOWN),
+                  node_in(FLUID, "Fluid", "Passes through the joint.", DOWN, RIGHT)]
+    head_ports = [node_out(POWER, "Power", "Passes through the joint.", side=UP),
+                  node_out(FLUID, "Fluid", "Passes through the joint.", side=RIGHT)]
+    turns = node_out(NUMBER, "Rotation", "The angle in turns.")
+    meters = node_out(NUMBER, "Position", "Meters from the middle.")
+    target = node_in(NUMBER, "Target", "The position, from -1 to 1.")
+    speed = node_in(NUMBER, "Speed", "The speed and direction.")
+
+    def make_pivot(name, title, description, flags, nodes, **settings):
+        make_joint(name, title, description, flags, nodes + base_ports, child_nodes=head_ports, constraint_type=HINGE,
+                   constraint_axis=1, **settings)
+
+    make_pivot("multibody_pivot", "Pivot", "Turns freely.", 0, [node_in(ON_OFF, "Brake", "Holds the pivot.")],
+               max_motor_force=100)
+    make_pivot("multibody_robotic_pivot_01", "Robotic Pivot", "Turns to an angle, up to a quarter turn each way.", MOTOR,
+               [target, turns, electric()], constraint_range_of_motion=0.5, max_motor_force=20)
+    make_pivot("multibody_velocity_pivot", "Velocity Pivot", "Turns at a speed.", MOTOR | VELOCITY,
+               [speed, turns, electric()], max_motor_force=20, max_motor_speed=1)
+    make_joint("multibody_robotic_hinge_01", "Robotic Hinge", "Tilts to an angle, up to a quarter turn each way.", MOTOR,
+               [target, turns, electric()], child=(0, 2, 0), passable_cells=[UP], constraint_type=HINGE,
+               constraint_axis=2, constraint_range_of_motion=0.5, max_motor_force=20)
+
+    # Both rings seal against the plane between them, so their openings face each other.
+    ring = [cell for cell in span((0, 0, 0), (4, 0, 4)) if 0 in (cell[0], cell[2]) or 4 in (cell[0], cell[2])]
+    hole = {"door_normal": UP, "door_side": (1, 0, 0), "door_up": (0, 0, 1), "door_side_dist": 2, "door_up_dist": 2,
+            "door_base_pos": (1, 0, 1)}
+    make_joint("multibody_turret_small", "Turret Ring", "A watertight pivot that people can pass through.",
+               MOTOR | VELOCITY, [speed, turns, electric()], cells=ring, child_cells=ring, shared=hole,
+               constraint_type=HINGE, constraint_axis=1, constraint_pos_parent=(0.5, 0.125, 0.5),
+               constraint_pos_child=(0.5, -0.125, 0.5), max_motor_force=60, max_motor_speed=1)
+
+    # The head starts at the middle of its travel, clear of the base.
+    stroke = {"child": (0, 3, 0), "passable_cells": span(UP, (0, 2, 0)), "constraint_type": SLIDER,
+              "constraint_axis": 1, "constraint_range_of_motion": 1,
+              "mesh": Mesh().add_cells(BASE, inset=0.005).add_cylinder((0, 0.6, 0), 1, 0.05, 1.2, METAL)}
+    make_joint("multibody_piston", "Piston", "Extends to a position.", MOTOR, [target, meters, electric()],
+               max_motor_force=5000, max_motor_speed=2, **stroke)
+    make_joint("multibody_piston_switched", "Switched Piston", "Extends and retracts while an input is on.",
+               MOTOR | PUSH_PULL, [node_in(ON_OFF, "Pull", "Retracts."), node_in(ON_OFF, "Push", "Extends."), meters,
+                                   electric()], max_motor_force=5000, max_motor_speed=2, **stroke)
+    make_joint("multibody_suspension", "Suspension", "A spring between two bodies.", SPRING, [], **stroke)
+
+    make_joint("linear_matic", "Linear Track", "Moves its head along a row of track extensions.", MOTOR | VELOCITY,
+               [speed, meters, electric()], constraint_type=SLIDER, constraint_axis=2, constraint_range_of_motion=0.25,
+               extender_name="linear_module", max_motor_force=5000, max_motor_speed=4)
+    part("linear_module", "Track Extension", "Lengthens a linear track.", type=9, category=MECHANICS, mass=1, value=10)
+
+    # The cable leaves the winch along z.
+    fluid = node_in(FLUID, "Fluid", "Passes along the cable.", side=UP)
+    part("winch_a", "Winch", "Raises and lowers its hook on 20 m of cable.", type=20, category=SPECIALIST_EQUIPMENT,
+         mass=10, value=150, flags=PRIMARY | CAN_RENAME, cells=box(3, 1, 1), passable_cells=[(0, 0, 1)],
+         child_name="winch_b", voxel_location_child=(0, 0, 2), constraint_pos_parent=(0, 0, 0.125),
+         constraint_pos_child=(0, 0, -0.125), cable_length=20,
+         nodes=[node_in(ON_OFF, "Retract", "Shortens the cable."), node_in(ON_OFF, "Extend", "Lengthens the cable."),
+                node_out(NUMBER, "Length", "Meters of cable."), fluid, electric()], extra=[sounds(winch=30)])
+    part("winch_b", "Winch Hook", "The end of a winch's cable.", type=20, category=SPECIALIST_EQUIPMENT, mass=10, value=0,
+         flags=SECONDARY | HIDDEN, nodes=[fluid])

@@ -1,0 +1,21 @@
+"""Pipes that turn or branch."""
+
+from world.lib.definition import BACK, FRONT, LEFT, ORIGIN, PORT, RIGHT, SIDES, UP, solid, surface, write_definition
+from world.lib.mesh import PAINT, Mesh
+
+
+def make_pipe(name, title, sides):
+    mesh = Mesh()
+    for side in sides:
+        mesh.add_cylinder([0.0625 * s for s in side], SIDES.index(side) // 2, 0.07, 0.125, PAINT)
+    mesh.write(f"meshes/component_{name}.mesh")
+    write_definition(name, title, "Carries fluid or torque between all of its ends.",
+                     {"category": 2, "type": 6, "mass": 1, "value": 2, "mesh_data_name": f"meshes/component_{name}.mesh"},
+                     [solid(ORIGIN)], [surface(ORIGIN, PORT, SIDES.index(side)) for side in sides], buoyancy=[])
+
+
+def make():
+    make_pipe("trans_angle", "Pipe Elbow", [BACK, UP])
+    make_pipe("trans_t", "Pipe T-Piece", [LEFT, RIGHT, BACK])
+    make_pipe("trans_cross", "Pipe Cross", [LEFT, RIGHT, BACK, FRONT])
+    make_pipe("trans_omni", "Pipe Junction", SIDES)
