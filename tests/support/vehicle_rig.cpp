@@ -189,7 +189,7 @@ void vehicle_rig::tick(int count)
         (void)scene.env_data->update(*scene.ocean, container.hulls);
         container.update(services);
         physics.apply_commands();
-        physics.step(1 / 60.0f, 1 / 180.0f);
+        physics.step(1 / 60.0f, 1 / physics_rate);
         physics.sync_from_world();
         container.read_back(physics);
         for (const c_vehicle_damage& damage : container.take_damages())

@@ -102,6 +102,7 @@ public:
     c_scene scene;
     mm_physics_scene& physics = *scene.physics;
     c_vehicle_local_container& container = *scene.local_vehicles;
+    float physics_rate = 180;
     std::vector<c_vehicle_damage> damages; // of all ticks
     uint32_t last_vehicle_id = 0;
 

@@ -157,7 +157,7 @@ constexpr c_request_row rows[] = {
     missing<c_client_to_server_request_use_rope_hook>(),
     missing<c_client_to_server_request_reload_ammo_belt>(),
     missing<c_client_to_server_request_load_coal>(),
-    missing<c_client_to_server_request_set_manual_door>(),
+    handle<c_client_to_server_request_set_manual_door>(),
     handle<c_client_to_server_request_launch_flare>(),
     handle<c_client_to_server_request_launch_glowstick>(),
     missing<c_client_to_server_request_map_vehicle_pressed>(),

@@ -118,9 +118,13 @@ static bool find_bomb_anchor(const c_scene& scene, const c_client_to_server_requ
     {
         const c_scene_vehicle* const vehicle = scene.local_vehicles->find_vehicle(request.component.vehicle_id);
         const c_scene_vehicle_body* const body = vehicle ? vehicle->find_body_by_id(body_id) : nullptr;
-        if (!body || request.is_on_component) // no component has a separate body
+        if (!body)
             return false;
-        anchor = body->physics_object->transform;
+        const mm_physics_scene_object* const object =
+            request.is_on_component ? body->find_component_object(request.component.voxel) : body->physics_object;
+        if (!object)
+            return false;
+        anchor = object->transform;
     }
     else if (object_id != c_pseudo_object::no_id)
     {
@@ -145,6 +149,8 @@ void handle_request(const c_session& session, mm_network_peer& sender, c_client_
                      bomb.bomb_unique_id = static_cast<uint32_t>(request.stuck_object_id);
                      bomb.bomb_vehicle_id = request.component.vehicle_id;
                      bomb.bomb_body_id = static_cast<uint32_t>(request.component.body_index);
+                     bomb.bomb_component = request.is_on_component;
+                     bomb.bomb_component_voxel = request.component.voxel;
                      if (!bomb.is_bomb_on_vehicle()) // a partial address would make a loose bomb count as attached
                          bomb.bomb_vehicle_id = bomb.bomb_body_id = c_pseudo_object::no_id;
                      bomb.bomb_body_offset = vec3_init_from_vec3d(limit_position(request.transform.columns[3].xyz));

@@ -235,6 +235,13 @@ void c_vehicle_local_container::read_back(mm_physics_scene& physics)
 
 // ---- Couplings ----
 
+void c_vehicle_local_container::apply_body_impulse(mm_physics_scene& physics, uint32_t vehicle_id, uint32_t body_index,
+                                                   const mm_vec3& impulse, const mm_vec3& position) const
+{
+    if (const c_scene_vehicle_body* const body = find_body(vehicle_id, body_index))
+        physics.set_impulse_clamped(body->physics_object, impulse, position, true, 150, body->physics_object->mass);
+}
+
 bool c_vehicle_local_container::join_components(mm_physics_scene& physics, uint32_t vehicle_id_a,
                                                 const mm_vec3i& voxel_a, uint32_t vehicle_id_b,
                                                 const mm_vec3i& voxel_b) const

@@ -135,6 +135,9 @@ public:
     bool join_components(mm_physics_scene& physics, uint32_t vehicle_id_a, const mm_vec3i& voxel_a,
                          uint32_t vehicle_id_b, const mm_vec3i& voxel_b) const;
     void part_components(mm_physics_scene& physics, uint32_t vehicle_id, const mm_vec3i& voxel) const;
+    // Pushes a body, as a character who pulls on a handle does. The position is relative to its center of mass.
+    void apply_body_impulse(mm_physics_scene& physics, uint32_t vehicle_id, uint32_t body_index, const mm_vec3& impulse,
+                            const mm_vec3& position) const;
     static bool join_components(mm_physics_scene& physics, c_scene_vehicle_component_dynamic_base& a,
                                 c_scene_vehicle_component_dynamic_base& b);
     static void part_components(mm_physics_scene& physics, c_scene_vehicle_component_dynamic_base& component);

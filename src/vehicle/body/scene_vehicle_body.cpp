@@ -447,6 +447,12 @@ void c_scene_vehicle_body::process_impacts(mm_physics_scene& physics, const mm_m
 
 // ---- World positions ----
 
+mm_physics_scene_object* c_scene_vehicle_body::find_component_object(const mm_vec3i& voxel) const
+{
+    c_scene_vehicle_component_base* const component = find_component_at_voxel(voxel);
+    return component && component->as_dynamic() ? component->as_dynamic()->get_own_physics_object() : nullptr;
+}
+
 mm_vec3i c_scene_vehicle_body::world_to_voxel(const mm_vec3d& point) const
 {
     constexpr double far = 1000; // metres

@@ -126,6 +126,8 @@ public:
 
     // ---- World positions, for a body with a physics object ----
 
+    // Returns the rigid body of the door leaf, wheel or rotor at a voxel, or null.
+    mm_physics_scene_object* find_component_object(const mm_vec3i& voxel) const;
     // A distant point yields a voxel outside the grid.
     mm_vec3i world_to_voxel(const mm_vec3d& point) const;
 

@@ -192,9 +192,11 @@ static void attach_object_to_vehicle(c_scene& scene, const c_pseudo_object& bomb
     const c_scene_vehicle_body* const body = vehicle ? vehicle->find_body_by_id(bomb.bomb_body_id) : nullptr;
     if (!body || !body->physics_object)
         return;
-    bomb.live->set_position(*scene.physics,
-                            body->physics_object->transform * vec3d_init_from_vec3(bomb.bomb_body_offset));
-    bomb.live->movable->attach(*scene.physics, *body->physics_object);
+    mm_physics_scene_object* const part =
+        bomb.bomb_component ? body->find_component_object(bomb.bomb_component_voxel) : nullptr;
+    mm_physics_scene_object& holder = part ? *part : *body->physics_object;
+    bomb.live->set_position(*scene.physics, holder.transform * vec3d_init_from_vec3(bomb.bomb_body_offset));
+    bomb.live->movable->attach(*scene.physics, holder);
 }
 
 static void attach_object_to_object(c_scene& scene, const c_pseudo_object& bomb)
