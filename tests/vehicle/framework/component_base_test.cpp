@@ -18,6 +18,8 @@ TEST(component_factory, makes_every_type_with_its_id)
     for (uint32_t id = 0; id < 70; ++id)
     {
         c_vehicle_component_definition definition;
+        const c_component_settings settings;
+        definition.settings = &settings;
         definition.type = id;
         c_vehicle_component_surface surfaces[2];
         definition.surfaces = surfaces;

@@ -25,6 +25,8 @@ static float get_solid_volume(const c_vehicle_component_definition& definition)
     float volume = 0;
     for (const c_vehicle_component_voxel& voxel : definition.voxels)
     {
+        if (!(voxel.flags & 1) && !(definition.flags & component_flag_collision_box))
+            continue; // space that is only kept free, such as that of a propeller's blades
         const c_vehicle_body_physics_cell cell(voxel.physics_shape, voxel.position, definition.mirror_bits, {},
                                                voxel.physics_shape_rotation);
         volume += cell.is_cut() ? 0.5f : 1; // as the hull counts them
@@ -53,6 +55,9 @@ TEST(own_definitions, are_watertight_and_solid_in_all_their_mirror_images)
                 EXPECT_NEAR(get_hull_volume(*variant), solid, 0.01f) << definition->name << int(variant->mirror_bits);
             }
             EXPECT_TRUE(definition->type == 0 || definition->mesh_data->loaded) << definition->name;
-            EXPECT_EQ(!definition->settings->mesh_0_name.empty(), definition->mesh_0->loaded) << definition->name;
+            // An advanced wheel's name for mesh 0 is the stem of its own meshes.
+            const c_component_mesh* const mesh_0 =
+                definition->type == 41 ? definition->family_meshes->wheel_lod_meshes[0] : definition->mesh_0;
+            EXPECT_EQ(!definition->settings->mesh_0_name.empty(), mesh_0->loaded) << definition->name;
         }
 }
