@@ -23,6 +23,7 @@ public:
     {
         mm_vec3d position;
         mm_ring_queue<edge> edges;
+        bool switch_state = false; // which branch of a junction trains take; set by rail switches
     };
 
     // An edge with the node that it starts from.

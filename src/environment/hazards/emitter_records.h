@@ -111,6 +111,14 @@ struct c_scene_radar_return
     float strength = 0; // Also the remaining lifetime in ticks.
 };
 
+// A vehicle that isn't loaded, as radars see it.
+struct c_scene_vehicle_snapshot
+{
+    mm_vec3d position;
+    float strength = 0;
+    uint32_t vehicle_id = 0;
+};
+
 // Engine noise that sonars detect.
 struct c_scene_engine_noise
 {

@@ -257,3 +257,27 @@ float c_scene_emitter_registry::sample_max_intensity(const mm_vec3d& point) cons
     }
     return min(strongest, 1.0f);
 }
+
+// ---- Player sensors ----
+
+void c_scene_emitter_registry::reset_sensor_counts()
+{
+    for (const mm_shared_ptr<c_scene_logic_part_entry>& sensor : logic_part_entries)
+        sensor->count = 0;
+}
+
+void c_scene_emitter_registry::count_character(uint32_t kind, const mm_vec3d& position, uint32_t vehicle_id,
+                                               uint32_t body_id, uint32_t compartment_index)
+{
+    for (const mm_shared_ptr<c_scene_logic_part_entry>& sensor : logic_part_entries)
+    {
+        const bool is_wanted = kind < 32 && sensor->mask >> kind & 1;
+        const bool shares_location =
+            sensor->vehicle_id == vehicle_id &&
+            (vehicle_id == 0 || (sensor->body_id == body_id && sensor->compartment_index == compartment_index));
+        const mm_vec3d offset = position - sensor->position;
+        const bool is_inside = vec3d_dot(offset, offset) < sensor->radius * sensor->radius &&
+                               (sensor->is_sphere || vec3d_dot(offset, sensor->axis) > 0);
+        sensor->count += is_wanted && shares_location && is_inside;
+    }
+}

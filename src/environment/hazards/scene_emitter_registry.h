@@ -91,6 +91,12 @@ public:
     mm_shared_ptr<c_scene_transponder> get_transponder(int32_t vehicle_id, int32_t body_id, const mm_vec3i& voxel);
     mm_shared_ptr<c_scene_transponder> get_character_transponder(int32_t id);
 
+    // Player sensors: once per tick, reset the counts and then count every live character. `kind` is its e_char_type,
+    // and the last three arguments name its compartment, with a vehicle id of 0 outside.
+    void reset_sensor_counts();
+    void count_character(uint32_t kind, const mm_vec3d& position, uint32_t vehicle_id, uint32_t body_id,
+                         uint32_t compartment_index);
+
     float sample_max_intensity(const mm_vec3d& point) const; // Volcanic smoke density, from 0 (clear air) to 1.
 
     // ---- The lists ----
@@ -111,9 +117,11 @@ public:
     mm_ring_queue<c_scene_influence_sphere> influence_spheres;
     bool is_audible_list_closed = false;
     mm_ring_queue<c_scene_radar_return> radar_returns;
-    mm_ring_queue<c_scene_laser_point> laser_points;   // Rebuilt every tick.
-    mm_ring_queue<c_scene_engine_noise> engine_noises; // Rebuilt every tick.
-    mm_ring_queue<c_blast_marker> blast_markers;       // Rebuilt every tick.
+    mm_ring_queue<c_scene_vehicle_snapshot> vehicle_snapshots; // Rebuilt by every server update.
+    std::vector<uint32_t> radar_detected_vehicles;             // Those already reported in this tick.
+    mm_ring_queue<c_scene_laser_point> laser_points;           // Rebuilt every tick.
+    mm_ring_queue<c_scene_engine_noise> engine_noises;         // Rebuilt every tick.
+    mm_ring_queue<c_blast_marker> blast_markers;               // Rebuilt every tick.
     mm_ring_queue<c_scene_meteor> meteors;
     c_hazard_field<c_scene_fallout_spot> fallout_spots;
     c_hazard_field<c_env_oil> oil_deposits;

@@ -78,6 +78,8 @@ c_vehicle_build_services get_vehicle_build_services(const c_scene& scene, mm_net
 
             .tiles = *scene.tiles,
             .minerals = *scene.mineral_manager,
+            .track_graph = *scene.track_graph,
+            .ladders = *scene.ladders,
 
             .game_data = *scene.game_data,
             .vehicles = *scene.local_vehicles,

@@ -83,6 +83,7 @@ void c_scene_vehicle::build(const c_vehicle_build_services& world, bool reset)
         body->set_slider_limits(world.physics);
         body->build_tracks();
         body->link_jet_engine_modules();
+        body->build_ladders(world.ladders);
     }
 
     for_each_dynamic_component([&](auto& component) { component.on_vehicle_built(world, reset); });

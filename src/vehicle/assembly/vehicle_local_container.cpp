@@ -157,6 +157,7 @@ void c_vehicle_local_container::update(const c_vehicle_tick_services& services)
     find_hosts();
     services.emitters.laser_points.clear();
     services.emitters.engine_noises.clear();
+    services.emitters.radar_detected_vehicles.clear();
     for_each_vehicle(&c_scene_vehicle::update_components);
     for_each_vehicle(&c_scene_vehicle::post_task_update);
     for_each_vehicle(&c_scene_vehicle::update);

@@ -192,6 +192,7 @@ public:
     mm_ring_queue<c_scene_vehicle_component_nuclear*> nuclear_components;
 
     mm_ring_queue<c_scene_vehicle_component_base*> ignition_requests; // empty between ticks
+    uint32_t monitor_quality = 2; // the graphics setting that monitors are built with
     mm_ring_queue<c_vehicle_contact_effect>
         contact_effects; // of the last update; valid until the next physics commands
 

@@ -21,6 +21,7 @@
 #include <functional>
 
 class c_scene_vehicle;
+class c_scene_ladder_list;
 class c_vehicle_body_physics_cells;
 class c_vehicle_chunk_queue;
 class mm_task_thread;
@@ -93,6 +94,8 @@ public:
     void create_physics_object(mm_physics_scene& physics, const mm_mat4d& vehicle_transform);
     void load_sounds(c_sound_bank& sounds);
     void release_physics(mm_physics_scene& physics);
+    // Adds a segment for each run of ladder pieces. The run's first piece removes it when the vehicle is released.
+    void build_ladders(c_scene_ladder_list& ladders);
 
     // ---- The tick, for a body with a physics object ----
 

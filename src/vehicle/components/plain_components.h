@@ -1,4 +1,4 @@
-// Components with little or no behavior: blocks, pipes and shafts, floats and ladders.
+// Components with little or no behavior: blocks, pipes and shafts, and floats.
 #pragma once
 
 #include "logic/links/vehicle_logic_slot.h"
@@ -30,14 +30,6 @@ class c_scene_vehicle_component_transmission_line final : public c_scene_vehicle
 public:
     uint32_t get_type() const override { return 6; }
     mm_string get_tooltip_text(const mm_vec3& point, uint32_t detail) const override { return {}; }
-};
-
-class c_scene_vehicle_component_ladder final : public c_scene_vehicle_component_dynamic_base
-{
-public:
-    uint32_t get_type() const override { return 19; }
-    c_scene_vehicle_component_ladder* as_ladder() override { return this; }
-    bool accepts_use_at(const mm_vec3& point) const override { return true; }
 };
 
 // A decorative part with one unused number input.

@@ -91,6 +91,11 @@ mm_vec3i c_scene_vehicle_component_base::to_definition_voxel(const mm_vec3i& bod
     return inverse_turn(rotation) * (body_voxel - voxel_position);
 }
 
+bool c_scene_vehicle_component_base::is_in_world() const
+{
+    return body && body->physics_object;
+}
+
 mm_mat4 c_scene_vehicle_component_base::get_local_transform() const
 {
     mm_mat4 transform;

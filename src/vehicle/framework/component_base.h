@@ -83,6 +83,7 @@ enum class e_logic_node_mode : uint32_t;
 enum class e_logic_node_type : uint32_t;
 struct c_component_colours;
 struct c_component_tick;
+struct c_draw_item_collector;
 struct c_logic_node_definition;
 struct c_mesh_render_instance;
 struct c_vehicle_body_motion;
@@ -185,7 +186,8 @@ public:
     mm_vec3i to_definition_voxel(const mm_vec3i& body_voxel) const;
 
     // Positions and axes, with offsets in meters in definition space. The world forms need the body's physics object.
-    mm_mat4 get_local_transform() const;                         // in the body's voxel grid, meters
+    bool is_in_world() const;            // false in an editor, where the body has no physics object
+    mm_mat4 get_local_transform() const; // in the body's voxel grid, meters
     mm_vec3 get_body_position(const mm_vec3& offset = {}) const; // relative to the body's center of mass
     mm_mat4d get_world_transform() const;                        // includes the component's rotation
     mm_vec3d get_world_position(const mm_vec3& offset = {}) const;
@@ -286,7 +288,8 @@ struct c_component_render_options
 {
     bool is_static = false; // of the body
     uint32_t pass = 0;
-    bool is_forced = false; // the pass that also draws the components with is_deferred_render
+    bool is_forced = false;                     // the pass that also draws the components with is_deferred_render
+    c_draw_item_collector* collector = nullptr; // receives lights, screens and laser beams; null leaves them out
 };
 
 class c_scene_vehicle_component_dynamic_base : public c_scene_vehicle_component_base

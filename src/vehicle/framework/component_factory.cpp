@@ -5,6 +5,8 @@
 #include "vehicle/framework/definition/component_definition.h"
 
 // Logic
+#include "logic/blocks/logic_gate.h"
+#include "logic/microprocessor/vehicle_microprocessor.h"
 
 // Propulsion
 #include "vehicle/components/propulsion/rope_hook/rope_hook.h"
@@ -27,6 +29,17 @@
 // Machinery
 
 // Crew
+#include "vehicle/components/crew/button.h"
+#include "vehicle/components/crew/camera.h"
+#include "vehicle/components/crew/heater.h"
+#include "vehicle/components/crew/indicator.h"
+#include "vehicle/components/crew/instrument_panel.h"
+#include "vehicle/components/crew/inventory.h"
+#include "vehicle/components/crew/ladder.h"
+#include "vehicle/components/crew/light.h"
+#include "vehicle/components/crew/monitor.h"
+#include "vehicle/components/crew/radar.h"
+#include "vehicle/components/crew/seat.h"
 
 namespace
 {

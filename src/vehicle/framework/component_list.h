@@ -18,8 +18,8 @@
     row(26, c_scene_vehicle_component_fire) \
     row(46, c_scene_vehicle_component_no_sleep) \
     /* logic */ \
-    missing(16, c_scene_vehicle_component_logic_gate) \
-    missing(37, c_scene_vehicle_component_microprocessor) \
+    row(16, c_scene_vehicle_component_logic_gate) \
+    row(37, c_scene_vehicle_component_microprocessor) \
     /* propulsion */ \
     row(2, c_scene_vehicle_component_force_emitter) \
     row(4, c_scene_vehicle_component_wheel) \
@@ -59,18 +59,18 @@
     missing(58, c_scene_vehicle_component_tool) \
     missing(59, c_scene_vehicle_component_oil_rig) \
     /* crew */ \
-    missing(1, c_scene_vehicle_component_seat) \
-    missing(8, c_scene_vehicle_component_button) \
-    missing(10, c_scene_vehicle_component_light) \
-    missing(11, c_scene_vehicle_component_light_dynamic) \
-    missing(21, c_scene_vehicle_component_indicator) \
-    missing(32, c_scene_vehicle_component_inventory) \
-    missing(38, c_scene_vehicle_component_composite) \
-    missing(39, c_scene_vehicle_component_heater) \
-    missing(42, c_scene_vehicle_component_camera) \
-    missing(43, c_scene_vehicle_component_monitor) \
-    missing(56, c_scene_vehicle_component_radar) \
-    missing(57, c_scene_vehicle_component_sonar)
+    row(1, c_scene_vehicle_component_seat) \
+    row(8, c_scene_vehicle_component_button) \
+    row(10, c_scene_vehicle_component_light) \
+    row(11, c_scene_vehicle_component_light_dynamic) \
+    row(21, c_scene_vehicle_component_indicator) \
+    row(32, c_scene_vehicle_component_inventory) \
+    row(38, c_scene_vehicle_component_composite) \
+    row(39, c_scene_vehicle_component_heater) \
+    row(42, c_scene_vehicle_component_camera) \
+    row(43, c_scene_vehicle_component_monitor) \
+    row(56, c_scene_vehicle_component_radar) \
+    row(57, c_scene_vehicle_component_sonar)
 // clang-format on
 
 enum class e_component_type : uint32_t

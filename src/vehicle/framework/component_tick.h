@@ -17,10 +17,12 @@ class c_pseudo_object_table;
 class c_resource_manager_deferred;
 class c_scene_emitter_registry;
 class c_scene_flares_and_lights;
+class c_scene_ladder_list;
 class c_scene_ocean;
 class c_scene_oil_spill;
 class c_scene_projectiles;
 class c_scene_ropes;
+class c_scene_track_graph;
 class c_scene_vehicle_component_base;
 class c_scene_weather;
 class c_script_account;
@@ -56,6 +58,8 @@ struct c_vehicle_build_services
 
     c_tile_streaming_manager& tiles;
     c_mineral_manager& minerals;
+    c_scene_track_graph& track_graph;
+    c_scene_ladder_list& ladders;
 
     c_game_data& game_data;
     c_vehicle_local_container& vehicles;

@@ -131,7 +131,7 @@ def component(name, title, description, *, type, category, mass, value, cells=(O
 
     cells           voxels that collide
     passable_cells  voxels that the component occupies without colliding or keeping water out
-    mesh            the static Mesh; by default a painted box around `cells`
+    mesh            the static Mesh, or the path of a shared mesh; by default a painted box around `cells`
     meshes          further meshes by key, such as {"mesh_0": Mesh()}; each sets the attribute "<key>_name"
     ports           {(voxel, side): trans_type}; power and fluid nodes get a port without being listed
     watertight      whether `cells` keep water out
@@ -147,6 +147,9 @@ def component(name, title, description, *, type, category, mass, value, cells=(O
             # Zeros are written too, since a setting's default need not be 0.
             attributes[key] = str(setting).lower() if isinstance(setting, bool) else str(setting)
     for key, part in {"mesh_data": mesh or Mesh().add_cells(cells, inset=0.005), **meshes}.items():
+        if isinstance(part, str):
+            attributes[f"{key}_name"] = part
+            continue
         suffix = "" if key == "mesh_data" else "_" + key.removeprefix("mesh_")
         attributes[f"{key}_name"] = f"meshes/component_{name}{suffix}.mesh"
         part.write(attributes[f"{key}_name"])
@@ -161,3 +164,13 @@ def component(name, title, description, *, type, category, mass, value, cells=(O
     voxels = [solid(cell) for cell in cells] + [solid(cell, flags=0) for cell in passable_cells]
     write_definition(name, title, description, attributes, voxels, surfaces, nodes,
                      closed(cells) if watertight else [], [*vectors, *extra])
+
+
+def spread(nodes, cells):
+    """Moves the n-th node of each type to the n-th cell, since a link finds its node by voxel and type."""
+    used = collections.Counter()
+    placed = []
+    for node in nodes:
+        placed.append(node._replace(voxel=cells[used[node.type]]))
+        used[node.type] += 1
+    return placed

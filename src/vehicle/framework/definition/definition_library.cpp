@@ -3,6 +3,7 @@
 #include "audio/sound_bank.h"
 #include "foundation/io/file_system.h"
 #include "foundation/log.h"
+#include "serialisation/characters/item_definition.h"
 #include "vehicle/framework/definition/component_definition.h"
 
 c_vehicle_component_definition_library::c_vehicle_component_definition_library()
@@ -21,6 +22,8 @@ void c_vehicle_component_definition_library::load_definitions(mm_file_system& fi
         for (const c_file_directory_entry& entry : entries)
             load_definition_file(files, entry.file_path);
         rebuild_category_lists();
+        for (const c_item_definition& item : g_inventory_item_table)
+            item_definitions.push_back(find_definition(item.key));
     }
     build_research_tree();
 }

@@ -67,6 +67,8 @@ public:
 
     std::vector<const c_vehicle_component_definition*> definitions; // unmirrored, sorted by name
     std::vector<const c_vehicle_component_definition*> category_definitions[category_count]; // without hidden ones
+    // The stocked locker of each item type, or null where there is none.
+    std::vector<const c_vehicle_component_definition*> item_definitions;
     c_research_node research_root;
     std::vector<std::unique_ptr<c_research_node>> research_nodes; // all but the root
     mm_ring_queue<c_active_research> active_research;             // server only; at most one entry

@@ -1,0 +1,42 @@
+// The things that radars and sonars can detect, and the filters that turn them into contacts.
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "foundation/math/geometry.h"
+
+struct c_component_tick;
+struct mm_physics_scene_object;
+
+struct c_signal_source
+{
+    float signal_size = 0; // an object's mass, or the strength of chaff or of a noise
+    mm_vec3d position;
+    mm_physics_scene_object* object = nullptr; // null for chaff, noises and unloaded vehicles
+    uint32_t vehicle_id = 0;                   // 0 unless it is a vehicle
+};
+
+struct c_sensor_contact
+{
+    mm_physics_scene_object* object = nullptr; // only valid during the update that found it
+    mm_vec3d position;
+    float distance = 0;
+    float strength = 0;
+    float azimuth = 0, elevation = 0; // turns; filled in by the sensor
+};
+
+// Returns the physics objects, the chaff and the unloaded vehicles that a radar can see. Loose objects, the parts of
+// components and attached characters are left out.
+std::vector<c_signal_source> collect_radar_sources(const c_component_tick& context);
+
+// These append a contact for each source that qualifies. A nonzero `own_vehicle_id` excludes that vehicle.
+void gather_sensor_contacts_in_range(const std::vector<c_signal_source>& sources, const mm_vec3d& origin, float range,
+                                     std::vector<c_sensor_contact>& contacts, uint32_t own_vehicle_id);
+// The volume is what lies above all planes. Weak sources are left out.
+void gather_sensor_contacts_in_volume(const std::vector<c_signal_source>& sources, std::span<const mm_plane> planes,
+                                      const mm_vec3d& origin, std::vector<c_sensor_contact>& contacts,
+                                      uint32_t own_vehicle_id);
+
+// Sorts the strongest first and keeps the order of equally strong contacts.
+void sort_sensor_contacts(std::vector<c_sensor_contact>& contacts);

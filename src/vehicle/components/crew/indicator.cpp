@@ -1,0 +1,126 @@
+#include "vehicle/components/crew/indicator.h"
+
+#include "audio/sound_bank.h"
+#include "foundation/io/archive.h"
+#include "foundation/math/values.h"
+#include "logic/lua/lua_script.h"
+#include "platform/role.h"
+#include "platform/text/localization.h"
+#include "serialisation/vehicle_serialize_context.h"
+#include "vehicle/body/voxels/voxel_grid.h"
+#include "vehicle/framework/definition/component_definition.h"
+#include "vehicle/framework/mesh/draw_item_collector.h"
+#include "vehicle/framework/property_rows.h"
+
+namespace
+{
+constexpr struct
+{
+    const char* name;
+    uint32_t text_id;
+} buzzer_sounds[] = {{"warning1", 2342}, {"warning2", 2343}, {"warning3", 2344}, {"warning4", 2345}, {"siren1", 2336},
+                     {"siren2", 2337},   {"siren3", 2338},   {"siren4", 2339},   {"alarm1", 2340},   {"alarm2", 2341}};
+} // namespace
+
+bool c_scene_vehicle_component_indicator::is_lamp() const
+{
+    return definition->settings->light_range > 0;
+}
+
+bool c_scene_vehicle_component_indicator::is_buzzer() const
+{
+    return definition->settings->indicator_type == 3;
+}
+
+void c_scene_vehicle_component_indicator::serialize(mm_archive& archive, const c_vehicle_serialize_context& context)
+{
+    c_light_source_component::serialize(archive, context);
+    if (context.has_flag(context.design))
+    {
+        archive.serialize("scale_min", scale_min);
+        archive.serialize("scale_max", scale_max);
+        archive.serialize("sound_type", sound_type, "warning1");
+    }
+    if (context.has_flag(context.running))
+    {
+        archive.serialize("value", value);
+        archive.serialize("value2", value2);
+    }
+}
+
+void c_scene_vehicle_component_indicator::bind_sounds(c_sound_bank& sounds)
+{
+    // The name comes from a player's file, so only known names become paths.
+    for (const auto& known : buzzer_sounds)
+        if (is_buzzer() && sound_type == known.name)
+            sound.loop_file = sounds.intern_sound_name(mm_string("audio/buzzers/") + known.name + ".ogg");
+}
+
+void c_scene_vehicle_component_indicator::reset()
+{
+    c_light_source_component::reset();
+    value = value2 = 0;
+}
+
+void c_scene_vehicle_component_indicator::update(const c_component_tick&)
+{
+    const bool works = get_condition() > 0;
+    value = !works ? 0 : is_dial() ? value_inputs[0].value : static_cast<float>(switch_input.value);
+    value2 = works ? value_inputs[1].value : 0;
+    if (is_dial())
+        return;
+    update_light();
+    if (is_buzzer() && !g_is_dedicated_server)
+        sound.update(get_intensity(false), is_on, get_world_position(), /*pitch*/ 1, /*volume step*/ 0.1f,
+                     /*pitch step*/ 0.1f, /*loop start*/ 0, /*fade ticks*/ 10);
+}
+
+auto c_scene_vehicle_component_indicator::list_required_links() const -> std::vector<required_link>
+{
+    std::vector<required_link> links = c_light_source_component::list_required_links();
+    links.push_back({&value_inputs[0], "Missing Number"});
+    return links;
+}
+
+void c_scene_vehicle_component_indicator::build_property_panel(c_property_rows& rows)
+{
+    c_light_source_component::build_property_panel(rows);
+    if (is_dial())
+    {
+        rows.add_text_float("Min Value", &scale_min);
+        rows.add_text_float("Max Value", &scale_max);
+    }
+    if (is_buzzer())
+    {
+        std::vector<c_property_text_option> options;
+        for (const auto& known : buzzer_sounds)
+            options.push_back({known.name, get_localized_text(known.text_id)});
+        rows.add_text_selector("Sound", &sound_type, options);
+    }
+}
+
+int c_scene_vehicle_component_indicator::push_lua_data(lua_State* lua) const
+{
+    const int table = c_light_source_component::push_lua_data(lua);
+    set_lua_field(lua, "value", value);
+    set_lua_field(lua, "value2", value2);
+    return table;
+}
+
+void c_scene_vehicle_component_indicator::render(c_mesh_render_list& list, const mm_mat4d& world_transform,
+                                                 const mm_mat4d& previous_world_transform,
+                                                 const c_component_render_options& options)
+{
+    const c_moving_part_drawer drawer(*this, list, world_transform, previous_world_transform);
+    const mm_vec3 pivot = voxel_to_position(definition->get_variant(0).dynamic_body_position);
+    if (!is_dial())
+        return drawer.add_lit(definition->mesh_0, get_color(), get_intensity(!is_in_world()), drawer.place(pivot));
+
+    const auto needle_at = [&](float shown)
+    {
+        constexpr float sweep = 1.5f * pi;
+        return drawer.place(pivot, (inverse_lerp_clamped(shown, scale_min.value, scale_max.value) - 0.5f) * sweep);
+    };
+    drawer.add(definition->mesh_0, needle_at(value));
+    drawer.add(definition->mesh_1, needle_at(value2));
+}

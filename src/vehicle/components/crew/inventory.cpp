@@ -1,0 +1,40 @@
+#include "vehicle/components/crew/inventory.h"
+
+#include "foundation/io/archive.h"
+#include "serialisation/characters/item_definition.h"
+#include "serialisation/vehicle_serialize_context.h"
+#include "vehicle/framework/definition/component_definition.h"
+#include "vehicle/framework/mesh/draw_item_collector.h"
+
+e_item_category c_scene_vehicle_component_inventory::get_item_class() const
+{
+    return static_cast<e_item_category>(definition->settings->inventory_class);
+}
+
+void c_scene_vehicle_component_inventory::serialize(mm_archive& archive, const c_vehicle_serialize_context& context)
+{
+    c_crew_component::serialize(archive, context);
+    if (!context.has_flag(context.running))
+        return;
+    // An empty locker has no element in XML.
+    if (!archive.is_writing())
+        item_data = {};
+    archive.serialize("item_data", item_data);
+}
+
+void c_scene_vehicle_component_inventory::apply_initial_state()
+{
+    item_data = make_full_item(static_cast<c_item_data::e_item>(definition->settings->inventory_default_item));
+}
+
+void c_scene_vehicle_component_inventory::render(c_mesh_render_list& list, const mm_mat4d& world_transform,
+                                                 const mm_mat4d& previous_transform, const c_component_render_options&)
+{
+    const c_component_family_meshes& meshes = *definition->family_meshes;
+    const auto item = static_cast<size_t>(item_data.item);
+    if (item >= std::size(meshes.item_meshes))
+        return;
+    const bool is_unloaded = item_data.item == c_item_data::inventory_equipment_speargun && item_data.uses < 1;
+    c_moving_part_drawer(*this, list, world_transform, previous_transform)
+        .add(is_unloaded ? meshes.speargun_unloaded_mesh : meshes.item_meshes[item]);
+}

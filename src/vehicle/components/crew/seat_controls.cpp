@@ -1,0 +1,87 @@
+#include "vehicle/components/crew/seat_controls.h"
+
+#include <algorithm>
+
+#include "foundation/math/values.h"
+#include "logic/links/logic_data.h"
+#include "serialisation/characters/character_input.h"
+
+void c_seat_controls::read_player_input(const c_character_input& input)
+{
+    constexpr float trim_per_tick = 0.01f;
+    constexpr e_character_button axis_keys[trimmed_axis_count][2] = {
+        {character_button_right, character_button_left},
+        {character_button_up, character_button_down},
+        {character_button_pedal_right, character_button_pedal_left},
+        {character_button_throttle_up, character_button_throttle_down}};
+    const auto is_held = [&](uint32_t bit) { return (input.buttons >> bit & 1) != 0; };
+
+    for (uint32_t i = 0; i < axis_count; ++i)
+    {
+        const bool has_keys = i < trimmed_axis_count;
+        const int keys = has_keys ? is_held(axis_keys[i][0]) - is_held(axis_keys[i][1]) : 0;
+        axis_inputs[i] = clamped(finite_or_zero(input.axes[i]) + static_cast<float>(keys), -1.0f, 1.0f);
+        if (has_keys && is_held(character_button_trim))
+            axis_trims[i] = clamped(axis_trims[i] + std::exchange(axis_inputs[i], 0) * trim_per_tick, -1.0f, 1.0f);
+    }
+    for (uint32_t i = 0; i < hotkey_count; ++i)
+        button_inputs[i] = is_held(character_button_hotkey_1 + i);
+    trigger_input = is_held(character_button_trigger);
+    direct_input = false;
+}
+
+void c_seat_controls::set_remote_inputs(float a, float b, float c, float d, std::span<const bool, 6> buttons,
+                                        bool trigger)
+{
+    clear_inputs();
+    std::ranges::transform(std::initializer_list<float>{b, a, c, d}, axis_inputs,
+                           [](float value) { return clamped(finite_or_zero(value), -1.0f, 1.0f); });
+    std::ranges::copy(buttons, button_inputs);
+    trigger_input = trigger;
+}
+
+void c_seat_controls::clear_inputs()
+{
+    std::ranges::fill(axis_inputs, 0);
+    std::ranges::fill(button_inputs, false);
+    trigger_input = direct_input = false;
+}
+
+void c_seat_controls::update_controls()
+{
+    for (uint32_t i = 0; i < axis_count; ++i)
+    {
+        const float sensitivity = i < trimmed_axis_count ? axis_sensitivities[i] : default_sensitivity;
+        const float step = min(sensitivity * sensitivity, 2.0f);
+        const float input = finite_or_zero(axis_inputs[i]);
+        float& value = axis_values[i];
+        if (control_modes[i] == e_control_mode::incremental)
+            value += input * step;
+        else
+            value = direct_input ? input : clamped(input, value - step, value + step);
+        clamp(value, -1.0f, 1.0f);
+    }
+
+    uint64_t inputs = uint64_t{trigger_input} << hotkey_count;
+    uint64_t toggles = uint64_t{trigger_mode == e_hotkey_mode::toggle} << hotkey_count;
+    for (uint32_t i = 0; i < hotkey_count; ++i)
+    {
+        inputs |= uint64_t{button_inputs[i]} << i;
+        toggles |= uint64_t{hotkey_modes[i] == e_hotkey_mode::toggle} << i;
+    }
+    const uint64_t rising = inputs & ~std::exchange(previous_switch_inputs, inputs);
+    switch_states = (inputs & ~toggles) | ((switch_states ^ rising) & toggles);
+}
+
+float c_seat_controls::get_trimmed_axis(uint32_t axis) const
+{
+    return clamped(axis_values[axis] + (axis < trimmed_axis_count ? axis_trims[axis] : 0), -1.0f, 1.0f);
+}
+
+void c_seat_controls::write_composite(c_vehicle_logic_data_composite& out) const
+{
+    for (uint32_t i = 0; i < axis_count; ++i)
+        out.channels[i] = get_trimmed_axis(i);
+    out.mask = static_cast<uint32_t>(switch_states);
+    out.set_bool(out.channel_count - 1, is_trigger_on());
+}

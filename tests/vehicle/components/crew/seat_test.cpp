@@ -1,0 +1,141 @@
+#include "vehicle/components/crew/seat.h"
+
+#include "characters/character.h"
+#include "support/vehicle_rig.h"
+#include "vehicle/components/crew/camera.h"
+#include "vehicle/components/crew/ladder.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
+
+namespace
+{
+using crew_seat = c_scene_vehicle_component_seat;
+
+struct seated_player : testing::Test
+{
+    seated_player()
+    {
+        seat.character = &player;
+        player.peer_id = 3;
+    }
+    void hold(std::initializer_list<uint32_t> buttons)
+    {
+        player.input.buttons = 0;
+        for (const uint32_t button : buttons)
+            player.input.buttons |= uint64_t{1} << button;
+    }
+
+    vehicle_rig rig;
+    c_scene_vehicle& vehicle = rig.spawn(
+        vehicle_design().add("seat", {}, "control_mode_1='1' hotkey_1='1' control_label_0='Steer'").make_static());
+    crew_seat& seat = get_component<crew_seat>(vehicle, {});
+    c_scene_object_character player{rig.scene.dynamics->spawn_character({}, {}, 0, 0, {}), {}, e_char_type::player};
+};
+} // namespace
+
+TEST_F(seated_player, axes_follow_accumulate_and_trim)
+{
+    hold({character_button_right, character_button_down});
+    rig.tick(30);
+    EXPECT_NEAR(seat.axis_outputs[0].value, 0.3, 1e-4);
+    EXPECT_NEAR(seat.composite_output.value.channels[1], -0.3, 1e-4);
+    hold({character_button_trim, character_button_left});
+    rig.tick(40);
+    EXPECT_NEAR(seat.axis_outputs[0].value, -0.4, 1e-4) << "the axis has returned, and the trim remains";
+    EXPECT_NEAR(seat.axis_outputs[1].value, -0.3, 1e-4) << "an incremental axis keeps its value";
+}
+
+TEST_F(seated_player, toggle_flips_once_and_leaving_releases_the_rest)
+{
+    hold({character_button_hotkey_1, character_button_hotkey_1 + 1, character_button_trigger});
+    rig.tick(10);
+    EXPECT_EQ(seat.composite_output.value.mask, 0x80000003u);
+    EXPECT_EQ(seat.trigger_output.node->label, "Trigger");
+    EXPECT_TRUE(seat.trigger_output.value && seat.occupied_output.value);
+    EXPECT_EQ(seat.audio_capture->owner_id, 3);
+
+    seat.vacate();
+    rig.tick();
+    EXPECT_EQ(seat.composite_output.value.mask, 2u);
+    EXPECT_FALSE(seat.occupied_output.value || seat.audio_capture->is_active);
+    c_scene_vehicle& reloaded = rig.reload(vehicle);
+    rig.tick();
+    EXPECT_TRUE(get_component<crew_seat>(reloaded, {}).hotkey_outputs[1].value);
+}
+
+TEST_F(seated_player, script_inputs_are_reordered_clamped_and_held)
+{
+    seat.vacate();
+    constexpr bool buttons[6] = {true};
+    seat.set_remote_inputs(0.1f, 0.2f, 3, std::nanf(""), buttons, false);
+    EXPECT_EQ(std::vector(seat.axis_inputs, seat.axis_inputs + 4), (std::vector<float>{0.2f, 0.1f, 1, 0}));
+    seat.direct_input = true;
+    seat.axis_inputs[7] = 3;
+    rig.tick(2);
+    EXPECT_EQ(seat.axis_outputs[7].value, 1);
+    EXPECT_TRUE(seat.hotkey_outputs[0].value);
+}
+
+TEST_F(seated_player, only_labeled_controls_have_hints)
+{
+    EXPECT_EQ(seat.get_axis_hint(0, false), "[a/d] Steer");
+    EXPECT_EQ(seat.get_axis_hint(1, false), "");
+}
+
+TEST(seat, designator_takes_the_first_camera_of_its_name)
+{
+    vehicle_rig rig;
+    c_scene_vehicle& vehicle = rig.spawn(vehicle_design()
+                                             .add("seat", {}, "custom_name='Aft' ai_type='5'")
+                                             .add("camera", {3, 0, 0}, "custom_name='Bow'")
+                                             .add("camera", {4, 0, 0}, "custom_name='Aft'")
+                                             .add("camera", {5, 0, 0}, "custom_name='Aft'"));
+    EXPECT_EQ(get_component<crew_seat>(vehicle, {}).linked_camera, &get_component(vehicle, {4, 0, 0}));
+}
+
+TEST(ladder, pieces_in_a_line_form_one_segment)
+{
+    const struct
+    {
+        std::vector<int> pieces; // z
+        float reach;             // 0 without a segment
+        bool has_block = false;  // next to the climber's cell at z = 1
+    } cases[] = {{{0}, 0}, {{0, 1}, 2.25f}, {{1, 2, 0}, 2.5f}, {{2, 0}, 2.5f}, {{0, 2}, 0, true}, {{0, 3}, 0}};
+    vehicle_rig rig;
+    for (const auto& [pieces, reach, has_block] : cases)
+    {
+        SCOPED_TRACE(testing::PrintToString(pieces));
+        vehicle_design design;
+        for (const int z : pieces)
+            design.add("ladder", {0, 0, z});
+        if (has_block)
+            design.add("01_block", {0, 1, 1});
+        c_scene_vehicle& vehicle = rig.spawn(design);
+        ASSERT_EQ(rig.scene.ladders->segments.size(), reach > 0 ? 1u : 0u);
+        for (const int z : pieces)
+        {
+            const auto& segment = get_component<c_scene_vehicle_component_ladder>(vehicle, {0, 0, z}).segment;
+            EXPECT_EQ(segment ? segment->reach : 0, reach);
+            EXPECT_TRUE(!segment || segment->start.z < segment->end.z);
+        }
+        rig.remove(vehicle);
+        EXPECT_TRUE(rig.scene.ladders->segments.empty());
+    }
+}
+
+TEST(ladder, climber_moves_once_with_the_vehicle)
+{
+    struct test_climber : c_scene_object
+    {
+        void transform_by(mm_physics_scene&, const mm_mat4d& delta) override { transform = delta * transform; }
+    } climber;
+    vehicle_rig rig;
+    c_scene_vehicle& vehicle = rig.spawn(vehicle_design().add("ladder", {}).add("ladder", {0, 0, 1}));
+    rig.tick();
+    EXPECT_FALSE(vehicle.has_occupant());
+    rig.scene.ladders->segments[0]->climbers.push_back(&climber);
+    EXPECT_TRUE(vehicle.has_occupant());
+    mm_mat4d target = vehicle.transform;
+    target.columns[3].xyz.x += 100;
+    vehicle.set_transform(rig.physics, target);
+    EXPECT_NEAR(climber.get_position().x, 100, 1e-6);
+}

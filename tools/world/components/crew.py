@@ -1,0 +1,219 @@
+"""Seats, ladders, buttons, indicators, instrument panels, monitors, lights, cameras, heaters, radars and sonars.
+
+Controls and displays face +y. The n-th node of each type is in the n-th cell, and the first cell is the origin.
+"""
+
+import math
+
+from world.lib.definition import (AUDIO, COMPOSITE, DECORATIVE, DISPLAYS, MECHANICS, NUMBER, ON_OFF, ORIGIN, SENSORS,
+                                  SPECIALIST_EQUIPMENT, VEHICLE_CONTROL, VIDEO, component, electric, node_in, node_out,
+                                  span, spread)
+from world.lib.mesh import DARK, METAL, PAINT, PAINT_2, Mesh
+
+OWN_PHYSICS, CAN_RENAME = 0x1, 0x2000
+WHITE, RED = (235, 235, 235), (220, 40, 30)
+
+
+def part(name, title, description, type, category, value, nodes=(), cells=(ORIGIN,), mass=None, **settings):
+    cells = sorted(cells, key=lambda cell: cell != ORIGIN)
+    component(name, title, description, type=type, category=category, mass=mass or len(cells), value=value, cells=cells,
+              nodes=spread(nodes, cells), **settings)
+
+
+def housing(cells, top=0.08):
+    """Returns a box around the cells that leaves room for a control on top."""
+    (x0, y0, z0), (x1, y1, z1) = ([0.25 * pick(axis) for axis in zip(*cells)] for pick in (min, max))
+    return Mesh().add_box((x0 - 0.125, y0 - 0.125, z0 - 0.125), (x1 + 0.125, y1 + top, z1 + 0.125), PAINT)
+
+
+def disc(radius, color, height=0.09, thickness=0.02):
+    return Mesh().add_cylinder((0, height, 0), 1, radius, thickness, color)
+
+
+def make_seats():
+    # The on/off outputs are the hotkeys, then the trigger, then "occupied".
+    occupied = [node_out(ON_OFF, "Occupied", "On while someone is in the seat.")]
+    controls = ([node_out(NUMBER, f"Axis {i}", f"The value of axis {i}, from -1 to 1.") for i in range(1, 9)] +
+                [node_out(ON_OFF, f"Hotkey {i}", f"The state of hotkey {i}.") for i in range(1, 7)] +
+                [node_out(ON_OFF, "Trigger", "The state of the trigger.")] + occupied +
+                [node_out(COMPOSITE, "Seat Data", "The eight axes, hotkeys 1 to 31 and the trigger."),
+                 node_out(AUDIO, "Headset Microphone", "The occupant's voice."),
+                 node_in(AUDIO, "Headset Speaker", "The voices that the occupant hears.")])
+    base, back = span((-1, 0, -1), (1, 0, 1)), span((-1, 1, -1), (1, 3, -1))
+    above = span((-1, 1, 0), (1, 3, 1))
+
+    def seat(name, title, description, pose, value, nodes, cells, mesh, offset, eye, flags=0, **settings):
+        part(name, title, description, 1, VEHICLE_CONTROL, value, nodes, cells, mass=7, mesh=mesh,
+             flags=CAN_RENAME | flags, watertight=False, seat_pose=pose, seat_offset=offset, seat_render=offset, seat_camera=eye, radar_range=10,
+             **settings)
+
+    def chair():
+        return Mesh().add_cells(base, PAINT, 0.01).add_cells(back, PAINT_2, 0.03)
+
+    stick = chair().add_cylinder((0, 0.3, 0.3), 1, 0.02, 0.4, DARK)
+    seat("seat", "Pilot Seat", "A seat whose controls drive logic outputs.", 0, 100, controls, base + back, stick,
+         (0, 0.55, 0.1), (0, 0.95, 0.05), passable_cells=above)
+    seat("seat_passenger", "Passenger Seat", "A seat without controls.", 1, 50, occupied, base + back, chair(),
+         (0, 0.55, 0.1), (0, 0.95, 0.05), passable_cells=above)
+    column = span((0, 1, 1), (0, 3, 1))
+    helm = Mesh().add_cells(base, PAINT, 0.01).add_cells(column, PAINT_2, 0.05).add_cylinder((0, 0.8, 0.15), 2, 0.3, 0.03, METAL)
+    seat("seat_helm", "Helm", "Controls that are worked standing up.", 2, 100, controls, base + column, helm,
+         (0, 1.05, -0.2), (0, 1.75, -0.2))
+    bed = span((-1, 0, -3), (1, 0, 4))
+    seat("seat_medical_bed", "Medical Bed", "Slowly heals whoever lies in it.", 3, 300, occupied, bed,
+         Mesh().add_cells(bed, PAINT, 0.01).add_box((-0.25, 0.115, -0.8), (0.25, 0.17, -0.5), WHITE), (0, 0.3, 0.1),
+         (0, 0.4, -0.6), seat_health_per_sec=2)
+    straps = Mesh().add_box((-0.15, -0.15, -0.15), (0.15, 0.15, 0.15), PAINT_2)
+    seat("seat_harness", "Harness", "Holds a rescuer and leaves their hands free.", 4, 80, occupied, [ORIGIN], None,
+         (0, 0.375, 0.3), (0, 0.9, 0.3), OWN_PHYSICS, meshes={"mesh_0": straps, "mesh_1": straps})
+    seat("seat_saddle", "Saddle Seat", "A compact seat with controls.", 5, 80, controls, base,
+         Mesh().add_cells(base, PAINT, 0.01).add_box((-0.12, 0.115, -0.3), (0.12, 0.2, 0.2), DARK), (0, 0.65, 0),
+         (0, 1.05, 0.1))
+
+
+def make_ladder():
+    # A run goes along z, and the climber is on the +y side.
+    mesh = Mesh().add_cylinder((0, 0.05, 0), 0, 0.018, 0.6, METAL)
+    for x in (-0.3, 0.3):
+        mesh.add_box((x - 0.025, -0.125, -0.125), (x + 0.025, 0.09, 0.125), PAINT)
+    part("ladder", "Ladder", "Two or more in a line form a ladder.", 19, MECHANICS, 10,
+         cells=span((-1, 0, 0), (1, 0, 0)), mesh=mesh, watertight=False)
+
+
+def make_buttons():
+    def button(name, title, description, kind, nodes, moving, cells=(ORIGIN,), mesh=None, **settings):
+        part(name, title, description, 8, MECHANICS, 10, nodes, cells, mesh=mesh or housing(cells),
+             meshes={"mesh_0": moving} if moving else {}, flags=CAN_RENAME, button_type=kind, **settings)
+
+    def keys(cells):
+        mesh = housing(cells)
+        for _, _, z in cells:
+            for i in range(9):
+                x, row = 0.07 * (i % 3 - 1), 0.25 * z + 0.07 * (i // 3 - 1)
+                mesh.add_box((x - 0.025, 0.08, row - 0.025), (x + 0.025, 0.1, row + 0.025), DARK)
+        return mesh
+
+    state = [node_out(ON_OFF, "State", "On while the button is on.")]
+    value = lambda label: node_out(NUMBER, label, "The number that was entered.")
+    button("button_push", "Push Button", "On while it is held.", 1, state, disc(0.07, PAINT_2, 0.1, 0.04))
+    button("button_toggle", "Toggle Button", "Switches on or off with each press.", 3, state,
+           Mesh().add_box((-0.06, 0.08, -0.06), (0.06, 0.12, 0.06), PAINT_2))
+    column = span((0, -1, 0), (0, 1, 0))
+    button("button_lever", "Lever", "A handle that slides up and down.", 2,
+           [node_out(NUMBER, "Position", "From 0 at the bottom to 1 at the top.")],
+           Mesh().add_cylinder((0, 0, 0.1), 0, 0.025, 0.18, PAINT_2), column,
+           Mesh().add_box((-0.125, -0.375, -0.125), (0.125, 0.375, 0.07), PAINT))
+    button("button_rocker", "Rocker Switch", "Each half is on while it is held.", 4,
+           [node_out(ON_OFF, "Up", "On while the upper half is held."),
+            node_out(ON_OFF, "Down", "On while the lower half is held.")],
+           Mesh().add_box((-0.2, 0.165, -0.07), (0.2, 0.2, 0.07), PAINT_2), span(ORIGIN, (1, 0, 0)))
+    button("button_keypad_small", "Small Keypad", "Outputs a number that is typed in.", 5, [value("Value")], None,
+           mesh=keys([ORIGIN]))
+    pair = span(ORIGIN, (0, 0, 1))
+    button("button_keypad_large", "Large Keypad", "Outputs two numbers that are typed in.", 6,
+           [value("Value A"), value("Value B")], None, pair, keys(pair))
+
+
+def make_indicators():
+    def indicator(name, title, description, kind, nodes, face, meshes, cells=(ORIGIN,), **settings):
+        mesh = housing(cells).add_cylinder((0, 0.085, 0), 1, 0.11, 0.01, face)
+        part(name, title, description, 21, DISPLAYS, 20, nodes, cells, mesh=mesh, meshes=meshes, flags=CAN_RENAME,
+             indicator_type=kind, **settings)
+
+    needle = lambda color, y: Mesh().add_box((-0.005, y, -0.01), (0.005, y + 0.005, 0.095), color)
+    switch = [node_in(ON_OFF, "On", "Switches it on."), electric()]
+    shown = lambda label: node_in(NUMBER, label, "The number to show.")
+    indicator("dial", "Dial", "Shows a number with a needle.", 0, [shown("Value")], WHITE, {"mesh_0": needle(RED, 0.092)})
+    indicator("dial_double", "Double Dial", "Shows two numbers on one scale.", 1, [shown("Value"), shown("Value 2")],
+              WHITE, {"mesh_0": needle(RED, 0.092), "mesh_1": needle(DARK, 0.098)}, span(ORIGIN, (0, 0, 1)))
+    indicator("indicator_lamp", "Indicator Light", "Lights up while its input is on.", 2, switch, DARK,
+              {"mesh_0": disc(0.07, PAINT, 0.1)}, light_range=1.5)
+    indicator("buzzer", "Buzzer", "Sounds while its input is on.", 3, switch, DARK, {})
+    indicator("indicator_warning", "Warning Light", "Lights up red while its input is on.", 10, switch, DARK,
+              {"mesh_0": disc(0.09, PAINT, 0.105, 0.03)}, light_range=3)
+
+
+def make_instrument_panel():
+    # Each instrument is centered on a quarter of the panel's top, 0.125 m square, with y = 0 on its surface.
+    plate = lambda half, color: Mesh().add_box((-half, 0, -half), (half, 0.004, half), color)
+    bar = lambda x0, z0, x1, z1, y=0.008: Mesh().add_box((x0, 0.004, z0), (x1, y, z1), PAINT)
+    round_face = lambda radius, color, y=0.002: Mesh().add_cylinder((0, y, 0), 1, radius, 0.004, color)
+    arrow = Mesh().add_polygon([(-0.035, 0.01, -0.03), (0.035, 0.01, -0.03), (0, 0.01, 0.035)], PAINT)
+    meshes = {
+        "panel": plate(0.06, DARK), "dial": round_face(0.055, WHITE, 0.004), "dial_dynamic": bar(-0.003, 0, 0.003, 0.05, 0.012),
+        "dial_backlight": round_face(0.058, PAINT, 0.003), "indicator": round_face(0.045, METAL, 0.004),
+        "indicator_dynamic": round_face(0.036, PAINT, 0.008), "gauge": bar(-0.02, -0.052, 0.02, 0.052, 0.006),
+        "gauge_dynamic": bar(-0.03, -0.003, 0.03, 0.003, 0.012), "gauge_backlight": bar(-0.024, -0.056, 0.024, 0.056, 0.005),
+        "button": round_face(0.045, METAL, 0.004), "button_dynamic": bar(-0.028, -0.028, 0.028, 0.028, 0.02),
+        "seven_segment": plate(0.055, (10, 10, 10)), "arrow_up": plate(0.05, METAL), "arrow_up_dynamic": arrow,
+        "flip_button": round_face(0.025, METAL, 0.004), "flip_button_dynamic": bar(-0.006, -0.006, 0.006, 0.006, 0.035),
+        "radial": round_face(0.058, (10, 10, 10), 0.003), "radial_dynamic": bar(-0.012, 0.035, 0.012, 0.052),
+        "bar": plate(0.055, (10, 10, 10)), "bar_dynamic": bar(-0.03, -0.005, 0.03, 0.005),
+    }
+    # Segments a to g: top, upper right, lower right, bottom, lower left, upper left, middle.
+    for i, (x, z) in enumerate([(0, 2), (1, 1), (1, -1), (0, -2), (-1, -1), (-1, 1), (0, 0)], 1):
+        width, height = (0.004, 0.017) if x else (0.018, 0.004)
+        meshes[f"seven_segment_seg_{i}"] = bar(0.023 * x - width, 0.022 * z - height, 0.023 * x + width, 0.022 * z + height)
+    for name, mesh in meshes.items():
+        mesh.write(f"meshes/component_instrument_display_{name}.mesh")
+    part("instrument_panel", "Instrument Panel", "Four small instruments or switches on one composite link.", 38, DISPLAYS,
+         50, [node_out(COMPOSITE, "Output", "The input, with the switches' channels set."),
+              node_in(COMPOSITE, "Input", "The values to show."), electric()], [ORIGIN, (0, -1, 0)],
+         mesh=housing([ORIGIN, (0, -1, 0)], 0.09), flags=CAN_RENAME, composite_type=2)
+
+
+def make_monitors():
+    for width, height in (1, 1), (2, 2), (3, 2), (5, 3):
+        cells = span(ORIGIN, (width - 1, 0, height - 1))
+        part(f"monitor_{width}x{height}", f"Monitor {width}x{height}", "A touch screen that shows a video signal.", 43,
+             DISPLAYS, 50 * len(cells),
+             [node_in(ON_OFF, "Power Switch", "Switches the screen on."), node_in(VIDEO, "Video", "The image to show."),
+              node_out(COMPOSITE, "Touch", "On/off 1 and 2 while touched; numbers 1 to 4 are the positions, 0 to 1."),
+              electric()], cells, mesh=housing(cells, 0.1), flags=CAN_RENAME, monitor_border=0.015, monitor_inset=0.02)
+
+
+def make_lights():
+    switch = [node_in(ON_OFF, "Light Switch", "Switches the light on."), electric()]
+    lens = {"mesh_0": disc(0.09, PAINT, 0.1, 0.04)}
+    part("light_small", "Small Light", "Lights its surroundings.", 10, SPECIALIST_EQUIPMENT, 20, switch,
+         mesh=housing([ORIGIN]), meshes=lens, light_type=0, light_intensity=1, light_range=8, light_position=(0, 1, 0))
+    spot = {"light_type": 1, "light_intensity": 4, "light_range": 80, "light_fov": 0.8}
+    part("light_spot", "Spotlight", "Casts a cone of light.", 10, SPECIALIST_EQUIPMENT, 50, switch,
+         mesh=housing([ORIGIN]), meshes=lens, light_position=(0, 1, 0), **spot)
+    part("light_search", "Searchlight", "A spotlight that tilts.", 11, SPECIALIST_EQUIPMENT, 150,
+         switch + [node_in(NUMBER, "Rotation", "Tilts the light, from -1 to 1.")], span(ORIGIN, (0, 1, 0)),
+         mesh=Mesh().add_cells([ORIGIN]), meshes={"mesh_0": Mesh().add_cylinder(ORIGIN, 2, 0.11, 0.22, PAINT)},
+         light_position=(0, 1, 0), light_forward=(0, 0, 1), dynamic_body_position=(0, 1, 0),
+         dynamic_rotation_axes=(1, 0, 0), dynamic_min_rotation=round(-math.pi / 4, 4),
+         dynamic_max_rotation=round(math.pi / 4, 4), **spot)
+
+
+def make_equipment():
+    contacts = node_out(COMPOSITE, "Contacts", "Distance, azimuth, elevation and strength of up to eight contacts.")
+    part("camera", "Camera", "Films along its top.", 42, SENSORS, 500,
+         [node_out(VIDEO, "Video", "The image."), node_in(NUMBER, "Zoom", "From 0 to 1."), electric()],
+         mesh=housing([ORIGIN]).add_cylinder((0, 0.1, 0), 1, 0.06, 0.05, DARK), flags=CAN_RENAME, camera_fov_min=1.22,
+         camera_fov_max=0.1)
+    part("heater", "Heater", "Warms everyone within 10 m.", 39, SPECIALIST_EQUIPMENT, 50,
+         [node_in(ON_OFF, "On", "Switches the heater on."), electric()], mesh=housing([ORIGIN]),
+         meshes={"mesh_0": Mesh().add_box((-0.09, 0.08, -0.09), (0.09, 0.1, 0.09), PAINT)})
+    part("radar", "Radar", "Sweeps for targets above water.", 56, SENSORS, 1500, [contacts, electric()],
+         span(ORIGIN, (0, 1, 0)), mass=6, mesh=Mesh().add_cells([ORIGIN]).add_cylinder((0, 0.17, 0), 1, 0.03, 0.1, METAL),
+         meshes={"mesh_0": Mesh().add_box((-0.12, 0.21, -0.02), (0.12, 0.35, 0.02), PAINT_2)}, radar_range=8000,
+         radar_speed=0.005)
+    part("sonar", "Sonar", "Listens for engines and pings under water.", 57, SENSORS, 1000,
+         [contacts, node_in(ON_OFF, "Ping", "Emits a ping that other sonars hear."), electric()], mass=4,
+         mesh=Mesh().add_cylinder(ORIGIN, 1, 0.12, 0.25, PAINT, top_radius=0.08), radar_range=3000)
+    part("display_stand", "Display Stand", "A decorative stand with a spare number socket.", 12, DECORATIVE, 5,
+         [node_in(NUMBER, "Input", "Has no effect.")], mesh=housing([ORIGIN], 0), meshes={"mesh_0": disc(0.1, PAINT_2, 0.06, 0.12)})
+
+
+def make():
+    make_seats()
+    make_ladder()
+    make_buttons()
+    make_indicators()
+    make_instrument_panel()
+    make_monitors()
+    make_lights()
+    make_equipment()
