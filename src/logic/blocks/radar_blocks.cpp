@@ -5,7 +5,7 @@
 #include "environment/ocean/scene_ocean.h"
 #include "logic/blocks/logic_gate_updates.h"
 #include "logic/blocks/sensor_contacts.h"
-#include "network/events/vehicle_events.h"
+#include "network/events/interface_events.h"
 #include "network/network_api.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
