@@ -168,7 +168,7 @@ TEST(logic_gate, every_kind_delivers_finite_numbers_and_survives_a_reload)
         logic_gate& gate = get_component<logic_gate>(*vehicle, {});
         kinds.insert(gate.gate_type);
 
-        for (const float input : {0.0f, 1e38f, -1e38f, std::nanf(""), 0.5f})
+        for (const float input : {0.0f, 1e38f, -1e38f, std::nanf(""), 0.25f})
         {
             for (uint32_t i = 0; i < gate.get_logic_slot_count(); ++i)
                 if (c_vehicle_logic_slot& slot = *gate.get_logic_slot(i); slot.node)
