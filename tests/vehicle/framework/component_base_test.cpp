@@ -35,7 +35,8 @@ TEST(component_factory, makes_every_type_with_its_id)
         EXPECT_EQ(component->definition, &definition);
         EXPECT_EQ(component->voxel_position, mm_vec3i(1, 2, 3));
         EXPECT_EQ(component->body_id, 9u);
-        EXPECT_EQ(component->surface_colors, std::vector<mm_color8>(2, {255, 255, 255, 255}));
+        EXPECT_EQ(component->surface_colors,
+                  std::vector<mm_color8>(component->get_surface_count(), {255, 255, 255, 255}));
     }
     EXPECT_EQ(made, 58u);
 }
