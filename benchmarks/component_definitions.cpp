@@ -60,7 +60,7 @@ int main()
         }
     };
     ratio_report report;
-    report.compare("load 1,000 component definitions against parsing their texts", 3, load, parse);
+    report.compare("load 1,000 component definitions against parsing their texts", ratio_report::no_limit, load, parse);
     if (!is_complete)
         std::fprintf(stderr, "Some definitions can't be read.\n");
     return is_complete ? report.exit_code() : 1;

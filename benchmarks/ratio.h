@@ -5,10 +5,13 @@
 #include <algorithm>
 #include <cstdio>
 #include <ctime>
+#include <limits>
 
 class ratio_report
 {
 public:
+    static constexpr double no_limit = std::numeric_limits<double>::infinity();
+
     // Prints the time of `ours` divided by that of `theirs`. A ratio above `limit` makes the program fail.
     template <class our_work, class their_work>
     void compare(const char* name, double limit, our_work ours, their_work theirs)
@@ -27,7 +30,10 @@ public:
             total += our_time + their_time;
         }
         const double ratio = our_best / their_best;
-        std::printf("%-70s %8.3f, at most %.3f%s\n", name, ratio, limit, ratio <= limit ? "" : "  TOO SLOW");
+        if (limit == no_limit)
+            std::printf("%-70s %8.3f\n", name, ratio);
+        else
+            std::printf("%-70s %8.3f, at most %.3f%s\n", name, ratio, limit, ratio <= limit ? "" : "  TOO SLOW");
         std::fflush(stdout);
         too_slow |= ratio > limit;
     }

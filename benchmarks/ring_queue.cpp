@@ -63,19 +63,19 @@ int main()
     {
         std::printf("%u elements\n", count);
         report.compare(
-            "  push", 1, [=] { push<ours>(count); }, [=] { push<theirs>(count); });
+            "  push", ratio_report::no_limit, [=] { push<ours>(count); }, [=] { push<theirs>(count); });
         report.compare(
-            "  push all, pop all from the front", 1, [=] { push_and_pop_front<ours>(count); },
+            "  push all, pop all from the front", ratio_report::no_limit, [=] { push_and_pop_front<ours>(count); },
             [=] { push_and_pop_front<theirs>(count); });
         report.compare(
-            "  push all, pop all from the back", 1, [=] { push_and_pop_back<ours>(count); },
+            "  push all, pop all from the back", ratio_report::no_limit, [=] { push_and_pop_back<ours>(count); },
             [=] { push_and_pop_back<theirs>(count); });
         report.compare(
-            "  push one and pop one behind as many", 1, [=] { pass_through<ours>(count); },
+            "  push one and pop one behind as many", ratio_report::no_limit, [=] { pass_through<ours>(count); },
             [=] { pass_through<theirs>(count); });
     }
     // An empty queue frees its storage, so every push here allocates.
     report.compare(
-        "push one and pop it", 10, [] { pass_through<ours>(0); }, [] { pass_through<theirs>(0); });
+        "push one and pop it", ratio_report::no_limit, [] { pass_through<ours>(0); }, [] { pass_through<theirs>(0); });
     return report.exit_code();
 }

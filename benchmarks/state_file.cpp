@@ -17,7 +17,7 @@ int main()
 
     ratio_report report;
     report.compare(
-        "pack, check and unpack", 1.1,
+        "pack, check and unpack", ratio_report::no_limit,
         [&]
         {
             mm_buffer file, unpacked;

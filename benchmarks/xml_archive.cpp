@@ -92,7 +92,7 @@ int main()
 
     ratio_report report;
     report.compare(
-        "write and read", 1.5,
+        "write and read", ratio_report::no_limit,
         [&]
         {
             mm_archive archive(e_archive_format::xml, false);

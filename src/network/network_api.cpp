@@ -1,13 +1,18 @@
 #include "network/network_api.h"
 
 #include "foundation/clock.h"
+#include "network/account_budget.h"
 #include "network/packet_logger.h"
+#include "network/transport/network_object_client.h"
+#include "network/transport/network_object_host.h"
+#include "network/transport/packet_carrier.h"
+#include "platform/p2p/p2p_service.h"
 
 mm_network_api::mm_network_api(mm_p2p_service& used)
     : mm_thread_object("network"),
       packet_logger(std::make_unique<c_network_packet_logger>()),
       service(used),
-      carrier(used)
+      carrier(std::make_unique<mm_p2p_packet_carrier>(used))
 {
     fill_network_type_names(*packet_logger);
     start();
@@ -20,7 +25,7 @@ mm_network_api::~mm_network_api()
 
 mm_shared_ptr<mm_network_object_host> mm_network_api::create_host()
 {
-    mm_shared_ptr<mm_network_object_host> host(new mm_network_object_host(carrier));
+    mm_shared_ptr<mm_network_object_host> host(new mm_network_object_host(*carrier));
     host->listen_for_sessions(service);
     host->post_start();
     host_handles.push_back({host});
@@ -32,7 +37,7 @@ mm_shared_ptr<mm_network_object_host> mm_network_api::create_host()
 mm_shared_ptr<mm_network_object_client> mm_network_api::create_client(uint64_t server)
 {
     connected_server = server;
-    mm_shared_ptr<mm_network_object_client> client(new mm_network_object_client(carrier));
+    mm_shared_ptr<mm_network_object_client> client(new mm_network_object_client(*carrier));
     client->post_connect(server);
     client_handles.push_back({client});
     const std::lock_guard guard(lock);
@@ -42,6 +47,7 @@ mm_shared_ptr<mm_network_object_client> mm_network_api::create_client(uint64_t s
 
 void mm_network_api::close_unreferenced_connections()
 {
+    mm_assert(!is_current_thread()); // the handles' reference counts belong to the logic thread
     close_unreferenced(host_handles, hosts, [](mm_network_object_host& host) { host.post_shutdown(); });
     close_unreferenced(client_handles, clients, [](mm_network_object_client& client) { client.post_disconnect(); });
 }
@@ -86,6 +92,7 @@ void mm_network_api::close_unreferenced(mm_ring_queue<owned_object<object>>& han
 
 void mm_network_api::tick()
 {
+    mm_assert(is_current_thread());
     const uint32_t ticked = tick_all(hosts) + tick_all(clients);
     if (ticked)
         service.wait_for_packets(10); // the resolution of the link timers

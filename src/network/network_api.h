@@ -4,16 +4,31 @@
 // `host_peer`, which represents the server as it does on a client.
 #pragma once
 
+#include <map>
+
 #include "foundation/containers/shared_ptr.h"
 #include "foundation/threads/thread.h"
 #include "network/network_peer.h"
 #include "network/requests/request.h"
 #include "network/server_settings.h"
-#include "network/transport/network_object_client.h"
-#include "network/transport/network_object_host.h"
-#include "network/transport/packet_carrier.h"
 
+class mm_network_object_client;
+class mm_network_object_host;
+class mm_p2p_packet_carrier;
+class mm_p2p_service;
+struct c_account_budget;
+struct mm_network_client_event;
+struct mm_network_host_event;
 struct c_network_packet_logger;
+
+mm_p2p_service& get_p2p_service();
+
+// Why a player left, as sent to the other players.
+enum class e_leave_reason : uint32_t
+{
+    disconnected = 0,
+    auth_failed = 4
+};
 
 enum class e_connection_state : uint32_t
 {
@@ -89,6 +104,9 @@ public:
 
     // ---- Peers. The find functions return null if there is no match ----
 
+    static constexpr uint32_t max_records_per_payload = 8192;
+    static constexpr uint32_t max_records_before_admission = 8192; // in total
+
     mm_network_peer& create_host_peer();
     mm_network_peer& add_peer(uint16_t id, uint64_t steam_id);
     mm_network_peer* find_peer(uint16_t id);
@@ -96,9 +114,14 @@ public:
     mm_network_peer_info* find_player(uint16_t id);
     mm_network_peer_info& find_or_add_player(uint16_t id, const mm_string& name, bool is_host, bool is_admin,
                                              bool is_authorized);
-    uint32_t count_players() const; // all connected players, joined or not
-    void remove_peer(uint16_t id);  // the last peer takes its place
-    void disconnect_peer(uint16_t id, uint32_t reason);
+    uint32_t count_players() const;         // all connected players, joined or not
+    void remove_peer(uint16_t id);          // the last peer takes its place
+    void admit_peer(mm_network_peer& peer); // after a valid handshake: lifts the limits of unadmitted peers
+    void disconnect_peer(uint16_t id, e_leave_reason reason);
+
+    c_account_budget& get_budget(const mm_network_peer& peer); // see account_budget.h
+    // Logs that the peer exceeded a limit, at most once in ten seconds per account.
+    void warn_about_peer(const mm_network_peer& peer, const char* problem);
 
     // ---- Administrator actions (admin_actions.cpp). Each is announced to all players and, except for a kick, saved to
     // the config at once. Administrators can't be kicked or banned ----
@@ -152,13 +175,15 @@ private:
     void close_unreferenced(mm_ring_queue<owned_object<object>>& handles, mm_ring_queue<object*>& ticked,
                             function request_close);
 
-    void receive(mm_network_peer& peer, const mm_buffer& payload);
+    uint32_t receive(mm_network_peer& peer, const mm_buffer& payload, uint32_t max_records);
+    void receive_from_client(mm_network_peer& peer, const mm_buffer& payload);
     template <class function> void send_queues(mm_network_peer& peer, function post);
     void announce(const mm_network_peer& peer, const char* text, bool send_rights);
 
     mm_p2p_service& service;
-    mm_p2p_packet_carrier carrier;
-    uint64_t connected_server = 0; // the target of the last create_client
+    const std::unique_ptr<mm_p2p_packet_carrier> carrier;
+    std::map<uint64_t, std::unique_ptr<c_account_budget>> budgets; // by account
+    uint64_t connected_server = 0;                                 // the target of the last create_client
 
     std::mutex lock; // guards `hosts`, `clients` and the network thread's use of their elements
     mm_ring_queue<mm_network_object_host*> hosts;

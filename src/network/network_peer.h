@@ -106,6 +106,8 @@ struct mm_network_peer : mm_network_peer_info
     uint32_t connected_ms = 0; // get_time_milliseconds at connection
     uint64_t steam_id = 0;     // account id; 0 for the local player
     uint32_t handshake_count = 0;
+    uint32_t records_before_admission = 0;
+    bool has_exceeded_limit = false; // the connection is closing, and its data is discarded
     bool is_host_link = false;
 
     c_request_budget request_budget;

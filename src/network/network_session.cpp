@@ -1,7 +1,11 @@
 #include "foundation/clock.h"
 #include "foundation/log.h"
+#include "network/account_budget.h"
 #include "network/messages/messages.h"
 #include "network/network_api.h"
+#include "network/transport/network_object_client.h"
+#include "network/transport/network_object_host.h"
+#include "platform/p2p/p2p_service.h"
 #include "platform/role.h"
 
 static constexpr uint32_t max_payload_size =
@@ -13,6 +17,7 @@ void mm_network_api::reset_host()
 {
     host = create_host();
     network_tick = 0;
+    budgets.clear();
     bytes_sent = 0;
     bytes_received = 0;
     session_active = true;
@@ -59,6 +64,7 @@ void mm_network_api::end_session(uint32_t content_mask)
     players.clear();
     departed_characters.clear();
     peers_to_remove.clear();
+    budgets.clear();
     host.reset();
     client.reset();
     if (g_is_server) // a client's session may end on the update thread while the main thread reads the role
@@ -140,7 +146,33 @@ void mm_network_api::remove_peer(uint16_t id)
         }
 }
 
-void mm_network_api::disconnect_peer(uint16_t id, uint32_t reason)
+void mm_network_api::admit_peer(mm_network_peer& peer)
+{
+    peer.state = mm_network_peer::accepted;
+    if (host && !peer.is_loopback)
+        host->post_admit(peer.peer_id);
+}
+
+c_account_budget& mm_network_api::get_budget(const mm_network_peer& peer)
+{
+    std::unique_ptr<c_account_budget>& budget = budgets[peer.steam_id];
+    if (!budget)
+        budget = std::make_unique<c_account_budget>();
+    return *budget;
+}
+
+void mm_network_api::warn_about_peer(const mm_network_peer& peer, const char* problem)
+{
+    constexpr uint32_t interval_ticks = 625;
+    c_account_budget& budget = get_budget(peer);
+    if (network_tick < budget.next_warning_tick)
+        return;
+    budget.next_warning_tick = network_tick + interval_ticks;
+    log_line("Peer %u (%s, account %s) %s.", peer.peer_id, peer.name.c_str(), std::to_string(peer.steam_id).c_str(),
+             problem);
+}
+
+void mm_network_api::disconnect_peer(uint16_t id, e_leave_reason reason)
 {
     if (host)
         host->post_close_connection(id);
@@ -153,19 +185,49 @@ void mm_network_api::disconnect_peer(uint16_t id, uint32_t reason)
     if (leaving->state == mm_network_peer::joined)
         for (mm_network_peer* peer : joined_peers)
             if (peer != leaving)
-                record_sender<c_network_message_server_to_client_player_disconnected>()(peer->list_queue, id, reason);
+                record_sender<c_network_message_server_to_client_player_disconnected>()(peer->list_queue, id,
+                                                                                        static_cast<uint32_t>(reason));
     remove_peer(id);
+    std::erase_if(budgets, [&](const auto& entry) { return entry.second->is_unused(network_tick); });
 }
 
 // ---- Receiving ----
 
-void mm_network_api::receive(mm_network_peer& peer, const mm_buffer& payload)
+// Appends the payload's messages to the peer's, and returns the number of messages, requests and events read.
+uint32_t mm_network_api::receive(mm_network_peer& peer, const mm_buffer& payload, uint32_t max_records)
 {
     peer.bytes_received += payload.size;
     peer.last_received = payload.size;
     bytes_received += payload.size;
     mm_byte_stream stream(const_cast<mm_buffer&>(payload), false);
+    stream.records_left = max_records;
     serialize_message_list(peer.incoming, stream);
+    return max_records - stream.records_left;
+}
+
+// Parses no more than the peer's limits allow, and disconnects a peer that exceeds them.
+void mm_network_api::receive_from_client(mm_network_peer& peer, const mm_buffer& payload)
+{
+    if (peer.has_exceeded_limit)
+        return;
+    c_account_budget& budget = get_budget(peer);
+    if (budget.received_bytes.take(network_tick, payload.size))
+    {
+        // An empty payload has a cost too.
+        const uint32_t records = std::max(receive(peer, payload, max_records_per_payload + 1), 1u);
+        if (peer.state == mm_network_peer::connected)
+            peer.records_before_admission += records;
+        if (budget.received_records.take(network_tick, records) && records <= max_records_per_payload &&
+            peer.records_before_admission <= max_records_before_admission)
+            return;
+    }
+    warn_about_peer(peer, "sent too much data and is disconnected");
+    budget.next_handshake_tick = network_tick + c_account_budget::refusal_wait_ticks;
+    peer.has_exceeded_limit = true;
+    peer.incoming.clear();
+    peers_to_remove.push_back(peer.peer_id);
+    if (host)
+        host->post_close_connection(peer.peer_id);
 }
 
 void mm_network_api::handle_host_event(mm_network_host_event& event)
@@ -182,7 +244,7 @@ void mm_network_api::handle_host_event(mm_network_host_event& event)
         break;
     case e_network_host_event::data:
         if (peer)
-            receive(*peer, event.payload);
+            receive_from_client(*peer, event.payload);
         break;
     case e_network_host_event::round_trip:
         if (peer)
@@ -226,7 +288,7 @@ void mm_network_api::handle_client_event(mm_network_client_event& event, uint32_
     case e_network_client_event::data:
         if (host_peer)
         {
-            receive(*host_peer, event.payload);
+            receive(*host_peer, event.payload, UINT32_MAX);
             connection_state = e_connection_state::running;
         }
         break;

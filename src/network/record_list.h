@@ -33,6 +33,12 @@ void serialize_record_list(record_list<record>& list, mm_byte_stream& stream,
     uint32_t type_id = 0;
     for (; count > 0 && stream.bytes_left >= sizeof(type_id); --count)
     {
+        if (stream.records_left == 0)
+        {
+            stream.failed = true;
+            return;
+        }
+        --stream.records_left;
         const uint32_t start = stream.bytes_used();
         stream.serialize_value(type_id);
         std::unique_ptr<record> read = create(type_id);

@@ -2,6 +2,9 @@
 //
 // A record's first field is its target. apply() runs on the logic thread inside apply_commands(), while no step is in
 // flight. It does nothing if the target has no Bullet body (or, for a joint, no Bullet constraint) by then.
+//
+// Non-finite numbers are replaced with 0 and non-finite frames with the identity. A command that sets a non-finite
+// transform is ignored.
 #pragma once
 
 #include "physics/physics_constraint.h"

@@ -8,9 +8,11 @@
 #include <BulletDynamics/ConstraintSolver/btPoint2PointConstraint.h>
 #include <BulletDynamics/ConstraintSolver/btSliderConstraint.h>
 
+#include "foundation/math/finite.h"
 #include "physics/commands.h"
 #include "physics/conversion.h"
 #include "physics/convex_hull.h"
+#include "physics/finite_values.h"
 #include "physics/physics_mesh_data.h"
 #include "physics/physics_scene_library.h"
 
@@ -46,7 +48,7 @@ void add_collision_flags(btCollisionObject& object, int flags)
 
 void add_impulse(btRigidBody& body, const mm_vec3& impulse, const mm_vec3& relative_position)
 {
-    body.applyForce(to_bt_vector(impulse), to_bt_vector(relative_position));
+    body.applyForce(to_bt_vector(finite_part(impulse)), to_bt_vector(finite_part(relative_position)));
 }
 
 // Re-inserts the body. Bullet reads a body's filter and static flag only when it is added.
@@ -236,9 +238,9 @@ void mm_physics_scene::build_constraint(mm_ring_queue<std::unique_ptr<mm_physics
     if (!store_constraint(constraints, constraint))
         return;
     mm_physics_constraint& filed = *constraints.back();
-    filed.constraint =
-        std::make_unique<library_constraint>(*filed.object_a->body, *filed.object_b->body,
-                                             to_bt_transform(filed.frame_a), to_bt_transform(filed.frame_b), more...);
+    filed.constraint = std::make_unique<library_constraint>(
+        *filed.object_a->body, *filed.object_b->body, to_bt_transform(finite_or_identity(filed.frame_a)),
+        to_bt_transform(finite_or_identity(filed.frame_b)), more...);
     bullet->world.addConstraint(filed.constraint.get(), filed.disable_collisions);
 }
 
@@ -271,8 +273,9 @@ void mm_physics_scene::event_create_constraint_ball_socket::apply(mm_physics_sce
     if (!physics.store_constraint(physics.ball_socket_constraints, constraint))
         return;
     mm_physics_constraint_ball_socket& filed = *physics.ball_socket_constraints.back();
-    filed.constraint = std::make_unique<btPoint2PointConstraint>(
-        *filed.object_a->body, *filed.object_b->body, to_bt_vector(filed.pivot_a), to_bt_vector(filed.pivot_b));
+    filed.constraint = std::make_unique<btPoint2PointConstraint>(*filed.object_a->body, *filed.object_b->body,
+                                                                 to_bt_vector(finite_part(filed.pivot_a)),
+                                                                 to_bt_vector(finite_part(filed.pivot_b)));
     physics.bullet->world.addConstraint(filed.constraint.get(), filed.disable_collisions);
 }
 
@@ -317,7 +320,7 @@ void mm_physics_scene::event_destroy_constraint_hinge::apply(mm_physics_scene& p
 void mm_physics_scene::event_set_transform::apply(mm_physics_scene& physics)
 {
     btRigidBody* body = body_of(object);
-    if (!body)
+    if (!body || !is_finite_transform(transform))
         return;
     body->setCenterOfMassTransform(to_bt_transform(transform));
     if (object->mass == 0 || !body->isActive()) // Bullet refreshes the bounds of active bodies only
@@ -326,7 +329,7 @@ void mm_physics_scene::event_set_transform::apply(mm_physics_scene& physics)
 
 void mm_physics_scene::event_set_transform_kinematic::apply(mm_physics_scene&)
 {
-    if (btRigidBody* body = body_of(object))
+    if (btRigidBody* body = body_of(object); body && is_finite_transform(transform))
     {
         object->driven_target = transform;
         body->activate();
@@ -335,14 +338,14 @@ void mm_physics_scene::event_set_transform_kinematic::apply(mm_physics_scene&)
 
 void mm_physics_scene::event_set_transform_ghost::apply(mm_physics_scene&)
 {
-    if (ghost)
+    if (ghost && !ghost->is_removed && is_finite_transform(transform))
         ghost->ghost->setWorldTransform(to_bt_transform(transform));
 }
 
 void mm_physics_scene::event_set_friction::apply(mm_physics_scene&)
 {
     if (btRigidBody* body = body_of(object))
-        body->setFriction(friction);
+        body->setFriction(finite_or_zero(friction));
 }
 
 void mm_physics_scene::event_set_collision_flags::apply(mm_physics_scene&)
@@ -364,22 +367,22 @@ void mm_physics_scene::event_set_ccd::apply(mm_physics_scene&)
 {
     if (btRigidBody* body = body_of(object))
     {
-        body->setCcdMotionThreshold(motion_threshold);
-        body->setCcdSweptSphereRadius(swept_sphere_radius);
+        body->setCcdMotionThreshold(finite_or_zero(motion_threshold));
+        body->setCcdSweptSphereRadius(finite_or_zero(swept_sphere_radius));
     }
 }
 
 void mm_physics_scene::event_set_linear_velocity::apply(mm_physics_scene&)
 {
     if (btRigidBody* body = body_of(object))
-        body->setLinearVelocity(to_bt_vector(velocity));
+        body->setLinearVelocity(to_bt_vector(finite_part(velocity)));
 }
 
 void mm_physics_scene::event_set_angular_velocity::apply(mm_physics_scene&)
 {
     if (btRigidBody* body = body_of(object))
     {
-        body->setAngularVelocity(to_bt_vector(velocity));
+        body->setAngularVelocity(to_bt_vector(finite_part(velocity)));
         body->activate();
     }
 }
@@ -401,7 +404,7 @@ void mm_physics_scene::event_set_impulse_threshold::apply(mm_physics_scene&)
         return;
     add_impulse(*body, impulse, relative_position);
     if (!is_asleep(*body))
-        *memory = impulse;
+        *memory = finite_part(impulse);
     else if (vec3_length_squared((impulse - *memory) * object->inverse_mass) > 0.7f)
         body->activate();
 }
@@ -409,19 +412,19 @@ void mm_physics_scene::event_set_impulse_threshold::apply(mm_physics_scene&)
 void mm_physics_scene::event_set_torque::apply(mm_physics_scene&)
 {
     if (btRigidBody* body = pushable_body_of(object))
-        body->applyTorque(to_bt_vector(torque) * body->getLinearFactor());
+        body->applyTorque(to_bt_vector(finite_part(torque)) * body->getLinearFactor());
 }
 
 void mm_physics_scene::event_set_damping::apply(mm_physics_scene&)
 {
     if (btRigidBody* body = body_of(object))
-        body->setDamping(object->linear_damping, object->angular_damping);
+        body->setDamping(finite_or_zero(object->linear_damping), finite_or_zero(object->angular_damping));
 }
 
 void mm_physics_scene::event_set_gravity::apply(mm_physics_scene&)
 {
     if (btRigidBody* body = body_of(object))
-        body->setGravity({0, -gravity, 0});
+        body->setGravity({0, -finite_or_zero(gravity), 0});
 }
 
 void mm_physics_scene::event_set_mass::apply(mm_physics_scene& physics)
@@ -429,6 +432,8 @@ void mm_physics_scene::event_set_mass::apply(mm_physics_scene& physics)
     btRigidBody* body = body_of(object);
     if (!body)
         return;
+    if (!make_finite(object->mass))
+        object->inverse_mass = 0;
     const bool was_static = body->isStaticObject();
     btVector3 inertia(0, 0, 0);
     if (object->mass > 0)
@@ -459,7 +464,7 @@ void mm_physics_scene::event_set_activate_threshold::apply(mm_physics_scene&)
     if (!body)
         return;
     if (!is_asleep(*body))
-        *memory = value;
+        *memory = finite_or_zero(value);
     else if (std::abs(value - *memory) > 0.01f)
         body->activate();
 }
@@ -467,31 +472,31 @@ void mm_physics_scene::event_set_activate_threshold::apply(mm_physics_scene&)
 void mm_physics_scene::event_set_deactivation_time::apply(mm_physics_scene&)
 {
     if (btRigidBody* body = body_of(object))
-        body->setDeactivationTime(time);
+        body->setDeactivationTime(finite_or_zero(time));
 }
 
 void mm_physics_scene::event_set_sleeping_thresholds::apply(mm_physics_scene&)
 {
     if (btRigidBody* body = body_of(object))
-        body->setSleepingThresholds(linear, angular);
+        body->setSleepingThresholds(finite_or_zero(linear), finite_or_zero(angular));
 }
 
 void mm_physics_scene::event_set_angular_factor::apply(mm_physics_scene&)
 {
     if (btRigidBody* body = body_of(object))
-        body->setAngularFactor(factor);
+        body->setAngularFactor(finite_or_zero(factor));
 }
 
 void mm_physics_scene::event_set_angular_factor_axes::apply(mm_physics_scene&)
 {
     if (btRigidBody* body = body_of(object))
-        body->setAngularFactor(to_bt_vector(factors));
+        body->setAngularFactor(to_bt_vector(finite_part(factors)));
 }
 
 void mm_physics_scene::event_set_linear_factor::apply(mm_physics_scene&)
 {
     if (btRigidBody* body = body_of(object))
-        body->setLinearFactor(to_bt_vector(factors));
+        body->setLinearFactor(to_bt_vector(finite_part(factors)));
 }
 
 // Bullet stores raw addresses and accepts duplicates, so the objects' own lists track what it holds. It counts the
@@ -550,13 +555,13 @@ void mm_physics_scene::event_set_object_ghost_ignore_collisions_ghost::apply(mm_
 void mm_physics_scene::event_set_object_rope_rest_length::apply(mm_physics_scene&)
 {
     if (rope && rope->soft_body)
-        rope->set_rest_length(length);
+        rope->set_rest_length(finite_or_zero(length));
 }
 
 void mm_physics_scene::event_set_object_rope_node_impulse::apply(mm_physics_scene&)
 {
-    if (rope && rope->soft_body)
-        rope->soft_body->addForce(to_bt_vector(impulse), node);
+    if (rope && rope->soft_body && node >= 0 && node < rope->soft_body->m_nodes.size())
+        rope->soft_body->addForce(to_bt_vector(finite_part(impulse)), node);
 }
 
 void mm_physics_scene::event_set_object_rope_node_link_data::apply(mm_physics_scene&)
@@ -571,8 +576,8 @@ void mm_physics_scene::event_set_constraint_silder_linear_limits::apply(mm_physi
 {
     if (auto* slider = constraint_of<btSliderConstraint>(constraint))
     {
-        slider->setLowerLinLimit(lower);
-        slider->setUpperLinLimit(upper);
+        slider->setLowerLinLimit(finite_or_zero(lower));
+        slider->setUpperLinLimit(finite_or_zero(upper));
     }
 }
 
@@ -580,8 +585,8 @@ void mm_physics_scene::event_set_constraint_silder_angular_limits::apply(mm_phys
 {
     if (auto* slider = constraint_of<btSliderConstraint>(constraint))
     {
-        slider->setLowerAngLimit(lower);
-        slider->setUpperAngLimit(upper);
+        slider->setLowerAngLimit(finite_or_zero(lower));
+        slider->setUpperAngLimit(finite_or_zero(upper));
     }
 }
 
@@ -590,8 +595,8 @@ void mm_physics_scene::event_set_constraint_slider_power::apply(mm_physics_scene
     if (auto* slider = constraint_of<btSliderConstraint>(constraint))
     {
         slider->setPoweredLinMotor(enabled);
-        slider->setTargetLinMotorVelocity(target_velocity);
-        slider->setMaxLinMotorForce(maximum_force);
+        slider->setTargetLinMotorVelocity(finite_or_zero(target_velocity));
+        slider->setMaxLinMotorForce(finite_or_zero(maximum_force));
     }
 }
 
@@ -600,21 +605,22 @@ void mm_physics_scene::event_set_constraint_slider_power_angular::apply(mm_physi
     if (auto* slider = constraint_of<btSliderConstraint>(constraint))
     {
         slider->setPoweredAngMotor(enabled);
-        slider->setTargetAngMotorVelocity(target_velocity);
-        slider->setMaxAngMotorForce(maximum_force);
+        slider->setTargetAngMotorVelocity(finite_or_zero(target_velocity));
+        slider->setMaxAngMotorForce(finite_or_zero(maximum_force));
     }
 }
 
 void mm_physics_scene::event_set_constraint_cone_twist_limits::apply(mm_physics_scene&)
 {
     if (auto* cone_twist = constraint_of<btConeTwistConstraint>(constraint))
-        cone_twist->setLimit(swing_span_1, swing_span_2, twist_span, softness, bias, 1);
+        cone_twist->setLimit(finite_or_zero(swing_span_1), finite_or_zero(swing_span_2), finite_or_zero(twist_span),
+                             finite_or_zero(softness), finite_or_zero(bias), 1);
 }
 
 void mm_physics_scene::event_set_constraint_cone_twist_damping::apply(mm_physics_scene&)
 {
     if (auto* cone_twist = constraint_of<btConeTwistConstraint>(constraint))
-        cone_twist->setDamping(damping);
+        cone_twist->setDamping(finite_or_zero(damping));
 }
 
 void mm_physics_scene::event_set_constraint_cone_twist_power::apply(mm_physics_scene&)
@@ -622,21 +628,22 @@ void mm_physics_scene::event_set_constraint_cone_twist_power::apply(mm_physics_s
     if (auto* cone_twist = constraint_of<btConeTwistConstraint>(constraint))
     {
         cone_twist->enableMotor(enabled);
-        cone_twist->setMaxMotorImpulse(maximum_impulse);
-        cone_twist->setMotorTarget({target.x, target.y, target.z, target.w});
+        cone_twist->setMaxMotorImpulse(finite_or_zero(maximum_impulse));
+        const btQuaternion rotation(target.x, target.y, target.z, target.w);
+        cone_twist->setMotorTarget(std::isnormal(rotation.length2()) ? rotation : btQuaternion::getIdentity());
     }
 }
 
 void mm_physics_scene::event_set_constraint_fixed_set_frames::apply(mm_physics_scene&)
 {
     if (auto* fixed = constraint_of<btFixedConstraint>(constraint))
-        fixed->setFrames(to_bt_transform(frame_a), to_bt_transform(frame_b));
+        fixed->setFrames(to_bt_transform(finite_or_identity(frame_a)), to_bt_transform(finite_or_identity(frame_b)));
 }
 
 void mm_physics_scene::event_set_constraint_ball_socket_pivot_a::apply(mm_physics_scene&)
 {
     if (auto* ball_socket = constraint_of<btPoint2PointConstraint>(constraint))
-        ball_socket->setPivotA(to_bt_vector(pivot));
+        ball_socket->setPivotA(to_bt_vector(finite_part(pivot)));
 }
 
 void mm_physics_scene::event_set_constraint_ball_socket_feedback::apply(mm_physics_scene&)
@@ -652,20 +659,20 @@ void mm_physics_scene::event_set_constraint_ball_socket_feedback::apply(mm_physi
 void mm_physics_scene::event_set_constraint_hinge_angular_limits::apply(mm_physics_scene&)
 {
     if (auto* hinge = constraint_of<btHingeConstraint>(constraint))
-        hinge->setLimit(low, high, 0.9f, 0.3f, 1);
+        hinge->setLimit(finite_or_zero(low), finite_or_zero(high), 0.9f, 0.3f, 1);
 }
 
 void mm_physics_scene::event_set_constraint_hinge_power::apply(mm_physics_scene&)
 {
     if (auto* hinge = constraint_of<btHingeConstraint>(constraint))
     {
-        hinge->enableAngularMotor(enabled, target_velocity, maximum_impulse);
-        constraint->max_motor_impulse = maximum_impulse;
+        hinge->enableAngularMotor(enabled, finite_or_zero(target_velocity), finite_or_zero(maximum_impulse));
+        constraint->max_motor_impulse = finite_or_zero(maximum_impulse);
     }
 }
 
 void mm_physics_scene::event_set_constraint_hinge_set_frames::apply(mm_physics_scene&)
 {
     if (auto* hinge = constraint_of<btHingeConstraint>(constraint))
-        hinge->setFrames(to_bt_transform(frame_a), to_bt_transform(frame_b));
+        hinge->setFrames(to_bt_transform(finite_or_identity(frame_a)), to_bt_transform(finite_or_identity(frame_b)));
 }

@@ -3,6 +3,7 @@
 
 #include "foundation/math/values.h"
 #include "physics/commands.h"
+#include "physics/finite_values.h"
 #include "physics/physics_mesh_data.h"
 #include "physics/physics_scene_library.h"
 
@@ -34,11 +35,6 @@ std::unique_ptr<mm_physics_constraint> make_constraint(mm_physics_scene_object* 
     constraint->frame_a = frame_a;
     constraint->frame_b = frame_b;
     return constraint;
-}
-
-mm_vec3 finite_part(const mm_vec3& v)
-{
-    return {finite_or_zero(v.x), finite_or_zero(v.y), finite_or_zero(v.z)};
 }
 
 // Returns a finite vector no longer than maximum * divisor, for any input.
@@ -175,7 +171,9 @@ mm_physics_rope* mm_physics_scene::create_rope(const mm_vec3d& from, const mm_ve
                                                mm_ring_queue<mm_physics_rope_anchor> anchors, float length)
 {
     auto rope = std::make_unique<mm_physics_rope>();
-    rope->create_soft_body(bullet->world_info, from, from_velocity, to, to_velocity, segments, mass, length);
+    rope->create_soft_body(bullet->world_info, finite_part(from), finite_part(from_velocity), finite_part(to),
+                           finite_part(to_velocity), segments, std::isnormal(mass) ? mass : rope->mass,
+                           finite_or_zero(length));
     rope->anchors = std::move(anchors);
     return post_create<event_create_rope>(*this, std::move(rope));
 }
@@ -280,7 +278,8 @@ void mm_physics_scene::destroy_constraint_hinge(mm_physics_constraint* constrain
 
 void mm_physics_scene::set_transform(mm_physics_scene_object* object, const mm_mat4d& transform)
 {
-    object->transform = transform;
+    if (is_finite_transform(transform))
+        object->transform = transform;
     post(event_set_transform{object, transform});
 }
 
@@ -291,7 +290,8 @@ void mm_physics_scene::set_transform_kinematic(mm_physics_scene_object* object, 
 
 void mm_physics_scene::set_transform_ghost(mm_physics_ghost_object* ghost, const mm_mat4d& transform)
 {
-    ghost->transform = transform;
+    if (is_finite_transform(transform))
+        ghost->transform = transform;
     post(event_set_transform_ghost{ghost, transform});
 }
 
@@ -319,13 +319,13 @@ void mm_physics_scene::set_ccd(mm_physics_scene_object* object, float swept_sphe
 
 void mm_physics_scene::set_linear_velocity(mm_physics_scene_object* object, const mm_vec3& velocity)
 {
-    object->linear_velocity = velocity;
+    object->linear_velocity = finite_part(velocity);
     post(event_set_linear_velocity{object, velocity});
 }
 
 void mm_physics_scene::set_angular_velocity(mm_physics_scene_object* object, const mm_vec3& velocity)
 {
-    object->angular_velocity = velocity;
+    object->angular_velocity = finite_part(velocity);
     post(event_set_angular_velocity{object, velocity});
 }
 
@@ -365,7 +365,7 @@ void mm_physics_scene::set_damping(float linear, float angular, mm_physics_scene
 
 void mm_physics_scene::set_gravity(float gravity, mm_physics_scene_object* object)
 {
-    object->gravity = gravity;
+    object->gravity = finite_or_zero(gravity);
     post(event_set_gravity{object, gravity});
 }
 

@@ -4,6 +4,7 @@
 #include <BulletDynamics/Dynamics/btDynamicsWorld.h>
 
 #include "physics/conversion.h"
+#include "physics/finite_values.h"
 #include "physics/physics_scene_object.h"
 
 mm_physics_joint::~mm_physics_joint() = default;
@@ -34,8 +35,9 @@ void mm_physics_joint::remove_from_world(btDynamicsWorld& world)
 
 void mm_physics_constraint::create_hinge(btDynamicsWorld& world)
 {
-    constraint = std::make_unique<btHingeConstraint>(*object_a->body, *object_b->body, to_bt_transform(frame_a),
-                                                     to_bt_transform(frame_b), false);
+    constraint = std::make_unique<btHingeConstraint>(*object_a->body, *object_b->body,
+                                                     to_bt_transform(finite_or_identity(frame_a)),
+                                                     to_bt_transform(finite_or_identity(frame_b)), false);
     world.addConstraint(constraint.get(), disable_collisions);
 }
 

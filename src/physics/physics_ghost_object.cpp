@@ -18,7 +18,7 @@ mm_physics_ghost_object::~mm_physics_ghost_object() = default;
 
 btCollisionObject* mm_physics_ghost_object::collision_object() const
 {
-    return ghost.get();
+    return is_removed ? nullptr : ghost.get();
 }
 
 void mm_physics_ghost_object::get_contacts(mm_ring_queue<mm_physics_ghost_contact>& out) const

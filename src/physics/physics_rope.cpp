@@ -4,6 +4,7 @@
 #include <BulletSoftBody/btSoftBodyHelpers.h>
 
 #include "physics/conversion.h"
+#include "physics/finite_values.h"
 #include "physics/physics_scene_object.h"
 
 mm_physics_rope::mm_physics_rope() = default;
@@ -67,7 +68,8 @@ void mm_physics_rope::attach_anchors()
     {
         if (anchor.object && anchor.object->body)
         {
-            soft_body->appendAnchor(anchor.node, anchor.object->body.get(), to_bt_vector(anchor.local_point), false, 1);
+            soft_body->appendAnchor(anchor.node, anchor.object->body.get(),
+                                    to_bt_vector(finite_part(anchor.local_point)), false, 1);
             anchor.object->ropes.push_back(this);
         }
         else
@@ -110,20 +112,21 @@ void mm_physics_rope::restore(const mm_array<mm_physics_rope_node>& saved_nodes,
     for (uint32_t i = 0; saved_nodes.count() == nodes.count() && i < nodes.count(); ++i)
     {
         btSoftBody::Node& node = soft_body->m_nodes[static_cast<int>(i)];
-        node.m_x = to_bt_vector(saved_nodes[i].position);
-        node.m_q = to_bt_vector(saved_nodes[i].previous_position);
-        node.m_n = to_bt_vector(saved_nodes[i].normal);
-        node.m_v = to_bt_vector(saved_nodes[i].velocity);
+        node.m_x = to_bt_vector(finite_part(saved_nodes[i].position));
+        node.m_q = to_bt_vector(finite_part(saved_nodes[i].previous_position));
+        node.m_n = to_bt_vector(finite_part(saved_nodes[i].normal));
+        node.m_v = to_bt_vector(finite_part(saved_nodes[i].velocity));
     }
     for (uint32_t i = 0; saved_links.count() == links.count() && i < links.count(); ++i)
     {
         btSoftBody::Link& link = soft_body->m_links[static_cast<int>(i)];
-        link.m_rl = saved_links[i].rest_length;
-        if (saved_links[i].c0 != 0) // a rope that was never stepped stores 0, which would disable the link
+        link.m_rl = finite_or_zero(saved_links[i].rest_length);
+        // A rope that was never stepped stores 0, which would disable the link.
+        if (std::isnormal(saved_links[i].c0))
             link.m_c0 = saved_links[i].c0;
-        link.m_c1 = saved_links[i].c1;
-        link.m_c2 = saved_links[i].c2;
-        link.m_c3 = to_bt_vector(saved_links[i].gradient);
+        link.m_c1 = finite_or_zero(saved_links[i].c1);
+        link.m_c2 = finite_or_zero(saved_links[i].c2);
+        link.m_c3 = to_bt_vector(finite_part(saved_links[i].gradient));
     }
 }
 

@@ -16,6 +16,9 @@
 #include "physics/physics_mesh_data.h"
 #include "physics/physics_scene_library.h"
 
+// Whether the calling thread is inside step(), where only the substep callback runs.
+static thread_local bool is_in_step = false;
+
 mm_physics_scene::mm_physics_scene()
 {
     prepare_physics_library();
@@ -79,6 +82,7 @@ btSoftRigidDynamicsWorld* mm_physics_scene::library_world() const
 void mm_physics_scene::apply_commands()
 {
     mm_assert(!pending_step);
+    mm_assert(!is_in_step);
     for (uint32_t i = 0; i < commands.count(); ++i)
         commands[i]->apply(*this);
     commands.clear();
@@ -106,16 +110,21 @@ void mm_physics_scene::step(float interval, float substep)
         if (hinge->constraint)
             static_cast<btHingeConstraint&>(*hinge->constraint)
                 .setMaxMotorImpulse(hinge->max_motor_impulse * (feedback_rate * substep));
+    mm_assert(!is_in_step);
+    is_in_step = true;
     bullet->world.stepSimulation(interval, 1000, substep);
+    is_in_step = false;
 }
 
 void mm_physics_scene::begin_step(mm_thread_task& task)
 {
+    mm_assert(bullet && !pending_step);
     pending_step = &task;
 }
 
 void mm_physics_scene::wait_for_step()
 {
+    mm_assert(!is_in_step); // a query from a substep callback would wait for its own step
     if (!pending_step)
         return;
     const uint64_t start = get_time_nanoseconds();

@@ -12,6 +12,7 @@
 #include "foundation/math/values.h"
 #include "physics/conversion.h"
 #include "physics/convex_hull.h"
+#include "physics/finite_values.h"
 #include "physics/library_setup.h"
 #include "physics/physics_constraint.h"
 #include "physics/physics_mesh_data.h"
@@ -43,10 +44,10 @@ void widen(mm_aabb& box, const mm_aabb& other)
 // ---- all objects ----
 
 mm_physics_scene_object::mm_physics_scene_object(const mm_vec3d& position, float mass, int32_t group, int32_t mask)
-    : mass(mass), inverse_mass(mass > 0 ? 1 / mass : 0), group(group), mask(mask)
+    : mass(finite_or_zero(mass)), inverse_mass(mass > 0 ? 1 / mass : 0), group(group), mask(mask)
 {
     prepare_physics_library();
-    transform.columns[3].xyz = position;
+    transform.columns[3].xyz = finite_part(position);
 }
 
 mm_physics_scene_object::~mm_physics_scene_object() = default;
@@ -74,6 +75,8 @@ btCollisionObject* mm_physics_scene_object::collision_object() const
 void mm_physics_scene_object::add_to_world(btSoftRigidDynamicsWorld& world, btCollisionShape& shape, bool driven,
                                            bool keep_awake)
 {
+    mass = finite_or_zero(mass); // both may have been set since the object was created
+    transform = finite_or_identity(transform);
     btVector3 inertia(0, 0, 0);
     if (mass > 0)
         shape.calculateLocalInertia(mass, inertia);
@@ -131,7 +134,7 @@ mm_physics_scene_object_box::mm_physics_scene_object_box(const mm_vec3d& positio
                                                          float mass, int32_t group, int32_t mask, bool driven,
                                                          bool keep_awake)
     : mm_physics_scene_object(position, mass, group, mask),
-      half_extents(half_extents),
+      half_extents(finite_part(half_extents)),
       driven(driven),
       keep_awake(keep_awake)
 {
@@ -148,7 +151,11 @@ void mm_physics_scene_object_box::add_to_world(btSoftRigidDynamicsWorld& world)
 mm_physics_scene_object_cylinder::mm_physics_scene_object_cylinder(const mm_vec3d& position, float height, float radius,
                                                                    float mass, int32_t group, int32_t mask, bool driven,
                                                                    int32_t axis)
-    : mm_physics_scene_object(position, mass, group, mask), height(height), radius(radius), driven(driven), axis(axis)
+    : mm_physics_scene_object(position, mass, group, mask),
+      height(finite_or_zero(height)),
+      radius(finite_or_zero(radius)),
+      driven(driven),
+      axis(axis)
 {
 }
 
@@ -168,7 +175,7 @@ void mm_physics_scene_object_cylinder::add_to_world(btSoftRigidDynamicsWorld& wo
 
 mm_physics_scene_object_sphere::mm_physics_scene_object_sphere(const mm_vec3d& position, float radius, float mass,
                                                                int32_t group, int32_t mask, bool keep_awake)
-    : mm_physics_scene_object(position, mass, group, mask), radius(radius), keep_awake(keep_awake)
+    : mm_physics_scene_object(position, mass, group, mask), radius(finite_or_zero(radius)), keep_awake(keep_awake)
 {
 }
 
@@ -184,8 +191,8 @@ mm_physics_scene_object_capsule::mm_physics_scene_object_capsule(const mm_vec3d&
                                                                  float mass, int32_t group, int32_t mask, bool driven,
                                                                  bool keep_awake, int32_t axis)
     : mm_physics_scene_object(position, mass, group, mask),
-      radius(radius),
-      height(height),
+      radius(finite_or_zero(radius)),
+      height(finite_or_zero(height)),
       driven(driven),
       keep_awake(keep_awake),
       axis(axis)
@@ -218,7 +225,8 @@ mm_physics_scene_object_compound_shape::~mm_physics_scene_object_compound_shape(
 
 void mm_physics_scene_object_compound_shape::add_child_shape(btConvexShape& child, const mm_mat4d& local_transform)
 {
-    shape->addChildShape(to_bt_transform(local_transform), &child);
+    mm_assert(!body); // inertia and bounds are computed once, when the create command is applied
+    shape->addChildShape(to_bt_transform(finite_or_identity(local_transform)), &child);
 }
 
 void mm_physics_scene_object_compound_shape::add_child_shape(std::unique_ptr<btConvexShape> child,
@@ -231,12 +239,13 @@ void mm_physics_scene_object_compound_shape::add_child_shape(std::unique_ptr<btC
 void mm_physics_scene_object_compound_shape::add_child_box(const mm_mat4d& local_transform, float half_x, float half_y,
                                                            float half_z)
 {
-    add_child_shape(std::make_unique<btBoxShape>(btVector3(half_x, half_y, half_z)), local_transform);
+    add_child_shape(std::make_unique<btBoxShape>(to_bt_vector(finite_part(mm_vec3{half_x, half_y, half_z}))),
+                    local_transform);
 }
 
 void mm_physics_scene_object_compound_shape::add_child_sphere(const mm_mat4d& local_transform, float radius)
 {
-    add_child_shape(std::make_unique<btSphereShape>(radius), local_transform);
+    add_child_shape(std::make_unique<btSphereShape>(finite_or_zero(radius)), local_transform);
 }
 
 mm_physics_scene_object_convex_mesh::mm_physics_scene_object_convex_mesh(const mm_vec3d& position, float mass,
@@ -256,7 +265,7 @@ void mm_physics_scene_object_convex_mesh::build_shape()
             continue;
         std::vector<mm_vec3d> points;
         for (const mm_vec3& vertex : parts[i].vertices)
-            points.push_back(vec3d_init_from_vec3(vertex));
+            points.push_back(vec3d_init_from_vec3(finite_part(vertex)));
         convex_hull& hull = *hulls.push_back(std::make_unique<convex_hull>(points));
         const mm_aabb bounds = bounds_of(hull);
         if (shape->getNumChildShapes() == 0)
@@ -284,10 +293,11 @@ void mm_physics_scene_object_triangle_mesh::build_shape(std::span<const mm_vec3>
     mesh_bounds = {};
     for (size_t i = 0; i + 2 < vertices.size(); i += 3)
     {
-        triangles->addTriangle(to_bt_vector(vertices[i]), to_bt_vector(vertices[i + 2]), to_bt_vector(vertices[i + 1]));
+        triangles->addTriangle(to_bt_vector(finite_part(vertices[i])), to_bt_vector(finite_part(vertices[i + 2])),
+                               to_bt_vector(finite_part(vertices[i + 1])));
         for (size_t corner = i; corner < i + 3; ++corner)
         {
-            const mm_vec3d point = vec3d_init_from_vec3(vertices[corner]);
+            const mm_vec3d point = vec3d_init_from_vec3(finite_part(vertices[corner]));
             if (corner == 0)
                 mesh_bounds = {point, point};
             widen(mesh_bounds, {point, point});

@@ -2,6 +2,7 @@
 
 #include "foundation/clock.h"
 #include "platform/http_task.h"
+#include "platform/p2p/p2p_event.h"
 #include "platform/platform.h"
 
 c_application_data::c_application_data(std::shared_ptr<mm_network_api> network_api, uint64_t& target,

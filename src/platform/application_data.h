@@ -2,7 +2,7 @@
 #pragma once
 
 #include "foundation/containers/ring_queue.h"
-#include "platform/p2p/p2p_service.h"
+#include "platform/p2p/p2p_callback.h"
 #include "platform/settings/graphics_settings.h"
 #include "platform/settings/server_playlist_entry.h"
 #include "platform/settings/user_settings.h"

@@ -2,6 +2,10 @@
 
 #include "platform/p2p/p2p_peers.h"
 #include "support/simulated/simulated_network.h"
+#include "network/transport/network_object_client.h"
+#include "network/transport/network_object_host.h"
+#include "platform/p2p/p2p_peers.h"
+#include "platform/p2p/p2p_service.h"
 
 // Uses real threads and sockets. The test thread acts as the main thread of both sides.
 TEST(network_api, carries_payloads_and_closes_unreferenced_hosts)

@@ -1,7 +1,11 @@
+#include "network/account_budget.h"
 #include "network/events/session_events.h"
 #include "network/messages/messages.h"
 #include "network/network_api.h"
+#include "network/transport/network_object_client.h"
+#include "network/transport/network_object_host.h"
 #include "platform/p2p/p2p_peers.h"
+#include "platform/p2p/p2p_service.h"
 #include "platform/role.h"
 
 #include <gmock/gmock.h>
@@ -86,13 +90,13 @@ TEST_F(network_session, announces_a_joined_players_departure)
     network.find_peer(0)->is_host = true;
     EXPECT_EQ(network.count_players(), 4u);
 
-    network.disconnect_peer(4, 0);
-    network.disconnect_peer(99, 0);
+    network.disconnect_peer(4, e_leave_reason::disconnected);
+    network.disconnect_peer(99, e_leave_reason::disconnected);
     EXPECT_TRUE(network.find_peer(1)->list_queue.empty());
 
     auto* const character = reinterpret_cast<c_pseudo_object*>(&network);
     network.find_peer(1)->character = character;
-    network.disconnect_peer(1, 4);
+    network.disconnect_peer(1, e_leave_reason::auth_failed);
     EXPECT_EQ(network.find_peer(1), nullptr);
     EXPECT_EQ(network.peers[1]->peer_id, 3); // the last one took the place
     ASSERT_EQ(network.joined_peers.size(), 2u);
@@ -229,7 +233,59 @@ TEST_F(network_session, carries_messages_from_handshake_to_disconnect)
     EXPECT_EQ(client.connection_state, e_connection_state::running);
     EXPECT_EQ(client.bytes_received, network.bytes_sent);
 
-    network.disconnect_peer(ada.peer_id, 0);
+    network.disconnect_peer(ada.peer_id, e_leave_reason::disconnected);
     ASSERT_TRUE(run_until([&] { return client.connection_state == e_connection_state::failed; }));
     EXPECT_STREQ(client.disconnect_text.c_str(), "Disconnected from server");
+}
+
+// The payload is a list of one request message with `count` - 1 requests.
+static mm_network_host_event make_data_event(uint16_t id, uint32_t count, uint32_t padding = 0)
+{
+    c_network_message_list list;
+    c_request_list& requests = queue_message_client_to_server_request(list, id).requests;
+    while (requests.size() + 1 < count)
+        requests.push_back(create_request(network_record_id<c_client_to_server_request_respawn_player>));
+    mm_network_host_event event = {.type = e_network_host_event::data, .connection_id = id};
+    serialize_message_list_to_buffer(event.payload, list);
+    event.payload.resize(event.payload.size + padding);
+    return event;
+}
+
+TEST_F(network_session, disconnects_a_peer_just_above_each_receive_limit)
+{
+    const struct
+    {
+        const char* limit;
+        bool is_admitted;
+        uint32_t payloads, records, padding; // just within the limit
+        uint32_t extra_payloads, extra_records;
+    } cases[] = {{"records per payload", true, 1, 8192, 0, 0, 1},
+                 {"records per account", true, 8, 4096, 0, 1, 0},
+                 {"bytes per account", true, 2, 1, 10 << 20, 1, 0},
+                 {"records before admission", false, 8192, 1, 0, 1, 0}};
+    uint16_t id = 0;
+    for (const auto& test : cases)
+    {
+        for (const bool exceeds : {false, true})
+        {
+            mm_network_peer& peer = join(++id);
+            peer.state = test.is_admitted ? mm_network_peer::joined : mm_network_peer::connected;
+            mm_network_host_event event =
+                make_data_event(id, test.records + exceeds * test.extra_records, test.padding);
+            for (uint32_t i = 0; i < test.payloads + exceeds * test.extra_payloads; ++i)
+                network.handle_host_event(event);
+            EXPECT_EQ(network.peers_to_remove.remove_value(id), exceeds) << test.limit;
+            EXPECT_EQ(peer.incoming.size(), exceeds ? 0 : test.payloads) << test.limit;
+        }
+    }
+}
+
+TEST_F(network_session, budget_survives_a_reconnect_and_refills_over_time)
+{
+    ASSERT_TRUE(network.get_budget(network.add_peer(1, 77)).objects.take(network.network_tick, 64));
+    network.disconnect_peer(1, e_leave_reason::disconnected);
+    c_account_budget& budget = network.get_budget(network.add_peer(2, 77));
+    EXPECT_FALSE(budget.objects.take(14));
+    EXPECT_TRUE(budget.objects.take(15));
+    EXPECT_FALSE(budget.objects.take(15));
 }

@@ -158,39 +158,59 @@ bool is_same(c_request_list& a, c_request_list& b)
     return write(a) == write(b);
 }
 
-template <class family, class record> void expect_round_trip(int32_t id)
+// Only these two are instantiated for each of the 291 classes, which keeps the file cheap to compile.
+template <class family, class record> void fill_record(family& filled)
 {
-    SCOPED_TRACE(id);
-    auto filled = std::make_unique<record>();
-    std::apply([](auto&... field) { filler().fill_all(field...); }, filled->fields());
-    EXPECT_EQ(filled->type_id, id);
+    std::apply([](auto&... field) { filler().fill_all(field...); }, dynamic_cast<record&>(filled).fields());
+}
 
-    record_list<family> sent, received;
-    record& original = *filled;
-    sent.push_back(std::move(filled));
-    sent.push_back(std::make_unique<record>()); // shifted if the first one is read too far or not far enough
-    const mm_buffer bytes = write(sent);
-    read(bytes, received);
-    ASSERT_EQ(received.size(), 2u);
-    record* const copy = dynamic_cast<record*>(received[0].get());
-    ASSERT_TRUE(copy);
-    EXPECT_TRUE(std::apply(
-        [&](auto&... field)
-        { return std::apply([&](auto&... other) { return (is_same(field, other) && ...); }, copy->fields()); },
-        original.fields()));
-    EXPECT_EQ(write(received), bytes);
+template <class family, class record> bool have_same_fields(family& a, family& b)
+{
+    auto left = dynamic_cast<record&>(a).fields(), right = dynamic_cast<record&>(b).fields();
+    return [&]<size_t... i>(std::index_sequence<i...>)
+    {
+        return (is_same(std::get<i>(left), std::get<i>(right)) && ...);
+    }
+    (std::make_index_sequence<std::tuple_size_v<decltype(left)>>());
+}
+
+template <class family> struct round_trip_case
+{
+    uint32_t id;
+    void (*fill)(family&);
+    bool (*is_same)(family&, family&);
+};
+
+template <class family>
+void expect_round_trips(std::unique_ptr<family> (*create)(uint32_t),
+                        std::initializer_list<round_trip_case<family>> cases)
+{
+    for (const round_trip_case<family>& kind : cases)
+    {
+        SCOPED_TRACE(kind.id);
+        record_list<family> sent, received;
+        kind.fill(*sent.push_back(create(kind.id)));
+        EXPECT_EQ(sent[0]->type_id, static_cast<int32_t>(kind.id));
+        sent.push_back(create(kind.id)); // shifted if the first one is read too far or not far enough
+        const mm_buffer bytes = write(sent);
+        read(bytes, received);
+        ASSERT_EQ(received.size(), 2u);
+        EXPECT_TRUE(kind.is_same(*sent[0], *received[0]));
+        EXPECT_EQ(write(received), bytes);
+    }
 }
 
 } // namespace
 
 TEST(protocol, every_kind_reads_back_as_it_was_sent)
 {
-#define MESSAGE(id, type) expect_round_trip<c_network_message, type>(id);
-    NETWORK_MESSAGES(MESSAGE)
-#define EVENT(id, type) expect_round_trip<c_server_to_client_event, type>(id);
-    SERVER_TO_CLIENT_EVENTS(EVENT)
-#define REQUEST(id, type) expect_round_trip<c_client_to_server_request, type>(id);
-    CLIENT_TO_SERVER_REQUESTS(REQUEST)
+#define CASE(family, id, type) {id, fill_record<family, type>, have_same_fields<family, type>},
+#define MESSAGE(id, type) CASE(c_network_message, id, type)
+#define EVENT(id, type) CASE(c_server_to_client_event, id, type)
+#define REQUEST(id, type) CASE(c_client_to_server_request, id, type)
+    expect_round_trips<c_network_message>(create_message, {NETWORK_MESSAGES(MESSAGE)});
+    expect_round_trips<c_server_to_client_event>(create_event, {SERVER_TO_CLIENT_EVENTS(EVENT)});
+    expect_round_trips<c_client_to_server_request>(create_request, {CLIENT_TO_SERVER_REQUESTS(REQUEST)});
 }
 
 TEST(protocol, every_kind_has_a_name_in_the_statistics)

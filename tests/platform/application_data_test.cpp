@@ -2,6 +2,7 @@
 
 #include "foundation/clock.h"
 #include "platform/http_task.h"
+#include "platform/p2p/p2p_service.h"
 #include "platform/platform.h"
 #include "platform/settings/content_packs.h"
 #include "support/http_listener.h"

@@ -197,6 +197,11 @@ protected:
 
     template <class function> void visit_box(const cell& box_min, const cell& box_max, function leaf) const
     {
+        for (uint32_t axis = 0; axis < dimensions; ++axis)
+        {
+            if (box_max[axis] < min_cell || box_min[axis] > max_cell)
+                return;
+        }
         visit_box_below(root, lowest_corner(), level_count - 1, box_min, box_max, leaf);
     }
 

@@ -327,7 +327,7 @@ template <class T> T mm_ring_queue<T>::pop_front()
     T* slot = first_slot();
     T element(std::move(*slot));
     slot->~T();
-    if (__builtin_expect_with_probability(++head == slot_count, 0, 0.999))
+    if (++head == slot_count)
         head = 0;
     --element_count;
     shrink();

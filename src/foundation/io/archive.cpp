@@ -78,6 +78,7 @@ void mm_archive::end_object(bool drop_empty)
 {
     if (!xml)
         return;
+    mm_assert(current != xml->root()); // each end_object needs a successful begin_object
     mm_xml_node* const child = current;
     current = mm_xml_document::get_parent(child);
     if (writing && drop_empty)

@@ -77,7 +77,8 @@ public:
     uint32_t bytes_left;
     bool writing;
     bool failed = false;
-    bool grows = false; // if set, the buffer doubles when a written value doesn't fit
+    uint32_t records_left = UINT32_MAX; // the most records that lists read from this stream may still create
+    bool grows = false;                 // if set, the buffer doubles when a written value doesn't fit
 
 private:
     bool copy(void* value, uint32_t size)

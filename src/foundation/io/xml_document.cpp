@@ -12,57 +12,8 @@ struct mm_xml_document::tree : rapidxml::xml_document<char>
 {
 };
 
-namespace
-{
-
-// The tree's memory comes in blocks that are nearly all alike. Each thread keeps the last one for its next document:
-// given back, it would be cut up by what the reader of the document has made meanwhile.
-class block_allocator
-{
-public:
-    static void* allocate(size_t size)
-    {
-        if (size <= kept_size && spare.block)
-            return std::exchange(spare.block, nullptr);
-        const size_t block_size = std::max(size, kept_size);
-        auto* const start = static_cast<char*>(mm_aligned_alloc(header_size + block_size));
-        std::memcpy(start, &block_size, sizeof(block_size));
-        return start + header_size;
-    }
-
-    static void free(void* block)
-    {
-        char* const start = static_cast<char*>(block) - header_size;
-        size_t size;
-        std::memcpy(&size, start, sizeof(size));
-        if (size == kept_size && !spare.block)
-            spare.block = block;
-        else
-            mm_aligned_free(start);
-    }
-
-private:
-    static constexpr size_t header_size = 16;
-    static constexpr size_t kept_size = RAPIDXML_DYNAMIC_POOL_SIZE + 64; // with what the library adds to it
-
-    struct spare_block
-    {
-        ~spare_block()
-        {
-            if (block)
-                mm_aligned_free(static_cast<char*>(block) - header_size);
-        }
-        void* block = nullptr;
-    };
-    static thread_local spare_block spare;
-};
-thread_local block_allocator::spare_block block_allocator::spare;
-
-} // namespace
-
 mm_xml_document::mm_xml_document(bool writing) : document(std::make_unique<tree>()), writing(writing)
 {
-    document->set_allocator(block_allocator::allocate, block_allocator::free);
     if (writing)
     {
         mm_xml_node* const declaration = document->allocate_node(rapidxml::node_declaration);
@@ -218,27 +169,11 @@ private:
     const char* position;
 };
 
-// Counts in blocks of a fixed size, which the compiler compares many bytes at a time.
-bool has_more_tags_than(size_t limit, std::string_view text)
-{
-    constexpr size_t block_size = 128;
-    size_t count = 0;
-    for (; text.size() >= block_size && count <= limit; text.remove_prefix(block_size))
-    {
-        uint8_t in_block = 0;
-        for (size_t i = 0; i < block_size; ++i)
-            in_block += text[i] == '<';
-        count += in_block;
-    }
-    return count > limit || count + static_cast<size_t>(std::count(text.begin(), text.end(), '<')) > limit;
-}
-
 } // namespace
 
 bool mm_xml_document::parse_source_text()
 {
-    // Few tags can't be deep.
-    if (!has_more_tags_than(max_depth, source_text) || !depth_scanner(source_text.c_str()).is_deeper_than(max_depth))
+    if (!depth_scanner(source_text.c_str()).is_deeper_than(max_depth))
     {
         try
         {
@@ -275,7 +210,7 @@ namespace
 // Buffers the printer's output, which arrives one character at a time.
 struct text_sink
 {
-    [[gnu::noinline]] void flush(uint32_t used) { out.append(std::string_view(piece, used)); }
+    void flush(uint32_t used) { out.append(std::string_view(piece, used)); }
 
     mm_string& out;
     char piece[4096] = {};
@@ -308,13 +243,9 @@ void mm_xml_document::print(mm_string& out, bool indent) const
 
 // ---- The tree ----
 
-// Names end in a zero byte, are short, and mostly differ in their first letter: a call to the library would cost more.
 static bool has_name(const rapidxml::xml_base<char>& item, const char* name)
 {
-    for (const char* own = item.name(); *own == *name; ++own, ++name)
-        if (!*name)
-            return true;
-    return false;
+    return std::strcmp(item.name(), name) == 0;
 }
 
 static mm_xml_node* find_element(mm_xml_node* node, const char* name)
@@ -350,14 +281,10 @@ const char* mm_xml_document::get_name(const mm_xml_node* node)
     return node ? node->name() : "";
 }
 
-// Most texts are a few letters, for which memcpy costs more than this loop. Without its test for a zero byte the
-// compiler would turn it into that call.
-inline const char* mm_xml_document::copy_text(std::string_view text)
+const char* mm_xml_document::copy_text(std::string_view text)
 {
     char* const copy = document->allocate_string(nullptr, text.size() + 1);
-    for (size_t i = 0; i < text.size() && text[i]; ++i)
-        copy[i] = text[i];
-    copy[text.size()] = 0;
+    copy[text.copy(copy, text.size())] = 0;
     return copy;
 }
 
@@ -503,8 +430,7 @@ std::string_view print_number(value_type value, value_type default_value, bool s
         return {out, std::to_chars(out, std::end(out), static_cast<int64_t>(value)).ptr};
 }
 
-template <class value_type>
-[[gnu::flatten]] value_type read_number(const mm_xml_node* node, const char* name, value_type default_value)
+template <class value_type> value_type read_number(const mm_xml_node* node, const char* name, value_type default_value)
 {
     std::string_view text;
     if (!find_text(node, name, text))

@@ -1,5 +1,6 @@
 #include "foundation/math/random.h"
 
+#include "foundation/assert.h"
 #include "foundation/math/vector.h"
 
 #include <atomic>
@@ -32,6 +33,7 @@ float random_range_f32(float min, float max)
 
 uint16_t random_range_u16(uint16_t min, uint16_t max)
 {
+    mm_assert(min < max);
     return static_cast<uint16_t>(min + mm_rand() % (max - min));
 }
 

@@ -1,5 +1,6 @@
 #include "foundation/threads/task_thread.h"
 
+#include "foundation/assert.h"
 #include "foundation/threads/thread.h"
 #include "foundation/threads/thread_task.h"
 
@@ -22,6 +23,7 @@ mm_task_thread::~mm_task_thread()
 void mm_task_thread::push_task(mm_thread_task* task)
 {
     std::lock_guard hold(mutex);
+    mm_assert(task->is_unused());
     task->set_state(e_thread_task_state::queued, true);
     queue.push_back(task);
     wake.wake_all();

@@ -5,6 +5,8 @@
 
 #include <chrono>
 
+#include "foundation/assert.h"
+
 void set_current_thread_name(const char* name)
 {
     pthread_setname_np(pthread_self(), mm_string(std::string_view(name).substr(0, 15)).c_str());
@@ -17,8 +19,21 @@ void raise_current_thread_priority()
     setpriority(PRIO_PROCESS, 0, above_normal);
 }
 
+static thread_local const mm_thread_object* current_thread_object = nullptr;
+
+mm_thread_object::~mm_thread_object()
+{
+    mm_assert(!running);
+}
+
+bool mm_thread_object::is_current_thread() const
+{
+    return current_thread_object == this;
+}
+
 void mm_thread_object::start()
 {
+    mm_assert(!running);
     stop_requested = false;
     thread = std::thread(&mm_thread_object::thread_main, this);
     running = true;
@@ -26,6 +41,7 @@ void mm_thread_object::start()
 
 void mm_thread_object::stop()
 {
+    mm_assert(!is_current_thread());
     if (!running)
         return;
     {
@@ -48,6 +64,7 @@ void mm_thread_object::thread_main()
         std::lock_guard hold(mutex);
         return stop_requested;
     };
+    current_thread_object = this;
     set_current_thread_name(name.c_str());
     on_start();
     while (!must_stop())

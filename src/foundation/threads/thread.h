@@ -20,12 +20,13 @@ public:
     void start(); // must not be running
     void stop();  // call from another thread; waits for on_end; does nothing if not running
     bool is_running() const { return running; }
+    bool is_current_thread() const; // whether the caller runs on this object's thread
 
 protected:
     explicit mm_thread_object(const char* thread_name) : name(thread_name) {}
     mm_thread_object(const mm_thread_object&) = delete;
     mm_thread_object& operator=(const mm_thread_object&) = delete;
-    ~mm_thread_object() = default;
+    ~mm_thread_object();
 
     // All three run on the new thread.
     virtual void on_start() {}

@@ -1,22 +1,29 @@
 #include "foundation/threads/ticket_mutex.h"
 
+#include "foundation/assert.h"
+
 void mm_ticket_mutex::lock()
 {
     std::unique_lock hold(mutex);
+    mm_assert(owner != std::this_thread::get_id());
     const uint32_t my_ticket = next_ticket++;
     condition.wait(hold, [&] { return my_ticket == now_serving; });
+    owner = std::this_thread::get_id();
 }
 
 // Notifies under the mutex, because the next owner may destroy the lock as soon as it acquires it.
 void mm_ticket_mutex::unlock()
 {
     std::lock_guard hold(mutex);
+    mm_assert(owner == std::this_thread::get_id());
+    owner = {};
     ++now_serving;
     condition.notify_all();
 }
 
 void mm_ticket_lock::acquire(mm_ticket_mutex& m)
 {
+    mm_assert(!held);
     m.lock();
     held = &m;
 }

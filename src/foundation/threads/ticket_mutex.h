@@ -4,6 +4,7 @@
 #include <condition_variable>
 #include <cstdint>
 #include <mutex>
+#include <thread>
 
 class mm_ticket_mutex
 {
@@ -16,6 +17,7 @@ private:
     std::condition_variable condition;
     uint32_t now_serving = 0;
     uint32_t next_ticket = 0;
+    std::thread::id owner;
 };
 
 // Holds a lock to the end of its scope.

@@ -162,6 +162,7 @@ bool c_lua_script::create_script_state()
             open_library(lua, LUA_MATHLIBNAME, luaopen_math, script_math_functions);
             open_library(lua, LUA_TABLIBNAME, luaopen_table, script_table_functions);
             open_library(lua, LUA_STRLIBNAME, luaopen_string, script_string_functions);
+            guard_variadic_functions(lua);
             register_api(lua);
         });
     if (!is_complete)
@@ -301,6 +302,10 @@ mm_mat4d read_lua_matrix(lua_State* lua, int32_t index)
     lua_pushvalue(lua, index);
     for (lua_pushnil(lua); lua_next(lua, -2); lua_pop(lua, 1))
     {
+        c_lua_script& script = c_lua_script::get_script(lua);
+        script.count_lookup();
+        for (const int converted : {-2, -1})
+            script.count_steps(lua_type(lua, converted) == LUA_TSTRING ? lua_rawlen(lua, converted) : 0);
         if (!lua_isnumber(lua, -1))
         {
             const char* const text = lua_tostring(lua, -1);

@@ -102,6 +102,12 @@ public:
             count_many_steps();
     }
 
+    // Records one table lookup or string creation. With colliding keys either can walk the whole of a table.
+    void count_lookup() { count_steps(8 + largest_block / 1024); }
+
+    // Checks the time limit now, after work whose cost can't be estimated.
+    void count_many_steps();
+
     static c_lua_script& get_script(lua_State* lua); // returns the owner of the state
 
     uint64_t random_state[2]; // state of this script's math.random
@@ -138,7 +144,6 @@ private:
     bool reserve_memory(size_t growth);
     void watch_large_block(size_t size);
     static void on_hook(lua_State* lua, lua_Debug* record);
-    void count_many_steps();
     void report_error();
 
     lua_State* state = nullptr;

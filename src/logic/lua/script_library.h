@@ -4,7 +4,12 @@
 #pragma once
 
 struct luaL_Reg;
+struct lua_State;
 
 extern const luaL_Reg script_string_functions[]; // find, match, gmatch, gsub, rep
-extern const luaL_Reg script_table_functions[];  // insert, remove, move, sort, concat
+extern const luaL_Reg script_table_functions[];  // insert, remove, move, sort, concat, unpack
 extern const luaL_Reg script_math_functions[];   // random, randomseed
+
+// Wraps the stock functions that scan each of any number of arguments: math.min, math.max, string.char, string.format
+// and string.pack. They can't be interrupted, so a call that could take too long raises an error instead.
+void guard_variadic_functions(lua_State* lua);

@@ -85,6 +85,7 @@ const char* c_script_pattern::end_of_item(const char* p)
         ++p;
     for (bool is_first = true;; is_first = false) // a leading ']' is a member of the set
     {
+        script.count_steps(1);
         if (p == end_of_pattern)
             luaL_error(lua, "malformed pattern (missing ']')");
         if (*p == ']' && !is_first)
@@ -304,6 +305,9 @@ const char* c_script_pattern::match_here(const char* s, const char* p)
 
 void c_script_pattern::push_capture(int index, const char* start, const char* end)
 {
+    script.count_lookup();
+    script.count_steps(static_cast<uint64_t>(index < capture_count ? std::abs(captures[index].length) : end - start) /
+                       4);
     if (index >= capture_count)
     {
         if (index != 0)

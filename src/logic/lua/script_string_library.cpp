@@ -168,6 +168,8 @@ static void add_replacement(lua_State* lua, luaL_Buffer& result, c_script_patter
     else
         return add_replacement_text(lua, result, matcher, start, end);
 
+    // The hook sees neither a native function nor a lookup among long keys.
+    c_lua_script::get_script(lua).count_many_steps();
     if (!lua_toboolean(lua, -1))
     {
         lua_pop(lua, 1);
@@ -250,3 +252,67 @@ static int script_string_rep(lua_State* lua)
 const luaL_Reg script_string_functions[] = {{"find", script_string_find},     {"match", script_string_match},
                                             {"gmatch", script_string_gmatch}, {"gsub", script_string_gsub},
                                             {"rep", script_string_rep},       {nullptr, nullptr}};
+
+// ---- Stock functions with any number of arguments ----
+
+// Calls the stock function in upvalue 1. One long string can be passed thousands of times, and is scanned each time.
+static int call_with_bounded_strings(lua_State* lua)
+{
+    constexpr size_t max_extra_bytes = 8 << 20; // in all strings but the longest
+
+    size_t total = 0, longest = 0;
+    for (int i = lua_gettop(lua); i > 0; --i)
+    {
+        const size_t length = lua_type(lua, i) == LUA_TSTRING ? lua_rawlen(lua, i) : 0;
+        total += length;
+        longest = std::max(longest, length);
+    }
+    if (total - longest > max_extra_bytes)
+        return luaL_error(lua, "string arguments too long");
+    c_lua_script::get_script(lua).count_steps(total);
+    return lua_tocfunction(lua, lua_upvalueindex(1))(lua);
+}
+
+// string.format also calls snprintf for each number, and for each control character that %q escapes.
+static int call_bounded_format(lua_State* lua)
+{
+    constexpr int max_arguments = 2048;
+    constexpr ptrdiff_t max_escapes = 256 << 10;
+
+    const int count = lua_gettop(lua);
+    if (count > max_arguments)
+        return luaL_error(lua, "too many arguments to 'format'");
+    c_lua_script& script = c_lua_script::get_script(lua);
+    script.count_steps(static_cast<uint64_t>(count) * 500);
+    if (check_text(lua, 1).find('q') != std::string_view::npos)
+    {
+        ptrdiff_t escapes = 0;
+        for (int i = 2; i <= count; ++i)
+        {
+            const std::string_view text = lua_type(lua, i) == LUA_TSTRING ? check_text(lua, i) : "";
+            script.count_steps(text.size());
+            escapes += std::ranges::count_if(text, [](unsigned char c) { return (c < ' ' && c != '\n') || c == 127; });
+        }
+        if (escapes > max_escapes)
+            return luaL_error(lua, "string arguments too long");
+        script.count_steps(static_cast<uint64_t>(escapes) * 100);
+    }
+    return call_with_bounded_strings(lua);
+}
+
+void guard_variadic_functions(lua_State* lua)
+{
+    const auto guard = [lua](const char* library, const char* name, lua_CFunction wrapper)
+    {
+        lua_getglobal(lua, library);
+        lua_getfield(lua, -1, name);
+        lua_pushcclosure(lua, wrapper, 1);
+        lua_setfield(lua, -2, name);
+        lua_pop(lua, 1);
+    };
+    guard("math", "min", call_with_bounded_strings);
+    guard("math", "max", call_with_bounded_strings);
+    guard("string", "char", call_with_bounded_strings);
+    guard("string", "pack", call_with_bounded_strings);
+    guard("string", "format", call_bounded_format);
+}

@@ -27,7 +27,7 @@ static int script_table_insert(lua_State* lua)
         c_lua_script& script = c_lua_script::get_script(lua);
         for (lua_Integer i = end; i > place; --i)
         {
-            script.count_steps(8);
+            script.count_lookup();
             lua_rawgeti(lua, 1, i - 1);
             lua_rawseti(lua, 1, i);
         }
@@ -49,7 +49,7 @@ static int script_table_remove(lua_State* lua)
     c_lua_script& script = c_lua_script::get_script(lua);
     for (; place < size; ++place)
     {
-        script.count_steps(8);
+        script.count_lookup();
         lua_rawgeti(lua, 1, place + 1);
         lua_rawseti(lua, 1, place);
     }
@@ -77,7 +77,7 @@ static int script_table_move(lua_State* lua)
         for (lua_Integer n = 0; n < count; ++n)
         {
             const lua_Integer i = from_back ? count - 1 - n : n;
-            script.count_steps(8);
+            script.count_lookup();
             lua_rawgeti(lua, 1, first + i);
             lua_rawseti(lua, target, place + i);
         }
@@ -102,6 +102,7 @@ static int script_table_concat(lua_State* lua)
         if (!lua_isstring(lua, -1))
             return luaL_error(lua, "invalid value (%s) at index %d in table for 'concat'", luaL_typename(lua, -1),
                               static_cast<int>(i));
+        script.count_lookup();
         script.count_steps(16 + (lua_rawlen(lua, -1) + separator_length) / 16);
         luaL_addvalue(&result);
         if (i == last)
@@ -112,6 +113,25 @@ static int script_table_concat(lua_State* lua)
     return 1;
 }
 
+static int script_table_unpack(lua_State* lua)
+{
+    const lua_Integer first = luaL_optinteger(lua, 2, 1);
+    const lua_Integer last = lua_isnoneornil(lua, 3) ? luaL_len(lua, 1) : luaL_checkinteger(lua, 3);
+    if (first > last)
+        return 0;
+    const lua_Unsigned others = static_cast<lua_Unsigned>(last) - static_cast<lua_Unsigned>(first);
+    if (others >= std::numeric_limits<int>::max() || !lua_checkstack(lua, static_cast<int>(others) + 1))
+        return luaL_error(lua, "too many results to unpack");
+    const int count = static_cast<int>(others) + 1;
+    c_lua_script& script = c_lua_script::get_script(lua);
+    for (int i = 0; i < count; ++i)
+    {
+        script.count_lookup();
+        lua_geti(lua, 1, first + i);
+    }
+    return count;
+}
+
 // ---- Sorting: in-place quicksort with a median-of-three pivot ----
 
 namespace
@@ -120,7 +140,10 @@ class c_table_sorter
 {
 public:
     c_table_sorter(lua_State* lua, bool has_function)
-        : lua(lua), script(c_lua_script::get_script(lua)), has_function(has_function)
+        : lua(lua),
+          script(c_lua_script::get_script(lua)),
+          has_function(has_function),
+          is_native(lua_iscfunction(lua, 2))
     {
     }
 
@@ -157,7 +180,7 @@ private:
     // Returns whether the value at stack index a sorts before the one at b.
     bool is_less(int a, int b)
     {
-        script.count_steps(16);
+        script.count_lookup();
         if (!has_function)
         {
             if (lua_type(lua, a) == LUA_TSTRING && lua_type(lua, b) == LUA_TSTRING)
@@ -170,6 +193,8 @@ private:
         lua_pushvalue(lua, a);
         lua_pushvalue(lua, b);
         lua_call(lua, 2, 1);
+        if (is_native) // it runs no instructions, so the hook doesn't see it
+            script.count_many_steps();
         const bool result = lua_toboolean(lua, -1);
         lua_pop(lua, 1);
         return result;
@@ -228,6 +253,7 @@ private:
     lua_State* lua;
     c_lua_script& script;
     bool has_function;
+    bool is_native;
 };
 } // namespace
 
@@ -247,9 +273,13 @@ static int script_table_sort(lua_State* lua)
     return 0;
 }
 
-const luaL_Reg script_table_functions[] = {{"insert", script_table_insert}, {"remove", script_table_remove},
-                                           {"move", script_table_move},     {"concat", script_table_concat},
-                                           {"sort", script_table_sort},     {nullptr, nullptr}};
+const luaL_Reg script_table_functions[] = {{"insert", script_table_insert},
+                                           {"remove", script_table_remove},
+                                           {"move", script_table_move},
+                                           {"concat", script_table_concat},
+                                           {"sort", script_table_sort},
+                                           {"unpack", script_table_unpack},
+                                           {nullptr, nullptr}};
 
 // ---- Random numbers ----
 

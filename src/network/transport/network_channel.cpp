@@ -1,13 +1,22 @@
 #include "network/transport/network_channel.h"
 
 #include "foundation/io/byte_stream.h"
+#include "network/transport/congestion_control.h"
 
 #include <algorithm>
 
-// From a to b, going forwards.
+// Returns the forward distance from a to b.
 static uint32_t distance(uint16_t a, uint16_t b)
 {
     return static_cast<uint16_t>(b - a);
+}
+
+bool mm_packet_writer::write(mm_network_record& record)
+{
+    if (!record.write(stream))
+        return false;
+    ++written;
+    return true;
 }
 
 mm_network_record& mm_network_channel::push_numbered(e_network_record_type type, uint8_t channel)
@@ -16,6 +25,7 @@ mm_network_record& mm_network_channel::push_numbered(e_network_record_type type,
     record.type = type;
     record.channel = channel;
     record.sequence = next_send_sequence++;
+    backlog_bytes += record.wire_size();
     return record;
 }
 
@@ -30,6 +40,7 @@ void mm_network_channel::push_payload(const mm_buffer& payload, uint8_t channel)
         const uint32_t start = i * fragment_size;
         record.payload.assign(payload.data + start, std::min(fragment_size, payload.size - start));
     }
+    backlog_bytes += payload.size;
 }
 
 void mm_network_channel::push_connect(uint64_t token)
@@ -47,8 +58,8 @@ void mm_network_channel::push_ack(uint16_t sequence, uint8_t channel)
     record.sequence = sequence;
 }
 
-// Only among what has been sent: a late second acknowledgement must not hit the next record of that number, which may
-// wait further back.
+// Searches only the records that were sent: a late duplicate acknowledgement must not match a queued record whose
+// number has wrapped around.
 uint32_t mm_network_channel::find_outgoing(uint16_t sequence) const
 {
     for (uint32_t i = 0; i < outgoing.size(); ++i)
@@ -72,45 +83,74 @@ bool mm_network_channel::remove_acknowledged(uint16_t sequence)
     uint32_t i = find_outgoing(sequence);
     if (i == outgoing.size())
         return false;
-    for (; i > 0; --i) // moves the few records in front, not the thousands that may wait behind
+    backlog_bytes -= outgoing[i].wire_size();
+    bytes_in_flight -= outgoing[i].wire_size();
+    for (; i > 0; --i) // shift the few earlier records rather than the many later ones
         outgoing[i] = std::move(outgoing[i - 1]);
     outgoing.pop_front();
     return true;
 }
 
+void mm_network_channel::receive_ack(uint16_t sequence, mm_congestion_control& congestion, uint32_t now)
+{
+    const mm_network_record* const record = find_unacknowledged(sequence);
+    if (!record)
+        return;
+    congestion.on_acknowledged(*record, now);
+    remove_acknowledged(sequence);
+}
+
 void mm_network_channel::clear_outgoing()
 {
     once.clear();
+    repeated_acks.clear();
     outgoing.clear();
+    backlog_bytes = 0;
+    bytes_in_flight = 0;
 }
 
-bool mm_network_channel::write_due_records(mm_byte_stream& packet, uint32_t now, uint32_t budget, uint32_t& examined,
-                                           uint32_t& written)
+bool mm_network_channel::write_due_records(mm_packet_writer& packet)
 {
-    for (; !once.empty(); once.pop_front())
+    constexpr uint32_t examination_budget = 131072;
+
+    while (!once.empty())
     {
-        examined += once.front().wire_size();
-        if (examined > budget || !once.front().write(packet))
+        if (!packet.write(once.front()))
             return false;
-        ++written;
+        mm_network_record sent = once.pop_front();
+        if (sent.type != e_network_record_type::ack)
+            continue;
+        sent.last_send_ms = packet.now;
+        repeated_acks.push_back(std::move(sent));
+        ++acks_in_packet;
     }
     for (mm_network_record& record : outgoing)
     {
-        examined += record.wire_size();
-        if (examined > budget)
+        packet.examined += record.wire_size();
+        if (packet.examined > examination_budget)
             return false;
-        if (distance(outgoing.front().sequence, record.sequence) >= window)
+        const bool is_new = record.send_count == 0;
+        if (is_new && (distance(outgoing.front().sequence, record.sequence) >= window ||
+                       !packet.congestion.may_send(record.channel, bytes_in_flight)))
             return true;
-        const uint32_t wait = record.send_count == 1 ? first_resend_ms : later_resend_ms;
-        if (record.send_count > 0 && now - record.last_send_ms <= wait)
+        if (!is_new && !packet.congestion.is_resend_due(record, packet.now))
             continue;
-        if (!record.write(packet))
+        if (!packet.write(record))
             return false;
-        ++record.send_count;
-        record.last_send_ms = now;
-        ++written;
+        packet.congestion.on_sent(record, packet.now);
+        if (is_new)
+            bytes_in_flight += record.wire_size();
     }
     return true;
+}
+
+void mm_network_channel::write_repeated_acks(mm_packet_writer& packet)
+{
+    const uint32_t too_new = std::exchange(acks_in_packet, 0);
+    while (repeated_acks.size() > too_new &&
+           (packet.written > 0 || packet.now - repeated_acks.front().last_send_ms >= ack_repeat_ms) &&
+           packet.write(repeated_acks.front()))
+        repeated_acks.pop_front();
 }
 
 mm_network_channel::e_received mm_network_channel::receive(mm_network_record&& record)
@@ -129,6 +169,8 @@ mm_network_channel::e_received mm_network_channel::receive(mm_network_record&& r
         --place;
     if (place > unbroken && incoming[place - 1].sequence == record.sequence)
         return e_received::acknowledge;
+    undelivered_bytes += record.wire_size();
+    received_bytes += record.wire_size();
     incoming.push_back(std::move(record));
     for (uint32_t i = incoming.size() - 1; i > place; --i)
         std::swap(incoming[i], incoming[i - 1]);
@@ -175,6 +217,7 @@ bool mm_network_channel::deliver(mm_network_record& message)
         incoming.front().payload = std::move(whole);
     }
     message = incoming.pop_front();
+    undelivered_bytes -= message.payload.size + count * mm_network_record::header_size;
     message.fragment_count = 1;
     for (uint32_t i = 1; i < count; ++i)
         incoming.pop_front();

@@ -12,34 +12,55 @@ void mm_network_channel_set::clear_outgoing()
 {
     for (mm_network_channel& channel : channels)
         channel.clear_outgoing();
+    congestion.clear_flight();
 }
 
-static uint32_t build_packet(std::span<mm_network_channel> sent, uint32_t budget, mm_buffer& packet, uint32_t now,
-                             uint64_t token)
+uint64_t mm_network_channel_set::sum(uint64_t (mm_network_channel::*get_bytes)() const) const
+{
+    uint64_t total = 0;
+    for (const mm_network_channel& channel : channels)
+        total += (channel.*get_bytes)();
+    return total;
+}
+
+bool mm_network_channel_set::is_backlog_too_large() const
+{
+    return channels[1].get_backlog_bytes() > max_update_backlog ||
+           sum(&mm_network_channel::get_backlog_bytes) > max_backlog;
+}
+
+uint64_t mm_network_channel_set::get_received_bytes() const
+{
+    return sum(&mm_network_channel::get_received_bytes);
+}
+
+uint32_t mm_network_channel_set::build_packet(std::span<mm_network_channel> sent, mm_buffer& packet, uint32_t now,
+                                              uint64_t token)
 {
     mm_byte_stream stream(packet, true);
     stream.serialize_value(token);
-    uint32_t examined = 0;
-    uint32_t written = 0;
+    mm_packet_writer writer = {stream, congestion, now};
     for (mm_network_channel& channel : sent)
     {
-        if (!channel.write_due_records(stream, now, budget, examined, written))
+        if (!channel.write_due_records(writer))
             break;
     }
-    return written ? stream.bytes_used() : 0;
+    for (mm_network_channel& channel : sent)
+        channel.write_repeated_acks(writer);
+    return writer.written ? stream.bytes_used() : 0;
 }
 
 uint32_t mm_network_channel_set::build_primary_packet(mm_buffer& packet, uint32_t now, uint64_t token)
 {
-    return build_packet(std::span(channels).first<2>(), 32768, packet, now, token);
+    return build_packet(std::span(channels).first<2>(), packet, now, token);
 }
 
 uint32_t mm_network_channel_set::build_secondary_packet(mm_buffer& packet, uint32_t now, uint64_t token)
 {
-    return build_packet(std::span(channels).subspan<2>(), 131072, packet, now, token);
+    return build_packet(std::span(channels).subspan<2>(), packet, now, token);
 }
 
-bool mm_network_channel_set::receive_record(mm_network_record&& record)
+bool mm_network_channel_set::receive_record(mm_network_record&& record, uint32_t now)
 {
     const bool is_control = record.channel == mm_network_record::control_channel;
     if (!is_control && record.channel >= data_channel_count)
@@ -47,7 +68,7 @@ bool mm_network_channel_set::receive_record(mm_network_record&& record)
     mm_network_channel& channel = is_control ? control() : data()[record.channel];
     if (record.type == e_network_record_type::ack)
     {
-        channel.remove_acknowledged(record.sequence);
+        channel.receive_ack(record.sequence, congestion, now);
         return true;
     }
     if (!record.is_numbered())
@@ -58,5 +79,6 @@ bool mm_network_channel_set::receive_record(mm_network_record&& record)
     const auto received = is_control ? mm_network_channel::e_received::acknowledge : channel.receive(std::move(record));
     if (received == mm_network_channel::e_received::acknowledge)
         channel.push_ack(sequence, number);
-    return received != mm_network_channel::e_received::broken;
+    return received != mm_network_channel::e_received::broken &&
+           sum(&mm_network_channel::get_undelivered_bytes) <= max_undelivered_bytes;
 }

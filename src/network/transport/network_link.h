@@ -20,6 +20,9 @@ struct mm_network_packet_buffer
 {
     explicit mm_network_packet_buffer(mm_packet_carrier& used) : carrier(used) { bytes.resize(max_packet_size); }
 
+    // Packets read per link in one iteration of the network thread, so that a flood can't starve the other links.
+    static constexpr uint32_t max_packets_per_iteration = 128;
+
     // Receives the next primary or secondary packet. Returns false if there is none.
     [[nodiscard]] bool receive(const mm_network_channel_pair& channel_pair);
 

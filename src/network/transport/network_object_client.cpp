@@ -56,8 +56,11 @@ void mm_network_object_client::run_commands(uint32_t now)
                 connect(command->server, now);
             break;
         case e_network_client_command::send:
-            if (state == e_state::connected)
-                link.channels.send_payload(command->payload, command->channel);
+            if (state != e_state::connected)
+                break;
+            link.channels.send_payload(command->payload, command->channel);
+            if (link.channels.is_backlog_too_large())
+                disconnect(e_disconnect_reason::link_timeout);
             break;
         case e_network_client_command::disconnect:
             if (state == e_state::connected)
@@ -102,7 +105,7 @@ void mm_network_object_client::receive_accept(uint32_t now)
         uint16_t channel;
     } content = {};
     constexpr uint32_t content_size = sizeof(content.host_token) + sizeof(content.channel);
-    while (packet.receive(link.channel_pair))
+    for (uint32_t i = 0; i < packet.max_packets_per_iteration && packet.receive(link.channel_pair); ++i)
     {
         mm_network_record record;
         if (!link.owns(packet) || !record.read(packet.records) || record.type != e_network_record_type::accept ||
@@ -126,7 +129,7 @@ void mm_network_object_client::receive_accept(uint32_t now)
 
 void mm_network_object_client::receive_packets(uint32_t now)
 {
-    while (!closed && packet.receive(link.channel_pair))
+    for (uint32_t i = 0; i < packet.max_packets_per_iteration && !closed && packet.receive(link.channel_pair); ++i)
     {
         if (link.owns(packet))
             handle_packet(now);
@@ -154,7 +157,7 @@ void mm_network_object_client::handle_packet(uint32_t now)
         }
         if (record.type == e_network_record_type::ping)
             last_heard_ms = now;
-        if (!link.channels.receive_record(std::move(record)))
+        if (!link.channels.receive_record(std::move(record), now))
             start_disconnecting(now);
     }
 }

@@ -47,7 +47,7 @@ struct mm_network_client_event
 class mm_network_object_client
 {
 public:
-    static constexpr uint32_t connect_interval_ms = 1000;
+    static constexpr uint32_t connect_interval_ms = 250;
     static constexpr uint32_t link_timeout_ms = 60000;
     static constexpr uint32_t disconnect_timeout_ms = 1000;
 

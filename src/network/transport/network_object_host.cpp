@@ -1,6 +1,8 @@
 #include "network/transport/network_object_host.h"
 
+#include "foundation/log.h"
 #include "network/transport/packet_carrier.h"
+#include "platform/p2p/p2p_event.h"
 
 namespace
 {
@@ -30,6 +32,11 @@ void mm_network_object_host::post_send(uint16_t connection_id, mm_buffer payload
           .connection_id = connection_id,
           .payload = std::move(payload),
           .channel = channel});
+}
+
+void mm_network_object_host::post_admit(uint16_t connection_id)
+{
+    post({.type = e_network_host_command::admit, .connection_id = connection_id});
 }
 
 void mm_network_object_host::post_close_connection(uint16_t connection_id)
@@ -75,8 +82,10 @@ bool mm_network_object_host::tick(uint32_t now)
         update_connection(connection, now);
     for (uint32_t i = 0; i < connections.size();)
     {
-        if (now - connections[i].last_heard_ms > link_timeout_ms)
-            remove_connection(connections[i].id);
+        const mm_network_connection& connection = connections[i];
+        if (now - connection.last_heard_ms > link_timeout_ms ||
+            (connection.closing && now - connection.closing_start_ms > closing_timeout_ms))
+            remove_connection(connection.id);
         else
             ++i;
     }
@@ -112,8 +121,20 @@ void mm_network_object_host::run_command(mm_network_host_command& command, uint3
             start_closing(closed_connection, now);
         break;
     case e_network_host_command::send:
-        if (connection && !connection->closing)
-            connection->channels.send_payload(command.payload, command.channel);
+        if (!connection || connection->closing)
+            break;
+        connection->channels.send_payload(command.payload, command.channel);
+        if (connection->channels.is_backlog_too_large())
+        {
+            log_line("Disconnecting peer %u: it doesn't keep up with the data sent to it.", connection->id);
+            start_closing(*connection, now);
+        }
+        break;
+    case e_network_host_command::admit:
+        if (!connection)
+            break;
+        connection->is_admitted = true;
+        packet.carrier.protect_session(connection->account, true);
         break;
     case e_network_host_command::close_connection:
     case e_network_host_command::session_failed:
@@ -126,7 +147,7 @@ void mm_network_object_host::run_command(mm_network_host_command& command, uint3
 // Answers every connect record, including repeated ones, because the accept may have been lost.
 void mm_network_object_host::accept_clients(uint32_t now)
 {
-    while (packet.receive(listen_channels))
+    for (uint32_t i = 0; i < packet.max_packets_per_iteration && packet.receive(listen_channels); ++i)
     {
         mm_network_record record;
         uint64_t client_token = 0;
@@ -171,7 +192,8 @@ void mm_network_object_host::receive_packets(uint32_t now)
     for (uint32_t i = 0; i < connections.size();)
     {
         bool is_here = true;
-        while (is_here && packet.receive(connections[i].channel_pair))
+        for (uint32_t left = packet.max_packets_per_iteration;
+             left > 0 && is_here && packet.receive(connections[i].channel_pair); --left)
             is_here = !connections[i].owns(packet) || handle_packet(connections[i], now);
         if (is_here)
             ++i; // otherwise the last connection has moved to this index
@@ -200,7 +222,8 @@ bool mm_network_object_host::handle_packet(mm_network_connection& connection, ui
             return false;
         }
         handle_acknowledged_ping(connection, record, now);
-        if (!connection.channels.receive_record(std::move(record)))
+        if (!connection.channels.receive_record(std::move(record), now) ||
+            (!connection.is_admitted && connection.channels.get_received_bytes() > max_bytes_before_admission))
             start_closing(connection, now);
     }
     return true;
@@ -228,6 +251,8 @@ void mm_network_object_host::update_connection(mm_network_connection& connection
         connection.last_ping_ms = now;
         connection.channels.control().push_ping();
     }
+    if (connection.closing)
+        connection.repeat_disconnect(now);
     connection.send_due_packets(packet, now);
     deliver(connection);
 }
@@ -274,11 +299,12 @@ mm_network_connection* mm_network_object_host::find_connection_of(uint64_t accou
     return nullptr;
 }
 
-// Returns null if all ids are in use. Ids are reused as late as possible, so that a late event can't refer to a new
-// peer.
+// Returns null if all ids are in use or the account has too many connections. Ids are reused as late as possible, so
+// that a late event can't refer to a new peer.
 mm_network_connection* mm_network_object_host::add_connection(uint64_t account, uint64_t client_token, uint32_t now)
 {
-    if (connections.size() == max_connection_id)
+    if (connections.size() == max_connection_id ||
+        std::ranges::count(connections, account, &mm_network_connection::account) >= max_connections_per_account)
         return nullptr;
     do
         last_connection_id = last_connection_id == max_connection_id ? 1 : last_connection_id + 1;
@@ -302,6 +328,7 @@ void mm_network_object_host::start_closing(mm_network_connection& connection, ui
     if (connection.closing)
         return;
     connection.closing = true;
+    connection.closing_start_ms = now;
     connection.push_disconnect(now);
 }
 
@@ -316,6 +343,9 @@ void mm_network_object_host::remove_connection(uint16_t id)
         connections.remove_at_swap(i);
         if (!find_connection_of(account)) // the player may already have reconnected
             packet.carrier.close_session(account);
+        else if (std::ranges::none_of(connections, [&](const mm_network_connection& other)
+                                      { return other.account == account && other.is_admitted; }))
+            packet.carrier.protect_session(account, false);
         return;
     }
 }

@@ -6,7 +6,7 @@
 
 #include "foundation/threads/locked_queue.h"
 #include "network/transport/network_link.h"
-#include "platform/p2p/p2p_service.h"
+#include "platform/p2p/p2p_callback.h"
 
 #include <atomic>
 
@@ -15,6 +15,7 @@ enum class e_network_host_command : uint32_t
     start,
     shutdown,
     send,
+    admit,
     close_connection,
     session_failed
 };
@@ -51,6 +52,8 @@ struct mm_network_connection : mm_network_link
 {
     uint16_t id = 0;
     bool closing = false; // a disconnect is under way
+    bool is_admitted = false;
+    uint32_t closing_start_ms = 0;
     uint32_t last_ping_ms = 0;
     uint32_t last_heard_ms = 0; // when it was made, or acknowledged a ping
     uint32_t round_trip_ms = 0;
@@ -63,6 +66,10 @@ public:
     static constexpr uint32_t ping_interval_ms = 1000;
     static constexpr uint32_t link_timeout_ms = 60000;
     static constexpr uint32_t shutdown_timeout_ms = 1000;
+    static constexpr uint32_t closing_timeout_ms = 2000; // for the acknowledgement of a disconnect
+    static constexpr uint32_t max_connections_per_account = 3;
+    // Enough for a handshake, and for the request message that a client sends each frame while it waits for the reply.
+    static constexpr uint32_t max_bytes_before_admission = 128 << 10;
 
     explicit mm_network_object_host(mm_packet_carrier& carrier) : packet(carrier) {}
 
@@ -70,6 +77,7 @@ public:
     void listen_for_sessions(mm_p2p_service& service); // before the service starts
     void post_start();
     void post_send(uint16_t connection_id, mm_buffer payload, uint8_t channel);
+    void post_admit(uint16_t connection_id); // lifts max_bytes_before_admission and protects the session
     void post_close_connection(uint16_t connection_id);
     void post_shutdown();
     [[nodiscard]] bool poll_event(std::unique_ptr<mm_network_host_event>& event) { return events.pop(event); }

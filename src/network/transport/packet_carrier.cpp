@@ -24,3 +24,8 @@ void mm_p2p_packet_carrier::close_session(uint64_t account)
 {
     service.CloseP2PSessionWithUser(account);
 }
+
+void mm_p2p_packet_carrier::protect_session(uint64_t account, bool is_protected)
+{
+    service.protect_session(account, is_protected);
+}

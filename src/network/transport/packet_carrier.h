@@ -15,6 +15,8 @@ public:
     virtual uint32_t receive(std::span<uint8_t> buffer, uint64_t& sender, uint16_t channel) = 0;
     virtual void accept_session(uint64_t account) = 0;
     virtual void close_session(uint64_t account) = 0;
+    // A carrier that evicts sessions when it has too many never evicts a protected one.
+    virtual void protect_session(uint64_t account, bool is_protected) {}
 
 protected:
     ~mm_packet_carrier() = default;
@@ -29,6 +31,7 @@ public:
     uint32_t receive(std::span<uint8_t> buffer, uint64_t& sender, uint16_t channel) override;
     void accept_session(uint64_t account) override;
     void close_session(uint64_t account) override;
+    void protect_session(uint64_t account, bool is_protected) override;
 
 private:
     mm_p2p_service& service;

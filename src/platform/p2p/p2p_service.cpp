@@ -44,7 +44,7 @@ static_assert(mm_p2p_service::max_packet_size == mm_p2p_sessions::max_packet_siz
 
 mm_p2p_service::mm_p2p_service(mm_p2p_options given)
     : options(std::move(given)),
-      sessions(std::make_unique<mm_p2p_sessions>(events, options.lose_datagram)),
+      sessions(std::make_unique<mm_p2p_sessions>(events, options.lose_datagram, options.max_sessions)),
       query_socket(options.lose_datagram)
 {
 }
@@ -68,7 +68,7 @@ bool mm_p2p_service::start_server(uint32_t bind_address, uint16_t game_port)
     if (game_port == 0 || query_port == 0 || !sessions->start_server({bind_address, game_port}) ||
         !query_socket.open({bind_address, query_port}))
     {
-        sessions = std::make_unique<mm_p2p_sessions>(events, options.lose_datagram);
+        sessions = std::make_unique<mm_p2p_sessions>(events, options.lose_datagram, options.max_sessions);
         log_error("UDP ports " + std::to_string(game_port) + " and " + std::to_string(query_port) + " of " +
                   format_address(bind_address) + " can't be used: is another server running?");
         return false;
@@ -156,6 +156,12 @@ bool mm_p2p_service::CloseP2PSessionWithUser(uint64_t remote)
 {
     const std::lock_guard guard(lock);
     return sessions->close(remote);
+}
+
+void mm_p2p_service::protect_session(uint64_t remote, bool is_protected)
+{
+    const std::lock_guard guard(lock);
+    sessions->protect(remote, is_protected);
 }
 
 std::string mm_p2p_service::GetPersonaName() const
@@ -340,6 +346,12 @@ mm_p2p_service& get_p2p_service()
 {
     static mm_p2p_service* const service = std::make_unique<mm_p2p_service>().release();
     return *service;
+}
+
+void mm_p2p_callback::register_with(mm_p2p_service& from)
+{
+    service = &from;
+    service->RegisterCallback(*this);
 }
 
 void mm_p2p_callback::close()

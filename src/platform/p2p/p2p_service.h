@@ -5,6 +5,7 @@
 #pragma once
 
 #include "platform/p2p/account.h"
+#include "platform/p2p/p2p_callback.h"
 #include "platform/p2p/p2p_event.h"
 #include "platform/p2p/server_registration.h"
 #include "platform/p2p/udp_socket.h"
@@ -18,7 +19,6 @@
 #include <string>
 #include <vector>
 
-class mm_p2p_callback;
 class mm_p2p_sessions;
 
 // Hooks for tests. By default the steady clock is used and no datagram is dropped.
@@ -26,6 +26,7 @@ struct mm_p2p_options
 {
     std::function<uint64_t()> now_ms;
     mm_udp_socket::lose_function lose_datagram;
+    size_t max_sessions = 256;
 };
 
 // A service is started once, as either a server or a client. All operations are thread-safe unless noted.
@@ -60,6 +61,8 @@ public:
     // Both are false when there is no session.
     bool AcceptP2PSessionWithUser(uint64_t remote);
     bool CloseP2PSessionWithUser(uint64_t remote);
+    // A protected session is never evicted to make room for a new one.
+    void protect_session(uint64_t remote, bool is_protected);
     // Packets always travel directly: relaying can be forbidden, but not allowed.
     bool AllowP2PPacketRelay(bool allow) { return !allow; }
 
@@ -115,41 +118,4 @@ private:
 
     std::recursive_mutex callback_lock; // held while a callback runs, so that close can wait for it
     std::vector<mm_p2p_callback*> callbacks;
-};
-
-// Returns the process-wide service. It is never destroyed, since threads may use it during exit.
-mm_p2p_service& get_p2p_service();
-
-// Calls a member function for every event of one kind, until it is closed or destroyed.
-class mm_p2p_callback
-{
-public:
-    mm_p2p_callback() = default;
-    ~mm_p2p_callback() { close(); }
-    mm_p2p_callback(const mm_p2p_callback&) = delete;
-    mm_p2p_callback& operator=(const mm_p2p_callback&) = delete;
-
-    // Registers the callback: `callback.open<&c_example::on_event>(service, id, *this)`. Call it before the service
-    // starts, because events without a callback are dropped. The function must not take a lock that is held while
-    // closing a callback.
-    template <auto function, class owner> void open(mm_p2p_service& from, e_p2p_event event_id, owner& object)
-    {
-        close();
-        id = event_id;
-        target = &object;
-        call = [](void* called, const mm_p2p_event& event) { (static_cast<owner*>(called)->*function)(event); };
-        service = &from;
-        service->RegisterCallback(*this);
-    }
-
-    // Unregisters the callback and waits for a running call, unless it is called from that call.
-    void close();
-
-private:
-    friend class mm_p2p_service;
-
-    mm_p2p_service* service = nullptr; // while open
-    e_p2p_event id = {};
-    void* target = nullptr;
-    void (*call)(void*, const mm_p2p_event&) = nullptr;
 };

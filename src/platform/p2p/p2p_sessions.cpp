@@ -34,7 +34,6 @@ constexpr uint64_t silent_ms = 120000;     // idle timeout; an active link sends
 constexpr uint64_t renewal_ms = 5000;      // silence after which a client's next packet renews the session
 constexpr uint64_t sweep_ms = 10;          // interval for checking all sessions
 constexpr uint32_t max_held = 64;          // packets that wait for a session, or for its acceptance
-constexpr size_t max_sessions = 256;       // beyond this, the longest-silent session is evicted
 constexpr size_t max_pending = 256;        // clients that have exchanged keys but not yet sent a proof
 constexpr uint32_t pending_per_sweep = 16; // each costs two key operations, so a flood must be limited
 constexpr uint32_t batches_per_update = 8;
@@ -71,6 +70,7 @@ struct mm_p2p_sessions::session : mm_packet_sender
     mm_udp_address address;
     e_state state = e_state::hello;
     bool accepted = false;
+    bool is_protected = false;
     mm_key_pair own_key; // a client's
     mm_session_keys keys;
     mm_key_bytes account_key = {}; // of the player at the other end
@@ -89,8 +89,9 @@ struct mm_p2p_sessions::pending_client
     mm_sealed_link link;
 };
 
-mm_p2p_sessions::mm_p2p_sessions(mm_p2p_event_queue& event_queue, mm_udp_socket::lose_function lose)
-    : events(event_queue), socket(std::move(lose))
+mm_p2p_sessions::mm_p2p_sessions(mm_p2p_event_queue& event_queue, mm_udp_socket::lose_function lose,
+                                 size_t session_limit)
+    : events(event_queue), socket(std::move(lose)), max_sessions(session_limit)
 {
 }
 
@@ -310,9 +311,11 @@ void mm_p2p_sessions::open_session(const pending_client& client, const mm_accoun
     {
         if (sessions.size() == max_sessions)
         {
-            const auto silent = std::min_element(sessions.begin(), sessions.end(),
-                                                 [](const auto& a, const auto& b)
-                                                 { return a.second->last_heard < b.second->last_heard; });
+            const auto eviction_order = [](const auto& entry)
+            { return std::pair(entry.second->is_protected, entry.second->last_heard); };
+            const auto silent = std::ranges::min_element(sessions, {}, eviction_order);
+            if (silent->second->is_protected)
+                return;
             erase(*silent->second);
         }
         opened = sessions.emplace(owner.id, std::make_unique<session>()).first->second.get();
@@ -516,6 +519,12 @@ bool mm_p2p_sessions::close(uint64_t remote)
     }
     erase(*closed);
     return true;
+}
+
+void mm_p2p_sessions::protect(uint64_t remote, bool is_protected)
+{
+    if (session* const found = find(remote))
+        found->is_protected = is_protected;
 }
 
 std::optional<mm_account_proof> mm_p2p_sessions::make_ticket(uint64_t server) const

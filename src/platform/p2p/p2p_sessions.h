@@ -34,7 +34,7 @@ class mm_p2p_sessions
 public:
     static constexpr uint32_t max_packet_size = mm_p2p_packet::max_size;
 
-    mm_p2p_sessions(mm_p2p_event_queue& events, mm_udp_socket::lose_function lose);
+    mm_p2p_sessions(mm_p2p_event_queue& events, mm_udp_socket::lose_function lose, size_t max_sessions);
     ~mm_p2p_sessions();
 
     [[nodiscard]] bool start_server(mm_udp_address local);
@@ -52,6 +52,7 @@ public:
 
     [[nodiscard]] bool accept(uint64_t remote);
     [[nodiscard]] bool close(uint64_t remote);
+    void protect(uint64_t remote, bool is_protected);
 
     // Empty without a session.
     std::optional<mm_account_proof> make_ticket(uint64_t server) const;
@@ -83,6 +84,7 @@ private:
 
     mm_p2p_event_queue& events;
     mm_udp_socket socket;
+    const size_t max_sessions;           // beyond this, the longest-silent unprotected session is evicted
     const mm_account* account = nullptr; // a client's own
     bool is_server = false;
     uint64_t now = 0;

@@ -271,3 +271,27 @@ TEST(summary_octree, combines_the_owners_data)
         });
     EXPECT_EQ(tree.root().total, 20);
 }
+
+TEST(cell_tree, query_outside_the_root_finds_nothing)
+{
+    mm_octree<int, 8> octree;
+    mm_grid_quadtree<int, 8> quadtree;
+    for (const int32_t edge : {-4, 3})
+    {
+        octree.insert({0, 0, edge}, edge);
+        quadtree.insert({edge, 0}, edge);
+    }
+    const struct
+    {
+        int32_t min, max;
+        uint32_t found;
+    } cases[] = {{4, 9, 0}, {-9, -5, 0}, {3, 9, 1}, {-9, -4, 1}, {-9, 9, 2}};
+    for (const auto& [min, max, found] : cases)
+    {
+        mm_ring_queue<int> in_octree, in_quadtree;
+        octree.query_box(in_octree, {0, 0, min}, {0, 0, max});
+        quadtree.query_rect(in_quadtree, {min, 0}, {max, 0});
+        EXPECT_EQ(in_octree.size(), found) << min;
+        EXPECT_EQ(in_quadtree.size(), found) << min;
+    }
+}

@@ -79,7 +79,8 @@ struct linked_pair
                 {
                     mm_network_record record;
                     ASSERT_TRUE(record.read(packets[i].records));
-                    ASSERT_TRUE(links[i].channels.receive_record(std::move(record)));
+                    ASSERT_TRUE(
+                        links[i].channels.receive_record(std::move(record), static_cast<uint32_t>(network.time)));
                 }
             }
             links[i].send_due_packets(packets[i], static_cast<uint32_t>(network.time));
@@ -146,8 +147,8 @@ TEST(network_channels, never_hold_up_a_game_for_long)
     linked_pair pair;
     pair.network.loss = 0.1;
     pair.network.max_delay_ms = 50;
-    constexpr uint64_t duration = 32 * 600'000; // 32 players for ten minutes
-    std::deque<uint64_t> under_way;             // when they were sent
+    constexpr uint64_t duration = 3'600'000;
+    std::deque<uint64_t> under_way; // when they were sent
     uint64_t longest = 0;
     for (; pair.network.time < duration; pair.network.time += 16)
     {
@@ -161,7 +162,7 @@ TEST(network_channels, never_hold_up_a_game_for_long)
                 under_way.pop_front();
             });
     }
-    EXPECT_LT(longest, 10'000u);
+    EXPECT_LT(longest, 1500u);
 }
 
 TEST(network_channels, resend_until_there_is_an_answer)
@@ -175,19 +176,19 @@ TEST(network_channels, resend_until_there_is_an_answer)
         if (!send(channels, start + passed).empty())
             sent.push_back(passed);
     }
-    EXPECT_EQ(sent, (std::vector<uint32_t>{0, 501, 1502, 2503, 3504, 4505}));
+    EXPECT_EQ(sent, (std::vector<uint32_t>{0, 250, 500, 750, 1250, 1750, 2250, 3250, 4250}));
 }
 
 TEST(network_channels, hold_back_what_is_too_far_ahead_of_the_oldest)
 {
     mm_network_channel_set channels;
     for (uint32_t i = 0; i < 300; ++i)
-        channels.send_payload(make_payload(1, i), 3);
-    EXPECT_EQ(send(channels, 0).size(), 256);
-    EXPECT_TRUE(channels.receive_record(make_ack(3, 5)));
-    EXPECT_EQ(send(channels, 1).size(), 0);
-    EXPECT_TRUE(channels.receive_record(make_ack(3, 0)));
-    EXPECT_EQ(sequences(send(channels, 2)), (std::vector<uint32_t>{256}));
+        channels.send_payload(make_payload(1, i), 0);
+    EXPECT_EQ(send(channels, 0, true).size(), 256);
+    EXPECT_TRUE(channels.receive_record(make_ack(0, 5), 1));
+    EXPECT_EQ(send(channels, 1, true).size(), 0);
+    EXPECT_TRUE(channels.receive_record(make_ack(0, 0), 1));
+    EXPECT_EQ(sequences(send(channels, 1, true)), (std::vector<uint32_t>{256}));
 }
 
 TEST(network_channels, keep_their_own_acknowledgements_apart_from_the_records_of_the_same_number)
@@ -195,8 +196,8 @@ TEST(network_channels, keep_their_own_acknowledgements_apart_from_the_records_of
     mm_network_channel_set channels;
     channels.send_payload(make_payload(1, 0), 0);
     EXPECT_EQ(send(channels, 0, true).size(), 1);
-    EXPECT_TRUE(channels.receive_record(make_data(0, 0)));
-    EXPECT_TRUE(channels.receive_record(make_ack(0, 0)));
+    EXPECT_TRUE(channels.receive_record(make_data(0, 0), 0));
+    EXPECT_TRUE(channels.receive_record(make_ack(0, 0), 0));
     const std::vector<mm_network_record> records = send(channels, 10000, true);
     ASSERT_EQ(records.size(), 1);
     EXPECT_EQ(records[0].type, e_network_record_type::ack);
@@ -234,7 +235,7 @@ TEST(network_channels, validate_received_records)
         mm_network_link link;
         bool goes_on = true;
         for (mm_network_record record : test.received)
-            goes_on = link.channels.receive_record(std::move(record));
+            goes_on = link.channels.receive_record(std::move(record), 0);
         EXPECT_EQ(goes_on, test.goes_on) << test.what;
         EXPECT_EQ(send(link.channels, 0).size() + send(link.channels, 0, true).size(), test.acknowledged) << test.what;
         uint32_t delivered = 0;
@@ -249,10 +250,10 @@ TEST(network_channels, keep_no_more_than_a_message_and_a_window)
     uint32_t acknowledged = 0;
     for (uint32_t i = 0; i < 50000; ++i)
     {
-        ASSERT_TRUE(link.channels.receive_record(make_data(1, static_cast<uint16_t>(i))));
+        ASSERT_TRUE(link.channels.receive_record(make_data(1, static_cast<uint16_t>(i)), 0));
         acknowledged += static_cast<uint32_t>(send(link.channels, 0).size());
     }
-    EXPECT_EQ(acknowledged, 41216);
+    EXPECT_EQ(acknowledged, 2 * 41216 - 1); // each is repeated with the next
     uint32_t delivered = 0;
     link.deliver([&](mm_buffer&&) { ++delivered; });
     EXPECT_EQ(delivered, 41216);
@@ -283,4 +284,32 @@ TEST(network_record, never_reads_past_the_packet)
         EXPECT_EQ(record.payload.size, test.payload_size) << test.what;
         EXPECT_EQ(stream.bytes_left, test.left) << test.what;
     }
+}
+
+TEST(network_channels, repeat_an_acknowledgement_once)
+{
+    mm_network_channel_set channels;
+    ASSERT_TRUE(channels.receive_record(make_data(0, 0), 0));
+    EXPECT_EQ(send(channels, 0, true).size(), 1);
+    EXPECT_EQ(send(channels, 19, true).size(), 0);
+    EXPECT_EQ(send(channels, 20, true).size(), 1); // alone
+    ASSERT_TRUE(channels.receive_record(make_data(0, 1), 30));
+    EXPECT_EQ(send(channels, 30, true).size(), 1);
+    channels.send_payload(make_payload(1, 0), 0);
+    EXPECT_EQ(send(channels, 31, true).size(), 2); // with the next packet
+    EXPECT_EQ(send(channels, 100, true).size(), 0);
+}
+
+TEST(network_channels, bound_the_undelivered_bytes_of_all_channels_together)
+{
+    mm_network_channel_set channels;
+    const auto receive = [&](uint32_t i)
+    {
+        mm_network_record record = make_data(i % 8, static_cast<uint16_t>(i / 8), i / 8, 40960);
+        record.payload.resize(1024 - mm_network_record::header_size);
+        return channels.receive_record(std::move(record), 0);
+    };
+    for (uint32_t i = 0; i < 12 * 1024; ++i)
+        ASSERT_TRUE(receive(i));
+    EXPECT_FALSE(receive(12 * 1024));
 }

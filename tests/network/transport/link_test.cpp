@@ -18,7 +18,11 @@ struct test_host
             is_finished = !host.tick(static_cast<uint32_t>(carrier.network.time));
         std::unique_ptr<mm_network_host_event> event;
         while (host.poll_event(event))
+        {
+            if (event->type == e_network_host_event::connected && admits)
+                host.post_admit(event->connection_id);
             events.push_back(std::move(*event));
+        }
     }
 
     // The ids of the connections that had such an event.
@@ -36,6 +40,7 @@ struct test_host
     simulated_carrier carrier;
     mm_network_object_host host{carrier};
     std::vector<mm_network_host_event> events;
+    bool admits = true;
     bool is_finished = false;
 };
 
@@ -340,7 +345,8 @@ TEST(network_link_slow, uses_an_id_again_only_after_all_others)
     test_host host(network);
     for (uint64_t account = 1; account <= max_id + 1; ++account)
         network.send({account, server_account, 0, make_packet(0, e_network_record_type::connect, 5)});
-    host.tick();
+    for (uint32_t i = 0; i <= max_id / 128; ++i)
+        host.tick();
     const std::vector<uint16_t> ids = host.ids(e_network_host_event::connected);
     ASSERT_EQ(ids.size(), max_id); // none is left for the last one
     EXPECT_EQ(ids.front(), 1);
@@ -353,4 +359,73 @@ TEST(network_link_slow, uses_an_id_again_only_after_all_others)
     network.send({max_id + 1, server_account, 0, make_packet(0, e_network_record_type::connect, 5)});
     host.tick();
     EXPECT_EQ(host.ids(e_network_host_event::connected).back(), left.connection_id);
+}
+
+TEST(network_link, gives_an_account_at_most_three_connections)
+{
+    simulated_network network;
+    test_host host(network);
+    for (uint64_t token = 1; token <= 4; ++token)
+        network.send({1, server_account, 0, make_packet(0, e_network_record_type::connect, token)});
+    pass(network, 10, host);
+    EXPECT_EQ(host.ids(e_network_host_event::connected).size(), 3);
+
+    host.host.post_close_connection(2); // never acknowledged
+    pass(network, 2100, host);
+    network.send({1, server_account, 0, make_packet(0, e_network_record_type::connect, 4)});
+    pass(network, 10, host);
+    EXPECT_EQ(host.ids(e_network_host_event::connected).size(), 4);
+}
+
+TEST(network_link, limits_the_bytes_before_admission)
+{
+    constexpr uint32_t fitting = mm_network_object_host::max_bytes_before_admission / 270 * 256;
+    for (const uint32_t size : {fitting, fitting + 256})
+    {
+        simulated_network network;
+        test_host host(network);
+        host.admits = false;
+        test_client client(network, 1);
+        pass(network, 100, host, client);
+        client.client.post_send(make_payload(size, 0), 0);
+        pass(network, 1000, host, client);
+        EXPECT_EQ(client.reason.has_value(), size > fitting) << size;
+    }
+}
+
+TEST(network_link, closes_when_the_backlog_passes_its_bound)
+{
+    constexpr uint32_t fitting = mm_network_channel_set::max_update_backlog / 270 / 2 * 256;
+    simulated_network network;
+    test_host host(network);
+    test_client client(network, 1);
+    pass(network, 100, host, client);
+    mm_buffer payload;
+    payload.resize(fitting);
+    host.host.post_send(1, payload, 0);
+    host.host.post_send(1, payload, 0);
+    pass(network, 3000, host);
+    EXPECT_EQ(host.ids(e_network_host_event::disconnected).size(), 0);
+    host.host.post_send(1, make_payload(1000, 0), 0);
+    pass(network, 3000, host);
+    EXPECT_EQ(host.ids(e_network_host_event::disconnected).size(), 1);
+}
+
+TEST(network_link, a_flood_does_not_delay_other_connections)
+{
+    simulated_network network;
+    network.logs = true;
+    test_host host(network);
+    test_client flooder(network, 1);
+    pass(network, 100, host, flooder);
+    test_client honest(network, 2);
+    pass(network, 100, host, flooder, honest);
+    const byte_list ping = make_packet(link_tokens(network, 1).host, e_network_record_type::ping, 0);
+    for (int i = 0; i < 129; ++i)
+        network.send({1, server_account, 8, ping});
+    honest.client.post_send(make_payload(1, 0), 0);
+    honest.tick();
+    host.tick();
+    EXPECT_EQ(host.ids(e_network_host_event::data), (std::vector<uint16_t>{2}));
+    EXPECT_TRUE(network.receive(server_account, 8)) << "one packet is left for the next iteration";
 }

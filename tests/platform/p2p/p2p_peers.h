@@ -130,7 +130,7 @@ inline void pass(uint64_t& time, uint64_t duration, std::initializer_list<test_p
 struct test_peer : test_part
 {
     explicit test_peer(const uint64_t& time, mm_udp_socket::lose_function lose = {})
-        : service({[&time] { return time; }, std::move(lose)}), owner(service)
+        : service({[&time] { return time; }, std::move(lose), max_sessions}), owner(service)
     {
     }
 
@@ -142,6 +142,7 @@ struct test_peer : test_part
         service.RunCallbacks();
     }
 
+    static constexpr size_t max_sessions = 3; // few, because each test account takes a moment to generate
     static constexpr uint16_t unused_channel = 0xFFFF;
     mm_p2p_service service;
     test_owner owner;

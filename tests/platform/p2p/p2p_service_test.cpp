@@ -519,3 +519,17 @@ TEST(p2p_service, serves_the_network_thread_and_the_main_thread_at_once)
     network.join();
     EXPECT_EQ(owner.count(e_p2p_event::session_request), 1);
 }
+
+TEST(p2p_service, evicts_the_longest_silent_session_that_is_not_protected)
+{
+    uint64_t time = 1000;
+    test_server server(time);
+    test_client clients[] = {test_client(time, 1), test_client(time, 2), test_client(time, 3), test_client(time, 4)};
+    for (test_client& client : clients)
+    {
+        meet(time, server, client);
+        server.service.protect_session(clients[0].id, true);
+    }
+    for (size_t i = 0; i < std::size(clients); ++i)
+        EXPECT_EQ(server.service.SendP2PPacket(clients[i].id, byte_list{1}, 0), i != 1) << i;
+}

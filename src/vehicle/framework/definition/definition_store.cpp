@@ -3,7 +3,6 @@
 #include <btBulletCollisionCommon.h>
 
 #include "physics/library_setup.h"
-#include "platform/machine/page_block.h"
 #include "vehicle/body/voxels/voxel_grid.h"
 
 c_definition_store::c_definition_store() = default;
@@ -16,14 +15,14 @@ c_definition_store::~c_definition_store()
 
 void* c_definition_store::allocate(size_t size, size_t alignment)
 {
-    constexpr size_t first_block_size = 256 << 10; // enough for a small world
+    constexpr size_t block_size = 256 << 10;
 
     void* start = unused.data();
     size_t room = unused.size();
     if (!std::align(alignment, size, start, room))
     {
-        room = std::max(size, blocks.empty() ? first_block_size : mm_page_block::large_page_size);
-        start = blocks.emplace_back(std::make_unique<mm_page_block>(room))->get_bytes().data();
+        room = std::max(size, block_size);
+        start = blocks.emplace_back(std::make_unique_for_overwrite<std::byte[]>(room)).get();
     }
     unused = {static_cast<std::byte*>(start) + size, room - size};
     return start;

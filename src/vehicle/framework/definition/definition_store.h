@@ -12,7 +12,6 @@
 #include "vehicle/framework/definition/component_definition.h"
 
 class mm_file_system;
-class mm_page_block;
 
 class c_definition_store
 {
@@ -58,7 +57,7 @@ private:
     void* allocate(size_t size, size_t alignment);
     void* keep_bytes(std::span<const std::byte> bytes, size_t alignment);
 
-    std::vector<std::unique_ptr<mm_page_block>> blocks;
+    std::vector<std::unique_ptr<std::byte[]>> blocks;
     std::span<std::byte> unused;                    // remainder of the last block
     std::vector<std::function<void()>> destructors; // for lists of non-trivial items
     std::map<mm_string, c_component_mesh> meshes;   // by path

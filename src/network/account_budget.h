@@ -1,0 +1,66 @@
+// What one account may cause on the server. Budgets outlive connections, so reconnecting doesn't refill them.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <vector>
+
+// A token bucket that gains `refill` tokens every `ticks` network ticks.
+template <uint32_t capacity, uint32_t refill, uint32_t ticks = 1> class c_rate_limit
+{
+public:
+    static constexpr uint32_t max_tokens = capacity;
+
+    uint32_t get_tokens(uint32_t network_tick) const
+    {
+        const uint64_t gained = uint64_t(network_tick / ticks - last_tick / ticks) * refill;
+        return static_cast<uint32_t>(std::min<uint64_t>(tokens + gained, capacity));
+    }
+
+    // Returns false, and takes nothing, if there are too few tokens.
+    [[nodiscard]] bool take(uint32_t network_tick, uint32_t cost = 1)
+    {
+        tokens = get_tokens(network_tick);
+        last_tick = network_tick;
+        if (cost > tokens)
+            return false;
+        tokens -= cost;
+        return true;
+    }
+
+    bool is_full(uint32_t network_tick) const { return get_tokens(network_tick) == capacity; }
+
+private:
+    uint32_t tokens = capacity;
+    uint32_t last_tick = 0;
+};
+
+// All limits are far above honest play. There are 62.5 network ticks per second.
+struct c_account_budget
+{
+    static constexpr uint32_t bytes_per_request = 256; // a longer request counts as several, since it may be relayed
+    static constexpr uint32_t max_loose_objects = 128;
+    static constexpr uint32_t refusal_wait_ticks = 63;
+
+    // Returns whether the budget is the same as a new one, so that it needn't be kept.
+    bool is_unused(uint32_t tick) const
+    {
+        return received_bytes.is_full(tick) && received_records.is_full(tick) && requests.is_full(tick) &&
+               objects.is_full(tick) && chat_bytes.is_full(tick) && voice_bytes.is_full(tick) &&
+               loose_objects.empty() && tick >= next_handshake_tick && tick >= next_warning_tick;
+    }
+
+    // Exceeding these disconnects the player. They hold two maximal payloads, or the requests of a minute's outage.
+    c_rate_limit<24 << 20, 16 << 10> received_bytes;
+    c_rate_limit<32768, 512> received_records;
+
+    // Requests beyond these are ignored.
+    c_rate_limit<4096, 64> requests;
+    c_rate_limit<64, 1, 15> objects;
+    c_rate_limit<32 << 10, 16> chat_bytes;   // 1 KB/s
+    c_rate_limit<64 << 10, 384> voice_bytes; // 24 KB/s
+
+    std::vector<uint32_t> loose_objects; // ids of the objects that the account created, oldest first
+    uint32_t next_handshake_tick = 0;    // a handshake waits until then
+    uint32_t next_warning_tick = 0;      // limits the log lines about this account
+};
