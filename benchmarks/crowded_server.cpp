@@ -10,6 +10,7 @@
 #include "foundation/clock.h"
 #include "network/network_api.h"
 #include "platform/application_data.h"
+#include "platform/p2p/p2p_service.h"
 #include "platform/p2p/p2p_sessions.h"
 #include "platform/role.h"
 #include "serialisation/game_settings.h"

@@ -83,8 +83,9 @@ public:
     void on_request_collect_dynamic_item(mm_network_api& network, c_pseudo_object& character,
                                          const c_client_to_server_request_collect_dynamic_item& request);
     // Drops the slot's item into the world with the given velocity.
-    void on_request_discard_inventory_item(mm_network_api& network, c_pseudo_object& character, uint32_t slot,
-                                           const mm_mat4d& transform, const mm_vec3& velocity);
+    void on_request_discard_inventory_item(mm_network_api& network, const mm_network_peer& sender,
+                                           c_pseudo_object& character, uint32_t slot, const mm_mat4d& transform,
+                                           const mm_vec3& velocity);
     void on_request_begin_research(mm_network_api& network, const c_client_to_server_request_begin_research& request);
 
     // ---- Player vehicles (server only) ----

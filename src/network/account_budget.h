@@ -38,7 +38,8 @@ private:
 // All limits are far above honest play. There are 62.5 network ticks per second.
 struct c_account_budget
 {
-    static constexpr uint32_t bytes_per_request = 256; // a longer request counts as several, since it may be relayed
+    static constexpr uint32_t bytes_per_request = 256;   // a longer request counts as several
+    static constexpr uint32_t bytes_per_chat_line = 100; // charged in addition to the text
     static constexpr uint32_t max_loose_objects = 128;
     static constexpr uint32_t refusal_wait_ticks = 63;
 
@@ -46,8 +47,9 @@ struct c_account_budget
     bool is_unused(uint32_t tick) const
     {
         return received_bytes.is_full(tick) && received_records.is_full(tick) && requests.is_full(tick) &&
-               objects.is_full(tick) && chat_bytes.is_full(tick) && voice_bytes.is_full(tick) &&
-               loose_objects.empty() && tick >= next_handshake_tick && tick >= next_warning_tick;
+               request_bytes.is_full(tick) && objects.is_full(tick) && chat_bytes.is_full(tick) &&
+               voice_bytes.is_full(tick) && loose_objects.empty() && tick >= next_handshake_tick &&
+               tick >= next_warning_tick;
     }
 
     // Exceeding these disconnects the player. They hold two maximal payloads, or the requests of a minute's outage.
@@ -56,6 +58,7 @@ struct c_account_budget
 
     // Requests beyond these are ignored.
     c_rate_limit<4096, 64> requests;
+    c_rate_limit<1280 << 10, 1024> request_bytes; // 64 KB/s; most requests are relayed to every player
     c_rate_limit<64, 1, 15> objects;
     c_rate_limit<32 << 10, 16> chat_bytes;   // 1 KB/s
     c_rate_limit<64 << 10, 384> voice_bytes; // 24 KB/s

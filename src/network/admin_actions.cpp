@@ -7,6 +7,13 @@ static mm_network_peer* find_remote_peer(mm_network_api& network, uint16_t id)
     return id != 0 ? network.find_joined_peer(id) : nullptr;
 }
 
+// Also finds a peer that holds a place but is still loading.
+static const mm_network_peer* find_admitted_peer(mm_network_api& network, uint16_t id)
+{
+    const mm_network_peer* const peer = id != 0 ? network.find_peer(id) : nullptr;
+    return peer && peer->state != mm_network_peer::connected ? peer : nullptr;
+}
+
 void mm_network_api::announce(const mm_network_peer& peer, const char* text, bool send_rights)
 {
     for (mm_network_peer* const told : joined_peers)
@@ -22,7 +29,7 @@ void mm_network_api::announce(const mm_network_peer& peer, const char* text, boo
 
 void mm_network_api::kick_peer(uint16_t id)
 {
-    const mm_network_peer* const peer = find_remote_peer(*this, id);
+    const mm_network_peer* const peer = find_admitted_peer(*this, id);
     if (!peer || settings.is_admin(peer->steam_id))
         return;
     peers_to_remove.push_back(id);
@@ -31,7 +38,7 @@ void mm_network_api::kick_peer(uint16_t id)
 
 void mm_network_api::ban_peer(mm_file_system& files, uint16_t id)
 {
-    const mm_network_peer* const peer = find_remote_peer(*this, id);
+    const mm_network_peer* const peer = find_admitted_peer(*this, id);
     if (!peer || settings.is_admin(peer->steam_id))
         return;
     peers_to_remove.push_back(id);

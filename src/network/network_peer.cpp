@@ -2,17 +2,6 @@
 
 #include "network/messages/messages.h"
 
-void c_request_budget::refill(uint32_t network_tick)
-{
-    const uint32_t new_requests = std::min(network_tick - refill_tick, most_requests) * requests_an_update;
-    const uint32_t new_objects =
-        std::min(network_tick / updates_an_object - refill_tick / updates_an_object, most_objects);
-    refill_tick = network_tick;
-    requests = std::min(requests + new_requests, most_requests);
-    objects = std::min(objects + new_objects, most_objects);
-    is_exceeded = is_exceeded && (requests < most_requests || objects < most_objects);
-}
-
 mm_network_peer::mm_network_peer() = default;
 mm_network_peer::~mm_network_peer() = default;
 

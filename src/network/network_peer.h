@@ -1,6 +1,8 @@
 // The participants of a session and their message queues.
 #pragma once
 
+#include <optional>
+
 #include "network/events/event.h"
 #include "network/messages/message.h"
 #include "network/relayed_fields.h"
@@ -57,23 +59,6 @@ struct c_peer_map_zone
     mm_vec3d position;
 };
 
-// What a player may still ask for. It comes back with the updates.
-struct c_request_budget
-{
-    static constexpr uint32_t most_requests = 4096;
-    static constexpr uint32_t requests_an_update = 64;
-    static constexpr uint32_t bytes_a_request = 256; // a longer one counts as several: all players get a copy of it
-    static constexpr uint32_t most_objects = 64;     // that he throws or puts into the world
-    static constexpr uint32_t updates_an_object = 15;
-
-    void refill(uint32_t network_tick);
-
-    uint32_t requests = most_requests;
-    uint32_t objects = most_objects;
-    uint32_t refill_tick = 0;
-    bool is_exceeded = false; // until it is whole again: the log says it once
-};
-
 struct mm_network_peer : mm_network_peer_info
 {
     enum e_state : int32_t
@@ -103,14 +88,15 @@ struct mm_network_peer : mm_network_peer_info
     void add_map_addon_zone(const c_peer_map_zone& zone);
 
     int32_t state = connected;
-    uint32_t connected_ms = 0; // get_time_milliseconds at connection
-    uint64_t steam_id = 0;     // account id; 0 for the local player
+    uint32_t connected_ms = 0;             // get_time_milliseconds at connection
+    uint64_t steam_id = 0;                 // account id; 0 for the local player
+    std::optional<uint32_t> admitted_tick; // network tick of the first admission
+    std::optional<uint32_t> refused_tick;  // and of the first refusal since the last admission
     uint32_t handshake_count = 0;
     uint32_t records_before_admission = 0;
     bool has_exceeded_limit = false; // the connection is closing, and its data is discarded
     bool is_host_link = false;
 
-    c_request_budget request_budget;
     c_network_message_list incoming;
     c_network_message_list list_queue;   // to be sent together
     c_network_message_list single_queue; // sent one by one on channel 1, so that they don't delay updates

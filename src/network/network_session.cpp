@@ -149,6 +149,8 @@ void mm_network_api::remove_peer(uint16_t id)
 void mm_network_api::admit_peer(mm_network_peer& peer)
 {
     peer.state = mm_network_peer::accepted;
+    peer.admitted_tick = peer.admitted_tick.value_or(network_tick);
+    peer.refused_tick.reset();
     if (host && !peer.is_loopback)
         host->post_admit(peer.peer_id);
 }

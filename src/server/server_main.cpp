@@ -13,6 +13,7 @@
 #include "platform/machine/debug_output.h"
 #include "platform/machine/folder_lock.h"
 #include "platform/machine/stop_signal.h"
+#include "platform/p2p/p2p_service.h"
 #include "platform/role.h"
 #include "platform/settings/content_packs.h"
 #include "platform/settings/script_http_ports.h"

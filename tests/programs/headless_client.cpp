@@ -26,6 +26,7 @@
 #include "network/requests/world_requests.h"
 #include "platform/application_data.h"
 #include "platform/input/key_codes.h"
+#include "platform/p2p/p2p_service.h"
 #include "platform/p2p/p2p_sessions.h"
 #include "platform/platform.h"
 #include "scene/events/logic_to_game_events.h"

@@ -1,5 +1,6 @@
 // Chat messages and administrator commands.
 #include "game/requests/request_handlers.h"
+#include "network/account_budget.h"
 #include "network/events/session_events.h"
 #include "network/network_api.h"
 #include "network/requests/player_requests.h"
@@ -76,6 +77,10 @@ void handle_request(const c_session& session, mm_network_peer& sender,
 {
     if (request.message.empty())
         return;
+    mm_network_api& network = session.network;
+    const uint32_t cost = c_account_budget::bytes_per_chat_line + request.message.length();
+    if (!sender.is_loopback && !network.get_budget(sender).chat_bytes.take(network.network_tick, cost))
+        return network.warn_about_peer(sender, "exceeds the chat limit; some lines are dropped");
     c_playlist_script_host& scripts = *session.scene.scripts;
     if (request.message[0] != '?')
     {

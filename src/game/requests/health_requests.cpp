@@ -24,7 +24,7 @@ void c_game_logic::on_request_respawn_player(mm_network_api& network, const mm_n
     if (character.is_incapacitated())
     {
         for (uint32_t slot = 0; slot < outfit_slot; ++slot)
-            on_request_discard_inventory_item(network, character, slot, character.transform, {});
+            on_request_discard_inventory_item(network, sender, character, slot, character.transform, {});
         fill_slot(network, character, outfit_slot, {});
     }
     network.send_to_all<c_server_to_client_event_respawn_character>(sender.peer_id, character.get_position());

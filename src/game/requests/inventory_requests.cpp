@@ -2,6 +2,7 @@
 #include "game/requests/inventory_requests.h"
 #include "foundation/math/rigid_transform.h"
 #include "game/game_logic.h"
+#include "game/requests/object_budget.h"
 #include "game/requests/request_handlers.h"
 #include "network/events/character_control_events.h"
 #include "network/events/character_events.h"
@@ -68,7 +69,8 @@ void c_game_logic::on_request_collect_dynamic_item(mm_network_api& network, c_ps
     network.send_to_all<c_server_to_client_event_set_active_inventory_slot>(character.id, request.slot_index);
 }
 
-void c_game_logic::on_request_discard_inventory_item(mm_network_api& network, c_pseudo_object& character, uint32_t slot,
+void c_game_logic::on_request_discard_inventory_item(mm_network_api& network, const mm_network_peer& sender,
+                                                     c_pseudo_object& character, uint32_t slot,
                                                      const mm_mat4d& transform, const mm_vec3& velocity)
 {
     if (slot >= c_character_inventory::slot_count ||
@@ -76,7 +78,10 @@ void c_game_logic::on_request_discard_inventory_item(mm_network_api& network, c_
         return;
     const c_item_data item = put_away(character.inventory.slots[slot]);
 
-    c_pseudo_object& dropped = scene.dynamics->add_object(transform, e_dynamic_object_type::item);
+    c_pseudo_object* const added = add_player_object(scene, network, sender, transform, e_dynamic_object_type::item);
+    if (!added)
+        return;
+    c_pseudo_object& dropped = *added;
     dropped.item = item;
     dropped.lifespan =
         item.item == c_item_data::inventory_equipment_coal ? get_resource_item_lifespan(item.uses) : 36000;
@@ -109,7 +114,7 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         session.logic.on_request_collect_dynamic_item(session.network, *sender.character, request);
 }
 
-void handle_request(const c_session& session, mm_network_peer&,
+void handle_request(const c_session& session, mm_network_peer& sender,
                     c_client_to_server_request_discard_inventory_item& request)
 {
     c_pseudo_object* const character = session.scene.dynamics->find_object(request.character_id);
@@ -118,7 +123,7 @@ void handle_request(const c_session& session, mm_network_peer&,
     mm_mat4d transform = request.transform;
     transform.columns[3].xyz = limit_position(transform.columns[3].xyz);
     session.logic.on_request_discard_inventory_item(
-        session.network, *character, static_cast<uint32_t>(request.slot_index), transform, request.velocity);
+        session.network, sender, *character, static_cast<uint32_t>(request.slot_index), transform, request.velocity);
 }
 
 void handle_request(const c_session& session, mm_network_peer& sender,

@@ -3,6 +3,7 @@
 #include "foundation/log.h"
 #include "game/game_logic.h"
 #include "game/requests/request_handlers.h"
+#include "network/account_budget.h"
 #include "network/events/character_control_events.h"
 #include "network/events/character_events.h"
 #include "network/events/environment_events.h"
@@ -208,31 +209,16 @@ bool is_allowed(const mm_network_peer& sender, const c_request_row& row, const c
     return !must_be_own || row.get_character_id(request) == sender.character->id;
 }
 
-constexpr bool makes_object(int32_t id)
-{
-    return id == network_record_id<c_client_to_server_request_discard_inventory_item> ||
-           id == network_record_id<c_client_to_server_request_launch_flare> ||
-           id == network_record_id<c_client_to_server_request_launch_glowstick> ||
-           id == network_record_id<c_client_to_server_request_place_bomb> ||
-           id == network_record_id<c_client_to_server_request_spawn_grenade> ||
-           id == network_record_id<c_client_to_server_request_spawn_coal>;
-}
-
 // Charges the request to the sender's budget. Returns false if it exceeds the budget.
-bool spend(mm_network_peer& sender, uint32_t wire_size, bool is_object)
+bool spend(mm_network_api& network, const mm_network_peer& sender, uint32_t wire_size)
 {
-    const uint32_t cost = 1 + wire_size / c_request_budget::bytes_a_request;
-    c_request_budget& budget = sender.request_budget;
     if (sender.is_loopback)
         return true;
-    if (budget.requests >= cost && (!is_object || budget.objects > 0))
-    {
-        budget.requests -= cost;
-        budget.objects -= is_object;
+    c_account_budget& budget = network.get_budget(sender);
+    if (budget.requests.take(network.network_tick, 1 + wire_size / c_account_budget::bytes_per_request) &&
+        budget.request_bytes.take(network.network_tick, wire_size))
         return true;
-    }
-    if (!std::exchange(budget.is_exceeded, true))
-        log_line("Player %u exceeds the request limit. Some requests are dropped.", sender.peer_id);
+    network.warn_about_peer(sender, "exceeds the request limit; some requests are dropped");
     return false;
 }
 
@@ -265,11 +251,10 @@ const c_request_row* find_request_row(int32_t id)
 
 void handle_client_request(const c_session& session, mm_network_peer& sender, const c_request_list& requests)
 {
-    sender.request_budget.refill(session.network.network_tick);
     for (const std::unique_ptr<c_client_to_server_request>& request : requests)
     {
         const c_request_row* const row = find_request_row(request->type_id);
-        if (!row || !spend(sender, static_cast<uint32_t>(request->wire_size), makes_object(row->id)) ||
+        if (!row || !spend(session.network, sender, static_cast<uint32_t>(request->wire_size)) ||
             !is_allowed(sender, *row, *request))
             continue;
         if (row->handle)
@@ -282,9 +267,9 @@ void handle_client_request(const c_session& session, mm_network_peer& sender, co
 void handle_spawn_vehicle(const c_session& session, mm_network_peer& sender,
                           const c_network_message_client_to_server_request_spawn_vehicle& message)
 {
-    sender.request_budget.refill(session.network.network_tick);
-    if (!spend(sender, 0, true))
-        return;
+    mm_network_api& network = session.network;
+    if (!sender.is_loopback && !network.get_budget(sender).objects.take(network.network_tick))
+        return network.warn_about_peer(sender, "spawns vehicles too quickly; some are not spawned");
     if (!may_use_workbench(sender, get_game_mode_settings().vehicle_spawning))
         return report_refused_vehicle(sender, "the player may not use workbenches");
     session.logic.on_message_spawn_vehicle(session.platform.file_system, session.network, sender, message);

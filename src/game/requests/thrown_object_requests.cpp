@@ -4,6 +4,7 @@
 
 #include "foundation/math/random.h"
 #include "foundation/math/rigid_transform.h"
+#include "game/requests/object_budget.h"
 #include "game/requests/request_handlers.h"
 #include "network/events/object_events.h"
 #include "network/network_api.h"
@@ -20,15 +21,19 @@ using e_type = e_dynamic_object_type;
 
 // Creates a live object. `fill` sets up its record first.
 template <class function>
-static void throw_object(const c_session& session, e_type type, const mm_mat4d& transform, const mm_vec3& velocity,
-                         function fill)
+static bool throw_object(const c_session& session, const mm_network_peer& sender, e_type type,
+                         const mm_mat4d& transform, const mm_vec3& velocity, function fill)
 {
     c_scene& scene = session.scene;
-    c_pseudo_object& object = scene.dynamics->add_object(transform, type);
+    c_pseudo_object* const added = add_player_object(scene, session.network, sender, transform, type);
+    if (!added)
+        return false;
+    c_pseudo_object& object = *added;
     object.movable_velocity = velocity;
     object.mark_discarded();
     fill(object);
     scene.add_live_object(session.network, object);
+    return true;
 }
 
 static mm_mat4d point_along(const mm_vec3d& position, const mm_vec3& velocity)
@@ -50,49 +55,53 @@ template <class part> static void make_room(const c_session& session, part c_pse
         if (*object->live.*kind && !object->is_marked_for_removal())
             alike.push_back(object);
     }
-    if (alike.size() >= most)
+    if (alike.size() > most)
         alike[0]->mark_for_removal();
 }
 
-void handle_request(const c_session& session, mm_network_peer&, c_client_to_server_request_launch_flare& request)
+void handle_request(const c_session& session, mm_network_peer& sender, c_client_to_server_request_launch_flare& request)
 {
     const e_type type = !request.flare         ? e_type::flare
                         : request.special_kind ? e_type::chaff
                         : request.alt_kind     ? e_type::small_flare
                                                : e_type::big_flare;
+    if (!throw_object(session, sender, type, point_along(request.position, request.direction), request.direction,
+                      [&](c_pseudo_object& flare)
+                      {
+                          flare.flare_color = std::bit_cast<mm_color8>(request.flare_color);
+                          flare.flare_smoke = request.smoke;
+                          flare.flare_parachute = request.parachute;
+                          flare.flare_infrared = request.infrared;
+                      }))
+        return;
     make_room(session, &c_pseudo_object_live::flare);
-    throw_object(session, type, point_along(request.position, request.direction), request.direction,
-                 [&](c_pseudo_object& flare)
-                 {
-                     flare.flare_color = std::bit_cast<mm_color8>(request.flare_color);
-                     flare.flare_smoke = request.smoke;
-                     flare.flare_parachute = request.parachute;
-                     flare.flare_infrared = request.infrared;
-                 });
     if (request.flare)
         session.network.send_to_all<c_server_to_client_event_launch_flare>(request.position, request.direction,
                                                                            request.launch_value);
 }
 
-void handle_request(const c_session& session, mm_network_peer&, c_client_to_server_request_launch_glowstick& request)
+void handle_request(const c_session& session, mm_network_peer& sender,
+                    c_client_to_server_request_launch_glowstick& request)
 {
     constexpr uint32_t half_an_hour = 108000;
+    if (!throw_object(session, sender, e_type::glow_stick, point_along(request.position, request.velocity),
+                      request.velocity,
+                      [&](c_pseudo_object& stick)
+                      {
+                          stick.flare_color = std::bit_cast<mm_color8>(request.color);
+                          stick.lifespan = half_an_hour;
+                      }))
+        return;
     make_room(session, &c_pseudo_object_live::light);
-    throw_object(session, e_type::glow_stick, point_along(request.position, request.velocity), request.velocity,
-                 [&](c_pseudo_object& stick)
-                 {
-                     stick.flare_color = std::bit_cast<mm_color8>(request.color);
-                     stick.lifespan = half_an_hour;
-                 });
 }
 
-void handle_request(const c_session& session, mm_network_peer&, c_client_to_server_request_spawn_grenade& request)
+void handle_request(const c_session& session, mm_network_peer& sender, c_client_to_server_request_spawn_grenade& request)
 {
-    throw_object(session, e_type::grenade, point_along(request.position, request.velocity), request.velocity,
+    throw_object(session, sender, e_type::grenade, point_along(request.position, request.velocity), request.velocity,
                  [](c_pseudo_object&) {});
 }
 
-void handle_request(const c_session& session, mm_network_peer&, c_client_to_server_request_spawn_coal& request)
+void handle_request(const c_session& session, mm_network_peer& sender, c_client_to_server_request_spawn_coal& request)
 {
     if (!is_known_material(request.ore_kind))
         return;
@@ -100,7 +109,7 @@ void handle_request(const c_session& session, mm_network_peer&, c_client_to_serv
     mm_mat4d transform;
     mat4d_set_rotation_euler(transform, any_angle(), any_angle(), any_angle());
     transform.columns[3].xyz = request.position;
-    throw_object(session, e_type::item, transform, request.velocity,
+    throw_object(session, sender, e_type::item, transform, request.velocity,
                  [&](c_pseudo_object& lump)
                  {
                      lump.item = {.item = c_item_data::inventory_equipment_coal, .uses = request.ore_kind};
@@ -141,7 +150,7 @@ void handle_request(const c_session& session, mm_network_peer& sender, c_client_
     mm_mat4d anchor;
     if (!find_bomb_anchor(session.scene, request, anchor))
         return;
-    throw_object(session, e_type::bomb, anchor * request.transform, {},
+    throw_object(session, sender, e_type::bomb, anchor * request.transform, {},
                  [&](c_pseudo_object& bomb)
                  {
                      bomb.item = {.item = c_item_data::inventory_equipment_c4, .uses = 1};

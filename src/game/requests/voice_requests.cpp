@@ -1,6 +1,7 @@
 // Voice chat: decides for each listener whether the speaker is heard directly or through a radio.
 #include "environment/hazards/scene_emitter_registry.h"
 #include "game/requests/request_handlers.h"
+#include "network/account_budget.h"
 #include "network/events/session_events.h"
 #include "network/network_api.h"
 #include "network/requests/player_requests.h"
@@ -40,6 +41,11 @@ void handle_request(const c_session& session, mm_network_peer& sender,
 {
     if (!sender.character)
         return;
+    constexpr uint32_t event_size = 40; // bytes, without the voice data
+    mm_network_api& network = session.network;
+    if (!sender.is_loopback &&
+        !network.get_budget(sender).voice_bytes.take(network.network_tick, event_size + request.voice_data.size))
+        return network.warn_about_peer(sender, "exceeds the voice limit; some voice data is dropped");
     for (mm_network_peer* const listener : session.network.joined_peers)
     {
         c_event_list* const events = listener->get_events();

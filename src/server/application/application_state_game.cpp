@@ -13,6 +13,7 @@
 #include "network/messages/messages.h"
 #include "network/network_api.h"
 #include "platform/application_data.h"
+#include "platform/p2p/p2p_service.h"
 #include "platform/platform.h"
 #include "platform/role.h"
 #include "platform/settings/content_packs.h"
@@ -143,6 +144,7 @@ void c_application_state_game::flush_deferred_resources()
 void c_application_state_game::tick(mm_platform& platform, c_application_data& application_data)
 {
     application_data.update_http_tasks(platform);
+    platform.delete_abandoned_tasks();
     application_data.is_exit_requested |= application_data.join_requested || application_data.is_disconnected;
     const c_game_state_context context = get_state_context();
     if (!update_thread_running())

@@ -3,6 +3,8 @@
 
 #include "foundation/clock.h"
 #include "foundation/io/archive.h"
+#include "foundation/log.h"
+#include "network/account_budget.h"
 #include "network/messages/messages.h"
 #include "network/network_api.h"
 #include "platform/role.h"
@@ -17,8 +19,29 @@
 namespace
 {
 
-constexpr uint32_t max_waiting_ms = 60000; // time allowed from connecting to admission
-constexpr uint32_t max_handshakes = 8;     // per connection; each one costs time and may be a password guess
+constexpr uint32_t max_waiting_ms = 60000;   // time allowed from connecting to admission
+constexpr uint32_t max_loading_ticks = 7500; // 120 s from admission to joining
+constexpr uint32_t max_refused_ticks = 150;  // time for the refusal to arrive
+constexpr uint32_t max_handshakes = 8;       // per connection
+constexpr uint32_t max_name_length = 64;     // bytes
+
+// Removes control characters, including U+0080 to U+009F, and truncates the name at a character boundary.
+mm_string clean_player_name(std::string_view name)
+{
+    std::string clean;
+    for (const char c : name)
+    {
+        const auto byte = static_cast<uint8_t>(c);
+        if (byte >= 0x80 && byte < 0xA0 && clean.ends_with('\xC2'))
+            clean.pop_back();
+        else if (byte >= ' ' && byte != 0x7F)
+            clean += c;
+    }
+    size_t length = std::min<size_t>(clean.size(), max_name_length);
+    while (length > 0 && (clean[length] & 0xC0) == 0x80)
+        --length;
+    return clean.substr(0, length);
+}
 
 template <class list> bool contains(const list& values, uint64_t value)
 {
@@ -127,8 +150,11 @@ void admit(const c_session& session, mm_network_peer& peer, const mm_string& nam
     peer.list_queue.push_back(std::move(reply));
 
     peer.is_host = peer.is_loopback;
-    peer.state = mm_network_peer::accepted;
-    peer.name = name;
+    peer.name = clean_player_name(name);
+    if (!peer.is_loopback && !peer.admitted_tick)
+        log_line("Admitted peer %u, account %s: %s", peer.peer_id, std::to_string(peer.steam_id).c_str(),
+                 peer.name.c_str());
+    session.network.admit_peer(peer);
     if (peer.is_loopback)
     {
         peer.is_admin = peer.is_authorized = true;
@@ -156,6 +182,41 @@ void handle_handshake(const c_session& session, const c_application_state_game& 
     for (auto i = times; i > 0; --i)
         queue_fail_handshake(peer.list_queue, refusal);
     peer.state = mm_network_peer::connected;
+    mm_network_api& network = session.network;
+    peer.refused_tick = peer.refused_tick.value_or(network.network_tick);
+    if (refusal != already_joined)
+        network.get_budget(peer).next_handshake_tick = network.network_tick + c_account_budget::refusal_wait_ticks;
+}
+
+// Returns whether the peer will be removed at the end of this update.
+bool is_leaving(const mm_network_api& network, const mm_network_peer& peer)
+{
+    return contains(network.peers_to_remove, peer.peer_id) ||
+           std::ranges::any_of(
+               peer.incoming, [](const auto& message)
+               { return message->type_id == network_record_id<c_network_message_client_to_server_disconnect>; });
+}
+
+// A handshake waits after the account was refused, which slows password guessing, and until the account's previous
+// connection is gone if that is already leaving.
+bool must_handshake_wait(mm_network_api& network, const mm_network_peer& peer)
+{
+    if (peer.is_loopback || peer.state == mm_network_peer::joined)
+        return false;
+    const auto is_leaving_twin = [&](const auto& other)
+    { return is_other_player(*other, peer) && other->steam_id == peer.steam_id && is_leaving(network, *other); };
+    return network.network_tick < network.get_budget(peer).next_handshake_tick ||
+           std::ranges::any_of(network.peers, is_leaving_twin);
+}
+
+bool has_timed_out(const mm_network_api& network, const mm_network_peer& peer)
+{
+    if (peer.is_loopback || peer.state == mm_network_peer::joined)
+        return false;
+    if (peer.state == mm_network_peer::accepted)
+        return peer.admitted_tick && network.network_tick - *peer.admitted_tick > max_loading_ticks;
+    return get_time_milliseconds() - peer.connected_ms > max_waiting_ms ||
+           (peer.refused_tick && network.network_tick - *peer.refused_tick > max_refused_ticks);
 }
 
 } // namespace
@@ -165,10 +226,14 @@ void c_session_host::process_peer_messages()
     mm_network_api& network = session.network;
     for (const std::unique_ptr<mm_network_peer>& peer : network.peers)
     {
-        if (peer->state == mm_network_peer::connected && get_time_milliseconds() - peer->connected_ms > max_waiting_ms)
+        if (has_timed_out(network, *peer))
             network.peers_to_remove.push_back(peer->peer_id);
-        for (std::unique_ptr<c_network_message>& message : c_network_message_list(std::move(peer->incoming)))
+        while (!peer->incoming.empty())
         {
+            if (peer->incoming.front()->type_id == network_record_id<c_network_message_client_to_server_handshake> &&
+                must_handshake_wait(network, *peer))
+                break;
+            std::unique_ptr<c_network_message> message = peer->incoming.pop_front();
             switch (message->type_id)
             {
             case network_record_id<c_network_message_client_to_server_handshake>:

@@ -11,6 +11,7 @@
 #include "network/events/session_events.h"
 #include "network/messages/messages.h"
 #include "network/network_api.h"
+#include "network/transport/network_object_host.h"
 #include "platform/application_data.h"
 #include "platform/p2p/p2p_service.h"
 #include "platform/platform.h"
@@ -193,7 +194,7 @@ void c_session_host::on_callback_validate_auth_ticket_response(const mm_p2p_even
 
 void c_session_host::remove_leaving_players(mm_network_api& network)
 {
-    const auto disconnect = [&](uint16_t id, uint32_t reason)
+    const auto disconnect = [&](uint16_t id, e_leave_reason reason)
     {
         if (const mm_network_peer* const player = network.find_joined_peer(id)) // scripts only know joined players
             session.scene.scripts->call_on_player_leave(*player);
@@ -204,10 +205,10 @@ void c_session_host::remove_leaving_players(mm_network_api& network)
         const auto is_that_account = [&](const auto& peer) { return peer->steam_id == *account; };
         const auto peer = std::find_if(network.peers.begin(), network.peers.end(), is_that_account);
         if (peer != network.peers.end())
-            disconnect((*peer)->peer_id, 4);
+            disconnect((*peer)->peer_id, e_leave_reason::auth_failed);
     }
     for (const uint32_t id : mm_ring_queue<uint32_t>(std::move(network.peers_to_remove)))
-        disconnect(static_cast<uint16_t>(id), 0);
+        disconnect(static_cast<uint16_t>(id), e_leave_reason::disconnected);
 
     for (c_pseudo_object* const character : mm_ring_queue<c_pseudo_object*>(std::move(network.departed_characters)))
     {

@@ -7,7 +7,7 @@
 #include "foundation/threads/locked_queue.h"
 #include "game/session.h"
 #include "network/record_list.h"
-#include "platform/p2p/p2p_service.h"
+#include "platform/p2p/p2p_callback.h"
 
 class c_application_state_game;
 struct c_network_message_client_to_server_request;

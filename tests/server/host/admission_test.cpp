@@ -7,6 +7,7 @@
 #include "network/events/session_events.h"
 #include "network/requests/player_requests.h"
 #include "network/requests/world_requests.h"
+#include "platform/p2p/p2p_service.h"
 #include "scene/world_clock.h"
 #include "server/host/session_host.h"
 #include "support/simulated/simulated_session.h"
@@ -96,8 +97,9 @@ TEST_F(admission, refused_client_receives_only_the_reason)
     for (const auto& refused : cases)
     {
         network.password = "open";
-        network.max_players = 2; // those refused before are still connected
+        network.max_players = 2;
         network.settings = {};
+        run(160); // the previous refusal's wait and connection end
         bare_client& outside = connect(11);
         refused.prepare(outside.shake_hands("open"));
         outside.set_loaded();
@@ -137,7 +139,7 @@ TEST_F(admission, ignores_messages_out_of_order)
             else
                 client.shake_hands(message == 'G' ? "open" : "guess");
         }
-        run(60);
+        run(tried.said.size() > 8 ? 160 : 70);
         if (!client.is_disconnected) // a closed connection drops the answers
         {
             EXPECT_EQ(get_answers(client), tried.answers);

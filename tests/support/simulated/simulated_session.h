@@ -3,6 +3,8 @@
 
 #include "network/messages/messages.h"
 #include "network/network_api.h"
+#include "network/transport/network_object_client.h"
+#include "network/transport/network_object_host.h"
 #include "platform/application_data.h"
 #include "platform/platform.h"
 #include "scene/scene.h"

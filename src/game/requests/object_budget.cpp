@@ -1,0 +1,33 @@
+#include "game/requests/object_budget.h"
+
+#include "network/account_budget.h"
+#include "network/network_api.h"
+#include "scene/scene.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
+
+c_pseudo_object* add_player_object(c_scene& scene, mm_network_api& network, const mm_network_peer& player,
+                                   const mm_mat4d& transform, e_dynamic_object_type type)
+{
+    c_pseudo_object_table& table = *scene.dynamics;
+    if (player.is_loopback)
+        return &table.add_object(transform, type);
+    c_account_budget& budget = network.get_budget(player);
+    if (!budget.objects.take(network.network_tick))
+    {
+        network.warn_about_peer(player, "creates objects too quickly; some are not created");
+        return nullptr;
+    }
+
+    std::vector<uint32_t>& loose = budget.loose_objects;
+    std::erase_if(loose,
+                  [&](uint32_t id)
+                  {
+                      const c_pseudo_object* const object = table.find_object(id);
+                      return !object || object->is_marked_for_removal();
+                  });
+    if (loose.size() >= c_account_budget::max_loose_objects)
+        table.find_object(loose.front())->mark_for_removal();
+    c_pseudo_object& added = table.add_object(transform, type);
+    loose.push_back(added.id);
+    return &added;
+}

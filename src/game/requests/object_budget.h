@@ -1,0 +1,13 @@
+// Creates objects on a player's behalf, within their account's budget.
+#pragma once
+
+#include "world_objects/pseudo_objects/pseudo_object.h"
+
+class c_scene;
+class mm_network_api;
+struct mm_network_peer;
+
+// Adds an object like c_pseudo_object_table::add_object. Returns null if the player creates objects too quickly; the
+// caller then changes nothing. Beyond c_account_budget::max_loose_objects, the account's oldest object is removed.
+c_pseudo_object* add_player_object(c_scene& scene, mm_network_api& network, const mm_network_peer& player,
+                                   const mm_mat4d& transform, e_dynamic_object_type type);

@@ -1,0 +1,182 @@
+// The limits on what one account can do to the server and the other players, just below and just above each.
+#include "network/events/session_events.h"
+#include "network/requests/equipment_requests.h"
+#include "network/requests/player_requests.h"
+#include "support/simulated/simulated_session.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
+
+namespace
+{
+
+class abuse : public testing::Test, public simulated_session
+{
+protected:
+    static size_t count_refusals(const bare_client& client)
+    {
+        return client.get_messages<c_network_message_server_to_client_fail_handshake>().size();
+    }
+
+    uint32_t count_items() const
+    {
+        return static_cast<uint32_t>(std::ranges::count_if(
+            server.application.scene->dynamics->objects, [](const auto& object)
+            { return object->type == e_dynamic_object_type::item && !object->is_marked_for_removal(); }));
+    }
+
+    static void spawn_coal(bare_client& client, uint32_t count)
+    {
+        c_request_list& requests = client.requests();
+        for (uint32_t i = 0; i < count; ++i)
+            record_sender<c_client_to_server_request_spawn_coal>()(requests, mm_vec3d{2.0 * i, 20, 0}, mm_vec3(), 0);
+    }
+};
+
+} // namespace
+
+TEST_F(abuse, a_payload_with_too_many_records_disconnects)
+{
+    for (const uint32_t count : {8192, 8193})
+    {
+        bare_client& client = join(count);
+        for (uint32_t i = 0; i < count; ++i)
+            client.set_loaded();
+        run(30);
+        EXPECT_EQ(client.is_disconnected, count > 8192);
+    }
+}
+
+TEST_F(abuse, a_refused_account_waits_a_second_between_attempts_and_is_dropped)
+{
+    network.password = "open";
+    bare_client* const clients[] = {&connect(10), &connect(10), &connect(10)};
+    for (bare_client* client : clients)
+        client->shake_hands("guess");
+    const auto count_all = [&]
+    { return count_refusals(*clients[0]) + count_refusals(*clients[1]) + count_refusals(*clients[2]); };
+    run(60);
+    EXPECT_EQ(count_all(), 1u);
+    run(10);
+    EXPECT_EQ(count_all(), 2u);
+    run(70);
+    EXPECT_EQ(count_all(), 3u);
+    EXPECT_FALSE(clients[0]->is_disconnected);
+    run(20);
+    EXPECT_TRUE(clients[0]->is_disconnected);
+}
+
+TEST_F(abuse, a_peer_that_never_loads_can_be_kicked_or_banned_and_times_out)
+{
+    network.settings.admins.push_back(10);
+    bare_client& admin = join(10);
+    bare_client* const silent[] = {&connect(11), &connect(12), &connect(13)};
+    for (bare_client* client : silent)
+        client->shake_hands();
+    run(5);
+    queue_send_chat_message(admin.requests(), "?kick " + std::to_string(silent[0]->get_id()));
+    queue_send_chat_message(admin.requests(), "?ban " + std::to_string(silent[1]->get_id()));
+    run(5);
+    EXPECT_TRUE(silent[0]->is_disconnected && silent[1]->is_disconnected);
+    EXPECT_TRUE(network.settings.blacklist == mm_ring_queue<uint64_t>{12});
+
+    network.network_tick += 7480;
+    run(5);
+    EXPECT_FALSE(silent[2]->is_disconnected);
+    run(15);
+    EXPECT_TRUE(silent[2]->is_disconnected);
+    EXPECT_FALSE(admin.is_disconnected);
+}
+
+TEST_F(abuse, names_lose_control_characters_and_are_cut_to_64_bytes)
+{
+    const std::pair<std::string, std::string> cases[] = {{std::string(64, 'a'), std::string(64, 'a')},
+                                                         {std::string(8000, 'a'), std::string(64, 'a')},
+                                                         {std::string(63, 'a') + "\xC3\xA9", std::string(63, 'a')},
+                                                         {"a\x1B[2J\n\x7F\xC2\n\x9B\xC3\xA9", "a[2J\xC3\xA9"}};
+    for (uint64_t account = 10; const auto& [sent, stored] : cases)
+    {
+        bare_client& client = connect(account++);
+        client.shake_hands().name = sent;
+        run(5);
+        EXPECT_EQ(network.find_peer(client.get_id())->name, stored);
+    }
+}
+
+TEST_F(abuse, chat_and_voice_are_limited_per_account)
+{
+    const bare_client& listener = join(10);
+    mm_buffer voice;
+    voice.resize(1024 - 40);
+    for (const uint32_t extra : {0, 5})
+    {
+        bare_client& speaker = join(11 + extra);
+        const size_t lines = listener.get_events<c_server_to_client_event_chat_message>().size();
+        const size_t samples = listener.get_events<c_server_to_client_event_voice_message>().size();
+        c_request_list& requests = speaker.requests();
+        for (uint32_t i = 0; i < 32 + extra; ++i)
+            queue_send_chat_message(requests, std::string(1024 - 100, 'x'));
+        for (uint32_t i = 0; i < 64 + extra; ++i)
+            record_sender<c_client_to_server_request_send_voice_message>()(requests, voice, 0);
+        run(60);
+        EXPECT_EQ(listener.get_events<c_server_to_client_event_chat_message>().size() - lines, 32u);
+        EXPECT_EQ(listener.get_events<c_server_to_client_event_voice_message>().size() - samples, 64u);
+    }
+}
+
+TEST_F(abuse, respawning_drops_no_more_than_the_object_budget)
+{
+    server.settings.mode.respawning = true;
+    bare_client& client = join(10);
+    c_pseudo_object& character = *network.find_peer(client.get_id())->character;
+    character.pseudo_incapacitated_ticks = 1000;
+    c_request_list& requests = client.requests();
+    for (int round = 0; round < 100; ++round)
+    {
+        for (int32_t slot = 1; slot <= 8; ++slot)
+            record_sender<c_client_to_server_request_sync_item_slot>()(
+                requests, slot, c_item_data{.item = c_item_data::inventory_equipment_strobe_light});
+        record_sender<c_client_to_server_request_respawn_player>()(requests);
+    }
+    ASSERT_TRUE(run_until([&] { return count_items() > 0; }, 100));
+    EXPECT_EQ(count_items(), 64u);
+}
+
+TEST_F(abuse, rejoining_does_not_refill_the_object_budget_and_loose_objects_are_capped)
+{
+    bare_client& first = join(10);
+    spawn_coal(first, 64);
+    run(3);
+    EXPECT_EQ(count_items(), 64u);
+    first.link.post_disconnect();
+    run(3);
+    bare_client& second = join(10);
+    const uint32_t before = count_items();
+    spawn_coal(second, 64);
+    run(3);
+    EXPECT_LT(count_items(), before + 8);
+
+    for (int round = 0; round < 3; ++round)
+    {
+        network.network_tick += 64 * 15;
+        spawn_coal(second, 64);
+        run(3);
+    }
+    EXPECT_EQ(count_items(), 128u);
+}
+
+TEST_F(abuse, a_player_who_leaves_and_returns_within_one_update_is_admitted)
+{
+    for (const bool sends_message : {false, true})
+    {
+        bare_client& returning = connect(10 + sends_message); // earlier in the peer list than the old connection
+        bare_client& leaving = join(10 + sends_message);
+        if (sends_message)
+            leaving.said.push_back(std::make_unique<c_network_message_client_to_server_disconnect>());
+        else
+            leaving.link.post_disconnect();
+        returning.shake_hands();
+        returning.set_loaded();
+        run(5);
+        EXPECT_EQ(count_refusals(returning), 0u);
+        EXPECT_TRUE(network.find_joined_peer(returning.get_id()));
+    }
+}
