@@ -17,7 +17,6 @@
 #include "platform/settings/content_packs.h"
 #include "scene/contacts/physics_step_task.h"
 #include "scene/events/logic_to_game_events.h"
-#include "scene/save/working_folder.h"
 #include "scene/scene.h"
 #include "scene/sky_state.h"
 #include "scene/streaming/vehicle_streaming.h"
@@ -48,12 +47,11 @@ void c_game_logic::initialise(mm_platform& platform, c_application_data& applica
     c_content_pack_mask content;
     content.set_from_flags();
     scene.dlc = content.mask;
-    files.delete_user_directory(working_folder::path);
     const bool is_loaded = saver.load_world(files, application_data);
     if (saver.is_save_inaccessible)
         return;
 
-    scene.clock->world_seed = scene.sky_state->lightning_random_state = application_data.seed;
+    scene.set_world_seed(application_data.seed);
     scene.set_up_tile_world(application_data, !is_loaded);
     if (is_loaded)
         scene.load_tree_state(files);

@@ -4,6 +4,7 @@
 #include "foundation/io/file_system.h"
 #include "foundation/log.h"
 #include "foundation/math/values.h"
+#include "network/server_config_check.h"
 #include "serialisation/game_settings.h"
 
 #include <random>
@@ -162,33 +163,6 @@ void c_server_settings::serialize(mm_archive& archive)
         add_authorized(account_id);
 }
 
-static constexpr const char* default_playlists[] = {
-    "rom/data/missions/default_ai",
-    "rom/data/missions/default_ai_aircraft",
-    "rom/data/missions/default_cargo",
-    "rom/data/missions/default_dock_bollards",
-    "rom/data/missions/default_elevators",
-    "rom/data/missions/default_forest_fire_missions",
-    "rom/data/missions/default_resource_storage",
-    "rom/data/missions/default_mission_locations",
-    "rom/data/missions/default_mission_transport_locations",
-    "rom/data/missions/default_mission_zones_arctic",
-    "rom/data/missions/default_mission_zones_building",
-    "rom/data/missions/default_mission_zones_delivery",
-    "rom/data/missions/default_mission_zones_main",
-    "rom/data/missions/default_mission_zones_sawyer",
-    "rom/data/missions/default_natural_disasters",
-    "rom/data/missions/default_paths",
-    "rom/data/missions/default_resource_trading",
-    "rom/data/missions/default_tutorial",
-    "rom/data/missions/dlc_weapons_ai",
-    "rom/data/missions/default_mission_zones_underwater",
-    "rom/data/missions/default_mission_zones_arid",
-    "rom/data/missions/default_railroad_signals",
-    "rom/data/missions/default_landmarks",
-    "rom/data/missions/default_oil_survey",
-};
-
 static void limit_values(c_server_settings& settings)
 {
     clamp(settings.max_players, 1u, 32u);
@@ -207,18 +181,34 @@ bool load_server_config(c_server_settings& settings, mm_file_system& files, cons
     if (files.read_user_text_file(file_name, text, &is_missing))
     {
         mm_archive archive(e_archive_format::xml, false);
-        if (!archive.load_text(text))
+        if (!is_server_config_usable(text) || !archive.load_text(text))
             return false;
         archive.serialize("server_data", settings);
         limit_values(settings);
+        // A file with ignored settings counts as edited, so that a copy of it is kept.
+        settings.file_text = warn_about_ignored_settings(text, settings) == 0 ? text : mm_string();
     }
     else if (is_missing)
-        for (const char* path : default_playlists)
+        for (const char* path : get_default_playlists())
             settings.playlists.emplace_back(path);
     else
         return false; // never overwrite the operator's file
     save_server_config(settings, files);
     return true;
+}
+
+static bool keep_edited_config(mm_file_system& files, const mm_string& text)
+{
+    for (uint32_t number = 1;; ++number)
+    {
+        const mm_string name = c_server_settings::file_name + mm_string::from_int(number, ".edited-%u");
+        if (files.user_file_exists(name))
+            continue;
+        if (!files.write_user_text_file(name, text, true))
+            return false;
+        log_line("Your version of %s is kept as %s.", c_server_settings::file_name, name.c_str());
+        return true;
+    }
 }
 
 void save_server_config(c_server_settings& settings, mm_file_system& files)
@@ -227,6 +217,16 @@ void save_server_config(c_server_settings& settings, mm_file_system& files)
     archive.serialize("server_data", settings);
     mm_string text;
     archive.get_output_text(text, true);
-    if (!files.write_user_text_file(c_server_settings::file_name, text, true)) // it holds the password
+
+    mm_string on_disk;
+    bool is_missing = false;
+    const bool is_readable = files.read_user_text_file(c_server_settings::file_name, on_disk, &is_missing);
+    const bool is_edited = is_readable && on_disk != settings.file_text && on_disk != text;
+    if (is_edited && text == settings.file_text)
+        return; // nothing new to store, so the edit stays for the next start
+    if ((is_readable || is_missing) && (!is_edited || keep_edited_config(files, on_disk)) &&
+        files.write_user_text_file(c_server_settings::file_name, text, true)) // private, because it holds the password
+        settings.file_text = text;
+    else
         log_line("Couldn't write %s", c_server_settings::file_name);
 }

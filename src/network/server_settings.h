@@ -84,11 +84,15 @@ struct c_server_settings
     bool unlock_components = true;
     bool dlc_weapons = false;
     bool dlc_arid = false;
+
+    mm_string file_text; // not a setting: the file's content as last read or written, to detect the operator's edits
 };
 
-// Reads the file, limits what is out of range and writes it back complete. An absent or empty file is made anew with
-// the game's own addons. False for one that can't be read or isn't XML: it's left as it is.
+// Reads the file, limits what is out of range and writes it back complete. A missing or empty file is created with the
+// game's own addons. Returns false, leaving the file unchanged, if it is unreadable or unusable
+// (server_config_check.h).
 [[nodiscard]] bool load_server_config(c_server_settings& settings, mm_file_system& files, const mm_string& file_name);
 
-// A failure is logged and leaves the old file.
+// Writes the file. One that was edited since it was last written is left alone if the settings haven't changed, and
+// otherwise kept as "server_config.xml.edited-N". A failure is logged and leaves the old file.
 void save_server_config(c_server_settings& settings, mm_file_system& files);

@@ -162,6 +162,20 @@ void c_scene::start_session(mm_file_system& files, const c_application_data& ses
     ambient_field->initialise();
 }
 
+void c_scene::set_world_seed(uint32_t seed)
+{
+    sky_state->lightning_random_state = seed;
+    if (std::exchange(clock->world_seed, seed) == seed)
+        return;
+    uint32_t random_state = seed; // drawn from in the same order as in start_session
+    ocean->reseed(random_state);
+    sky->initialise(sky->first_color, sky->second_color, random_state);
+    weather_particles->initialise(random_state);
+    clouds->initialise(seed);
+    if (environment_resources)
+        environment_resources->send_stars(*sky);
+}
+
 void c_scene::create_resources(mm_file_system& files, c_resource_manager_deferred& resources)
 {
     this->resources = &resources;

@@ -84,6 +84,9 @@ public:
     // No tick runs during these calls.
 
     void start_session(mm_file_system& files, const c_application_data& session);
+
+    // Seeds waves, stars and clouds again if the loaded or joined world has another seed than the session started with.
+    void set_world_seed(uint32_t seed);
     void clear_session();
     // Creates the graphics resources, after start_session. Not used on a dedicated server. `resources` must outlive the
     // scene.

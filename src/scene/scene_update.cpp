@@ -174,7 +174,11 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
 
     for (const c_scene_oil_spill_change& change : oil_spill->update())
         scripts->call_on_oil_spill({change.x, change.z}, change.delta, change.amount, change.source);
+    const bool had_tornado = weather->has_active_tornado();
     weather->update(network.network_tick, *clock, *physics, *ocean, network.requests);
+    // A player who joined late started the tornado later, so their copy would last longer.
+    if (g_is_server && had_tornado && !weather->has_active_tornado())
+        network.send_to_remote_peers<c_server_to_client_event_despawn_tornado>();
     const mm_vec3d tsunami_origin = {ocean->tsunami.origin.x, 0, ocean->tsunami.origin.y};
     ocean->tsunami_sea_floor_height = -50 * (ocean->get_wave_factor(tsunami_origin) / 0.3f);
     // Follow the network tick, so that all machines compute the same waves.

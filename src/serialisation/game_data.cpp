@@ -32,6 +32,13 @@ bool c_game_data::is_component_unlocked(const mm_string& name) const
 
 void c_game_data::serialize(mm_archive& archive, c_game_settings& settings)
 {
+    if (!archive.is_writing() && !archive.is_binary())
+    {
+        // A record that is at its stored defaults has no element, and must not keep the config's values.
+        mm_archive empty(e_archive_format::xml, false);
+        settings.difficulty.serialize(empty);
+        settings.mode.serialize(empty);
+    }
     archive.serialize("difficulty_settings", settings.difficulty);
     archive.serialize("game_mode_settings", settings.mode);
 

@@ -2,6 +2,8 @@
 
 #include "network/network_api.h"
 #include "platform/application_data.h"
+#include "platform/machine/console.h"
+#include "platform/p2p/p2p_service.h"
 #include "serialisation/characters/character_visual_data.h"
 #include "server/application/application_state_game.h"
 
@@ -18,7 +20,7 @@ tidewright_server::data::~data() = default;
 
 void tidewright_server::data::on_servers_connected(const mm_p2p_event&)
 {
-    std::printf("Connected to steam\n");
+    print_line("Connected to steam");
     update_steam_server_values(false, 32, "Tidewright Server", false);
 }
 

@@ -32,6 +32,11 @@ constexpr uint32_t frames_per_status = 60;
 constexpr uint32_t frames_per_autosave = 36000;
 constexpr int32_t max_backlog_ms = 100; // the most time that the loop catches up after a stall
 
+std::string format_ports(const c_server_settings& settings)
+{
+    return std::to_string(settings.port) + ", " + std::to_string(settings.port + 1);
+}
+
 mm_string make_game_tags(uint32_t content_mask, uint32_t tick_rate)
 {
     return mm_string(g_application_version) + "-" + std::to_string(content_mask) + "-" + std::to_string(tick_rate);
@@ -44,7 +49,7 @@ bool start_services(const c_server_settings& settings, uint32_t bind_address, ui
     if (!service.start_server(bind_address, static_cast<uint16_t>(settings.port)))
         return false;
     service.AllowP2PPacketRelay(false);
-    std::printf("Please forward ports: %u, %u\n", settings.port, settings.port + 1);
+    print_line("Please forward ports: " + format_ports(settings));
     service.SetModDir("Tidewright");
     service.SetProduct("Tidewright");
     service.SetServerName(settings.name.c_str());
@@ -113,7 +118,7 @@ void run(tidewright_server::data& server, uint32_t content_mask)
 // Saves and ends the session. Returns false if the save failed.
 bool shut_down(tidewright_server::data& server)
 {
-    std::printf("Stopping the server...\n");
+    print_line("Stopping the server...");
     get_p2p_service().SetAdvertiseServerActive(false);
     c_application_state_game& application = *server.application_state;
     c_game_logic& logic = application.simulation->game_logic;
@@ -124,7 +129,7 @@ bool shut_down(tidewright_server::data& server)
     application.leave(server, *server.application_data);
     application.stop();
     server.network->finish_connections();
-    std::printf("Server stopped.\n");
+    print_line("Server stopped.");
     return is_saved;
 }
 
@@ -136,6 +141,7 @@ int server_main(int argc, const char* const* argv)
     watch_stop_signals();
     raise_current_thread_priority(); // inherited by the threads started later
     std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);
+    const mm_background_console background_console;
     const c_server_options options(argc, argv);
     server_directory_override() = options.server_directory;
     g_script_http_ports = options.script_http_ports;
@@ -148,7 +154,7 @@ int server_main(int argc, const char* const* argv)
     create_directory_recursive_w(get_user_data_folder());
     if (!lock_folder(folder.c_str()))
     {
-        std::printf("[ERROR] Another server uses the folder %s\n", folder.c_str());
+        print_line("[ERROR] Another server uses the folder " + folder);
         return EXIT_FAILURE;
     }
 
@@ -157,8 +163,8 @@ int server_main(int argc, const char* const* argv)
     c_server_settings& settings = server.network->settings;
     if (!load_server_config(settings, server.file_system, c_server_settings::file_name))
     {
-        std::printf("[ERROR] Server settings failed to parse correctly\n"
-                    ">> Please repair the server_config.xml and restart\n");
+        print_line("[ERROR] Server settings failed to parse correctly\n"
+                   ">> Please repair the server_config.xml and restart");
         return EXIT_FAILURE;
     }
     get_content_pack_flags() = {settings.dlc_weapons, settings.dlc_arid};
@@ -172,19 +178,19 @@ int server_main(int argc, const char* const* argv)
     g_is_dedicated_server = true;
     server.network->reset_host();
     server.network->start_session(content.mask);
-    std::printf("Starting server on ports %u, %u...\n", settings.port, settings.port + 1);
+    print_line("Starting server on ports " + format_ports(settings) + "...");
     c_application_state_game& application = *server.application_state;
     application.dedicated_server = true;
     application.use_update_thread = false; // so the main loop, status screen and shutdown need no lock
     application.enter(server, application_data);
     if (application.simulation->game_logic.saver.is_save_inaccessible)
     {
-        std::printf("[ERROR] The save \"%s\" can't be opened\n"
-                    ">> Please see to free space and access rights in %s and restart\n",
-                    application_data.save_name.c_str(), folder.c_str());
+        print_line("[ERROR] The save \"" + application_data.save_name +
+                   "\" can't be opened\n>> Please check the free space and access rights in " + folder +
+                   " and restart");
         return EXIT_FAILURE;
     }
-    std::printf("Server created.\n");
+    print_line("Server created.");
     content.set_from_flags(); // a loaded world brings its own content packs
     get_p2p_service().SetGameTags(make_game_tags(content.mask, 0).c_str());
     get_p2p_service().SetAdvertiseServerActive(true);

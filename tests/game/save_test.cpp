@@ -1,11 +1,15 @@
 #include "environment/hazards/scene_emitter_registry.h"
+#include "environment/ocean/scene_ocean.h"
 #include "environment/oil/scene_oil_spill.h"
 #include "foundation/io/archive.h"
 #include "game/game_session.h"
 #include "platform/role.h"
 #include "scene/save/save_task.h"
 #include "scene/world_clock.h"
+#include "scripting/host/script_host.h"
+#include "scripting/host/script_instance.h"
 #include "serialisation/game_data.h"
+#include "support/captured_log.h"
 #include "support/test_folder.h"
 #include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/vehicle_record_list.h"
@@ -300,4 +304,78 @@ TEST_F(saves, survive_a_killed_server)
     waitpid(server, nullptr, 0);
     for (const std::string& name : names())
         EXPECT_TRUE(name == "autosave_server" || name == ".autosave_server.new") << name;
+}
+
+TEST_F(saves, crash_between_the_two_copies_leaves_no_stray_folder)
+{
+    const std::string autosave = folder.path + "/saves/autosave_server", older = folder.path + "/older";
+    for (int crash = 0; crash < 2; ++crash)
+    {
+        game_session harbour("harbour");
+        harbour.save();
+        std::filesystem::copy(autosave, older, std::filesystem::copy_options::recursive);
+        harbour.scene.game_data->currency += 5;
+        harbour.save();
+        std::filesystem::remove_all(autosave);
+        std::filesystem::rename(older, autosave);
+    }
+    game_session("harbour").save();
+    EXPECT_EQ(names(), (std::vector<std::string>{"autosave_server", "harbour"}));
+}
+
+TEST_F(saves, world_at_default_difficulty_keeps_its_rules)
+{
+    game_session world("autosave_server");
+    mm_archive empty(e_archive_format::xml, false);
+    get_difficulty_settings().serialize(empty);
+    const c_difficulty_settings saved = get_difficulty_settings();
+    world.save();
+    ASSERT_EQ(read(scene_file("autosave_server")).find("difficulty_settings"), std::string::npos);
+
+    const game_session loaded("autosave_server"); // starts from other values
+    EXPECT_TRUE(get_difficulty_settings() == saved);
+}
+
+TEST_F(saves, oversized_addon_data_fails_the_save)
+{
+    game_session world("autosave_server");
+    world.scene.scripts->add_script().script.start(
+        "g_savedata = {} local text = ('x'):rep(1e7) for i = 1, 1000 do g_savedata[i] = text end");
+    world.logic.start_save(world.platform.file_system, "");
+    EXPECT_FALSE(world.logic.wait_for_save());
+}
+
+TEST_F(saves, client_leaves_the_working_folder_alone)
+{
+    const game_session server("autosave_server");
+    g_is_server = g_is_dedicated_server = false;
+    const game_session client("autosave_server");
+    EXPECT_TRUE(std::filesystem::exists(folder.path + "/working_server/scene.xml"));
+}
+
+TEST_F(saves, loaded_world_has_the_waves_of_its_own_seed)
+{
+    const auto get_height = [](uint32_t configured_seed)
+    {
+        game_session session("autosave_server", configured_seed);
+        for (uint32_t tick = 1; tick < 50; ++tick)
+            session.scene.ocean->update(tick);
+        return session.scene.ocean->get_surface_height({31, 0, 17});
+    };
+    const double created = get_height(1234);
+    EXPECT_NE(created, 0);
+    EXPECT_EQ(get_height(5), created);
+}
+
+TEST_F(saves, only_missing_addons_that_the_operator_listed_are_reported)
+{
+    const captured_log log;
+    mm_ring_queue<c_server_playlist_entry> playlists;
+    for (const char* path : get_default_playlists())
+        playlists.push_back({path});
+    const game_session first("autosave_server", 1, playlists);
+    EXPECT_EQ(log.text(), "");
+    playlists.push_back({"data/missions/mine"});
+    const game_session second("other", 1, playlists);
+    EXPECT_NE(log.text().find("data/missions/mine"), std::string::npos);
 }

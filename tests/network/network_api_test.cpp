@@ -1,11 +1,10 @@
 #include "network/network_api.h"
 
-#include "platform/p2p/p2p_peers.h"
-#include "support/simulated/simulated_network.h"
 #include "network/transport/network_object_client.h"
 #include "network/transport/network_object_host.h"
 #include "platform/p2p/p2p_peers.h"
 #include "platform/p2p/p2p_service.h"
+#include "support/simulated/simulated_network.h"
 
 // Uses real threads and sockets. The test thread acts as the main thread of both sides.
 TEST(network_api, carries_payloads_and_closes_unreferenced_hosts)
@@ -21,6 +20,7 @@ TEST(network_api, carries_payloads_and_closes_unreferenced_hosts)
 
     constexpr uint32_t payload_count = 20;
     const auto payload = [](uint32_t i) { return make_payload(1 + i * 5000, i); };
+    bool is_admitted = false;
     uint32_t sent_back = 0;
     uint32_t received = 0;
     std::optional<e_disconnect_reason> reason;
@@ -37,13 +37,18 @@ TEST(network_api, carries_payloads_and_closes_unreferenced_hosts)
         {
             EXPECT_EQ(host_event->connection_id, 1);
             EXPECT_NE(host_event->type, e_network_host_event::disconnected);
+            if (host_event->type == e_network_host_event::connected)
+            {
+                host->post_admit(1);
+                is_admitted = true;
+            }
             if (host_event->type != e_network_host_event::data)
                 continue;
             ++sent_back;
             host->post_send(1, std::move(host_event->payload), 0);
         }
         std::unique_ptr<mm_network_client_event> event;
-        while (link->poll_event(event))
+        while (is_admitted && link->poll_event(event))
         {
             if (event->type == e_network_client_event::connected)
             {

@@ -3,6 +3,7 @@
 #include "foundation/io/file_system.h"
 #include "serialisation/game_data.h"
 #include "serialisation/game_settings.h"
+#include "support/captured_log.h"
 #include "support/record_copy.h"
 #include "support/test_folder.h"
 
@@ -159,4 +160,66 @@ TEST_F(server_settings, apply_to_the_game_settings)
     c_game_settings joined;
     read_record(e_archive_format::binary, handshake, joined);
     EXPECT_TRUE(joined == rules);
+}
+
+TEST_F(server_settings, wrong_root_or_impossible_port_is_a_parse_failure)
+{
+    for (const char* text :
+         {"<serverdata password='x'/>", "<server_data port='107136'/>", "<server_data port='0'/>",
+          "<server_data port='65535'/>", "<server_data port='4294992860'/>", "<server_data port='25x'/>"})
+    {
+        write_file(text);
+        c_server_settings settings;
+        EXPECT_FALSE(load(settings)) << text;
+        EXPECT_EQ(read_file(), text);
+    }
+}
+
+TEST_F(server_settings, each_ignored_setting_gets_one_warning)
+{
+    const std::pair<const char*, const char*> cases[] = {
+        {"<server_data port='65534' sharks='false' sunset='0.50'><password>a</password></server_data>", nullptr},
+        {"<server_data pasword='x'/>", "\"pasword\""},
+        {"<server_data lightning='yes'/>", "lightning=\"yes\""},
+        {"<server_data sharks='1'/>", "sharks=\"1\""},
+        {"<server_data max_players='ten'/>", "max_players=\"ten\""},
+        {"<server_data max_players='64'/>", "using \"32\""},
+        {"<server_data><admin><id value='1'/></admin></server_data>", "\"admin\""},
+        {"<server_data><admins><id>1</id></admins></server_data>", "<admins>"},
+        {"<server_data><admins/><admins><id value='1'/></admins></server_data>", "<admins>"}};
+    for (const auto& [text, mentioned] : cases)
+    {
+        write_file(text);
+        const captured_log log;
+        c_server_settings settings;
+        ASSERT_TRUE(load(settings)) << text;
+        EXPECT_EQ(count(log.text(), "[WARNING]"), mentioned ? 1u : 0u) << text << log.text();
+        EXPECT_TRUE(!mentioned || count(log.text(), mentioned) == 1) << log.text();
+    }
+    const captured_log log;
+    c_server_settings rewritten;
+    files.delete_user_path(c_server_settings::file_name, false);
+    ASSERT_TRUE(load(rewritten) && load(rewritten));
+    EXPECT_EQ(log.text(), "");
+}
+
+TEST_F(server_settings, edit_while_running_is_never_lost)
+{
+    c_server_settings settings;
+    ASSERT_TRUE(load(settings));
+    const char* const edited = "<server_data password='new'/>";
+    write_file(edited);
+    save_server_config(settings, files);
+    EXPECT_EQ(read_file(), edited);
+
+    for (const uint64_t banned : {7, 8})
+    {
+        settings.blacklist.push_back(banned);
+        save_server_config(settings, files);
+    }
+    EXPECT_EQ(count(read_file(), "<id value="), 2u);
+    mm_string copy;
+    EXPECT_TRUE(files.read_user_text_file("server_config.xml.edited-1", copy));
+    EXPECT_EQ(copy, edited);
+    EXPECT_FALSE(files.user_file_exists("server_config.xml.edited-2"));
 }

@@ -1,7 +1,7 @@
-// A client without a window: joins a server on this machine, runs commands from standard input and prints what the
+// A client without a window: joins a server, runs commands from standard input and prints what the
 // player would see.
 //
-//     headless_client PORT FOLDER NAME [PASSWORD]
+//     headless_client [HOST:]PORT FOLDER NAME [PASSWORD]
 //
 // FOLDER stores the account. Commands: "say TEXT", "go X Y Z", "travel X Y Z", "find NAME", "time 0.5", "sleep 1",
 // "where", "players", "clock" (the network tick, the ticks since year 1 and the weather's tick) and "quit".
@@ -15,6 +15,8 @@
 #include <set>
 #include <sstream>
 
+#include <netdb.h>
+
 #include "foundation/clock.h"
 #include "foundation/io/archive.h"
 #include "foundation/io/state_file.h"
@@ -24,6 +26,7 @@
 #include "network/requests/interaction_requests.h"
 #include "network/requests/player_requests.h"
 #include "network/requests/world_requests.h"
+#include "network/transport/network_object_client.h"
 #include "platform/application_data.h"
 #include "platform/input/key_codes.h"
 #include "platform/p2p/p2p_service.h"
@@ -260,18 +263,43 @@ bool act(const std::string& line, c_application_state_game& application)
     return action != "quit";
 }
 
+// Parses "PORT", which means this machine, or "HOST:PORT" with a name or an IPv4 address.
+std::optional<mm_udp_address> resolve_address(const std::string& text)
+{
+    const size_t colon = text.rfind(':');
+    const int port = std::atoi(text.c_str() + (colon == text.npos ? 0 : colon + 1));
+    const std::string host = colon == text.npos ? "127.0.0.1" : text.substr(0, colon);
+    const addrinfo hints = {.ai_family = AF_INET, .ai_socktype = SOCK_DGRAM};
+    addrinfo* found = nullptr;
+    if (port < 1 || port > 65535 || getaddrinfo(host.c_str(), nullptr, &hints, &found) != 0)
+        return {};
+    const uint32_t ip = ntohl(reinterpret_cast<const sockaddr_in*>(found->ai_addr)->sin_addr.s_addr);
+    freeaddrinfo(found);
+    return mm_udp_address{ip, static_cast<uint16_t>(port)};
+}
+
 } // namespace
 
 int main(int argc, char** argv)
 {
     if (argc < 4)
+    {
+        std::printf("usage: headless_client [HOST:]PORT FOLDER NAME [PASSWORD]\n");
         return 2;
+    }
     std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);
     server_directory_override() = argv[2] + std::string("/");
     mm_p2p_service& service = get_p2p_service();
-    const uint64_t server = make_server_id({0x7F000001, static_cast<uint16_t>(std::atoi(argv[1]))});
+    const std::optional<mm_udp_address> address = resolve_address(argv[1]);
+    if (!address)
+    {
+        std::printf("Unknown address: %s\n", argv[1]);
+        return 2;
+    }
+    const uint64_t server = make_server_id(*address);
     if (!service.start_client(argv[2] + std::string("/account.key"), argv[3]))
         return 3;
+    std::cout << "account " << service.get_own_id() << std::endl;
 
     mm_platform platform;
     const auto network = std::make_shared<mm_network_api>();

@@ -53,6 +53,16 @@ void c_scene_ocean::start_session(uint32_t& random_state, const uint8_t* factor_
     update(0);
 }
 
+void c_scene_ocean::reseed(uint32_t& random_state)
+{
+    if (!worker)
+        return;
+    worker->wait_until_done();
+    worker = std::make_unique<c_scene_ocean_wave_update_thread_object>(random_state);
+    worker->start();
+    post_job();
+}
+
 void c_scene_ocean::update(uint32_t tick)
 {
     tsunami.update(tick, tsunami_sea_floor_height);

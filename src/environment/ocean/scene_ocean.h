@@ -22,6 +22,7 @@ public:
     // `random_state` starts at the world seed and is advanced. The map has 256 x 256 bytes, one per 1000 m square, with
     // rows along x and 255 for full waves; the tiles own it. Null means full waves everywhere.
     void start_session(uint32_t& random_state, const uint8_t* wave_factor_map);
+    void reseed(uint32_t& random_state); // Replaces the waves from the next update on, and keeps all other state.
 
     // Advances to the given tick. Pass the network tick when there is one, so that all machines agree.
     void update(uint32_t tick);

@@ -31,16 +31,21 @@ c_game_saver::c_game_saver(c_scene& world) : scene(world) {}
 
 c_game_saver::~c_game_saver() = default;
 
-// Every save is also written to the default folder, so identical scene files mean the same world.
+// Every save is also written to the default folder, so that holds the loaded save or, after a crash, the one before it.
 static bool is_default_save_of_same_world(mm_file_system& files, const mm_string& save_name)
 {
-    mm_string own, other;
-    return files.read_user_text_file(get_saved_scene_file(save_name), own) &&
-           files.read_user_text_file(get_saved_scene_file(default_save_name), other) && own == other;
+    const mm_string digest = get_scene_digest(files, default_save_name);
+    mm_string previous;
+    return !digest.empty() &&
+           (digest == get_scene_digest(files, save_name) ||
+            (files.read_user_text_file(working_folder::previous_digest_file, previous) && digest == previous));
 }
 
 bool c_game_saver::load_world(mm_file_system& files, c_application_data& application_data)
 {
+    if (!g_is_server) // a client may share its folder with a running server
+        return false;
+    files.delete_user_directory(working_folder::path);
     if (application_data.save_name.empty())
         return false;
     const mm_string name = get_save_name(application_data.save_name);
@@ -111,6 +116,8 @@ void c_game_saver::start_save(mm_file_system& files, const mm_string& save_name)
     {
         if (mm_string xml; instance->script.save_savedata(xml))
             save_task->script_data.push_back({instance->get_savedata_path(), std::move(xml)});
+        else if (instance->script.get_state())
+            save_task->lacks_script_data = true;
     }
     for (const auto& entry : scene.local_vehicles->entries)
     {
@@ -132,7 +139,9 @@ bool c_game_saver::complete_save()
     owns_default_save |= finished->save_name == default_save_name && !finished->sets_aside;
     if (!finished->succeeded)
         log_line("The save \"%s\" failed. You may be out of disk space.", finished->failed_save.c_str());
-    return finished->succeeded;
+    else if (finished->lacks_script_data)
+        log_line("The save \"%s\" is incomplete: an addon's data is missing from it.", finished->save_name.c_str());
+    return finished->succeeded && !finished->lacks_script_data;
 }
 
 bool c_game_saver::wait_for_save()
@@ -148,12 +157,15 @@ void c_game_saver::update(mm_file_system& files, mm_network_api& network, c_logi
     if (save_task && save_task->get_state() != e_thread_task_state::queued)
     {
         const bool answers_players = save_task->answers_players;
-        const bool reloads_scripts = save_task->reloads_scripts;
+        const bool reloads_scripts = save_task->reloads_scripts && save_task->succeeded;
+        const char* const cause =
+            save_task->succeeded ? "An addon's data is too large." : "You may be out of disk space.";
         const mm_string save_name = save_task->save_name;
-        const char* const failure = save_task->failed_save == save_name ? "SAVE FAILED" : "SERVER SAVE FAILED";
+        const char* const failure =
+            save_task->succeeded || save_task->failed_save == save_name ? "SAVE FAILED" : "SERVER SAVE FAILED";
         const bool succeeded = complete_save();
         if (!succeeded)
-            post_event(logic_to_game, c_event_logic_to_game_notification{failure, "You may be out of disk space.", 10});
+            post_event(logic_to_game, c_event_logic_to_game_notification{failure, cause, 10});
         if (!g_is_dedicated_server) // a dedicated server keeps the save name it was started with
             post_event(logic_to_game, c_event_logic_to_game_set_resume_save_name{save_name});
         post_event(logic_to_game, c_event_logic_to_game_save_persistent_data{});
@@ -162,7 +174,7 @@ void c_game_saver::update(mm_file_system& files, mm_network_api& network, c_logi
             if (c_event_list* const events = answers_players ? peer->get_events() : nullptr)
                 queue_event_chat_message(*events, "[Server]", succeeded ? "Saving Game.." : "Save failed");
         }
-        if (succeeded && reloads_scripts)
+        if (reloads_scripts)
         {
             scene.missions_global->load_addons(files, scene.game_data->active_playlists);
             scene.scripts->reload_scripts(files);

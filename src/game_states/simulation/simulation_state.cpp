@@ -8,6 +8,7 @@
 #include "network/requests/world_requests.h"
 #include "platform/application_data.h"
 #include "platform/platform.h"
+#include "platform/role.h"
 #include "scene/events/logic_to_game_events.h"
 #include "scene/save/working_folder.h"
 #include "scene/scene.h"
@@ -24,7 +25,8 @@ void c_game_state_simulation::initialise(mm_platform& platform, mm_resource_mana
 void c_game_state_simulation::unload(mm_platform& platform, c_application_data& application_data)
 {
     game_logic.wait_for_save(); // A save may still be copying the folder.
-    platform.file_system.delete_user_directory(working_folder::path);
+    if (g_is_server)            // a client may share its folder with a running server
+        platform.file_system.delete_user_directory(working_folder::path);
 }
 
 void c_game_state_simulation::enter(const c_game_state_context& context)

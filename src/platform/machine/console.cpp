@@ -1,9 +1,148 @@
 #include "platform/machine/console.h"
 
-#include <cstdio>
+#include "foundation/log.h"
+#include "foundation/threads/thread.h"
+
+#include <cerrno>
+#include <condition_variable>
+#include <deque>
+#include <mutex>
 #include <string>
+#include <thread>
 
 #include <unistd.h>
+
+namespace
+{
+
+struct console_output
+{
+    int file;
+    std::string text;
+    bool is_screen = false;
+};
+
+void write_console_output(const console_output& output)
+{
+    for (std::string_view rest = output.text; !rest.empty();)
+    {
+        const ssize_t written = write(output.file, rest.data(), rest.size());
+        if (written >= 0)
+            rest.remove_prefix(static_cast<size_t>(written));
+        else if (errno != EINTR)
+            return; // the terminal or pipe is closed
+    }
+}
+
+class console_writer
+{
+public:
+    void start()
+    {
+        const std::lock_guard guard(mutex);
+        is_active = true;
+        if (!std::exchange(has_thread, true))
+            std::thread(&console_writer::run, this).detach(); // it may be blocked in write when the process exits
+    }
+
+    void stop()
+    {
+        std::unique_lock guard(mutex);
+        changed.wait_for(guard, std::chrono::seconds(2), [this] { return queue.empty() && !is_writing; });
+        is_active = false;
+    }
+
+    void add(console_output output)
+    {
+        constexpr size_t max_queued = 1024;
+
+        std::unique_lock guard(mutex);
+        if (!is_active)
+        {
+            guard.unlock();
+            return write_console_output(output);
+        }
+        if (output.is_screen)
+        {
+            std::erase_if(queue, [](const console_output& queued) { return queued.is_screen; });
+            for (const std::string& line : recent_log)
+                output.text += "\n" + line;
+            output.text += "\n";
+        }
+        if (queue.size() < max_queued)
+            queue.push_back(std::move(output));
+        else
+            dropped += !output.is_screen;
+        changed.notify_all();
+    }
+
+    void add_log_line(std::string_view line)
+    {
+        constexpr size_t shown_lines = 8, shown_length = 240;
+        {
+            const std::lock_guard guard(mutex);
+            recent_log.emplace_back(line.substr(0, shown_length));
+            if (recent_log.size() > shown_lines)
+                recent_log.pop_front();
+        }
+        add({STDERR_FILENO, std::string(line) + "\n"});
+    }
+
+private:
+    void run()
+    {
+        set_current_thread_name("console");
+        for (std::unique_lock guard(mutex);;)
+        {
+            changed.wait(guard, [this] { return !queue.empty(); });
+            std::deque<console_output> taken = std::exchange(queue, {});
+            if (const size_t count = std::exchange(dropped, 0))
+                taken.push_back(
+                    {STDERR_FILENO, std::to_string(count) + " lines were dropped: the output was blocked.\n"});
+            is_writing = true;
+            guard.unlock();
+            for (const console_output& output : taken)
+                write_console_output(output);
+            guard.lock();
+            is_writing = false;
+            changed.notify_all();
+        }
+    }
+
+    std::mutex mutex;
+    std::condition_variable changed;
+    std::deque<console_output> queue;
+    std::deque<std::string> recent_log;
+    size_t dropped = 0;
+    bool is_active = false;
+    bool has_thread = false;
+    bool is_writing = false;
+};
+
+console_writer& get_console_writer()
+{
+    static console_writer& writer = *new console_writer; // never destroyed, because its thread never ends
+    return writer;
+}
+
+} // namespace
+
+mm_background_console::mm_background_console()
+{
+    get_console_writer().start();
+    set_log_sink([](std::string_view line) { get_console_writer().add_log_line(line); });
+}
+
+mm_background_console::~mm_background_console()
+{
+    get_console_writer().stop();
+    set_log_sink(nullptr);
+}
+
+void print_line(std::string_view line)
+{
+    get_console_writer().add({STDOUT_FILENO, std::string(line) + "\n"});
+}
 
 bool is_output_a_terminal()
 {
@@ -13,8 +152,5 @@ bool is_output_a_terminal()
 
 void show_on_terminal(std::string_view text)
 {
-    std::string shown = "\x1b[97;40m\x1b[H\x1b[2J";
-    shown += text;
-    std::fwrite(shown.data(), 1, shown.size(), stdout); // in one piece, so that nothing flickers
-    std::fflush(stdout);
+    get_console_writer().add({STDOUT_FILENO, "\x1b[97;40m\x1b[H\x1b[2J" + std::string(text), true});
 }

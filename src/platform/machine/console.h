@@ -1,10 +1,23 @@
-// The terminal that the process was started from, if any.
+// The process's standard output and standard error. All functions are thread-safe.
 #pragma once
 
 #include <string_view>
 
-// Whether standard output is shown to somebody, and not written to a file.
+// While it exists, a background thread writes the log and the functions below, so that a paused terminal or a full pipe
+// never blocks the caller. If the output stays blocked, the newest lines are dropped and counted.
+class mm_background_console
+{
+public:
+    mm_background_console();
+    ~mm_background_console(); // waits up to two seconds for the remaining output
+    mm_background_console(const mm_background_console&) = delete;
+    mm_background_console& operator=(const mm_background_console&) = delete;
+};
+
+// Writes a line to standard output.
+void print_line(std::string_view line);
+
 bool is_output_a_terminal();
 
-// Clears the terminal and shows the text in bright white on black.
+// Clears the terminal and shows the text in bright white on black, followed by the last few log lines.
 void show_on_terminal(std::string_view text);

@@ -1,25 +1,39 @@
 #include "platform/machine/stop_signal.h"
 
+#include "foundation/clock.h"
+
+#include <atomic>
 #include <csignal>
 
-static volatile std::sig_atomic_t stop_requested = 0;
+static std::atomic<bool> stop_requested = false;
+static std::atomic<uint64_t> first_interrupt_ns = 0;
 
-static void request_stop(int)
+static void request_stop(int signal)
 {
-    stop_requested = 1;
+    constexpr uint64_t second = 1'000'000'000;
+    stop_requested = true;
+    if (signal != SIGINT) // closing a terminal sends SIGHUP twice
+        return;
+    const uint64_t now = get_time_nanoseconds();
+    uint64_t first = 0;
+    if (!first_interrupt_ns.compare_exchange_strong(first, now) && now >= first + second)
+    {
+        std::signal(SIGINT, SIG_DFL);
+        std::raise(SIGINT);
+    }
 }
 
 void watch_stop_signals()
 {
-    struct sigaction once = {};
-    once.sa_handler = request_stop;
-    once.sa_flags = static_cast<int>(SA_RESETHAND | SA_RESTART);
+    struct sigaction action = {};
+    action.sa_handler = request_stop;
+    action.sa_flags = SA_RESTART;
     for (const int signal : {SIGINT, SIGTERM, SIGHUP})
-        sigaction(signal, &once, nullptr);
+        sigaction(signal, &action, nullptr);
     std::signal(SIGPIPE, SIG_IGN);
 }
 
 bool is_stop_requested()
 {
-    return stop_requested != 0;
+    return stop_requested;
 }

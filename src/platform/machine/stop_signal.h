@@ -1,9 +1,8 @@
-// The operator's wish that the process end: Ctrl-C, a closed terminal, or whatever supervises it.
+// Requests to stop the process: Ctrl-C, a closed terminal, or SIGTERM from a supervisor.
 #pragma once
 
-// From now on such a wish only shows in is_stop_requested, and a broken output pipe no longer ends the process. Call it
-// before any other thread runs.
+// Makes these signals set is_stop_requested instead of ending the process, and ignores SIGPIPE. Only a second Ctrl-C,
+// at least a second after the first, forces the exit. Call it before starting any thread.
 void watch_stop_signals();
 
-// A second wish then ends the process at once.
 bool is_stop_requested();

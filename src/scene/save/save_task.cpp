@@ -1,16 +1,18 @@
 #include "scene/save/save_task.h"
 
-#include <cstdio>
 #include <ctime>
 
 #include "foundation/io/file_system.h"
+#include "foundation/io/md5.h"
+#include "foundation/log.h"
 #include "scene/save/working_folder.h"
+#include "serialisation/game_data.h"
 
 void c_game_save_thread_task::run()
 {
     failed_save = save_name;
     // Write the folder that the next start loads first: the disk may only have space for one copy.
-    succeeded = write_working_folder() && (resumed_save.empty() || copy_to(resumed_save)) &&
+    succeeded = write_working_folder() && write_previous_digest() && (resumed_save.empty() || copy_to(resumed_save)) &&
                 (save_name == resumed_save || copy_to(save_name)) &&
                 (named_save.empty() || named_save == save_name || named_save == resumed_save || copy_to(named_save));
 }
@@ -22,7 +24,7 @@ bool c_game_save_thread_task::copy_to(const mm_string& name)
     {
         const mm_string aside = set_save_aside(file_system, name, ".");
         if (!aside.empty())
-            std::printf("The save \"%s\" of another world is kept as \"%s\".\n", name.c_str(), aside.c_str());
+            log_line("The save \"%s\" of another world is kept as \"%s\".", name.c_str(), aside.c_str());
         else if (has_save(file_system, name))
             return false;
         sets_aside = false;
@@ -40,6 +42,31 @@ bool c_game_save_thread_task::write_working_folder()
            file_system.write_user_text_file(working_folder::scene_file, scene_xml) &&
            file_system.write_user_file(working_folder::tree_state_file, tree_state) &&
            file_system.write_user_file(working_folder::oil_spill_state_file, oil_spill_state);
+}
+
+// If the process dies between the two copies, this lets the next start recognize the default save as its own.
+bool c_game_save_thread_task::write_previous_digest()
+{
+    if (resumed_save.empty() || resumed_save == save_name || save_name != default_save_name || sets_aside)
+    {
+        file_system.delete_user_path(working_folder::previous_digest_file, false);
+        return true;
+    }
+    return file_system.write_user_text_file(working_folder::previous_digest_file,
+                                            get_scene_digest(file_system, save_name));
+}
+
+mm_string get_scene_digest(mm_file_system& files, const mm_string& save_name)
+{
+    mm_buffer scene;
+    mm_string digest;
+    if (files.read_user_file(get_saved_scene_file(save_name), scene))
+    {
+        mm_md5 md5;
+        md5.md5_update(scene.data, scene.size);
+        md5.md5_hex(digest);
+    }
+    return digest;
 }
 
 bool has_save(mm_file_system& files, const mm_string& save_name)

@@ -26,10 +26,11 @@ public:
     mm_ring_queue<text_file> vehicle_files;
     mm_ring_queue<text_file> vehicle_states; // loaded vehicles only; the others are already in the working folder
     mm_ring_queue<text_file> script_data;    // each script's "g_savedata"
-    mm_string save_name; // folder name below "saves/"
-    mm_string resumed_save; // the folder that the server's next start loads; may be empty
-    mm_string named_save; // an extra copy requested by an operator; may be empty
-    bool sets_aside = false; // save_name may hold another world, which must be renamed first
+    mm_string save_name;                     // folder name below "saves/"
+    mm_string resumed_save;                  // the folder that the server's next start loads; may be empty
+    mm_string named_save;                    // an extra copy requested by an operator; may be empty
+    bool sets_aside = false;                 // save_name may hold another world, which must be renamed first
+    bool lacks_script_data = false;          // the rest is written, but the save counts as failed
     bool reloads_scripts = false;
     bool answers_players = false; // the result is announced in the chat
 
@@ -39,6 +40,7 @@ public:
 
 private:
     bool write_working_folder();
+    bool write_previous_digest();
     bool copy_to(const mm_string& name);
 
     mm_file_system& file_system;
@@ -46,6 +48,9 @@ private:
 
 // Returns whether the save folder holds a world, readable or not.
 bool has_save(mm_file_system& files, const mm_string& save_name);
+
+// Returns the digest of the save's scene file, or an empty string if it can't be read.
+mm_string get_scene_digest(mm_file_system& files, const mm_string& save_name);
 
 // Renames the save folder to an unused name built from `reason` and the current time. Returns the new name, or an empty
 // string if the folder doesn't exist or can't be renamed.

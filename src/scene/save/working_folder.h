@@ -11,6 +11,8 @@ inline constexpr const char* path = "working_server";
 inline constexpr const char* scene_file = "working_server/scene.xml";
 inline constexpr const char* tree_state_file = "working_server/tree_state.bin";
 inline constexpr const char* oil_spill_state_file = "working_server/oil_spill_state.bin";
+// The digest of the default save's scene file before this save, if that was an earlier save of the same world.
+inline constexpr const char* previous_digest_file = "working_server/previous_scene.md5";
 inline constexpr const char* script_data = "working_server/script_data/"; // one file per script
 
 } // namespace working_folder

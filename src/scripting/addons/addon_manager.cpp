@@ -1,6 +1,8 @@
 #include "scripting/addons/addon_manager.h"
 
 #include "foundation/io/archive.h"
+#include "foundation/log.h"
+#include "platform/settings/server_playlist_entry.h"
 #include "scripting/addons/addon.h"
 #include "scripting/addons/addon_folder.h"
 #include "scripting/host/script_host.h"
@@ -89,12 +91,13 @@ void c_addon_manager::report_missing_addons() const
     mm_ring_queue<mm_string> missing;
     for (uint32_t i = 0; i < enabled_paths.size(); ++i)
     {
-        if (!get_addon(i))
+        const auto is_this_path = [&](const char* path) { return enabled_paths[i] == path; };
+        if (!get_addon(i) && std::ranges::none_of(get_default_playlists(), is_this_path))
             missing.push_back(enabled_paths[i]);
     }
     if (!missing.empty())
-        std::printf("%u addons of this world are not loaded, the first of them \"%s\"\n", missing.size(),
-                    missing.front().c_str());
+        log_line("%u addons of this world are not loaded, the first of them \"%s\"", missing.size(),
+                 missing.front().c_str());
 }
 
 const c_addon* c_addon_manager::get_addon(uint32_t index) const

@@ -32,7 +32,7 @@ void apply_handshake(const c_session& session, const c_network_message_server_to
     if (g_is_server)
         return; // the server already has this world
     c_scene& scene = session.scene;
-    scene.clock->world_seed = reply.seed;
+    scene.set_world_seed(reply.seed);
     get_content_pack_flags() = {(reply.content_mask & 1) != 0, (reply.content_mask & 2) != 0};
     mm_archive archive(e_archive_format::binary, false);
     archive.load_buffer(reply.game_settings);

@@ -3,6 +3,7 @@
 #include "game_states/pause_menu/ui_element_save_game_dialog.h"
 #include "game_states/pause_menu/ui_pause_menu_interface.h"
 #include "platform/input/pointer_event.h"
+#include "platform/p2p/p2p_service.h"
 #include "render/base/resources/deferred_resources.h"
 #include "scene/events/game_to_logic_events.h"
 #include "scene/events/logic_to_game_events.h"

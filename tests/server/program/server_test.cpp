@@ -127,3 +127,19 @@ TEST(server, counts_its_uptime_beyond_the_range_of_the_clock)
     pace.count_turn(now + 61'000, 0, 0);
     EXPECT_EQ(format_uptime(pace.uptime), "100:01:01:01");
 }
+
+TEST(server, saves_although_stop_signals_repeat)
+{
+    for (const int signal : {SIGHUP, SIGTERM, SIGINT})
+    {
+        running_server server;
+        std::filesystem::remove_all(server.folder.path + "/saves");
+        for (int i = 0; i < 3; ++i)
+        {
+            server.program->signal(signal);
+            std::this_thread::sleep_for(std::chrono::milliseconds(2)); // pending signals would merge
+        }
+        EXPECT_EQ(server.program->wait(), 0) << signal;
+        EXPECT_NE(server.read("saves/autosave_server/scene.xml"), "") << signal;
+    }
+}

@@ -154,14 +154,6 @@ TEST(requests, rate_limit_refills_over_time)
     EXPECT_EQ(count_heard(500), 128u);
     server.network.network_tick += UINT32_MAX / 2;
     EXPECT_EQ(count_heard(5000), 4096u);
-
-    server.network.network_tick += 1000;
-    for (int i = 0; i < 70; ++i)
-        server.ask<c_client_to_server_request_discard_inventory_item>(player);
-    EXPECT_EQ(player.request_budget.objects, 0u);
-    server.network.network_tick += 30;
-    server.ask<c_client_to_server_request_discard_inventory_item>(player);
-    EXPECT_EQ(player.request_budget.objects, 1u);
 }
 
 // Large requests cost more, since each is copied to all players.

@@ -23,11 +23,13 @@ template <class function> static void in_folder(const test_folder& folder, funct
         server_directory_override() = before;
 }
 
-simulated_machine::simulated_machine(simulated_network& line, uint64_t account, const c_game_settings& rules)
+simulated_machine::simulated_machine(simulated_network& line, uint64_t account, const c_game_settings& rules,
+                                     uint32_t seed)
     : carrier(line, account),
       settings(rules),
       application_data(network, network->connect_target_steam_id, std::make_shared<c_character_visual_data>())
 {
+    application_data.seed = seed;
     application.use_update_thread = false; // the thread would follow the real clock
     application.get_time_ms = [&line] { return static_cast<uint32_t>(line.time); };
     application.is_ticket_valid = [](std::span<const uint8_t>, uint64_t) { return true; };
@@ -117,8 +119,8 @@ static c_game_settings make_rules(uint32_t day_night_length)
     return get_game_settings();
 }
 
-simulated_session::simulated_session(uint32_t day_night_length)
-    : server(line, server_account, make_rules(day_night_length))
+simulated_session::simulated_session(uint32_t day_night_length, uint32_t seed)
+    : server(line, server_account, make_rules(day_night_length), seed)
 {
     network.max_players = 32;
     EXPECT_TRUE(run_until([&] { return !network.joined_peers.empty(); }));

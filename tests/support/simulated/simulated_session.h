@@ -17,7 +17,7 @@
 // The whole program, as a server or as a client.
 struct simulated_machine
 {
-    simulated_machine(simulated_network& line, uint64_t account, const c_game_settings& rules);
+    simulated_machine(simulated_network& line, uint64_t account, const c_game_settings& rules, uint32_t seed = 0);
     ~simulated_machine();
 
     void step(); // runs one frame of the main loop
@@ -71,7 +71,7 @@ class simulated_session
 public:
     static constexpr uint64_t server_account = 1;
 
-    explicit simulated_session(uint32_t day_night_length = 60);
+    explicit simulated_session(uint32_t day_night_length = 60, uint32_t seed = 0);
 
     simulated_machine& start_client(uint64_t account);
     void stop_client(simulated_machine& client); // sends a disconnect, which may get lost

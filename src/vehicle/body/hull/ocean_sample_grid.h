@@ -21,7 +21,7 @@ public:
     // Replaces the samples with unbounded still water at the given level.
     void make_flat(float level);
 
-    // Both return false, and a height of 0, outside the sampled area.
+    // Both return false, and a height of 0, outside the sampled area and before the first build or make_flat.
     bool get_height(double x, double z, float& height) const;
     bool sample(double x, double z, c_ocean_sample& result) const;
 
@@ -55,7 +55,7 @@ private:
 
     const triangle* find(double x, double z, float& height) const;
 
-    bool is_flat = true;
+    bool is_flat = false;
     axis x_axis, z_axis;
     triangle triangles[2 * max_cells * max_cells]; // two per cell, ordered by x, then z
 };

@@ -340,3 +340,13 @@ TEST(ocean_sample_grid, covers_a_box_with_few_cells)
     EXPECT_TRUE(grid.get_height(1e6, 0, height));
     EXPECT_EQ(height, 3);
 }
+
+// A static vehicle or a client's copy never builds its grid, and its doors must then ask the ocean.
+TEST(ocean_sample_grid, has_no_height_before_it_is_built)
+{
+    const c_ocean_sample_grid grid;
+    float height = 0;
+    c_ocean_sample sample;
+    for (const double position : {0.0, 3.0})
+        EXPECT_FALSE(grid.get_height(position, position, height) || grid.sample(position, position, sample));
+}

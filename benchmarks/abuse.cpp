@@ -1,0 +1,534 @@
+// Runs attacks against the real server on loopback, and measures what an honest player and a newcomer experience.
+//
+// The waits are wall-clock times, so the machine must have a few idle cores. The first run generates 274 account keys,
+// which takes about a minute; they are kept in the build folder. Arguments select attacks by a part of their name.
+#include "foundation/clock.h"
+#include "foundation/io/state_file.h"
+#include "network/events/session_events.h"
+#include "network/messages/messages.h"
+#include "network/requests/equipment_requests.h"
+#include "network/requests/player_requests.h"
+#include "network/transport/network_object_client.h"
+#include "network/transport/packet_carrier.h"
+#include "platform/p2p/p2p_service.h"
+#include "platform/p2p/p2p_sessions.h"
+
+#include <csignal>
+#include <filesystem>
+#include <fstream>
+#include <random>
+
+#include <fcntl.h>
+#include <sodium.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace
+{
+
+constexpr uint32_t attack_ms = 4000;
+constexpr uint32_t max_wait_ms = 250, max_join_ms = 5000, max_growth_mb = 200;
+constexpr const char* password = "open";
+
+// Account numbers. All from `stranger` on have no rights.
+constexpr uint32_t honest = 0, newcomer = 1, banned = 2, builder = 3, stranger = 4, account_count = 274;
+
+const std::filesystem::path program_folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+
+std::string get_key_file(uint32_t account)
+{
+    return program_folder / "bench_accounts" / (std::to_string(account) + ".key");
+}
+
+uint64_t get_account_id(uint32_t number)
+{
+    mm_account account;
+    if (!account.load_or_create(get_key_file(number)))
+        std::abort();
+    return account.id();
+}
+
+struct server_process
+{
+    server_process()
+    {
+        std::filesystem::create_directory(folder);
+        std::ofstream(folder / "server_config.xml")
+            << "<server_data port='" << port << "' password='" << password << "'><blacklist><id value='"
+            << get_account_id(banned) << "'/></blacklist><authorized><id value='" << get_account_id(builder)
+            << "'/></authorized></server_data>";
+        const std::string program = program_folder / "tidewright_server", log = folder / "log";
+        process = fork();
+        if (process == 0)
+        {
+            dup2(open(log.c_str(), O_WRONLY | O_CREAT, 0600), STDOUT_FILENO);
+            dup2(STDOUT_FILENO, STDERR_FILENO);
+            execl(program.c_str(), "", "+server_dir", folder.c_str(), "+bind_ip", "127.0.0.1", nullptr);
+            _exit(127);
+        }
+    }
+
+    ~server_process()
+    {
+        kill(process, SIGKILL);
+        waitpid(process, nullptr, 0);
+        std::filesystem::remove_all(folder);
+    }
+
+    uint32_t get_peak_megabytes() const
+    {
+        std::ifstream status("/proc/" + std::to_string(process) + "/status");
+        uint32_t kilobytes = UINT32_MAX; // if the server has died
+        for (std::string word; status >> word;)
+        {
+            if (word == "VmHWM:")
+                status >> kilobytes;
+        }
+        return kilobytes / 1024;
+    }
+
+    const std::filesystem::path folder =
+        std::filesystem::temp_directory_path() / ("bench_abuse_" + std::to_string(getpid()));
+    const uint16_t port = static_cast<uint16_t>(20000 + std::random_device()() % 5000 * 2);
+    const uint64_t id = make_server_id({0x7F000001, port});
+    pid_t process = 0;
+};
+
+// A client without a game, which can also forge records on its link.
+struct raw_client final : mm_packet_carrier
+{
+    raw_client(uint64_t server_id, uint32_t account) : server(server_id)
+    {
+        if (!service.start_client(get_key_file(account), "Bench"))
+            std::abort();
+        link.post_connect(server);
+    }
+
+    void send(uint64_t to, std::span<const uint8_t> packet, uint16_t channel) override
+    {
+        if (channel != 0 && channel % 4 == 0)
+        {
+            std::memcpy(&token, packet.data(), sizeof(token));
+            primary_channel = channel;
+        }
+        service.SendP2PPacket(to, packet, channel);
+    }
+
+    uint32_t receive(std::span<uint8_t> buffer, uint64_t& sender, uint16_t channel) override
+    {
+        const uint32_t size = mm_p2p_packet_carrier(service).receive(buffer, sender, channel);
+        if (size == 0 || !acknowledges_only_pings)
+            return size;
+        constexpr uint32_t token_size = 8, type_offset = token_size + 2;
+        const bool starts_with_ping = buffer[type_offset] == static_cast<uint8_t>(e_network_record_type::ping);
+        return token_size + (starts_with_ping ? mm_network_record::header_size : 0);
+    }
+
+    void accept_session(uint64_t) override {}
+    void close_session(uint64_t) override {}
+
+    void update()
+    {
+        if (!link.is_closed())
+            static_cast<void>(link.tick(get_time_milliseconds()));
+        for (std::unique_ptr<mm_network_client_event> event; link.poll_event(event);)
+        {
+            is_connected |= event->type == e_network_client_event::connected;
+            c_network_message_list messages;
+            mm_byte_stream stream(event->payload, false);
+            serialize_message_list(messages, stream);
+            for (const auto& message : messages)
+            {
+                if (message->type_id == network_record_id<c_network_message_server_to_client_update>)
+                    on_update(static_cast<const c_network_message_server_to_client_update&>(*message));
+                is_admitted |= message->type_id == network_record_id<c_network_message_server_to_client_handshake>;
+            }
+        }
+    }
+
+    void on_update(const c_network_message_server_to_client_update& update)
+    {
+        const uint32_t now = get_time_milliseconds();
+        if (std::exchange(has_joined, true))
+            longest_wait_ms = std::max(longest_wait_ms, now - last_update_ms);
+        last_update_ms = now;
+        for (const auto& event : update.events)
+        {
+            if (event->type_id == network_record_id<c_server_to_client_event_spawn_player>)
+                character_id = static_cast<const c_server_to_client_event_spawn_player&>(*event).object_id;
+        }
+    }
+
+    template <class condition> bool run_until(uint32_t limit_ms, condition is_reached)
+    {
+        const uint32_t start = get_time_milliseconds();
+        for (update(); !is_reached() && get_time_milliseconds() - start < limit_ms; update())
+            service.wait_for_packets(2);
+        return is_reached();
+    }
+
+    bool connect()
+    {
+        return run_until(30000, [&] { return is_connected; });
+    }
+
+    void post(c_network_message_list list, uint8_t channel = 0)
+    {
+        mm_buffer payload;
+        payload.resize(4096);
+        mm_byte_stream stream(payload, true);
+        stream.grows = true;
+        serialize_message_list(list, stream);
+        payload.resize(stream.bytes_used());
+        link.post_send(std::move(payload), channel);
+    }
+
+    void send_handshake(const mm_string& name, const char* guess, bool is_loaded)
+    {
+        c_network_message_list list;
+        queue_message_client_to_server_handshake(list, name, guess, 0).auth_ticket =
+            service.GetAuthSessionTicket(server);
+        if (is_loaded)
+            queue_message_client_to_server_set_loaded(list);
+        post(std::move(list));
+    }
+
+    bool join(const mm_string& name = "Player")
+    {
+        if (!connect())
+            return false;
+        send_handshake(name, password, true);
+        return run_until(30000, [&] { return has_joined; });
+    }
+
+    template <class function> void request(function fill)
+    {
+        c_network_message_list list;
+        fill(queue_message_client_to_server_request(list, 0).requests);
+        post(std::move(list));
+    }
+
+    void forge(mm_network_record record)
+    {
+        mm_buffer packet;
+        packet.resize(2 * max_packet_size);
+        mm_byte_stream stream(packet, true);
+        const bool is_connect = record.type == e_network_record_type::connect;
+        uint64_t used_token = is_connect ? 0 : token;
+        stream.serialize(used_token);
+        if (record.write(stream))
+            service.SendP2PPacket(server, {packet.data, stream.bytes_used()}, is_connect ? 0 : primary_channel);
+    }
+
+    const uint64_t server;
+    mm_p2p_service service;
+    mm_network_object_client link{*this};
+    uint64_t token = 0;
+    uint16_t primary_channel = 0;
+    bool is_connected = false, is_admitted = false, has_joined = false;
+    bool acknowledges_only_pings = false;
+    uint32_t character_id = 0; // of the player who spawned last
+    uint32_t last_update_ms = 0, longest_wait_ms = 0;
+};
+
+struct attack_run
+{
+    // Calls `step` every `interval_ms` until the attack is over.
+    template <class function> void repeat(raw_client& client, uint32_t interval_ms, function step)
+    {
+        is_under_way = true;
+        while (!is_over)
+        {
+            step();
+            client.run_until(interval_ms, [&] { return is_over.load(); });
+        }
+    }
+
+    const uint64_t server;
+    std::atomic<bool> is_under_way = false; // stays false if the attacker couldn't even start
+    std::atomic<bool> is_over = false;
+};
+
+void send_empty_messages(attack_run& run, uint32_t account)
+{
+    raw_client client(run.server, account);
+    if (!(account == banned ? client.connect() : client.join()))
+        return;
+    std::vector<uint32_t> words(2'500'000, network_record_id<c_network_message_client_to_server_set_loaded>);
+    words[0] = static_cast<uint32_t>(words.size() - 1);
+    for (uint8_t channel = 0; channel < 5; ++channel)
+        client.link.post_send(mm_buffer(words.data(), static_cast<uint32_t>(4 * words.size())), channel);
+    run.repeat(client, 16, [] {});
+}
+
+void send_unfinished_messages(attack_run& run, uint32_t account)
+{
+    raw_client client(run.server, account);
+    if (!(account == banned ? client.connect() : client.join()) ||
+        !client.run_until(5000, [&] { return client.token != 0; }))
+        return;
+    mm_network_record record = {.type = e_network_record_type::data, .fragment_count = 40960};
+    record.payload.resize(1170);
+    run.repeat(client, 1,
+               [&]
+               {
+                   for (int i = 0; i < 10 && record.fragment_index < 40959;
+                        ++i, record.sequence = ++record.fragment_index)
+                   {
+                       for (record.channel = 1; record.channel < 8; ++record.channel)
+                           client.forge(record);
+                   }
+               });
+}
+
+void take_connection_ids(attack_run& run)
+{
+    raw_client client(run.server, banned);
+    uint64_t token = 1;
+    if (client.connect())
+        run.repeat(client, 1,
+                   [&]
+                   {
+                       for (int i = 0; i < 40; ++i, ++token)
+                           client.forge({.type = e_network_record_type::connect, .payload = mm_buffer(&token, 8)});
+                   });
+}
+
+void flood_pings(attack_run& run)
+{
+    raw_client client(run.server, banned);
+    if (client.connect() && client.run_until(5000, [&] { return client.token != 0; }))
+        run.repeat(client, 1,
+                   [&]
+                   {
+                       for (int i = 0; i < 100; ++i)
+                           client.forge({.type = e_network_record_type::ping});
+                   });
+}
+
+// Keeps the accounts' connections open. With the password they stay in the loading state.
+void connect_many(attack_run& run, uint32_t count, bool knows_password)
+{
+    std::vector<std::unique_ptr<raw_client>> clients;
+    for (uint32_t i = 0; i < count; ++i)
+    {
+        raw_client& client = *clients.emplace_back(std::make_unique<raw_client>(run.server, stranger + i));
+        if (!client.connect())
+            return;
+        if (knows_password)
+            client.send_handshake("Silent", password, false);
+    }
+    run.repeat(*clients.back(), 4,
+               [&]
+               {
+                   for (const auto& client : clients)
+                       client->update();
+               });
+}
+
+void guess_passwords(attack_run& run)
+{
+    while (!run.is_over)
+    {
+        raw_client client(run.server, stranger);
+        if (!client.run_until(500, [&] { return client.is_connected; }))
+            continue;
+        run.is_under_way = true;
+        for (int i = 0; i < 8; ++i)
+            client.send_handshake("Guesser", "guess", false);
+        client.run_until(20, [] { return false; });
+        client.link.post_disconnect();
+        client.run_until(100, [&] { return client.link.is_closed(); });
+    }
+}
+
+void drop_inventories(attack_run& run)
+{
+    raw_client client(run.server, stranger);
+    const auto fill = [&](c_request_list& requests)
+    {
+        for (int round = 0; round < 100; ++round)
+        {
+            record_sender<c_client_to_server_request_sync_character_health>()(requests, client.character_id, true, 0,
+                                                                              100, 1, 0);
+            for (int32_t slot = 1; slot <= 8; ++slot)
+                record_sender<c_client_to_server_request_sync_item_slot>()(
+                    requests, slot, c_item_data{.item = c_item_data::inventory_equipment_strobe_light});
+            record_sender<c_client_to_server_request_respawn_player>()(requests);
+        }
+    };
+    if (client.join())
+        run.repeat(client, 300, [&] { client.request(fill); });
+}
+
+void flood_chat(attack_run& run)
+{
+    raw_client client(run.server, stranger);
+    const auto fill = [](c_request_list& requests)
+    {
+        for (int i = 0; i < 64; ++i)
+            queue_send_chat_message(requests, "x");
+    };
+    if (client.join(std::string(8000, 'n')))
+        run.repeat(client, 16, [&] { client.request(fill); });
+}
+
+void flood_voice(attack_run& run, bool acknowledges_only_pings)
+{
+    raw_client client(run.server, stranger);
+    mm_buffer voice;
+    voice.resize(14000);
+    const auto fill = [&](c_request_list& requests)
+    { record_sender<c_client_to_server_request_send_voice_message>()(requests, voice, 0); };
+    if (!client.join())
+        return;
+    client.acknowledges_only_pings = acknowledges_only_pings;
+    uint16_t sequence = 2; // after the handshake's fragments
+    run.repeat(client, 16,
+               [&]
+               {
+                   if (!acknowledges_only_pings)
+                       return client.request(fill);
+                   // Without the server's acknowledgements the link sends nothing new, so the records are forged.
+                   c_network_message_list list;
+                   voice.resize(1000);
+                   fill(queue_message_client_to_server_request(list, 0).requests);
+                   mm_network_record record = {.type = e_network_record_type::data, .channel = 0};
+                   record.payload.resize(1100);
+                   mm_byte_stream stream(record.payload, true);
+                   serialize_message_list(list, stream);
+                   for (int i = 0; i < 14; ++i)
+                   {
+                       record.sequence = sequence++;
+                       client.forge(record);
+                   }
+               });
+}
+
+void spawn_vehicles(attack_run& run, const std::string& xml)
+{
+    mm_buffer compressed;
+    compress_buffer(mm_buffer(xml.data(), static_cast<uint32_t>(xml.size())), compressed);
+    raw_client client(run.server, builder);
+    mm_mat4d transform;
+    if (client.join())
+        run.repeat(client, 250,
+                   [&]
+                   {
+                       c_network_message_list list;
+                       transform[12] += 20;
+                       queue_message_client_to_server_request_spawn_vehicle(list, transform, "bench", {}, compressed,
+                                                                            {}, 0, "Vehicle");
+                       client.post(std::move(list), 1);
+                   });
+}
+
+std::string make_xml_of_empty_elements()
+{
+    std::string xml = "<vehicle>";
+    while (xml.size() < (64 << 20) - 20)
+        xml += "<a/>";
+    return xml + "</vehicle>";
+}
+
+std::string make_xml_of_many_bodies()
+{
+    std::string xml = R"(<vehicle data_version="3"><bodies>)";
+    for (int i = 1; i <= 1024; ++i)
+        xml += "<body unique_id=\"" + std::to_string(i) +
+               R"("><components><c d="01_block"><o r="1,0,0,0,1,0,0,0,1"><vp x=")" + std::to_string(i % 32 * 2) +
+               "\" z=\"" + std::to_string(i / 32 * 2) + "\"/></o></c></components></body>";
+    return xml + "</bodies></vehicle>";
+}
+
+struct attack
+{
+    const char* name;
+    void (*run)(attack_run&);
+    bool fills_the_server = false; // until the attacker's peers are kicked or time out
+};
+
+const attack attacks[] = {
+    {"no attack", [](attack_run& run) { run.is_under_way = true; }},
+    {"empty messages, banned", [](attack_run& run) { send_empty_messages(run, banned); }},
+    {"empty messages, admitted", [](attack_run& run) { send_empty_messages(run, stranger); }},
+    {"unfinished messages, banned", [](attack_run& run) { send_unfinished_messages(run, banned); }},
+    {"unfinished messages, admitted", [](attack_run& run) { send_unfinished_messages(run, stranger); }},
+    {"all connection ids", take_connection_ids},
+    {"ping flood", flood_pings},
+    {"270 fresh accounts", [](attack_run& run) { connect_many(run, 270, false); }},
+    {"31 silent players", [](attack_run& run) { connect_many(run, 31, true); }, true},
+    {"password guessing", guess_passwords},
+    {"dropped inventories", drop_inventories},
+    {"chat flood with a long name", flood_chat},
+    {"voice flood", [](attack_run& run) { flood_voice(run, false); }},
+    {"acknowledging only pings", [](attack_run& run) { flood_voice(run, true); }},
+    {"vehicle of empty elements", [](attack_run& run) { spawn_vehicles(run, make_xml_of_empty_elements()); }},
+    {"vehicles of 1,024 bodies", [](attack_run& run) { spawn_vehicles(run, make_xml_of_many_bodies()); }},
+};
+
+bool measure(const attack& tried)
+{
+    const server_process server;
+    raw_client player(server.id, honest);
+    if (!player.join())
+    {
+        std::printf("%-32s the server doesn't admit the honest player  FAILED\n", tried.name);
+        return false;
+    }
+    player.run_until(1000, [] { return false; });
+    player.longest_wait_ms = 0;
+    const uint32_t megabytes = server.get_peak_megabytes();
+
+    attack_run run = {server.id};
+    std::thread attacker(tried.run, std::ref(run));
+    const bool has_started = player.run_until(60000, [&] { return run.is_under_way.load(); });
+    player.run_until(attack_ms / 2, [] { return false; });
+
+    std::atomic<uint32_t> join_ms = UINT32_MAX;
+    std::thread joiner(
+        [&]
+        {
+            const uint32_t start = get_time_milliseconds();
+            if (!tried.fills_the_server)
+                raw_client(server.id, newcomer).join(); // a failure takes longer than the limit
+            join_ms = get_time_milliseconds() - start;
+        });
+    player.run_until(attack_ms / 2, [] { return false; });
+    player.run_until(UINT32_MAX, [&] { return join_ms != UINT32_MAX; });
+    const uint32_t wait_ms = std::max(player.longest_wait_ms, get_time_milliseconds() - player.last_update_ms);
+    const uint32_t growth = server.get_peak_megabytes() - megabytes;
+    run.is_over = true;
+    attacker.join();
+    joiner.join();
+
+    const bool is_good = has_started && wait_ms <= max_wait_ms && join_ms <= max_join_ms && growth < max_growth_mb;
+    std::printf("%-32s %9u ms %12s %9u MB%s\n", tried.name, wait_ms,
+                tried.fills_the_server ? "-" : (std::to_string(join_ms) + " ms").c_str(), growth,
+                is_good       ? ""
+                : has_started ? "  TOO MUCH"
+                              : "  THE ATTACK DIDN'T START");
+    std::fflush(stdout);
+    return is_good;
+}
+
+} // namespace
+
+int main(int argc, char** argv)
+{
+    if (sodium_init() < 0)
+        return 1;
+    for (uint32_t account = 0; account < account_count; ++account)
+        get_account_id(account);
+
+    std::printf("%-32s %12s %12s %12s\n", "", "longest wait", "newcomer", "growth");
+    std::printf("%-32s %9u ms %9u ms %9u MB\n", "limit", max_wait_ms, max_join_ms, max_growth_mb);
+    bool is_good = true;
+    for (const attack& tried : attacks)
+    {
+        if (argc == 1 ||
+            std::any_of(argv + 1, argv + argc, [&](const char* part) { return std::strstr(tried.name, part); }))
+            is_good &= measure(tried);
+    }
+    return is_good ? 0 : 1;
+}

@@ -1,0 +1,62 @@
+#include "foundation/log.h"
+#include "platform/machine/console.h"
+#include "platform/machine/stop_signal.h"
+
+#include <csignal>
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+// These run in child processes, because they change the process's output and signal handlers.
+
+TEST(console, blocked_output_does_not_block_the_caller)
+{
+    const auto write_to_full_pipe = []
+    {
+        int ends[2];
+        if (pipe(ends) != 0 || dup2(ends[1], STDOUT_FILENO) < 0 || dup2(ends[1], STDERR_FILENO) < 0)
+            _exit(1);
+        alarm(60);
+        const mm_background_console console;
+        for (int i = 0; i < 2000; ++i)
+        {
+            log_line("%1000d", i);
+            print_line("line");
+            show_on_terminal("status");
+        }
+        _exit(0);
+    };
+    EXPECT_EXIT(write_to_full_pipe(), testing::ExitedWithCode(0), "");
+}
+
+TEST(console, status_screen_keeps_the_last_log_lines)
+{
+    const auto show = []
+    {
+        dup2(STDERR_FILENO, STDOUT_FILENO);
+        {
+            const mm_background_console console;
+            for (int i = 1; i <= 10; ++i)
+                log_line("error %d", i);
+            show_on_terminal("status\n");
+        }
+        _exit(0);
+    };
+    EXPECT_EXIT(show(), testing::ExitedWithCode(0), "status\n\nerror 3\n.*error 10\n");
+}
+
+TEST(stop_signal_slow, only_a_late_second_interrupt_forces_the_exit)
+{
+    const auto interrupt = []
+    {
+        watch_stop_signals();
+        std::raise(SIGINT);
+        usleep(1'100'000);
+        for (const int signal : {SIGHUP, SIGHUP, SIGTERM, SIGTERM})
+            std::raise(signal);
+        std::fputs(is_stop_requested() ? "still running" : "", stderr);
+        std::raise(SIGINT);
+        _exit(0);
+    };
+    EXPECT_EXIT(interrupt(), testing::KilledBySignal(SIGINT), "still running");
+}
