@@ -48,6 +48,7 @@ c_scene_object_character::c_scene_object_character(c_pseudo_object& owner, const
       is_local(owner.is_local_character),
       user_record{.kind = e_physics_user::character, .id = owner.id, .object_id = owner.id, .owner = &owner},
       tail_offset(owner.char_tail_offset),
+      previous_health(owner.pseudo_health),
       random_state(owner.id),
       equipment(std::make_unique<c_character_equipment>())
 {
@@ -56,6 +57,9 @@ c_scene_object_character::c_scene_object_character(c_pseudo_object& owner, const
     const bool uses_direction = owner.char_orientation == mm_vec2() && has_direction;
     set_look(uses_direction ? mm_vec2{std::atan2(-tail_offset.x, -tail_offset.z), 0} : owner.char_orientation);
     reset_network_positions();
+    parachute_sound.one_shot_file = "audio/fx4/parachute_deploy.ogg";
+    parachute_sound.loop_file = "audio/fx4/parachute_loop.ogg";
+    parachute_sound.is_enabled = !g_is_dedicated_server;
 }
 
 c_scene_object_character::~c_scene_object_character()
@@ -274,6 +278,13 @@ void c_scene_object_character::set_velocity(mm_physics_scene& physics, const mm_
     ragdoll.set_velocity(physics, new_velocity);
 }
 
+void c_scene_object_character::receive_network_position(const c_network_position& reported, uint32_t period)
+{
+    network_previous = std::exchange(network_current, reported);
+    network_counter = 0;
+    network_period = period;
+}
+
 void c_scene_object_character::reset_network_positions()
 {
     network_previous = network_current = {.position = get_position()};
@@ -367,7 +378,12 @@ mm_mat4d c_scene_object_character::get_look_frame() const
 {
     mm_mat4d pitch;
     mat4d_set_rotation_x(pitch, look_pitch);
-    return turn_frame(get_capsule_transform(is_crouching), look_yaw) * pitch;
+    return get_heading_frame() * pitch;
+}
+
+mm_mat4d c_scene_object_character::get_heading_frame() const
+{
+    return turn_frame(get_capsule_transform(is_crouching), look_yaw);
 }
 
 mm_mat4d c_scene_object_character::get_carry_frame() const

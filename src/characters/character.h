@@ -15,8 +15,10 @@
 #include "characters/ragdoll.h"
 #include "foundation/containers/ring_queue.h"
 #include "physics/physics_user_record.h"
+#include "scene/ladder_list.h"
 #include "scene/objects/scene_object.h"
 #include "serialisation/characters/char_type.h"
+#include "serialisation/characters/character_attach_state.h"
 #include "serialisation/characters/character_input.h"
 #include "serialisation/characters/character_visual_data.h"
 #include "serialisation/characters/network_position.h"
@@ -30,7 +32,6 @@ class mm_archive;
 struct c_character_draw_state;
 struct c_character_equipment;
 struct c_vehicle_compartment;
-struct c_vehicle_ladder_segment;
 struct mm_physics_scene_object;
 struct mm_physics_scene_object_sphere;
 
@@ -64,6 +65,14 @@ struct c_body_link
     bool operator==(const c_body_link&) const = default;
 };
 
+/// A ladder and the way a record names it. Only one of the two links is attached.
+struct c_ladder_link
+{
+    mm_shared_ptr<c_scene_ladder_segment> segment;
+    c_attachment_scene_object on_tile;
+    c_attachment_vehicle on_vehicle;
+};
+
 /// One point of the path that a leader has recorded for its followers.
 struct c_follow_waypoint
 {
@@ -80,8 +89,7 @@ struct c_follow_waypoint
     e_type type = stand;
     c_body_link body;
     mm_vec3d local_position; // in the frame of the body, or of the world
-    mm_vec3i ladder_voxel;   // of a vehicle's ladder
-    uint32_t ladder_key = 0; // of a tile's ladder
+    c_ladder_link ladder;
     mm_vec3 exit_velocity;
     mm_vec3d position; // in the world; recomputed every tick
 };
@@ -111,7 +119,8 @@ public:
     static constexpr float radius = 0.22f;
     static constexpr float crouch_depth = 0.4f;
     static constexpr float mass = 60;
-    static constexpr float normal_speed = 3; // m/s
+    static constexpr float normal_speed = 3;    // m/s
+    static constexpr float ladder_force = 3000; // of the motor that moves it along a ladder
 
     c_scene_object_character(c_pseudo_object& owner, const mm_vec3d& position, e_char_type type);
     ~c_scene_object_character() override;
@@ -136,6 +145,8 @@ public:
     void transform_by(mm_physics_scene& physics, const mm_mat4d& matrix) override;
     void set_velocity(mm_physics_scene& physics, const mm_vec3& new_velocity); // doesn't count as an impact
     void clear_velocity(mm_physics_scene& physics) { set_velocity(physics, {}); }
+    /// Starts moving towards a reported position, which it reaches after `period` ticks.
+    void receive_network_position(const c_network_position& reported, uint32_t period);
     /// Makes both network positions the present position in the world.
     void reset_network_positions();
 
@@ -177,6 +188,7 @@ public:
     mm_mat4d get_transform(bool first_person_offset = false) const;
     /// Returns the body's frame turned by yaw and pitch, lower while crouching. Its z axis is the look direction.
     mm_mat4d get_look_frame() const;
+    mm_mat4d get_heading_frame() const; // like get_look_frame, without the pitch
     mm_mat4d get_carry_frame() const;
     void get_look_direction(float& yaw, mm_vec3& facing) const;
     void set_look(const mm_vec2& yaw_and_pitch);
@@ -218,8 +230,9 @@ public:
 
     mm_vec3 velocity;
     mm_vec3 previous_velocity;
-    float wanted_speed = 0;   // m/s, from the input of this tick
-    float air_control = 0.1f; // the share of the velocity error that steering removes per tick in the air
+    float wanted_speed = 0;    // m/s, from the input of this tick
+    float air_control = 0.1f;  // the share of the velocity error that steering removes per tick in the air
+    bool has_friction = false; // as last posted to the body
     bool is_crouching = false;
     bool is_grounded = false;
     c_body_link ground;
@@ -259,9 +272,11 @@ public:
 
     e_character_action action_state = e_character_action::free;
     c_scene_vehicle_component_seat* seat = nullptr;
-    mm_vec3d seat_position;        // in the frame of the seat's body
-    bool is_lying_in_seat = false; // a bed or a stretcher
-    c_vehicle_ladder_segment* ladder = nullptr;
+    c_attachment_vehicle seat_link; // names `seat`; the record may already name the next one
+    mm_vec3d seat_position;         // in the frame of the seat's body
+    bool is_lying_in_seat = false;  // a bed or a stretcher
+    c_ladder_link ladder;
+    bool is_leaving_ladder = false;                       // it has asked to be pushed off an end
     mm_physics_constraint* ladder_constraint = nullptr;   // a slider that reads 0 in the ladder's middle
     float ladder_speed = 0;                               // as last posted to the slider's motor
     c_scene_vehicle_component_handle* handle_1 = nullptr; // right hand
@@ -282,6 +297,7 @@ public:
     float damage_rates[4] = {}; // health per second, by e_damage_rate; harm is negative
     float direct_damage = 0;    // harm is positive
     float pending_oxygen = 0;
+    float previous_health; // after the last survival step
     int32_t impact_cooldown = 0;
     uint32_t emp_ticks = 0;
     bool lava_touched = false; // in this tick
@@ -332,7 +348,6 @@ private:
     std::array<const c_skeletal_animation*, static_cast<size_t>(e_character_part::count)> parts = {};
     bool can_tilt = false; // its angular factor is 1
     bool is_jump_requested = false;
-    bool has_friction = false;
     uint32_t jump_cooldown = 0;
     uint32_t level_ticks = 0; // consecutive ticks without vertical speed
     mm_vec3 body_velocity;    // at the last read-back; `velocity` lags behind it during an impact

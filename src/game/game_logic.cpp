@@ -8,6 +8,9 @@
 #include "foundation/io/archive.h"
 #include "foundation/math/values.h"
 #include "foundation/threads/task_thread.h"
+#include "game/characters/character_system.h"
+#include "game/characters/local_player.h"
+#include "game/interaction/interaction_state.h"
 #include "network/events/session_events.h"
 #include "network/network_api.h"
 #include "physics/physics_scene.h"
@@ -37,7 +40,13 @@
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
-c_game_logic::c_game_logic(c_scene& world) : scene(world) {}
+c_game_logic::c_game_logic(c_scene& world)
+    : scene(world),
+      characters(std::make_unique<c_character_system>()),
+      local_player(std::make_unique<c_local_player>()),
+      interaction(std::make_unique<c_interaction_state>())
+{
+}
 
 c_game_logic::~c_game_logic() = default;
 
@@ -112,6 +121,7 @@ uint32_t c_game_logic::tick(mm_platform& platform, mm_network_api& network, c_lo
     saver.update(platform.file_system, network, logic_to_game);
     post_event(logic_to_game, c_event_logic_to_game_set_is_saving_game{saver.is_saving()});
 
+    const c_character_context context(*this, network, logic_to_game, platform, application_data);
     const bool is_photo_paused = is_photo_mode && is_photo_mode_paused && !g_is_dedicated_server;
     const bool is_paused =
         // a client never pauses: it must keep up with the server
@@ -121,6 +131,7 @@ uint32_t c_game_logic::tick(mm_platform& platform, mm_network_api& network, c_lo
         if (scripts_started)
             scene.scripts->tick(network.joined_peers, scene.clock->rate);
         join_physics_step(network);
+        characters->prepare_characters(context);
         scene.particles->follow_settings(application_data.graphics.particle_effect_level);
         scene.update(platform, network, previous_network_tick);
         scene.pre_physics_sync(network.network_tick);
@@ -128,12 +139,14 @@ uint32_t c_game_logic::tick(mm_platform& platform, mm_network_api& network, c_lo
         start_physics_step(network, application_data.physics_rate);
         is_scene_step_requested = false;
         update_explosion_feedback(logic_to_game);
+        characters->update_characters(context);
         for (c_pseudo_object* object : scene.dynamics->live_objects)
         {
             if (object->type == e_dynamic_object_type::item || object->type == e_dynamic_object_type::bomb)
                 update_dropped_equipment(*object);
         }
     }
+    post_local_player_displays(context);
     post_research_progress(network.network_tick, logic_to_game);
     if (g_is_server)
         scene.tiles->update_player_tiles(network);

@@ -14,6 +14,7 @@
 #include "scripting/operators/script_operators.h"
 
 class c_application_data;
+class c_character_system;
 class c_pseudo_object;
 class c_scene;
 class mm_file_system;
@@ -24,7 +25,9 @@ struct c_character_recovery;
 struct c_client_to_server_request_begin_research;
 struct c_client_to_server_request_collect_dynamic_item;
 struct c_client_to_server_request_teleport_vehicle;
+struct c_interaction_state;
 struct c_item_data;
+struct c_local_player;
 struct c_network_message_client_to_server_request_spawn_vehicle;
 struct c_session;
 struct mm_mat4d;
@@ -104,6 +107,9 @@ public:
     c_scene& scene;
     c_game_saver saver{scene};
     c_script_operators script_operators{scene};
+    const std::unique_ptr<c_character_system> characters;
+    const std::unique_ptr<c_local_player> local_player;
+    const std::unique_ptr<c_interaction_state> interaction;
     uint32_t previous_network_tick = 0; // the network tick at the end of the last tick
     bool is_photo_mode = false;
     bool is_photo_mode_paused = false;

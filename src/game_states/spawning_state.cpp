@@ -1,6 +1,7 @@
 #include "game_states/spawning_state.h"
 
 #include "audio/audio_environment_manager.h"
+#include "characters/character.h"
 #include "foundation/clock.h"
 #include "game_states/hud/ui_element_text_loading_icon.h"
 #include "network/network_api.h"
@@ -14,6 +15,7 @@
 #include "ui/widgets/display/ui_element_shapes.h"
 #include "ui/widgets/ui_images.h"
 #include "ui/widgets/ui_style.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 static constexpr uint32_t text_spawning = 411;
 
@@ -50,6 +52,16 @@ void c_game_state_spawning::notify_ready_to_spawn()
         spawn_phase = e_phase::waiting_for_world;
 }
 
+static void start_ground_snaps(const c_scene& scene)
+{
+    for (const c_pseudo_object* const object : scene.dynamics->live_objects)
+    {
+        c_scene_object_character* const character = object->get_character();
+        if (character && std::exchange(character->snap_pending, false))
+            character->ground_snap_ticks = 3;
+    }
+}
+
 void c_game_state_spawning::update(const c_game_state_context& context, c_logic_to_game_queue& logic_to_game)
 {
     if (interface_root)
@@ -65,6 +77,7 @@ void c_game_state_spawning::update(const c_game_state_context& context, c_logic_
             spawn_phase = e_phase::placing_characters;
         break;
     case e_phase::placing_characters:
+        start_ground_snaps(*scene);
         spawn_phase = e_phase::done;
         break;
     case e_phase::done:

@@ -26,6 +26,7 @@ class c_particle_manager;
 class c_particle_water_trail_list;
 class c_playlist_script_host;
 class c_pseudo_object;
+class c_scene_object_character;
 class c_pseudo_object_table;
 class c_resource_manager_deferred;
 class c_scene_clouds;
@@ -127,6 +128,8 @@ public:
     void post_physics_sync();
 
     // ---- Player characters. A character's record persists after its player leaves ----
+
+    c_scene_object_character* get_local_character() const; // null without a local player, or before it has a body
 
     // Gives a joining player the character that their account played before, or a new one at `spawn_position`.
     c_pseudo_object& assign_player_character(mm_network_peer_info& player, uint64_t steam_id,

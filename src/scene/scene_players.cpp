@@ -1,3 +1,4 @@
+#include "characters/character_actions.h"
 #include "network/events/object_events.h"
 #include "network/network_api.h"
 #include "scene/scene.h"
@@ -22,6 +23,11 @@ static void link(mm_network_peer_info& player, c_pseudo_object& character)
     player.character = &character;
 }
 
+c_scene_object_character* c_scene::get_local_character() const
+{
+    return local_player ? local_player->get_character() : nullptr;
+}
+
 c_pseudo_object& c_scene::assign_player_character(mm_network_peer_info& player, uint64_t steam_id,
                                                   const mm_vec3d& spawn_position)
 {
@@ -34,6 +40,7 @@ c_pseudo_object& c_scene::assign_player_character(mm_network_peer_info& player, 
         character->char_steam_id = steam_id;
     }
     link(player, *character);
+    update_character_controller(*this, *character);
     return *character;
 }
 
@@ -50,6 +57,7 @@ c_pseudo_object* c_scene::attach_player_object(mm_network_api& network, uint16_t
         local_player = &character;
         character.is_local_character = true;
     }
+    update_character_controller(*this, character);
     dynamics->make_live_on_client(*this, character);
     return &character;
 }

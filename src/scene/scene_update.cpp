@@ -1,4 +1,5 @@
 #include "audio/audio_environment_manager.h"
+#include "characters/character.h"
 #include "environment/hazards/flares_and_lights.h"
 #include "environment/hazards/scene_emitter_registry.h"
 #include "environment/ocean/scene_ocean.h"
@@ -239,4 +240,9 @@ void c_scene::post_physics_sync()
 {
     local_vehicles->read_back(*physics);
     vehicles->refresh_from_container(*local_vehicles);
+    for (const c_pseudo_object* const object : dynamics->live_objects)
+    {
+        if (c_scene_object_character* const character = object->get_character())
+            character->read_back_from_physics(*physics);
+    }
 }

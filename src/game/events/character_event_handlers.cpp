@@ -1,41 +1,85 @@
+// Events about a character's input, position, health, inventory and appearance.
+#include "characters/character_actions.h"
 #include "foundation/io/archive.h"
+#include "foundation/math/rigid_transform.h"
+#include "foundation/math/values.h"
+#include "game/characters/attachments.h"
+#include "game/characters/equipment.h"
+#include "game/characters/local_player.h"
+#include "game/characters/survival.h"
 #include "game/events/event_handlers.h"
+#include "game/game_logic.h"
 #include "network/events/character_control_events.h"
 #include "network/events/character_events.h"
 #include "network/events/interface_events.h"
 #include "network/events/session_events.h"
 #include "network/network_api.h"
+#include "network/requests/equipment_requests.h"
 #include "network/requests/player_requests.h"
+#include "physics/physics_scene_object.h"
 #include "platform/role.h"
 #include "scene/events/logic_to_game_events.h"
 #include "scene/scene.h"
 #include "scene/streaming/world_sync.h"
+#include "serialisation/game_settings.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
-static c_pseudo_object* find_character(const c_session& session, uint32_t peer_id)
+// ---- Input and position of other players. The local character has newer values already ----
+
+static c_scene_object_character* find_remote_character(const c_session& session, uint16_t peer_id)
 {
-    const mm_network_peer_info* const player = session.network.find_player(static_cast<uint16_t>(peer_id));
-    return player ? player->character : nullptr;
+    c_scene_object_character* const character = find_player_character(session.network, peer_id);
+    return character && !character->is_local ? character : nullptr;
 }
 
-// ---- View direction and position ----
+static void set_remote_look(const c_session& session, uint16_t peer_id, const mm_vec2& view)
+{
+    c_pseudo_object* const record = find_player_record(session.network, peer_id);
+    if (!record || record->is_local_character)
+        return;
+    record->char_orientation = view;
+    if (c_scene_object_character* const character = record->get_character())
+        character->set_look(view);
+}
 
 void apply_event(const c_session& session, c_server_to_client_event_set_input& event)
 {
-    if (c_pseudo_object* const character = find_character(session, event.peer_id))
-        character->char_orientation = event.input.view;
+    if (c_scene_object_character* const character = find_remote_character(session, event.peer_id))
+        character->input = event.input;
+    set_remote_look(session, event.peer_id, event.input.view);
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_set_input_move& event)
 {
-    if (c_pseudo_object* const character = find_character(session, event.peer_id))
-        character->char_orientation = event.move_1;
+    if (c_scene_object_character* const character = find_remote_character(session, event.peer_id))
+    {
+        character->input.move = event.move_0;
+        character->input.view = event.move_1;
+    }
+    set_remote_look(session, event.peer_id, event.move_1);
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_set_input_buttons& event)
+{
+    if (c_scene_object_character* const character = find_remote_character(session, event.peer_id))
+    {
+        character->input.buttons = event.buttons_low;
+        character->input.buttons_extra = event.buttons_high;
+    }
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_set_input_axis& event)
+{
+    c_scene_object_character* const character = find_remote_character(session, event.peer_id);
+    if (character && event.axis_index < std::size(character->input.axes))
+        character->input.axes[event.axis_index] = clamped(event.value, -1.0f, 1.0f);
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_set_peer_transform& event)
 {
+    constexpr uint32_t relay_period = 10; // ticks
     mm_network_peer_info* const player = session.network.find_player(event.peer_id);
     if (g_is_server || !player) // the server gets positions directly from the players
         return;
@@ -43,6 +87,9 @@ void apply_event(const c_session& session, c_server_to_client_event_set_peer_tra
     player->attached_vehicle_id = event.vehicle_id;
     player->attached_body_index = event.body_index;
     player->has_transform = true;
+    c_scene_object_character* const character = find_remote_character(session, event.peer_id);
+    if (character)
+        character->receive_network_position({event.position, event.vehicle_id, event.body_index}, relay_period);
 
     const c_scene& scene = session.scene;
     mm_mat4d body;
@@ -52,7 +99,7 @@ void apply_event(const c_session& session, c_server_to_client_event_set_peer_tra
         player->world_position = body * event.position;
     else
         return;
-    if (player->character)
+    if (player->character && !character)
         scene.dynamics->move_object(*player->character, player->world_position);
 }
 
@@ -61,174 +108,301 @@ void apply_event(const c_session& session, c_server_to_client_event_set_animatio
     mm_network_peer_info* const player = session.network.find_player(event.peer_id);
     if (player && !g_is_server)
         player->animation = event;
+    c_scene_object_character* const character = find_remote_character(session, event.peer_id);
+    if (!character)
+        return;
+    c_character_animation_state& animation = character->animation;
+    animation.set_primary_animation(event.anim_primary);
+    animation.set_secondary_animation(event.anim_secondary);
+    animation.flags = {event.anim_flag_0, event.anim_flag_1, event.anim_flag_2, event.anim_flag_3};
+    const bool can_crouch =
+        character->action_state == e_character_action::free && !character->is_on_ladder() && !character->is_ragdoll;
+    character->set_crouching(*session.scene.physics,
+                             can_crouch && animation.flags[c_character_animation_state::flag_crouching]);
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_play_emote_index& event)
+{
+    if (c_scene_object_character* const character = find_player_character(session.network, event.peer_id))
+        character->animation.play_emote(static_cast<uint32_t>(event.emote_index));
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_set_throwing& event)
+{
+    if (c_scene_object_character* const character = find_player_character(session.network, event.peer_id))
+        character->throwing = event.throwing;
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_set_parachute_open& event)
 {
-    c_pseudo_object* const character = find_character(session, event.peer_id);
-    if (!character)
-        return;
-    if (event.open && !character->is_parachute_open)
-        character->parachute_factor = 0;
-    character->is_parachute_open = event.open;
+    if (c_pseudo_object* const record = find_player_record(session.network, event.peer_id))
+        apply_parachute_state(*record, event.open);
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_set_master_data& event)
 {
-    c_pseudo_object* const character = find_character(session, event.peer_id);
-    if (character && event.mode <= 3)
-        character->char_render_mode = static_cast<int32_t>(event.mode);
+    c_pseudo_object* const record = find_player_record(session.network, event.peer_id);
+    if (record && event.mode <= 3)
+        record->char_render_mode = static_cast<int32_t>(event.mode);
 }
 
 // ---- Teleports ----
 
-// Moves the character. The local player also reports the new position to the server.
-static void place(const c_session& session, c_pseudo_object& character, const mm_vec3d& position)
+// Frees an object and moves it. The local player also reports the new position to the server.
+static void place_object(const c_session& session, c_pseudo_object& record, const mm_vec3d& target,
+                         bool snaps_to_ground)
 {
-    session.scene.dynamics->move_object(character, position);
-    if (&character == session.scene.local_player)
+    mm_physics_scene& physics = *session.scene.physics;
+    const mm_vec3d position = limit_position(target);
+    if (c_scene_object_character* const character = record.get_character())
+    {
+        free_character(session, *character);
+        character->place(physics, make_rigid_transform(position, {}));
+        character->clear_velocity(physics);
+        character->input.reset();
+        character->reset_network_positions();
+        character->snap_pending = snaps_to_ground;
+        record.pseudo_damaged = false;
+    }
+    else if (record.live)
+        record.live->set_position(physics, position);
+    session.scene.dynamics->move_object(record, position);
+
+    if (&record == session.scene.local_player)
         record_sender<c_client_to_server_request_set_authoritative_transform>()(session.network.requests, position,
                                                                                 position, 0u, 0u);
+    // Otherwise the server would relay the old position until the player's next report.
+    if (mm_network_peer* const peer = g_is_server ? session.network.find_peer(record.char_network_peer_id) : nullptr;
+        peer && peer->character == &record)
+    {
+        peer->reported_position = peer->world_position = position;
+        peer->attached_vehicle_id = peer->attached_body_index = 0;
+    }
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_teleport_player& event)
 {
-    if (c_pseudo_object* const character = find_character(session, event.peer_id))
-        place(session, *character, event.position);
+    if (c_pseudo_object* const record = find_player_record(session.network, event.peer_id))
+        place_object(session, *record, event.position, event.snap_pending);
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_teleport_dynamic_object& event)
 {
-    const c_scene& scene = session.scene;
-    c_pseudo_object* const object = scene.dynamics->find_object(event.object_id);
+    c_pseudo_object* const object = session.scene.dynamics->find_object(event.object_id);
     if (!object)
         return;
-    place(session, *object, event.position);
-    if (object->live)
-        object->live->set_position(*scene.physics, event.position);
-    scene.range_table->hurry_state_sync();
+    place_object(session, *object, event.position, event.snap_pending);
+    session.scene.range_table->hurry_state_sync();
 }
 
-static void travel(const c_session& session, const mm_vec3d& position)
+static void travel(const c_session& session, const mm_vec3d& position, bool snaps_to_ground)
 {
-    if (c_pseudo_object* const character = session.scene.local_player)
-        place(session, *character, position);
+    if (c_pseudo_object* const record = session.scene.local_player)
+        place_object(session, *record, position, snaps_to_ground);
     post_event(session.logic_to_game, c_event_logic_to_game_hide_map{});
+    session.logic.local_player->start_fade(session.logic_to_game, 120, 1, 0);
     // waits until the world around the destination has loaded
     session.host.request_game_state(e_game_state::spawning);
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_fast_travel& event)
 {
-    travel(session, event.position);
+    travel(session, event.position, event.snap_pending);
 }
 
 // ---- Life and death ----
 
 void apply_event(const c_session& session, c_server_to_client_event_respawn_character& event)
 {
-    c_pseudo_object* const character = find_character(session, event.peer_id);
-    if (!character)
+    c_pseudo_object* const record = find_player_record(session.network, event.peer_id);
+    if (!record)
         return;
-    character->pseudo_health = character->pseudo_oxygen = character->pseudo_dryness = 100;
-    character->pseudo_temp = 15;
-    character->pseudo_incapacitated_ticks = c_pseudo_object::unharmed_ticks;
-    character->pseudo_damaged = false;
-    character->pseudo_health_factor = character->pseudo_radiation = 0;
-    character->pseudo_debuffs = 0;
-    if (character != session.scene.local_player)
-        return place(session, *character, event.position);
+    record->pseudo_health = record->pseudo_oxygen = record->pseudo_dryness = 100;
+    record->pseudo_temp = 15;
+    record->pseudo_incapacitated_ticks = c_pseudo_object::unharmed_ticks;
+    record->pseudo_damaged = false;
+    record->pseudo_health_factor = record->pseudo_radiation = 0;
+    record->pseudo_debuffs = 0;
+    c_scene_object_character* const character = record->get_character();
+    if (character)
+    {
+        character->end_ragdoll(*session.scene.physics);
+        character->clear_damage_inputs();
+    }
+    if (record != session.scene.local_player)
+        return place_object(session, *record, event.position, false);
 
-    travel(session, event.position);
+    session.logic.local_player->respawn_requested = false;
+    if (character)
+        set_local_death_screen(session, *character, false);
+    travel(session, event.position, false);
     record_sender<c_client_to_server_request_sync_character_health>()(
-        session.network.requests, character->id, false, character->pseudo_health, character->pseudo_incapacitated_ticks,
-        character->pseudo_oxygen, character->pseudo_temp);
+        session.network.requests, record->id, false, record->pseudo_health, record->pseudo_incapacitated_ticks,
+        record->pseudo_oxygen, record->pseudo_temp);
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_kill_character& event)
 {
-    c_pseudo_object* const character = session.scene.dynamics->find_object(event.character_id);
-    if (!character)
+    c_pseudo_object* const record = session.scene.dynamics->find_object(event.character_id);
+    if (!record)
         return;
-    character->pseudo_health = 0;
+    record->pseudo_health = 0;
+    if (c_scene_object_character* const character = record->get_character())
+    {
+        free_character(session, *character);
+        character->start_ragdoll(*session.scene.physics);
+    }
     const e_game_state state = session.host.get_game_state();
     const bool is_in_editor = state == e_game_state::vehicle_editor || state == e_game_state::character_editor;
-    if (is_in_editor && character == session.scene.local_player)
+    if (is_in_editor && record == session.scene.local_player)
         session.host.request_game_state(e_game_state::simulation);
+}
+
+static void revive(const c_session& session, c_pseudo_object& record)
+{
+    constexpr int32_t blackout_ticks = 300; // the screen darkens during the last ticks
+    const int32_t ticks_left = std::exchange(record.pseudo_incapacitated_ticks, c_pseudo_object::unharmed_ticks);
+    record.pseudo_damaged = false;
+    record.pseudo_health = 10;
+    c_scene_object_character* const character = record.get_character();
+    if (!character)
+        return;
+
+    const bool was_lying = character->is_ragdoll;
+    character->end_ragdoll(*session.scene.physics);
+    character->clear_damage_inputs();
+    if (!character->is_seated()) // one on a stretcher stays there
+        place_object(session, record,
+                     character->get_position() + mm_vec3d{0, was_lying ? c_scene_object_character::half_height : 0, 0},
+                     false);
+    if (!character->is_local)
+        return;
+    if (ticks_left <= blackout_ticks)
+        session.logic.local_player->start_fade(session.logic_to_game, 120,
+                                               1 - static_cast<float>(ticks_left) / blackout_ticks, 0);
+    set_local_death_screen(session, *character, false);
+    send_character_health(session, *character); // replaces any report of its incapacitation that is still under way
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_recover_character& event)
 {
-    c_pseudo_object* const character = session.scene.dynamics->find_object(event.character_id);
-    if (!character || !event.revive || character->pseudo_health > 0 || character->pseudo_incapacitated_ticks <= 0)
+    c_pseudo_object* const record = session.scene.dynamics->find_object(event.character_id);
+    if (!record)
         return;
-    character->pseudo_damaged = false;
-    character->pseudo_health = 10;
-    character->pseudo_incapacitated_ticks = c_pseudo_object::unharmed_ticks;
+    const c_scene_object_character* const character = record->get_character();
+    if (event.revive && record->pseudo_health <= 0 && record->pseudo_incapacitated_ticks > 0)
+        revive(session, *record);
+    else if (record->pseudo_health > 0 && character && character->is_simulated_here())
+        record->pseudo_health_factor += clamped(event.value, 0.0f, record->pseudo_max_health);
+}
+
+static float get_damage_factor(c_item_data::e_item outfit, bool is_blunt, bool is_severe)
+{
+    struct factors
+    {
+        float blunt, blunt_severe, piercing, piercing_severe;
+    };
+    // The bomb disposal suit, the chest rig, and the three armoured vests.
+    static constexpr factors armour[] = {
+        {0.2f, 0.6f, 0.5f, 2}, {1, 3, 0.8f, 1.5f}, {1, 3, 0.8f, 3}, {1, 3, 0.6f, 1}, {1, 3, 0.4f, 0.5f}};
+    const auto index = static_cast<uint32_t>(outfit - c_item_data::inventory_outfit_wep_bomb_disposal);
+    const factors row = index < std::size(armour) ? armour[index] : factors{1, 3, 1, 3};
+    if (is_blunt)
+        return is_severe ? row.blunt_severe : row.blunt;
+    return is_severe ? row.piercing_severe : row.piercing;
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_damage_character& event)
+{
+    c_scene_object_character* const character = session.scene.dynamics->find_character(event.character_id);
+    const c_difficulty_settings& settings = get_difficulty_settings();
+    if (!character || !(character->is_player() ? settings.player_damage : settings.npc_damage))
+        return;
+    if (!event.is_burning)
+        emit_blood_effect(session, character->get_body()->transform * vec3d_init_from_vec3(event.impact_point),
+                          event.impact_direction, event.damage, 1, character->submersion >= 1);
+    if (!character->has_survival_step())
+        return;
+    if (event.is_burning)
+        character->damage_rates[damage_rate_burning] -= event.damage;
+    else
+        character->direct_damage +=
+            event.damage *
+            get_damage_factor(character->record->inventory.get_outfit_item().item, event.is_blunt, event.is_severe);
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_sync_character_health& event)
 {
     const c_scene& scene = session.scene;
-    c_pseudo_object* const character = scene.dynamics->find_object(event.character_id);
-    if (!character || character == scene.local_player) // the local player's health is authoritative here
+    c_pseudo_object* const record = scene.dynamics->find_object(event.character_id);
+    if (!record || record == scene.local_player) // the local player's health is authoritative here
         return;
-    character->pseudo_health = event.health;
-    if (character->type != e_dynamic_object_type::character)
+    record->pseudo_health = event.health;
+    if (record->type != e_dynamic_object_type::character)
         return;
-    character->pseudo_damaged = event.is_damaged;
-    character->pseudo_incapacitated_ticks = event.incapacitated_ticks;
-    character->pseudo_oxygen = event.oxygen;
-    character->pseudo_temp = event.temperature;
+    record->pseudo_damaged = event.is_damaged;
+    record->pseudo_incapacitated_ticks = event.incapacitated_ticks;
+    record->pseudo_oxygen = event.oxygen;
+    record->pseudo_temp = event.temperature;
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_set_character_data& event)
 {
-    c_pseudo_object* const character = session.scene.dynamics->find_object(event.object_id);
-    if (!character)
+    c_pseudo_object* const record = session.scene.dynamics->find_object(event.object_id);
+    if (!record)
         return;
-    character->pseudo_health = event.health;
-    if (character->char_type == e_char_type::player) 
+    record->pseudo_health = event.health;
+    if (record->char_type == e_char_type::player)
         return;
-    character->is_ai = event.is_ai;
-    character->char_type = event.is_interactable ? e_char_type::npc : e_char_type::inactive_npc;
+    record->is_ai = event.is_ai;
+    record->char_type = event.is_interactable ? e_char_type::npc : e_char_type::inactive_npc;
+    c_scene_object_character* const character = record->get_character();
+    if (character && character->char_type == e_char_type::npc && !event.is_interactable)
+        detach_character_from_all(session.scene, *character);
+    update_character_controller(session.scene, *record);
 }
 
 // ---- Inventory ----
 
-void show_inventory(const c_session& session, const c_pseudo_object& character)
-{
-    if (&character != session.scene.local_player)
-        return;
-    const c_character_inventory& inventory = character.inventory;
-    c_event_logic_to_game_update_inventory_ui shown;
-    std::copy(std::begin(inventory.slots), std::end(inventory.slots), shown.items);
-    shown.active_slot = inventory.is_hand_empty ? 0 : static_cast<int32_t>(inventory.active_item_index);
-    post_event(session.logic_to_game, shown);
-}
-
 void apply_event(const c_session& session, c_server_to_client_event_set_inventory_item& event)
 {
-    c_pseudo_object* const character = session.scene.dynamics->find_object(event.character_id);
-    if (!character)
+    c_pseudo_object* const record = session.scene.dynamics->find_object(event.character_id);
+    if (!record)
         return;
-    character->set_inventory_item(static_cast<uint32_t>(event.slot_index), event.item);
-    show_inventory(session, *character);
+    record->set_inventory_item(static_cast<uint32_t>(event.slot_index), event.item);
+    if (event.plays_sound && record == session.scene.local_player)
+        record_sender<c_client_to_server_request_play_equipment_sfx>()(session.network.requests, event.item.item,
+                                                                       "equip", true, 1.0f, 1.0f);
+    show_inventory(session, *record);
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_set_active_inventory_slot& event)
 {
-    c_pseudo_object* const character = session.scene.dynamics->find_object(event.character_id);
-    if (!character || static_cast<uint32_t>(event.slot_index) >= c_character_inventory::slot_count)
-        return;
-    character->inventory.active_item_index = static_cast<uint32_t>(event.slot_index);
-    show_inventory(session, *character);
+    if (c_pseudo_object* const record = session.scene.dynamics->find_object(event.character_id))
+        set_character_active_item_slot(session, *record, static_cast<uint32_t>(event.slot_index));
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_on_use_inventory_equipment& event)
 {
-    if (c_pseudo_object* const character = session.scene.dynamics->find_object(event.character_id))
-        character->set_inventory_item(static_cast<uint32_t>(event.slot_index), event.item);
+    if (c_pseudo_object* const record = session.scene.dynamics->find_object(event.character_id))
+        apply_item_state(session, *record, static_cast<uint32_t>(event.slot_index), event.item);
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_play_equipment_sfx& event)
+{
+    if (c_scene_object_character* const character = session.scene.dynamics->find_character(event.character_id))
+        play_equipment_sound(session.scene, *character, c_item_data::e_item(event.item_type), event.sound_name,
+                             event.play, event.volume, event.sound_param);
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_reload_handheld_equipment& event)
+{
+    constexpr int32_t max_reload_ticks = 600;
+    c_scene_object_character* const character = session.scene.dynamics->find_character(event.character_id);
+    if (!character)
+        return;
+    character->reload_ticks = static_cast<uint32_t>(clamped(event.item_type, 0, max_reload_ticks));
+    character->reload_blend.set_target(1);
 }
 
 // ---- Appearance ----
@@ -241,12 +415,15 @@ void apply_event(const c_session& session, c_server_to_client_event_use_wardrobe
 
 void apply_event(const c_session& session, c_server_to_client_event_leave_wardrobe& event)
 {
-    if (event.peer_id == session.network.own_peer_id)
+    // A seat's hat also sends this event, in any game state.
+    if (event.peer_id == session.network.own_peer_id && session.host.get_game_state() != e_game_state::spawning)
         session.host.request_game_state(e_game_state::simulation);
-    c_pseudo_object* const character = find_character(session, event.peer_id);
+    c_pseudo_object* const record = find_player_record(session.network, event.peer_id);
     mm_archive archive(e_archive_format::binary, false);
-    if (!character || !archive.load_buffer(event.outfit_data))
+    if (!record || !archive.load_buffer(event.outfit_data))
         return;
-    character->visual_data.serialize(archive);
-    character->visual_data.is_generated = true;
+    record->visual_data.serialize(archive);
+    record->visual_data.is_generated = true;
+    if (c_scene_object_character* const character = record->get_character())
+        character->load_body_model(*session.scene.skeletons, record->visual_data);
 }

@@ -1,4 +1,5 @@
 #include "environment/weather/scene_weather.h"
+#include "game/characters/local_player.h"
 #include "game/events/event_handlers.h"
 #include "game/requests/creative_settings.h"
 #include "network/events/environment_events.h"
@@ -65,4 +66,5 @@ void apply_event(const c_session& session, c_server_to_client_event_set_daylight
 void apply_event(const c_session& session, c_server_to_client_event_sync_creative_menu_settings& event)
 {
     set_creative_menu_settings(event.settings);
+    enforce_view_settings(session);
 }

@@ -14,6 +14,3 @@ SERVER_TO_CLIENT_EVENTS(DECLARE_EVENT_HANDLER)
 #undef DECLARE_EVENT_HANDLER
 
 void apply_game_events(const c_session& session, const c_event_list& events);
-
-// Sends the character's inventory to the interface if it is the local player's.
-void show_inventory(const c_session& session, const c_pseudo_object& character);

@@ -3,9 +3,12 @@
 #include "audio/audio_environment_manager.h"
 #include "audio/audio_positional_manager.h"
 #include "audio/music_state.h"
+#include "characters/character.h"
 #include "environment/oil/scene_oil_spill.h"
 #include "environment/particles/particle_manager.h"
+#include "game/characters/local_player.h"
 #include "game/game_logic.h"
+#include "game/interaction/interaction_state.h"
 #include "platform/application_data.h"
 #include "platform/platform.h"
 #include "platform/role.h"
@@ -20,6 +23,8 @@ void c_game_logic::set_photo_mode(bool is_on, c_logic_to_game_queue& logic_to_ga
     constexpr int32_t step_photo_mode = 5, step_none = 0;
     is_photo_mode = is_on;
     is_photo_mode_paused |= is_on;
+    if (c_scene_object_character* const character = scene.get_local_character())
+        character->is_photo_mode = is_on;
     post_event(logic_to_game, c_event_logic_to_game_set_is_photo_mode{is_on});
     const bool has_character = scene.local_player && scene.local_player->state == e_pseudo_object_state::live;
     if (is_on || has_character)
@@ -64,6 +69,18 @@ void apply_event(const c_session& session, const c_event_game_to_logic_set_audio
 void apply_event(const c_session& session, const c_event_game_to_logic_set_camera_controller_status& event)
 {
     session.logic.camera_position = event.position;
+    c_local_player& player = *session.logic.local_player;
+    player.camera_rotation = event.rotation;
+    player.camera_offset = event.offset;
+    player.camera_distance = event.target_offset;
+    c_scene_object_character* const character = session.scene.get_local_character();
+    if (character && !session.logic.is_photo_mode)
+        character->set_look({event.yaw, event.pitch});
+}
+
+void apply_event(const c_session& session, const c_event_game_to_logic_clear_keypad_button&)
+{
+    session.logic.interaction->keypad_button.reset();
 }
 
 void apply_event(const c_session& session, const c_event_game_to_logic_unlock_components&)

@@ -39,7 +39,7 @@ constexpr game_to_logic_row game_to_logic_rows[] = {
     game_to_logic_row::missing<c_event_game_to_logic_spawn_megalodon>(),
     game_to_logic_row::missing<c_event_game_to_logic_spawn_kraken>(),
     game_to_logic_row::missing<c_event_game_to_logic_key_action>(),
-    game_to_logic_row::missing<c_event_game_to_logic_clear_keypad_button>(),
+    game_to_logic_row::handled<c_event_game_to_logic_clear_keypad_button>(),
     game_to_logic_row::handled<c_event_game_to_logic_set_map_minimised>(),
     game_to_logic_row::handled<c_event_game_to_logic_set_audio_volumes>(),
     game_to_logic_row::handled<c_event_game_to_logic_set_camera_controller_status>(),

@@ -1,3 +1,4 @@
+#include "characters/character.h"
 #include "environment/hazards/scene_emitter_registry.h"
 #include "environment/ocean/scene_ocean.h"
 #include "environment/particles/particle_manager.h"
@@ -15,6 +16,7 @@
 #include "scene/scene.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 void apply_event(const c_session& session, c_server_to_client_event_spawn_rogue_wave& event)
 {
@@ -89,6 +91,17 @@ void apply_event(const c_session& session, c_server_to_client_event_spawn_emp& e
     {
         if (entry->is_ready())
             entry->vehicle->apply_emp(event.position, event.duration, event.outer_radius, event.inner_radius);
+    }
+    for (const c_pseudo_object* const object : scene.dynamics->live_objects)
+    {
+        c_scene_object_character* const character = object->get_character();
+        if (!character)
+            continue;
+        const double beyond_core = vec3d_distance(character->get_position(), event.position) - event.inner_radius;
+        const double strength =
+            1 - clamped(beyond_core / max(event.outer_radius - event.inner_radius, 0.001f), 0.0, 1.0);
+        character->emp_ticks =
+            static_cast<uint32_t>(clamped<double>(character->emp_ticks + strength * event.duration, 0, INT32_MAX));
     }
 }
 

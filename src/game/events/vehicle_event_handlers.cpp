@@ -1,4 +1,7 @@
+#include "game/characters/attachments.h"
 #include "game/events/event_handlers.h"
+#include "game/game_logic.h"
+#include "game/interaction/interaction_state.h"
 #include "network/events/component_events.h"
 #include "network/events/vehicle_events.h"
 #include "network/network_api.h"
@@ -18,6 +21,8 @@ void apply_event(const c_session& session, c_server_to_client_event_add_vehicle&
 void apply_event(const c_session& session, c_server_to_client_event_remove_vehicle& event)
 {
     const c_scene& scene = session.scene;
+    detach_characters_from_vehicle(session, event.vehicle_id);
+    session.logic.interaction->forget_vehicle(session, event.vehicle_id);
     scene.local_vehicles->remove_entry(event.vehicle_id, *scene.dynamics, *scene.physics);
 }
 

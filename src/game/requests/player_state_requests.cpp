@@ -1,4 +1,5 @@
 // Requests in which clients report or change their own player's state.
+#include "characters/character.h"
 #include "foundation/math/rigid_transform.h"
 #include "game/requests/request_handlers.h"
 #include "network/events/character_control_events.h"
@@ -10,6 +11,7 @@
 #include "scene/scene.h"
 #include "scripting/host/script_host.h"
 #include "serialisation/game_settings.h"
+#include "vehicle/assembly/vehicle_local_container.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
@@ -28,7 +30,17 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     sender.attached_vehicle_id = request.vehicle_id;
     sender.attached_body_index = request.body_index;
     sender.has_transform = true;
-    session.scene.dynamics->move_object(*sender.character, sender.world_position);
+    constexpr uint32_t report_period = 5; // ticks
+    c_scene_object_character* const character = sender.character->get_character();
+    if (!character)
+        return session.scene.dynamics->move_object(*sender.character, sender.world_position);
+    // The vehicle may have been removed since the client sent this.
+    const bool is_on_vehicle =
+        request.vehicle_id != 0 && session.scene.local_vehicles->find_vehicle(request.vehicle_id);
+    character->receive_network_position(
+        is_on_vehicle ? c_network_position{sender.reported_position, request.vehicle_id, request.body_index}
+                      : c_network_position{sender.world_position},
+        report_period);
 }
 
 void handle_request(const c_session&, mm_network_peer& sender, c_client_to_server_request_set_animation_state& request)

@@ -2,6 +2,7 @@
 #include "network/requests/world_requests.h"
 #include "environment/ocean/scene_ocean.h"
 #include "environment/weather/scene_weather.h"
+#include "game/characters/attachments.h"
 #include "game/requests/creative_settings.h"
 #include "game/requests/request_handlers.h"
 #include "game/requests/request_table.h"
@@ -122,6 +123,7 @@ void handle_request(const c_session& session, mm_network_peer&, c_client_to_serv
         c_vehicle_record& vehicle = *scene.vehicles->records[i];
         if (!vehicle.player_created || vehicle.remove_requested)
             continue;
+        detach_characters_from_vehicle(session, vehicle.id);
         scene.scripts->call_on_vehicle_despawn(vehicle.id, c_playlist_script_host::no_peer);
         vehicle.request_removal();
     }

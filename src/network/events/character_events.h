@@ -9,10 +9,10 @@ struct c_server_to_client_event_character_follow_character final
     : event_record<c_server_to_client_event_character_follow_character>
 {
     uint16_t peer_id = 0;
-    uint32_t character_id = 0;
     uint32_t leader_id = 0;
+    uint32_t follower_id = 0;
 
-    auto fields() { return std::tie(peer_id, character_id, leader_id); }
+    auto fields() { return std::tie(peer_id, leader_id, follower_id); }
 };
 
 struct c_server_to_client_event_attach_character_to_character final

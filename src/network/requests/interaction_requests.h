@@ -119,10 +119,10 @@ struct c_client_to_server_request_attach_character_to_character final
 struct c_client_to_server_request_character_follow_character final
     : request_record<c_client_to_server_request_character_follow_character>
 {
-    uint32_t character_id = 0;
     uint32_t leader_id = 0;
+    uint32_t follower_id = 0;
 
-    auto fields() { return std::tie(character_id, leader_id); }
+    auto fields() { return std::tie(leader_id, follower_id); }
 };
 
 // The object key of the workbench's edit grid.

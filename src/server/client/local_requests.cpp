@@ -1,21 +1,29 @@
 #include "server/client/session_client.h"
 
+#include "characters/character_actions.h"
+#include "game/characters/local_player.h"
+#include "game/game_logic.h"
 #include "game_states/game_state_set.h"
 #include "game_states/simulation/simulation_state.h"
 #include "network/network_api.h"
 #include "network/requests/player_requests.h"
 #include "scene/scene.h"
 #include "server/application/application_state_game.h"
+#include "vehicle/assembly/vehicle_local_container.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 
 // Collects the local player's requests for the next message.
 void c_session_client::collect_local_requests(mm_network_api& network, c_request_list& out)
 {
-    if (application.game_states->current_index == e_game_state::simulation)
+    const e_game_state state = application.game_states->current_index;
+    c_scene_object_character* const character = session.scene.get_local_character();
+    session.logic.local_player->is_in_character_editor = state == e_game_state::character_editor;
+    if (character) // it stands still unless collect_input gives it the player's input
+        character->input.clear();
+    if (state == e_game_state::simulation)
     {
         collect_input(out);
-        const c_pseudo_object* const character = session.scene.local_player;
-        if (character && character->state == e_pseudo_object_state::live)
+        if (character)
             collect_movement(network, *character, out);
     }
     for (const mm_string& line : chat_lines)
@@ -50,6 +58,10 @@ void c_session_client::collect_input(c_request_list& out)
         input.move_changed = true;
     }
 
+    c_scene_object_character* const character = session.scene.get_local_character();
+    if (character && application.game_states->requested_index == e_game_state::simulation)
+        character->input = input;
+
     if (std::exchange(input.buttons_changed, false))
         record_sender<c_client_to_server_request_set_input_buttons>()(out, input.buttons, input.buttons_extra);
     for (uint8_t axis = 0; axis < std::size(input.axes); ++axis)
@@ -64,13 +76,34 @@ void c_session_client::collect_input(c_request_list& out)
         record_sender<c_client_to_server_request_set_input>()(out, input, 0);
 }
 
-void c_session_client::collect_movement(mm_network_api& network, const c_pseudo_object& character, c_request_list& out)
+// Returns the character's position relative to the vehicle that it is on, or in the world.
+static c_network_position get_reported_position(const c_scene& scene, const c_scene_object_character& character)
+{
+    const c_attachment_vehicle& link = character.is_seated() ? character.seat_link : character.ladder.on_vehicle;
+    const c_body_link support = character.is_seated() || character.is_on_ladder()
+                                    ? c_body_link{link.vehicle_id, link.body_index}
+                                    : character.ground;
+    mm_mat4d body;
+    if (support.vehicle_id == 0 ||
+        !scene.local_vehicles->get_body_transform(support.vehicle_id, support.body_index, body))
+        return {character.get_position()};
+    return {mat4d_inverse_transform_point(body, character.get_position()), support.vehicle_id, support.body_index};
+}
+
+void c_session_client::collect_movement(mm_network_api& network, const c_scene_object_character& character,
+                                        c_request_list& out)
 {
     if (network.network_tick % 5 != 0)
         return;
-    record_sender<c_client_to_server_request_set_authoritative_transform>()(out, character.get_position(),
-                                                                            character.get_position(), 0u, 0u);
-    if (!network.local_player || network.local_player->animation == sent_animation)
+    const c_network_position reported = get_reported_position(session.scene, character);
+    record_sender<c_client_to_server_request_set_authoritative_transform>()(
+        out, reported.position, character.get_position(), reported.vehicle_id, reported.body_index);
+    if (!network.local_player)
+        return;
+    const c_character_animation_state& shown = character.animation;
+    network.local_player->animation = {shown.primary,  shown.secondary, shown.flags[0],
+                                       shown.flags[1], shown.flags[2],  shown.flags[3]};
+    if (network.local_player->animation == sent_animation)
         return;
     sent_animation = network.local_player->animation;
     auto request = std::make_unique<c_client_to_server_request_set_animation_state>();

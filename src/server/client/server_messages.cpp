@@ -3,6 +3,7 @@
 
 #include <numeric>
 
+#include "characters/character_actions.h"
 #include "foundation/io/archive.h"
 #include "foundation/log.h"
 #include "game/game_logic.h"
@@ -68,7 +69,7 @@ void remove_player(const c_session& session, uint16_t id)
     if (const mm_network_peer_info* const player = network.find_player(id))
     {
         if (player->character)
-            player->character->char_type = e_char_type::npc;
+            release_player_character(session.scene, *player->character);
         if (g_is_dedicated_server && !player->is_host)
             post_event(logic_to_game, c_event_logic_to_game_notification{get_localized_text(6),
                                                                          get_localized_text_arg(7, player->name), 6});

@@ -11,7 +11,7 @@
 #include "network/requests/request.h"
 
 class c_application_state_game;
-class c_pseudo_object;
+class c_scene_object_character;
 struct c_network_message_server_to_client_set_vehicle_data;
 struct c_network_message_server_to_client_update;
 
@@ -62,7 +62,7 @@ private:
     // ---- local_requests.cpp ----
     void collect_local_requests(mm_network_api& network, c_request_list& out);
     void collect_input(c_request_list& out);
-    void collect_movement(mm_network_api& network, const c_pseudo_object& character, c_request_list& out);
+    void collect_movement(mm_network_api& network, const c_scene_object_character& character, c_request_list& out);
 
     c_application_state_game& application;
     const c_session& session;

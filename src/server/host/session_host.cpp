@@ -1,5 +1,7 @@
 #include "server/host/session_host.h"
 
+#include "characters/character_actions.h"
+#include "game/characters/attachments.h"
 #include "game/events/event_handlers.h"
 #include "game/game_logic.h"
 #include "game/requests/request_table.h"
@@ -212,7 +214,9 @@ void c_session_host::remove_leaving_players(mm_network_api& network)
 
     for (c_pseudo_object* const character : mm_ring_queue<c_pseudo_object*>(std::move(network.departed_characters)))
     {
-        character->char_type = e_char_type::npc;
+        if (c_scene_object_character* const body = character->get_character())
+            unseat_character(session, *body);
+        release_player_character(session.scene, *character);
         if (get_game_mode_settings().despawn_on_leave && character->live)
             character->mark_for_removal();
     }

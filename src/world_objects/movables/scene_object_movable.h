@@ -63,6 +63,8 @@ public:
     mm_vec3 size; // Full extents in meters.
     float mass;
     mm_physics_scene_object* body = nullptr;
+    c_scene_object* carrier = nullptr; // a character or a creature
+    mm_vec3 grab_offset;               // where it is held, in its own frame
     std::unique_ptr<c_owned_mesh> mesh;
     mm_ring_queue<c_motion_peer_state> peer_states; // of a drill rod: on the server
     c_snapshot_buffer snapshots;                    // and on a client

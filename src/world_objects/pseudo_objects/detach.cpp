@@ -1,5 +1,6 @@
 #include "world_objects/pseudo_objects/detach.h"
 
+#include "characters/character_actions.h"
 #include "environment/hazards/fire_source.h"
 #include "world_objects/movables/scene_object_movable.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
@@ -13,6 +14,7 @@ struct c_detacher
 {
     void detach_bomb(const c_pseudo_object& bomb) const;
     void detach_fire(c_pseudo_object& fire) const;
+    void detach_character(c_scene_object_character& character) const;
     void detach_living_thing(c_character_attach_state& holds) const;
     void detach_drill_rod(c_env_drill_rod& rod) const;
 
@@ -20,6 +22,7 @@ struct c_detacher
     bool is_vehicle(uint32_t id) const { return target.kind == c_detach_target::vehicle && target.id == id; }
 
     c_detach_target target;
+    const c_scene_object* target_object; // null for a vehicle, and for an object without a body
     e_removal removal;
     mm_physics_scene& physics;
 };
@@ -39,6 +42,16 @@ void c_detacher::detach_fire(c_pseudo_object& fire) const
     fire.fire_vehicle_parent_id = 0;
     if (fire.live && fire.live->fire)
         fire.live->fire->parent_id = 0;
+}
+
+void c_detacher::detach_character(c_scene_object_character& character) const
+{
+    const c_character_attach_state links = character.record->attach_state;
+    if (target.kind == c_detach_target::vehicle)
+        detach_character_from_vehicle(physics, character, target.id);
+    else if (character.carried_object == target_object)
+        drop_carried_object(physics, character, false);
+    character.record->attach_state = links;
 }
 
 void c_detacher::detach_living_thing(c_character_attach_state& holds) const
@@ -75,9 +88,14 @@ void c_detacher::detach_drill_rod(c_env_drill_rod& rod) const
 void detach_all_from(const c_detach_target& target, e_removal removal, c_pseudo_object_table& holders,
                      mm_physics_scene& physics)
 {
-    const c_detacher detacher = {target, removal, physics};
+    const c_pseudo_object* const object =
+        target.kind == c_detach_target::object ? holders.find_object(target.id) : nullptr;
+    const c_detacher detacher = {target, object && object->live ? object->live->get_scene_object() : nullptr, removal,
+                                 physics};
     for (const std::unique_ptr<c_pseudo_object>& holder : holders.objects)
     {
+        if (c_scene_object_character* const character = holder->get_character())
+            detacher.detach_character(*character);
         if (holder->type == e_dynamic_object_type::bomb)
             detacher.detach_bomb(*holder);
         else if (holder->type == e_dynamic_object_type::fire)

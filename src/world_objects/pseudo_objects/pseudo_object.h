@@ -14,6 +14,7 @@
 #include "serialisation/world/environment_records.h"
 
 class c_scene;
+class c_scene_object_character;
 class mm_network_api;
 struct c_pseudo_object_live;
 struct lua_State;
@@ -94,6 +95,7 @@ public:
 
     // ---- Live objects: pseudo_object_life.cpp ----
 
+    c_scene_object_character* get_character() const; // null unless it is a character with a body
     void spawn_scene_objects(c_scene& scene);
     // Detaches all holders first, permanently if the record is marked for removal. A dormant record is only detached.
     void destroy_scene_objects(c_scene& scene);

@@ -1,4 +1,5 @@
 // The live phase of a record: creating its scene objects, copying their state back each tick, and destroying them.
+#include "characters/character_actions.h"
 #include "environment/hazards/flares_and_lights.h"
 #include "environment/hazards/scene_emitter_registry.h"
 #include "foundation/math/values.h"
@@ -54,6 +55,21 @@ void c_pseudo_object::spawn_scene_objects(c_scene& scene)
     }
 }
 
+c_scene_object_character* c_pseudo_object::get_character() const
+{
+    return live ? live->character.get() : nullptr;
+}
+
+// The record keeps its links, so that the character is attached again when it returns.
+static void remove_character_from_world(c_scene& scene, c_scene_object_character& character)
+{
+    const c_character_attach_state links = character.record->attach_state;
+    dismiss_followers(*scene.physics, character);
+    detach_character_from_all(scene, character);
+    character.record->attach_state = links;
+    character.destroy_physics(*scene.physics);
+}
+
 void c_pseudo_object::destroy_scene_objects(c_scene& scene)
 {
     detach_all_from({c_detach_target::object, id},
@@ -63,6 +79,8 @@ void c_pseudo_object::destroy_scene_objects(c_scene& scene)
         drill_rod->body = nullptr;
     if (material_piece) // the registry lists it until its next update
         std::exchange(material_piece, nullptr)->object = nullptr;
+    if (live && live->character)
+        remove_character_from_world(scene, *live->character);
     if (live && live->movable)
         live->movable->release_physics(*scene.physics);
     live.reset();
@@ -133,6 +151,12 @@ void c_pseudo_object::copy_state_from_live()
     using e_flare_state = c_scene_flare::e_state;
 
     live->get_local_bounds(bounds);
+    if (const c_scene_object_character* const character = live->character.get())
+    {
+        transform = character->transform;
+        char_orientation = {character->look_yaw, character->look_pitch};
+        char_tail_offset = character->tail_offset;
+    }
     if (const c_scene_object_movable* const movable = live->movable.get())
     {
         transform = movable->transform;

@@ -2,6 +2,7 @@
 
 #include <cfloat>
 
+#include "characters/character.h"
 #include "environment/hazards/flares_and_lights.h"
 #include "environment/hazards/scene_emitter_registry.h"
 #include "environment/weather/scene_weather.h"
@@ -12,6 +13,7 @@
 #include "physics/physics_scene_object.h"
 #include "physics/physics_state.h"
 #include "scene/scene.h"
+#include "serialisation/game_settings.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "world_objects/movables/scene_object_movable.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
@@ -141,9 +143,11 @@ static mm_vec3 limit_velocity(const mm_vec3& velocity)
             clamped(velocity.z, -fastest, fastest)};
 }
 
-c_pseudo_object_live::c_pseudo_object_live(c_scene& scene, const c_pseudo_object& record)
+c_pseudo_object_live::c_pseudo_object_live(c_scene& scene, c_pseudo_object& record)
 {
-    if (record.type == e_type::fire)
+    if (record.type == e_type::character)
+        create_character(scene, record);
+    else if (record.type == e_type::fire)
         create_fire(scene, record);
     else if (!record.is_living_thing())
         create_movable(scene, record);
@@ -155,6 +159,39 @@ c_pseudo_object_live::c_pseudo_object_live(c_scene& scene, const c_pseudo_object
 }
 
 c_pseudo_object_live::~c_pseudo_object_live() = default;
+
+// Generates a non-player character's appearance on first use, and dresses it for the season.
+static const c_character_visual_data& prepare_appearance(c_pseudo_object& record)
+{
+    c_character_visual_data& appearance = record.visual_data;
+    if (record.char_type == e_char_type::player)
+        return appearance;
+    if (!std::exchange(appearance.is_generated, true))
+    {
+        uint32_t random_state = record.char_color_seed;
+        appearance.generate_outfit(e_character_type(record.char_outfit), random_state);
+        appearance.generate_colours(e_character_type(record.char_outfit), random_state);
+    }
+    const uint32_t season = get_seasonal_flags();
+    if (!(season & (seasonal_flag_halloween | seasonal_flag_christmas)))
+        return appearance;
+    record.seasonal_visual_data = appearance;
+    if (season & seasonal_flag_halloween)
+        record.seasonal_visual_data.apply_halloween_costume(record.id);
+    else
+        record.seasonal_visual_data.apply_christmas_costume(record.id);
+    return record.seasonal_visual_data;
+}
+
+void c_pseudo_object_live::create_character(c_scene& scene, c_pseudo_object& record)
+{
+    record.inventory.arrange_items();
+    character = std::make_unique<c_scene_object_character>(record, record.get_position(), record.char_type);
+    character->load_body_model(*scene.skeletons, prepare_appearance(record));
+    record.set_inventory_item(c_character_inventory::outfit_slot, record.inventory.get_outfit_item());
+    character->load_outfit_models(*scene.skeletons);
+    character->create_physics_body(*scene.physics, character->is_player() && !character->is_local);
+}
 
 void c_pseudo_object_live::create_movable(c_scene& scene, const c_pseudo_object& record)
 {
@@ -202,10 +239,22 @@ void c_pseudo_object_live::create_flare(c_scene& scene, const c_pseudo_object& r
 
 // ---- Update and state ----
 
+c_scene_object* c_pseudo_object_live::get_scene_object() const
+{
+    if (character)
+        return character.get();
+    return movable.get();
+}
+
 void c_pseudo_object_live::update(c_scene& scene)
 {
     constexpr float fade_in_per_tick = 0.005f;
 
+    if (character)
+    {
+        npc_idle_step(scene.get_local_character(), *character);
+        character->update(scene);
+    }
     if (movable)
         movable->update_in_water(*scene.physics, *scene.particle_groups, *scene.ocean, scene.local_vehicles->hulls);
     if (flare)
@@ -226,8 +275,8 @@ void c_pseudo_object_live::update(c_scene& scene)
 
 void c_pseudo_object_live::set_position(mm_physics_scene& physics, const mm_vec3d& position)
 {
-    if (movable)
-        movable->set_position(physics, limit_position(position));
+    if (c_scene_object* const object = get_scene_object())
+        object->set_position(physics, limit_position(position));
     if (fire)
         fire->position = position;
 }
@@ -244,6 +293,13 @@ c_scene_object_movable* c_pseudo_object_live::get_drill_rod() const
 
 bool c_pseudo_object_live::get_local_bounds(mm_aabb& bounds) const
 {
+    if (character)
+    {
+        constexpr double radius = c_scene_object_character::radius;
+        constexpr mm_vec3d half = {radius, c_scene_object_character::half_height, radius};
+        bounds = {-half, half};
+        return true;
+    }
     if (!movable && !fire)
         return false;
     const mm_vec3d half = movable ? vec3d_init_from_vec3(movable->size / 2) : mm_vec3d{0.5, 0.5, 0.5};
@@ -271,9 +327,17 @@ static void serialize_live_fire_state(mm_archive& archive, c_scene_fire_source& 
     archive.serialize("explosion_magnitude", fire.explosion_magnitude);
 }
 
+// Players report their own characters, and every process moves a carried object along with its carrier.
+bool c_pseudo_object_live::has_state() const
+{
+    return character ? !character->is_player() : movable ? !movable->carrier : fire != nullptr;
+}
+
 void c_pseudo_object_live::serialize_state(mm_archive& archive, mm_physics_scene& physics)
 {
-    if (movable)
+    if (character)
+        character->serialize_state(archive, physics);
+    else if (movable)
         serialize_live_movable_state(archive, physics, *movable);
     else if (fire)
         serialize_live_fire_state(archive, *fire);

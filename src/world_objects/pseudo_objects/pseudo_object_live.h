@@ -9,6 +9,8 @@
 
 class c_pseudo_object;
 class c_scene;
+class c_scene_object;
+class c_scene_object_character;
 class c_scene_object_movable;
 class mm_archive;
 class mm_physics_scene;
@@ -20,8 +22,10 @@ struct mm_physics_scene_object;
 
 struct c_pseudo_object_live
 {
-    c_pseudo_object_live(c_scene& scene, const c_pseudo_object& record);
+    c_pseudo_object_live(c_scene& scene, c_pseudo_object& record);
     ~c_pseudo_object_live();
+
+    c_scene_object* get_scene_object() const; // null if it has no body
 
     void update(c_scene& scene); // once per tick
     void set_position(mm_physics_scene& physics, const mm_vec3d& position);
@@ -29,16 +33,18 @@ struct c_pseudo_object_live
     bool get_local_bounds(mm_aabb& bounds) const; // returns false and writes nothing if it has no extent
 
     // The state that the server sends periodically to correct the clients' copies.
-    bool has_state() const { return movable || fire; }
+    bool has_state() const;
     void serialize_state(mm_archive& archive, mm_physics_scene& physics);
     c_scene_object_movable* get_drill_rod() const; // the only movable that clients don't simulate; null for others
 
+    std::unique_ptr<c_scene_object_character> character;
     std::unique_ptr<c_scene_object_movable> movable;
     mm_shared_ptr<c_scene_fire_source> fire;
     mm_shared_ptr<c_scene_flare> flare; // this and the light follow the movable
     mm_shared_ptr<c_scene_light> light;
 
 private:
+    void create_character(c_scene& scene, c_pseudo_object& record);
     void create_movable(c_scene& scene, const c_pseudo_object& record);
     void create_fire(c_scene& scene, const c_pseudo_object& record);
     void create_flare(c_scene& scene, const c_pseudo_object& record);

@@ -1,5 +1,6 @@
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
+#include "characters/character.h"
 #include "foundation/io/archive.h"
 #include "foundation/math/random.h"
 #include "physics/physics_scene_object.h"
@@ -39,7 +40,13 @@ c_pseudo_object* c_pseudo_object_table::find_object(uint32_t id) const
 c_scene_object* c_pseudo_object_table::find_live_object(uint32_t id) const
 {
     const c_pseudo_object* const object = find_object(id);
-    return object && object->state == e_pseudo_object_state::live ? object->live->movable.get() : nullptr;
+    return object && object->state == e_pseudo_object_state::live ? object->live->get_scene_object() : nullptr;
+}
+
+c_scene_object_character* c_pseudo_object_table::find_character(uint32_t id) const
+{
+    const c_pseudo_object* const object = find_object(id);
+    return object ? object->get_character() : nullptr;
 }
 
 c_pseudo_object& c_pseudo_object_table::add_object(const mm_mat4d& transform, e_dynamic_object_type type)
@@ -205,6 +212,8 @@ static void attach_object_to_object(c_scene& scene, const c_pseudo_object& bomb)
     const c_scene_object_movable* const movable = holder ? holder->as_movable() : nullptr;
     if (movable && bomb.bomb_unique_id != bomb.id)
         bomb.live->movable->attach(*scene.physics, *movable->body);
+    else if (const c_scene_object_character* const character = holder ? holder->as_character() : nullptr)
+        bomb.live->movable->attach(*scene.physics, *character->capsule);
 }
 
 // Runs every tick, because a bomb's holder may be loaded later than the bomb, or return after being unloaded.

@@ -12,8 +12,9 @@ public:
     c_pseudo_object_table();
     ~c_pseudo_object_table();
 
-    c_pseudo_object* find_object(uint32_t id) const;     // null if there is none
-    c_scene_object* find_live_object(uint32_t id) const; // also null if it is dormant or has no body
+    c_pseudo_object* find_object(uint32_t id) const;             // null if there is none
+    c_scene_object* find_live_object(uint32_t id) const;         // also null if it is dormant or has no body
+    c_scene_object_character* find_character(uint32_t id) const; // null unless it is a character with a body
 
     // ---- Creation. The spawn functions also register the record in the octree ----
 

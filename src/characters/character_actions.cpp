@@ -1,0 +1,399 @@
+#include "characters/character_actions.h"
+
+#include "foundation/math/values.h"
+#include "physics/physics_constraint.h"
+#include "physics/physics_scene.h"
+#include "physics/physics_scene_object.h"
+#include "scene/scene.h"
+#include "vehicle/body/scene_vehicle_body.h"
+#include "vehicle/components/propulsion/couplings/handle.h"
+#include "world_objects/movables/scene_object_movable.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
+#include "world_objects/pseudo_objects/pseudo_object_live.h"
+#include "world_objects/ropes/ropes.h"
+
+bool cast_character_ray(mm_physics_scene& physics, const c_scene_object_character& character, const mm_ray& ray,
+                        mm_raycast_hit& hit)
+{
+    mm_ring_queue<mm_raycast_hit> hits;
+    physics.raycast_all_solid(ray, hits, 127, 255);
+    for (const mm_raycast_hit& candidate : hits)
+    {
+        if (!candidate.object || candidate.object->owner != &character.user_record)
+        {
+            hit = candidate;
+            return true;
+        }
+    }
+    return false;
+}
+
+c_attachment_vehicle make_vehicle_link(const c_scene_vehicle_component_base& component)
+{
+    const c_physics_user_record& body = component.body->physics_user;
+    return {body.id, body.index, component.voxel_position, true};
+}
+
+// ---- Ladders ----
+
+static void record_ladder_waypoint(c_scene_object_character& character, c_follow_waypoint::e_type type,
+                                   const mm_vec3& exit_velocity)
+{
+    if (!character.is_player() || !character.ladder.segment->object) // followers pass on their leader's waypoints
+        return;
+    const mm_vec3d local =
+        mat4d_inverse_transform_point(character.ladder.segment->object->transform, character.get_position());
+    pass_waypoint_to_follower(character, {.type = type,
+                                          .local_position = local,
+                                          .ladder = character.ladder,
+                                          .exit_velocity = exit_velocity,
+                                          .position = character.get_position()});
+}
+
+void attach_character_to_ladder(mm_physics_scene& physics, c_scene_object_character& character,
+                                const c_ladder_link& ladder)
+{
+    constexpr double end_margin = 0.2; // metres; any closer to an end, the character would leave again at once
+
+    c_scene_ladder_segment& segment = *ladder.segment;
+    detach_character_from_ladder(physics, character, {});
+    detach_character_from_seat(physics, character);
+    release_from_carrier(physics, character);
+    character.set_crouching(physics, false);
+
+    // The slider's frame is in the middle of the segment, with x pointing from its start to its end.
+    const mm_vec3d along = vec3d_normalized(segment.end - segment.start);
+    const mm_vec3d side =
+        vec3d_normalized(vec3d_cross(along, std::abs(along.y) > 0.9 ? mm_vec3d{1, 0, 0} : mm_vec3d{0, 1, 0}));
+    const mm_mat4d frame = {
+        {{along, 0}, {side, 0}, {vec3d_cross(along, side), 0}, {(segment.start + segment.end) / 2, 1}}};
+    const mm_mat4d world_frame = segment.object->transform * frame;
+
+    const double limit = max(segment.reach / 2 - end_margin, 0.0);
+    const double start = clamped(mat4d_inverse_transform_point(world_frame, character.get_position()).x, -limit, limit);
+    mm_mat4d placement = character.transform;
+    placement.columns[3].xyz = world_frame * mm_vec3d{start, 0, 0};
+    character.place(physics, placement);
+    character.set_velocity(physics, segment.object->get_point_velocity(vec3_init_from_vec3d(
+                                        character.get_position() - segment.object->transform.columns[3].xyz)));
+
+    mm_mat4d on_character = mat4d_inverse(placement) * world_frame; // keeps the character's present orientation
+    on_character.columns[3].xyz = {};
+    // Collisions stay on: only the ground stops a character that climbs down to it.
+    character.ladder_constraint =
+        physics.create_constraint_slider(segment.object, character.get_body(), frame, on_character, false);
+    physics.set_constraint_slider_power(character.ladder_constraint, true, 0, c_scene_object_character::ladder_force);
+    physics.set_friction(character.get_body(), 0);
+    character.ladder_speed = 0;
+    character.is_leaving_ladder = character.has_friction = false;
+    character.ladder = ladder;
+    segment.climbers.push_back(&character);
+    character.record->attach_state.scene_ladder = ladder.on_tile;
+    character.record->attach_state.vehicle_ladder = ladder.on_vehicle;
+    character.update_collision_flags(physics);
+    record_ladder_waypoint(character, c_follow_waypoint::mount_ladder, {});
+}
+
+void detach_character_from_ladder(mm_physics_scene& physics, c_scene_object_character& character,
+                                  const mm_vec3& exit_velocity)
+{
+    constexpr float max_exit_velocity = 400; // it comes from the network
+    if (!character.is_on_ladder())
+        return;
+    record_ladder_waypoint(character, c_follow_waypoint::leave_ladder, exit_velocity);
+    physics.destroy_constraint_slider(std::exchange(character.ladder_constraint, nullptr));
+    character.ladder.segment->climbers.remove_value(&character);
+    character.ladder = {};
+    character.record->attach_state.scene_ladder = {};
+    character.record->attach_state.vehicle_ladder = {};
+    character.update_collision_flags(physics);
+    physics.set_impulse_clamped(character.get_body(), exit_velocity * ticks_per_second, {}, true, max_exit_velocity,
+                                ticks_per_second);
+}
+
+mm_vec3d get_ladder_axis(const c_scene_object_character& character)
+{
+    const c_scene_ladder_segment& segment = *character.ladder.segment;
+    const mm_vec3d along = vec3d_normalized(segment.end - segment.start);
+    return segment.object ? mat4d_transform_vector(segment.object->transform, along) : along;
+}
+
+// ---- Handles ----
+
+// Remembers how a body is turned relative to the character, so that carrying keeps it that way.
+static void set_carry_axes(c_scene_object_character& character, const mm_mat4d& held)
+{
+    const mm_mat4d relative = mat4d_inverse(character.get_heading_frame()) * held;
+    character.carry_axis_1 = vec3_init_from_vec3d(relative.columns[2].xyz);
+    character.carry_axis_2 = vec3_init_from_vec3d(relative.columns[1].xyz);
+}
+
+static void grab_handle(mm_physics_scene& physics, c_scene_object_character& character,
+                        c_scene_vehicle_component_handle& handle, c_scene_vehicle_component_handle*& hand,
+                        c_attachment_vehicle& link)
+{
+    character.set_crouching(physics, false);
+    hand = &handle;
+    link = make_vehicle_link(handle);
+    handle.attached_characters.push_back(&character);
+    if (character.action_state != e_character_action::carrying_object && handle.body->physics_object)
+        set_carry_axes(character, handle.body->physics_object->transform);
+}
+
+void attach_character_to_handle_1(mm_physics_scene& physics, c_scene_object_character& character,
+                                  c_scene_vehicle_component_handle& handle)
+{
+    character.release_handle_1();
+    grab_handle(physics, character, handle, character.handle_1, character.record->attach_state.vehicle_handle_right);
+}
+
+void attach_character_to_handle_2(mm_physics_scene& physics, c_scene_object_character& character,
+                                  c_scene_vehicle_component_handle& handle)
+{
+    character.release_handle_2();
+    grab_handle(physics, character, handle, character.handle_2, character.record->attach_state.vehicle_handle_left);
+}
+
+void c_scene_object_character::release_handle_1()
+{
+    if (handle_1)
+        std::exchange(handle_1, nullptr)->remove_attached(this);
+    record->attach_state.vehicle_handle_right = {};
+}
+
+void c_scene_object_character::release_handle_2()
+{
+    if (handle_2)
+        std::exchange(handle_2, nullptr)->remove_attached(this);
+    record->attach_state.vehicle_handle_left = {};
+}
+
+// ---- Carrying ----
+
+// Releases everything but the rope, and drops the links in the record that haven't been resolved yet.
+static void release_attachments(mm_physics_scene& physics, c_scene_object_character& character)
+{
+    character.release_handle_1();
+    character.release_handle_2();
+    stop_following(physics, character);
+    detach_character_from_ladder(physics, character, {});
+    detach_character_from_seat(physics, character);
+    release_from_carrier(physics, character);
+    drop_carried_object(physics, character, false);
+    character.record->attach_state = {};
+}
+
+bool can_pickup_character(const c_scene_object_character& carrier, const c_scene_object_character& carried)
+{
+    return &carrier != &carried && carrier.action_state == e_character_action::free && !carrier.is_ragdoll &&
+           !carried.carrier;
+}
+
+bool pickup_character(mm_physics_scene& physics, c_scene_object_character& carrier, c_scene_object_character& carried)
+{
+    if (!can_pickup_character(carrier, carried))
+        return false;
+    release_attachments(physics, carried);
+    carried.end_ragdoll(physics);
+    carried.set_crouching(physics, false);
+    carried.action_state = e_character_action::carried;
+    carried.carrier = &carrier;
+    carried.update_collision_flags(physics);
+    if (!carried.is_player())
+        carried.set_look({});
+
+    carrier.set_crouching(physics, false);
+    carrier.action_state = e_character_action::carrying_character;
+    carrier.carried_object = &carried;
+    carrier.record->attach_state.carrying_object = {carried.record->id, true};
+    place_carried_object(physics, carrier);
+    return true;
+}
+
+bool pickup_movable(mm_physics_scene& physics, c_scene_object_character& character, c_scene_object_movable& movable,
+                    const mm_vec3& grab_offset)
+{
+    if (character.action_state != e_character_action::free || character.is_ragdoll || movable.carrier ||
+        movable.is_attached())
+        return false;
+    character.set_crouching(physics, false);
+    character.action_state = e_character_action::carrying_object;
+    character.carried_object = &movable;
+    character.record->attach_state.carrying_object = {movable.body->owner->object_id, true};
+    set_carry_axes(character, movable.transform);
+    movable.carrier = &character;
+    for (uint32_t axis = 0; axis < 3; ++axis) // the offset comes from the network
+        movable.grab_offset[axis] = clamped(grab_offset[axis], -movable.size[axis] / 2, movable.size[axis] / 2);
+    return true;
+}
+
+static mm_vec3d find_put_down_position(mm_physics_scene& physics, const c_scene_object_character& carrier)
+{
+    constexpr double distance = 0.7;
+    constexpr double radius = c_scene_object_character::radius, half_height = c_scene_object_character::half_height;
+
+    const mm_vec3d from = carrier.get_position();
+    const mm_vec3d ahead = vec3d_init_from_vec3(-carrier.tail_offset);
+    mm_raycast_hit hit;
+    const bool is_blocked = cast_character_ray(physics, carrier, {from, from + ahead * (distance + radius)}, hit);
+    mm_vec3d position = from + ahead * (is_blocked ? max(vec3d_distance(hit.point, from) - radius, 0.0) : distance);
+    if (cast_character_ray(physics, carrier, {position, position - mm_vec3d{0, 2 * half_height, 0}}, hit))
+        position.y = hit.point.y + half_height;
+    return position;
+}
+
+void drop_carried_object(mm_physics_scene& physics, c_scene_object_character& character, bool place)
+{
+    c_scene_object* const object = std::exchange(character.carried_object, nullptr);
+    if (!object)
+        return;
+    character.action_state = e_character_action::free;
+    character.record->attach_state.carrying_object = {};
+
+    if (c_scene_object_movable* const movable = object->as_movable())
+        movable->carrier = nullptr;
+    else if (c_scene_object_character* const carried = object->as_character())
+    {
+        const mm_vec3d position = place ? find_put_down_position(physics, character) : carried->get_position();
+        carried->carrier = nullptr;
+        carried->action_state = e_character_action::free;
+        carried->update_collision_flags(physics);
+        carried->set_position(physics, position);
+        carried->set_velocity(physics, character.velocity);
+        carried->reset_network_positions();
+    }
+}
+
+void place_carried_object(mm_physics_scene& physics, c_scene_object_character& character)
+{
+    const mm_mat4d frame = character.get_carry_frame();
+    if (c_scene_object_character* const carried = character.carried_object->as_character())
+    {
+        carried->place(physics, frame);
+        carried->set_velocity(physics, character.velocity); // keeps up with a moving deck during the step
+    }
+    else
+        character.carried_object->set_position(physics, frame.columns[3].xyz);
+}
+
+void throw_carried_object(mm_physics_scene& physics, c_scene_object_character& character, float speed)
+{
+    c_scene_object_movable* const movable = character.carried_object ? character.carried_object->as_movable() : nullptr;
+    if (!movable)
+        return;
+    drop_carried_object(physics, character, false);
+    physics.set_linear_velocity(
+        movable->body, character.velocity + vec3_init_from_vec3d(character.get_look_frame().columns[2].xyz) * speed);
+    physics.set_activate(movable->body);
+}
+
+void release_from_carrier(mm_physics_scene& physics, c_scene_object_character& character)
+{
+    if (c_scene_object_character* const carrier = character.carrier ? character.carrier->as_character() : nullptr)
+        drop_carried_object(physics, *carrier, false);
+}
+
+// ---- Following ----
+
+void start_following(mm_physics_scene& physics, c_scene_object_character& follower, c_scene_object_character& leader)
+{
+    if (&follower == &leader || follower.action_state != e_character_action::free)
+        return;
+    dismiss_followers(physics, follower); // so that no chain can become a cycle
+    c_scene_object_character* const next = std::exchange(leader.follow.follower, &follower);
+    follower.action_state = e_character_action::following;
+    follower.follow = {.leader = &leader, .follower = next, .approach = true};
+    if (next)
+    {
+        next->follow.leader = &follower;
+        next->follow.approach = true;
+    }
+}
+
+void stop_following(mm_physics_scene& physics, c_scene_object_character& character)
+{
+    if (!character.is_following())
+        return;
+    detach_character_from_ladder(physics, character, {});
+    for (const c_follow_waypoint& waypoint : character.follow.waypoints)
+        pass_waypoint_to_follower(character, waypoint);
+
+    const c_follow_state old = std::exchange(character.follow, {});
+    character.action_state = e_character_action::free;
+    old.leader->follow.follower = old.follower;
+    if (old.follower)
+        old.follower->follow.leader = old.leader;
+}
+
+void dismiss_followers(mm_physics_scene& physics, c_scene_object_character& leader)
+{
+    while (leader.follow.follower)
+        stop_following(physics, *leader.follow.follower);
+}
+
+void pass_waypoint_to_follower(c_scene_object_character& character, const c_follow_waypoint& waypoint)
+{
+    constexpr uint32_t max_waypoints = 1024; // 256 m of path; a follower gives up long before
+    c_scene_object_character* const follower = character.follow.follower;
+    if (follower && follower->follow.waypoints.size() < max_waypoints)
+        follower->follow.waypoints.push_back(waypoint);
+}
+
+// ---- Everything ----
+
+void detach_character_from_all(c_scene& scene, c_scene_object_character& character)
+{
+    release_attachments(*scene.physics, character);
+    scene.ropes->drop_held_rope(*scene.physics, character.record->id);
+}
+
+void detach_character_from_vehicle(mm_physics_scene& physics, c_scene_object_character& character, uint32_t vehicle_id)
+{
+    // The live links are tested, because the record may already name another vehicle.
+    if (character.is_seated() && character.seat_link.vehicle_id == vehicle_id)
+        detach_character_from_seat(physics, character);
+    if (character.ladder.on_vehicle.is_attached && character.ladder.on_vehicle.vehicle_id == vehicle_id)
+        detach_character_from_ladder(physics, character, {0, 10, 0});
+    if (character.handle_1 && make_vehicle_link(*character.handle_1).vehicle_id == vehicle_id)
+        character.release_handle_1();
+    if (character.handle_2 && make_vehicle_link(*character.handle_2).vehicle_id == vehicle_id)
+        character.release_handle_2();
+}
+
+void update_character_controller(c_scene& scene, c_pseudo_object& record)
+{
+    c_scene_object_character* const character = record.get_character();
+    if (!character)
+        return;
+    mm_physics_scene& physics = *scene.physics;
+    const bool is_driven = record.char_type == e_char_type::player && !record.is_local_character;
+    if (record.char_type != e_char_type::npc)
+        stop_following(physics, *character);
+    character->char_type = record.char_type;
+    character->peer_id = record.char_network_peer_id;
+    character->is_local = record.is_local_character;
+    if (is_driven == character->is_driven)
+        return;
+
+    character->end_ragdoll(physics); // the next tick starts it again, with or without links
+    character->set_crouching(physics, false);
+    character->is_driven = is_driven;
+    character->input.clear();
+    character->throwing = false;
+    character->clear_damage_inputs();
+    character->reset_network_positions();
+    character->update_collision_flags(physics);
+}
+
+void release_player_character(c_scene& scene, c_pseudo_object& record)
+{
+    record.char_type = e_char_type::npc;
+    record.char_network_peer_id = c_pseudo_object::no_peer;
+    record.inventory.active_item_index = 0;
+    if (c_scene_object_character* const character = record.get_character())
+    {
+        detach_character_from_all(scene, *character);
+        dismiss_followers(*scene.physics, *character);
+    }
+    update_character_controller(scene, record);
+}

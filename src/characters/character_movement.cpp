@@ -1,0 +1,369 @@
+// The tick of a character: it senses water, ground and fire, and steers its capsule with forces.
+#include "characters/character.h"
+
+#include "characters/character_actions.h"
+#include "environment/ocean/scene_ocean.h"
+#include "foundation/math/values.h"
+#include "physics/physics_constraint.h"
+#include "physics/physics_scene.h"
+#include "physics/physics_scene_object.h"
+#include "scene/scene.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/body/scene_vehicle_body.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
+
+/// One tick of one character.
+class c_character_movement
+{
+public:
+    c_character_movement(c_scene_object_character& moved, c_scene& world)
+        : character(moved), scene(world), physics(*world.physics), position(moved.get_position())
+    {
+    }
+
+    void sense_vehicles();
+    void sense_water();
+    void sense_ground();
+    void read_input();
+    void move();
+    void carry();
+
+private:
+    static constexpr float half_height = c_scene_object_character::half_height;
+    static constexpr float mass = c_scene_object_character::mass;
+
+    bool is_pressed(e_character_button button) const { return (buttons >> button & 1) != 0; }
+    bool cast(const mm_vec3d& from, const mm_vec3& offset, mm_raycast_hit& hit) const;
+    void aim_at_move_target();
+    void steer(const mm_vec3& velocity_change, float share) const;
+    void walk();
+    void swim() const;
+    void climb() const;
+    void climb_step() const;
+    void jump();
+    void crouch() const;
+
+    c_scene_object_character& character;
+    c_scene& scene;
+    mm_physics_scene& physics;
+    const mm_vec3d position;
+
+    float water_level = 0;
+    mm_vec3 water_velocity;
+    uint64_t buttons = 0;
+    mm_vec2 direction;       // x right, y forward; at most 1 long
+    mm_vec3 level_direction; // the same in the world
+};
+
+bool c_character_movement::cast(const mm_vec3d& from, const mm_vec3& offset, mm_raycast_hit& hit) const
+{
+    return cast_character_ray(physics, character, {from, from + vec3d_init_from_vec3(offset)}, hit);
+}
+
+// Finds the compartment that the character is in, and the vehicle fires next to it.
+void c_character_movement::sense_vehicles()
+{
+    character.compartment = {};
+    character.is_near_fire = false;
+    character.damage_rates[damage_rate_vehicle_fire] = 0;
+    for (const std::unique_ptr<c_vehicle_local_container_entry>& entry : scene.local_vehicles->entries)
+    {
+        if (!entry->is_ready())
+            continue;
+        for (const std::unique_ptr<c_scene_vehicle_body>& body : entry->vehicle->bodies)
+        {
+            if (!body->physics_object)
+                continue;
+            uint32_t index = 0;
+            if (character.compartment.vehicle_id == 0 &&
+                body->simulation.get_water_level_at(position, water_level, index))
+            {
+                character.compartment = {entry->vehicle_id, body->unique_id, index, water_level};
+                water_velocity = body->simulation.get_velocity_at(position);
+            }
+            body->fire.check_fire_near(body->world_to_voxel(position), character.damage_rates[damage_rate_vehicle_fire],
+                                       character.is_near_fire);
+        }
+    }
+}
+
+void c_character_movement::sense_water()
+{
+    constexpr float current_depth = 10; // metres; the sea's current fades out down to here
+    constexpr float shoulder_height = 0.4f;
+
+    const bool is_at_sea = character.compartment.vehicle_id == 0;
+    if (is_at_sea)
+        water_level = scene.ocean->get_surface_height_and_velocity(position, water_velocity);
+    const float depth = static_cast<float>(water_level - position.y);
+    character.submersion = clamped((depth + half_height) / (2 * half_height), 0.0f, 1.0f);
+    character.swim_depth = max(depth - shoulder_height, 0.0f);
+    if (is_at_sea)
+        water_velocity *= clamped(1 - depth / current_depth, 0.0f, 1.0f) * character.submersion;
+}
+
+void c_character_movement::sense_ground()
+{
+    constexpr float reach = 1.05f;
+    constexpr float level_speed = 0.05f; // m/s
+
+    const bool was_grounded = character.is_grounded;
+    const c_body_link old_ground = std::exchange(character.ground, {});
+    character.level_ticks = std::abs(character.body_velocity.y) < level_speed ? character.level_ticks + 1 : 0;
+
+    mm_raycast_hit hit;
+    character.is_grounded = cast(position, {0, -reach, 0}, hit);
+    if (character.is_grounded)
+    {
+        const c_physics_user_record* const owner = hit.object ? hit.object->owner : nullptr;
+        const bool is_vehicle =
+            owner && (owner->kind == e_physics_user::vehicle_body || owner->kind == e_physics_user::component);
+        if (is_vehicle)
+            character.ground = {owner->id, owner->index};
+        character.ground_velocity =
+            is_vehicle
+                ? hit.object->get_point_velocity(vec3_init_from_vec3d(hit.point - hit.object->transform.columns[3].xyz))
+                : mm_vec3();
+    }
+    else if (character.submersion > 0.5f)
+        character.ground_velocity = {};
+    else // the ray misses when the capsule rests on an edge
+        character.is_grounded = character.level_ticks >= 2 && !character.is_on_ladder() && !character.is_held();
+
+    // A driven character jumps in its own process. Its followers only need to know where.
+    if (character.is_driven && was_grounded && !character.is_grounded &&
+        (character.input.buttons >> character_button_jump & 1 ||
+         character.animation.primary == character_animation_jump))
+        character.pending_jump = {true, old_ground};
+}
+
+void c_character_movement::read_input()
+{
+    if (character.is_driven || character.is_ragdoll || character.record->pseudo_health <= 0 || character.is_seated() ||
+        character.is_held())
+    {
+        character.is_jump_requested = false;
+        return;
+    }
+    if (character.has_move_target)
+    {
+        aim_at_move_target();
+        return;
+    }
+
+    buttons = character.input.buttons;
+    const auto axis = [&](float analog, e_character_button positive, e_character_button negative)
+    { return clamped(analog, -1.0f, 1.0f) + static_cast<float>(is_pressed(positive) - is_pressed(negative)); };
+    direction = {axis(character.input.move.x, character_button_right, character_button_left),
+                 axis(character.input.move.y, character_button_up, character_button_down)};
+    if (vec2_length_squared(direction) > 1)
+        vec2_normalize(direction);
+    level_direction = vec3_rotate_y({direction.x, 0, direction.y}, character.look_yaw);
+}
+
+void c_character_movement::aim_at_move_target()
+{
+    constexpr float arrival = 0.05f; // metres
+
+    const mm_vec3 offset = vec3_init_from_vec3d(character.move_target - position);
+    buttons = character.is_sprinting ? uint64_t{1} << character_button_sprint : 0;
+    if (character.is_on_ladder())
+        direction.y = offset.y > arrival ? 1 : offset.y < -arrival ? -1 : 0;
+    else if (vec2_length_squared(vec3_get_xz(offset)) > arrival * arrival)
+    {
+        direction.y = 1;
+        level_direction = vec3_normalized({offset.x, 0, offset.z});
+        character.target_look_yaw =
+            character.look_yaw + std::remainder(std::atan2(offset.x, offset.z) - character.look_yaw, 2 * pi);
+    }
+}
+
+// Applies the force that makes the given share of a velocity change in one tick.
+void c_character_movement::steer(const mm_vec3& velocity_change, float share) const
+{
+    mm_physics_scene_object* const body = character.get_body();
+    physics.set_impulse(body, velocity_change * (body->mass * ticks_per_second * share), {}, true);
+}
+
+void c_character_movement::move()
+{
+    constexpr float floating_submersion = 0.9f; // at rest in deep water; shallow enough to breathe
+    constexpr float gravity = 10;
+
+    character.wanted_speed = 0;
+    if (character.jump_cooldown > 0)
+        --character.jump_cooldown;
+    if (character.is_seated() || character.is_held())
+        return;
+    if (!character.ragdoll.empty())
+    {
+        character.ragdoll.float_in_water(physics, water_level, water_velocity, c_scene_object_character::radius, mass);
+        return;
+    }
+    if (character.is_on_ladder())
+    {
+        climb();
+        return;
+    }
+    if (character.is_driven)
+        return;
+
+    crouch();
+    // Friction keeps a standing character from creeping down slopes, but would make a moving one stick to walls.
+    constexpr float standing_friction = 2; // Bullet multiplies it with the ground's, which is 0.5 by default
+    const bool has_input = direction != mm_vec2();
+    if (std::exchange(character.has_friction, !has_input) == has_input)
+        physics.set_friction(character.get_body(), has_input ? 0 : standing_friction);
+
+    if (character.is_swimming())
+        swim();
+    else
+        walk();
+    if (has_input && (character.is_grounded || character.is_swimming()))
+        climb_step();
+    jump();
+    physics.set_impulse(character.get_body(), {0, mass * gravity * character.submersion / floating_submersion, 0}, {},
+                        true);
+}
+
+void c_character_movement::walk()
+{
+    constexpr float slow_speed = 1.5f, sprint_speed = 6;
+    constexpr float ground_control = 0.2f;
+    constexpr float wading_drag = 0.05f;
+
+    const bool is_slow = is_pressed(character_button_walk) || character.is_crouching ||
+                         character.action_state == e_character_action::carrying_character ||
+                         character.action_state == e_character_action::carrying_creature;
+    const float speed = is_slow                               ? slow_speed
+                        : is_pressed(character_button_sprint) ? sprint_speed
+                                                              : c_scene_object_character::normal_speed;
+    character.wanted_speed = speed * std::sqrt(vec2_length_squared(direction));
+
+    const mm_vec3 error = character.ground_velocity + level_direction * speed - character.body_velocity;
+    const float control = character.is_grounded ? ground_control : direction != mm_vec2() ? character.air_control : 0;
+    const float vertical_drag = (water_velocity.y - character.body_velocity.y) * wading_drag * character.submersion;
+    steer({error.x * control, vertical_drag, error.z * control}, 1);
+}
+
+void c_character_movement::swim() const
+{
+    constexpr float speed = 2;
+    constexpr float control = 0.05f;
+
+    const float pitch = character.has_move_target ? 0 : character.look_pitch;
+    mm_vec3 stroke = character.has_move_target
+                         ? level_direction
+                         : vec3_rotate_y(vec3_rotate_x({direction.x, 0, direction.y}, pitch), character.look_yaw);
+    stroke.y += static_cast<float>(is_pressed(character_button_jump) - is_pressed(character_button_crouch));
+    character.wanted_speed = speed * vec3_length(stroke);
+    steer(water_velocity + stroke * speed - character.body_velocity, control * character.submersion);
+}
+
+void c_character_movement::climb() const
+{
+    constexpr float speed = 2;
+    constexpr double min_slope = 0.1;
+
+    // Forward climbs up. On a level ladder it moves in the look direction instead.
+    const mm_vec3d axis = get_ladder_axis(character);
+    const double forward =
+        std::abs(axis.y) > min_slope ? axis.y : vec3d_dot(axis, character.get_look_frame().columns[2].xyz);
+    const float wanted = direction.y * (forward < 0 ? -speed : speed);
+    character.wanted_speed = std::abs(wanted);
+    if (std::exchange(character.ladder_speed, wanted) != wanted)
+        physics.set_constraint_slider_power(character.ladder_constraint, true, wanted,
+                                            c_scene_object_character::ladder_force);
+}
+
+// A single voxel would stop the capsule, so it is lifted over low obstacles.
+void c_character_movement::climb_step() const
+{
+    constexpr float reach = 0.45f;
+    constexpr float low = 0.1f, high = 0.45f; // above the soles
+    constexpr float rise_speed = 2;
+    constexpr float max_walkable_slope = 0.7f; // the normal's y
+
+    const mm_vec3 ahead = vec3_normalized(level_direction) * reach;
+    mm_raycast_hit hit;
+    if (!cast(position + mm_vec3d{0, low - half_height, 0}, ahead, hit) || hit.normal.y > max_walkable_slope ||
+        cast(position + mm_vec3d{0, high - half_height, 0}, ahead, hit))
+        return;
+    const float missing = character.ground_velocity.y + rise_speed - character.body_velocity.y;
+    steer({0, max(missing, 0.0f), 0}, 1);
+}
+
+void c_character_movement::jump()
+{
+    constexpr float speed = 5;
+    constexpr uint32_t cooldown_ticks = 10; // the ground ray still hits for a few ticks after take-off
+
+    const bool is_wanted = std::exchange(character.is_jump_requested, false) || is_pressed(character_button_jump);
+    if (!is_wanted || !character.is_grounded || character.jump_cooldown > 0)
+        return;
+    character.jump_cooldown = cooldown_ticks;
+    character.pending_jump = {true, character.ground};
+    mm_vec3 velocity = character.body_velocity;
+    velocity.y = character.ground_velocity.y + speed;
+    physics.set_linear_velocity(character.get_body(), velocity);
+}
+
+void c_character_movement::crouch() const
+{
+    const bool is_wanted = is_pressed(character_button_crouch);
+    mm_raycast_hit ceiling;
+    if (is_wanted && character.action_state == e_character_action::free && character.is_grounded)
+        character.set_crouching(physics, true);
+    else if (!is_wanted && character.is_crouching &&
+             !cast(position - mm_vec3d{0, c_scene_object_character::crouch_depth, 0},
+                   {0, half_height + c_scene_object_character::crouch_depth, 0}, ceiling))
+        character.set_crouching(physics, false);
+}
+
+void c_character_movement::carry()
+{
+    constexpr uint32_t min_throw_ticks = 10, full_throw_ticks = 125;
+    constexpr float full_throw_speed = 10;
+
+    const uint32_t charge = character.throw_charge_ticks;
+    character.throw_charge_ticks = character.throwing ? charge + 1 : 0;
+    if (!character.carried_object)
+        return;
+
+    if (character.action_state != e_character_action::carrying_object)
+        place_carried_object(physics, character);
+    else if (!character.throwing && charge > min_throw_ticks)
+        throw_carried_object(physics, character,
+                             full_throw_speed * static_cast<float>(min(charge, full_throw_ticks)) / full_throw_ticks);
+}
+
+void c_scene_object_character::update(c_scene& scene)
+{
+    for (uint32_t* const timer : {&attach_countdown, &emp_ticks})
+        *timer -= *timer > 0;
+    lava_touched = false;
+    if (!has_survival_step()) // otherwise the damage would pile up, and strike at once when a player leaves
+        clear_damage_inputs();
+
+    c_character_movement movement(*this, scene);
+    movement.sense_vehicles();
+    movement.sense_water();
+    movement.sense_ground();
+    movement.read_input();
+    movement.move();
+    movement.carry();
+
+    const mm_mat4d look = get_look_frame();
+    mm_vec2 facing = vec3_get_xz(
+        vec3_init_from_vec3d(mat4d_transform_vector(transform, {std::sin(look_yaw), 0, std::cos(look_yaw)})));
+    vec2_normalize(facing);
+    tail_offset = {-facing.x, 0, -facing.y};
+    held_item_transform = look;
+    held_item_transform.columns[3].xyz = look * mm_vec3d{0.2, 0.3, 0.45};
+    const c_item_data& outfit = record->inventory.get_outfit_item();
+    record->is_parachute_active = outfit.item == c_item_data::inventory_outfit_parachute && outfit.is_active;
+
+    animation.update(*this);
+    has_move_target = false;
+}

@@ -1,0 +1,121 @@
+// Seating and unseating characters.
+#include "characters/character_actions.h"
+
+#include "foundation/math/values.h"
+#include "physics/physics_scene.h"
+#include "physics/physics_scene_object.h"
+#include "vehicle/body/scene_vehicle_body.h"
+#include "vehicle/components/crew/seat.h"
+#include "vehicle/framework/definition/component_definition.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
+
+static constexpr int32_t seat_impact_cooldown = 20; // ticks; sitting down and getting up change the velocity at once
+
+mm_mat4d get_seat_frame(const c_scene_vehicle_component_seat& seat)
+{
+    return make_rigid_transform(seat.body->physics_object->transform * seat.get_seat_frame());
+}
+
+static mm_vec3 get_seat_velocity(const mm_physics_scene_object& body, const mm_vec3d& position)
+{
+    return body.get_point_velocity(vec3_init_from_vec3d(position - body.transform.columns[3].xyz));
+}
+
+bool attach_character_to_seat(mm_physics_scene& physics, c_scene_object_character& character,
+                              c_scene_vehicle_component_seat& seat)
+{
+    mm_physics_scene_object* const body = seat.body->physics_object;
+    if (seat.has_occupant() || !body)
+    {
+        character.record->attach_state.vehicle_seat = character.seat_link;
+        return false;
+    }
+
+    const uint32_t pose = seat.get_pose();
+    if (pose != c_scene_vehicle_component_seat::pose_harness)
+    {
+        character.release_handle_1();
+        character.release_handle_2();
+    }
+    stop_following(physics, character);
+    detach_character_from_ladder(physics, character, {});
+    detach_character_from_seat(physics, character);
+    release_from_carrier(physics, character);
+    drop_carried_object(physics, character, false);
+    character.end_ragdoll(physics);
+    character.set_crouching(physics, false);
+
+    const mm_mat4d frame = get_seat_frame(seat);
+    const mm_mat4d in_body = mat4d_inverse(body->transform) * frame;
+    character.action_state = e_character_action::seated;
+    character.seat = &seat;
+    character.seat_link = character.record->attach_state.vehicle_seat = make_vehicle_link(seat);
+    character.seat_position = in_body.columns[3].xyz;
+    character.is_lying_in_seat = pose == c_scene_vehicle_component_seat::pose_lying;
+    character.in_bed = seat.definition->name == "seat_bed";
+    character.impact_cooldown = seat_impact_cooldown;
+    character.set_look({});
+    character.update_collision_flags(physics);
+    character.place(physics, frame);
+    character.set_velocity(physics, get_seat_velocity(*body, frame.columns[3].xyz));
+    seat.character = &character;
+    seat.seat_constraint = physics.create_constraint_fixed(body, character.get_body(), in_body, {}, true);
+    return true;
+}
+
+mm_vec3d find_seat_exit(mm_physics_scene& physics, const c_scene_object_character& character,
+                        const mm_mat4d& seat_frame)
+{
+    constexpr mm_vec3d up = {0, c_scene_object_character::half_height, 0};
+    constexpr mm_vec3d directions[] = {{0, 0, 1}, {1, 0, 0}, {-1, 0, 0}, {0, 0, -1}, {0, 1, 0}};
+
+    const mm_vec3d& seat = seat_frame.columns[3].xyz;
+    mm_raycast_hit hit;
+    for (const mm_vec3d& direction : directions)
+    {
+        const mm_vec3d beside = seat_frame * direction;
+        if (cast_character_ray(physics, character, {seat, beside}, hit))
+            continue;
+        // A seat is lower than a standing character, so the exit is lifted to stand on the floor.
+        const mm_vec3d exit =
+            cast_character_ray(physics, character, {beside, beside - up}, hit) ? hit.point + up : beside;
+        if (!cast_character_ray(physics, character, {beside, exit + up}, hit))
+            return exit;
+    }
+    return seat;
+}
+
+bool detach_character_from_seat(mm_physics_scene& physics, c_scene_object_character& character)
+{
+    if (!character.seat)
+        return false;
+    c_scene_vehicle_component_seat& seat = *character.seat;
+    const mm_physics_scene_object& body = *seat.body->physics_object;
+
+    // Rays see the world after a step in flight, while the cached transforms are from before it.
+    mm_mat4d frame = get_seat_frame(seat);
+    const mm_vec3 velocity = get_seat_velocity(body, frame.columns[3].xyz);
+    if (physics.is_step_pending())
+        frame.columns[3].xyz += vec3d_init_from_vec3(velocity / ticks_per_second);
+    const mm_vec3d exit = find_seat_exit(physics, character, frame);
+
+    physics.destroy_constraint_fixed(seat.seat_constraint);
+    seat.vacate();
+    character.seat = nullptr;
+    character.seat_link = character.record->attach_state.vehicle_seat = {};
+    character.is_lying_in_seat = character.in_bed = false;
+    character.action_state = e_character_action::free;
+    character.impact_cooldown = seat_impact_cooldown;
+    character.update_collision_flags(physics);
+    mm_mat4d placement;
+    placement.columns[3].xyz = exit;
+    character.place(physics, placement);
+    character.set_velocity(physics, velocity);
+
+    // Until its player reports a new position, a driven character stays next to the seat, on the vehicle.
+    const c_physics_user_record& vehicle = seat.body->physics_user;
+    const mm_vec3d moved = physics.is_step_pending() ? vec3d_init_from_vec3(velocity / ticks_per_second) : mm_vec3d();
+    character.network_previous = character.network_current = {
+        mat4d_inverse_transform_point(body.transform, exit - moved), vehicle.id, vehicle.index};
+    return true;
+}

@@ -1,0 +1,283 @@
+#include "game/characters/attachments.h"
+
+#include "characters/character_actions.h"
+#include "characters/character_equipment.h"
+#include "foundation/io/archive.h"
+#include "game/characters/local_player.h"
+#include "game/game_logic.h"
+#include "game/interaction/interaction_state.h"
+#include "network/network_api.h"
+#include "network/requests/interaction_requests.h"
+#include "scene/events/logic_to_game_events.h"
+#include "scene/objects/marker_objects.h"
+#include "scene/scene.h"
+#include "scripting/host/script_host.h"
+#include "tiles/definition/tile_definition.h"
+#include "tiles/pseudo_data_tile.h"
+#include "tiles/tile_streaming_manager.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/components/crew/ladder.h"
+#include "vehicle/components/crew/seat.h"
+#include "vehicle/components/propulsion/couplings/handle.h"
+#include "world_objects/movables/scene_object_movable.h"
+#include "world_objects/pseudo_objects/pseudo_object_live.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
+
+c_scene_vehicle_component_base* find_linked_component(const c_scene& scene, const c_component_address& address)
+{
+    const c_scene_vehicle* const vehicle = scene.local_vehicles->find_vehicle(address.vehicle_id);
+    const auto index = static_cast<uint32_t>(address.body_index);
+    if (!vehicle || index >= vehicle->bodies.size() || !vehicle->bodies[index]->physics_object)
+        return nullptr;
+    return vehicle->bodies[index]->find_component_at_voxel(address.voxel);
+}
+
+c_scene_vehicle_component_base* find_linked_component(const c_scene& scene, const c_attachment_vehicle& link)
+{
+    return link.is_attached ? find_linked_component(scene, c_component_address{link.vehicle_id,
+                                                                               static_cast<int32_t>(link.body_index),
+                                                                               link.voxel_position})
+                            : nullptr;
+}
+
+static void call_sit_callbacks(const c_scene& scene, const c_scene_object_character& character, uint32_t vehicle_id,
+                               const mm_string& seat_name)
+{
+    const uint32_t id = character.record->id;
+    if (character.is_player())
+        scene.scripts->call_on_player_sit(character.peer_id, vehicle_id, seat_name);
+    scene.scripts->call_on_character_sit(id, vehicle_id, seat_name);
+}
+
+static void call_unsit_callbacks(const c_scene& scene, const c_scene_object_character& character, uint32_t vehicle_id,
+                                 const mm_string& seat_name)
+{
+    const uint32_t id = character.record->id;
+    if (character.is_player())
+        scene.scripts->call_on_player_unsit(character.peer_id, vehicle_id, seat_name);
+    scene.scripts->call_on_character_unsit(id, vehicle_id, seat_name);
+}
+
+// ---- Seats ----
+
+bool compose_seat_hints(const c_scene_vehicle_component_seat& seat, bool use_control_names, mm_string& seat_name,
+                        mm_string& lines)
+{
+    seat_name = seat.get_name();
+    lines = "";
+    const auto append = [&](const mm_string& hint)
+    {
+        if (!hint.empty())
+            lines += lines.empty() ? hint : mm_string("\n") + hint;
+    };
+    for (uint32_t axis = 0; axis < c_seat_controls::axis_count; ++axis)
+        append(seat.get_axis_hint(axis, use_control_names));
+    append(seat.get_trigger_hint(use_control_names));
+    for (uint32_t hotkey = 0; hotkey < c_seat_controls::hotkey_count; ++hotkey)
+        append(seat.get_hotkey_hint(hotkey, use_control_names));
+    return !lines.empty();
+}
+
+void post_seat_hints(const c_character_context& context, const c_scene_object_character& character)
+{
+    c_event_logic_to_game_update_pilot_seat_labels labels;
+    if (character.seat)
+        labels.visible =
+            compose_seat_hints(*character.seat, context.local_player.seat_label_mode, labels.label_1, labels.label_2);
+    post_event(context.logic_to_game, std::move(labels));
+}
+
+// Updates the local player's hat, hints and camera after sitting down or getting up.
+static void present_seat_change(const c_character_context& context, c_scene_object_character& character)
+{
+    if (!character.is_local)
+        return;
+    const e_hat_mesh hat = character.seat ? character.seat->outfit_style : e_hat_mesh();
+    character.outfit_override = hat != e_hat_mesh();
+    c_character_visual_data& appearance = character.record->visual_data;
+    if (std::exchange(appearance.hat_mesh_override, hat) != hat)
+    {
+        mm_archive archive(e_archive_format::binary, true);
+        appearance.serialize(archive);
+        mm_buffer bytes;
+        archive.get_output_buffer(bytes);
+        queue_leave_wardrobe(context.network.requests, bytes);
+    }
+    post_seat_hints(context, character);
+    // The look angles are relative to the body, which has just turned.
+    post_event(context.logic_to_game,
+               c_event_logic_to_game_set_camera_orientation{character.look_yaw, character.look_pitch});
+    enforce_view_settings(context);
+}
+
+bool seat_character(const c_character_context& context, c_scene_object_character& character,
+                    c_scene_vehicle_component_seat& seat)
+{
+    if (!seat.has_occupant())
+        unseat_character(context, character);
+    if (!attach_character_to_seat(context.physics, character, seat))
+        return false;
+    present_seat_change(context, character);
+    call_sit_callbacks(context.scene, character, character.seat_link.vehicle_id, seat.get_name());
+    return true;
+}
+
+bool unseat_character(const c_character_context& context, c_scene_object_character& character)
+{
+    if (!character.seat)
+        return false;
+    const uint32_t vehicle_id = character.seat_link.vehicle_id;
+    const mm_string name = character.seat->get_name();
+    detach_character_from_seat(context.physics, character);
+    present_seat_change(context, character);
+    call_unsit_callbacks(context.scene, character, vehicle_id, name);
+    return true;
+}
+
+const c_seat_controls* find_operated_controls(const c_scene_object_character& character)
+{
+    if (character.seat)
+        return character.seat;
+    return character.equipment->remote_control ? &character.equipment->remote_control->controls : nullptr;
+}
+
+// ---- Ladders ----
+
+static mm_shared_ptr<c_scene_ladder_segment> find_ladder_segment(const c_scene& scene,
+                                                                 const c_scene_object_character& character)
+{
+    const c_character_attach_state& links = character.record->attach_state;
+    if (links.scene_ladder.is_attached)
+    {
+        const c_pseudo_data_tile* const tile = scene.tiles->find_tile_at(character.get_position());
+        const c_scene_tile_definition* const definition = tile ? tile->get_definition() : nullptr;
+        c_scene_object* const object =
+            definition ? definition->find_object(links.scene_ladder.scene_object_id) : nullptr;
+        if (object && object->as_ladder())
+            return object->as_ladder()->segment;
+    }
+    c_scene_vehicle_component_base* const component = find_linked_component(scene, links.vehicle_ladder);
+    return component && component->as_ladder() ? component->as_ladder()->segment : nullptr;
+}
+
+static void enter_ladder(const c_character_context& context, c_scene_object_character& character)
+{
+    const c_character_attach_state& links = character.record->attach_state;
+    const c_ladder_link ladder = {find_ladder_segment(context.scene, character), links.scene_ladder,
+                                  links.vehicle_ladder};
+    if (!ladder.segment || !ladder.segment->object)
+        return;
+    unseat_character(context, character);
+    attach_character_to_ladder(context.physics, character, ladder);
+    if (character.is_local)
+    {
+        context.logic.interaction->target_component.reset();
+        context.logic.interaction->hover_object_id = 0;
+    }
+    call_sit_callbacks(context.scene, character,
+                       ladder.on_vehicle.is_attached ? ladder.on_vehicle.vehicle_id : UINT32_MAX, "");
+}
+
+void leave_ladder(const c_character_context& context, c_scene_object_character& character, const mm_vec3& exit_velocity)
+{
+    if (!character.is_on_ladder())
+        return;
+    const uint32_t vehicle_id = character.ladder.on_vehicle.vehicle_id;
+    detach_character_from_ladder(context.physics, character, exit_velocity);
+    call_unsit_callbacks(context.scene, character, vehicle_id, "");
+}
+
+// ---- The attachment pass ----
+
+bool can_be_carried(const c_pseudo_object& object)
+{
+    return object.type == e_dynamic_object_type::character &&
+           (object.char_type == e_char_type::npc ||
+            (object.char_type == e_char_type::player && object.pseudo_health <= 0));
+}
+
+static void release_dropped_links(const c_character_context& context, c_scene_object_character& character)
+{
+    const c_character_attach_state links = character.record->attach_state;
+    const bool is_ladder_gone = character.is_on_ladder() && !character.ladder.segment->object;
+    if (is_ladder_gone || !(links.scene_ladder.is_attached || links.vehicle_ladder.is_attached))
+        leave_ladder(context, character, {});
+    if (!links.carrying_object.is_attached)
+        drop_carried_object(context.physics, character, false);
+    if (!links.animal.is_attached && character.action_state == e_character_action::seized)
+        release_from_carrier(context.physics, character);
+    if (character.seat && links.vehicle_seat != character.seat_link)
+    {
+        unseat_character(context, character);
+        character.record->attach_state.vehicle_seat = links.vehicle_seat;
+    }
+    if (character.handle_2 && !links.vehicle_handle_left.is_attached)
+        character.release_handle_2();
+    if (character.handle_1 && !links.vehicle_handle_right.is_attached)
+        character.release_handle_1();
+}
+
+static void resume_carrying(const c_character_context& context, c_scene_object_character& character)
+{
+    c_attachment_scene_object& link = character.record->attach_state.carrying_object;
+    c_scene_object* const object = context.scene.dynamics->find_live_object(link.scene_object_id);
+    if (!object)
+        return;
+    const bool is_carried =
+        object->as_character()
+            ? pickup_character(context.physics, character, *object->as_character())
+            : object->as_movable() && pickup_movable(context.physics, character, *object->as_movable(), {});
+    if (!is_carried) // otherwise it would be snatched from any distance once it is free
+        link = {};
+}
+
+void apply_character_attachment_state(const c_character_context& context, c_scene_object_character& character)
+{
+    release_dropped_links(context, character);
+
+    const c_scene& scene = context.scene;
+    const c_character_attach_state& links = character.record->attach_state;
+    if (links.carrying_object.is_attached && !character.carried_object)
+        resume_carrying(context, character);
+    if (c_scene_vehicle_component_base* const seat =
+            character.seat ? nullptr : find_linked_component(scene, links.vehicle_seat);
+        seat && seat->as_seat())
+        seat_character(context, character, *seat->as_seat());
+    if ((links.scene_ladder.is_attached || links.vehicle_ladder.is_attached) && !character.is_on_ladder())
+        enter_ladder(context, character);
+    if (c_scene_vehicle_component_base* const left =
+            character.handle_2 ? nullptr : find_linked_component(scene, links.vehicle_handle_left);
+        left && left->as_handle())
+        attach_character_to_handle_2(context.physics, character, *left->as_handle());
+    if (c_scene_vehicle_component_base* const right =
+            character.handle_1 ? nullptr : find_linked_component(scene, links.vehicle_handle_right);
+        right && right->as_handle())
+        attach_character_to_handle_1(context.physics, character, *right->as_handle());
+}
+
+void free_character(const c_character_context& context, c_scene_object_character& character)
+{
+    unseat_character(context, character);
+    detach_character_from_all(context.scene, character);
+}
+
+void detach_characters_from_vehicle(const c_character_context& context, uint32_t vehicle_id)
+{
+    const mm_ring_queue<c_pseudo_object*>& objects = context.scene.dynamics->live_objects;
+    for (uint32_t i = 0; i < objects.size(); ++i) // scripts may add objects
+    {
+        c_scene_object_character* const character = objects[i]->get_character();
+        if (!character)
+            continue;
+        const bool was_attached =
+            character->seat_link.vehicle_id == vehicle_id || character->ladder.on_vehicle.vehicle_id == vehicle_id;
+        if (character->seat_link.vehicle_id == vehicle_id)
+            unseat_character(context, *character);
+        if (character->ladder.on_vehicle.vehicle_id == vehicle_id)
+            leave_ladder(context, *character, {0, 10, 0});
+        detach_character_from_vehicle(context.physics, *character, vehicle_id);
+        if (was_attached)
+            detach_character_from_all(context.scene, *character);
+    }
+}

@@ -1,0 +1,129 @@
+#include "game/characters/carrying.h"
+
+#include "characters/character_actions.h"
+#include "foundation/math/values.h"
+#include "network/events/vehicle_events.h"
+#include "network/network_api.h"
+#include "physics/physics_rope.h"
+#include "physics/physics_scene.h"
+#include "physics/physics_scene_object.h"
+#include "platform/role.h"
+#include "vehicle/body/scene_vehicle_body.h"
+#include "vehicle/components/propulsion/couplings/handle.h"
+#include "world_objects/movables/scene_object_movable.h"
+
+static constexpr float max_carry_acceleration = 100; // m/s^2
+
+static mm_vec3 rotate_by(const mm_mat4d& frame, const mm_vec3& direction)
+{
+    return vec3_init_from_vec3d(mat4d_transform_vector(frame, vec3d_init_from_vec3(direction)));
+}
+
+static void pull_carried_object(mm_physics_scene& physics, c_scene_object_character& character,
+                                c_scene_object_movable& movable)
+{
+    constexpr float max_distance = 5;
+    constexpr float max_turn_acceleration = 20;
+
+    mm_physics_scene_object& body = *movable.body;
+    const mm_vec3 to_character =
+        vec3_init_from_vec3d(character.get_position() - movable.transform * vec3d_init_from_vec3(movable.grab_offset));
+    if (vec3_length_squared(to_character) > max_distance * max_distance)
+        return drop_carried_object(physics, character, false);
+
+    // The object comes closer while a throw is charged, and rises as the character looks up.
+    const mm_mat4d heading = character.get_heading_frame();
+    const float reach = 2.2f - static_cast<float>(min(character.throw_charge_ticks, 125u)) * 0.01f;
+    const float lift = clamped((character.look_pitch - 0.1f) * -4, -0.1f, 4.0f);
+    const mm_vec3 direction = vec3_normalized(rotate_by(heading, {0, 0, reach}) + mm_vec3{0, lift, 0});
+    const mm_vec3 error = direction * reach + to_character - (body.linear_velocity - character.velocity) * 0.1f;
+
+    const auto turn = [&](const mm_vec3& axis, const mm_vec3& wanted)
+    {
+        const mm_vec3 now = rotate_by(movable.transform, axis);
+        const mm_vec3 relative_velocity = body.get_point_velocity(now) - character.ground_velocity;
+        const mm_vec3 force = (rotate_by(heading, wanted) - now - relative_velocity * 0.1f) * (movable.mass * 10);
+        physics.set_impulse_clamped(&body, force, now, true, max_turn_acceleration, movable.mass);
+    };
+    if (movable.type != e_movable_type::drill_rod)
+    {
+        turn({0, 0, 1}, character.carry_axis_1);
+        turn({0, 1, 0}, character.carry_axis_2);
+    }
+
+    const mm_vec3 force = vec3_normalized(error) * (min(vec3_length(error), 0.5f) * movable.mass * 250);
+    physics.set_impulse_clamped(&body, force, rotate_by(movable.transform, movable.grab_offset), true,
+                                max_carry_acceleration, body.mass);
+    physics.set_impulse_clamped(character.get_body(), force * -0.25f, {}, true, max_carry_acceleration,
+                                character.get_body()->mass);
+    physics.set_angular_velocity(&body, body.angular_velocity * 0.98f); // also wakes it
+}
+
+static void push_held_body(const c_character_context& context, c_scene_vehicle_body& body, const mm_vec3& force,
+                           const mm_vec3& point)
+{
+    constexpr float max_acceleration = 150;
+    if (!g_is_server || force == mm_vec3())
+        return;
+    context.physics.set_impulse_clamped(body.physics_object, force, point, true, max_acceleration,
+                                        body.physics_object->mass);
+    context.network.send_to_remote_peers<c_server_to_client_event_handle_force>(
+        body.physics_user.id, static_cast<int32_t>(body.physics_user.index), force, point);
+}
+
+// Returns false if the handle is out of reach. A loose hold only keeps the character near the handle; a firm grip
+// pulls the handle in front of the character and also turns the body.
+static bool update_handle_hold(const c_character_context& context, c_scene_object_character& character,
+                               const c_scene_vehicle_component_handle& handle, bool is_firm)
+{
+    constexpr double max_distance = 3.5;
+
+    mm_physics_scene_object* const object = handle.body->physics_object;
+    const mm_vec3d position = character.get_heading_frame().columns[3].xyz;
+    if (!object || vec3d_distance(handle.get_world_position(), position) > max_distance)
+        return false;
+    const mm_vec3d grip = handle.get_world_position();
+    const mm_vec3 lever = vec3_init_from_vec3d(grip - object->transform.columns[3].xyz);
+    float mass = object->mass;
+    for (const mm_physics_rope* const rope : object->ropes)
+        mass += rope->mass / 2;
+
+    mm_vec3d aim = position;
+    if (is_firm)
+    {
+        const mm_mat4d heading = character.get_heading_frame();
+        aim += vec3d_init_from_vec3(
+            rotate_by(heading, vec3_rotate_x({0, 0.4f, 1}, clamped(character.look_pitch, -pi / 4, pi / 4))));
+        const auto turn = [&](const mm_vec3& axis, const mm_vec3& wanted, float vertical_gain)
+        {
+            const mm_vec3 now = rotate_by(object->transform, axis);
+            const mm_vec3 relative_velocity = object->get_point_velocity(lever + now) - character.ground_velocity;
+            const mm_vec3 force =
+                (rotate_by(heading, wanted) - now - relative_velocity * 0.1f) * min(0.5f * mass + 0.1f, 100.0f);
+            push_held_body(context, *handle.body, force * mm_vec3{1, vertical_gain, 1}, lever + now);
+        };
+        turn({0, 0, 1}, character.carry_axis_1, 4);
+        turn({0, 1, 0}, character.carry_axis_2, 1);
+    }
+
+    const mm_vec3 error = vec3_init_from_vec3d(grip - aim) +
+                          (object->get_point_velocity(lever) - character.get_body()->linear_velocity) * 0.4f;
+    const float strain = is_firm ? inverse_lerp_clamped(vec3_length(error), 0.0f, 0.8f)
+                                 : inverse_lerp_clamped(vec3_length(error), 0.5f, 2.0f);
+    const mm_vec3 force =
+        vec3_normalized(error) * mm_vec3{0.25f, 2, 0.25f} * (min((mass + 0.1f) * 40, 800.0f) * strain * strain);
+    context.physics.set_impulse_clamped(character.get_body(), force, {}, true, max_carry_acceleration,
+                                        character.get_body()->mass);
+    push_held_body(context, *handle.body, -force, lever);
+    return true;
+}
+
+void update_carry_and_handles(const c_character_context& context, c_scene_object_character& character)
+{
+    if (character.action_state == e_character_action::carrying_object)
+        pull_carried_object(context.physics, character, *character.carried_object->as_movable());
+    if (character.handle_1 && !update_handle_hold(context, character, *character.handle_1, character.grip_flag_1))
+        character.release_handle_1();
+    if (character.handle_2 && !update_handle_hold(context, character, *character.handle_2, character.grip_flag_2))
+        character.release_handle_2();
+}

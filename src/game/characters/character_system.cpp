@@ -1,0 +1,276 @@
+#include "game/characters/character_system.h"
+
+#include "characters/character_actions.h"
+#include "environment/hazards/scene_emitter_registry.h"
+#include "environment/ocean/scene_ocean.h"
+#include "environment/weather/scene_weather.h"
+#include "foundation/math/values.h"
+#include "game/characters/attachments.h"
+#include "game/characters/carrying.h"
+#include "game/characters/equipment.h"
+#include "game/characters/following.h"
+#include "game/characters/local_player.h"
+#include "game/characters/survival.h"
+#include "network/events/character_events.h"
+#include "network/network_api.h"
+#include "network/requests/interaction_requests.h"
+#include "network/requests/player_requests.h"
+#include "physics/physics_constraint.h"
+#include "physics/physics_scene.h"
+#include "physics/physics_scene_object.h"
+#include "platform/role.h"
+#include "scene/scene.h"
+#include "tiles/pseudo_data_tile.h"
+#include "tiles/tile_streaming_manager.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
+
+namespace
+{
+
+// Scripts may add objects while it runs.
+template <class function> void for_each_live_character(const c_scene& scene, function visit)
+{
+    for (uint32_t i = 0; i < scene.dynamics->live_objects.size(); ++i)
+    {
+        if (c_scene_object_character* const character = scene.dynamics->live_objects[i]->get_character())
+            visit(*character);
+    }
+}
+
+// Returns where a reported position will be after `seconds`, or nothing if its vehicle isn't loaded here.
+std::optional<mm_vec3d> resolve_network_position(const c_scene& scene, const c_network_position& reported,
+                                                 float seconds)
+{
+    if (reported.vehicle_id == 0)
+        return reported.position;
+    const c_scene_vehicle* const vehicle = scene.local_vehicles->find_vehicle(reported.vehicle_id);
+    const mm_physics_scene_object* const body = vehicle && reported.body_index < vehicle->bodies.size()
+                                                    ? vehicle->bodies[reported.body_index]->physics_object
+                                                    : nullptr;
+    if (!body)
+        return std::nullopt;
+    const mm_vec3d offset = mat4d_transform_vector(body->transform, reported.position);
+    return body->transform.columns[3].xyz + offset +
+           vec3d_init_from_vec3(body->get_point_velocity(vec3_init_from_vec3d(offset)) * seconds);
+}
+
+// Moves another player's character between its last two reported positions. It stops at the newer one if no further
+// report arrives.
+void follow_network_positions(const c_character_context& context, c_scene_object_character& character)
+{
+    character.network_counter = min(character.network_counter + 1, character.network_period);
+    if (character.is_seated() || character.is_held())
+        return;
+    // A driven body arrives at the end of the coming step, when its vehicle has moved on.
+    const float seconds = character.is_on_ladder() ? 0 : 1 / ticks_per_second;
+    const std::optional<mm_vec3d> to = resolve_network_position(context.scene, character.network_current, seconds);
+    if (!to)
+        return;
+    const mm_vec3d from = resolve_network_position(context.scene, character.network_previous, seconds).value_or(*to);
+    character.set_position(
+        context.physics,
+        lerp(from, *to, static_cast<float>(character.network_counter) / static_cast<float>(character.network_period)));
+}
+
+void update_shelter(const c_character_context& context, c_scene_object_character& character)
+{
+    constexpr uint32_t interval = 15; // ticks; the ray is long, and wetness changes slowly
+    constexpr float rain_speed = 10;  // m/s
+    constexpr double reach = 10000;
+
+    const mm_vec3d position = character.get_position();
+    if (!character.is_simulated_here() || (character.record->time_alive + character.record->id) % interval != 0)
+        return;
+    character.is_sheltered = false;
+    if (get_rain_at(context.scene, position) <= 0.1f)
+        return;
+    const mm_vec3 upwind =
+        vec3_normalized(mm_vec3{0, rain_speed, 0} - context.scene.weather->sample(position).wind_velocity);
+    mm_raycast_hit hit;
+    character.is_sheltered = cast_character_ray(context.physics, character,
+                                                {position, position + vec3d_init_from_vec3(upwind) * reach}, hit);
+}
+
+// Puts a character that has just arrived on the ground or on the sea, once the tile below it has its collision.
+void snap_to_ground(const c_character_context& context, c_scene_object_character& character)
+{
+    mm_vec3d position = character.get_position();
+    const c_pseudo_data_tile* const tile = context.scene.tiles->find_tile_at(position);
+    if (tile && !tile->get_definition())
+        return;
+    --character.ground_snap_ticks;
+
+    mm_ring_queue<mm_raycast_hit> hits;
+    context.physics.raycast_all_solid({position + mm_vec3d{0, 800, 0}, position - mm_vec3d{0, 100, 0}}, hits, 127, 255);
+    const auto ground = std::find_if(hits.begin(), hits.end(),
+                                     [](const mm_raycast_hit& hit) {
+                                         return !hit.object || !hit.object->owner ||
+                                                hit.object->owner->kind != e_physics_user::character;
+                                     });
+    if (ground != hits.end())
+        position.y = ground->point.y + c_scene_object_character::half_height;
+    position.y = max<double>(position.y, context.scene.ocean->get_surface_height(position));
+
+    character.set_position(context.physics, position);
+    character.clear_velocity(context.physics);
+    character.reset_network_positions();
+    character.record->transform = character.transform;
+    if (character.is_local)
+        record_sender<c_client_to_server_request_set_authoritative_transform>()(context.network.requests, position,
+                                                                                position, 0u, 0u);
+}
+
+// Asks for the character to be pushed off its ladder, in the look direction, when it has reached either end.
+void leave_ladder_at_ends(const c_character_context& context, c_scene_object_character& character)
+{
+    constexpr float end_margin = 0.1f;
+    constexpr float exit_velocity = 400;
+
+    if (!character.is_on_ladder() || character.is_leaving_ladder ||
+        std::abs(character.ladder_constraint->get_value()) <= character.ladder.segment->reach / 2 - end_margin)
+        return;
+    const mm_vec3 axis = vec3_init_from_vec3d(get_ladder_axis(character));
+    mm_vec3 direction = vec3_init_from_vec3d(character.get_look_frame().columns[2].xyz);
+    direction.y = max(direction.y, 0.0f);
+    direction -= axis * vec3_dot(direction, axis);
+    if (vec3_length_squared(direction) < 0.01f) // it looks along the ladder
+        direction = -character.tail_offset;
+
+    character.is_leaving_ladder = true;
+    const mm_vec3 exit = vec3_normalized(direction) * exit_velocity;
+    if (character.is_local)
+        record_sender<c_client_to_server_request_detach_from_ladder>()(context.network.requests, character.record->id,
+                                                                       exit);
+    else
+        context.network.send_to_all<c_server_to_client_event_detach_character_from_ladder>(c_pseudo_object::no_peer,
+                                                                                           character.record->id, exit);
+}
+
+void count_in_player_sensors(const c_scene& scene, const c_scene_object_character& character)
+{
+    const auto type = static_cast<uint32_t>(character.char_type);
+    const auto& compartment = character.compartment;
+    for (const mm_shared_ptr<c_scene_logic_part_entry>& sensor : scene.env_data->logic_part_entries)
+    {
+        if (!sensor || type >= 32 || !(sensor->mask >> type & 1) || sensor->vehicle_id != compartment.vehicle_id ||
+            (sensor->vehicle_id != 0 &&
+             (sensor->body_id != compartment.body_id || sensor->compartment_index != compartment.index)))
+            continue;
+        const mm_vec3d offset = character.get_position() - sensor->position;
+        if (vec3d_length(offset) < sensor->radius && (sensor->is_sphere || vec3d_dot(offset, sensor->axis) > 0))
+            ++sensor->count;
+    }
+}
+
+void update_incapacitation_timer(const c_character_context& context, c_scene_object_character& character)
+{
+    c_pseudo_object& record = *character.record;
+    const int32_t before = clamped(record.pseudo_incapacitated_ticks, 0, c_pseudo_object::unharmed_ticks);
+    record.pseudo_incapacitated_ticks =
+        clamped(before + (record.pseudo_health > 0 ? 1 : -1), 0, c_pseudo_object::unharmed_ticks);
+    if (before == 0 || record.pseudo_incapacitated_ticks != 0 || !character.is_simulated_here() ||
+        context.local_player.respawn_requested)
+        return;
+    for (uint32_t slot = 0; slot < c_character_inventory::outfit_slot; ++slot)
+        drop_item(context, record, slot);
+}
+
+void update_parachute(const c_character_context& context, c_scene_object_character& character)
+{
+    constexpr float opening_per_tick = 0.025f;
+
+    c_pseudo_object& record = *character.record;
+    const bool wears_parachute = record.inventory.get_outfit_item().item == c_item_data::inventory_outfit_parachute;
+    character.air_control = 0.1f - (wears_parachute ? record.parachute_factor * 0.09f : 0);
+    character.is_parachute_deployed = record.is_parachute_open && record.is_parachute_active;
+    if (character.is_local && character.is_parachute_deployed)
+    {
+        mm_physics_scene_object* const body = character.get_body();
+        const mm_vec3 drag = body->linear_velocity.y < 0 ? -body->linear_velocity : mm_vec3();
+        const mm_vec3 wind = context.scene.weather->sample(character.get_head_position()).wind_velocity;
+        context.physics.set_impulse(body, (drag + wind * 0.1f) * (record.parachute_factor * ticks_per_second), {},
+                                    true);
+    }
+    else if (character.is_local && record.is_parachute_open)
+        set_parachute_open(context, record, false);
+
+    record.parachute_factor = clamped(
+        record.parachute_factor + (record.is_parachute_open ? opening_per_tick : -opening_per_tick), 0.0f, 1.0f);
+    character.parachute_sound.update(record.is_parachute_open, character.get_position(), record.parachute_factor);
+}
+
+} // namespace
+
+void c_character_system::prepare_characters(const c_character_context& context)
+{
+    update_local_player(context);
+    for_each_live_character(context.scene,
+                            [&](c_scene_object_character& character)
+                            {
+                                prepare_held_equipment(context, character);
+                                if (character.follow.gave_up)
+                                    stop_following(context.physics, character);
+                                if (character.visual_data.special_outfit_mesh !=
+                                    character.record->visual_data.special_outfit_mesh)
+                                    character.load_outfit_models(*context.scene.skeletons);
+                                if (character.is_driven)
+                                    follow_network_positions(context, character);
+                                update_shelter(context, character);
+                                if (character.ground_snap_ticks > 0)
+                                    snap_to_ground(context, character);
+                            });
+    update_local_view(context);
+}
+
+void c_character_system::update_characters(const c_character_context& context)
+{
+    health_sync_counter = health_sync_counter == 0 ? 60 : health_sync_counter - 1;
+    for (const mm_shared_ptr<c_scene_logic_part_entry>& sensor : context.scene.env_data->logic_part_entries)
+    {
+        if (sensor)
+            sensor->count = 0;
+    }
+    for_each_live_character(context.scene,
+                            [&](c_scene_object_character& character)
+                            {
+                                update_character(context, character);
+                                update_carry_and_handles(context, character);
+                                update_held_equipment(context, character);
+                            });
+    context.local_player.update_fade(context.logic_to_game);
+}
+
+void c_character_system::update_character(const c_character_context& context, c_scene_object_character& character) const
+{
+    if (character.is_simulated_here())
+        leave_ladder_at_ends(context, character);
+    apply_character_attachment_state(context, character);
+    if (character.is_player())
+        record_path(context.scene, character);
+    follow_waypoints(context, character);
+    count_in_player_sensors(context.scene, character);
+
+    if (character.has_survival_step())
+        update_character_survival(context, character, health_sync_counter == 0);
+    if (character.record->pseudo_health > 0)
+        character.end_ragdoll(context.physics);
+    else if (character.action_state != e_character_action::seized)
+        collapse_character(context, character);
+    update_incapacitation_timer(context, character);
+    if (character.is_player())
+        update_parachute(context, character);
+}
+
+c_pseudo_object* find_player_record(mm_network_api& network, uint16_t peer_id)
+{
+    const mm_network_peer_info* const player = network.find_player(peer_id);
+    return player ? player->character : nullptr;
+}
+
+c_scene_object_character* find_player_character(mm_network_api& network, uint16_t peer_id)
+{
+    const c_pseudo_object* const record = find_player_record(network, peer_id);
+    return record ? record->get_character() : nullptr;
+}

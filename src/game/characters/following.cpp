@@ -1,0 +1,156 @@
+#include "game/characters/following.h"
+
+#include "characters/character_actions.h"
+#include "foundation/math/values.h"
+#include "game/characters/attachments.h"
+#include "physics/physics_scene_object.h"
+#include "scene/scene.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
+
+void update_waypoint_position(const c_scene& scene, c_follow_waypoint& waypoint)
+{
+    mm_mat4d frame;
+    if (waypoint.ladder.segment)
+    {
+        if (waypoint.ladder.segment->object)
+            waypoint.position = waypoint.ladder.segment->object->transform * waypoint.local_position;
+    }
+    else if (waypoint.body.vehicle_id == 0 ||
+             scene.local_vehicles->get_body_transform(waypoint.body.vehicle_id, waypoint.body.body_index, frame))
+        waypoint.position = frame * waypoint.local_position;
+}
+
+void record_path(const c_scene& scene, c_scene_object_character& leader)
+{
+    constexpr double spacing = 0.25; // metres
+    if (!leader.follow.follower || leader.is_on_ladder())
+    {
+        leader.pending_jump = {};
+        return;
+    }
+    mm_ring_queue<c_follow_waypoint>& path = leader.follow.follower->follow.waypoints;
+    if (!path.empty())
+    {
+        update_waypoint_position(scene, path.back());
+        if (vec3d_distance_squared(path.back().position, leader.get_position()) <= spacing * spacing)
+            return;
+    }
+
+    const auto jump = std::exchange(leader.pending_jump, {});
+    const c_body_link body = jump.is_set ? jump.body : leader.ground;
+    const bool is_on_vehicle = body.vehicle_id != 0;
+    mm_mat4d frame;
+    if (is_on_vehicle ? !scene.local_vehicles->get_body_transform(body.vehicle_id, body.body_index, frame)
+                      : !jump.is_set && (!leader.is_grounded || leader.swim_depth > 0))
+        return;
+    using type = c_follow_waypoint::e_type;
+    pass_waypoint_to_follower(leader, {.type = jump.is_set ? (is_on_vehicle ? type::jump_on_vehicle : type::jump)
+                                                           : (is_on_vehicle ? type::stand_on_vehicle : type::stand),
+                                       .body = body,
+                                       .local_position = mat4d_inverse_transform_point(frame, leader.get_position()),
+                                       .position = leader.get_position()});
+}
+
+static bool wants_to_move(const c_scene_object_character& character, double to_leader, double to_waypoint)
+{
+    const c_follow_state& follow = character.follow;
+    if (follow.waypoints.empty())
+        return to_leader > 1.5 &&
+               (character.swim_depth > 0 ? follow.leader->swim_depth <= 0 : !character.is_on_ladder());
+    switch (follow.waypoints[0].type)
+    {
+    case c_follow_waypoint::mount_ladder:
+        return to_waypoint > 0.5 || to_leader > 2;
+    case c_follow_waypoint::leave_ladder:
+        return true;
+    default:
+        return follow.waypoints.size() > 4 || to_leader > 1.5;
+    }
+}
+
+static bool has_reached_waypoint(const c_scene_object_character& character, double to_leader, double to_waypoint)
+{
+    switch (character.follow.waypoints[0].type)
+    {
+    case c_follow_waypoint::mount_ladder:
+        return to_waypoint < 1.5 && to_leader > 2;
+    case c_follow_waypoint::leave_ladder:
+        return to_waypoint < 0.25 || !character.is_on_ladder(); // it left at the ladder's end
+    case c_follow_waypoint::jump:
+    case c_follow_waypoint::jump_on_vehicle:
+        return to_waypoint < 0.5 && character.is_grounded;
+    default:
+        return to_waypoint < 0.5;
+    }
+}
+
+static void take_waypoint(const c_character_context& context, c_scene_object_character& character)
+{
+    const c_follow_waypoint waypoint = character.follow.waypoints.pop_front();
+    character.follow.stuck_ticks = 0;
+    pass_waypoint_to_follower(character, waypoint);
+    if (waypoint.type == c_follow_waypoint::mount_ladder && !character.is_on_ladder())
+    {
+        character.record->attach_state.scene_ladder = waypoint.ladder.on_tile;
+        character.record->attach_state.vehicle_ladder = waypoint.ladder.on_vehicle;
+    }
+    else if (waypoint.type == c_follow_waypoint::leave_ladder)
+        leave_ladder(context, character, waypoint.exit_velocity);
+    else if (waypoint.type == c_follow_waypoint::jump || waypoint.type == c_follow_waypoint::jump_on_vehicle)
+        character.jump();
+}
+
+// Drops the waypoints before the latest one that the follower stands at already, but never a ladder or a jump.
+static void take_shortcut(c_scene_object_character& character)
+{
+    mm_ring_queue<c_follow_waypoint>& path = character.follow.waypoints;
+    uint32_t skipped = 0;
+    for (uint32_t i = 0; i < path.size() && path[i].type < c_follow_waypoint::mount_ladder; ++i)
+    {
+        if (vec3d_distance(path[i].position, character.get_position()) < 0.5)
+            skipped = i;
+    }
+    while (skipped-- > 0)
+        path.pop_front();
+}
+
+void follow_waypoints(const c_character_context& context, c_scene_object_character& character)
+{
+    constexpr uint32_t max_stuck_ticks = 240;
+    constexpr double max_distance = 8;
+
+    c_follow_state& follow = character.follow;
+    if (!character.is_following())
+        return;
+    for (c_follow_waypoint& waypoint : follow.waypoints)
+        update_waypoint_position(context.scene, waypoint);
+    if (follow.stuck_ticks > max_stuck_ticks)
+    {
+        follow.gave_up = true;
+        return;
+    }
+
+    const bool has_path = !follow.waypoints.empty();
+    const mm_vec3d offset = follow.leader->get_position() - character.get_position();
+    const mm_vec3d target = has_path ? follow.waypoints[0].position : follow.leader->get_position();
+    const double to_leader = vec3d_length(offset);
+    const double to_waypoint = has_path ? vec3d_distance(target, character.get_position()) : DBL_MAX;
+    const bool moves = wants_to_move(character, to_leader, to_waypoint);
+    const bool waits_for_ladder = has_path && follow.waypoints[0].type == c_follow_waypoint::mount_ladder;
+    follow.stuck_ticks = moves && !waits_for_ladder ? follow.stuck_ticks + 1 : 0;
+
+    if (min(std::hypot(offset.x, offset.z), to_waypoint) <= max_distance)
+        follow.approach = false;
+    else if (!follow.approach)
+    {
+        follow.gave_up = true;
+        return;
+    }
+
+    if (moves)
+        character.set_move_target(follow.waypoints.size() > 8 || to_leader > 2.5, target);
+    if (has_path && has_reached_waypoint(character, to_leader, to_waypoint))
+        take_waypoint(context, character);
+    take_shortcut(character);
+}

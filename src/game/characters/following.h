@@ -1,0 +1,13 @@
+// Non-player characters that follow a player along the path that the player has taken.
+#pragma once
+
+#include "game/characters/character_context.h"
+
+struct c_follow_waypoint;
+
+/// Recomputes the world position. It is left unchanged if the waypoint's vehicle or ladder is gone.
+void update_waypoint_position(const c_scene& scene, c_follow_waypoint& waypoint);
+/// Adds a waypoint for the player's first follower once the player has moved 0.25 m.
+void record_path(const c_scene& scene, c_scene_object_character& leader);
+/// Steers a follower for one tick. Does nothing for a character that isn't following.
+void follow_waypoints(const c_character_context& context, c_scene_object_character& character);

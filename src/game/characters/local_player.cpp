@@ -1,0 +1,292 @@
+#include "game/characters/local_player.h"
+
+#include "characters/character_actions.h"
+#include "foundation/math/values.h"
+#include "game/characters/attachments.h"
+#include "game/game_logic.h"
+#include "game/interaction/interaction_state.h"
+#include "network/network_api.h"
+#include "network/requests/player_requests.h"
+#include "physics/physics_scene.h"
+#include "physics/physics_scene_object.h"
+#include "platform/platform.h"
+#include "platform/role.h"
+#include "scene/events/logic_to_game_events.h"
+#include "scene/scene.h"
+#include "serialisation/game_data.h"
+#include "serialisation/game_settings.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/components/crew/seat.h"
+#include "vehicle/components/propulsion/couplings/handle.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
+
+c_character_context::c_character_context(c_game_logic& game_logic, mm_network_api& network_api,
+                                         c_logic_to_game_queue& queue, mm_platform& platform,
+                                         const c_application_data& application)
+    : logic(game_logic),
+      scene(game_logic.scene),
+      physics(*scene.physics),
+      network(network_api),
+      logic_to_game(queue),
+      files(platform.file_system),
+      application_data(application),
+      local_player(*game_logic.local_player)
+{
+}
+
+c_character_context::c_character_context(const c_session& session)
+    : c_character_context(session.logic, session.network, session.logic_to_game, session.platform,
+                          session.application_data)
+{
+}
+
+// ---- Fade ----
+
+static void post_fade(c_logic_to_game_queue& logic_to_game, float opacity)
+{
+    post_event(logic_to_game,
+               c_event_logic_to_game_set_fade{{0, 0, 0, static_cast<uint8_t>(clamped(opacity, 0.0f, 1.0f) * 255)}});
+}
+
+void c_local_player::start_fade(c_logic_to_game_queue& logic_to_game, uint32_t ticks, float from, float to)
+{
+    fade_active = true;
+    fade_elapsed = 0;
+    fade_duration = max(ticks, 1u);
+    fade_from = from;
+    fade_to = to;
+    post_fade(logic_to_game, from);
+}
+
+void c_local_player::update_fade(c_logic_to_game_queue& logic_to_game)
+{
+    if (!fade_active)
+        return;
+    fade_active = ++fade_elapsed < fade_duration;
+    post_fade(logic_to_game,
+              lerp(fade_from, fade_to, static_cast<float>(fade_elapsed) / static_cast<float>(fade_duration)));
+}
+
+// ---- Sleep and death ----
+
+void set_local_sleeping(const c_character_context& context, bool sleeping)
+{
+    if (std::exchange(context.local_player.in_bed, sleeping) == sleeping)
+        return;
+    post_event(context.logic_to_game, c_event_logic_to_game_set_is_in_bed{sleeping});
+    post_event(context.logic_to_game, c_event_logic_to_game_analytics_progress{sleeping});
+    if (sleeping)
+        return;
+    context.local_player.view.is_cinematic_camera = false;
+    record_sender<c_client_to_server_request_set_sleep>()(context.network.requests, false);
+}
+
+void set_local_death_screen(const c_character_context& context, c_scene_object_character& character, bool shown)
+{
+    constexpr int32_t revival_ticks = 301;
+    if (std::exchange(context.local_player.is_incapacitated_screen, shown) == shown)
+        return;
+    character.is_death_screen = shown;
+    if (shown && !g_is_dedicated_server)
+    {
+        character.record->pseudo_incapacitated_ticks = min(character.record->pseudo_incapacitated_ticks, revival_ticks);
+        // Only the process that owns the save deletes it: a client's own saves have nothing to do with this world.
+        const mm_string& save = context.scene.game_data->rogue_mode_save;
+        if (get_difficulty_settings().rogue_mode && g_is_server)
+        {
+            context.files.delete_user_directory(mm_string("saves/") + get_save_name(save));
+            post_event(context.logic_to_game, c_event_logic_to_game_set_resume_save_name{});
+        }
+    }
+    if (shown)
+        set_local_sleeping(context, false);
+    post_event(context.logic_to_game, c_event_logic_to_game_set_is_death_screen{shown});
+}
+
+static void update_incapacitation(const c_character_context& context, c_scene_object_character& character)
+{
+    constexpr int32_t fade_ticks = 300;
+    c_local_player& player = context.local_player;
+    const c_pseudo_object& record = *character.record;
+    if (!player.is_incapacitated_screen || record.pseudo_health > 0)
+    {
+        set_local_death_screen(context, character, record.pseudo_health <= 0);
+        return;
+    }
+
+    const int32_t ticks = record.pseudo_incapacitated_ticks;
+    post_event(context.logic_to_game, c_event_logic_to_game_set_incapacitated_timer{record.pseudo_damaged, ticks / 60});
+    if (ticks == fade_ticks)
+        player.start_fade(context.logic_to_game, fade_ticks, 0, 1);
+    if (ticks > 0)
+        return;
+    if (get_difficulty_settings().rogue_mode && !g_is_dedicated_server)
+        post_event(context.logic_to_game, c_event_logic_to_game_rogue_mode_end{});
+    else if (!std::exchange(player.respawn_requested, true))
+        record_sender<c_client_to_server_request_respawn_player>()(context.network.requests);
+}
+
+// ---- The tick ----
+
+static c_bomb_placement find_bomb_placement(const c_character_context& context,
+                                            const c_scene_object_character& character)
+{
+    constexpr float reach = 3;
+    constexpr int32_t all_but_props = 0xdf;
+
+    const c_item_data& held = character.record->inventory.get_active_item();
+    if (held.item != c_item_data::inventory_equipment_c4 || held.is_active)
+        return {};
+    const mm_vec3d head = character.get_head_position();
+    mm_ring_queue<mm_raycast_hit> hits;
+    context.physics.raycast_all({head, head + vec3d_init_from_vec3(context.local_player.get_view_direction() * reach)},
+                                hits, 127, all_but_props);
+    const auto hit = std::find_if(hits.begin(), hits.end(),
+                                  [&](const mm_raycast_hit& candidate)
+                                  { return !candidate.object || candidate.object->owner != &character.user_record; });
+    if (hit == hits.end())
+        return {};
+
+    c_bomb_placement placement = {.is_valid = true};
+    mat4d_set_rotation_z_to_direction(placement.world_transform, vec3_normalized(hit->normal));
+    placement.world_transform.columns[3].xyz = hit->point;
+    placement.transform = placement.world_transform;
+
+    const c_physics_user_record* const owner = hit->object ? hit->object->owner : nullptr;
+    const mm_physics_scene_object* anchor = hit->object;
+    if (owner && (owner->kind == e_physics_user::vehicle_body || owner->kind == e_physics_user::component))
+    {
+        const c_scene_vehicle* const vehicle = context.scene.local_vehicles->find_vehicle(owner->id);
+        if (!vehicle || owner->index >= vehicle->bodies.size())
+            return {};
+        const c_scene_vehicle_body& body = *vehicle->bodies[owner->index];
+        placement.is_on_component = owner->kind == e_physics_user::component;
+        const mm_vec3i voxel = placement.is_on_component
+                                   ? static_cast<const c_scene_vehicle_component_base*>(owner->owner)->voxel_position
+                                   : body.world_to_voxel(hit->point - vec3d_init_from_vec3(hit->normal) * 0.05);
+        placement.component = {owner->id, static_cast<int32_t>(body.unique_id), voxel};
+    }
+    else if (owner && owner->object_id != 0)
+    {
+        placement.object_id = static_cast<int32_t>(owner->object_id);
+        if (const c_scene_object_character* const other = context.scene.dynamics->find_character(owner->object_id))
+            anchor = other->get_body(); // the ray may have hit its head
+    }
+    else
+        return placement;
+    placement.transform = mat4d_inverse(anchor->transform) * placement.world_transform;
+    return placement;
+}
+
+void update_local_player(const c_character_context& context)
+{
+    constexpr float reference_easing = 0.25f;
+    constexpr float max_first_person_offset = 0.5f; // metres
+
+    c_scene_object_character* const character = context.scene.get_local_character();
+    if (!character)
+        return;
+    c_local_player& player = context.local_player;
+    set_local_sleeping(context, character->in_bed);
+    if (!character->seat)
+        post_event(context.logic_to_game, c_event_logic_to_game_update_pilot_seat_labels{});
+    player.damage_flash_ticks -= player.damage_flash_ticks > 0;
+    update_incapacitation(context, *character);
+    context.logic.interaction->update(context, *character);
+    player.bomb_placement = find_bomb_placement(context, *character);
+
+    character->is_photo_mode = context.logic.is_photo_mode;
+    character->is_first_person = !character->third_person_view && player.camera_offset < max_first_person_offset &&
+                                 !character->is_photo_mode && !player.is_in_character_editor;
+    mm_mat4d eased;
+    quat_to_mat4d_rotation(quat_slerp(quat_from_mat3(player.reference_rotation),
+                                      quat_from_mat4d(character->get_heading_frame()), reference_easing),
+                           eased);
+    player.reference_rotation = mat4d_get_rotation(eased);
+}
+
+// Returns how far the third-person camera can move back before something is in the way.
+static float measure_camera_clearance(const c_character_context& context, const c_scene_object_character& character)
+{
+    const c_local_player& player = context.local_player;
+    const mm_vec3d head = character.get_head_position();
+    mm_ring_queue<mm_raycast_hit> hits;
+    context.physics.raycast_all(
+        {head, head - vec3d_init_from_vec3(player.get_view_direction() * (1.1f * player.camera_distance))}, hits, 127,
+        255);
+    for (const mm_raycast_hit& hit : hits)
+    {
+        const e_physics_user kind = hit.object && hit.object->owner ? hit.object->owner->kind : e_physics_user::none;
+        const bool is_vehicle = kind == e_physics_user::vehicle_body || kind == e_physics_user::component;
+        if (kind != e_physics_user::character && !(is_vehicle && character.is_seated()))
+            return std::sqrt(hit.distance_squared);
+    }
+    return FLT_MAX;
+}
+
+void update_local_view(const c_character_context& context)
+{
+    const c_scene_object_character* const character = context.scene.get_local_character();
+    if (!character || context.logic.is_photo_mode)
+        return;
+    c_local_view& view = context.local_player.view;
+    view.previous_transform = view.transform;
+    view.transform = {};
+    view.yaw_limits = view.pitch_limits = {};
+    if (character->is_seated() || (character->is_on_ladder() && !character->third_person_view))
+    {
+        const uint32_t pose = character->seat ? character->seat->get_pose() : 0;
+        const bool is_narrow =
+            pose == c_scene_vehicle_component_seat::pose_lying || pose == c_scene_vehicle_component_seat::pose_harness;
+        view.transform = character->transform;
+        view.yaw_limits = mm_vec2{-pi, pi} * (is_narrow ? 0.6f : 0.7f);
+        view.pitch_limits = mm_vec2{pose == seat_pose_lying ? -0.2f : -0.4f, is_narrow ? 0.2f : 0.4f} * pi;
+    }
+    view.transform.columns[3].xyz = character->get_head_position();
+    view.free_distance = character->third_person_view ? measure_camera_clearance(context, *character) : FLT_MAX;
+    if (std::exchange(view.is_third_person, character->third_person_view) != character->third_person_view)
+        view.previous_transform = view.transform; // the camera jumps, so there is no motion to blur
+}
+
+void post_local_player_displays(const c_character_context& context)
+{
+    if (g_is_dedicated_server && g_is_server)
+        return;
+    const c_scene_object_character* const character = context.scene.get_local_character();
+    const c_item_data::e_item outfit =
+        character ? character->record->inventory.get_outfit_item().item : c_item_data::inventory_none;
+    post_event(context.logic_to_game,
+               c_event_logic_to_game_set_is_face_mask_visible{outfit == c_item_data::inventory_outfit_diving ||
+                                                              outfit == c_item_data::inventory_outfit_scuba});
+
+    for (int32_t hand = 0; hand < 2 && (character || context.logic.is_photo_mode); ++hand)
+    {
+        const c_scene_vehicle_component_handle* const handle = context.logic.is_photo_mode ? nullptr
+                                                               : hand == 0                 ? character->handle_2
+                                                                                           : character->handle_1;
+        post_event(context.logic_to_game, c_event_logic_to_game_set_handle_visible{hand, handle != nullptr});
+        if (handle)
+            post_event(context.logic_to_game,
+                       c_event_logic_to_game_set_handle_text{hand, handle->get_world_position()});
+    }
+
+    c_event_logic_to_game_set_trim_ui trim;
+    if (const c_seat_controls* const controls = character ? find_operated_controls(*character) : nullptr)
+    {
+        trim.visible = true;
+        std::copy_n(std::begin(controls->axis_trims), std::size(trim.values), trim.values);
+    }
+    post_event(context.logic_to_game, trim);
+}
+
+void enforce_view_settings(const c_character_context& context)
+{
+    c_scene_object_character* const character = context.scene.get_local_character();
+    if (!character)
+        return;
+    const c_difficulty_settings& settings = get_difficulty_settings();
+    if (!(character->is_seated() ? settings.third_person_vehicle : settings.third_person) ||
+        context.local_player.zoom_view_active || context.local_player.night_vision_active)
+        character->third_person_view = false;
+}

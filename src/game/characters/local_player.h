@@ -1,0 +1,84 @@
+// The state of the local player that isn't part of their character: screens, flashes, optics, camera and fade.
+//
+// The dedicated server has no local player, so there it keeps its initial values.
+#pragma once
+
+#include "foundation/math/matrix.h"
+#include "game/characters/character_context.h"
+#include "serialisation/world/component_address.h"
+#include <cfloat>
+
+/// Where the held C4 would be placed. Without a vehicle or an object, the transform is in the world.
+struct c_bomb_placement
+{
+    bool is_valid = false;
+    c_component_address component = {UINT32_MAX, -1, {}};
+    bool is_on_component = false; // the component has a physics body of its own
+    int32_t object_id = -1;
+    mm_mat4d transform;       // relative to what was hit
+    mm_mat4d world_transform; // for the preview
+};
+
+/// The frame that the camera starts from, and its limits.
+struct c_local_view
+{
+    mm_mat4d transform; // at the head; the camera's yaw and pitch are relative to it
+    mm_mat4d previous_transform;
+    mm_vec2 yaw_limits; // minimum and maximum; both 0 for none
+    mm_vec2 pitch_limits;
+    float free_distance = FLT_MAX; // behind the head, for the third-person camera
+    float zoom_factor = 1;
+    bool is_zoomed = false;
+    bool is_cinematic_camera = false;
+    bool is_third_person = false;
+};
+
+struct c_local_player
+{
+    /// Fades the screen from one opacity to another; 0 is clear and 1 is black.
+    void start_fade(c_logic_to_game_queue& logic_to_game, uint32_t ticks, float from, float to);
+    void update_fade(c_logic_to_game_queue& logic_to_game);
+
+    mm_vec3 get_view_direction() const { return vec3_normalized(camera_rotation.columns[2]); }
+
+    // As the camera controller last reported them.
+    mm_mat3 camera_rotation;
+    float camera_offset = 0;   // metres behind the head
+    float camera_distance = 0; // the offset that it is moving to
+    c_local_view view;
+    mm_mat3 reference_rotation; // follows the character's heading smoothly
+
+    bool is_incapacitated_screen = false;
+    bool in_bed = false;
+    bool respawn_requested = false;
+    bool seat_label_mode = false; // seat hints show the names of controls instead of their keys
+    bool is_in_character_editor = false;
+    uint32_t damage_flash_ticks = 0;
+    float damage_flash = 0;
+    float burn_flash = 0;
+
+    bool zoom_view_active = false;
+    bool night_vision_active = false;
+    float night_vision_intensity = 0;
+    bool saved_third_person_view = false; // restored when the binoculars are lowered
+    float geiger_click_accumulator = 0;
+    c_bomb_placement bomb_placement;
+
+    bool fade_active = false;
+    uint32_t fade_elapsed = 0;
+    uint32_t fade_duration = 0;
+    float fade_from = 0;
+    float fade_to = 0;
+};
+
+// ---- The local player's steps of the logic tick. All but the last do nothing without a local character ----
+
+void update_local_player(const c_character_context& context); // before the characters' passes
+void update_local_view(const c_character_context& context);
+void post_local_player_displays(const c_character_context& context); // face mask, handles and trim
+
+/// Shows or hides the death screen. Showing it leaves the player five seconds to be revived.
+void set_local_death_screen(const c_character_context& context, c_scene_object_character& character, bool shown);
+void set_local_sleeping(const c_character_context& context, bool sleeping);
+/// Leaves the third-person view if the settings or raised binoculars don't allow it.
+void enforce_view_settings(const c_character_context& context);

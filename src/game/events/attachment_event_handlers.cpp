@@ -1,0 +1,125 @@
+// Events that attach characters to seats, ladders, handles and each other. Links are written to the record first, so
+// one whose target isn't loaded here yet takes effect later.
+#include "characters/character_actions.h"
+#include "game/characters/attachments.h"
+#include "game/events/event_handlers.h"
+#include "network/events/character_events.h"
+#include "network/network_api.h"
+#include "scene/scene.h"
+#include "vehicle/components/crew/seat.h"
+#include "vehicle/components/propulsion/couplings/connector.h"
+#include "vehicle/framework/definition/component_definition.h"
+#include "world_objects/movables/scene_object_movable.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
+
+static c_attachment_vehicle make_attachment(const c_component_address& address)
+{
+    return {address.vehicle_id, static_cast<uint32_t>(address.body_index), address.voxel, true};
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_attach_character_to_seat& event)
+{
+    c_scene_object_character* const character = session.scene.dynamics->find_character(event.character_id);
+    if (!character)
+        return;
+    c_scene_vehicle_component_base* const component = find_linked_component(session.scene, event.component);
+    if (!component)
+        character->record->attach_state.vehicle_seat = make_attachment(event.component);
+    else if (c_scene_vehicle_component_seat* const seat = component->as_seat())
+        seat_character(session, *character, *seat);
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_detach_character_from_seat& event)
+{
+    c_scene_object_character* const character = session.scene.dynamics->find_character(event.character_id);
+    if (!character)
+        return;
+    unseat_character(session, *character);
+    character->record->attach_state.vehicle_seat = {};
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_attach_character_to_ladder& event)
+{
+    c_scene_object_character* const character = session.scene.dynamics->find_character(event.character_id);
+    if (!character || character->is_on_ladder())
+        return;
+    c_character_attach_state& links = character->record->attach_state;
+    links.vehicle_ladder = {};
+    links.scene_ladder = {};
+    if (event.ladder_id == -1)
+        links.vehicle_ladder = make_attachment(event.component);
+    else
+        links.scene_ladder = {static_cast<uint32_t>(event.ladder_id), true};
+    apply_character_attachment_state(session, *character);
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_detach_character_from_ladder& event)
+{
+    c_scene_object_character* const character = session.scene.dynamics->find_character(event.character_id);
+    if (!character)
+        return;
+    leave_ladder(session, *character, event.exit_velocity);
+    character->record->attach_state.scene_ladder = {};
+    character->record->attach_state.vehicle_ladder = {};
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_attach_to_handle& event)
+{
+    c_scene_object_character* const character = find_player_character(session.network, event.peer_id);
+    if (!character)
+        return;
+    if (event.attach && event.component.vehicle_id == 0) // only the grip changes
+    {
+        (event.right_hand ? character->grip_flag_1 : character->grip_flag_2) = event.grip_flag;
+        return;
+    }
+    event.right_hand ? character->release_handle_1() : character->release_handle_2();
+    if (!event.attach)
+        return;
+    c_character_attach_state& links = character->record->attach_state;
+    (event.right_hand ? links.vehicle_handle_right : links.vehicle_handle_left) = make_attachment(event.component);
+    (event.right_hand ? character->grip_flag_1 : character->grip_flag_2) = event.grip_flag;
+    apply_character_attachment_state(session, *character);
+
+    c_scene_vehicle_component_base* const component = find_linked_component(session.scene, event.component);
+    c_scene_vehicle_component_connector* const connector = component ? component->as_connector() : nullptr;
+    if (connector && event.grip_flag &&
+        connector->definition->flags & c_scene_vehicle_component_connector::flag_latching)
+        connector->release_timer = 120;
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_attach_character_to_character& event)
+{
+    c_scene_object_character* const carrier = session.scene.dynamics->find_character(event.carrier_id);
+    c_scene_object_character* const carried = session.scene.dynamics->find_character(event.carried_id);
+    if (!carrier || !carried || !can_pickup_character(*carrier, *carried))
+        return;
+    unseat_character(session, *carried);
+    pickup_character(*session.scene.physics, *carrier, *carried);
+}
+
+// Toggles: a character that already follows someone stops.
+void apply_event(const c_session& session, c_server_to_client_event_character_follow_character& event)
+{
+    c_scene_object_character* const leader = session.scene.dynamics->find_character(event.leader_id);
+    c_scene_object_character* const follower = session.scene.dynamics->find_character(event.follower_id);
+    if (!leader || !follower || leader == follower)
+        return;
+    if (follower->is_following())
+        return stop_following(*session.scene.physics, *follower);
+    leave_ladder(session, *follower, {});
+    start_following(*session.scene.physics, *follower, *leader);
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_pickup_movable_object& event)
+{
+    const c_scene& scene = session.scene;
+    c_scene_object_character* const character = scene.dynamics->find_character(event.holder_id);
+    if (!character)
+        return;
+    if (!event.pick_up)
+        return drop_carried_object(*scene.physics, *character, true);
+    c_scene_object* const object = scene.dynamics->find_live_object(event.object_id);
+    if (c_scene_object_movable* const movable = object ? object->as_movable() : nullptr)
+        pickup_movable(*scene.physics, *character, *movable, event.grab_offset);
+}

@@ -1,0 +1,105 @@
+#include "game/interaction/interaction_state.h"
+
+#include "characters/character.h"
+#include "foundation/math/values.h"
+#include "game/characters/attachments.h"
+#include "game/game_logic.h"
+#include "network/network_api.h"
+#include "network/requests/interaction_requests.h"
+#include "scene/events/logic_to_game_events.h"
+#include "scene/scene.h"
+#include "vehicle/components/crew/seat.h"
+#include "vehicle/framework/definition/component_definition.h"
+#include "vehicle/framework/definition/component_settings.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
+
+c_scene_vehicle_component_base* c_interaction_state::find_target_component(const c_scene& scene) const
+{
+    return target_component ? find_linked_component(scene, *target_component) : nullptr;
+}
+
+static bool can_grab_handle(const c_scene_object_character& character, c_scene_vehicle_component_base& component)
+{
+    constexpr uint32_t gripper = 5, track = 6; // connector types
+    const uint32_t connector_type = component.definition->settings->connector_type;
+    return component.as_handle() && !character.handle_1 && !character.handle_2 &&
+           !(component.as_connector() && (connector_type == gripper || connector_type == track)) &&
+           (!character.seat || character.seat->get_pose() == c_scene_vehicle_component_seat::pose_harness);
+}
+
+// A long press lifts the character or creature under the crosshair, or takes a firm grip on a handle.
+static void act_on_long_press(const c_character_context& context, c_interaction_state& state,
+                              const c_scene_object_character& character)
+{
+    const c_pseudo_object* const hovered = context.scene.dynamics->find_object(state.hover_object_id);
+    const bool is_creature = hovered && hovered->type == e_dynamic_object_type::creature;
+    if (hovered && (is_creature || hovered->get_character()) && character.action_state == e_character_action::free)
+    {
+        if (can_be_carried(*hovered))
+            record_sender<c_client_to_server_request_attach_character_to_character>()(
+                context.network.requests, character.record->id, hovered->id);
+        state.carry_action_done = true;
+        if (is_creature)
+            return;
+    }
+
+    c_scene_vehicle_component_base* const component = state.find_target_component(context.scene);
+    if (!component || !can_grab_handle(character, *component))
+        return;
+    queue_attach_to_handle(context.network.requests, *state.target_component, state.right.is_long_press(), true, true);
+    state.right.handle_grabbed |= state.right.is_long_press();
+    state.left.handle_grabbed |= state.left.is_long_press();
+}
+
+static void release_distant_buttons(const c_character_context& context, c_interaction_state& state,
+                                    const c_scene_object_character& character)
+{
+    constexpr double reach_squared = 9.1;
+    const auto is_out_of_reach = [&](const c_scene_vehicle_component_base* button)
+    {
+        return !button ||
+               vec3d_distance_squared(button->get_world_position(), character.get_head_position()) > reach_squared;
+    };
+
+    if (state.keypad_button && is_out_of_reach(find_linked_component(context.scene, *state.keypad_button)))
+    {
+        post_event(context.logic_to_game, c_event_logic_to_game_hide_keypad_input{});
+        state.keypad_button.reset();
+    }
+    for (c_interaction_state::key* const key : {&state.right, &state.left})
+    {
+        c_scene_vehicle_component_base* const button =
+            key->held_button ? find_linked_component(context.scene, *key->held_button) : nullptr;
+        if (!is_out_of_reach(button))
+            continue;
+        if (button)
+            record_sender<c_client_to_server_request_use_vehicle_button>()(
+                context.network.requests, *key->held_button, false, key->held_button_point, false,
+                button->get_tooltip_name(key->held_button_point));
+        key->held_button.reset();
+    }
+}
+
+void c_interaction_state::update(const c_character_context& context, const c_scene_object_character& character)
+{
+    const auto elapsed = static_cast<int32_t>(context.network.network_tick - context.logic.previous_network_tick);
+    interaction_cooldown = max(interaction_cooldown - 1 - max(elapsed, 0), 0);
+    for (key* const pressed : {&right, &left})
+        pressed->hold_ticks = pressed->is_down ? pressed->hold_ticks + 1 : 0;
+    throw_hold_ticks = throwing ? throw_hold_ticks + 1 : 0;
+    if (right.is_long_press() || left.is_long_press())
+        act_on_long_press(context, *this, character);
+    release_distant_buttons(context, *this, character);
+}
+
+void c_interaction_state::forget_vehicle(const c_character_context& context, uint32_t vehicle_id)
+{
+    if (keypad_button && keypad_button->vehicle_id == vehicle_id)
+        post_event(context.logic_to_game, c_event_logic_to_game_hide_keypad_input{});
+    for (std::optional<c_component_address>* const address :
+         {&target_component, &keypad_button, &right.held_button, &left.held_button})
+    {
+        if (*address && (*address)->vehicle_id == vehicle_id)
+            address->reset();
+    }
+}

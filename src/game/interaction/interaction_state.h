@@ -1,0 +1,50 @@
+// What the local player aims at, and the state of their interaction keys.
+//
+// Components and world objects are stored by address or id, because they can be unloaded between two ticks.
+#pragma once
+
+#include <optional>
+
+#include "game/characters/character_context.h"
+#include "serialisation/world/component_address.h"
+
+class c_scene_vehicle_component_base;
+
+struct c_interaction_state
+{
+    static constexpr int32_t long_press_ticks = 20;
+
+    /// One of the two interact keys.
+    struct key
+    {
+        bool is_long_press() const { return is_down && hold_ticks == long_press_ticks; }
+
+        bool is_down = false;
+        int32_t hold_ticks = 0;
+        bool handle_grabbed = false;                    // by this press
+        std::optional<c_component_address> held_button; // the vehicle button that it holds down
+        mm_vec3 held_button_point;                      // in the button's frame
+    };
+
+    /// Advances the counters, acts on long presses and releases buttons that are out of reach. Call it once per tick.
+    void update(const c_character_context& context, const c_scene_object_character& character);
+
+    /// Drops the references to a vehicle that is being removed, and closes its keypad's panel.
+    void forget_vehicle(const c_character_context& context, uint32_t vehicle_id);
+
+    c_scene_vehicle_component_base* find_target_component(const c_scene& scene) const; // null if there is none
+
+    std::optional<c_component_address> target_component; // under the crosshair
+    mm_vec3 target_point;                                // in its frame
+    mm_vec3d target_world_position;
+    uint32_t hover_object_id = 0;                     // the pseudo object under the crosshair, or 0
+    mm_vec3 hover_hit_position;                       // in its frame
+    std::optional<c_component_address> keypad_button; // the keypad whose entry panel is open
+
+    key right;
+    key left;
+    int32_t interaction_cooldown = 0; // ticks
+    bool throwing = false;
+    int32_t throw_hold_ticks = 0;
+    bool carry_action_done = false; // this press has acted already, so its release drops nothing
+};

@@ -1,0 +1,136 @@
+#include "physics/physics_scene_object.h"
+#include "server/characters/shared_world.h"
+#include "support/vehicle_rig.h"
+#include "vehicle/assembly/vehicle_files.h"
+#include "vehicle/assembly/vehicle_record_list.h"
+#include "vehicle/components/crew/seat.h"
+
+namespace
+{
+// A 5 by 10 m pontoon with a seat on deck and a ladder at the stern.
+struct aboard : shared_world
+{
+    static constexpr mm_vec3d mooring = {origin.x, 0, origin.z + 300};
+    static constexpr mm_vec3i seat_voxel = {0, 4, 8}, ladder_voxel = {0, 0, -21};
+
+    aboard()
+    {
+        vehicle_design design;
+        design.add("seat", seat_voxel);
+        for (int y = -4; y <= 8; ++y)
+            design.add("ladder", {0, y, -21}).turn("1,0,0,0,0,-1,0,1,0");
+        design.shell({-10, -1, -20}, {10, 3, 20});
+        id = server.vehicles->add_record(make_rigid_transform(mooring, {})).id;
+        EXPECT_TRUE(session.server.platform.file_system.write_user_text_file_bin(get_vehicle_file_path(id),
+                                                                                 mm_string(design.to_xml())));
+        EXPECT_TRUE(session.run_until(
+            [&]
+            {
+                return std::ranges::all_of(machines, [&](auto* machine)
+                                           { return scene_of(*machine).local_vehicles->find_vehicle(id) != nullptr; });
+            }));
+        session.run(180);
+    }
+
+    c_scene_vehicle& boat_on(simulated_machine& machine) const
+    {
+        return *scene_of(machine).local_vehicles->find_vehicle(id);
+    }
+    mm_vec3d position_of(simulated_machine& machine, const mm_vec3i& voxel) const
+    {
+        return get_component(boat_on(machine), voxel).get_world_position();
+    }
+    mm_vec3d place_on_deck(simulated_machine& machine, uint32_t character) const
+    {
+        return mat4d_inverse_transform_point(boat_on(machine).bodies[0]->physics_object->transform,
+                                             copy_on(machine, character).get_position());
+    }
+
+    // Ada steers from the seat while Bob stands on deck. The seat's forward axis pushes the boat.
+    void sail(double distance)
+    {
+        teleport(bob, position_of(bob, {5, 3, 0}) + mm_vec3d{0, 1.2, 0});
+        ada.ask<c_client_to_server_request_attach_character_to_seat>(id_of(ada),
+                                                                     c_component_address{id, 0, seat_voxel});
+        session.run(120);
+        const auto& seat = get_component<c_scene_vehicle_component_seat>(boat_on(session.server), seat_voxel);
+        ASSERT_EQ(seat.character, &copy_on(session.server, id_of(ada)));
+
+        mm_physics_scene_object* const hull = boat_on(session.server).bodies[0]->physics_object;
+        const mm_vec3d start = place_on_deck(session.server, id_of(bob));
+        double worst = 0;
+        hold(ada, {character_button_up});
+        ASSERT_TRUE(session.run_until(
+            [&]
+            {
+                const float push = clamped(seat.axis_outputs[1].value * 10 - hull->linear_velocity.z, 0.0f, 5.0f);
+                server.physics->set_impulse(hull, {0, 0, push * hull->mass}, {}, true);
+                worst = std::max(
+                    {worst, vec3d_distance(place_on_deck(ada, id_of(bob)), place_on_deck(session.server, id_of(bob))),
+                     vec3d_distance(place_on_deck(bob, id_of(ada)), place_on_deck(session.server, id_of(ada)))});
+                return hull->transform.columns[3].xyz.z > mooring.z + distance;
+            },
+            static_cast<uint32_t>(distance * 30)));
+        const double drift = vec3d_distance(place_on_deck(session.server, id_of(bob)), start);
+        RecordProperty("worst_error", std::to_string(worst));
+        RecordProperty("drift", std::to_string(drift));
+        EXPECT_LT(worst, 0.5);
+        EXPECT_LT(drift, 2);
+        EXPECT_TRUE(own(ada).is_seated());
+        EXPECT_EQ(own(bob).record->pseudo_health, 100);
+    }
+
+    uint32_t id = 0;
+};
+using aboard_slow = aboard;
+} // namespace
+
+TEST_F(aboard, swims_to_the_ladder_and_climbs_on_deck)
+{
+    teleport(ada, position_of(ada, ladder_voxel) + mm_vec3d{0, 0, -8});
+    session.run(120);
+    EXPECT_TRUE(own(ada).is_swimming());
+    hold(ada, {character_button_up});
+    ASSERT_TRUE(session.run_until(
+        [&]
+        {
+            face(ada, position_of(ada, ladder_voxel));
+            return vec3d_distance(own(ada).get_position(), position_of(ada, ladder_voxel)) < 1.2;
+        },
+        900));
+    ada.ask<c_client_to_server_request_attach_to_ladder>(id_of(ada), c_component_address{id, 0, ladder_voxel}, -1);
+    ASSERT_TRUE(session.run_until([&] { return copy_on(bob, id_of(ada)).is_on_ladder(); }, 30));
+    ASSERT_TRUE(session.run_until([&] { return !own(ada).is_on_ladder(); }, 300));
+    ASSERT_TRUE(session.run_until([&] { return own(ada).ground.vehicle_id == id; }, 120));
+    hold(ada, {});
+    session.run(90);
+    EXPECT_EQ(own(ada).ground.vehicle_id, id);
+    EXPECT_EQ(own(ada).submersion, 0);
+    EXPECT_LT(vec3d_distance(place_on_deck(bob, id_of(ada)), place_on_deck(ada, id_of(ada))), 0.3);
+}
+
+TEST_F(aboard, both_stay_aboard_and_leave_with_the_boat)
+{
+    sail(60);
+    ada.ask<c_client_to_server_request_detach_character_from_seat>(id_of(ada));
+    hold(ada, {});
+    session.run(90);
+    EXPECT_EQ(own(ada).ground.vehicle_id, id);
+    ada.ask<c_client_to_server_request_attach_character_to_seat>(id_of(ada), c_component_address{id, 0, seat_voxel});
+    session.run(30);
+
+    server.vehicles->find_record(id)->request_removal();
+    session.run(180);
+    for (simulated_machine* const machine : machines)
+    {
+        EXPECT_FALSE(copy_on(*machine, id_of(ada)).is_seated());
+        EXPECT_FALSE(copy_on(*machine, id_of(ada)).record->attach_state.vehicle_seat.is_attached);
+    }
+    EXPECT_TRUE(own(ada).is_swimming());
+}
+
+TEST_F(aboard_slow, both_stay_aboard_for_a_kilometre_on_a_lossy_line)
+{
+    session.line.loss = 0.05;
+    sail(1000);
+}

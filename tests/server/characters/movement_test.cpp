@@ -1,0 +1,78 @@
+#include "server/characters/shared_world.h"
+
+using walking = shared_world;
+
+TEST_F(walking, runs_sprints_and_stops_where_all_see_it)
+{
+    EXPECT_TRUE(own(ada).is_grounded);
+    EXPECT_NEAR(own(ada).get_position().y, origin.y + 0.8, 0.05);
+    hold(ada, {character_button_up});
+    session.run(60);
+    EXPECT_NEAR(own(ada).velocity.z, 3, 0.1);
+    hold(ada, {character_button_up, character_button_sprint});
+    session.run(60);
+    EXPECT_NEAR(own(ada).velocity.z, 6, 0.1);
+    hold(ada, {});
+    session.run(90);
+    EXPECT_LT(vec3_length(own(ada).velocity), 0.01);
+    for (simulated_machine* const machine : machines)
+        EXPECT_LT(vec3d_distance(copy_on(*machine, id_of(ada)).get_position(), own(ada).get_position()), 0.05);
+}
+
+TEST_F(walking, jumps_unharmed_and_crouches)
+{
+    hold(ada, {character_button_jump});
+    session.run(5);
+    hold(ada, {});
+    session.run(25);
+    EXPECT_NEAR(own(ada).get_position().y, origin.y + 0.8 + 1.25, 0.15);
+    session.run(60);
+    EXPECT_EQ(own(ada).record->pseudo_health, 100);
+
+    hold(ada, {character_button_crouch});
+    session.run(60);
+    for (simulated_machine* const machine : machines)
+        EXPECT_NEAR(copy_on(*machine, id_of(ada)).get_head_position().y, origin.y + 1.11, 0.1);
+}
+
+TEST_F(walking, a_long_fall_incapacitates_and_a_defibrillator_revives)
+{
+    teleport(ada, origin + mm_vec3d{-4, 40, 0});
+    const uint32_t id = id_of(ada);
+    ASSERT_TRUE(session.run_until([&] { return copy_on(bob, id).is_ragdoll; }, 400));
+    session.run(120);
+    EXPECT_TRUE(own(ada).is_ragdoll && own(ada).is_death_screen);
+    EXPECT_LT(own(ada).record->pseudo_incapacitated_ticks, 301);
+
+    bob.ask<c_client_to_server_request_recover_character>(id, 0.0f, true);
+    session.run(120);
+    EXPECT_FALSE(own(ada).is_death_screen);
+    for (simulated_machine* const machine : machines)
+    {
+        const c_scene_object_character& revived = copy_on(*machine, id);
+        EXPECT_FALSE(revived.is_ragdoll);
+        EXPECT_GT(revived.record->pseudo_health, 0);
+        EXPECT_NEAR(revived.get_position().y, origin.y + 0.8, 0.1);
+    }
+}
+
+TEST_F(walking, a_returning_player_gets_their_character_back)
+{
+    const uint32_t id = id_of(bob);
+    const mm_vec3d position = own(bob).get_position();
+    bob.ask<c_client_to_server_request_sync_item_slot>(2,
+                                                       c_item_data{.item = c_item_data::inventory_equipment_compass});
+    session.run(10);
+    session.server.settings.mode.despawn_on_leave = false;
+    session.stop_client(bob);
+    ASSERT_TRUE(session.run_until([&] { return !copy_on(ada, id).is_player(); }));
+    session.run(60);
+    EXPECT_FALSE(copy_on(session.server, id).is_driven);
+
+    simulated_machine& again = session.start_client(12);
+    ASSERT_TRUE(session.run_until([&] { return scene_of(again).get_local_character() != nullptr; }));
+    EXPECT_EQ(id_of(again), id);
+    EXPECT_LT(vec3d_distance(own(again).get_position(), position), 0.2);
+    EXPECT_EQ(own(again).record->inventory.slots[2].item, c_item_data::inventory_equipment_compass);
+    EXPECT_TRUE(copy_on(session.server, id).is_driven);
+}

@@ -1,0 +1,103 @@
+#include "network/events/character_events.h"
+#include "network/events/object_events.h"
+#include "server/characters/shared_world.h"
+
+using survivors = shared_world;
+
+TEST_F(survivors, follows_again_after_being_carried)
+{
+    const uint32_t id = add_survivor(origin + mm_vec3d{1, 1, 0});
+    ada.ask<c_client_to_server_request_character_follow_character>(id_of(ada), id);
+    session.run(20);
+    EXPECT_TRUE(copy_on(bob, id).is_following());
+    ada.ask<c_client_to_server_request_attach_character_to_character>(id_of(ada), id);
+    session.run(20);
+    EXPECT_TRUE(copy_on(bob, id).is_held());
+    ada.ask<c_client_to_server_request_pickup_movable_object>(id_of(ada), id, false, mm_vec3());
+    session.run(20);
+    ada.ask<c_client_to_server_request_character_follow_character>(id_of(ada), id);
+    session.run(20);
+
+    face(ada, origin + mm_vec3d{30, 0, 0});
+    hold(ada, {character_button_up});
+    ASSERT_TRUE(session.run_until([&] { return own(ada).get_position().x > origin.x + 30; }, 900));
+    hold(ada, {});
+    session.run(240);
+    for (simulated_machine* const machine : machines)
+        EXPECT_LT(vec3d_distance(copy_on(*machine, id).get_position(), own(ada).get_position()), 2);
+}
+
+TEST_F(survivors, an_incapacitated_one_is_carried_away_and_revived)
+{
+    const uint32_t id = add_survivor(origin + mm_vec3d{1, 1, 0});
+    copy_on(session.server, id).direct_damage = 150;
+    session.run(120);
+    for (simulated_machine* const machine : machines)
+        EXPECT_TRUE(copy_on(*machine, id).is_ragdoll);
+
+    ada.ask<c_client_to_server_request_attach_character_to_character>(id_of(ada), id);
+    hold(ada, {character_button_up});
+    ASSERT_TRUE(session.run_until([&] { return own(ada).get_position().z > origin.z + 10; }, 900));
+    hold(ada, {});
+    ada.ask<c_client_to_server_request_pickup_movable_object>(id_of(ada), id, false, mm_vec3());
+    session.run(120);
+    ada.ask<c_client_to_server_request_recover_character>(id, 0.0f, true);
+    session.run(120);
+    for (simulated_machine* const machine : machines)
+    {
+        const c_scene_object_character& revived = copy_on(*machine, id);
+        EXPECT_FALSE(revived.is_ragdoll);
+        EXPECT_GT(revived.record->pseudo_health, 0);
+        EXPECT_LT(vec3d_distance(revived.get_position(), own(ada).get_position()), 2.5);
+    }
+}
+
+TEST_F(survivors, nobody_acts_in_another_players_name)
+{
+    bare_client& witness = session.join(13);
+    teleport(bob, origin + mm_vec3d{0, -99, 2000});
+    const uint32_t victim = id_of(ada);
+    ada.ask<c_client_to_server_request_sync_item_slot>(2,
+                                                       c_item_data{.item = c_item_data::inventory_equipment_compass});
+    session.run(10);
+
+    bob.ask<c_client_to_server_request_sync_character_health>(victim, true, 0.0f, 0, 0.0f, 0.0f);
+    bob.ask<c_client_to_server_request_detach_character_from_seat>(victim);
+    bob.ask<c_client_to_server_request_attach_character_to_character>(id_of(bob), victim);
+    bob.ask<c_client_to_server_request_attach_character_to_seat>(victim, c_component_address{1, 0, {}});
+    bob.ask<c_client_to_server_request_character_follow_character>(id_of(bob), victim);
+    auto drop = std::make_unique<c_client_to_server_request_discard_inventory_item>();
+    drop->slot_index = 2;
+    drop->character_id = victim;
+    bob.network->requests.push(std::move(drop));
+    session.run(20);
+
+    EXPECT_TRUE(witness.get_events<c_server_to_client_event_attach_character_to_character>().empty());
+    EXPECT_TRUE(witness.get_events<c_server_to_client_event_attach_character_to_seat>().empty());
+    EXPECT_TRUE(witness.get_events<c_server_to_client_event_detach_character_from_seat>().empty());
+    EXPECT_TRUE(witness.get_events<c_server_to_client_event_character_follow_character>().empty());
+    for (const auto* const health : witness.get_events<c_server_to_client_event_sync_character_health>())
+        EXPECT_GT(health->health, 0);
+    EXPECT_EQ(server.dynamics->find_object(victim)->inventory.slots[2].item, c_item_data::inventory_equipment_compass);
+}
+
+TEST_F(survivors, hostile_items_and_slots_harm_nobody)
+{
+    for (int32_t kind = -1; kind <= c_item_data::item_count; ++kind)
+    {
+        const c_item_data item = {.item = c_item_data::e_item(kind), .uses = kind % 2 ? 1'000'000'000 : -7};
+        c_item_data active = item;
+        active.is_active = true;
+        active.oxygen = 1e30f;
+        for (const int32_t slot : {-1, 11, 10, 1})
+        {
+            bob.ask<c_client_to_server_request_sync_item_slot>(slot, item);
+            bob.ask<c_client_to_server_request_set_active_inventory_slot>(slot);
+            bob.ask<c_client_to_server_request_on_use_inventory_equipment>(slot, active, mm_vec3());
+            bob.ask<c_client_to_server_request_use_vehicle_inventory>(slot, c_component_address(), item);
+        }
+        session.run(4);
+    }
+    EXPECT_EQ(ada.get_player_ids().size(), 3u);
+    EXPECT_LT(copy_on(ada, id_of(bob)).record->inventory.active_item_index, c_character_inventory::slot_count);
+}
