@@ -33,18 +33,6 @@ static c_item_data put_away(c_item_data item)
     return item;
 }
 
-// Moves uses between two items of the same kind. Returns whether `from` is now empty.
-static bool merge_items(c_item_data& from, c_item_data& into)
-{
-    const int64_t limit = get_item_definition(into.item).stack_limit;
-    if (limit <= 0)
-        return false;
-    const int64_t moved = std::max<int64_t>(std::min<int64_t>(limit - into.uses, from.uses), 0);
-    into.uses += static_cast<int32_t>(moved);
-    from.uses -= static_cast<int32_t>(moved);
-    return from.uses <= 0;
-}
-
 void c_game_logic::on_request_collect_dynamic_item(mm_network_api& network, c_pseudo_object& character,
                                                    const c_client_to_server_request_collect_dynamic_item& request)
 {
@@ -63,8 +51,14 @@ void c_game_logic::on_request_collect_dynamic_item(mm_network_api& network, c_ps
         return;
     if (is_slot_empty)
         item = lying->item;
-    if (is_slot_empty || merge_items(lying->item, item))
+    const int32_t limit = get_item_definition(item.item).stack_limit;
+    if (!is_slot_empty && limit > 0)
+        move_uses(lying->item, item, limit);
+    if (is_slot_empty || (limit > 0 && lying->item.uses <= 0))
+    {
         lying->mark_for_removal();
+        scene.scripts->call_on_equipment_pickup(character.id, lying->id, item.item);
+    }
     fill_slot(network, character, slot, item);
     network.send_to_all<c_server_to_client_event_set_active_inventory_slot>(character.id, request.slot_index);
 }
