@@ -60,6 +60,7 @@ public:
     float speed = 1;
     float length_step = 0.0002f; // meters per tick at speed 1
     mm_vec3d world_position;
+    c_vehicle_fluid_slot fluid_slot; // a handheld hose draws from it
 
 private:
     std::vector<required_link> list_required_links() const override;
@@ -69,7 +70,6 @@ private:
     c_vehicle_rope_slot rope_slot;
     c_vehicle_sail_slot sail_slot;
     c_vehicle_electric_slot electric_slot;
-    c_vehicle_fluid_slot fluid_slot;
     c_vehicle_logic_slot_input_composite composite_input;
     c_vehicle_logic_slot_output_composite composite_output;
     c_vehicle_logic_slot_input_bool bool_input;
