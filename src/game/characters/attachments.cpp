@@ -148,15 +148,6 @@ static mm_shared_ptr<c_scene_ladder_segment> find_ladder_segment(const c_scene& 
                                                                  const c_scene_object_character& character)
 {
     const c_character_attach_state& links = character.record->attach_state;
-    if (links.scene_ladder.is_attached)
-    {
-        const c_pseudo_data_tile* const tile = scene.tiles->find_tile_at(character.get_position());
-        const c_scene_tile_definition* const definition = tile ? tile->get_definition() : nullptr;
-        c_scene_object* const object =
-            definition ? definition->find_object(links.scene_ladder.scene_object_id) : nullptr;
-        if (object && object->as_ladder())
-            return object->as_ladder()->segment;
-    }
     c_scene_vehicle_component_base* const component = find_linked_component(scene, links.vehicle_ladder);
     return component && component->as_ladder() ? component->as_ladder()->segment : nullptr;
 }

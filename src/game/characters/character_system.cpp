@@ -97,9 +97,6 @@ void update_shelter(const c_character_context& context, c_scene_object_character
 void snap_to_ground(const c_character_context& context, c_scene_object_character& character)
 {
     mm_vec3d position = character.get_position();
-    const c_pseudo_data_tile* const tile = context.scene.tiles->find_tile_at(position);
-    if (tile && !tile->get_definition())
-        return;
     --character.ground_snap_ticks;
 
     mm_ring_queue<mm_raycast_hit> hits;
