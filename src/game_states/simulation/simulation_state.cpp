@@ -36,6 +36,7 @@ void c_game_state_simulation::enter(const c_game_state_context& context)
         player_input.reset();
         player_input.active = true;
     }
+    context.platform.input.joystick_button_events.clear();
     labels_detailed_held = false;
     game_logic.scene.tech_tree->update_unlock_states(*game_logic.scene.game_data);
     game_logic.scene.environment_audio->set_stopped(false);

@@ -22,6 +22,7 @@
 #include "server/client/session_client.h"
 #include "server/input/input_router.h"
 #include "ui/widgets/controls/ui_element_editbox.h"
+#include "ui/widgets/ui_helpers.h"
 #include "ui/widgets/ui_images.h"
 
 static void register_sprites(mm_file_system& files, mm_ui_draw_context& ui)
@@ -30,13 +31,6 @@ static void register_sprites(mm_file_system& files, mm_ui_draw_context& ui)
     ui.load_atlas(files, "graphics/ui/boxes/atlas_box_icon.xml");
     ui.load_atlas(files, "graphics/ui/map/atlas_mapicons.xml");
     register_main_ui_images(files, ui);
-}
-
-static std::unique_ptr<c_ui_element_text> create_version_label()
-{
-    constexpr mm_vec2 position = {0.03f, 0.01f}, size = {2, 0.1f};
-    constexpr c_ui_text_look look = {.scale = 0.00035f, .line_spacing = 1.1f, .alignment = e_ui_anchor::bottom_left};
-    return std::make_unique<c_ui_element_text>(position, size, e_ui_anchor::bottom_left, g_application_version, look);
 }
 
 c_menu_controller::c_menu_controller(c_application_state_game& owner, const c_session& shown)

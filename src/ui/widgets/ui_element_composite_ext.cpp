@@ -63,6 +63,15 @@ bool c_ui_element_composite_ext::handle_key_repeat(mm_ui_draw_context& ui, int32
     return listener && listener->handle_key_repeat(ui, key);
 }
 
+void c_ui_element_composite_ext::set_children_visible(mm_ui_draw_context& ui, uint8_t opacity)
+{
+    for (const std::unique_ptr<mm_ui_element>& child : get_children())
+    {
+        if (auto* const widget = dynamic_cast<c_ui_element_composite_ext*>(child.get()))
+            widget->set_visible(ui, opacity);
+    }
+}
+
 void set_all_visible(mm_ui_draw_context& ui, uint8_t opacity, std::initializer_list<c_ui_element_composite_ext*> parts)
 {
     for (c_ui_element_composite_ext* const part : parts)

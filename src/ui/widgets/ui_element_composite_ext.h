@@ -48,6 +48,8 @@ public:
 
     virtual void set_listener(c_ui_element_composite_ext* new_listener) { listener = new_listener; }
     virtual void set_visible(mm_ui_draw_context& ui, uint8_t opacity) {}
+    // `true` would be an opacity of 1. An override keeps this rejected with a using-declaration.
+    void set_visible(mm_ui_draw_context& ui, std::same_as<bool> auto) = delete;
     virtual void set_size(mm_ui_draw_context& ui, mm_vec2 new_size) {}
     virtual void show_highlight(mm_ui_draw_context& ui, e_ui_side side) {}
     virtual void hide_highlight() {}
@@ -69,6 +71,9 @@ public:
     bool handle_key_repeat(mm_ui_draw_context& ui, int32_t key) override;
 
 protected:
+    void set_children_visible(mm_ui_draw_context& ui,
+                              uint8_t opacity); // Calls set_visible on each child that is a widget.
+
     c_ui_element_composite_ext* listener = nullptr;
 };
 

@@ -13,6 +13,9 @@ inline constexpr mm_color8 blue = {64, 145, 180, 255};
 inline constexpr mm_color8 light = {230, 230, 230, 255};
 inline constexpr mm_color8 grey = {82, 81, 79, 255};
 inline constexpr mm_color8 dark = {42, 41, 39, 255};
+inline constexpr mm_color8 pure_white = {255, 255, 255, 255};
+inline constexpr mm_color8 faint = {255, 255, 255, 50}; // Separator lines.
+inline constexpr mm_color8 error = {220, 0, 0, 255};
 inline constexpr mm_color8 backdrop = {22, 22, 20, 235};
 
 } // namespace ui_colour
@@ -26,6 +29,7 @@ inline constexpr float row = 0.075f;         // Text lines, sliders and edit box
 inline constexpr float line = 0.0025f;       // Thickness of separators.
 inline constexpr float track = 0.01f;        // Thickness of slider and scroll bar tracks.
 inline constexpr float below_title = 0.165f; // from a title's top to its line
+inline constexpr float gap = 0.025f;         // Between rows.
 inline constexpr float tooltip_text = 0.42f;
 inline constexpr mm_vec2 beyond_screen = {1000, 1000}; // Covers a screen of any aspect ratio.
 
@@ -39,6 +43,11 @@ inline constexpr c_ui_text_look title = {ui_colour::orange, 0.0006f, 0.9f, e_ui_
 constexpr c_ui_text_look plain(e_ui_anchor alignment, mm_color8 colour = ui_colour::light)
 {
     return {colour, 0.0005f, 0.8f, alignment};
+}
+
+constexpr c_ui_text_look small(e_ui_anchor alignment, mm_color8 colour = ui_colour::light)
+{
+    return {colour, 0.00035f, 0.7f, alignment};
 }
 
 // A text whose element grows to the height of its lines.

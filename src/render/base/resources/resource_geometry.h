@@ -11,6 +11,16 @@ public:
     void release() override;
     void upload() override;
 
+    // Moves the arrays out of an mm_geometry_data. Mark the geometry as changed afterwards.
+    template <class geometry_data> void take_data(geometry_data& data)
+    {
+        vertex_stride = sizeof(*data.get_vertices());
+        vertices.pending.swap(data.vertices);
+        vertices.pending_count = data.vertex_count;
+        indices.pending.swap(data.indices);
+        indices.pending_count = data.index_count;
+    }
+
     struct buffer
     {
         mm_buffer pending; // Data to upload; empty if there is none.

@@ -81,11 +81,7 @@ void mm_text_geometry::recolour(mm_resource_manager& resources, const mm_string&
 
 void mm_text_geometry::send(mm_resource_manager& resources, mm_geometry_data<mm_vf_pos_uv_clr>& data)
 {
-    geometry->vertex_stride = sizeof(mm_vf_pos_uv_clr);
-    geometry->vertices.pending.swap(data.vertices);
-    geometry->vertices.pending_count = data.vertex_count;
-    geometry->indices.pending.swap(data.indices);
-    geometry->indices.pending_count = data.index_count;
+    geometry->take_data(data);
     resources.geometries.mark_changed(geometry);
 }
 

@@ -94,6 +94,12 @@ void c_ui_element_scroll_container::clear_content(mm_ui_draw_context& ui)
     layout_children(ui);
 }
 
+void c_ui_element_scroll_container::show_scroll_bar(mm_ui_draw_context& ui)
+{
+    thumb->set_visible(ui, get_overflow() > 0 ? opacity : 0);
+    track->set_visible(ui, get_overflow() > 0 || !hides_unused_track ? opacity : 0);
+}
+
 void c_ui_element_scroll_container::layout_children(mm_ui_draw_context& ui)
 {
     float next = 0;
@@ -105,7 +111,7 @@ void c_ui_element_scroll_container::layout_children(mm_ui_draw_context& ui)
         next += item->size.y + spacing;
     }
     content_length = std::max(next - spacing, 0.0f);
-    thumb->set_visible(ui, get_overflow() > 0 ? opacity : 0);
+    show_scroll_bar(ui);
     set_target(target_scroll);
 }
 
@@ -188,8 +194,7 @@ void c_ui_element_scroll_container::set_visible(mm_ui_draw_context& ui, uint8_t 
 {
     opacity = new_opacity;
     is_visible = opacity != 0;
-    track->set_visible(ui, opacity);
-    thumb->set_visible(ui, get_overflow() > 0 ? opacity : 0);
+    show_scroll_bar(ui);
     for (c_ui_element_composite_ext* const item : content)
         item->set_visible(ui, opacity);
 }

@@ -26,11 +26,16 @@ public:
 
     void layout_children(mm_ui_draw_context& ui); // Call after an item's height or visibility changes.
     void scroll_to(float offset);                 // Jumps to an offset from the top.
+    // Eases to an offset from the top.
+    void set_target(float offset) { target_scroll = std::min(std::max(offset, 0.0f), get_overflow()); }
+    float get_scroll() const { return scroll; }
+    float get_content_length() const { return content_length; }
 
     void init(mm_ui_draw_context& ui) override;
     void update(mm_ui_draw_context& ui) override;
     void render_overlay(mm_ui_draw_context& ui, mm_vec2 origin) override;
     mm_vec2 get_content_offset() const override { return {0, scroll}; }
+    using c_ui_element_composite_ext::set_visible;
     void set_visible(mm_ui_draw_context& ui, uint8_t new_opacity) override;
     void set_size(mm_ui_draw_context& ui, mm_vec2 new_size) override;
     void on_child_drag(mm_ui_draw_context& ui, c_ui_element_composite_ext& child, int32_t amount) override;
@@ -40,14 +45,15 @@ public:
 
     c_ui_element_composite_ext* hovered_item = nullptr; // The items that last reported a hover and a click.
     c_ui_element_composite_ext* clicked_item = nullptr;
-    bool include_hidden = true; // Hidden items still take up space.
+    bool include_hidden = true;      // Hidden items still take up space.
+    bool hides_unused_track = false; // The track is only shown together with the thumb.
 
 private:
     class c_ui_element_empty_scroll_receiver;
 
     float get_overflow() const { return std::max(content_length - size.y, 0.0f); }
-    void set_target(float offset) { target_scroll = std::min(std::max(offset, 0.0f), get_overflow()); }
     bool is_item(const c_ui_element_composite_ext& child) const;
+    void show_scroll_bar(mm_ui_draw_context& ui);
     void place_fixed_parts(mm_ui_draw_context& ui);
 
     const float spacing;

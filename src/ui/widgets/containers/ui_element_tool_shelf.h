@@ -20,6 +20,7 @@ public:
     }
     void add_separator(mm_ui_draw_context& ui, float gap); // a thin line in the middle of the gap
 
+    using c_ui_element_composite_ext::set_visible;
     void set_visible(mm_ui_draw_context& ui, uint8_t opacity) override; // Affects only the separators, not the tools.
     void on_child_clicked(mm_ui_draw_context& ui, c_ui_element_composite_ext& child, uint32_t flag) override;
 

@@ -21,6 +21,7 @@ public:
     void collect_navigable(mm_vec2 origin, const mm_ui_region& region,
                            std::vector<mm_ui_navigation_entry>& out) override;
     mm_vec2 get_content_offset() const override { return closed_offset * (1 - fade.value); }
+    using c_ui_element_composite_ext::set_visible;
     void set_visible(mm_ui_draw_context& ui, uint8_t new_opacity) override;
 
     mm_vec2 closed_offset; // Where the panel slides to when it closes.

@@ -149,9 +149,10 @@ void c_ui_element_point_button::set_icon(mm_ui_draw_context& ui, const mm_string
     icon->set_icon(ui, icon_name);
 }
 
-void c_ui_element_point_button::set_tooltip(mm_ui_draw_context& ui, const mm_string& text, e_ui_side side)
+void c_ui_element_point_button::set_tooltip(mm_ui_draw_context& ui, const mm_string& text, e_ui_side side,
+                                            float text_width)
 {
-    set_tooltip(ui, text, get_edge_point(side), side, ui_size::tooltip_text);
+    set_tooltip(ui, text, get_edge_point(side), side, text_width);
 }
 
 void c_ui_element_point_button::apply_colours(mm_ui_draw_context& ui)

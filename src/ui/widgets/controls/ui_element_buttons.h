@@ -3,6 +3,7 @@
 
 #include "foundation/string.h"
 #include "ui/widgets/ui_element_composite_ext.h"
+#include "ui/widgets/ui_style.h"
 
 #include <array>
 #include <functional>
@@ -54,6 +55,7 @@ public:
     void on_select_end(mm_ui_draw_context& ui) override { set_state(ui, button_normal); }
     void on_press(mm_ui_draw_context& ui, mm_vec2 point) override;
     void on_release(mm_ui_draw_context& ui, mm_vec2 point) override;
+    using c_ui_element_composite_ext::set_visible;
     void set_visible(mm_ui_draw_context& ui, uint8_t new_opacity) override;
     void show_highlight(mm_ui_draw_context& ui, e_ui_side side) override;
     void hide_highlight() override;
@@ -89,7 +91,8 @@ public:
 
     void set_icon(mm_ui_draw_context& ui, const mm_string& icon_name);
     using c_ui_element_button::set_tooltip;
-    void set_tooltip(mm_ui_draw_context& ui, const mm_string& text, e_ui_side side);
+    void set_tooltip(mm_ui_draw_context& ui, const mm_string& text, e_ui_side side,
+                     float text_width = ui_size::tooltip_text);
 
     void init(mm_ui_draw_context& ui) override;
     mm_ui_element* find_element_at(mm_vec2 point) override;
@@ -97,13 +100,13 @@ public:
 
     c_button_colours icon_colours, background_colours, outline_colours;
     float hit_radius_factor = 1;
+    c_ui_element_icon* icon = nullptr;
 
 private:
     mm_vec2 get_edge_point(e_ui_side side) const override;
 
     const mm_string first_icon_name;
     c_ui_element_circle* background = nullptr;
-    c_ui_element_icon* icon = nullptr;
     c_ui_element_circle* outline = nullptr;
 };
 

@@ -41,6 +41,7 @@ public:
     void unfocus(mm_ui_draw_context& ui); // Posts no action.
 
     void init(mm_ui_draw_context& ui) override;
+    using c_ui_element_composite_ext::set_visible;
     void set_visible(mm_ui_draw_context& ui, uint8_t opacity) override;
 
     editbox_content* content = nullptr;

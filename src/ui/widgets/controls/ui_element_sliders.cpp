@@ -6,6 +6,11 @@
 
 #include <algorithm>
 
+static float snap_to_step(const c_slider_range& range, float value)
+{
+    return range.step > 0 ? std::floor(value / range.step + 0.5f) * range.step : value;
+}
+
 // ---- Handles ----
 
 void c_slider_handle::create(mm_ui_draw_context& ui, c_ui_element_composite_ext& slider, float first_position)
@@ -28,20 +33,24 @@ void c_slider_handle::set_position(float position)
 
 float c_slider_handle::get_value(const c_slider_range& range) const
 {
-    float value = range.minimum + (range.maximum - range.minimum) * get_position();
-    if (range.step > 0)
-        value = std::floor(value / range.step + 0.5f) * range.step;
-    return std::min(std::max(value, range.minimum), range.maximum);
+    const float value = snap_to_step(range, range.minimum + (range.maximum - range.minimum) * get_position());
+    const auto [low, high] = std::minmax(range.minimum, range.maximum); // Players can type reversed bounds.
+    return std::min(std::max(value, low), high);
 }
 
 void c_slider_handle::set_value(const c_slider_range& range, float value)
 {
-    set_position((value - range.minimum) / (range.maximum - range.minimum));
+    set_position(range.maximum != range.minimum ? (value - range.minimum) / (range.maximum - range.minimum) : 0);
 }
 
 void c_slider_handle::update_label(mm_ui_draw_context& ui, const c_slider_range& range)
 {
-    label->set_text(ui, mm_string::from_float(get_value(range), range.format.c_str()));
+    set_label(ui, mm_string::from_float(get_value(range), range.format.c_str()));
+}
+
+void c_slider_handle::set_label(mm_ui_draw_context& ui, const mm_string& text)
+{
+    label->set_text(ui, text);
     button->get_tooltip()->update_layout(ui);
 }
 
@@ -60,9 +69,9 @@ void c_ui_element_slider::init(mm_ui_draw_context& ui)
     handle.create(ui, *this, 0);
 }
 
-void c_ui_element_slider::set_value(mm_ui_draw_context& ui, float value)
+void c_ui_element_slider::set_value(mm_ui_draw_context& ui, float value, bool snap)
 {
-    handle.set_value(range, value);
+    handle.set_value(range, snap ? snap_to_step(range, value) : value);
     update_label(ui);
 }
 

@@ -24,6 +24,8 @@ public:
     float get_value(const c_slider_range& range) const;
     void set_value(const c_slider_range& range, float value);
     void update_label(mm_ui_draw_context& ui, const c_slider_range& range);
+    void set_label(mm_ui_draw_context& ui, const mm_string& text); // Until the next update_label.
+    const mm_string& get_label() const { return label->text; }
 
     c_ui_element_drag_button* button = nullptr;
 
@@ -39,11 +41,12 @@ public:
     c_ui_element_slider(mm_vec2 position, mm_vec2 size, e_ui_anchor anchor, const c_slider_range& range);
 
     float get_value() const { return handle.get_value(range); }
-    void set_value(mm_ui_draw_context& ui, float value);
+    void set_value(mm_ui_draw_context& ui, float value, bool snap = false);       // `snap` rounds to the step first.
     void update_label(mm_ui_draw_context& ui) { handle.update_label(ui, range); } // Call after moving the handle.
 
     void init(mm_ui_draw_context& ui) override;
     bool opens_navigation_entry() const override { return handle.button->is_navigation_target(); }
+    using c_ui_element_composite_ext::set_visible;
     void set_visible(mm_ui_draw_context& ui, uint8_t opacity) override;
     void on_child_drag(mm_ui_draw_context& ui, c_ui_element_composite_ext& child, int32_t amount) override;
 
@@ -65,6 +68,7 @@ public:
     void init(mm_ui_draw_context& ui) override;
     void update(mm_ui_draw_context& ui) override;
     bool opens_navigation_entry() const override { return lower.button->is_navigation_target(); }
+    using c_ui_element_composite_ext::set_visible;
     void set_visible(mm_ui_draw_context& ui, uint8_t opacity) override;
     void on_child_drag(mm_ui_draw_context& ui, c_ui_element_composite_ext& child, int32_t amount) override;
 
@@ -85,6 +89,7 @@ public:
                               const c_slider_range& range);
 
     void init(mm_ui_draw_context& ui) override;
+    using c_ui_element_composite_ext::set_visible;
     void set_visible(mm_ui_draw_context& ui, uint8_t opacity) override;
 
     c_ui_element_slider* slider = nullptr;

@@ -38,6 +38,7 @@ public:
     void release(mm_ui_draw_context& ui) override;
     void update(mm_ui_draw_context& ui) override;
     void render(mm_ui_draw_context& ui, mm_vec2 origin) override;
+    using c_ui_element_composite_ext::set_visible;
     void set_visible(mm_ui_draw_context& ui, uint8_t new_opacity) override;
 
 private:

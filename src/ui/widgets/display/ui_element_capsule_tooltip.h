@@ -33,6 +33,7 @@ public:
     void update(mm_ui_draw_context& ui) override;
     void render(mm_ui_draw_context& ui, mm_vec2 origin) override;
     void render_overlay(mm_ui_draw_context& ui, mm_vec2 origin) override;
+    using c_ui_element_composite_ext::set_visible;
     void set_visible(mm_ui_draw_context& ui, uint8_t new_opacity) override;
 
     bool is_overlay = true; // Draw in the overlay pass. The tooltip is never clipped.

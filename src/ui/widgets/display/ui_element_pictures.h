@@ -16,6 +16,7 @@ public:
 
     void init(mm_ui_draw_context& ui) override;
     void render(mm_ui_draw_context& ui, mm_vec2 origin) override;
+    using c_ui_element_composite_ext::set_visible;
     void set_visible(mm_ui_draw_context& ui, uint8_t new_opacity) override;
     void set_size(mm_ui_draw_context& ui, mm_vec2 new_size) override;
 
@@ -53,6 +54,7 @@ public:
     using c_ui_element_icon_rectangle::c_ui_element_icon_rectangle;
 
     void render(mm_ui_draw_context& ui, mm_vec2 origin) override { draw_picture(ui, origin, size, picture, angle); }
+    using c_ui_element_composite_ext::set_visible;
     void set_visible(mm_ui_draw_context& ui, uint8_t new_opacity) override { opacity = new_opacity; }
 
     float angle = 0; // Counterclockwise, in radians.

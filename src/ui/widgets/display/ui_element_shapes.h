@@ -16,6 +16,7 @@ public:
     {
     }
 
+    using c_ui_element_composite_ext::set_visible;
     void set_visible(mm_ui_draw_context& ui, uint8_t new_opacity) override;
     void set_size(mm_ui_draw_context& ui, mm_vec2 new_size) override { size = new_size; }
 
@@ -137,6 +138,7 @@ public:
     void init(mm_ui_draw_context& ui) override;
     void update(mm_ui_draw_context& ui) override;
     mm_ui_element* find_element_at(mm_vec2 point) override { return contains(point) ? this : nullptr; }
+    using c_ui_element_composite_ext::set_visible;
     void set_visible(mm_ui_draw_context& ui, uint8_t opacity) override;
 
 private:

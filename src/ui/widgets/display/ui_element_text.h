@@ -31,15 +31,16 @@ public:
     void init(mm_ui_draw_context& ui) override;
     void release(mm_ui_draw_context& ui) override;
     void render(mm_ui_draw_context& ui, mm_vec2 origin) override;
+    using c_ui_element_composite_ext::set_visible;
     void set_visible(mm_ui_draw_context& ui, uint8_t new_opacity) override { opacity = new_opacity; }
     void set_size(mm_ui_draw_context& ui, mm_vec2 new_size) override;
 
     mm_string text;
     c_ui_text_look look;
+    mm_text_geometry geometry; // Its styles 1 to 3 color the tagged parts of the text.
 
 private:
     void copy_layout_parameters(mm_ui_draw_context& ui);
 
     uint8_t opacity = 255;
-    mm_text_geometry geometry;
 };

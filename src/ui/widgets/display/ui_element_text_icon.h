@@ -18,6 +18,7 @@ public:
     void set_text(mm_ui_draw_context& ui, const mm_string& text) { label->set_text(ui, text); }
 
     void init(mm_ui_draw_context& ui) override;
+    using c_ui_element_composite_ext::set_visible;
     void set_visible(mm_ui_draw_context& ui, uint8_t opacity) override;
     void set_size(mm_ui_draw_context& ui, mm_vec2 new_size) override;
 
@@ -44,6 +45,7 @@ public:
 
     void init(mm_ui_draw_context& ui) override;
     void update(mm_ui_draw_context& ui) override;
+    using c_ui_element_composite_ext::set_visible;
     void set_visible(mm_ui_draw_context& ui, uint8_t opacity) override;
 
 private:

@@ -1,0 +1,110 @@
+#include "ui/widgets/panels/ui_driving_controls.h"
+
+#include "platform/input/input_action.h"
+#include "platform/text/localization.h"
+#include "ui/widgets/containers/ui_element_clip_container.h"
+#include "ui/widgets/display/ui_element_shapes.h"
+#include "ui/widgets/ui_style.h"
+
+static constexpr float seat_panel_margin = 0.02f, seat_panel_collapsed_height = 0.15f;
+static constexpr uint32_t seat_panel_updates_before_fade = 600;
+
+static c_math_blend_value<float> make_height_blend(float height)
+{
+    return c_math_blend_value<float>(/*duration*/ 15, height, /*ease-out*/ 2);
+}
+
+static c_math_blend_value<float> make_opacity_blend()
+{
+    return c_math_blend_value<float>(/*duration*/ 15, 1, /*ease-in-out*/ 3);
+}
+
+c_ui_driving_controls::c_ui_driving_controls(mm_vec2 position, e_ui_anchor anchor)
+    : c_ui_element_composite_ext(position, {0.5f, 0}, anchor),
+      height_blend(make_height_blend(0)),
+      opacity_blend(make_opacity_blend())
+{
+}
+
+mm_string c_ui_driving_controls::get_hint() const
+{
+    constexpr uint32_t text_show_controls = 448, text_hide_controls = 449;
+    return expand_action_placeholders("[$[action_hide_seat_ui]] ") +
+           get_localized_text(collapsed ? text_show_controls : text_hide_controls);
+}
+
+// Everything stacks upwards from the bottom edge, so that collapsing leaves the hint.
+void c_ui_driving_controls::init(mm_ui_draw_context& ui)
+{
+    constexpr e_ui_anchor corner = e_ui_anchor::bottom_left;
+    background = &add<c_ui_element_rounded_rectangle>(ui, {}, size, corner, ui_colour::backdrop);
+    clip_container = &add<c_ui_element_clip_container>(ui, {seat_panel_margin, 0.05f}, size, corner);
+    const auto add_text =
+        [&](float y, float width, const mm_string& text, mm_color8 colour, float scale, float line_spacing)
+    {
+        return &clip_container->add<c_ui_element_text>(ui, {seat_panel_margin, y}, {width, 0}, corner, text,
+                                                       c_ui_text_look{colour, scale, line_spacing, corner, true});
+    };
+    const float text_width = size.x - 3 * seat_panel_margin; // Up to the clip container's right edge.
+    title_text = add_text(0, text_width, "", ui_colour::orange, 0.0005f, 0.8f);
+    body_text = add_text(0.1f, text_width, "", ui_colour::light, 0.00042f, 0.88f);
+    hint_text = add_text(0, 1, get_hint(), {93, 86, 80, 255}, 0.00042f, 0.8f);
+    separator = &clip_container->add<c_ui_element_rectangle>(ui, {seat_panel_margin, 0}, {size.x - 0.1f, ui_size::line},
+                                                             corner, ui_colour::grey);
+}
+
+void c_ui_driving_controls::set_content(mm_ui_draw_context& ui, const mm_string& title, const mm_string& body)
+{
+    body_text->set_text(ui, body);
+    title_text->set_text(ui, title.to_upper());
+    separator->position.y = body_text->position.y + body_text->size.y + 0.05f;
+    title_text->position.y = separator->position.y + 0.02f;
+    expanded_height = title_text->position.y + title_text->size.y + 0.1f;
+    height_blend = make_height_blend(collapsed ? seat_panel_collapsed_height : expanded_height);
+    set_size(ui, {size.x, height_blend.current});
+    restore_opacity(ui);
+}
+
+void c_ui_driving_controls::restore_opacity(mm_ui_draw_context& ui)
+{
+    collapsed_updates = 0;
+    opacity_blend = make_opacity_blend();
+    set_visible(ui, 255);
+}
+
+void c_ui_driving_controls::set_collapsed(mm_ui_draw_context& ui, bool is_now_collapsed)
+{
+    if (collapsed == is_now_collapsed || height_blend.is_blending())
+        return;
+    collapsed = is_now_collapsed;
+    height_blend.set_target(collapsed ? seat_panel_collapsed_height : expanded_height);
+    hint_text->set_text(ui, get_hint());
+    restore_opacity(ui);
+}
+
+void c_ui_driving_controls::update(mm_ui_draw_context& ui)
+{
+    c_ui_element_composite_ext::update(ui);
+    height_blend.update();
+    opacity_blend.update();
+    if (collapsed && collapsed_updates <= seat_panel_updates_before_fade)
+        ++collapsed_updates;
+    else if (collapsed)
+        opacity_blend.set_target(0);
+    if (height_blend.is_blending())
+        set_size(ui, {size.x, height_blend.current});
+    if (opacity_blend.is_blending())
+        set_visible(ui, static_cast<uint8_t>(opacity_blend.current * 255));
+}
+
+void c_ui_driving_controls::set_visible(mm_ui_draw_context& ui, uint8_t opacity)
+{
+    set_all_visible(ui, opacity, {title_text, body_text, hint_text, separator, background});
+}
+
+void c_ui_driving_controls::set_size(mm_ui_draw_context& ui, mm_vec2 new_size)
+{
+    size = new_size;
+    background->set_size(ui, size);
+    clip_container->size = size - mm_vec2{2 * seat_panel_margin, 0.1f};
+}

@@ -1,0 +1,265 @@
+#include "ui/widgets/panels/ui_photo_mode.h"
+
+#include "foundation/math/values.h"
+#include "platform/input/input_action.h"
+#include "platform/role.h"
+#include "platform/text/localization.h"
+#include "render/base/ui/ui_element_graphic.h"
+#include "render/base/ui/ui_element_image.h"
+#include "render/scene/tonemap_settings.h"
+#include "ui/widgets/ui_helpers.h"
+
+static constexpr float photo_panel_x = 0.8f;
+static constexpr int32_t photo_minutes_per_day = 1440;
+
+// Adds a child without becoming its listener.
+template <class element, class... argument>
+static element* add_to_photo_screen(mm_ui_element_composite& parent, mm_ui_draw_context& ui, mm_vec2 position,
+                                    mm_vec2 size, e_ui_anchor anchor, const argument&... more)
+{
+    return &parent.add_child(ui, std::make_unique<element>(position, size, anchor, more...));
+}
+
+c_ui_photo_mode::c_ui_photo_mode(const c_photo_mode_actions& actions)
+    : mm_ui_element_composite({}, {}, e_ui_anchor::centre), actions(actions)
+{
+}
+
+c_ui_photo_mode::frame_bars c_ui_photo_mode::add_bars(mm_ui_draw_context& ui, mm_color8 colour)
+{
+    const auto add_bar = [&](e_ui_anchor edge)
+    { return add_to_photo_screen<mm_ui_element_graphic>(*border_frame, ui, {}, {}, edge, colour); };
+    return {add_bar(e_ui_anchor::top), add_bar(e_ui_anchor::left), add_bar(e_ui_anchor::right),
+            add_bar(e_ui_anchor::bottom)};
+}
+
+void c_ui_photo_mode::init(mm_ui_draw_context& ui)
+{
+    border_frame = add_to_photo_screen<mm_ui_element_composite>(*this, ui, {}, {}, e_ui_anchor::centre);
+    white_bars = add_bars(ui, ui_colour::pure_white);
+    black_bars = add_bars(ui, ui_colour::black);
+    logo_image = &add_child(
+        ui, std::make_unique<mm_ui_element_image>(mm_vec2(), 0.3f, e_ui_anchor::centre, ui_colour::pure_white, "logo"));
+    border_frame->is_visible = logo_image->is_visible = false;
+    add_panel(ui);
+    add_controls(ui);
+    show_dependent_parts();
+
+    auto* const hint_bar = add_to_photo_screen<mm_ui_element_composite>(*panel, ui, {}, {2, 2}, e_ui_anchor::centre);
+    hint_background = add_to_photo_screen<c_ui_element_rounded_rectangle>(*hint_bar, ui, {}, {}, e_ui_anchor::bottom,
+                                                                          ui_colour::backdrop);
+    hint_text = add_to_photo_screen<mm_ui_element_text>(*hint_bar, ui, {0, 0.02f}, {3, 1}, e_ui_anchor::bottom,
+                                                        ui_colour::light, "", e_ui_anchor::bottom, 0.0005f, 1.0f);
+    rebuild_hint(ui);
+}
+
+void c_ui_photo_mode::add_panel(mm_ui_draw_context& ui)
+{
+    constexpr uint32_t text_exit = 1032, page_text_ids[page_count] = {843, 1231, 1222, 1223, 1226, 1229};
+    constexpr e_ui_anchor top = e_ui_anchor::top;
+    panel = add_to_photo_screen<mm_ui_element_composite>(*this, ui, {}, {}, e_ui_anchor::centre);
+    exit_button = &panel->add_child(ui, create_point_button_with_tooltip({"action_cross", get_localized_text(text_exit),
+                                                                          e_ui_side::below, actions.exit},
+                                                                         ui, top, {1.08f, 0.95f}));
+    add_to_photo_screen<c_ui_element_rounded_rectangle>(*panel, ui, {photo_panel_x, 0.4f}, {0.7f, 1.1f}, top,
+                                                        ui_colour::backdrop);
+    tab_selector = add_to_photo_screen<c_ui_element_selector<uint32_t>>(*panel, ui, {photo_panel_x, 0.35f},
+                                                                        {0.6f, 0.15f}, top, actions.tab);
+    add_to_photo_screen<c_ui_element_rectangle>(*panel, ui, {photo_panel_x, 0.17f}, {0.6f, ui_size::line}, top,
+                                                ui_colour::grey);
+    for (uint32_t i = 0; i < page_count; ++i)
+    {
+        pages[i] = add_to_photo_screen<mm_ui_element_composite>(*panel, ui, {}, {}, e_ui_anchor::centre);
+        tab_selector->add_option(ui, i, get_localized_text(page_text_ids[i]));
+    }
+}
+
+void c_ui_photo_mode::add_controls(mm_ui_draw_context& ui)
+{
+    using options = std::vector<std::pair<uint32_t, uint32_t>>; // Value and text id.
+    const options off_on = {{0, 1156}, {1, 1157}};
+    const options colour_modes = {{0, 491},  {1, 1245}, {2, 1246}, {4, 1247}, {5, 1028},
+                                  {6, 1248}, {7, 1249}, {8, 1250}, {3, 1251}};
+    options vignettes = {{0, 1156}, {1, 1240}, {2, 1238}, {3, 1252}};
+    for (const auto& [mode, text_id] : std::span(colour_modes).subspan(1))
+        vignettes.emplace_back(mode + 3, text_id);
+
+    const auto get_next_position = [&](uint32_t page) {
+        return mm_vec2{photo_panel_x, 0.05f - 0.175f * static_cast<float>(pages[page]->get_children().size())};
+    };
+    const auto add_slider = [&](uint32_t page, uint32_t text_id, const c_slider_range& range)
+    {
+        return add_to_photo_screen<c_ui_element_named_slider>(*pages[page], ui, get_next_position(page), {0.5f, 0.12f},
+                                                              e_ui_anchor::top, get_localized_text(text_id), range);
+    };
+    const auto add_selector =
+        [&]<class control>(control*& added, uint32_t page, uint32_t text_id, uint32_t action, const options& choices)
+    {
+        added = add_to_photo_screen<control>(*pages[page], ui, get_next_position(page), {0.5f, 0.15f}, e_ui_anchor::top,
+                                             get_localized_text(text_id), action);
+        for (const auto& [value, option_text_id] : choices)
+            added->selector->add_option(ui, value, get_localized_text(option_text_id));
+    };
+
+    field_of_view_slider = add_slider(0, 1216, {pi / 6, pi / 2, pi / 180, "%f"});
+    add_selector(roll_with_player_selector, 0, 1217, actions.roll_with_player, off_on);
+    camera_roll_slider = add_slider(0, 1218, {-pi / 6, pi / 6, pi / 180, "%f"});
+    add_selector(hide_player_selector, 0, 1219, actions.hide_player, off_on);
+
+    contrast_slider = add_slider(1, 1220, {0.5f, 1.5f, 0.1f, "%1.1f"});
+    add_selector(colour_mode_selector, 1, 1221, actions.colour_mode, colour_modes);
+
+    add_selector(override_time_selector, 2, 1135, 0, off_on);
+    time_of_day_slider = add_slider(2, 1222, {0, 1, 1.0f / photo_minutes_per_day, "%.2f"});
+
+    add_selector(border_selector, 3, 1223, actions.border,
+                 {{0, 491}, {1, 1242}, {2, 1243}, {3, 1244}, {4, 1238}, {5, 1240}});
+    add_selector(logo_selector, 3, 1224, actions.logo,
+                 {{0, 491}, {1, 1232}, {2, 1233}, {3, 1234}, {4, 1235}, {5, 1236}, {6, 1237}});
+    add_selector(logo_colour_selector, 3, 1225, actions.logo_colour,
+                 {{0, 1238}, {1, 1239}, {2, 1240}, {3, 1241}, {4, 1030}});
+
+    add_selector(vignette_selector, 4, 1226, actions.vignette, vignettes);
+    vignette_distance_slider = add_slider(4, 1227, {0, 1, 0.05f, "%1.2f"});
+    vignette_strength_slider = add_slider(4, 1228, {0, 1, 0.05f, "%1.2f"});
+
+    add_selector(film_grain_selector, 5, 1229, actions.film_grain, off_on);
+    film_grain_strength_slider = add_slider(5, 1230, {0, 0.2f, 0.01f, "%1.2f"});
+}
+
+// ---- State ----
+
+void c_ui_photo_mode::set_active(bool is_now_active, bool is_panel_hidden)
+{
+    is_hint_dirty |= std::exchange(is_active, is_now_active) != is_now_active;
+    panel->is_visible = is_active && !is_panel_hidden;
+    logo_image->is_visible = is_active && logo_selector->selector->get_value() != 0;
+    border_frame->is_visible = is_active && border_selector->selector->get_value() != photo_border_none;
+}
+
+void c_ui_photo_mode::show_dependent_parts()
+{
+    constexpr mm_color8 logo_colours[] = {
+        ui_colour::pure_white, {180, 180, 180, 255}, ui_colour::black, ui_colour::orange, ui_colour::blue};
+    constexpr float logo_margin = 0.05f;
+    for (uint32_t i = 0; i < page_count; ++i)
+        pages[i]->is_visible = tab_selector->get_value() == i;
+    vignette_distance_slider->is_visible = vignette_strength_slider->is_visible =
+        vignette_selector->selector->get_value() != 0;
+    film_grain_strength_slider->is_visible = film_grain_selector->selector->get_value() == 1;
+
+    const uint32_t logo = logo_selector->selector->get_value(); // 1 to 3 along the top, 4 to 6 along the bottom.
+    logo_colour_selector->is_visible = logo != 0;
+    logo_image->colour = logo_colours[logo_colour_selector->selector->get_value()];
+    if (logo == 0)
+        return;
+    const uint32_t column = (logo - 1) % 3;
+    const bool is_at_top = logo <= 3;
+    logo_image->anchor = static_cast<e_ui_anchor>(column + (is_at_top ? 0 : 6));
+    logo_image->position = {logo_margin * (1 - static_cast<float>(column)), is_at_top ? -logo_margin : logo_margin};
+}
+
+void c_ui_photo_mode::apply_action(mm_ui_draw_context& ui, uint32_t action)
+{
+    show_dependent_parts();
+    if (action == actions.border)
+        layout_frame(size);
+}
+
+void c_ui_photo_mode::reset(mm_ui_draw_context& ui, float field_of_view, float time_of_day)
+{
+    tab_selector->set_index(0);
+    for (auto* const named : {roll_with_player_selector, override_time_selector})
+        named->selector->set_index(0);
+    for (auto* const named : {logo_selector, logo_colour_selector, hide_player_selector, border_selector,
+                              colour_mode_selector, film_grain_selector, vignette_selector})
+        named->selector->set_index(0);
+    const std::pair<c_ui_element_named_slider*, float> defaults[] = {{field_of_view_slider, field_of_view},
+                                                                     {camera_roll_slider, 0},
+                                                                     {time_of_day_slider, time_of_day},
+                                                                     {film_grain_strength_slider, 0.1f},
+                                                                     {vignette_distance_slider, 0.5f},
+                                                                     {vignette_strength_slider, 0.5f},
+                                                                     {contrast_slider, 1}};
+    for (const auto& [named, value] : defaults)
+        named->slider->set_value(ui, value, true);
+    show_dependent_parts();
+    logo_image->is_visible = border_frame->is_visible = false;
+}
+
+void c_ui_photo_mode::read_post_process(c_tonemap_settings& settings) const
+{
+    settings.color_mode = static_cast<int32_t>(colour_mode_selector->selector->get_value());
+    settings.color_mode_factor = 1;
+    settings.has_film_grain = film_grain_selector->selector->get_value() == 1;
+    settings.grain_strength = film_grain_strength_slider->slider->get_value();
+    settings.vignette_mode = static_cast<int32_t>(vignette_selector->selector->get_value());
+    settings.vignette_distance_threshold = vignette_distance_slider->slider->get_value();
+    settings.vignette_strength = vignette_strength_slider->slider->get_value();
+    settings.contrast = contrast_slider->slider->get_value();
+}
+
+void c_ui_photo_mode::update(mm_ui_draw_context& ui)
+{
+    constexpr uint32_t text_degrees = 1389;
+    mm_ui_element_composite::update(ui);
+    if (is_hint_dirty)
+        rebuild_hint(ui);
+
+    c_ui_element_slider& time = *time_of_day_slider->slider;
+    const int32_t minute = std::min(static_cast<int32_t>(std::lround(photo_minutes_per_day * time.get_value())),
+                                    photo_minutes_per_day - 1);
+    time.handle.set_label(ui,
+                          mm_string::from_int(minute / 60, "%02u") + ":" + mm_string::from_int(minute % 60, "%02u"));
+    time.handle.button->set_enabled(ui, override_time_selector->selector->get_value());
+    for (c_ui_element_slider* const angle : {field_of_view_slider->slider, camera_roll_slider->slider})
+        angle->handle.set_label(
+            ui, get_localized_text_arg(text_degrees, mm_string::from_float(angle->get_value() * 180 / pi, "%.0f")));
+}
+
+// ---- The border and the key hints ----
+
+void c_ui_photo_mode::layout_frame(mm_vec2 screen_size)
+{
+    constexpr float band = 0.3f, edge = 0.1f, instant_bottom = 0.4f;
+    size = border_frame->size = screen_size;
+    const auto set_bars = [&](const frame_bars& bars, float top, float sides, float bottom)
+    {
+        bars.top->size = {size.x, top};
+        bars.left->size = bars.right->size = {sides, size.y};
+        bars.bottom->size = {size.x, bottom};
+    };
+    const float beside_square = std::max((size.x - size.y) / 2, 0.0f);
+    const uint32_t border = border_selector->selector->get_value();
+    border_frame->is_visible = border != photo_border_none;
+    set_bars(white_bars, 0, 0, 0);
+    set_bars(black_bars, 0, 0, 0);
+    if (border == photo_border_letter_boxed)
+        set_bars(black_bars, band, 0, band);
+    if (border == photo_border_square || border == photo_border_instant)
+        set_bars(black_bars, 0, beside_square, 0);
+    if (border == photo_border_instant)
+        set_bars(white_bars, edge, beside_square + edge, instant_bottom);
+    if (border == photo_border_white || border == photo_border_black)
+        set_bars(border == photo_border_white ? white_bars : black_bars, edge, edge, edge);
+}
+
+void c_ui_photo_mode::rebuild_hint(mm_ui_draw_context& ui)
+{
+    constexpr uint32_t first_hint_text = 1253; // The texts have consecutive ids.
+    constexpr const char* keys[] = {"[hold RMB]",
+                                    "[$[action_up]][$[action_left]][$[action_down]][$[action_right]]",
+                                    "[$[action_photo_crane_up]]",
+                                    "[$[action_photo_crane_down]]",
+                                    "[$[action_photo_reset]]",
+                                    "[$[action_photo_hide]]",
+                                    "[$[action_photo_pause]]"};
+    const size_t count = std::size(keys) - (g_is_dedicated_server ? 1 : 0); // A dedicated server never pauses.
+    mm_string line;
+    for (uint32_t i = 0; i < count; ++i)
+        line += (i == 0 ? "" : "    ") + expand_action_placeholders(keys[i]) + " " +
+                get_localized_text(first_hint_text + i);
+    hint_text->set_text(ui, line);
+    hint_background->set_size(ui, {hint_text->geometry.widest_line + 0.06f, hint_text->geometry.total_height + 0.036f});
+    is_hint_dirty = false;
+}

@@ -1,0 +1,40 @@
+#include "ui/widgets/ui_helpers.h"
+
+#include "platform/machine/crash_handler.h"
+
+std::unique_ptr<c_ui_element_point_button> create_point_button_with_tooltip(const c_ui_tooltip_button_style& style,
+                                                                            mm_ui_draw_context& ui, e_ui_anchor anchor,
+                                                                            mm_vec2 position)
+{
+    auto button =
+        std::make_unique<c_ui_element_point_button>(position, style.size, anchor, style.action_id, style.icon_name);
+    button->set_tooltip(ui, style.tooltip_text, style.side, style.tooltip_width);
+    return button;
+}
+
+std::unique_ptr<c_ui_element_capsule_tooltip> create_tooltip_with_text(const mm_string& text, mm_ui_draw_context& ui,
+                                                                       e_ui_side side, mm_vec2 point, float text_width)
+{
+    auto tooltip = std::make_unique<c_ui_element_capsule_tooltip>(point, mm_vec2(), ui_colour::orange, side);
+    tooltip->init(ui);
+    tooltip->set_content(ui,
+                         std::make_unique<c_ui_element_text>(mm_vec2(), mm_vec2{text_width, 0}, e_ui_anchor::top_left,
+                                                             text, ui_look::wrapped(e_ui_anchor::centre)));
+    return tooltip;
+}
+
+std::unique_ptr<c_ui_element_text_icon> create_text_icon(const mm_string& icon_name, const mm_string& text,
+                                                         e_circle_style style, e_ui_anchor anchor, mm_vec2 position,
+                                                         float width)
+{
+    return std::make_unique<c_ui_element_text_icon>(position, mm_vec2{width, ui_size::button}, anchor, icon_name, text,
+                                                    style, ui_look::plain(e_ui_anchor::right));
+}
+
+std::unique_ptr<c_ui_element_text> create_version_label()
+{
+    constexpr mm_vec2 position = {0.03f, 0.01f}, size = {2, 0.1f};
+    constexpr c_ui_text_look look = {.scale = 0.00035f, .line_spacing = 1.1f, .alignment = e_ui_anchor::bottom_left};
+    const mm_string text = mm_string(g_application_version) + (sizeof(void*) == 4 ? " 32Bit" : " 64Bit");
+    return std::make_unique<c_ui_element_text>(position, size, e_ui_anchor::bottom_left, text, look);
+}

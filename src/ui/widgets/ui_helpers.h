@@ -1,0 +1,27 @@
+// Builders for widgets that many screens share. Each returns a widget for the caller to add to a parent.
+#pragma once
+
+#include "ui/widgets/controls/ui_element_buttons.h"
+#include "ui/widgets/display/ui_element_capsule_tooltip.h"
+#include "ui/widgets/display/ui_element_text_icon.h"
+#include "ui/widgets/ui_style.h"
+
+struct c_ui_tooltip_button_style
+{
+    mm_string icon_name;
+    mm_string tooltip_text;
+    e_ui_side side = e_ui_side::above;
+    uint32_t action_id = 0;
+    float tooltip_width = ui_size::tooltip_text;
+    float size = ui_size::button;
+};
+
+std::unique_ptr<c_ui_element_point_button> create_point_button_with_tooltip(const c_ui_tooltip_button_style& style,
+                                                                            mm_ui_draw_context& ui, e_ui_anchor anchor,
+                                                                            mm_vec2 position);
+std::unique_ptr<c_ui_element_capsule_tooltip> create_tooltip_with_text(const mm_string& text, mm_ui_draw_context& ui,
+                                                                       e_ui_side side, mm_vec2 point, float text_width);
+std::unique_ptr<c_ui_element_text_icon> create_text_icon(const mm_string& icon_name, const mm_string& text,
+                                                         e_circle_style style, e_ui_anchor anchor, mm_vec2 position,
+                                                         float width);
+std::unique_ptr<c_ui_element_text> create_version_label(); // For the bottom left corner of the screen.
