@@ -1,0 +1,62 @@
+#include "ui/widgets/text/ui_element_editbox_adv.h"
+#include "ui/widgets/widgets_on_screen.h"
+
+struct code_editor : widgets_on_screen
+{
+    void start_with(const mm_string& text)
+    {
+        editor.set_text(ui, text);
+        ui.set_focus(&editor);
+    }
+    void type_keys(std::initializer_list<int32_t> keys)
+    {
+        for (const int32_t key : keys)
+            editor.handle_key(ui, key, press_action);
+    }
+
+    const std::shared_ptr<mm_bitmap_font> font = make_even_font();
+    c_ui_element_editbox_adv_text& editor =
+        *page->add<c_ui_element_editbox_adv>(ui, {}, {2, 1}, centre, false, false).editor;
+};
+
+TEST_F(code_editor, select_all_and_delete_empties_it)
+{
+    start_with("first\nsecond");
+    platform.input.modifier_held = true;
+    type_keys({key_a});
+    platform.input.modifier_held = false;
+    type_keys({key_backspace});
+    EXPECT_EQ(editor.get_text(), "");
+}
+
+TEST_F(code_editor, home_stays_on_the_empty_last_line)
+{
+    start_with("ab\n");
+    type_keys({key_right, key_right, key_right, key_right, key_home});
+    EXPECT_EQ(editor.get_cursor(), 3u);
+    type_keys({key_up, key_end});
+    EXPECT_EQ(editor.get_cursor(), 2u);
+}
+
+TEST_F(code_editor, typing_replaces_the_selection_and_respects_the_length_limit)
+{
+    start_with("abcd");
+    editor.max_length = 5;
+    type_keys({key_right, key_left_shift, key_right, key_right});
+    EXPECT_EQ(editor.get_selected_text(), "bc");
+    for (const char typed : {'x', 'y', 'z', 'w'})
+        editor.handle_char(ui, typed);
+    EXPECT_EQ(editor.get_text(), "axyzd");
+}
+
+TEST_F(code_editor, lua_tokens_get_their_styles)
+{
+    mm_rich_text_layout layout;
+    layout.font = font.get();
+    layout.map_characters("if f(12) then x=\"a\" end --c");
+    layout.colour_lua();
+    std::string styles;
+    for (const mm_rich_text_layout::character& character : layout.characters)
+        styles += character.code == ' ' ? ' ' : static_cast<char>('0' + character.style);
+    EXPECT_EQ(styles, "55 72332 5555 01444 555 888");
+}

@@ -1,0 +1,204 @@
+// Draws every widget onto a few sheets, which are saved in images/ of the build folder for a person to look at.
+#include "logic/microprocessor/components/property_components.h"
+#include "platform/text/localization.h"
+#include "ui/selection/ui_element_dropdown_list.h"
+#include "ui/widgets/containers/ui_element_dialog.h"
+#include "ui/widgets/containers/ui_element_list_container.h"
+#include "ui/widgets/containers/ui_element_picture_dialog.h"
+#include "ui/widgets/containers/ui_element_scroll_container.h"
+#include "ui/widgets/containers/ui_element_tab_button_group.h"
+#include "ui/widgets/containers/ui_element_tool_shelf.h"
+#include "ui/widgets/controls/ui_element_buttons.h"
+#include "ui/widgets/controls/ui_element_checkbox.h"
+#include "ui/widgets/controls/ui_element_editbox.h"
+#include "ui/widgets/controls/ui_element_toggle.h"
+#include "ui/widgets/display/ui_element_indicators.h"
+#include "ui/widgets/display/ui_element_text_icon.h"
+#include "ui/widgets/drawn_widgets.h"
+#include "ui/widgets/panels/loose_component.h"
+#include "ui/widgets/panels/ui_character_creator.h"
+#include "ui/widgets/panels/ui_color_picker.h"
+#include "ui/widgets/panels/ui_driving_controls.h"
+#include "ui/widgets/panels/ui_element_file_grid.h"
+#include "ui/widgets/panels/ui_emote_wheel.h"
+#include "ui/widgets/panels/ui_photo_mode.h"
+#include "ui/widgets/panels/ui_trim.h"
+#include "ui/widgets/properties/ui_properties_panel.h"
+#include "ui/widgets/text/ui_element_editbox_adv.h"
+#include "vehicle/framework/property_rows.h"
+
+struct panel_sheets_slow : drawn_widgets
+{
+    static constexpr e_ui_anchor top_left = e_ui_anchor::top_left;
+
+    panel_sheets_slow()
+    {
+        fill_localization_table(platform.file_system);
+        resize(1600, 900);
+        page->size = root.size;
+    }
+
+    template <class widget, class... argument> widget& place(argument&&... arguments)
+    {
+        return page->add_child(ui, std::make_unique<widget>(arguments...));
+    }
+
+    void save_sheet(const char* name)
+    {
+        constexpr mm_color8 background = {70, 90, 105, 255};
+        wait(120);
+        const test_image image = capture(background);
+        image.save(name);
+        EXPECT_LT(image.count(background), 1600 * 900);
+    }
+};
+
+TEST_F(panel_sheets_slow, controls)
+{
+    auto& list = place<c_ui_element_list_container>(mm_vec2(0.05f, -0.05f), 0.9f, top_left, 0.025f);
+    const auto add_item = [&]<class widget>(std::type_identity<widget>, auto size, auto... arguments) -> widget&
+    { return list.add_item(ui, std::make_unique<widget>(mm_vec2(), size, top_left, arguments...)); };
+    using std::type_identity;
+    const mm_vec2 row = {0.9f, 0.07f}, double_row = {0.9f, 0.14f};
+
+    add_item(type_identity<c_ui_element_heading>(), row.x, "Heading", 0.0005f, 0.02f);
+    auto& tabs = add_item(type_identity<c_ui_element_tab_button_group>(), mm_vec2(0.9f, 0.1f));
+    tabs.add_tab(ui, "First");
+    tabs.add_tab(ui, "Second");
+    add_item(type_identity<c_ui_element_text_icon_button>(), mm_vec2(0.9f, 0.1f), "Text and icon", "trash", 1u);
+    add_item(type_identity<c_ui_element_editbox>(), row, "Edit box", 0u);
+    add_item(type_identity<c_ui_element_named_slider>(), double_row, "Slider", c_slider_range())
+        .slider->set_value(ui, 0.4f);
+    add_item(type_identity<c_ui_element_slider_min_max>(), row, c_slider_range());
+    add_item(type_identity<c_ui_element_percent_bar>(), mm_vec2(0.9f, 0.04f), mm_color8{0, 0, 0, 128},
+             ui_colour::orange)
+        .fraction = 0.6f;
+    auto& selector = *add_item(type_identity<c_ui_element_named_selector<bool>>(), double_row, "Selector", 0u).selector;
+    selector.add_option(ui, false, "Off");
+    selector.add_option(ui, true, "On");
+    auto& dropdown =
+        *add_item(type_identity<c_ui_element_named_dropdown_list<int32_t>>(), double_row, "Dropdown", 0u).dropdown;
+    for (int32_t i = 1; i <= 9; ++i)
+        dropdown.add_entry(ui, i, "Entry " + mm_string::from_int(i, "%d"));
+    click(*dropdown.open_button);
+
+    place<c_ui_element_checkbox>(mm_vec2(1.1f, -0.07f), 0.08f, top_left, true);
+    place<c_ui_element_point_button>(mm_vec2(1.25f, -0.05f), 0.12f, top_left, 1u, "trash");
+    place<c_ui_element_loading_icon>(mm_vec2(1.45f, -0.05f), 0.12f, top_left);
+    place<c_ui_element_notification_icon>(mm_vec2(1.65f, -0.07f), mm_vec2(0.08f, 0.08f), top_left)
+        .text->set_text(ui, "3");
+    place<c_ui_element_editbox_adv>(mm_vec2(1.1f, -0.25f), mm_vec2(1.3f, 0.7f), top_left, true, false)
+        .editor->set_text(ui, "-- Holds a course.\nfunction onTick()\n\tlocal error = input.getNumber(1) - 0.25\n"
+                              "\toutput.setBool(1, math.abs(error) > 1e-3)\n\tlabel = \"steady\"\nend\n");
+    place<c_ui_trim>(mm_vec2(1.4f, -1.2f), top_left).set_values({0.5f, -0.25f, 0, 1});
+    place<c_ui_driving_controls>(mm_vec2(1.2f, -1.45f), top_left)
+        .set_content(ui, "Helm", "[W/S] Throttle\n[A/D] Rudder");
+    auto& picker = place<c_ui_color_picker>(mm_vec2(), 1u);
+    picker.anchor = e_ui_anchor::right;
+    for (uint8_t level = 0; level < 8; ++level)
+        picker.palette_boxes[0]->add_color(ui, {static_cast<uint8_t>(32 * level), 120, 200, 255});
+    picker.visible_sections = c_ui_color_picker::section_palette_1 | c_ui_color_picker::section_sliders;
+    picker.layout_sections(ui);
+    picker.set_color(ui, {200, 80, 40, 255}, false);
+    save_sheet("controls");
+}
+
+TEST_F(panel_sheets_slow, property_rows)
+{
+    bool is_on = true;
+    uint32_t flags = 2, mode = 1;
+    float throttle = 0.5f, hue = 0.3f, fov_x = 0.1f, fov_y = 0.2f;
+    c_float_text number = 12.5f;
+    mm_string name = "Port engine", notes = "Two lines\nof notes", formula = "sin(x)*2+1", condition = "x&(y|!z)";
+    const mm_vec3 position = {1, 2, 3};
+    const mm_mat4 rotation = {};
+    loose_component<c_microprocessor_component_property_selector> items;
+    items.items.push_back({"Slow", 1});
+    items.items.push_back({"Fast", 2});
+
+    c_property_rows columns[3];
+    columns[0].add_title("Engine");
+    columns[0].add_text_label("Label", "A description of the label.");
+    columns[0].add_text_string("Name", &name);
+    columns[0].add_text_float("Number", &number);
+    columns[0].add_checkbox("Enabled", &is_on);
+    columns[0].add_flag("Flag", &flags, 1);
+    columns[0].add_divider();
+    columns[0].add_selector("Selector", &mode, {{0, "Sticky"}, {1, "Reset"}});
+    columns[0].add_dropdown("Dropdown", &mode, {{0, "Sticky"}, {1, "Reset"}});
+    columns[0].add_slider("Throttle", "%.0f%%", 0, 100, 1, &throttle, 0.01f);
+    columns[0].add_slider_hue("Hue", 1, 1, &hue);
+    columns[1].add_heading("Sensors");
+    columns[1].add_slider_radar(&fov_x, &fov_y, 1000);
+    columns[1].add_vec3_display("trash", ui_colour::orange, &position);
+    columns[1].add_rotation_display("trash", ui_colour::orange, &rotation);
+    columns[1].add_text_string_multiline("Notes", &notes);
+    columns[1].add_text_icon_button("Button", "trash", 1);
+    columns[2].add_item_editor("Items", &items);
+    columns[2].add_text_infix_expression_bool("Condition", &condition);
+    columns[2].add_number_function_help(1, &formula);
+
+    float x = 0.05f;
+    for (const c_property_rows& rows : columns)
+    {
+        auto& panel = place<c_ui_properties_panel>(mm_vec2(x, -0.05f), mm_vec2(1.1f, 1.9f), top_left);
+        panel.add_rows(ui, rows);
+        panel.show();
+        panel.apply_values(ui);
+        x += 1.17f;
+    }
+    save_sheet("property_rows");
+    root.remove_child(ui, *page); // The rows point to the local variables.
+}
+
+TEST_F(panel_sheets_slow, file_grid_and_dialogs)
+{
+    auto& shelf = place<c_ui_element_tool_shelf>(mm_vec2(0.05f, -0.03f), 0.1f, top_left);
+    auto& grid = place<c_ui_element_file_grid>(
+        mm_vec2(0.05f, -0.15f), top_left,
+        c_file_grid_settings{&platform.file_system, &shelf, nullptr, 5, {0.6f, 0.6f}, 1, 2, 3});
+    for (const char* name : {"Lifeboat", "Harbor tug", "Seaplane"})
+        grid.add_file(ui, name, 1700000000, name, "", mm_file_root::rom).set_picture_shown(ui, true);
+    grid.refresh(ui);
+    save_sheet("file_grid");
+    grid.set_visible(ui, 0);
+
+    auto& basic = place<c_ui_element_confirm_cancel_dialog_basic>("Delete", "Delete this vehicle?", 1u, 2u);
+    basic.set_open(true, true);
+    save_sheet("dialog");
+    basic.set_open(false, true);
+
+    auto& with_picture = place<c_ui_element_confirm_cancel_dialog>("Overwrite", "Replace this vehicle?", 1u, 2u);
+    with_picture.set_picture(ui, {});
+    with_picture.set_open(true, true);
+    save_sheet("picture_dialog");
+}
+
+TEST_F(panel_sheets_slow, character_creator)
+{
+    for (uint32_t category = 0; category < c_ui_character_creator::category_count; ++category)
+    {
+        auto& creator = place<c_ui_character_creator>();
+        creator.position.x += 0.89f * static_cast<float>(category) - 0.44f;
+        creator.set_visual_data(ui, {});
+        creator.category_selector->set_index(category);
+        creator.show_selected_category();
+    }
+    save_sheet("character_creator");
+}
+
+TEST_F(panel_sheets_slow, emote_wheel)
+{
+    place<c_ui_emote_wheel>().open({0, 0, 0, 160});
+    save_sheet("emote_wheel");
+}
+
+TEST_F(panel_sheets_slow, photo_mode)
+{
+    auto& photo = place<c_ui_photo_mode>();
+    photo.reset(ui, 1.2f, 0.5f);
+    photo.layout_frame(root.size);
+    photo.set_active(true, false);
+    photo.rebuild_hint(ui);
+    save_sheet("photo_mode");
+}
