@@ -11,6 +11,7 @@
 #include "game/characters/character_system.h"
 #include "game/characters/local_player.h"
 #include "game/interaction/interaction_state.h"
+#include "game/machinery/machinery_updates.h"
 #include "network/events/session_events.h"
 #include "network/network_api.h"
 #include "physics/physics_scene.h"
@@ -134,6 +135,12 @@ uint32_t c_game_logic::tick(mm_platform& platform, mm_network_api& network, c_lo
         characters->prepare_characters(context);
         scene.particles->follow_settings(application_data.graphics.particle_effect_level);
         scene.update(platform, network, previous_network_tick);
+        if (g_is_server)
+        {
+            update_tool_rays(scene, network);
+            update_mineral_mining(scene, network);
+            collect_loose_resources(scene, network);
+        }
         scene.pre_physics_sync(network.network_tick);
         scene.physics->apply_commands();
         start_physics_step(network, application_data.physics_rate);

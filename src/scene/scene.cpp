@@ -46,6 +46,7 @@
 #include "tiles/volcano_manager.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
+#include "vehicle/components/machinery/machinery_registry.h"
 #include "vehicle/framework/definition/definition_library.h"
 #include "vehicle/framework/mesh/component_resources.h"
 #include "wildlife/wildlife_manager.h"
@@ -95,6 +96,7 @@ void c_scene::build_world()
         build(sound_bank);
     build(sky_state);
     build(local_vehicles);
+    build(machinery);
     build(particles);
     build(map_data);
     build(water_trails);

@@ -64,6 +64,7 @@ class mm_task_thread;
 enum class mm_file_root : uint8_t;
 struct c_addon_spawned_component;
 struct c_game_data;
+struct c_machinery_registry;
 struct c_movable_resources;
 struct c_music_state;
 struct c_vehicle_record;
@@ -167,6 +168,7 @@ public:
     std::unique_ptr<c_sound_bank> sound_bank;
     c_music_state& music_state; // shared by the whole process
     std::unique_ptr<c_sky_state> sky_state;
+    std::unique_ptr<c_machinery_registry> machinery;
     std::unique_ptr<c_vehicle_local_container> local_vehicles; // the loaded vehicles
     std::unique_ptr<c_particle_manager> particles;
     std::unique_ptr<c_map_data> map_data;

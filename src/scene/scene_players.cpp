@@ -1,7 +1,10 @@
 #include "characters/character_actions.h"
+#include "network/events/component_events.h"
 #include "network/events/object_events.h"
 #include "network/network_api.h"
 #include "scene/scene.h"
+#include "serialisation/world/environment_records.h"
+#include "vehicle/components/machinery/plants/oil_rig.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 static c_pseudo_object* find_character_of(const c_pseudo_object_table& objects, uint64_t steam_id)
@@ -67,6 +70,12 @@ void c_scene::add_live_object(mm_network_api& network, c_pseudo_object& object)
     dynamics->make_live(*this, object);
     const mm_buffer data = pseudo_object_to_buffer(object);
     network.send_to_remote_peers<c_server_to_client_event_add_object>(object.id, data);
+    if (!object.drill_rod)
+        return;
+    for (const c_env_vehicle_constraint& link : object.drill_rod->vehicle_constraints)
+        network.send_to_remote_peers<c_server_to_client_event_component_drill_rod_constraint>(
+            link.storage_constraint ? rod_link_new_rod : rod_link_add, object.id, link.vehicle_id, link.body_id,
+            link.voxel_position, link.invert_alignment);
 }
 
 void c_scene::remove_pseudo_object(mm_network_api& network, const c_pseudo_object& object)

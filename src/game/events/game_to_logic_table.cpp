@@ -64,7 +64,7 @@ constexpr game_to_logic_row game_to_logic_rows[] = {
     game_to_logic_row::missing<c_event_game_to_logic_debug_physics_snapshot>(),
     game_to_logic_row::missing<c_event_game_to_logic_clear_radiation>(),
     game_to_logic_row::missing<c_event_game_to_logic_give_equipment>(),
-    game_to_logic_row::missing<c_event_game_to_logic_set_drill_speed>(),
+    game_to_logic_row::handled<c_event_game_to_logic_set_drill_speed>(),
     game_to_logic_row::handled<c_event_game_to_logic_oil_spill>(),
 };
 

@@ -75,26 +75,3 @@ void apply_event(const c_session& session, c_server_to_client_event_sync_fire_ma
     set_fire_lit(object->live->fire, event.is_lit); // must come first: lighting a fire raises its magnitude
     set_fire_magnitude(object->live->fire, event.magnitude);
 }
-
-// Rebuilds a rod that was welded or cut. Its record already has the new length.
-void apply_event(const c_session& session, c_server_to_client_event_update_drill_rod_constraints& event)
-{
-    c_scene& scene = session.scene;
-    c_pseudo_object* const rod = scene.dynamics->find_object(event.object_id);
-    if (!rod || rod->type != e_dynamic_object_type::drill_rod || !rod->live || rod->is_marked_for_removal())
-        return;
-    rod->transform = event.transform;
-    rod->set_drill_segments(scene, rod->drill_segments);
-}
-
-void apply_event(const c_session& session, c_server_to_client_event_remove_drill_rod_data& event)
-{
-    const c_scene& scene = session.scene;
-    if (c_pseudo_object* const rod = scene.dynamics->find_object(event.object_id))
-        rod->drill_rod = {};
-    for (const mm_shared_ptr<c_env_drill_rod>& data : scene.env_data->drill_rods)
-    {
-        if (data && data->pseudo_id == event.object_id)
-            data->removed = true;
-    }
-}

@@ -6,6 +6,7 @@
 #include "network/account_budget.h"
 #include "network/events/character_control_events.h"
 #include "network/events/character_events.h"
+#include "network/events/component_events.h"
 #include "network/events/environment_events.h"
 #include "network/events/interface_events.h"
 #include "network/events/map_events.h"
@@ -159,8 +160,8 @@ constexpr c_request_row rows[] = {
     handle<c_client_to_server_request_on_use_inventory_equipment>(own_character),
     handle<c_client_to_server_request_play_equipment_sfx>(own_character),
     missing<c_client_to_server_request_use_rope_hook>(),
-    missing<c_client_to_server_request_reload_ammo_belt>(),
-    missing<c_client_to_server_request_load_coal>(),
+    relay<c_client_to_server_request_reload_ammo_belt, c_server_to_client_event_reload_ammo_belt>(own_character),
+    relay<c_client_to_server_request_load_coal, c_server_to_client_event_load_coal>(own_character),
     handle<c_client_to_server_request_set_manual_door>(),
     handle<c_client_to_server_request_launch_flare>(),
     handle<c_client_to_server_request_launch_glowstick>(),
@@ -183,7 +184,7 @@ constexpr c_request_row rows[] = {
     missing<c_client_to_server_request_sync_tree_velocity>(),
     handle<c_client_to_server_request_weld_drill_rods>(),
     handle<c_client_to_server_request_unweld_drill_rods>(),
-    missing<c_client_to_server_request_spawn_drill_rod_storage>(),
+    handle<c_client_to_server_request_spawn_drill_rod_storage>(server_only),
 };
 
 constexpr bool is_complete()

@@ -7,6 +7,7 @@
 #include "foundation/log.h"
 #include "network/network_api.h"
 #include "scene/scene.h"
+#include "scene/streaming/first_spawn_fill.h"
 #include "scene/streaming/vehicle_sync.h"
 #include "scene/streaming/vehicle_warnings.h"
 #include "scripting/host/script_host.h"
@@ -44,9 +45,10 @@ void put_into_world(c_scene& scene, mm_file_system& files, mm_network_api& netwo
     const bool is_first_spawn = record.is_first_spawn;
     scene.local_vehicles->make_ready(*record.entry, get_vehicle_build_services(scene, network), is_first_spawn);
     if (vehicle.is_incomplete)
-        log_line("Vehicle %u has components without a definition. Its files are kept as they are.",
-                     record.id);
+        log_line("Vehicle %u has components without a definition. Its files are kept as they are.", record.id);
     record.is_first_spawn &= vehicle.is_incomplete; // an incomplete vehicle spawns again once its definitions are back
+    if (is_first_spawn && !vehicle.is_incomplete)
+        apply_first_spawn_fill(scene, network, record);
     if (is_first_spawn || vehicle.bodies.empty())
         return;
     mm_string text;
@@ -85,6 +87,7 @@ c_vehicle_build_services get_vehicle_build_services(const c_scene& scene, mm_net
             .vehicles = *scene.local_vehicles,
             .ignition_requests = scene.local_vehicles->ignition_requests,
             .network = network,
+            .machinery = *scene.machinery,
             .resources = scene.component_resources ? &scene.component_resources->manager : nullptr};
 }
 
@@ -141,8 +144,7 @@ void complete_vehicle_load(c_scene& scene, mm_file_system& files, mm_network_api
     c_vehicle_local_container_entry& entry = *record.entry;
     if (entry.vehicle->load_failed)
     {
-        log_line("The file of vehicle %u can't be read. It is kept, and the vehicle left out.",
-                     record.id);
+        log_line("The file of vehicle %u can't be read. It is kept, and the vehicle left out.", record.id);
         record.is_unreadable = true;
     }
     if (record.is_unreadable || record.remove_requested || entry.remove_requested)

@@ -9,6 +9,7 @@
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/body/voxels/voxel_grid.h"
+#include "vehicle/components/machinery/plants/nuclear.h"
 #include "vehicle/components/propulsion/couplings/connector.h"
 #include "vehicle/components/propulsion/doors/door_dock.h"
 #include "vehicle/framework/definition/component_definition.h"
@@ -74,7 +75,7 @@ bool is_on_rail(const connector& gripper, const connector& rail)
 
 void c_coupling_matcher::match_connectors()
 {
-    std::vector<c_matched_coupling> connectors, grippers, docks;
+    std::vector<c_matched_coupling> connectors, grippers, docks, reactor_parts;
     for (connector* part : vehicles.connectors)
         if (const e_connector_type type = part->get_connector_type(); type != e_connector_type::rail)
             (type == e_connector_type::gripper ? grippers : connectors)
@@ -91,6 +92,15 @@ void c_coupling_matcher::match_connectors()
                 {
                     rule = {100, 25, 0.0625f, 0.0125f, c_scene_vehicle_component_door_dock::corners};
                     return &own.definition->get_variant(0) == &other.definition->get_variant(0);
+                });
+
+    for (c_scene_vehicle_component_nuclear* part : vehicles.nuclear_components)
+        reactor_parts.push_back({part, &part->pull, part->enabled});
+    match_pairs(collect_free(reactor_parts),
+                [](component&, component&, c_coupling_rule& rule)
+                {
+                    rule = {100, 25, 0.0225f, 0.0045f, c_scene_vehicle_component_nuclear::corners, true};
+                    return true;
                 });
 }
 

@@ -3,7 +3,9 @@
 #include "foundation/math/values.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
+#include "serialisation/world/component_address.h"
 #include "vehicle/body/voxels/voxel_grid.h"
+#include "vehicle/components/machinery/plants/machinery_groups.h"
 
 namespace
 {
@@ -179,4 +181,9 @@ void c_scene_vehicle::apply_emp(const mm_vec3d& center, uint32_t ticks, float ou
         for (c_scene_vehicle_component_dynamic_base* component : body->dynamic_components)
             component->add_emp(static_cast<uint32_t>(share * ticks));
     }
+}
+
+c_component_address c_scene_vehicle_component_base::get_address() const
+{
+    return {body->vehicle->vehicle_id, static_cast<int32_t>(body->get_index()), voxel_position};
 }

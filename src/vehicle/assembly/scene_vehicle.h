@@ -22,7 +22,12 @@ class c_vehicle_component_definition_library;
 class mm_file_system;
 enum class e_archive_format : uint32_t;
 enum class mm_file_root : uint8_t;
+struct c_vehicle_coal_island;
+struct c_vehicle_engine_island;
+struct c_vehicle_manifold_island;
+struct c_vehicle_rocket_fuel;
 struct c_vehicle_serialize_context;
+struct c_vehicle_steam_piston_island;
 
 struct c_vehicle_author
 {
@@ -144,6 +149,7 @@ public:
     void update_components(const c_vehicle_tick_services& services);
     void post_task_update(const c_vehicle_tick_services& services);
     void update(const c_vehicle_tick_services& services);
+    void update_trains(const c_vehicle_tick_services& services); // keeps them on their tracks; server only
     void finish_tick(const c_vehicle_tick_services& services);
     void read_back(mm_physics_scene& physics);
 
@@ -208,6 +214,11 @@ public:
     c_torque_network_list torque_islands;
     c_electric_network_list electric_islands;
     c_rope_network_list rope_islands;
+    mm_ring_queue<std::unique_ptr<c_vehicle_engine_island>> engine_islands;
+    mm_ring_queue<std::unique_ptr<c_vehicle_manifold_island>> manifold_islands;
+    mm_ring_queue<std::unique_ptr<c_vehicle_coal_island>> coal_islands;
+    mm_ring_queue<std::unique_ptr<c_vehicle_steam_piston_island>> steam_piston_islands;
+    mm_ring_queue<std::unique_ptr<c_vehicle_rocket_fuel>> rocket_fuel;
     mm_ring_queue<c_scene_vehicle_component_train*> train_components;
     uint32_t ammo_feed_counts[8] = {}; // per ammunition type; the weapons count into it, and each tick clears it
 
@@ -252,6 +263,8 @@ private:
     void index_bodies();
     void rebuild_link_islands();
     void register_components();
+    void add_engine_noises(c_scene_emitter_registry& emitters) const;
+    void update_engine_islands(const c_vehicle_tick_services& services);
     void collect_linked_components();
     void release_linked_components();
     c_component_tick make_context(const c_vehicle_tick_services& services, uint32_t body_index) const;

@@ -1,7 +1,10 @@
 // Adding a loaded vehicle to the world and removing it again. Logic thread only.
 #include "environment/hazards/scene_emitter_registry.h"
+#include "network/events/interface_events.h"
+#include "network/network_api.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
+#include "serialisation/game_data.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/body/mesh/vehicle_body_meshes.h"
@@ -58,6 +61,17 @@ void c_scene_vehicle::build(const c_vehicle_build_services& world, bool reset)
         }
 
     register_components();
+    const int32_t currency_before = world.game_data.currency;
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : bodies)
+    {
+        if (reset)
+            body->set_ambient_temperatures(world.ocean, world.weather, transform);
+        body->link_weapon_barrels();
+        body->load_spawn_ammunition(world.game_data);
+    }
+    if (world.game_data.currency != currency_before)
+        world.network.send_to_remote_peers<c_server_to_client_event_set_currency>(world.game_data.currency,
+                                                                                  world.game_data.research_points);
     for_each_dynamic_component(
         [&](c_scene_vehicle_component_dynamic_base& component)
         {

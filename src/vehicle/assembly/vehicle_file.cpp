@@ -5,6 +5,7 @@
 #include "foundation/io/file_system.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/components/machinery/plants/machinery_groups.h"
 
 namespace
 {
@@ -110,6 +111,35 @@ void c_scene_vehicle::serialize_state(mm_archive& archive, const c_vehicle_seria
                           { archive.serialize("volume", island.contents, context); });
         serialize_islands(archive, "t_island_", torque_islands,
                           [&](c_vehicle_torque_network& island) { archive.serialize("rps", island.rps); });
+        serialize_islands(archive, "e_island_", engine_islands,
+                          [&](c_vehicle_engine_island& island)
+                          {
+                              archive.serialize("rps", island.rps);
+                              archive.serialize("fire", island.fire_count);
+                              archive.serialize("temp", island.temperature);
+                          });
+        serialize_islands(archive, "m_island_", manifold_islands,
+                          [&](c_vehicle_manifold_island& island)
+                          {
+                              archive.serialize("temp", island.temperature);
+                              archive.serialize("coolant", island.coolant, context);
+                          });
+        serialize_islands(archive, "c_island_", coal_islands,
+                          [&](c_vehicle_coal_island& island) { island.serialize(archive); });
+        serialize_islands(archive, "p_island_", steam_piston_islands,
+                          [&](c_vehicle_steam_piston_island& island)
+                          {
+                              archive.serialize("cam_rotation", island.cam_rotation);
+                              archive.serialize("rotations_per_second", island.rotations_per_second);
+                              archive.serialize("force", island.force);
+                          });
+        serialize_islands(archive, "r_island_", rocket_fuel,
+                          [&](c_vehicle_rocket_fuel& fuel)
+                          {
+                              archive.serialize("fuel_factor", fuel.fuel_factor);
+                              archive.serialize("fuel_capacity", fuel.fuel_capacity);
+                              archive.serialize("fuel_burned", fuel.fuel_burned);
+                          });
     }
     for (uint32_t i = 0; i < bodies.size(); ++i)
         if (archive.begin_object(("b_" + mm_string::from_int(static_cast<int32_t>(i), "%u")).c_str()))

@@ -6,6 +6,7 @@
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/body/voxels/voxel_grid.h"
+#include "vehicle/components/machinery/plants/machinery_groups.h"
 #include "vehicle/framework/component_factory.h"
 #include "vehicle/framework/definition/component_definition.h"
 #include "vehicle/framework/definition/definition_library.h"
@@ -207,7 +208,12 @@ bool c_scene_vehicle::load(const c_vehicle_serialize_context& context, const mm_
     for (const std::unique_ptr<c_scene_vehicle_body>& body : bodies)
     {
         build_slot_networks(*body, fluid_islands, torque_islands);
+        body->apply_spawn_fill();
         body->link_couplings();
+        body->build_engine_islands();
+        body->build_steam_islands();
+        body->build_rocket_fuel();
+        body->build_train_groups();
     }
 
     mm_aabb bounds;
@@ -268,6 +274,11 @@ void c_scene_vehicle::clear()
     mm_assert(!services);
     registries = {};
     train_components.clear();
+    engine_islands.clear();
+    manifold_islands.clear();
+    coal_islands.clear();
+    steam_piston_islands.clear();
+    rocket_fuel.clear();
     logic_node_links.clear();
     fluid_islands.clear();
     torque_islands.clear();

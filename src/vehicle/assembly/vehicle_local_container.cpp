@@ -7,9 +7,13 @@
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "serialisation/vehicle_serialize_context.h"
-#include "vehicle/assembly/scene_ropes_base.h"
+#include "serialisation/world/component_address.h"
 #include "vehicle/assembly/coupling_matcher.h"
+#include "vehicle/assembly/scene_ropes_base.h"
 #include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/components/machinery/machinery_registry.h"
+#include "vehicle/components/machinery/rx.h"
+#include "vehicle/components/machinery/weapons/weapon.h"
 #include "world_objects/pseudo_objects/detach.h"
 
 // Loads a vehicle from its file. No other thread touches the vehicle until the task has ended.
@@ -161,11 +165,14 @@ void c_vehicle_local_container::update(const c_vehicle_tick_services& services)
     for_each_vehicle(&c_scene_vehicle::update_components);
     for_each_vehicle(&c_scene_vehicle::post_task_update);
     for_each_vehicle(&c_scene_vehicle::update);
+    for_each_vehicle(&c_scene_vehicle::update_trains);
 
     for_each_body([&](const c_scene_vehicle_body& body) { extinguish_at_hits(body.spray.water_trails); });
     for (const c_scene_vehicle_component_base* component : std::exchange(ignition_requests, {}))
         component->body->fire.ignite_component(component->body->simulation, *component);
 
+    relay_radio_signals(services.machinery.radios);
+    pair_belt_feeds(belt_feed_weapons);
     c_coupling_matcher(*this, services.physics, services.network).match_connectors();
     for_each_vehicle(&c_scene_vehicle::finish_tick);
     contact_effects.clear();
@@ -345,6 +352,12 @@ c_scene_vehicle_component_base* c_vehicle_local_container::find_component(uint32
 {
     const c_scene_vehicle* const vehicle = find_vehicle(vehicle_id);
     return vehicle ? vehicle->find_component_at_voxel(voxel) : nullptr;
+}
+
+c_scene_vehicle_component_base* c_vehicle_local_container::find_component(const c_component_address& address) const
+{
+    const c_scene_vehicle_body* const body = find_body(address.vehicle_id, static_cast<uint32_t>(address.body_index));
+    return body ? body->find_component_at_voxel(address.voxel) : nullptr;
 }
 
 const c_vehicle_voxel_entry* c_vehicle_local_container::find_voxel_entry(uint32_t vehicle_id, uint32_t body_id,

@@ -26,6 +26,7 @@ class c_vehicle_hull;
 class mm_physics_scene;
 class mm_task_thread;
 class mm_thread_task_set_priority;
+struct c_component_address;
 struct c_scene_fire_source;
 struct c_client_to_server_request;
 struct c_network_message_server_to_client_set_vehicle_data;
@@ -174,13 +175,14 @@ public:
     c_scene_vehicle* find_vehicle(uint32_t vehicle_id) const;
     c_scene_vehicle_body* find_body(uint32_t vehicle_id, uint32_t body_index) const;
     c_scene_vehicle_component_base* find_component(uint32_t vehicle_id, const mm_vec3i& voxel) const;
+    c_scene_vehicle_component_base* find_component(const c_component_address& address) const;
     const c_vehicle_voxel_entry* find_voxel_entry(uint32_t vehicle_id, uint32_t body_id, const mm_vec3i& voxel) const;
     bool get_body_transform(uint32_t vehicle_id, uint32_t body_index, mm_mat4d& out) const;
     bool get_vehicle_transform(uint32_t vehicle_id, mm_mat4d& out) const;
     bool get_vehicle_bounds(uint32_t vehicle_id, mm_aabb& out) const; // in the world
 
     mm_ring_queue<std::unique_ptr<c_vehicle_local_container_entry>> entries;
-    bool is_drawn = false;       // vehicles get render meshes
+    bool is_drawn = false;               // vehicles get render meshes
     c_scene_ropes_base* ropes = nullptr; // notified when a vehicle enters or leaves the world; set by the scene
     bool is_being_saved = false; // blocks unloading, since the save would overwrite the newer state with an older one
     mm_ring_queue<const c_vehicle_hull*> hulls; // of all bodies of the vehicles that are ready

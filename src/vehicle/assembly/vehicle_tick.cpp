@@ -39,6 +39,7 @@ void c_scene_vehicle::update_components(const c_vehicle_tick_services& world)
     if (!script_account)
         script_account = std::make_shared<c_script_account>();
     script_account->refill();
+    add_engine_noises(world.emitters);
 
     for (uint32_t i = 0; i < bodies.size(); ++i)
     {
@@ -63,6 +64,7 @@ void c_scene_vehicle::update(const c_vehicle_tick_services& world)
 {
     for (uint32_t i = 0; i < bodies.size(); ++i)
         bodies[i]->update(make_context(world, i));
+    update_engine_islands(world);
     std::ranges::fill(ammo_feed_counts, 0);
 
     for (const c_vehicle_logic_node_link& link : logic_node_links)

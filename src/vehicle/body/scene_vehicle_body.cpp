@@ -17,6 +17,7 @@
 #include "vehicle/body/mesh/vehicle_body_meshes.h"
 #include "vehicle/body/voxels/vehicle_body_physics_cells.h"
 #include "vehicle/body/voxels/voxel_grid.h"
+#include "vehicle/components/machinery/plants/machinery_groups.h"
 #include "vehicle/framework/component_tick.h"
 #include "vehicle/framework/definition/component_definition.h"
 
@@ -362,6 +363,7 @@ void c_scene_vehicle_body::post_task_update(const c_component_tick& context)
 {
     for (c_scene_vehicle_component_dynamic_base* component : update_lists.update)
         component->update(context);
+    update_train_groups();
     update_compartment_heat(context);
 }
 

@@ -28,7 +28,9 @@ class mm_task_thread;
 class c_particle_emitter;
 struct c_component_tick;
 struct c_vehicle_track;
+struct c_game_data;
 struct c_vehicle_body_meshes;
+struct c_vehicle_train_group;
 struct c_vehicle_component_voxel;
 struct mm_physics_scene_object_compound_shape;
 
@@ -84,6 +86,18 @@ public:
     void build_after_load(uint32_t vehicle_id);
     // Pairs the free couplings of neighboring components.
     void link_couplings();
+
+    // Machinery (components/machinery). The groups follow the couplings and are added to the body's vehicle.
+    void apply_spawn_fill();
+    void build_engine_islands();
+    void build_steam_islands();
+    void build_rocket_fuel();
+    void build_train_groups();
+    void link_weapon_barrels();
+    void load_spawn_ammunition(c_game_data& account); // charges the account for a player's first spawn
+    void set_ambient_temperatures(const c_scene_ocean& ocean, const c_scene_weather& weather,
+                                  const mm_mat4d& vehicle_transform);
+
     // These find what neighboring components form together; see the files in links/.
     void build_door_openings(uint32_t vehicle_id);
     void build_connector_rails();
@@ -160,6 +174,7 @@ public:
     mm_ring_queue<std::unique_ptr<c_vehicle_opening_end>> opening_ends;
     mm_ring_queue<std::unique_ptr<c_vehicle_track>> tracks;
     mm_shared_ptr<c_particle_emitter> flow_effect; // water pouring through doors
+    mm_ring_queue<std::unique_ptr<c_vehicle_train_group>> train_groups;
     c_vehicle_hull simulation;
     c_vehicle_body_fire fire;
     mm_ring_queue<c_vehicle_body_impact> impacts;
@@ -184,6 +199,7 @@ private:
     void collect_voxel_shapes();
     void fill_hull();
     void configure_wake();
+    void update_train_groups();
     void update_door_openings(const c_component_tick& context);
     void release_door_openings(mm_physics_scene& physics);
     void emit_opening_flow_particles(const c_component_tick& context);

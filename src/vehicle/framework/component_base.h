@@ -81,6 +81,7 @@ class mm_immediate_drawing;
 class mm_physics_scene;
 enum class e_logic_node_mode : uint32_t;
 enum class e_logic_node_type : uint32_t;
+struct c_component_address;
 struct c_component_colours;
 struct c_component_tick;
 struct c_draw_item_collector;
@@ -177,6 +178,8 @@ public:
     void copy_state_from(c_scene_vehicle_component_base& source, const c_vehicle_serialize_context& context);
     virtual void set_colour(const mm_color8& colour);
     virtual void set_damage(uint32_t value);
+    // Returns 1 while intact, 0.5 while damaged and 0 once broken.
+    float get_condition() const { return damage == 0 ? 1 : damage == 1 ? 0.5f : 0; }
 
     // ---- Placement and shape. Voxels and directions are in definition space unless stated otherwise ----
 
@@ -192,6 +195,7 @@ public:
     mm_mat4d get_world_transform() const;                        // includes the component's rotation
     mm_vec3d get_world_position(const mm_vec3& offset = {}) const;
     mm_vec3 get_world_direction(const mm_vec3& direction) const;
+    c_component_address get_address() const; // for a component of a loaded vehicle
 
     // These return the definition's lists; a microcontroller generates its own from its program.
     virtual std::span<const c_vehicle_component_voxel> get_voxels() const;

@@ -9,7 +9,6 @@
 #include "logic/microprocessor/vehicle_microprocessor.h"
 
 // Propulsion
-#include "vehicle/components/propulsion/rope_hook/rope_hook.h"
 #include "vehicle/components/propulsion/couplings/connector.h"
 #include "vehicle/components/propulsion/couplings/magall.h"
 #include "vehicle/components/propulsion/doors/door_custom.h"
@@ -25,8 +24,25 @@
 #include "vehicle/components/propulsion/ground/wheel.h"
 #include "vehicle/components/propulsion/ground/wheel_advanced.h"
 #include "vehicle/components/propulsion/joints/winch.h"
+#include "vehicle/components/propulsion/rope_hook/rope_hook.h"
 
 // Machinery
+#include "vehicle/components/machinery/electric.h"
+#include "vehicle/components/machinery/flare_launcher.h"
+#include "vehicle/components/machinery/plants/modular_engine.h"
+#include "vehicle/components/machinery/plants/nuclear.h"
+#include "vehicle/components/machinery/plants/oil_rig.h"
+#include "vehicle/components/machinery/plants/solid_rocket.h"
+#include "vehicle/components/machinery/plants/steam.h"
+#include "vehicle/components/machinery/plants/train.h"
+#include "vehicle/components/machinery/pump.h"
+#include "vehicle/components/machinery/rx.h"
+#include "vehicle/components/machinery/sign.h"
+#include "vehicle/components/machinery/ski.h"
+#include "vehicle/components/machinery/tool.h"
+#include "vehicle/components/machinery/torque.h"
+#include "vehicle/components/machinery/water.h"
+#include "vehicle/components/machinery/weapons/weapon.h"
 
 // Crew
 #include "vehicle/components/crew/button.h"

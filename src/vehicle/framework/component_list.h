@@ -42,22 +42,22 @@
     row(51, c_scene_vehicle_component_door_manual_sliding) \
     row(55, c_scene_vehicle_component_friction_block) \
     /* machinery */ \
-    missing(24, c_scene_vehicle_component_water) \
-    missing(25, c_scene_vehicle_component_pump) \
-    missing(28, c_scene_vehicle_component_sign) \
-    missing(31, c_scene_vehicle_component_electric) \
-    missing(33, c_scene_vehicle_component_torque) \
-    missing(36, c_scene_vehicle_component_train) \
-    missing(40, c_scene_vehicle_component_ski) \
-    missing(44, c_scene_vehicle_component_weapon) \
-    missing(45, c_scene_vehicle_component_rx) \
-    missing(47, c_scene_vehicle_component_solid_rocket) \
-    missing(49, c_scene_vehicle_component_flare_launcher) \
-    missing(52, c_scene_vehicle_component_modular_engine) \
-    missing(53, c_scene_vehicle_component_steam) \
-    missing(54, c_scene_vehicle_component_nuclear) \
-    missing(58, c_scene_vehicle_component_tool) \
-    missing(59, c_scene_vehicle_component_oil_rig) \
+    row(24, c_scene_vehicle_component_water) \
+    row(25, c_scene_vehicle_component_pump) \
+    row(28, c_scene_vehicle_component_sign) \
+    row(31, c_scene_vehicle_component_electric) \
+    row(33, c_scene_vehicle_component_torque) \
+    row(36, c_scene_vehicle_component_train) \
+    row(40, c_scene_vehicle_component_ski) \
+    row(44, c_scene_vehicle_component_weapon) \
+    row(45, c_scene_vehicle_component_rx) \
+    row(47, c_scene_vehicle_component_solid_rocket) \
+    row(49, c_scene_vehicle_component_flare_launcher) \
+    row(52, c_scene_vehicle_component_modular_engine) \
+    row(53, c_scene_vehicle_component_steam) \
+    row(54, c_scene_vehicle_component_nuclear) \
+    row(58, c_scene_vehicle_component_tool) \
+    row(59, c_scene_vehicle_component_oil_rig) \
     /* crew */ \
     row(1, c_scene_vehicle_component_seat) \
     row(8, c_scene_vehicle_component_button) \

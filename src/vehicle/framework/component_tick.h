@@ -34,6 +34,7 @@ class mm_network_api;
 class mm_physics_scene;
 class mm_platform;
 struct c_game_data;
+struct c_machinery_registry;
 struct c_particle_droplet;
 struct mm_physics_scene_object;
 
@@ -66,6 +67,7 @@ struct c_vehicle_build_services
     // Components to set on fire once all vehicles have been updated.
     mm_ring_queue<c_scene_vehicle_component_base*>& ignition_requests;
     mm_network_api& network;
+    c_machinery_registry& machinery;
     c_resource_manager_deferred* resources = nullptr; // null on a dedicated server
 };
 

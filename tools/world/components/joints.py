@@ -1,23 +1,24 @@
 """Pivots, pistons, sliders and winches. Each is a primary half and a secondary half in another body."""
 
+from world.components.plants import coupling, couplings
 from world.lib.definition import (DOWN, FLUID, MECHANICS, NUMBER, ON_OFF, ORIGIN, POWER, RIGHT, SPECIALIST_EQUIPMENT,
                                   UP, box, electric, node_in, node_out, span)
 from world.lib.mechanics import CAN_RENAME, HIDDEN, PRIMARY, SECONDARY, part, sounds
 from world.lib.mesh import METAL, Mesh
 
 HINGE, SLIDER = 0, 1
-MOTOR, VELOCITY, PUSH_PULL, SPRING = 0x100, 0x200, 0x1000, 0x10000
+MOTOR, VELOCITY, PUSH_PULL, PUMPJACK, SPRING = 0x100, 0x200, 0x1000, 0x4000, 0x10000
 BASE = [ORIGIN, DOWN]
 
 
 def make_joint(name, title, description, flags, nodes, cells=BASE, child_cells=(ORIGIN,), child_nodes=(), child=UP,
-               shared={}, **settings):
+               shared={}, links=(), **settings):
     """Writes NAME_a and NAME_b. The joint point lies halfway between them unless `settings` moves it."""
     point = tuple(0.125 * offset for offset in child)
     settings = {"constraint_pos_parent": point, "constraint_pos_child": tuple(-p for p in point)} | settings
     part(f"{name}_a", title, description, type=7, category=MECHANICS, mass=len(cells) + 1, value=40 * len(cells),
          flags=PRIMARY | CAN_RENAME | flags, cells=cells, nodes=nodes, child_name=f"{name}_b",
-         voxel_location_child=child, extra=[sounds(multibody=20)], **shared, **settings)
+         voxel_location_child=child, extra=[sounds(multibody=20), *links], **shared, **settings)
     part(f"{name}_b", f"{title} Head", description, type=7, category=MECHANICS, mass=len(child_cells), value=0,
          flags=SECONDARY | HIDDEN, cells=child_cells, nodes=child_nodes, mesh=Mesh().add_cells(child_cells, METAL, 0.01),
          **shared)
@@ -66,6 +67,9 @@ def make():
                MOTOR | PUSH_PULL, [node_in(ON_OFF, "Pull", "Retracts."), node_in(ON_OFF, "Push", "Extends."), meters,
                                    electric()], max_motor_force=5000, max_motor_speed=2, **stroke)
     make_joint("multibody_suspension", "Suspension", "A spring between two bodies.", SPRING, [], **stroke)
+    make_joint("oil_rig_pumpjack", "Pumpjack", "Pumps oil from the well head below it when it is pulled up and let down.",
+               PUMPJACK, [node_out(FLUID, "Oil", "Lets the oil out.", DOWN, RIGHT)],
+               links=[couplings(coupling("oil_rig", DOWN, DOWN, "pumpjack", 1))], **stroke)
 
     make_joint("linear_matic", "Linear Track", "Moves its head along a row of track extensions.", MOTOR | VELOCITY,
                [speed, meters, electric()], constraint_type=SLIDER, constraint_axis=2, constraint_range_of_motion=0.25,

@@ -16,8 +16,6 @@ public:
 protected:
     // Replaces the slot lists.
     void set_slots(std::initializer_list<c_vehicle_logic_slot*> slots, c_vehicle_electric_slot* electric = nullptr);
-    // Returns 1 while intact, 0.5 while damaged and 0 once broken.
-    float get_condition() const { return damage == 0 ? 1 : damage == 1 ? 0.5f : 0; }
     // Draws power for one tick. Returns the supplied fraction times the condition; a broken component draws nothing.
     float draw_working_power(c_vehicle_electric_slot& slot, float wanted) const;
 };

@@ -171,9 +171,14 @@ float c_scene_vehicle_component_multibody::get_range() const
     return max(definition->settings->constraint_range_of_motion, 0.001f);
 }
 
-float c_scene_vehicle_component_multibody::get_gear_factor() const
+float get_gear_factor(e_gear_ratio ratio)
 {
-    return static_cast<float>(1u << static_cast<uint32_t>(std::min(gear_ratio, e_gear_ratio::ratio_1_32)));
+    return static_cast<float>(1u << static_cast<uint32_t>(std::min(ratio, e_gear_ratio::ratio_1_32)));
+}
+
+std::vector<c_property_option> list_gear_ratios()
+{
+    return {{0, "1:1"}, {1, "1:2"}, {2, "1:4"}, {3, "1:8"}, {4, "1:16"}, {5, "1:32"}};
 }
 
 // Returns the fraction of the full motor force that the power setting and the damage leave.
@@ -264,7 +269,7 @@ auto c_scene_vehicle_component_multibody::update_slider(mm_physics_scene& physic
 void c_scene_vehicle_component_multibody::drive_piston(mm_physics_scene& physics, motor_result& result)
 {
     const float power = electric_slot.get_power_factor();
-    const float gear = get_gear_factor();
+    const float gear = get_gear_factor(gear_ratio);
     axis_value = finite_or_zero(lerp(axis_value, number_input.value * get_direction(), power));
     float force = definition->settings->max_motor_force * gear * get_strength();
     float speed, drain;
@@ -324,7 +329,7 @@ auto c_scene_vehicle_component_multibody::update_hinge(mm_physics_scene& physics
 void c_scene_vehicle_component_multibody::drive_pivot(mm_physics_scene& physics, motor_result& result)
 {
     const float power = electric_slot.get_power_factor();
-    const float gear = get_gear_factor();
+    const float gear = get_gear_factor(gear_ratio);
     axis_value = finite_or_zero(lerp(axis_value, number_input.value * get_direction(), power));
     const float impulse = definition->settings->max_motor_force * gear * gear * get_strength();
     if (has_flag(flag_velocity))
@@ -367,8 +372,7 @@ void c_scene_vehicle_component_multibody::build_property_panel(c_property_rows& 
     if (!has_flag(flag_motor))
         return;
     rows.add_slider(get_localized_text(1607), "%.f%%", 0, 100, 1, &max_force_scalar, 0.01f);
-    rows.add_selector("Gear Ratio", &gear_ratio,
-                      {{0, "1:1"}, {1, "1:2"}, {2, "1:4"}, {3, "1:8"}, {4, "1:16"}, {5, "1:32"}});
+    rows.add_selector("Gear Ratio", &gear_ratio, list_gear_ratios());
 }
 
 auto c_scene_vehicle_component_multibody::list_required_links() const -> std::vector<required_link>

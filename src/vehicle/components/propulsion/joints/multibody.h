@@ -22,6 +22,9 @@ enum class e_gear_ratio : uint32_t
     ratio_1_32
 };
 
+float get_gear_factor(e_gear_ratio ratio); // 1 to 32
+std::vector<c_property_option> list_gear_ratios();
+
 class c_scene_vehicle_component_multibody : public c_scene_vehicle_component_extended_base
 {
 public:
@@ -107,7 +110,6 @@ private:
 
     bool has_flag(uint32_t flag) const;
     float get_range() const;
-    float get_gear_factor() const;
     float get_strength() const;
     float get_direction() const { return reversed ? -1 : 1; }
     void pump_oil();

@@ -1,0 +1,87 @@
+#include "scene/streaming/first_spawn_fill.h"
+
+#include "network/events/interface_events.h"
+#include "network/events/map_events.h"
+#include "network/events/session_events.h"
+#include "network/events/tile_events.h"
+#include "network/network_api.h"
+#include "platform/text/localization.h"
+#include "scene/scene.h"
+#include "serialisation/game_settings.h"
+#include "tiles/tile_grid.h"
+#include "tiles/tile_streaming_manager.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/assembly/vehicle_record_list.h"
+#include "vehicle/components/machinery/plants/machinery_groups.h"
+#include "vehicle/components/machinery/plants/nuclear.h"
+#include "vehicle/components/machinery/plants/steam.h"
+#include "vehicle/components/machinery/water.h"
+
+namespace
+{
+
+// One kind of fuel in a tile's stock.
+template <class amount> struct fuel_supply
+{
+    // Returns as much of `wanted` as there is.
+    amount take(amount wanted)
+    {
+        if (!stock)
+            return wanted;
+        is_short |= wanted > *stock;
+        const amount taken = min(wanted, *stock);
+        *stock -= taken;
+        return taken;
+    }
+
+    amount* stock = nullptr; // null if the fuel is free
+    bool is_short = false;
+};
+
+} // namespace
+
+void apply_first_spawn_fill(c_scene& scene, mm_network_api& network, const c_vehicle_record& record)
+{
+    const c_vehicle_local_container_entry& entry = *record.entry;
+    const bool is_charged = !get_game_mode_settings().infinite_money && !entry.edit_grid_id.empty() &&
+                            entry.edit_grid_id != "any_workbench" && entry.map_mode == e_vehicle_map_mode::shown &&
+                            entry.is_editable;
+    c_tile_inventory* const stock =
+        is_charged ? &scene.tiles->get_tile_inventory(world_to_tile_index(record.edit_grid_position)) : nullptr;
+    fuel_supply<uint32_t> coal{stock ? &stock->coal : nullptr}, uranium{stock ? &stock->uranium : nullptr};
+    fuel_supply<float> diesel{stock ? &stock->diesel : nullptr}, jet_fuel{stock ? &stock->jet_fuel : nullptr};
+
+    entry.vehicle->for_each_dynamic_component(
+        [&](c_scene_vehicle_component_dynamic_base& component)
+        {
+            if (const auto* const hopper = component.as_steam(); hopper && hopper->is_hopper())
+            {
+                c_vehicle_coal_island& store = *hopper->coal_island;
+                const auto wanted =
+                    static_cast<uint32_t>(static_cast<float>(hopper->get_voxel_count()) * hopper->fill_fraction);
+                store.amount[store.coal] += static_cast<int32_t>(coal.take(wanted));
+            }
+            else if (auto* const rod = component.as_nuclear(); rod && rod->is_fuel_rod())
+                rod->fuel_level = static_cast<float>(uranium.take(rod->get_voxel_count())) /
+                                  static_cast<float>(rod->get_voxel_count());
+            else if (auto* const tank = component.as_water();
+                     tank && tank->get_kind() != e_water_kind::large_tank &&
+                     (tank->fluid_type == fluid_diesel || tank->fluid_type == fluid_jet_fuel))
+                tank->add_fill((tank->fluid_type == fluid_diesel ? diesel : jet_fuel).take(tank->get_requested_fill()));
+        });
+    if (!stock)
+        return;
+
+    constexpr uint32_t text_warning = 2384, notification_warning = 7;
+    const std::pair<bool, uint32_t> shortages[] = {
+        {diesel.is_short, 2386}, {jet_fuel.is_short, 2387}, {coal.is_short, 2385}, {uranium.is_short, 2388}};
+    for (const auto& [is_short, text] : shortages)
+    {
+        if (is_short)
+            network.send_to_all<c_server_to_client_event_add_hud_notification>(
+                get_localized_text(text_warning), get_localized_text(text), notification_warning);
+    }
+    network.send_to_remote_peers<c_server_to_client_event_update_workbench_inventory>(
+        stock->tile.x, stock->tile.y, stock->coal, stock->uranium, stock->diesel, stock->jet_fuel);
+}

@@ -1,0 +1,136 @@
+#include "vehicle/components/machinery/electric.h"
+
+#include <lua.hpp>
+
+#include "foundation/io/archive.h"
+#include "foundation/math/values.h"
+#include "scene/world_clock.h"
+#include "serialisation/vehicle_serialize_context.h"
+#include "vehicle/framework/component_tick.h"
+#include "vehicle/framework/definition/component_definition.h"
+
+e_electric_kind c_scene_vehicle_component_electric::get_kind() const
+{
+    return static_cast<e_electric_kind>(get_settings().electric_type);
+}
+
+void c_scene_vehicle_component_electric::set_definition(const c_vehicle_component_definition* new_definition)
+{
+    c_machinery_component::set_definition(new_definition);
+    if (!is_battery())
+        return;
+    electrics[0].stores_charge = true;
+    electrics[0].p_capacity = get_settings().electric_charge_capacity;
+    electrics[0].p_charge = 1;
+}
+
+void c_scene_vehicle_component_electric::set_charge(float charge)
+{
+    if (is_battery())
+        electrics[0].p_charge = clamped(charge, 0.0f, 1.0f);
+}
+
+void c_scene_vehicle_component_electric::serialize(mm_archive& archive, const c_vehicle_serialize_context& context)
+{
+    c_machinery_component::serialize(archive, context);
+    if (context.has_flag(context.design))
+        archive.serialize("is_closed_by_default", is_closed_by_default);
+    if (context.has_flag(context.running))
+        archive.serialize("is_closed", is_closed);
+    if (is_battery()) // the capacity in a file is not trusted
+        electrics[0].p_capacity = get_settings().electric_charge_capacity;
+}
+
+void c_scene_vehicle_component_electric::build_property_panel(c_property_rows& rows)
+{
+    c_machinery_component::build_property_panel(rows);
+    if (get_kind() == e_electric_kind::breaker)
+        rows.add_checkbox("Closed By Default", &is_closed_by_default);
+}
+
+auto c_scene_vehicle_component_electric::list_required_links() const -> std::vector<required_link>
+{
+    return is_battery() ? std::vector<required_link>() : c_machinery_component::list_required_links();
+}
+
+void c_scene_vehicle_component_electric::register_update_lists(c_component_update_lists& lists)
+{
+    using enum e_electric_kind;
+    const e_electric_kind kind = get_kind();
+    (kind == battery || kind == breaker || kind == relay ? lists.emitters : lists.update).push_back(this);
+}
+
+void c_scene_vehicle_component_electric::apply_initial_state()
+{
+    set_charge(1);
+    is_closed = is_closed_by_default;
+}
+
+void c_scene_vehicle_component_electric::use(bool press, const mm_vec3& point, bool)
+{
+    if (!accepts_use_at(point))
+        return;
+    if (press && !pressed)
+        is_closed = !is_closed;
+    pressed = press;
+}
+
+// Runs before the vehicle pools its charge, so a battery still holds all of it and a switch acts in the same tick.
+void c_scene_vehicle_component_electric::register_emitters(const c_component_tick&)
+{
+    if (is_battery())
+        return write_number(0, get_charge());
+    if (get_kind() == e_electric_kind::relay)
+        is_closed = read_bool(0);
+    if (electrics.size() < 2)
+        return;
+    const bool conducts = is_closed && get_condition() > 0;
+    electrics[0].linked_slot = conducts ? &electrics[1] : nullptr;
+    electrics[1].linked_slot = conducts ? &electrics[0] : nullptr;
+}
+
+void c_scene_vehicle_component_electric::update(const c_component_tick& context)
+{
+    constexpr float rated_rps = 20;
+    const float magnitude = get_settings().electric_magnitude;
+    if (get_kind() == e_electric_kind::solar_cell)
+    {
+        const float sun = -std::cos(2 * pi * context.clock.get_day_fraction()); // 1 at noon
+        return produce(magnitude * max(sun, 0.0f) * get_condition());
+    }
+    if (shafts.empty())
+        return;
+    c_vehicle_torque_slot& shaft = shafts[0];
+    shaft.mass = max(get_settings().engine_max_force, 1.0f);
+    if (get_kind() == e_electric_kind::motor)
+    {
+        const float throttle = clamped(read_number(0), -1.0f, 1.0f);
+        shaft.demand = rated_rps * throttle * draw_working_power(magnitude * std::abs(throttle));
+    }
+    else if (get_kind() == e_electric_kind::generator)
+    {
+        constexpr float speed_kept = 0.95f; // the rest is the generator's load on the shaft
+        shaft.demand = shaft.flow * speed_kept;
+        produce(magnitude * std::abs(shaft.flow) / rated_rps * get_condition());
+    }
+}
+
+void c_scene_vehicle_component_electric::produce(float charge)
+{
+    write_number(0, charge * ticks_per_second);
+    if (!electrics.empty() && electrics[0].network && electrics[0].network->pool)
+        electrics[0].network->pool->charge += finite_or_zero(charge);
+}
+
+int c_scene_vehicle_component_electric::push_lua_data(lua_State* lua) const
+{
+    constexpr float pooled_capacity = 10;
+    const int table = c_machinery_component::push_lua_data(lua);
+    if (!is_battery())
+        return table;
+    const float capacity = electrics[0].p_capacity;
+    const float scale = capacity > pooled_capacity ? (capacity - pooled_capacity) / capacity : 1;
+    lua_pushnumber(lua, clamped(get_charge() / scale, 0.0f, 1.0f));
+    lua_setfield(lua, table, "charge");
+    return table;
+}

@@ -1,0 +1,53 @@
+// Batteries, motors, generators, solar cells, circuit breakers and relays.
+#pragma once
+
+#include "vehicle/components/machinery/machinery_component.h"
+
+// The definition's "electric_type".
+enum class e_electric_kind : uint32_t
+{
+    motor = 0,
+    generator = 1,
+    battery = 2,
+    breaker = 3, // switched by hand
+    relay = 4,   // switched by its on/off input
+    solar_cell = 5
+};
+
+class c_scene_vehicle_component_electric final : public c_machinery_component
+{
+public:
+    uint32_t get_type() const override { return 31; }
+    c_scene_vehicle_component_electric* as_electric() override { return this; }
+
+    void set_definition(const c_vehicle_component_definition* new_definition) override;
+    void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
+    bool can_rename() const override { return true; }
+    void build_property_panel(c_property_rows& rows) override;
+    void register_update_lists(c_component_update_lists& lists) override;
+    void apply_initial_state() override;
+    void register_emitters(const c_component_tick& context) override;
+    void update(const c_component_tick& context) override;
+    int push_lua_data(lua_State* lua) const override;
+
+    bool accepts_use_at(const mm_vec3& point) const override { return get_kind() == e_electric_kind::breaker; }
+    bool begin_use(const mm_vec3& point) const override { return accepts_use_at(point); }
+    void use(bool press, const mm_vec3& point, bool release) override;
+    void end_use() override { pressed = false; }
+    bool is_use_point(const mm_vec3& point) const override { return pressed; }
+
+    e_electric_kind get_kind() const;
+    bool is_battery() const { return get_kind() == e_electric_kind::battery && !electrics.empty(); }
+    // A battery's fill level, 0 to 1. Other kinds have none and ignore set_charge.
+    float get_charge() const { return is_battery() ? electrics[0].p_charge : 0; }
+    void set_charge(float charge);
+
+    bool is_closed = false; // a breaker or relay conducts
+    bool is_closed_by_default = false;
+    bool pressed = false;
+
+private:
+    std::vector<required_link> list_required_links() const override;
+    mm_mat4d get_moving_part_pose() const override { return make_spin_about_y(is_closed ? 0.25f : 0); }
+    void produce(float charge);
+};

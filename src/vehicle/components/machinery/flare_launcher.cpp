@@ -1,0 +1,66 @@
+#include "vehicle/components/machinery/flare_launcher.h"
+
+#include "foundation/io/archive.h"
+#include "network/network_api.h"
+#include "network/requests/equipment_requests.h"
+#include "platform/role.h"
+#include "serialisation/vehicle_serialize_context.h"
+#include "vehicle/framework/component_tick.h"
+
+static constexpr struct
+{
+    const char* name;
+    mm_color8 color;
+} flare_colors[] = {{"Red", {255, 0, 0, 255}},
+                    {"Green", {0, 255, 0, 255}},
+                    {"Blue", {0, 0, 255, 255}},
+                    {"Yellow", {255, 255, 0, 255}},
+                    {"White", {255, 255, 255, 255}}};
+
+void c_scene_vehicle_component_flare_launcher::serialize(mm_archive& archive,
+                                                         const c_vehicle_serialize_context& context)
+{
+    c_machinery_component::serialize(archive, context);
+    if (context.has_flag(context.design))
+    {
+        archive.serialize("flare_type", flare_type);
+        archive.serialize("flare_color", flare_color);
+    }
+    if (context.has_flag(context.running))
+        archive.serialize("is_used", is_used);
+}
+
+void c_scene_vehicle_component_flare_launcher::build_property_panel(c_property_rows& rows)
+{
+    c_machinery_component::build_property_panel(rows);
+    rows.add_selector("Type", &flare_type, {{flare, "Flare"}, {chaff, "Chaff"}});
+    std::vector<c_property_option> colors;
+    for (const auto& choice : flare_colors)
+        colors.emplace_back(colors.size(), choice.name);
+    rows.add_dropdown("Color", &flare_color, std::move(colors));
+}
+
+auto c_scene_vehicle_component_flare_launcher::list_required_links() const -> std::vector<required_link>
+{
+    if (bool_inputs.empty())
+        return {};
+    return {{&bool_inputs[0], "Launch input not connected"}};
+}
+
+void c_scene_vehicle_component_flare_launcher::update(const c_component_tick& context)
+{
+    constexpr float launch_speed = 50; // m/s
+    if (is_used || !read_bool(0) || get_condition() == 0)
+        return;
+    is_used = true;
+    if (!g_is_server)
+        return;
+    auto request = std::make_unique<c_client_to_server_request_launch_flare>();
+    request->position = get_world_position() + vec3d_init_from_vec3(get_world_up() * 0.5f);
+    request->direction = get_world_up() * launch_speed;
+    request->flare_color =
+        std::bit_cast<int32_t>(flare_colors[flare_color < std::size(flare_colors) ? flare_color : 0].color);
+    request->flare = true;
+    request->special_kind = flare_type == chaff;
+    context.network.requests.push(std::move(request));
+}

@@ -1,0 +1,284 @@
+#include "vehicle/components/machinery/plants/oil_rig.h"
+
+#include "environment/hazards/hazards.h"
+#include "environment/hazards/scene_emitter_registry.h"
+#include "foundation/io/archive.h"
+#include "foundation/math/values.h"
+#include "network/events/component_events.h"
+#include "network/events/object_events.h"
+#include "network/network_api.h"
+#include "network/requests/interaction_requests.h"
+#include "network/requests/world_requests.h"
+#include "physics/physics_scene.h"
+#include "platform/role.h"
+#include "serialisation/vehicle_serialize_context.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/body/voxels/voxel_grid.h"
+#include "vehicle/components/propulsion/component_support.h"
+#include "vehicle/components/propulsion/joints/multibody.h"
+#include "vehicle/framework/component_tick.h"
+#include "vehicle/framework/definition/component_definition.h"
+
+e_oil_rig_kind c_scene_vehicle_component_oil_rig::get_kind() const
+{
+    return static_cast<e_oil_rig_kind>(get_settings().oil_component_type);
+}
+
+uint32_t c_scene_vehicle_component_oil_rig::get_rod_rank() const
+{
+    constexpr uint32_t ranks[] = {3, 3, 1, 2, 4};
+    const uint32_t kind = get_settings().oil_component_type;
+    return kind < std::size(ranks) ? ranks[kind] : 0;
+}
+
+float c_scene_vehicle_component_oil_rig::get_drill_position() const
+{
+    if (!drill_data || drill_data->p1 == drill_data->p2)
+        return 0;
+    const mm_vec3d axis = drill_data->p2 - drill_data->p1;
+    const mm_vec3d center = drill_data->p1 + axis * 0.5;
+    return static_cast<float>(vec3d_dot(get_world_position(definition->magnet_offset * voxel_size) - center, axis) /
+                              vec3d_distance(drill_data->p1, drill_data->p2));
+}
+
+mm_vec3 c_scene_vehicle_component_oil_rig::get_drill_axis() const
+{
+    return get_world_direction(get_kind() == e_oil_rig_kind::storage ? mm_vec3{0, 0, 1} : mm_vec3{0, 1, 0});
+}
+
+void c_scene_vehicle_component_oil_rig::serialize(mm_archive& archive, const c_vehicle_serialize_context& context)
+{
+    c_machinery_component::serialize(archive, context);
+    if (context.has_flag(context.design))
+        archive.serialize("has_spawn_rod", has_spawn_rod);
+    if (context.has_flag(context.running))
+        archive.serialize("contents", contents, context);
+}
+
+void c_scene_vehicle_component_oil_rig::build_property_panel(c_property_rows& rows)
+{
+    c_machinery_component::build_property_panel(rows);
+    if (get_kind() == e_oil_rig_kind::storage)
+        rows.add_checkbox("Spawn With Rod", &has_spawn_rod);
+}
+
+static bool is_link_of(const c_env_vehicle_constraint& link, const c_scene_vehicle_component_base& rig)
+{
+    return link.vehicle_id == rig.body->vehicle->vehicle_id && link.body_id == rig.body->unique_id &&
+           link.voxel_position == rig.voxel_position;
+}
+
+void c_scene_vehicle_component_oil_rig::on_vehicle_built(const c_vehicle_build_services& services, bool is_reset)
+{
+    attach_drill_rope(services.emitters);
+    if (g_is_server && is_reset && has_spawn_rod && get_kind() == e_oil_rig_kind::storage)
+        record_sender<c_client_to_server_request_spawn_drill_rod_storage>()(
+            services.network.requests, body->vehicle->vehicle_id, body->unique_id, voxel_position);
+}
+
+// Resumes the hold on a rod whose data lists this rig. The next update creates the constraint.
+void c_scene_vehicle_component_oil_rig::attach_drill_rope(const c_scene_emitter_registry& emitters)
+{
+    for (const mm_shared_ptr<c_env_drill_rod>& rod : emitters.drill_rods)
+    {
+        if (!rod || rod->removed)
+            continue;
+        for (c_env_vehicle_constraint& link : rod->vehicle_constraints)
+        {
+            if (drill_data || !is_link_of(link, *this))
+                continue;
+            link.component = this;
+            drill_data = rod;
+            is_rod_inverted = link.invert_alignment;
+        }
+    }
+}
+
+// The link stays in the rod's data, so the rig takes hold again when its vehicle is loaded.
+void c_scene_vehicle_component_oil_rig::on_vehicle_released(const c_vehicle_build_services& services)
+{
+    destroy_rod_constraint(services.physics);
+    if (!drill_data)
+        return;
+    for (c_env_vehicle_constraint& link : drill_data->vehicle_constraints)
+    {
+        if (link.component == this)
+            link.component = nullptr;
+    }
+    drill_data = nullptr;
+}
+
+void c_scene_vehicle_component_oil_rig::move_physics_parts(mm_physics_scene& physics, const mm_mat4d& delta)
+{
+    if (rod_constraint && drill_data->body)
+        physics.set_transform(drill_data->body, delta * drill_data->body->transform);
+}
+
+void c_scene_vehicle_component_oil_rig::weld_rod(mm_physics_scene& physics, const mm_shared_ptr<c_env_drill_rod>& rod,
+                                                 bool invert_alignment)
+{
+    if (drill_data.get() == rod.get() && is_rod_inverted == invert_alignment)
+        return;
+    unweld_rod(physics);
+    drill_data = rod;
+    is_rod_inverted = invert_alignment;
+    remove_rod_link(*rod, body->vehicle->vehicle_id, body->unique_id, voxel_position);
+    rod->vehicle_constraints.push_back({voxel_position, body->vehicle->vehicle_id, body->unique_id, invert_alignment,
+                                        get_kind() == e_oil_rig_kind::storage, this});
+    rebuild_rod_constraint(physics);
+}
+
+void c_scene_vehicle_component_oil_rig::unweld_rod(mm_physics_scene& physics)
+{
+    if (!drill_data)
+        return;
+    destroy_rod_constraint(physics);
+    if (drill_data->body)
+        physics.set_activate(drill_data->body);
+    remove_rod_link(*drill_data, body->vehicle->vehicle_id, body->unique_id, voxel_position);
+    drill_data = nullptr;
+}
+
+void c_scene_vehicle_component_oil_rig::destroy_rod_constraint(mm_physics_scene& physics)
+{
+    constrained_rod = nullptr;
+    if (!rod_constraint)
+        return;
+    if (get_kind() == e_oil_rig_kind::storage)
+        physics.destroy_constraint_fixed(std::exchange(rod_constraint, nullptr));
+    else
+        physics.destroy_constraint_slider(std::exchange(rod_constraint, nullptr));
+}
+
+void c_scene_vehicle_component_oil_rig::rebuild_rod_constraint(mm_physics_scene& physics)
+{
+    destroy_rod_constraint(physics);
+    mm_physics_scene_object* const rod = drill_data ? drill_data->body : nullptr;
+    if (!g_is_server || !rod)
+        return;
+    constrained_rod = rod;
+    physics.set_activate(rod);
+    const mm_vec3 origin = get_body_position(definition->magnet_offset * voxel_size);
+    const mm_mat3 axes = propulsion::rigid_rotation(*this);
+    if (get_kind() == e_oil_rig_kind::storage)
+    {
+        const mm_mat3 turn = is_rod_inverted ? propulsion::rotation_y(pi) : mm_mat3();
+        rod_constraint =
+            physics.create_constraint_fixed(body->physics_object, rod, propulsion::make_frame(axes * turn, origin),
+                                            propulsion::make_frame({}, {0, 0, get_drill_position()}), true);
+        return;
+    }
+    // A slider moves along its frames' x axes: the rig's +y and the rod's z.
+    const mm_mat3 rig_frame = axes * propulsion::rotation_z(pi / 2);
+    const mm_mat3 rod_frame = propulsion::rotation_y(is_rod_inverted ? pi / 2 : -pi / 2);
+    rod_constraint = physics.create_constraint_slider(
+        body->physics_object, rod, propulsion::make_frame(rig_frame, origin), propulsion::make_frame(rod_frame), true);
+    const auto half_length = static_cast<float>(vec3d_distance(drill_data->p1, drill_data->p2) / 2);
+    physics.set_constraint_slider_linear_limits(-half_length, half_length, rod_constraint);
+    physics.set_constraint_slider_angular_limits(1, -1, rod_constraint); // reversed limits let it turn freely
+}
+
+void c_scene_vehicle_component_oil_rig::update(const c_component_tick& context)
+{
+    if (drill_data && drill_data->removed)
+        unweld_rod(context.physics);
+    if (g_is_server)
+    {
+        update_grip(context);
+        if (drill_data && drill_data->body != constrained_rod)
+            rebuild_rod_constraint(context.physics);
+        if (rod_constraint && get_kind() != e_oil_rig_kind::storage)
+            drive_rod(context);
+    }
+    feed_pumpjack(context);
+    write_bool(0, static_cast<bool>(drill_data));
+    write_number(0, get_drill_position());
+}
+
+void c_scene_vehicle_component_oil_rig::update_grip(const c_component_tick& context)
+{
+    constexpr double reach = 0.5;      // meters from the rod's axis
+    constexpr double alignment = 0.95; // cosine
+    const bool is_storage = get_kind() == e_oil_rig_kind::storage;
+    const bool wants_rod = read_bool(0) != is_storage && get_condition() > 0;
+    const auto announce = [&](e_rod_link_action action)
+    {
+        context.network.send_to_remote_peers<c_server_to_client_event_component_drill_rod_constraint>(
+            action, drill_data->pseudo_id, context.vehicle_id, context.body_id, voxel_position, is_rod_inverted);
+    };
+    if (drill_data && !wants_rod)
+    {
+        announce(rod_link_remove);
+        unweld_rod(context.physics);
+    }
+    if (drill_data || !wants_rod)
+        return;
+    const mm_vec3d point = get_world_position(definition->magnet_offset * voxel_size);
+    for (const mm_shared_ptr<c_env_drill_rod>& rod : context.emitters.drill_rods)
+    {
+        if (!rod || !rod->body || rod->removed || (is_storage && !rod->vehicle_constraints.empty()))
+            continue;
+        const double length = vec3d_distance(rod->p1, rod->p2);
+        const mm_vec3d axis = (rod->p2 - rod->p1) / length;
+        const double along = clamped(vec3d_dot(point - rod->p1, axis), 0.0, length);
+        const double facing = vec3d_dot(axis, vec3d_init_from_vec3(get_drill_axis()));
+        if (vec3d_distance(rod->p1 + axis * along, point) < reach && std::abs(facing) > alignment)
+        {
+            weld_rod(context.physics, rod, facing < 0);
+            return announce(rod_link_add);
+        }
+    }
+}
+
+void c_scene_vehicle_component_oil_rig::drive_rod(const c_component_tick& context)
+{
+    constexpr float power_draw = 0.0005f, noise_radius = 100;
+    const c_component_settings& settings = get_settings();
+    const float input = read_bool(1) ? clamped(read_number(0), -1.0f, 1.0f) : 0;
+    const float speed =
+        input == 0 ? 0 : input * settings.max_motor_speed * draw_working_power(power_draw * std::abs(input));
+    if (get_kind() == e_oil_rig_kind::rotary_table)
+        context.physics.set_constraint_slider_power_angular(rod_constraint, true, speed, settings.max_motor_force);
+    else
+        context.physics.set_constraint_slider_power(rod_constraint, settings.max_motor_force > 0, speed,
+                                                    settings.max_motor_force);
+    if (speed == 0)
+        return;
+    context.physics.set_activate(drill_data->body);
+    context.emitters.add_influence_sphere(noise_radius, get_world_position());
+}
+
+void c_scene_vehicle_component_oil_rig::feed_pumpjack(const c_component_tick& context)
+{
+    constexpr float reservoir_capacity = 10, yield_per_tick = 0.01f;
+    for (const c_vehicle_coupling_slot& slot : couplings)
+    {
+        c_scene_vehicle_component_multibody* const pumpjack = slot.partner ? slot.partner->as_multibody() : nullptr;
+        if (!pumpjack || !(pumpjack->stroke_position < pumpjack->previous_stroke_position))
+            continue;
+        // The well reaches as deep as the rod in it.
+        c_env_oil* deposit = find_oil_deposit(get_world_position(), context.emitters);
+        if (!deposit && drill_data)
+            deposit = find_oil_deposit(drill_data->p1.y < drill_data->p2.y ? drill_data->p1 : drill_data->p2,
+                                       context.emitters);
+        if (!deposit)
+            continue;
+        c_vehicle_fluid_contents& reservoir = pumpjack->reservoir;
+        const float yield = deposit->oil / deposit->oil_max * yield_per_tick * drill_speed * get_condition();
+        const float pumped =
+            clamped(yield, 0.0f, min(max(reservoir_capacity - reservoir.vol_total, 0.0f), deposit->oil));
+        deposit->oil -= pumped;
+        reservoir.vol[fluid_oil] += pumped;
+        reservoir.update_total();
+    }
+}
+
+void remove_rod_link(c_env_drill_rod& rod, uint32_t vehicle_id, uint32_t body_id, const mm_vec3i& voxel)
+{
+    for (uint32_t i = 0; i < rod.vehicle_constraints.size(); ++i)
+    {
+        const c_env_vehicle_constraint& link = rod.vehicle_constraints[i];
+        if (link.vehicle_id == vehicle_id && link.body_id == body_id && link.voxel_position == voxel)
+            return rod.vehicle_constraints.remove_at(i);
+    }
+}

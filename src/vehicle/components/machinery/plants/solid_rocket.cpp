@@ -1,0 +1,97 @@
+#include "vehicle/components/machinery/plants/solid_rocket.h"
+
+#include "foundation/io/archive.h"
+#include "physics/physics_ghost_object.h"
+#include "physics/physics_scene.h"
+#include "platform/role.h"
+#include "serialisation/vehicle_serialize_context.h"
+#include "vehicle/components/machinery/plants/machinery_groups.h"
+#include "vehicle/components/propulsion/component_support.h"
+#include "vehicle/framework/component_tick.h"
+#include "vehicle/framework/definition/component_definition.h"
+
+static constexpr float rocket_exhaust_radius = 0.75f; // meters
+
+bool c_scene_vehicle_component_solid_rocket::is_nozzle() const
+{
+    return get_settings().rocket_type == 0;
+}
+
+uint64_t c_scene_vehicle_component_solid_rocket::get_fuel_capacity() const
+{
+    const c_component_settings& settings = get_settings();
+    const uint64_t per_volume = settings.rocket_type == 0 ? 5000 : settings.rocket_type == 1 ? 20000 : 0;
+    return per_volume * settings.door_side_dist * settings.door_side_dist * settings.door_up_dist;
+}
+
+void c_scene_vehicle_component_solid_rocket::serialize(mm_archive& archive, const c_vehicle_serialize_context& context)
+{
+    c_machinery_component::serialize(archive, context);
+    if (context.has_flag(context.design))
+    {
+        archive.serialize("fuel_factor", fuel_factor, 1.0f);
+        clamp(fuel_factor, 0.0f, 1.0f);
+    }
+    if (context.has_flag(context.running))
+        archive.serialize("is_ignited", is_ignited);
+}
+
+void c_scene_vehicle_component_solid_rocket::build_property_panel(c_property_rows& rows)
+{
+    c_machinery_component::build_property_panel(rows);
+    if (is_nozzle())
+        propulsion::add_percent_slider(rows, "Burn Time", fuel_factor, 1);
+}
+
+void c_scene_vehicle_component_solid_rocket::create_physics(mm_physics_scene& physics,
+                                                            mm_physics_scene_object& body_object, const mm_vec3&)
+{
+    if (!g_is_server || !is_nozzle())
+        return;
+    exhaust_ghost = propulsion::create_sphere_ghost(physics, rocket_exhaust_radius);
+    physics.set_object_ghost_ignore_collisions(exhaust_ghost, &body_object, true);
+}
+
+void c_scene_vehicle_component_solid_rocket::destroy_physics(mm_physics_scene& physics)
+{
+    if (exhaust_ghost)
+        physics.destroy_ghost(std::exchange(exhaust_ghost, nullptr));
+}
+
+void c_scene_vehicle_component_solid_rocket::register_update_lists(c_component_update_lists& lists)
+{
+    if (!is_nozzle())
+        return;
+    lists.update.push_back(this);
+    lists.contacts[2].push_back(this);
+}
+
+void c_scene_vehicle_component_solid_rocket::update(const c_component_tick& context)
+{
+    constexpr float min_fuel_factor = 0.01f; // bounds the thrust
+    is_ignited |= read_bool(0);
+    is_burning = is_ignited && get_condition() > 0 && rocket_fuel->fuel_burned < rocket_fuel->fuel_capacity;
+    if (!is_burning)
+        return;
+    ++rocket_fuel->fuel_burned;
+    const mm_vec3d position = get_world_position();
+    mm_mat4d exhaust;
+    exhaust.columns[3].xyz = position + vec3d_init_from_vec3(get_world_up() * (rocket_exhaust_radius + 0.125f));
+    propulsion::emit_engine_fire(context, exhaust.columns[3].xyz, 1);
+    if (!g_is_server)
+        return;
+    const float thrust =
+        get_settings().engine_max_force / max(rocket_fuel->fuel_factor, min_fuel_factor) * get_condition();
+    context.physics.set_impulse(&context.body_object, get_world_up() * -thrust,
+                                propulsion::offset_from(context.body_object, position), true);
+    if (exhaust_ghost)
+        context.physics.set_transform_ghost(exhaust_ghost, exhaust);
+}
+
+void c_scene_vehicle_component_solid_rocket::collect_contacts(std::vector<c_component_contact>& contacts) const
+{
+    if (!exhaust_ghost || !is_burning)
+        return;
+    for (const mm_physics_ghost_contact& contact : exhaust_ghost->contacts)
+        contacts.push_back({contact.other, 1});
+}

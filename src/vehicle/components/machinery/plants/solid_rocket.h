@@ -1,0 +1,36 @@
+// Solid rocket boosters: a nozzle and the fuel sections coupled to it.
+#pragma once
+
+#include "vehicle/components/machinery/machinery_component.h"
+
+struct c_vehicle_rocket_fuel;
+struct mm_physics_ghost_object;
+
+class c_scene_vehicle_component_solid_rocket final : public c_machinery_component
+{
+public:
+    uint32_t get_type() const override { return 47; }
+    c_scene_vehicle_component_solid_rocket* as_solid_rocket() override { return this; }
+
+    void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
+    bool can_rename() const override { return is_nozzle(); }
+    void build_property_panel(c_property_rows& rows) override;
+    void create_physics(mm_physics_scene& physics, mm_physics_scene_object& body_object,
+                        const mm_vec3& center_of_mass) override;
+    void destroy_physics(mm_physics_scene& physics) override;
+    void register_update_lists(c_component_update_lists& lists) override;
+    void update(const c_component_tick& context) override;
+    void collect_contacts(std::vector<c_component_contact>& contacts) const override;
+
+    bool is_nozzle() const;
+    uint64_t get_fuel_capacity() const; // this part's share, in ticks of burn
+
+    c_vehicle_rocket_fuel* rocket_fuel = nullptr;
+    bool has_started_fuel = false; // the fuel record was created for this nozzle
+    float fuel_factor = 1;         // 0 to 1; a lower factor burns shorter and harder
+    bool is_ignited = false;
+    bool is_burning = false;
+
+private:
+    mm_physics_ghost_object* exhaust_ghost = nullptr;
+};

@@ -1,0 +1,326 @@
+#include "vehicle/components/machinery/plants/steam.h"
+
+#include <lua.hpp>
+
+#include "environment/hazards/scene_emitter_registry.h"
+#include "foundation/io/archive.h"
+#include "physics/physics_ghost_object.h"
+#include "physics/physics_scene.h"
+#include "platform/role.h"
+#include "serialisation/vehicle_serialize_context.h"
+#include "vehicle/body/voxels/voxel_grid.h"
+#include "vehicle/components/machinery/machinery_registry.h"
+#include "vehicle/components/machinery/plants/machinery_groups.h"
+#include "vehicle/components/propulsion/component_support.h"
+#include "vehicle/framework/component_tick.h"
+#include "vehicle/framework/definition/component_definition.h"
+
+static constexpr uint32_t ticks_per_unit = 600; // to burn one coal or to smelt one ingot
+static constexpr float boiling_point = 100;
+static constexpr float drill_length = 1; // meters
+static constexpr uint32_t steam_mask = 1 << fluid_steam;
+
+static constexpr const char* material_names[c_vehicle_coal_island::material_count] = {
+    "Coal",        "Iron Ore",        "Aluminium Ore",     "Gold",       "Gold Dirt",    "Uranium Ore", "Iron Ingot",
+    "Steel Ingot", "Aluminium Ingot", "Impure Gold Ingot", "Gold Ingot", "Uranium Ingot"};
+
+e_steam_kind c_scene_vehicle_component_steam::get_kind() const
+{
+    return static_cast<e_steam_kind>(get_settings().steam_component_type);
+}
+
+bool c_scene_vehicle_component_steam::has_room() const
+{
+    return coal_island && coal_island->has_room();
+}
+
+bool c_scene_vehicle_component_steam::holds_coal() const
+{
+    return coal_island && coal_island->get_total() > 0;
+}
+
+uint32_t c_scene_vehicle_component_steam::get_content_kind() const
+{
+    if (!holds_coal())
+        return c_vehicle_coal_island::coal;
+    const auto& amount = coal_island->amount;
+    const auto rank = [](int32_t count) { return count > 0 ? int64_t{count} : INT64_MAX; };
+    return static_cast<uint32_t>(std::ranges::min_element(amount, {}, rank) - amount.begin());
+}
+
+void c_scene_vehicle_component_steam::serialize(mm_archive& archive, const c_vehicle_serialize_context& context)
+{
+    c_machinery_component::serialize(archive, context);
+    if (context.has_flag(context.design))
+    {
+        archive.serialize("fill_fraction", fill_fraction, 1.0f);
+        archive.serialize("convert_type", convert_type);
+        archive.serialize("accepted_types", accepted_types, ~0u);
+        clamp(fill_fraction, 0.0f, 1.0f);
+    }
+    if (!context.has_flag(context.running))
+        return;
+    archive.serialize("water", water);
+    archive.serialize("water_target", water_target);
+    if (!fluids.empty())
+        archive.serialize("contents", contents, context);
+    archive.serialize("temperature", temperature, 20.0f);
+    archive.serialize("ambient_temperature", ambient_temperature, 20.0f);
+    archive.serialize("work_ticks", work_ticks);
+    work_ticks = min(work_ticks, ticks_per_unit);
+}
+
+void c_scene_vehicle_component_steam::build_property_panel(c_property_rows& rows)
+{
+    c_machinery_component::build_property_panel(rows);
+    const e_steam_kind kind = get_kind();
+    if (is_hopper() || kind == e_steam_kind::boiler)
+        rows.add_slider("Fill Level", "%.0f%%", 0, 100, 1, &fill_fraction, 0.01f);
+    else if (kind == e_steam_kind::funnel)
+    {
+        for (uint32_t material = 0; material < std::size(material_names); ++material)
+            rows.add_flag(material_names[material], &accepted_types, material);
+    }
+    else if (kind == e_steam_kind::furnace || kind == e_steam_kind::large_furnace)
+    {
+        std::vector<c_property_option> products;
+        for (uint32_t i = 0; i < static_cast<uint32_t>(e_mineral_converter_type::count); ++i)
+            products.emplace_back(i, material_names[c_vehicle_coal_island::first_ingot + i]);
+        rows.add_dropdown("Product", &convert_type, std::move(products));
+    }
+}
+
+void c_scene_vehicle_component_steam::create_physics(mm_physics_scene& physics, mm_physics_scene_object& body_object,
+                                                     const mm_vec3&)
+{
+    if (!g_is_server || get_kind() != e_steam_kind::drill)
+        return;
+    drill_ghost = propulsion::create_sphere_ghost(physics, 0.3f);
+    physics.set_object_ghost_ignore_collisions(drill_ghost, &body_object, true);
+}
+
+void c_scene_vehicle_component_steam::destroy_physics(mm_physics_scene& physics)
+{
+    if (drill_ghost)
+        physics.destroy_ghost(std::exchange(drill_ghost, nullptr));
+}
+
+void c_scene_vehicle_component_steam::register_update_lists(c_component_update_lists& lists)
+{
+    lists.update.push_back(this);
+    if (get_kind() == e_steam_kind::drill)
+        lists.contacts[3].push_back(this);
+}
+
+void c_scene_vehicle_component_steam::on_vehicle_built(const c_vehicle_build_services& services, bool)
+{
+    if (!g_is_server)
+        return;
+    if (get_kind() == e_steam_kind::funnel)
+    {
+        // The space from the funnel's own voxels to half a meter beyond its mouth.
+        const double up = definition->get_mirror_signs().y * 0.5;
+        const mm_vec3d margin = {0.125, 0.125, 0.125};
+        mm_aabb box = {vec3d_init_from_vec3(voxel_to_position(definition->voxel_min)) - margin,
+                       vec3d_init_from_vec3(voxel_to_position(definition->voxel_max)) + margin};
+        (up > 0 ? box.max : box.min).y += up;
+        collector = services.emitters.add_steam_entry(get_world_transform(), box, accepted_types);
+        collector->component = this;
+    }
+    else if (get_kind() == e_steam_kind::drill)
+    {
+        drill_head = std::make_shared<c_drill_head>(c_drill_head{this, get_world_position(), get_world_position()});
+        services.machinery.drill_heads.push_back(drill_head);
+    }
+}
+
+void c_scene_vehicle_component_steam::on_vehicle_released(const c_vehicle_build_services&)
+{
+    if (collector)
+        std::exchange(collector, nullptr)->component = nullptr;
+    if (drill_head)
+        std::exchange(drill_head, nullptr)->drill = nullptr;
+}
+
+void c_scene_vehicle_component_steam::update(const c_component_tick& context)
+{
+    switch (get_kind())
+    {
+    case e_steam_kind::boiler:
+        update_boiler();
+        break;
+    case e_steam_kind::condenser:
+        update_condenser();
+        break;
+    case e_steam_kind::piston:
+        update_piston();
+        break;
+    case e_steam_kind::firebox:
+        update_firebox();
+        break;
+    case e_steam_kind::furnace:
+    case e_steam_kind::large_furnace:
+        update_furnace();
+        break;
+    case e_steam_kind::drill:
+        update_drill(context);
+        break;
+    case e_steam_kind::funnel:
+        if (collector)
+            collector->transform = get_world_transform();
+        break;
+    case e_steam_kind::duct:
+    case e_steam_kind::hopper:
+        write_number(0, static_cast<float>(coal_island->get_total()));
+        break;
+    }
+    publish_heat(context, heat, temperature);
+}
+
+void c_scene_vehicle_component_steam::update_firebox()
+{
+    constexpr float flame_temperature = 600;
+    int32_t& coal = coal_island->amount[c_vehicle_coal_island::coal];
+    const bool is_lit = read_bool(0) && get_condition() > 0;
+    if (is_lit && work_ticks == 0 && coal > 0)
+    {
+        --coal;
+        work_ticks = ticks_per_unit;
+    }
+    const bool is_burning = is_lit && work_ticks > 0;
+    work_ticks -= is_burning;
+    const float target =
+        is_burning ? lerp(ambient_temperature, flame_temperature, get_condition()) : ambient_temperature;
+    temperature += (target - temperature) * 0.002f;
+    write_number(0, temperature);
+    write_number(1, static_cast<float>(coal));
+}
+
+// Fluid node 0 takes water and node 1 gives steam.
+void c_scene_vehicle_component_steam::update_boiler()
+{
+    float target = ambient_temperature;
+    for (const c_vehicle_coupling_slot& slot : couplings)
+    {
+        const c_scene_vehicle_component_steam* const other = slot.partner ? slot.partner->as_steam() : nullptr;
+        if (other && other->get_kind() == e_steam_kind::firebox)
+            target = max(target, other->temperature);
+    }
+    temperature += (target - temperature) * 0.01f;
+    contents.temp = temperature;
+    if (temperature > boiling_point)
+    {
+        for (const e_fluid_type type : {fluid_fresh_water, fluid_sea_water})
+        {
+            const float boiled = contents.vol[type] * 0.001f * get_condition();
+            contents.vol[type] -= boiled;
+            contents.vol[fluid_steam] += boiled;
+        }
+    }
+    const auto capacity = static_cast<float>(get_voxel_count());
+    exchange_fluid(0, e_port::intake, contents, capacity, 1 << fluid_fresh_water | 1 << fluid_sea_water);
+    exchange_fluid(1, e_port::outlet, contents, capacity, steam_mask);
+    water_target = 0.1f * (contents.vol[fluid_fresh_water] + contents.vol[fluid_sea_water]);
+    water += (water_target - water) * 0.05f;
+    write_number(0, temperature);
+    write_number(1, water * 100); // liters
+    write_number(2, contents.vol[fluid_steam] * 10);
+}
+
+// Fluid node 0 takes steam and node 1 gives water.
+void c_scene_vehicle_component_steam::update_condenser()
+{
+    const float condensed = contents.vol[fluid_steam] * 0.05f * get_condition();
+    contents.vol[fluid_steam] -= condensed;
+    contents.vol[fluid_fresh_water] += condensed;
+    temperature = contents.temp += (ambient_temperature - contents.temp) * 0.01f;
+    const float capacity = 2.0f * static_cast<float>(get_voxel_count());
+    exchange_fluid(0, e_port::intake, contents, capacity, steam_mask);
+    exchange_fluid(1, e_port::outlet, contents, capacity, ~steam_mask);
+    write_number(0, temperature);
+}
+
+// Fluid node 0 takes steam. The used steam leaves through node 1, or escapes if no pipe is connected there.
+void c_scene_vehicle_component_steam::update_piston()
+{
+    constexpr float force_per_volume = 100, cylinder_volume = 1;
+    const float force =
+        exchange_fluid(0, e_port::intake, contents, cylinder_volume, steam_mask) * force_per_volume * get_condition();
+    if (fluids.size() > 1 && fluids[1].is_connected())
+        exchange_fluid(1, e_port::outlet, contents, cylinder_volume);
+    else
+        contents.clear();
+    (train_group ? train_group->drive : steam_piston_island->force) += force;
+    for (c_vehicle_torque_slot& shaft : shafts)
+    {
+        shaft.mass = 1;
+        shaft.demand = steam_piston_island->rotations_per_second;
+    }
+    write_number(0, steam_piston_island->rotations_per_second);
+}
+
+void c_scene_vehicle_component_steam::update_furnace()
+{
+    constexpr uint32_t raw_materials[] = {1, 6, 2, 4, 3, 5}; // by e_mineral_converter_type
+    constexpr float power_draw = 0.0005f;
+    const auto product = static_cast<uint32_t>(convert_type);
+    if (product >= std::size(raw_materials) || !read_bool(0, true))
+        return;
+    int32_t& raw = coal_island->amount[raw_materials[product]];
+    if (raw <= 0 || draw_working_power(power_draw) == 0 || ++work_ticks < ticks_per_unit)
+        return;
+    work_ticks = 0;
+    --raw;
+    ++coal_island->amount[c_vehicle_coal_island::first_ingot + product];
+}
+
+void c_scene_vehicle_component_steam::update_drill(const c_component_tick& context)
+{
+    constexpr float full_speed = 10, power_draw = 0.0005f;
+    drill_speed = read_bool(0) ? full_speed * draw_working_power(power_draw) : 0;
+    drill_turns = std::fmod(drill_turns + drill_speed * 0.2f / ticks_per_second, 1.0f);
+    if (!drill_head)
+        return;
+    write_bool(0, std::exchange(drill_head->in_deposit, false));
+    drill_head->base_point = get_world_position();
+    drill_head->head_point = drill_head->base_point + vec3d_init_from_vec3(get_world_up() * drill_length);
+    mm_mat4d head;
+    head.columns[3].xyz = drill_head->head_point;
+    if (drill_ghost)
+        context.physics.set_transform_ghost(drill_ghost, head);
+}
+
+void c_scene_vehicle_component_steam::collect_contacts(std::vector<c_component_contact>& contacts) const
+{
+    if (!drill_ghost || drill_speed == 0)
+        return;
+    for (const mm_physics_ghost_contact& contact : drill_ghost->contacts)
+        contacts.push_back({contact.other, drill_speed});
+}
+
+mm_mat4d c_scene_vehicle_component_steam::get_moving_part_pose() const
+{
+    if (get_kind() != e_steam_kind::piston)
+        return make_spin_about_y(drill_turns);
+    const float phase = train_group           ? train_group->wheel_phase
+                        : steam_piston_island ? steam_piston_island->cam_rotation
+                                              : 0;
+    return propulsion::make_frame({}, {0, get_settings().piston_cam * std::sin(2 * pi * phase), 0});
+}
+
+int c_scene_vehicle_component_steam::push_lua_data(lua_State* lua) const
+{
+    const int table = c_machinery_component::push_lua_data(lua);
+    if (!coal_island)
+        return table;
+    lua_newtable(lua);
+    for (uint32_t material = 0; material < coal_island->amount.size(); ++material)
+    {
+        lua_pushinteger(lua, coal_island->amount[material]);
+        lua_rawseti(lua, -2, material);
+    }
+    lua_setfield(lua, table, "values");
+    lua_pushinteger(lua, coal_island->capacity);
+    lua_setfield(lua, table, "capacity");
+    return table;
+}

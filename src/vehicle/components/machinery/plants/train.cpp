@@ -1,0 +1,227 @@
+#include "vehicle/components/machinery/plants/train.h"
+
+#include "foundation/math/values.h"
+#include "network/events/vehicle_events.h"
+#include "network/network_api.h"
+#include "physics/physics_scene.h"
+#include "physics/physics_scene_object.h"
+#include "platform/role.h"
+#include "scene/track_graph.h"
+#include "serialisation/game_settings.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/components/machinery/plants/machinery_groups.h"
+#include "vehicle/components/propulsion/component_support.h"
+#include "vehicle/framework/component_tick.h"
+#include "vehicle/framework/definition/component_definition.h"
+
+namespace
+{
+
+using track_edge = c_scene_track_graph::edge;
+
+const track_edge* find_track_edge(const c_scene_track_graph& tracks, uint32_t from, uint32_t to)
+{
+    const track_edge* found = nullptr;
+    for (const track_edge& edge : tracks.nodes[from].edges)
+        found = edge.target == to ? &edge : found;
+    return found;
+}
+
+// Chooses the track that continues beyond a node. `sense` is 1 to go on along `direction` and -1 to go against it.
+const track_edge* choose_continuation(const c_scene_track_graph::node& node, uint32_t came_from,
+                                      const mm_vec3& direction, float sense)
+{
+    const track_edge* first = nullptr;
+    for (const track_edge& edge : node.edges)
+    {
+        if (edge.target == came_from || !(sense * vec3_dot(edge.direction, direction) > 0.5f))
+            continue;
+        if (!first)
+        {
+            first = &edge;
+            continue;
+        }
+        const auto side = [&](const track_edge& e)
+        { return e.direction.x * direction.z - e.direction.z * direction.x; };
+        return (side(edge) >= side(*first)) == node.switch_state ? &edge : first;
+    }
+    return first;
+}
+
+// Puts the wheel set on the segment from node_a to node_b, or takes it off its track, and notifies the clients.
+void set_train_track(c_scene_vehicle_component_train& train, const c_vehicle_tick_services& world, bool is_attached)
+{
+    const track_edge* const edge =
+        is_attached ? find_track_edge(world.track_graph, train.node_a, train.node_b) : nullptr;
+    const mm_vec3d point = edge ? world.track_graph.nodes[train.node_a].position : mm_vec3d();
+    const mm_vec3 direction = edge ? edge->direction : mm_vec3{0, 0, 1};
+    train.attach_to_track(world.physics, point, direction, edge);
+    world.network.send_to_remote_peers<c_server_to_client_event_set_train_connector_state>(
+        train.body->vehicle->vehicle_id, train.voxel_position, point, direction, edge != nullptr);
+}
+
+void follow_track(c_scene_vehicle_component_train& train, const c_vehicle_tick_services& world)
+{
+    constexpr double overrun = 0.1; // meters
+    const c_scene_track_graph& tracks = world.track_graph;
+    const track_edge* const edge = find_track_edge(tracks, train.node_a, train.node_b);
+    if (!edge)
+        return;
+    const double along = vec3d_dot(train.get_world_position() - tracks.nodes[train.node_a].position,
+                                   vec3d_init_from_vec3(edge->direction));
+    if (along < -overrun)
+    {
+        const track_edge* const next =
+            choose_continuation(tracks.nodes[train.node_a], train.node_b, edge->direction, -1);
+        if (next)
+            train.node_b = std::exchange(train.node_a, next->target);
+        set_train_track(train, world, next);
+    }
+    else if (along > edge->length + overrun)
+    {
+        const track_edge* const next =
+            choose_continuation(tracks.nodes[train.node_b], train.node_a, edge->direction, 1);
+        if (next)
+            train.node_a = std::exchange(train.node_b, next->target);
+        set_train_track(train, world, next);
+    }
+}
+
+// The wheels climb the rail at an angle of 27 degrees up to 20 m/s, and at proportionally smaller angles above that.
+void derail_at_kinks(c_scene_vehicle_component_train& train, const c_vehicle_tick_services& world)
+{
+    constexpr float max_angle = 0.15f * pi, safe_speed = 20;
+    constexpr uint32_t ticks_until_rerail = 120;
+    const c_scene_vehicle_component_train& front = *train.front_component;
+    const float speed = std::abs(vec3_dot(front.body->physics_object->linear_velocity, front.track_direction));
+    const float limit = max_angle * (speed == 0 ? 1 : clamped(safe_speed / speed, 0.0f, 1.0f));
+    const float angle =
+        std::acos(clamped(vec3_dot(train.get_world_direction({1, 0, 0}), train.track_direction), -1.0f, 1.0f));
+    if (!(angle > limit))
+        return;
+    train.rerail_cooldown = ticks_until_rerail;
+    set_train_track(train, world, false);
+}
+
+void snap_to_track(c_scene_vehicle_component_train& train, const c_vehicle_tick_services& world)
+{
+    if (!(-train.get_world_up().y > 0.8f))
+        return;
+    const mm_vec3d probe = train.body->physics_object->transform * vec3d_init_from_vec3(train.get_rail_point());
+    mm_ring_queue<c_scene_track_graph::located_edge> edges;
+    world.track_graph.query_edges(edges, probe, probe);
+    for (const c_scene_track_graph::located_edge& edge : edges)
+    {
+        const mm_vec3d start = world.track_graph.nodes[edge.source].position;
+        const mm_vec3d direction = vec3d_init_from_vec3(edge.direction);
+        const double along = vec3d_dot(probe - start, direction);
+        const mm_vec3d closest = start + direction * along;
+        if (along > 0 && along < edge.length && vec3d_distance_squared(closest, probe) < 0.25 &&
+            probe.y > closest.y - 0.1 && vec3_dot(train.get_world_direction({1, 0, 0}), edge.direction) > 0.99f)
+        {
+            train.node_a = edge.source;
+            train.node_b = edge.target;
+            set_train_track(train, world, true);
+        }
+    }
+}
+
+} // namespace
+
+void c_scene_vehicle::update_trains(const c_vehicle_tick_services& world)
+{
+    if (!g_is_server)
+        return;
+    for (c_scene_vehicle_component_train* train : train_components)
+    {
+        if (train->slider_constraint)
+        {
+            follow_track(*train, world);
+            if (train->slider_constraint && get_difficulty_settings().vehicle_damage)
+                derail_at_kinks(*train, world);
+        }
+        else if (train->rerail_cooldown > 0)
+            --train->rerail_cooldown;
+        else if (train->has_valid_rotation())
+            snap_to_track(*train, world);
+    }
+}
+
+mm_vec3 c_scene_vehicle_component_train::get_rail_point() const
+{
+    return get_body_position(
+        {0, static_cast<float>(definition->get_mirror_signs().y) * get_settings().wheel_suspension_height, 0});
+}
+
+void c_scene_vehicle_component_train::attach_to_track(mm_physics_scene& physics, const mm_vec3d& point,
+                                                      const mm_vec3& direction, bool is_attached)
+{
+    if (slider_constraint)
+        physics.destroy_constraint_slider(std::exchange(slider_constraint, nullptr));
+    train_record = is_attached ? std::optional(c_vehicle_train_record{direction}) : std::nullopt;
+    if (!g_is_server)
+        attach_state = is_attached;
+    else if (!is_attached)
+        return;
+    track_point = point;
+    track_direction = direction;
+    if (!g_is_server)
+        return;
+
+    const auto mirror = static_cast<float>(definition->get_mirror_signs().y);
+    const mm_vec3 side = {-mirror * direction.z, 0, mirror * direction.x};
+    const mm_vec3 third = vec3_length_squared(side) > 0 ? vec3_normalized(side) : mm_vec3{1, 0, 0};
+    mm_mat4d world_frame = propulsion::make_frame({{direction, vec3_cross(third, direction), third}});
+    world_frame.columns[3].xyz = point;
+    const mm_mat4d body_frame =
+        propulsion::make_frame(propulsion::rigid_rotation(*this) * propulsion::rotation_x(pi), get_rail_point());
+    slider_constraint =
+        physics.create_constraint_slider(body->physics_object, physics.anchor_box, body_frame, world_frame, true);
+}
+
+void c_scene_vehicle_component_train::on_vehicle_released(const c_vehicle_build_services& services)
+{
+    attach_to_track(services.physics, {}, {0, 0, 1}, false);
+}
+
+void c_scene_vehicle_component_train::move_physics_parts(mm_physics_scene& physics, const mm_mat4d&)
+{
+    if (g_is_server) // the rails would pull a teleported train back
+        attach_to_track(physics, {}, {0, 0, 1}, false);
+}
+
+void c_scene_vehicle_component_train::update(const c_component_tick& context)
+{
+    constexpr float force_per_drive = 100; // newtons
+    if (!train_record)
+    {
+        for (c_vehicle_torque_slot& shaft : shafts)
+            shaft.mass = 0;
+        return;
+    }
+    // The rails hold the wheels to the train's speed, so only the shaft's surplus speed drives it.
+    const float speed = vec3_dot(context.body_object.linear_velocity, track_direction);
+    const float rolling_rps = finite_or_zero(speed / (2 * pi * get_settings().wheel_radius));
+    for (c_vehicle_torque_slot& shaft : shafts)
+    {
+        if (!shaft.network)
+            continue;
+        shaft.mass = get_condition();
+        shaft.demand = rolling_rps;
+        train_group->drive += (shaft.flow - rolling_rps) * shaft.mass;
+    }
+    const float limit = get_settings().force_emitter_max_force;
+    const float force = clamped(
+        train_group->previous_drive * force_per_drive / static_cast<float>(train_group->member_count), -limit, limit);
+    if (g_is_server && force != 0)
+        context.physics.set_impulse(&context.body_object, track_direction * force, {}, std::abs(force) > 1);
+}
+
+mm_mat4d c_scene_vehicle_component_train::get_moving_part_pose() const
+{
+    const c_component_settings& settings = get_settings();
+    const float height = (settings.wheel_suspension_height - settings.wheel_radius) *
+                         static_cast<float>(definition->get_mirror_signs().y);
+    return propulsion::make_frame(propulsion::rotation_z(train_group ? -2 * pi * train_group->wheel_phase : 0),
+                                  {0, height, 0});
+}

@@ -1,0 +1,112 @@
+#include "vehicle/components/machinery/rx.h"
+
+#include "foundation/math/values.h"
+#include "vehicle/components/machinery/machinery_registry.h"
+#include "vehicle/framework/component_tick.h"
+#include "vehicle/framework/definition/component_definition.h"
+
+// Returns 1 at no distance and 0 at the edge of the range. Water on the path shortens the range to as little as a
+// quarter.
+static float get_signal_strength(const c_radio_relay_entry& receiver, const c_radio_relay_entry& sender)
+{
+    const float range = (sender.power + receiver.power) * receiver.gain * sender.gain;
+    const auto low = static_cast<float>(min(receiver.position.y, sender.position.y));
+    const auto high = static_cast<float>(max(receiver.position.y, sender.position.y));
+    const float submerged = clamped(-low / max(1.0f, high - low), 0.0f, 1.0f);
+    const float effective_range = (range * 0.25f - range) * submerged + range;
+    return 1 - static_cast<float>(vec3d_distance(receiver.position, sender.position)) / effective_range;
+}
+
+// A null sender clears the receiver's outputs.
+static void deliver_signals(const c_radio_relay_entry& receiver, const c_radio_relay_entry* sender, float strength)
+{
+    const float factor = clamped(2 * strength, 0.0f, 1.0f);
+    const bool is_video = receiver.flags & receiver.flag_video;
+    if (is_video)
+    {
+        c_vehicle_logic_data_video& video = receiver.video_target->value;
+        video = sender ? sender->video_source->value : c_vehicle_logic_data_video();
+        video.via_radio = true;
+        video.signal *= factor;
+    }
+    const bool has_data = sender && !is_video;
+    receiver.audio_target->value = has_data ? sender->audio_source->value : c_vehicle_logic_data_audio();
+    receiver.audio_target->value.volume *= factor;
+    receiver.composite_target->value = has_data ? sender->composite_source->value : c_vehicle_logic_data_composite();
+    if (receiver.strength_output)
+        receiver.strength_output->value = strength;
+}
+
+void relay_radio_signals(const mm_ring_queue<c_radio_relay_entry*>& radios)
+{
+    constexpr uint32_t mode_flags = c_radio_relay_entry::flag_video | c_radio_relay_entry::flag_second_mode;
+    std::vector<const c_radio_relay_entry*> senders;
+    for (const c_radio_relay_entry* radio : radios)
+    {
+        if (radio->is_transmitting())
+            senders.push_back(radio);
+    }
+    std::ranges::stable_sort(senders, {}, &c_radio_relay_entry::channel);
+    for (const c_radio_relay_entry* receiver : radios)
+    {
+        const c_radio_relay_entry* best = nullptr;
+        float best_strength = 0;
+        if (receiver->is_receiving())
+        {
+            for (const c_radio_relay_entry* sender :
+                 std::ranges::equal_range(senders, receiver->channel, {}, &c_radio_relay_entry::channel))
+            {
+                if (sender == receiver || ((sender->flags ^ receiver->flags) & mode_flags) == mode_flags)
+                    continue;
+                if (const float strength = get_signal_strength(*receiver, *sender); strength > best_strength)
+                {
+                    best = sender;
+                    best_strength = strength;
+                }
+            }
+        }
+        deliver_signals(*receiver, best, best_strength);
+    }
+}
+
+void c_scene_vehicle_component_rx::register_slots()
+{
+    c_machinery_component::register_slots();
+    for (c_vehicle_logic_slot* slot : std::initializer_list<c_vehicle_logic_slot*>{
+             &composite_input, &composite_output, &audio_input, &audio_output, &video_input, &video_output})
+        register_logic_slot(*slot);
+}
+
+void c_scene_vehicle_component_rx::on_vehicle_built(const c_vehicle_build_services& services, bool)
+{
+    constexpr std::pair<uint32_t, uint32_t> definition_flags[] = {{0x1000000, c_radio_relay_entry::flag_receives},
+                                                                  {0x2000000, c_radio_relay_entry::flag_transmits},
+                                                                  {0x4000000, c_radio_relay_entry::flag_video},
+                                                                  {0x10000000, c_radio_relay_entry::flag_second_mode}};
+    relay_entry = {.gain = get_settings().rx_range,
+                   .audio_source = &audio_input,
+                   .audio_target = &audio_output,
+                   .video_source = &video_input,
+                   .video_target = &video_output,
+                   .composite_source = &composite_input,
+                   .composite_target = &composite_output,
+                   .strength_output = number_outputs.empty() ? nullptr : &number_outputs[0]};
+    for (const auto& [definition_flag, flag] : definition_flags)
+        relay_entry.flags |= definition->flags & definition_flag ? flag : 0;
+    services.machinery.radios.push_back(&relay_entry);
+}
+
+void c_scene_vehicle_component_rx::on_vehicle_released(const c_vehicle_build_services& services)
+{
+    services.machinery.radios.remove_value(&relay_entry);
+}
+
+void c_scene_vehicle_component_rx::update(const c_component_tick&)
+{
+    constexpr float power_draw = 0.00001f;
+    const bool has_fixed_mode = relay_entry.flags & (relay_entry.flag_receives | relay_entry.flag_transmits);
+    relay_entry.position = get_world_position();
+    relay_entry.channel = truncate_to_u32(read_number(0));
+    relay_entry.power = draw_working_power(power_draw);
+    relay_entry.transmit_mode = has_fixed_mode ? 2 : read_bool(0);
+}

@@ -1,0 +1,53 @@
+#include "vehicle/components/machinery/torque.h"
+
+#include "foundation/io/archive.h"
+#include "foundation/math/values.h"
+#include "serialisation/vehicle_serialize_context.h"
+#include "vehicle/framework/definition/component_definition.h"
+
+e_torque_kind c_scene_vehicle_component_torque::get_kind() const
+{
+    return static_cast<e_torque_kind>(get_settings().torque_component_type);
+}
+
+void c_scene_vehicle_component_torque::serialize(mm_archive& archive, const c_vehicle_serialize_context& context)
+{
+    c_machinery_component::serialize(archive, context);
+    if (!context.has_flag(context.design))
+        return;
+    archive.serialize("gear_ratio_1", gear_ratio_1, static_cast<e_gear_ratio>(1));
+    archive.serialize("gear_ratio_2", gear_ratio_2, static_cast<e_gear_ratio>(5));
+}
+
+void c_scene_vehicle_component_torque::build_property_panel(c_property_rows& rows)
+{
+    c_machinery_component::build_property_panel(rows);
+    if (get_kind() != e_torque_kind::gearbox)
+        return;
+    rows.add_dropdown("Ratio (Off)", &gear_ratio_1, list_gear_ratios());
+    rows.add_dropdown("Ratio (On)", &gear_ratio_2, list_gear_ratios());
+}
+
+void c_scene_vehicle_component_torque::update(const c_component_tick&)
+{
+    if (shafts.empty())
+        return;
+    c_vehicle_torque_slot& first = shafts[0];
+    write_number(0, first.flow);
+    turns = finite_or_zero(std::fmod(turns + first.flow / ticks_per_second, 1.0f));
+    if (get_kind() == e_torque_kind::crank)
+    {
+        first.mass = pressed ? get_condition() : 0;
+        first.demand = 1;
+    }
+    if (shafts.size() < 2)
+        return;
+    c_vehicle_torque_slot& second = shafts[1];
+    first.link = &second;
+    second.link = &first;
+    const float engagement = get_kind() == e_torque_kind::clutch ? clamped(read_number(0), 0.0f, 1.0f) : 1;
+    first.factor = second.factor = engagement * get_condition();
+    first.ratio =
+        get_kind() == e_torque_kind::gearbox ? get_gear_factor(read_bool(0) ? gear_ratio_2 : gear_ratio_1) : 1;
+    second.ratio = 1 / first.ratio;
+}

@@ -1,0 +1,43 @@
+// Gearboxes, clutches, speed meters and hand cranks.
+#pragma once
+
+#include "vehicle/components/machinery/machinery_component.h"
+#include "vehicle/components/propulsion/joints/multibody.h"
+
+// The definition's "torque_component_type".
+enum class e_torque_kind : uint32_t
+{
+    gearbox = 0,
+    clutch = 1,
+    meter = 2,
+    crank = 3
+};
+
+class c_scene_vehicle_component_torque final : public c_machinery_component
+{
+public:
+    uint32_t get_type() const override { return 33; }
+    c_scene_vehicle_component_torque* as_torque() override { return this; }
+
+    void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
+    bool can_rename() const override { return true; }
+    void build_property_panel(c_property_rows& rows) override;
+    void update(const c_component_tick& context) override;
+
+    bool accepts_use_at(const mm_vec3& point) const override { return get_kind() == e_torque_kind::crank; }
+    bool begin_use(const mm_vec3& point) const override { return accepts_use_at(point); }
+    void use(bool press, const mm_vec3& point, bool release) override { pressed = press && accepts_use_at(point); }
+    void end_use() override { pressed = false; }
+    bool is_use_point(const mm_vec3& point) const override { return pressed; }
+
+    e_torque_kind get_kind() const;
+
+    e_gear_ratio gear_ratio_1 = static_cast<e_gear_ratio>(1);
+    e_gear_ratio gear_ratio_2 = static_cast<e_gear_ratio>(5); // while the on/off input is on
+    bool pressed = false;
+
+private:
+    mm_mat4d get_moving_part_pose() const override { return make_spin_about_y(turns); }
+
+    float turns = 0; // the shaft's angle, for drawing
+};

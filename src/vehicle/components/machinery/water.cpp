@@ -1,0 +1,233 @@
+#include "vehicle/components/machinery/water.h"
+
+#include <lua.hpp>
+
+#include "environment/hazards/emitter_records.h"
+#include "environment/ocean/scene_ocean.h"
+#include "foundation/io/archive.h"
+#include "foundation/math/values.h"
+#include "serialisation/vehicle_serialize_context.h"
+#include "vehicle/body/scene_vehicle_body.h"
+#include "vehicle/framework/component_tick.h"
+#include "vehicle/framework/definition/component_definition.h"
+
+static constexpr const char* fluid_names[fluid_type_count] = {
+    "Fresh Water", "Diesel", "Jet Fuel", "Air", "Exhaust", "Oil", "Sea Water", "Steam", "Slurry", "Saturated Slurry"};
+
+e_water_kind c_scene_vehicle_component_water::get_kind() const
+{
+    return static_cast<e_water_kind>(get_settings().water_component_type);
+}
+
+bool c_scene_vehicle_component_water::is_linked_to_compartment() const
+{
+    constexpr uint32_t linked_kinds[] = {0, 1, 7, 9, 12, 15, 19, 23, 26};
+    return has_valid_rotation() && std::ranges::count(linked_kinds, get_settings().water_component_type) != 0;
+}
+
+float c_scene_vehicle_component_water::get_capacity() const
+{
+    return static_cast<float>(get_voxel_count()) * 0.015625f * 100 * (get_kind() == e_water_kind::large_tank ? 100 : 1);
+}
+
+void c_scene_vehicle_component_water::set_level(float amount, uint32_t fluid)
+{
+    if (!is_tank() || fluid >= fluid_type_count)
+        return;
+    contents.clear();
+    contents.vol[fluid] = contents.vol_total = clamped(amount, 0.0f, get_capacity());
+}
+
+float c_scene_vehicle_component_water::get_requested_fill() const
+{
+    if (fluid_type >= fluid_type_count)
+        return 0;
+    if (is_tank())
+        return clamped(get_capacity() - contents.vol_total, 0.0f, fill_fraction * get_capacity());
+    if (get_kind() == e_water_kind::compartment_tank && compartment)
+        return fill_fraction * max(compartment->capacity - compartment->contents.vol_total, 0.0f);
+    return 0;
+}
+
+void c_scene_vehicle_component_water::add_fill(float amount)
+{
+    if (!(amount > 0))
+        return;
+    c_vehicle_fluid_contents& store = is_tank() ? contents : compartment->contents;
+    store.vol[fluid_type] += amount;
+    store.update_total();
+    if (!is_tank())
+        compartment->update_fill();
+}
+
+void c_scene_vehicle_component_water::serialize(mm_archive& archive, const c_vehicle_serialize_context& context)
+{
+    c_machinery_component::serialize(archive, context);
+    if (context.has_flag(context.design))
+    {
+        archive.serialize("fluid_type", fluid_type);
+        archive.serialize("fill_fraction", fill_fraction, 1.0f);
+        archive.serialize("fluid_mask", fluid_mask, ~0u);
+        clamp(fill_fraction, 0.0f, 1.0f);
+    }
+    if (!context.has_flag(context.running))
+        return;
+    if (is_tank() || get_kind() == e_water_kind::radiator)
+        archive.serialize("contents", contents, context);
+    archive.serialize("ambient_temperature", ambient_temperature, 20.0f);
+    archive.serialize("is_open", is_open);
+}
+
+void c_scene_vehicle_component_water::build_property_panel(c_property_rows& rows)
+{
+    c_machinery_component::build_property_panel(rows);
+    if (is_tank() || get_kind() == e_water_kind::compartment_tank)
+    {
+        std::vector<c_property_option> options;
+        for (uint32_t fluid = 0; fluid < fluid_type_count; ++fluid)
+            options.emplace_back(fluid, fluid_names[fluid]);
+        rows.add_dropdown("Fluid Type", &fluid_type, std::move(options));
+        rows.add_slider("Fill Level", "%.0f%%", 0, 100, 1, &fill_fraction, 0.01f);
+    }
+    rows.begin_collapsible_section("Allowed Fluids");
+    for (uint32_t fluid = 0; fluid < fluid_type_count; ++fluid)
+        rows.add_flag(fluid_names[fluid], &fluid_mask, fluid);
+    rows.end_collapsible_section();
+}
+
+void c_scene_vehicle_component_water::add_to_hull(c_vehicle_hull& hull) const
+{
+    if (!is_linked_to_compartment())
+        return;
+    const e_water_kind kind = get_kind();
+    const mm_vec3i signs = definition->get_mirror_signs();
+    if (kind == e_water_kind::solid_filler)
+        hull.add_solid_room(to_body_voxel(get_settings().compartment_sample_pos * signs));
+    else if (!definition->buoyancy_surfaces.empty() &&
+             (kind == e_water_kind::port || kind == e_water_kind::port_end || kind == e_water_kind::compartment_tank))
+        hull.add_room_seed(voxel_position, rotation * mm_vec3i{0, signs.y, 0});
+}
+
+void c_scene_vehicle_component_water::bind_neighbours(const c_vehicle_hull& hull, uint32_t, uint32_t)
+{
+    compartment_index = is_linked_to_compartment()
+                            ? find_neighbour_at_offset(hull, get_settings().compartment_sample_pos)
+                            : c_vehicle_hull::no_compartment;
+    compartment = compartment_index < hull.compartments.size() ? hull.compartments[compartment_index].get() : nullptr;
+}
+
+void c_scene_vehicle_component_water::use(bool press, const mm_vec3&, bool)
+{
+    if (!is_worked_by_hand())
+        return;
+    if (press && !pressed && get_kind() == e_water_kind::hand_valve)
+        is_open = !is_open;
+    pressed = press;
+}
+
+void c_scene_vehicle_component_water::update(const c_component_tick& context)
+{
+    if (is_tank())
+    {
+        contents.convert_fuel_by_temperature();
+        update_store(context, contents, get_capacity());
+    }
+    else if (get_kind() == e_water_kind::radiator)
+    {
+        constexpr float cooling_per_tick = 0.01f;
+        const float surroundings =
+            compartment && !compartment->is_dry() ? compartment->contents.temp : ambient_temperature;
+        contents.temp += (surroundings - contents.temp) * cooling_per_tick * get_condition();
+        update_store(context, contents, get_capacity());
+    }
+    else if (get_kind() == e_water_kind::compartment_tank)
+    {
+        if (!compartment)
+            return;
+        update_store(context, compartment->contents, compartment->capacity);
+        compartment->update_fill();
+    }
+    else if (is_linked_to_compartment())
+        update_port(context);
+    else if (fluids.size() >= 2)
+        update_valve();
+}
+
+void c_scene_vehicle_component_water::update_store(const c_component_tick& context, c_vehicle_fluid_contents& store,
+                                                   float capacity)
+{
+    for (uint32_t i = 0; i < fluids.size(); ++i)
+        exchange_fluid(i, e_port::both_ways, store, capacity, fluid_mask);
+    write_number(0, store.vol_total * 10); // liters
+    publish_radiation(context, radiation, store.vol_total > 0 ? store.rad : 0);
+}
+
+// Connects the pipes to the compartment or, without one, to the sea or the open air. Gases that leave a port escape.
+void c_scene_vehicle_component_water::update_port(const c_component_tick& context)
+{
+    constexpr float unlimited = 1000;
+    for (uint32_t i = 0; i < fluids.size(); ++i)
+    {
+        if (!fluids[i].is_connected())
+            continue;
+        if (compartment && compartment->contents.vol_total > 0)
+            exchange_fluid(i, e_port::both_ways, compartment->contents, compartment->capacity, fluid_mask);
+        else
+        {
+            const mm_vec3d position = get_world_position();
+            const bool is_submerged = !compartment && context.ocean.get_surface_height(position) > position.y;
+            c_vehicle_fluid_contents outside = {.vol_total = unlimited, .temp = ambient_temperature};
+            outside.vol[is_submerged ? fluid_sea_water : fluid_air] = unlimited;
+            const float room = compartment ? compartment->capacity : unlimited;
+            const float temperature = fluids[i].network->contents.temp;
+            if (exchange_fluid(i, e_port::both_ways, outside, unlimited + room, fluid_mask) > 0 && compartment)
+            {
+                compartment->contents = outside;
+                compartment->contents.temp = temperature;
+            }
+        }
+        if (!compartment)
+            continue;
+        for (const e_fluid_type gas : {fluid_air, fluid_exhaust, fluid_steam})
+            compartment->contents.vol[gas] = 0;
+        compartment->contents.update_total();
+        compartment->update_fill();
+    }
+    if (compartment)
+        write_number(0, compartment->contents.vol_total * 10);
+}
+
+void c_scene_vehicle_component_water::update_valve()
+{
+    constexpr float hand_pump_head = 2;
+    const bool is_pump = get_kind() == e_water_kind::hand_pump;
+    float opening = number_inputs.empty() ? read_bool(0, true) : read_number(0);
+    if (is_worked_by_hand())
+        opening = is_pump ? pressed : is_open;
+    const mm_vec3d position = get_world_position();
+    c_vehicle_fluid_contents moved;
+    fluids[0].exchange_with_slot(fluids[1], position, position, is_pump ? hand_pump_head : 0,
+                                 clamped(opening, 0.0f, 1.0f) * get_condition(), is_pump, fluid_mask, moved);
+    write_number(0, moved.vol_total * 10 * ticks_per_second); // liters per second
+}
+
+int c_scene_vehicle_component_water::push_lua_data(lua_State* lua) const
+{
+    const int table = c_machinery_component::push_lua_data(lua);
+    const bool uses_compartment = get_kind() == e_water_kind::compartment_tank && compartment;
+    const c_vehicle_fluid_contents& store = uses_compartment ? compartment->contents : contents;
+    lua_pushnumber(lua, store.vol_total * 10);
+    lua_setfield(lua, table, "value");
+    lua_newtable(lua);
+    for (uint32_t fluid = 0; fluid < fluid_type_count; ++fluid)
+    {
+        lua_pushnumber(lua, store.vol[fluid] * 10);
+        lua_rawseti(lua, -2, fluid);
+    }
+    lua_setfield(lua, table, "values");
+    lua_pushnumber(lua, (uses_compartment ? compartment->capacity : get_capacity()) * 10);
+    lua_setfield(lua, table, "capacity");
+    lua_pushinteger(lua, fluid_type);
+    lua_setfield(lua, table, "fluid_type");
+    return table;
+}

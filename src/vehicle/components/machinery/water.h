@@ -1,0 +1,77 @@
+// Tanks, ports, valves, filters, radiators and hand pumps.
+#pragma once
+
+#include "vehicle/components/machinery/machinery_component.h"
+
+struct c_vehicle_compartment;
+
+// The definition's "water_component_type".
+enum class e_water_kind : uint32_t
+{
+    port = 0,
+    port_end = 1,
+    valve = 2,
+    compartment_tank = 7, // makes its compartment a tank
+    tank = 8,
+    radiator = 9,
+    solid_filler = 19, // makes its compartment solid
+    large_tank = 20,
+    hand_valve = 21,
+    hand_pump = 22
+};
+
+class c_scene_vehicle_component_water final : public c_machinery_component
+{
+public:
+    uint32_t get_type() const override { return 24; }
+    c_scene_vehicle_component_water* as_water() override { return this; }
+
+    void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
+    bool can_rename() const override { return true; }
+    void build_property_panel(c_property_rows& rows) override;
+    void add_to_hull(c_vehicle_hull& hull) const override;
+    void bind_neighbours(const c_vehicle_hull& hull, uint32_t vehicle_id, uint32_t owner_body_id) override;
+    void update(const c_component_tick& context) override;
+    int push_lua_data(lua_State* lua) const override;
+
+    bool accepts_use_at(const mm_vec3& point) const override { return is_worked_by_hand(); }
+    bool begin_use(const mm_vec3& point) const override { return is_worked_by_hand(); }
+    void use(bool press, const mm_vec3& point, bool release) override;
+    void end_use() override { pressed = false; }
+    bool is_use_point(const mm_vec3& point) const override { return pressed; }
+
+    e_water_kind get_kind() const;
+    bool is_tank() const { return get_kind() == e_water_kind::tank || get_kind() == e_water_kind::large_tank; }
+    bool is_worked_by_hand() const
+    {
+        return get_kind() == e_water_kind::hand_valve || get_kind() == e_water_kind::hand_pump;
+    }
+    float get_capacity() const; // of `contents`, in units of 10 liters
+    // Replaces a tank's contents with one fluid. Does nothing for other kinds and unknown fluids.
+    void set_level(float amount, uint32_t fluid);
+
+    // Returns how much of `fluid_type` the editor's fill level asks for, limited to the free space.
+    float get_requested_fill() const;
+    // Adds `fluid_type` to the tank or, for a compartment tank, to its compartment.
+    void add_fill(float amount);
+
+    c_vehicle_fluid_contents contents;
+    uint32_t fluid_type = fluid_fresh_water; // chosen in the editor
+    float fill_fraction = 1;
+    bool fill_at_spawn = true;
+    float ambient_temperature = 20;
+    uint32_t compartment_index = UINT32_MAX;
+    c_vehicle_compartment* compartment = nullptr;
+    uint32_t fluid_mask = ~0u; // a bit for each fluid that can pass
+    bool pressed = false;
+    bool is_open = false; // a hand valve's position
+
+private:
+    mm_mat4d get_moving_part_pose() const override { return make_spin_about_y(is_open ? 0.25f : 0); }
+    bool is_linked_to_compartment() const;
+    void update_store(const c_component_tick& context, c_vehicle_fluid_contents& store, float capacity);
+    void update_port(const c_component_tick& context);
+    void update_valve();
+
+    mm_shared_ptr<c_scene_radiation_source> radiation;
+};

@@ -1,0 +1,284 @@
+#include "vehicle/components/machinery/weapons/weapon.h"
+
+#include <lua.hpp>
+
+#include "foundation/io/archive.h"
+#include "foundation/math/random.h"
+#include "foundation/math/rigid_transform.h"
+#include "network/events/component_events.h"
+#include "network/events/environment_events.h"
+#include "network/events/object_events.h"
+#include "network/events/vehicle_events.h"
+#include "network/network_api.h"
+#include "physics/physics_scene.h"
+#include "platform/role.h"
+#include "serialisation/characters/item_definition.h"
+#include "serialisation/game_settings.h"
+#include "serialisation/vehicle_serialize_context.h"
+#include "vehicle/body/voxels/voxel_grid.h"
+#include "vehicle/components/propulsion/component_support.h"
+#include "vehicle/framework/component_tick.h"
+#include "vehicle/framework/definition/component_definition.h"
+#include "world_objects/weapons/projectiles.h"
+
+static constexpr uint32_t projectile_types_by_class[] = {6, 7, 8, 9, 12, 13, 14};
+static constexpr uint32_t first_shell_class = 4; // from here on, guns fire single shells
+static constexpr int32_t first_ammunition_item = c_item_data::inventory_equipment_shell_xs_k;
+
+// Returns the item that holds this ammunition. Each weapon class has one item per kind of damage.
+static int32_t get_ammunition_item(uint32_t projectile_type, uint32_t damage)
+{
+    const uint32_t* const found = std::ranges::find(projectile_types_by_class, projectile_type);
+    if (found == std::end(projectile_types_by_class))
+        return -1;
+    return first_ammunition_item + 5 * static_cast<int32_t>(found - projectile_types_by_class) +
+           static_cast<int32_t>(damage);
+}
+
+int32_t ammo_unit_price(uint32_t projectile_type, bool is_premium)
+{
+    constexpr std::pair<uint32_t, int32_t> prices[] = {{8, 2}, {9, 5}, {12, 50}, {13, 100}, {14, 500}};
+    const auto* const found = std::ranges::find(prices, projectile_type, &std::pair<uint32_t, int32_t>::first);
+    return (found == std::end(prices) ? 1 : found->second) * (is_premium ? 2 : 1);
+}
+
+e_weapon_kind c_scene_vehicle_component_weapon::get_kind() const
+{
+    return static_cast<e_weapon_kind>(get_settings().weapon_type);
+}
+
+void c_scene_vehicle_component_weapon::set_definition(const c_vehicle_component_definition* new_definition)
+{
+    constexpr uint32_t small_rocket = 10, large_rocket = 11;
+    c_machinery_component::set_definition(new_definition);
+    const uint32_t weapon_class = min<uint32_t>(get_settings().weapon_class, std::size(projectile_types_by_class) - 1);
+    projectile_type = get_kind() != e_weapon_kind::rocket_launcher ? projectile_types_by_class[weapon_class]
+                      : weapon_class <= 1                          ? small_rocket
+                                                                   : large_rocket;
+}
+
+uint32_t c_scene_vehicle_component_weapon::get_accepted_type() const
+{
+    return get_kind() == e_weapon_kind::drum ? property_ammo_type : projectile_type;
+}
+
+uint32_t c_scene_vehicle_component_weapon::get_capacity() const
+{
+    const uint32_t type = get_kind() == e_weapon_kind::drum ? property_ammo_type : 0;
+    return get_settings().weapon_ammo_capacity / (type == 8 ? 2 : type == 9 ? 5 : 1);
+}
+
+uint32_t c_scene_vehicle_component_weapon::get_round_count() const
+{
+    return get_kind() == e_weapon_kind::drum ? std::accumulate(drum_ammo.begin(), drum_ammo.end(), 0u) : ammo;
+}
+
+void c_scene_vehicle_component_weapon::set_round_count(uint32_t count)
+{
+    if (get_kind() == e_weapon_kind::barrel || get_kind() == e_weapon_kind::muzzle)
+        return;
+    ammo_type = get_accepted_type();
+    get_current_rounds() = min(count, get_capacity());
+}
+
+mm_string c_scene_vehicle_component_weapon::get_ammo_text() const
+{
+    return mm_string(std::to_string(get_round_count()) + " / " + std::to_string(get_capacity()));
+}
+
+mm_vec3i c_scene_vehicle_component_weapon::get_barrel_axis() const
+{
+    return rotation * mm_vec3i{0, definition->get_mirror_signs().y, 0};
+}
+
+void c_scene_vehicle_component_weapon::serialize(mm_archive& archive, const c_vehicle_serialize_context& context)
+{
+    c_machinery_component::serialize(archive, context);
+    if (context.has_flag(context.design))
+    {
+        archive.serialize("property_ammo_type", property_ammo_type, 7u);
+        archive.serialize("property_ammo_damage", property_ammo_damage);
+        property_ammo_damage = min(property_ammo_damage, no_ammunition);
+    }
+    if (!context.has_flag(context.running))
+        return;
+    archive.serialize("ammo_type", ammo_type, 7u);
+    archive.serialize("ammo_damage", ammo_damage);
+    archive.serialize("ammo", ammo);
+    archive.serialize("is_detonated", is_detonated);
+    archive.serialize("reload_ticks", reload_ticks);
+    if (ammo_damage >= no_ammunition)
+        ammo_damage = 0;
+    ammo = min(ammo, get_capacity());
+    if (get_kind() != e_weapon_kind::drum)
+        return;
+    constexpr const char* names[no_ammunition] = {"drum_ammo_0", "drum_ammo_1", "drum_ammo_2", "drum_ammo_3",
+                                                  "drum_ammo_4"};
+    for (uint32_t i = 0; i < no_ammunition; ++i)
+    {
+        archive.serialize(names[i], drum_ammo[i]);
+        drum_ammo[i] = min(drum_ammo[i], get_capacity());
+    }
+}
+
+void c_scene_vehicle_component_weapon::build_property_panel(c_property_rows& rows)
+{
+    c_machinery_component::build_property_panel(rows);
+    const bool is_drum = get_kind() == e_weapon_kind::drum;
+    if (is_drum)
+        rows.add_dropdown(
+            "Caliber", &property_ammo_type,
+            {{6, "Machine Gun"}, {7, "Light Autocannon"}, {8, "Rotary Autocannon"}, {9, "Heavy Autocannon"}});
+    if (is_drum || (get_kind() == e_weapon_kind::belt && get_settings().weapon_class >= first_shell_class))
+        rows.add_dropdown("Ammunition", &property_ammo_damage,
+                          {{0, "Kinetic"},
+                           {1, "High Explosive"},
+                           {2, "Fragmentation"},
+                           {3, "Armor Piercing"},
+                           {4, "Incendiary"},
+                           {no_ammunition, "Empty"}});
+}
+
+bool c_scene_vehicle_component_weapon::accepts_use_at(const mm_vec3&) const
+{
+    if (get_kind() == e_weapon_kind::gun)
+        return get_settings().weapon_class >= first_shell_class && ammo == 0 && reload_ticks == 0;
+    return get_kind() == e_weapon_kind::belt || get_kind() == e_weapon_kind::drum;
+}
+
+bool c_scene_vehicle_component_weapon::load_ammo_item(c_item_data& item, bool commit)
+{
+    const int32_t kinetic_item = get_ammunition_item(get_accepted_type(), 0);
+    const auto item_damage = static_cast<uint32_t>(item.item - kinetic_item);
+    if (kinetic_item < 0 || item_damage >= no_ammunition || item.uses <= 0 || get_round_count() > 0 ||
+        get_capacity() == 0)
+        return false;
+    if (commit)
+    {
+        ammo_damage = item_damage;
+        set_round_count(1);
+        --item.uses;
+    }
+    return true;
+}
+
+bool c_scene_vehicle_component_weapon::unload_ammo_to(c_item_data& item, bool commit)
+{
+    if (get_current_rounds() == 0 || item.item != get_ammunition_item(ammo_type, ammo_damage) ||
+        item.uses >= get_item_definition(item.item).stack_limit)
+        return false;
+    if (commit)
+    {
+        --get_current_rounds();
+        ++item.uses;
+    }
+    return true;
+}
+
+void c_scene_vehicle_component_weapon::detonate(mm_network_api& network)
+{
+    constexpr float magnitude_per_round = 0.005f;
+    if (get_kind() != e_weapon_kind::drum || std::exchange(is_detonated, true))
+        return;
+    const float magnitude = min(static_cast<float>(get_round_count()) * magnitude_per_round, 1.0f);
+    drum_ammo = {};
+    if (!g_is_server)
+        return;
+    network.send_to_remote_peers<c_server_to_client_event_vehicle_weapon_detonate>(get_address());
+    if (magnitude > 0)
+        network.send_to_all<c_server_to_client_event_spawn_explosion>(get_world_position(), magnitude, 1.0f);
+}
+
+void c_scene_vehicle_component_weapon::update(const c_component_tick& context)
+{
+    constexpr uint32_t detonation_damage = 10, feed_interval = 10;
+    const e_weapon_kind kind = get_kind();
+    if (kind == e_weapon_kind::drum && g_is_server && damage >= detonation_damage && get_round_count() > 0)
+        detonate(context.network);
+    if (kind == e_weapon_kind::gun || kind == e_weapon_kind::rocket_launcher)
+    {
+        reload_ticks -= reload_ticks > 0;
+        if (kind == e_weapon_kind::gun && ammo == 0 && (reload_ticks == 1 || context.tick % feed_interval == 0))
+            take_round_from_feed();
+        if (read_bool(0) && ammo > 0 && reload_ticks == 0 && get_condition() > 0 && !get_game_mode_settings().ceasefire)
+            fire(context);
+    }
+    write_bool(0, get_round_count() > 0);
+    write_number(0, static_cast<float>(get_round_count()));
+}
+
+// Takes one round from the nearest drum or belt piece that couplings and belt connectors lead to.
+void c_scene_vehicle_component_weapon::take_round_from_feed()
+{
+    constexpr size_t max_feed_length = 256; // parts; bounds the time that one gun can take
+    std::vector<c_scene_vehicle_component_weapon*> feed = {this};
+    const auto follow = [&](c_scene_vehicle_component_weapon* next)
+    {
+        const bool is_feed =
+            next && (next->get_kind() == e_weapon_kind::belt || next->get_kind() == e_weapon_kind::drum);
+        if (is_feed && feed.size() < max_feed_length && next->get_condition() > 0 &&
+            std::ranges::count(feed, next) == 0)
+            feed.push_back(next);
+    };
+    for (size_t i = 0; i < feed.size(); ++i)
+    {
+        c_scene_vehicle_component_weapon& source = *feed[i];
+        if (source.get_round_count() > 0 && source.ammo_type == projectile_type)
+        {
+            while (source.get_current_rounds() == 0) // a drum moves on to its next belt
+                source.ammo_damage = (source.ammo_damage + 1) % no_ammunition;
+            source.get_current_rounds() -= !get_game_mode_settings().infinite_ammo;
+            ammo_type = source.ammo_type;
+            ammo_damage = source.ammo_damage;
+            ammo = 1;
+            return;
+        }
+        for (const c_vehicle_coupling_slot& slot : source.couplings)
+            follow(slot.partner ? slot.partner->as_weapon() : nullptr);
+        follow(source.belt_partner);
+    }
+}
+
+void c_scene_vehicle_component_weapon::fire(const c_component_tick& context)
+{
+    constexpr float muzzle_speed = 500, spread = 0.01f;
+    const c_component_settings& settings = get_settings();
+    const bool is_gun = get_kind() == e_weapon_kind::gun;
+    reload_ticks = static_cast<uint32_t>((settings.weapon_class >= first_shell_class ? 120 : 10) / get_condition());
+    ammo -= is_gun || !get_game_mode_settings().infinite_ammo;
+    if (!g_is_server)
+        return;
+    if (ammo_feed_counts)
+        ++ammo_feed_counts[min(settings.weapon_class, 7u)];
+
+    const mm_vec3 heading = vec3_normalized(get_world_up() + random_vec3(spread * barrel_factor));
+    const float length =
+        is_gun ? barrel_length : static_cast<float>(settings.weapon_barrel_length_voxels + 1) * voxel_size;
+    c_server_to_client_event_spawn_projectile launch;
+    launch.projectile_kind = static_cast<int32_t>(projectile_type);
+    launch.ammunition_kind = static_cast<int32_t>(ammo_damage);
+    launch.offset = get_world_position() + vec3d_init_from_vec3(get_world_up() * length);
+    launch.velocity = heading * muzzle_speed + propulsion::velocity_at(context.body_object, launch.offset);
+    launch.heading = heading;
+    launch.shooter_peer_id = c_projectile::no_owner;
+    context.projectiles.add_projectile(launch.projectile_kind, static_cast<e_ammunition>(ammo_damage), launch.offset,
+                                       launch.velocity, heading, launch.shooter_peer_id);
+    context.network.send_to_remote_peers<c_server_to_client_event_spawn_projectile>(launch);
+    if (!is_gun)
+        return;
+    const mm_vec3 signs = propulsion::mirror_signs(*this);
+    mm_mat4d cartridge = make_rigid_transform(get_world_transform());
+    cartridge.columns[3].xyz = get_world_position(settings.weapon_cart_position * signs);
+    context.projectiles.ejections.push_back(
+        {launch.projectile_kind, cartridge, get_world_direction(settings.weapon_cart_velocity * signs), true});
+}
+
+int c_scene_vehicle_component_weapon::push_lua_data(lua_State* lua) const
+{
+    const int table = c_machinery_component::push_lua_data(lua);
+    lua_pushinteger(lua, get_round_count());
+    lua_setfield(lua, table, "ammo");
+    lua_pushinteger(lua, get_capacity());
+    lua_setfield(lua, table, "capacity");
+    return table;
+}

@@ -1,0 +1,130 @@
+// What ties weapon parts together: barrel extensions, belt connectors, and the ammunition loaded at a spawn.
+#include "platform/role.h"
+#include "serialisation/game_data.h"
+#include "serialisation/game_settings.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/body/voxels/voxel_grid.h"
+#include "vehicle/components/machinery/weapons/weapon.h"
+#include "vehicle/components/propulsion/component_support.h"
+#include "vehicle/components/propulsion/couplings/magnetic_pull.h"
+#include "vehicle/framework/definition/component_definition.h"
+
+static void link_barrel(const c_scene_vehicle_body& body, c_scene_vehicle_component_weapon& gun)
+{
+    const auto get_length = [](const c_scene_vehicle_component_weapon& part)
+    { return static_cast<int32_t>(min(part.get_settings().weapon_barrel_length_voxels, 1024u)); };
+    const auto is_mirrored = [](const c_scene_vehicle_component_weapon& part)
+    { return part.definition->get_mirror_signs().y < 0; };
+    gun.barrel_length = static_cast<float>(get_length(gun)) * voxel_size + 0.175f;
+    gun.barrel_factor = 1;
+    if (!gun.has_valid_rotation())
+        return;
+    const mm_vec3i axis = gun.get_barrel_axis();
+    const auto steps = [&](int32_t count) { return axis * mm_vec3i{count, count, count}; };
+    for (mm_vec3i cell = gun.voxel_position + steps(get_length(gun) + 1);;)
+    {
+        c_scene_vehicle_component_base* const found = body.find_component_at_voxel(cell);
+        c_scene_vehicle_component_weapon* const piece = found ? found->as_weapon() : nullptr;
+        if (!piece || (piece->get_kind() != e_weapon_kind::barrel && piece->get_kind() != e_weapon_kind::muzzle))
+            return;
+        const bool is_barrel = piece->get_kind() == e_weapon_kind::barrel;
+        const bool is_forward = piece->get_barrel_axis() == axis;
+        const bool is_lined_up = is_forward || (is_barrel && piece->get_barrel_axis() + axis == mm_vec3i{});
+        if (is_lined_up && piece->get_settings().weapon_class == gun.get_settings().weapon_class)
+        {
+            gun.barrel_length += static_cast<float>(get_length(*piece)) * voxel_size;
+            piece->owner_gun = &gun;
+            piece->is_reversed = !is_forward != (is_mirrored(gun) != is_mirrored(*piece));
+            if (is_barrel)
+                gun.barrel_factor = max(gun.barrel_factor - 0.2f, 0.5f);
+        }
+        if (!is_barrel || get_length(*piece) == 0)
+            return;
+        cell = cell + steps(get_length(*piece));
+    }
+}
+
+void c_scene_vehicle_body::link_weapon_barrels()
+{
+    for (c_scene_vehicle_component_dynamic_base* component : dynamic_components)
+    {
+        if (c_scene_vehicle_component_weapon* const weapon = component->as_weapon();
+            weapon && weapon->get_kind() == e_weapon_kind::gun)
+            link_barrel(*this, *weapon);
+    }
+}
+
+void c_scene_vehicle_body::load_spawn_ammunition(c_game_data& account)
+{
+    constexpr int32_t rocket_price = 50;
+    const bool is_charged =
+        g_is_server && vehicle->fills_on_spawn && vehicle->charges_on_spawn && !get_game_mode_settings().infinite_money;
+    const auto buy = [&](uint32_t wanted, int32_t price)
+    {
+        if (!is_charged)
+            return wanted;
+        const uint32_t count = min(wanted, static_cast<uint32_t>(max(account.currency, 0) / price));
+        account.currency -= static_cast<int32_t>(count) * price;
+        return count;
+    };
+    for (c_scene_vehicle_component_dynamic_base* component : dynamic_components)
+    {
+        c_scene_vehicle_component_weapon* const weapon = component->as_weapon();
+        if (!weapon)
+            continue;
+        const e_weapon_kind kind = weapon->get_kind();
+        if (kind == e_weapon_kind::gun || kind == e_weapon_kind::rocket_launcher)
+            weapon->ammo_feed_counts = vehicle->ammo_feed_counts;
+        if (kind == e_weapon_kind::rocket_launcher)
+            weapon->set_round_count(buy(weapon->get_capacity(), rocket_price));
+        const bool is_shell_loader = kind == e_weapon_kind::belt && weapon->get_settings().weapon_class >= 4;
+        if ((!is_shell_loader && kind != e_weapon_kind::drum) || weapon->property_ammo_damage == weapon->no_ammunition)
+            continue;
+        const bool is_premium = weapon->property_ammo_damage != 0;
+        weapon->ammo_damage = weapon->property_ammo_damage;
+        weapon->set_round_count(
+            is_shell_loader ? buy(1, ammo_unit_price(weapon->projectile_type, is_premium))
+                            : buy(weapon->get_capacity(), ammo_unit_price(weapon->property_ammo_type, is_premium)));
+    }
+}
+
+void pair_belt_feeds(const mm_ring_queue<c_scene_vehicle_component_weapon*>& connectors)
+{
+    constexpr double reach = 0.1; // meters
+    struct belt_end
+    {
+        c_scene_vehicle_component_weapon* weapon;
+        mm_vec3d point;
+        mm_vec3 along, facing;
+    };
+    std::vector<belt_end> ends;
+    for (c_scene_vehicle_component_weapon* weapon : connectors)
+    {
+        weapon->belt_partner = nullptr;
+        const auto couplings = weapon->definition->couplings;
+        const auto coupling =
+            std::ranges::find_if(couplings, [](const c_vehicle_component_coupling& candidate)
+                                 { return candidate.coupling_name == "connector" && candidate.coupling_gender == 0; });
+        if (coupling == couplings.end())
+            continue;
+        const auto to_world = [&](uint32_t side)
+        {
+            return weapon->get_world_direction(vec3i_to_vec3(voxel_direction_to_vector(side)) *
+                                               propulsion::mirror_signs(*weapon));
+        };
+        ends.push_back(
+            {weapon, get_magnet_point(*weapon), to_world(coupling->alignment), to_world(coupling->orientation)});
+    }
+    std::ranges::sort(ends, {}, [](const belt_end& end) { return end.point.x; });
+    for (auto a = ends.begin(); a != ends.end(); ++a)
+    {
+        for (auto b = a + 1; b != ends.end() && b->point.x - a->point.x <= reach; ++b)
+        {
+            if (a->weapon->body == b->weapon->body || vec3d_distance_squared(a->point, b->point) > reach * reach ||
+                !(std::abs(vec3_dot(a->along, b->along)) > 0.8f) || !(vec3_dot(a->facing, b->facing) < -0.8f))
+                continue;
+            a->weapon->belt_partner = b->weapon;
+            b->weapon->belt_partner = a->weapon;
+        }
+    }
+}

@@ -1,0 +1,469 @@
+// One small vehicle for each kind of machinery, with limited fuel and power.
+#include "environment/hazards/hazards.h"
+#include "environment/hazards/scene_emitter_registry.h"
+#include "scene/track_graph.h"
+#include "serialisation/game_data.h"
+#include "serialisation/game_settings.h"
+#include "support/values.h"
+#include "support/vehicle_rig.h"
+#include "vehicle/components/machinery/electric.h"
+#include "vehicle/components/machinery/plants/machinery_groups.h"
+#include "vehicle/components/machinery/plants/nuclear.h"
+#include "vehicle/components/machinery/plants/steam.h"
+#include "vehicle/components/machinery/plants/train.h"
+#include "vehicle/components/machinery/rx.h"
+#include "vehicle/components/machinery/sign.h"
+#include "vehicle/components/machinery/water.h"
+#include "vehicle/components/machinery/weapons/weapon.h"
+#include "vehicle/components/propulsion/joints/multibody.h"
+#include "world_objects/weapons/projectiles.h"
+
+namespace
+{
+
+using enum e_logic_node_type;
+using water_part = c_scene_vehicle_component_water;
+using electric_part = c_scene_vehicle_component_electric;
+using weapon_part = c_scene_vehicle_component_weapon;
+
+// Rotations, as the images of the x, y and z axes.
+constexpr const char* turned_around = "-1,0,0,0,1,0,0,0,-1";
+constexpr const char* upside_down = "1,0,0,0,-1,0,0,0,-1";
+constexpr const char* top_to_front = "1,0,0,0,0,1,0,-1,0";
+constexpr const char* top_to_back = "1,0,0,0,0,-1,0,1,0";
+constexpr mm_vec3d in_the_air = {0, 20, 0};
+
+struct machinery : testing::Test, vehicle_rig
+{
+    machinery()
+    {
+        c_game_mode_settings& rules = get_game_mode_settings();
+        rules.infinite_batteries = rules.infinite_fuel = rules.infinite_ammo = rules.infinite_money = false;
+    }
+
+    static float get_piped_volume(const c_scene_vehicle& vehicle, e_fluid_type fluid)
+    {
+        float sum = 0;
+        for (const auto& network : vehicle.fluid_islands)
+            sum += network->contents.vol[fluid];
+        return sum;
+    }
+};
+
+TEST_F(machinery, tank_spawns_with_its_fill_level_except_for_fuel_and_unknown_fluids)
+{
+    const std::pair<const char*, float> cases[] = {{R"(fill_fraction="0.5")", 50},
+                                                   {R"(fluid_type="1")", 0},
+                                                   {R"(fluid_type="4000000000")", 0},
+                                                   {R"(fill_fraction="7")", 100}};
+    for (const auto& [settings, expected] : cases)
+    {
+        const c_scene_vehicle& vehicle = spawn(vehicle_design().add("fluid_tank_medium", {}, settings).make_static());
+        EXPECT_EQ(get_component<water_part>(vehicle, {}).contents.vol_total, expected) << settings;
+    }
+    water_part& tank = get_component<water_part>(*container.find_vehicle(last_vehicle_id), {});
+    tank.set_level(200, fluid_oil);
+    EXPECT_EQ(tank.contents.vol[fluid_oil], 100);
+    EXPECT_EQ(tank.contents.vol_total, 100);
+    tank.set_level(-1, fluid_oil);
+    EXPECT_EQ(tank.contents.vol_total, 0);
+}
+
+TEST_F(machinery, pump_moves_fluid_between_tanks_without_losing_any_across_a_reload)
+{
+    c_scene_vehicle* vehicle = &spawn(vehicle_design()
+                                          .add("fluid_tank_medium", {0, 0, -1})
+                                          .turn(top_to_back)
+                                          .add("fluid_pump", {})
+                                          .add("fluid_tank_medium", {0, 0, 2}, R"(fill_fraction="0")")
+                                          .turn(top_to_front)
+                                          .add("battery_small", {-1, 0, 0})
+                                          .link({-1, 0, 0}, {}, electric)
+                                          .make_static(),
+                                      in_the_air);
+    const auto get_level = [&](int z) { return get_component<water_part>(*vehicle, {0, 0, z}).contents.vol_total; };
+    tick(200);
+    EXPECT_LT(get_level(2), 1);
+    set_input(*vehicle, {}, true);
+    tick(200);
+    const float before_reload = get_level(2);
+    EXPECT_GT(before_reload, 5);
+    vehicle = &reload(*vehicle);
+    tick(100);
+    EXPECT_GT(get_level(2), before_reload + 2);
+    EXPECT_NEAR(get_level(-1) + get_level(2) + get_piped_volume(*vehicle, fluid_fresh_water), 100, 0.01);
+    EXPECT_LT(get_component<electric_part>(*vehicle, {-1, 0, 0}).get_charge(), 1);
+}
+
+TEST_F(machinery, pump_empties_a_flooded_compartment)
+{
+    // The port in the wall faces the compartment; the pump outside pushes the water through a second port.
+    c_scene_vehicle& vehicle = spawn(vehicle_design()
+                                         .add("fluid_port", {2, 1, 0})
+                                         .turn(top_to_front)
+                                         .add("fluid_pump", {2, 1, -1})
+                                         .turn(turned_around)
+                                         .add("fluid_port", {2, 1, -3})
+                                         .turn(top_to_back)
+                                         .add("battery_small", {1, 1, -1})
+                                         .link({1, 1, -1}, {2, 1, -1}, electric)
+                                         .shell({0, 0, 0}, {4, 4, 4})
+                                         .make_static(),
+                                     in_the_air);
+    c_vehicle_compartment* const compartment = get_component<water_part>(vehicle, {2, 1, 0}).compartment;
+    ASSERT_TRUE(compartment);
+    compartment->contents.vol[fluid_sea_water] = compartment->contents.vol_total = 30;
+    compartment->update_fill();
+    set_input(vehicle, {2, 1, -1}, true);
+    EXPECT_TRUE(run_until([&] { return compartment->contents.vol_total < 0.5f; }, 2000));
+}
+
+TEST_F(machinery, motor_drives_a_generator_through_a_gearbox_and_charges_another_battery)
+{
+    c_scene_vehicle& vehicle = spawn(vehicle_design()
+                                         .add("motor_large", {0, 0, -1})
+                                         .turn(turned_around)
+                                         .add("gearbox", {})
+                                         .add("generator_small", {0, 0, 1})
+                                         .add("battery_large", {1, 0, -4})
+                                         .add("battery_small", {1, 0, 1})
+                                         .link({1, 0, -4}, {0, 0, -1}, electric)
+                                         .link({1, 0, 1}, {0, 0, 1}, electric)
+                                         .make_static(),
+                                     in_the_air);
+    electric_part& source = get_component<electric_part>(vehicle, {1, 0, -4});
+    electric_part& target = get_component<electric_part>(vehicle, {1, 0, 1});
+    target.set_charge(0);
+    tick(50);
+    EXPECT_FLOAT_EQ(source.get_charge(), 1);
+    EXPECT_EQ(target.get_charge(), 0);
+    set_input(vehicle, {0, 0, -1}, 0.5f);
+    tick(300);
+    EXPECT_NEAR(source.get_charge(), 1 - 300 * 0.001f / 40, 0.0005);
+    EXPECT_GT(target.get_charge(), 0.005f);
+    const auto& gearbox = get_component<c_machinery_component>(vehicle, {});
+    EXPECT_NEAR(gearbox.shafts[1].flow / gearbox.shafts[0].flow, 2, 0.3);
+}
+
+TEST_F(machinery, breaker_shares_charge_only_while_closed)
+{
+    c_scene_vehicle& vehicle = spawn(vehicle_design()
+                                         .add("battery_small", {0, 0, -1})
+                                         .add("circuit_breaker", {})
+                                         .add("battery_small", {0, 0, 2})
+                                         .link({0, 0, -1}, {}, electric)
+                                         .link({0, 0, 2}, {0, 0, 1}, electric)
+                                         .make_static(),
+                                     in_the_air);
+    electric_part& empty = get_component<electric_part>(vehicle, {0, 0, 2});
+    empty.set_charge(0);
+    tick(5);
+    EXPECT_EQ(empty.get_charge(), 0);
+    get_component<electric_part>(vehicle, {}).use(true, {}, false);
+    tick(5);
+    EXPECT_FLOAT_EQ(empty.get_charge(), 0.5f);
+    EXPECT_FLOAT_EQ(get_component<electric_part>(vehicle, {0, 0, -1}).get_charge(), 0.5f);
+}
+
+TEST_F(machinery, coal_raises_steam_that_turns_a_shaft_across_a_reload)
+{
+    c_scene_vehicle* vehicle = &spawn(vehicle_design()
+                                          .add("steam_firebox", {0, -1, 0})
+                                          .add("coal_duct", {1, -1, 0})
+                                          .add("steam_boiler", {})
+                                          .add("steam_piston", {0, 2, 2})
+                                          .add("shaft_meter", {0, 3, 3})
+                                          .make_static(),
+                                      in_the_air);
+    ASSERT_EQ(vehicle->coal_islands.size(), 1u);
+    EXPECT_EQ(vehicle->coal_islands[0]->capacity, 11u);
+    set_input(*vehicle, {0, -1, 0}, true);
+    tick(400);
+    EXPECT_EQ(get_output<float>(*vehicle, {0, 3, 3}), 0); // no coal
+    vehicle->coal_islands[0]->amount[0] = 3;
+    ASSERT_TRUE(run_until([&] { return get_output<float>(*vehicle, {0, 3, 3}) > 1; }, 590));
+    vehicle = &reload(*vehicle);
+    tick(5);
+    EXPECT_EQ(vehicle->coal_islands[0]->amount[0], 2);
+    EXPECT_GT(get_output<float>(*vehicle, {0, 3, 3}), 1);
+    EXPECT_FALSE(scene.env_data->heat_sources.empty());
+}
+
+TEST_F(machinery, furnace_smelts_one_ingot_in_600_ticks)
+{
+    c_scene_vehicle& vehicle = spawn(vehicle_design()
+                                         .add("furnace", {}, R"(convert_type="2")")
+                                         .add("coal_hopper", {2, 0, 0})
+                                         .add("battery_small", {-1, 0, 0})
+                                         .link({-1, 0, 0}, {}, electric)
+                                         .make_static(),
+                                     in_the_air);
+    auto& amount = vehicle.coal_islands[0]->amount;
+    amount[2] = 2;
+    set_input(vehicle, {}, true);
+    tick(600);
+    EXPECT_EQ(amount[2], 1);
+    EXPECT_EQ(amount[8], 1);
+}
+
+TEST_F(machinery, fuel_rod_heats_its_compartment_unless_shut_down)
+{
+    c_scene_vehicle* vehicle = &spawn(
+        vehicle_design().add("reactor_fuel_rod", {2, 0, 2}).shell({0, 0, 0}, {4, 4, 4}).make_static(), in_the_air);
+    const auto get_rod = [&]() -> auto&
+    {
+        return get_component<c_scene_vehicle_component_nuclear>(*vehicle, {2, 0, 2});
+    };
+    ASSERT_TRUE(get_rod().compartment);
+    get_rod().fuel_level = 1;
+    const float cold = get_rod().compartment->contents.temp;
+    tick(1000);
+    vehicle = &reload(*vehicle);
+    tick(1);
+    EXPECT_NEAR(get_rod().temperature, 67, 3);
+    EXPECT_GT(get_rod().compartment->contents.temp, cold + 1);
+    EXPECT_EQ(scene.env_data->radiation_sources.size(), 1u);
+    set_input(*vehicle, {2, -2, 2}, 1.0f);
+    const float hot = get_rod().temperature;
+    tick(10);
+    EXPECT_LT(get_rod().temperature, hot);
+}
+
+TEST_F(machinery, modular_engine_starts_runs_on_diesel_and_stops_without_it)
+{
+    c_scene_vehicle* vehicle = &spawn(vehicle_design()
+                                          .add("engine_starter", {0, 0, -1})
+                                          .add("engine_crankshaft", {})
+                                          .add("engine_drive", {0, 0, 1})
+                                          .add("shaft_meter", {0, 0, 2})
+                                          .add("engine_cylinder", {0, 1, 0})
+                                          .add("engine_air_intake", {-1, 1, 0})
+                                          .add("fluid_port", {-1, 2, 0})
+                                          .add("engine_fuel_intake", {1, 1, 0})
+                                          .add("fluid_tank_medium", {1, 2, 0}, R"(fluid_type="1")")
+                                          .add("battery_small", {1, 0, -1})
+                                          .link({1, 0, -1}, {0, 0, -1}, electric)
+                                          .make_static(),
+                                      in_the_air);
+    ASSERT_EQ(vehicle->engine_islands.size(), 1u);
+    ASSERT_EQ(vehicle->manifold_islands.size(), 1u);
+    EXPECT_EQ(vehicle->manifold_islands[0]->capacity, 41);
+    get_component<water_part>(*vehicle, {1, 2, 0}).set_level(2, fluid_diesel);
+    set_input(*vehicle, {-1, 1, 0}, 1.0f);
+    set_input(*vehicle, {1, 1, 0}, 1.0f);
+    tick(60);
+    EXPECT_EQ(vehicle->engine_islands[0]->rps, 0);
+    set_input(*vehicle, {0, 0, -1}, true);
+    tick(30);
+    set_input(*vehicle, {0, 0, -1}, false);
+    vehicle = &reload(*vehicle);
+    tick(400);
+    EXPECT_GT(get_output<float>(*vehicle, {0, 0, 2}), 15);
+    EXPECT_LT(get_component<water_part>(*vehicle, {1, 2, 0}).contents.vol_total +
+                  get_piped_volume(*vehicle, fluid_diesel),
+              1.95f);
+    set_input(*vehicle, {1, 1, 0}, 0.0f);
+    tick(400);
+    EXPECT_LT(vehicle->engine_islands[0]->rps, 1);
+}
+
+TEST_F(machinery, rocket_lifts_its_vehicle_until_the_fuel_is_burned)
+{
+    c_scene_vehicle& vehicle = spawn(vehicle_design()
+                                         .add("rocket_booster", {}, R"(fuel_factor="0.01")")
+                                         .turn(upside_down)
+                                         .add("rocket_fuel", {0, 1, 0})
+                                         .fill({-6, 2, -6}, {6, 7, 6}),
+                                     in_the_air);
+    ASSERT_EQ(vehicle.rocket_fuel.size(), 1u);
+    const c_vehicle_rocket_fuel& fuel = *vehicle.rocket_fuel[0];
+    EXPECT_NEAR(fuel.fuel_capacity, 300, 1); // 1 % of 2 x 5,000 + 20,000
+    set_input(vehicle, {}, true);
+    tick(1);
+    set_input(vehicle, {}, false);
+    tick(20);
+    EXPECT_GT(vehicle.transform.columns[3].xyz.y, 25);
+    tick(300);
+    EXPECT_EQ(fuel.fuel_burned, fuel.fuel_capacity);
+}
+
+TEST_F(machinery, train_follows_the_switched_branch_and_leaves_the_rails_at_their_end)
+{
+    c_scene_track_graph& tracks = *scene.track_graph;
+    for (const mm_vec3d& position : {mm_vec3d{-10, 20, 0}, {10, 20, 0}, {50, 20, 4}, {50, 20, -4}})
+        tracks.add_node(position);
+    tracks.add_edge(0, 1);
+    tracks.add_edge(1, 2);
+    tracks.add_edge(1, 3);
+    tracks.finish_edges();
+    double end_z[2] = {};
+    for (const bool is_switched : {false, true})
+    {
+        tracks.nodes[1].switch_state = is_switched;
+        c_scene_vehicle* vehicle = &spawn(vehicle_design()
+                                              .add("train_wheels", {})
+                                              .turn(upside_down)
+                                              .add("motor_large", {0, 0, 1})
+                                              .add("battery_small", {1, 0, 1})
+                                              .link({1, 0, 1}, {0, 0, 1}, electric),
+                                          {0, 20.8, 0});
+        const auto get_wheels = [&]() -> auto&
+        {
+            return get_component<c_scene_vehicle_component_train>(*vehicle, {});
+        };
+        set_input(*vehicle, {0, 0, 1}, 0.25f);
+        ASSERT_TRUE(run_until([&] { return get_wheels().get_world_position().x > 20; }, 900));
+        vehicle = &reload(*vehicle);
+        ASSERT_TRUE(run_until([&] { return get_wheels().get_world_position().x > 45; }, 900));
+        EXPECT_TRUE(get_wheels().slider_constraint);
+        EXPECT_NEAR(get_wheels().get_world_position().y, 20.75, 0.05);
+        end_z[is_switched] = get_wheels().get_world_position().z;
+        EXPECT_TRUE(run_until([&] { return !get_wheels().slider_constraint; }, 300));
+        remove(*vehicle);
+    }
+    EXPECT_NEAR(end_z[0], 3.5, 0.2);
+    EXPECT_NEAR(end_z[1], -3.5, 0.2);
+}
+
+TEST_F(machinery, well_head_feeds_its_pumpjack_from_a_deposit)
+{
+    add_oil_deposit(in_the_air, *scene.env_data, 100, 50);
+    c_scene_vehicle& vehicle = spawn(vehicle_design()
+                                         .add("oil_rig_well_head", {0, -2, 0})
+                                         .add("oil_rig_pumpjack_a", {})
+                                         .next_body()
+                                         .add("oil_rig_pumpjack_b", {0, 3, 0})
+                                         .make_static(),
+                                     in_the_air);
+    tick(120);
+    const float pumped = get_component<c_scene_vehicle_component_multibody>(vehicle, {}).reservoir.vol[fluid_oil];
+    EXPECT_GT(pumped, 0.05f);
+    EXPECT_NEAR(scene.env_data->oil_deposits[0].oil + pumped, 100, 0.001);
+}
+
+TEST_F(machinery, gun_fires_its_drum_empty_across_a_reload)
+{
+    c_scene_vehicle* vehicle = &spawn(vehicle_design()
+                                          .add("weapon_autocannon_light", {})
+                                          .add("weapon_barrel", {0, 5, 0})
+                                          .add("weapon_muzzle", {0, 9, 0})
+                                          .add("weapon_belt", {1, 0, 0})
+                                          .add("weapon_drum", {2, 0, 0}, R"(property_ammo_damage="3")")
+                                          .make_static(),
+                                      in_the_air);
+    const auto get_weapon = [&](int x) -> auto&
+    {
+        return get_component<weapon_part>(*vehicle, {x, 0, 0});
+    };
+    EXPECT_FLOAT_EQ(get_weapon(0).barrel_length, 1.175f + 1 + 0.25f);
+    EXPECT_FLOAT_EQ(get_weapon(0).barrel_factor, 0.8f);
+    EXPECT_EQ(get_weapon(2).drum_ammo[3], 100u);
+    get_weapon(2).set_round_count(8);
+    set_input(*vehicle, {}, true);
+    tick(40);
+    vehicle = &reload(*vehicle);
+    tick(100);
+    EXPECT_EQ(get_weapon(0).get_round_count() + get_weapon(2).get_round_count(), 0u);
+    ASSERT_EQ(scene.projectiles->projectiles.size(), 8u);
+    const c_projectile& shell = scene.projectiles->projectiles[0];
+    EXPECT_EQ(shell.type, 7);
+    EXPECT_EQ(static_cast<int>(shell.kind), 3);
+    EXPECT_NEAR(shell.velocity.y, 500, 1);
+}
+
+TEST_F(machinery, ammunition_is_bought_only_as_far_as_the_money_goes)
+{
+    const struct
+    {
+        const char *definition, *settings;
+        int32_t currency;
+        uint32_t rounds;
+        int32_t left;
+    } cases[] = {{"weapon_rocket_launcher", "", 1200, 24, 0},
+                 {"weapon_rocket_launcher", "", -500, 0, -500},
+                 {"weapon_drum", R"(property_ammo_type="9" property_ammo_damage="1")", 1000, 20, 800},
+                 {"weapon_drum", R"(property_ammo_damage="4000000000")", 1000, 0, 1000},
+                 {"weapon_shell_loader", "", 60, 1, 10}};
+    for (const auto& row : cases)
+    {
+        c_scene_vehicle& vehicle = spawn(vehicle_design().add(row.definition, {}, row.settings).make_static());
+        scene.game_data->currency = row.currency;
+        vehicle.charges_on_spawn = true;
+        vehicle.bodies[0]->load_spawn_ammunition(*scene.game_data);
+        EXPECT_EQ(get_component<weapon_part>(vehicle, {}).get_round_count(), row.rounds) << row.definition;
+        EXPECT_EQ(scene.game_data->currency, row.left) << row.definition;
+    }
+}
+
+TEST_F(machinery, radio_carries_data_to_another_vehicle_on_its_channel)
+{
+    const vehicle_design design = vehicle_design()
+                                      .add("radio_small", {})
+                                      .add("battery_small", {1, 0, 0})
+                                      .link({1, 0, 0}, {}, electric)
+                                      .make_static();
+    c_scene_vehicle& sender = spawn(design, {0, 10, 0});
+    c_vehicle_logic_data_composite data;
+    data.channels[4] = 42;
+    set_input(sender, {}, data);
+    set_input(sender, {}, true);
+    const struct
+    {
+        mm_vec3d position;
+        float channel, strength;
+    } cases[] = {{{100, 10, 0}, 0, 0.5f}, {{97.98, -10, 0}, 0, 0.2f}, {{100, 10, 0}, 1, 0}, {{210, 10, 0}, 0, 0}};
+    for (const auto& row : cases)
+    {
+        c_scene_vehicle& receiver = spawn(design, row.position);
+        set_input(receiver, {}, row.channel);
+        tick(2);
+        EXPECT_NEAR(get_output<float>(receiver, {0, 0, 1}), row.strength, 0.005);
+        EXPECT_EQ(get_output<c_vehicle_logic_data_composite>(receiver, {0, 0, 1}).channels[4],
+                  row.strength > 0 ? 42 : 0);
+        remove(receiver);
+    }
+}
+
+TEST_F(machinery, sign_keeps_its_pixels)
+{
+    c_scene_vehicle& vehicle = spawn(vehicle_design().add("sign", {}).make_static());
+    get_component<c_scene_vehicle_component_sign>(vehicle, {}).pixel_colors[80] = {1, 2, 3, 4};
+    const auto& sign = get_component<c_scene_vehicle_component_sign>(reload(vehicle), {});
+    EXPECT_EQ(sign.pixel_colors[80], (mm_color8{1, 2, 3, 4}));
+    EXPECT_EQ(sign.pixel_colors[0], (mm_color8{255, 255, 255, 255}));
+}
+
+TEST_F(machinery, skis_slide_where_blocks_stop)
+{
+    add_ground(10);
+    double distance[2] = {};
+    for (const bool has_skis : {false, true})
+    {
+        vehicle_design design;
+        for (const mm_vec3i& corner : {mm_vec3i{0, -1, 0}, {6, -1, 0}, {0, -1, 6}, {6, -1, 6}})
+            design.add(has_skis ? "ski" : "01_block", corner).turn(upside_down);
+        c_scene_vehicle& sled = spawn(design.fill({0, 0, 0}, {6, 0, 6}), {0, 10.75, 0});
+        tick(40);
+        const double start = sled.transform.columns[3].xyz.z;
+        physics.set_activate(sled.bodies[0]->physics_object);
+        physics.set_linear_velocity(sled.bodies[0]->physics_object, {0, 0, 4});
+        tick(180);
+        distance[has_skis] = sled.transform.columns[3].xyz.z - start;
+        remove(sled);
+    }
+    EXPECT_GT(distance[1], distance[0] + 1);
+}
+
+TEST(machinery_slow, a_long_chain_of_coupled_parts_loads_without_recursion)
+{
+    vehicle_rig rig;
+    vehicle_design design;
+    design.add("engine_cylinder", {-1, 0, 0});
+    for (int i = 0; i < 200 * 200; ++i)
+        design.add("engine_manifold", {i % 200, 0, i / 200});
+    const c_scene_vehicle& vehicle = rig.spawn(design.make_static());
+    ASSERT_EQ(vehicle.manifold_islands.size(), 1u);
+    EXPECT_EQ(vehicle.manifold_islands[0]->member_count, 40'001u);
+}
+
+} // namespace

@@ -1,0 +1,157 @@
+"""Fluid, electric and power train parts, radios, tools and other small machinery."""
+
+from world.lib.definition import (AUDIO, BACK, COMPOSITE, DECORATIVE, DOWN, ELECTRIC, ELECTRICS, FLUID, FLUIDS, FRONT,
+                                  LEFT, MECHANICS, NUMBER, ON_OFF, ORIGIN, POWER, PROPULSION, SENSORS,
+                                  SPECIALIST_EQUIPMENT, UP, VIDEO, box, component, electric, node_in, node_out, span)
+from world.lib.mesh import METAL, PAINT, Mesh
+
+RENAMEABLE = 0x2000
+OWN_PHYSICS = 1
+AHEAD = (0, 0, 1)
+
+
+def housing(cells, axis=2, radius=0.11):
+    """Returns a painted cylinder along the cells, with a metal core."""
+    low, high = min(c[axis] for c in cells), max(c[axis] for c in cells)
+    center = [(min(c[i] for c in cells) + max(c[i] for c in cells)) * 0.125 for i in range(3)]
+    length = (high - low + 1) * 0.25
+    return Mesh().add_cylinder(center, axis, radius, length - 0.06, PAINT).add_cylinder(center, axis, 0.06, length, METAL)
+
+
+def hand_wheel():
+    return Mesh().add_box((-0.1, 0.11, -0.02), (0.1, 0.14, 0.02), METAL)
+
+
+def inline_fluid(outlet=ORIGIN):
+    return [node_in(FLUID, "Inlet", "Takes fluid in.", side=BACK),
+            node_out(FLUID, "Outlet", "Lets fluid out.", outlet, FRONT)]
+
+
+def make_fluid_parts():
+    def water(name, title, description, kind, mass, value, **rest):
+        component(name, title, description, type=24, category=FLUIDS, mass=mass, value=value,
+                  water_component_type=kind, flags=RENAMEABLE, **rest)
+
+    pipe = [node_in(FLUID, "Fluid", "Connects to the pipes.", side=DOWN)]
+    level = node_out(NUMBER, "Amount", "The contents, in liters.")
+    flow = node_out(NUMBER, "Flow", "The flow, in liters per second.")
+    water("fluid_port", "Fluid Port", "Opens the pipes to the compartment, the sea or the air above it.", 0, 1, 5,
+          nodes=pipe, compartment_sample_pos=UP, mesh=housing([ORIGIN], 1))
+    water("fluid_spawner", "Compartment Tank Port", "Turns the compartment above it into a tank.", 7, 1, 10,
+          nodes=[*pipe, level], compartment_sample_pos=UP, mesh=housing([ORIGIN], 1))
+    water("solid_filler", "Compartment Filler", "Makes the compartment above it solid.", 19, 1, 10,
+          compartment_sample_pos=UP)
+    for name, title, kind, cells, value in (("fluid_tank_medium", "Medium Fluid Tank", 8, span(ORIGIN, (3, 3, 3)), 120),
+                                            ("fluid_tank_pressure", "Pressure Tank", 20, span(ORIGIN, (0, 1, 0)), 200)):
+        water(name, title, "Holds any fluid.", kind, len(cells), value, cells=cells, nodes=[*pipe, level])
+    water("radiator", "Radiator", "Cools the fluid that flows through it.", 9, 6, 60, cells=span(ORIGIN, (0, 2, 1)),
+          nodes=inline_fluid(AHEAD), compartment_sample_pos=LEFT)
+    inline = {"mesh": housing([ORIGIN])}
+    water("fluid_valve", "Fluid Valve", "Opens while its input is on.", 2, 1, 15,
+          nodes=[*inline_fluid(), node_in(ON_OFF, "Open", "Opens the valve."), flow], **inline)
+    water("fluid_valve_variable", "Variable Fluid Valve", "Opens as far as its input says.", 2, 1, 25,
+          nodes=[*inline_fluid(), node_in(NUMBER, "Opening", "From 0, closed, to 1, open.")], **inline)
+    water("fluid_filter", "Fluid Filter", "Passes only the chosen fluids.", 2, 1, 30, nodes=[*inline_fluid(), flow],
+          **inline)
+    water("fluid_valve_manual", "Hand Valve", "Is opened and closed by hand.", 21, 1, 10, nodes=inline_fluid(),
+          meshes={"mesh_0": hand_wheel()}, **inline)
+    water("fluid_pump_manual", "Hand Pump", "Pumps while it is held.", 22, 2, 15, nodes=inline_fluid(),
+          meshes={"mesh_0": hand_wheel()}, **inline)
+    for name, title, pressure, mass, value in (("fluid_pump", "Fluid Pump", 4, 4, 60),
+                                               ("fluid_pump_large", "Large Fluid Pump", 20, 10, 180)):
+        cells = [ORIGIN, AHEAD]
+        component(name, title, "Moves fluid from its inlet to its outlet.", type=25, category=FLUIDS, mass=mass,
+                  value=value, cells=cells, pump_pressure=pressure, flags=RENAMEABLE, mesh=housing(cells),
+                  nodes=[*inline_fluid(AHEAD), node_in(ON_OFF, "On", "Runs the pump."), electric(), flow])
+
+
+def make_electric_parts():
+    def part(name, title, description, kind, mass, value, category=ELECTRICS, **rest):
+        component(name, title, description, type=31, category=category, mass=mass, value=value, electric_type=kind,
+                  flags=RENAMEABLE, **rest)
+
+    shaft = node_out(POWER, "Shaft", "The drive shaft.", side=BACK)
+    output = node_out(NUMBER, "Output", "The charge produced per second.")
+    cells = [ORIGIN, AHEAD]
+    for name, title, draw, strength, mass, value in (("motor_small", "Small Electric Motor", 0.0002, 1, 6, 150),
+                                                     ("motor_large", "Large Electric Motor", 0.002, 10, 40, 900)):
+        part(name, title, "Turns a shaft at up to 20 revolutions per second.", 0, mass, value, PROPULSION, cells=cells,
+             electric_magnitude=draw, engine_max_force=strength, mesh=housing(cells),
+             nodes=[shaft, electric(), node_in(NUMBER, "Throttle", "From -1 to 1.")])
+    part("generator_small", "Small Generator", "Makes electricity from a turning shaft.", 1, 8, 120, cells=cells,
+         electric_magnitude=0.00015, mesh=housing(cells), nodes=[shaft, electric(), output])
+    part("battery_large", "Large Battery", "Stores electric charge.", 2, 60, 400, cells=span(ORIGIN, (1, 1, 2)),
+         electric_charge_capacity=40, nodes=[electric(), node_out(NUMBER, "Charge", "The fill level, from 0 to 1.")])
+    terminals = [node_in(ELECTRIC, "A", "One side of the switch."),
+                 node_in(ELECTRIC, "B", "The other side of the switch.", AHEAD)]
+    part("circuit_breaker", "Circuit Breaker", "Connects two circuits; switched by hand.", 3, 2, 20, cells=cells,
+         nodes=terminals, meshes={"mesh_0": hand_wheel()})
+    part("electric_relay", "Relay", "Connects two circuits while its input is on.", 4, 2, 30, cells=cells,
+         nodes=[*terminals, node_in(ON_OFF, "Close", "Connects the circuits.")])
+    panel = box(3, 1, 3)
+    part("solar_cell", "Solar Panel", "Makes electricity in daylight.", 5, 4, 250, cells=panel,
+         electric_magnitude=0.00003, nodes=[electric(), output],
+         mesh=Mesh().add_cells(panel, inset=0.005).add_box((-0.35, 0.1, -0.35), (0.35, 0.126, 0.35), (20, 30, 90)))
+
+
+def make_power_train():
+    def part(name, title, description, kind, value, nodes, **rest):
+        component(name, title, description, type=33, category=MECHANICS, mass=3, value=value, nodes=nodes,
+                  torque_component_type=kind, flags=RENAMEABLE, mesh=housing([ORIGIN]), **rest)
+
+    ends = [node_in(POWER, "Input", "The driving shaft.", side=BACK),
+            node_out(POWER, "Output", "The driven shaft.", side=FRONT)]
+    part("gearbox", "Gearbox", "Changes a shaft's speed by one of two ratios.", 0, 80,
+         [*ends, node_in(ON_OFF, "Shift", "Selects the second ratio.")])
+    part("clutch", "Clutch", "Joins two shafts gradually.", 1, 50,
+         [*ends, node_in(NUMBER, "Engagement", "From 0, free, to 1, joined.")])
+    part("shaft_meter", "Shaft Speed Meter", "Measures how fast a shaft turns.", 2, 20,
+         [*ends, node_out(NUMBER, "Speed", "In revolutions per second.")])
+    part("hand_crank", "Hand Crank", "Turns a shaft while it is held.", 3, 10, ends[:1], meshes={"mesh_0": hand_wheel()})
+
+
+def make_radios():
+    receives, transmits, video = 0x1000000, 0x2000000, 0x4000000
+    common = [electric(), node_in(NUMBER, "Channel", "Only radios on the same channel connect.")]
+    strength = node_out(NUMBER, "Signal Strength", "From 0 to 1.", AHEAD)
+
+    def radio(name, title, description, reach, value, flags, nodes):
+        mast = Mesh().add_cells([ORIGIN, AHEAD], inset=0.005).add_cylinder((0, 0.6, 0), 1, 0.01, 1, METAL, 6)
+        component(name, title, description, type=45, category=SENSORS, mass=3, value=value, cells=[ORIGIN, AHEAD],
+                  rx_range=reach, flags=flags, mesh=mast, nodes=[*common, *nodes])
+
+    two_way = [node_in(ON_OFF, "Transmit", "Sends while on and receives while off."), strength,
+               node_in(COMPOSITE, "Data In", "The data to send."), node_out(COMPOSITE, "Data Out", "The data received.", AHEAD),
+               node_in(AUDIO, "Audio In", "The audio to send."), node_out(AUDIO, "Audio Out", "The audio received.", AHEAD)]
+    radio("radio_small", "Small Radio", "Sends or receives data and audio over 200 m.", 10, 100, 0, two_way)
+    radio("radio_large", "Large Radio", "Sends or receives data and audio over 5 km.", 50, 600, 0, two_way)
+    radio("radio_video_transmitter", "Video Transmitter", "Sends a video signal.", 50, 400, transmits | video,
+          [node_in(VIDEO, "Video", "The video to send.")])
+    radio("radio_video_receiver", "Video Receiver", "Receives a video signal.", 50, 400, receives | video,
+          [node_out(VIDEO, "Video", "The video received."), strength])
+
+
+def make():
+    make_fluid_parts()
+    make_electric_parts()
+    make_power_train()
+    make_radios()
+
+    face = Mesh().add_box((-0.125, 0.125, -0.125), (0.125, 0.127, 0.125), PAINT)
+    component("sign", "Paintable Sign", "A block with a face of 9 by 9 pixels, which can also glow.", type=28,
+              category=DECORATIVE, mass=1, value=5, flags=RENAMEABLE, meshes={"mesh_0": face})
+    for name, title, description, kind in (("tool_repair", "Repair Tool", "Repairs the part in front of it.", 0),
+                                           ("tool_presser", "Pressing Tool", "Presses buttons and works hand doors.", 1)):
+        component(name, title, description, type=58, category=SPECIALIST_EQUIPMENT, mass=3, value=200, tool_type=kind,
+                  mesh=housing([ORIGIN], 1, 0.09), nodes=[node_in(ON_OFF, "On", "Uses the tool."), electric()])
+    component("ski", "Ski", "Slides over ground without friction.", type=40, category=PROPULSION, mass=4, value=30,
+              flags=OWN_PHYSICS, wheel_radius=0.2, dynamic_body_position=UP, passable_cells=[UP],
+              meshes={"mesh_0": Mesh().add_box((-0.1, 0.15, -0.7), (0.1, 0.2, 0.7), PAINT)
+                      .add_box((-0.03, -0.15, -0.03), (0.03, 0.15, 0.03), METAL)})
+    component("flare_launcher", "Flare Launcher", "Fires one flare or chaff cartridge.", type=49,
+              category=SPECIALIST_EQUIPMENT, mass=2, value=40, flags=RENAMEABLE, mesh=housing([ORIGIN], 1, 0.08),
+              nodes=[node_in(ON_OFF, "Launch", "Fires the cartridge.")])
+    component("fire_basket", "Fire Basket", "A decorative iron basket.", type=26, category=DECORATIVE, mass=3, value=15,
+              mesh=Mesh().add_cylinder(ORIGIN, 1, 0.07, 0.25, METAL, top_radius=0.12))
+    component("no_sleep", "Keep Active Block", "Keeps the vehicle simulated when no player is near.", type=46,
+              category=SPECIALIST_EQUIPMENT, mass=1, value=100)
