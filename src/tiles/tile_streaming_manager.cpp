@@ -1,10 +1,155 @@
 #include "tiles/tile_streaming_manager.h"
 
 #include "foundation/io/archive.h"
-#include "foundation/math/values.h"
-#include "network/events/session_events.h"
-#include "network/network_api.h"
+#include "render/base/resources/resource_texture.h"
+#include "scene/scene.h"
+#include "tiles/definition/tile_library.h"
+#include "tiles/layout/path_graph.h"
+#include "tiles/pseudo_data_tile.h"
+#include "tiles/streaming/sea_floor.h"
 #include "tiles/tile_grid.h"
+
+static constexpr int32_t island_map_side = max_tile_index - min_tile_index + 1;
+
+c_tile_streaming_manager::c_tile_streaming_manager()
+    : path_graph(std::make_unique<c_path_graph>()), library(std::make_unique<c_tile_library>())
+{
+    island_map.resize(island_map_side * island_map_side);
+    std::memset(island_map.data, 255, island_map.size);
+}
+
+c_tile_streaming_manager::~c_tile_streaming_manager() = default;
+
+void c_tile_streaming_manager::load_tile_library(mm_file_system& files, c_resource_manager_deferred* resources)
+{
+    library->load(files, resources);
+}
+
+const c_tile_library_entry* c_tile_streaming_manager::find_tile_library_entry(const mm_string& path) const
+{
+    return library->find(path);
+}
+
+const c_scene_tile_definition* c_tile_streaming_manager::find_tile_definition(const mm_string& path) const
+{
+    const c_tile_library_entry* const entry = library->find(path);
+    return entry ? &entry->definition : nullptr;
+}
+
+void c_tile_streaming_manager::finish_setup()
+{
+    path_graph->build(*this);
+}
+
+c_pseudo_data_tile* c_tile_streaming_manager::find_tile_at_index(const mm_vec2i& index) const
+{
+    const std::unique_ptr<c_pseudo_data_tile>* const tile = grid.find_leaf(index);
+    return tile ? tile->get() : nullptr;
+}
+
+c_pseudo_data_tile* c_tile_streaming_manager::find_tile_at(const mm_vec3d& position) const
+{
+    return find_tile_at_index(world_to_tile_index(position));
+}
+
+c_scene_tile_definition* c_tile_streaming_manager::find_simulating_definition(const mm_vec3d& position) const
+{
+    const c_pseudo_data_tile* const tile = find_tile_at(position);
+    return tile ? tile->get_definition() : nullptr;
+}
+
+c_pseudo_data_tile* c_tile_streaming_manager::find_or_create_tile(const mm_vec2i& index)
+{
+    if (c_pseudo_data_tile* const tile = find_tile_at_index(index); tile || !is_in_tile_grid(index))
+        return tile;
+    return tiles.push_back(grid.insert(index, std::make_unique<c_pseudo_data_tile>(index))->get());
+}
+
+mm_vec3d c_tile_streaming_manager::find_respawn_point(const mm_vec3d& position) const
+{
+    const mm_vec3d* nearest = nullptr;
+    for (const c_pseudo_data_tile* tile : tiles)
+    {
+        if (!tile->is_purchased || !revealed_tiles.contains(tile->index))
+            continue;
+        for (const c_pseudo_data_tile::marker_record& marker : tile->markers)
+        {
+            if (marker.kind == marker.fast_travel &&
+                (!nearest || vec3d_distance(marker.get_position(), position) < vec3d_distance(*nearest, position)))
+                nearest = &marker.get_position();
+        }
+    }
+    return nearest ? *nearest : position;
+}
+
+float c_tile_streaming_manager::compute_sea_floor_height(const mm_vec3d& position) const
+{
+    return ::compute_sea_floor_height(islands, position.x, position.z);
+}
+
+bool c_tile_streaming_manager::find_ocean_path(const mm_vec2& from, const mm_vec2& to, mm_ring_queue<mm_vec2>& route,
+                                               const mm_ring_queue<mm_string>& required_tags,
+                                               const mm_ring_queue<mm_string>& excluded_tags) const
+{
+    return path_graph->find_route(from, to, route, required_tags, excluded_tags);
+}
+
+// ---- The island map ----
+
+static uint8_t& get_island_map_cell(mm_buffer& map, const mm_vec2i& tile)
+{
+    return map.data[(tile.y - min_tile_index) * island_map_side + tile.x - min_tile_index];
+}
+
+void c_tile_streaming_manager::mark_island_cell(const mm_vec2i& tile)
+{
+    constexpr int32_t reach = 6;
+    const auto mark = [&](const mm_vec2i& cell)
+    {
+        const float distance =
+            std::hypot(static_cast<float>(tile.x - cell.x) - 0.5f, static_cast<float>(tile.y - cell.y) - 0.5f);
+        uint8_t& value = get_island_map_cell(island_map, cell);
+        value = min(value, static_cast<uint8_t>((0.9f * min(distance / reach, 1.0f) + 0.1f) * 255));
+    };
+    if (is_in_tile_grid(tile))
+        for_each_tile_around(tile, reach, mark);
+}
+
+void c_tile_streaming_manager::build_island_map(c_scene& scene, bool flatten_cores)
+{
+    constexpr uint8_t core_limit = 76, core_value = 32;
+    std::memset(island_map.data, 255, island_map.size);
+    for (const c_island_position& island : islands)
+        mark_island_cell({island.tile_x, island.tile_z});
+
+    for (int32_t z = min_tile_index + 1; flatten_cores && z < max_tile_index; ++z)
+    {
+        for (int32_t x = min_tile_index + 1; x < max_tile_index; ++x)
+        {
+            uint8_t& value = get_island_map_cell(island_map, {x, z});
+            if (value >= core_limit)
+                continue;
+            uint8_t highest = 0;
+            for_each_tile_around({x, z}, 1,
+                                 [&](mm_vec2i at) { highest = max(highest, get_island_map_cell(island_map, at)); });
+            if (highest <= core_limit)
+                value = core_value;
+        }
+    }
+
+    island_map_texture = {};
+    if (scene.resources)
+        scene.resources->create_texture_from_data(island_map_side, island_map_side, island_map,
+                                                  island_map_texture.bind(*scene.resources), e_texture_filter::linear);
+}
+
+// ---- Progress ----
+
+void c_tile_streaming_manager::add_purchased_tile(const mm_vec2i& index)
+{
+    if (std::find(purchased_tiles.begin(), purchased_tiles.end(), index) == purchased_tiles.end())
+        purchased_tiles.push_back(index);
+}
 
 void c_tile_inventory::serialize(mm_archive& archive)
 {
@@ -18,51 +163,11 @@ void c_tile_inventory::serialize(mm_archive& archive)
 void c_tile_streaming_manager::addon_node::serialize(mm_archive& archive)
 {
     archive.serialize("pos", pos);
-    archive.serialize_items("links", "l", links.size(),
-                            [&](uint32_t i)
-                            { archive.serialize("index", archive.is_writing() ? links[i] : links.emplace_back()); });
+    archive.serialize_items(
+        "links", "l", links.size(),
+        [&](uint32_t i)
+        { archive.serialize("index", archive.is_writing() ? links[i] : links.emplace_back(), UINT32_MAX); });
     archive.serialize("tags", tags);
-}
-
-void c_tile_streaming_manager::build_world_layout(uint32_t world_seed)
-{
-    seed = world_seed;
-}
-
-void c_tile_streaming_manager::update() {}
-
-// A player belongs to a tile until he is well beyond its edge.
-static void follow_to_tile(mm_network_peer& peer)
-{
-    constexpr double reach = 550;
-    const mm_vec3d& position = peer.sync_position;
-    if (std::abs(position.x - peer.tile_x * tile_side) > reach ||
-        std::abs(position.z - peer.tile_z * tile_side) > reach)
-    {
-        const mm_vec2i tile = world_to_tile_index(position);
-        peer.tile_x = tile.x;
-        peer.tile_z = tile.y;
-    }
-}
-
-void c_tile_streaming_manager::update_player_tiles(mm_network_api& network)
-{
-    for (const auto& peer : network.peers)
-    {
-        const bool is_in_world = peer->peer_id == 0 || (peer->state == mm_network_peer::joined && peer->character);
-        if (is_in_world)
-            follow_to_tile(*peer);
-        c_event_list* const events = is_in_world && peer->waiting_to_spawn ? peer->get_events() : nullptr;
-        if (!events)
-            continue;
-        queue_event_notify_ready_to_spawn(*events);
-        peer->waiting_to_spawn = false;
-    }
-}
-
-c_pseudo_data_tile* c_tile_streaming_manager::find_tile_at(const mm_vec3d& position) const
-{
-    return nullptr;
 }
 
 c_tile_inventory& c_tile_streaming_manager::get_tile_inventory(const mm_vec2i& tile)

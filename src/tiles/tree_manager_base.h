@@ -1,4 +1,4 @@
-// What the rest of the world asks the trees without knowing them.
+// The query that lower-level systems need from the tree manager.
 #pragma once
 
 struct mm_vec3d;

@@ -1,0 +1,18 @@
+// Lays out the railway: a seeded random walk connects the islands that trains serve with whole track tiles.
+#pragma once
+
+#include "foundation/math/vector.h"
+
+#include <functional>
+#include <vector>
+
+struct c_railway_tile
+{
+    mm_vec2i cell;
+    const char* base_name; // of its tile file
+};
+
+// Returns the tiles to place. `is_occupied` tells which cells already hold a tile.
+std::vector<c_railway_tile> generate_track_network(const std::function<bool(const mm_vec2i&)>& is_occupied,
+                                                   const mm_vec2i& arctic_center, bool has_arid_content,
+                                                   uint32_t random_state);

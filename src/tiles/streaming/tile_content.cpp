@@ -1,0 +1,204 @@
+// A tile's summary, and what the tile adds to the world when it is placed and when it starts simulating.
+#include "foundation/io/file_system.h"
+#include "foundation/math/random.h"
+#include "scene/objects/area_objects.h"
+#include "scene/objects/marker_objects.h"
+#include "scene/objects/scenery_objects.h"
+#include "scene/scene.h"
+#include "scene/track_graph.h"
+#include "serialisation/game_settings.h"
+#include "tiles/pseudo_data_tile.h"
+#include "tiles/streaming/simulating_tile.h"
+#include "tiles/tile_grid.h"
+#include "tiles/volcano_manager.h"
+#include "vehicle/assembly/vehicle_record_list.h"
+#include "world_objects/mineral_manager.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
+
+const c_pseudo_data_tile::marker_record* c_pseudo_data_tile::find_marker(uint32_t kind) const
+{
+    const auto found = std::find_if(markers.begin(), markers.end(), [&](const auto& at) { return at.kind == kind; });
+    return found == markers.end() ? nullptr : &*found;
+}
+
+static std::optional<uint32_t> get_marker_record_kind(uint32_t marker_type)
+{
+    switch (marker_type)
+    {
+    case c_scene_object_tile_marker::fast_travel:
+        return c_pseudo_data_tile::marker_record::fast_travel;
+    case c_scene_object_tile_marker::loot:
+        return c_pseudo_data_tile::marker_record::loot;
+    case c_scene_object_tile_marker::npc:
+        return c_pseudo_data_tile::marker_record::npc;
+    case 10:
+        return 7;
+    default:
+        return marker_type <= 4 ? std::optional(marker_type) : std::nullopt;
+    }
+}
+
+void c_pseudo_data_tile::set_summary(const c_scene_tile_definition& definition)
+{
+    static_cast<c_tile_data&>(*this) = definition;
+    for (const c_scene_object_tile_marker& marker : definition.tile_markers)
+    {
+        const mm_mat4d placement = get_tile_transform(index) * marker.transform;
+        if (const std::optional<uint32_t> kind = get_marker_record_kind(marker.marker_type))
+            markers.push_back({placement, *kind, marker.loot_type, marker.string_data, marker.is_in_ocean});
+        else if (marker.marker_type == c_scene_object_tile_marker::map_label)
+            map_labels.push_back({placement.columns[3].xyz, marker.string_data, marker.icon});
+        else if (marker.marker_type == c_scene_object_tile_marker::fuel_purchase)
+            fuel_stations.push_back({placement.columns[3].xyz, marker.fluid_type, marker.fluid_is_sell});
+    }
+}
+
+void c_pseudo_data_tile::add_definition_static_meshes(const c_scene_tile_definition& definition)
+{
+    for (const c_scene_object_static_mesh& mesh : definition.static_meshes)
+    {
+        if (mesh.is_in_season(get_seasonal_flags()))
+            static_meshes.push_back({mesh.file_name, mesh.transform, mesh.is_volcanic_additive, mesh.additive_factor});
+    }
+}
+
+static void add_tile_railway(c_scene_track_graph& graph, const c_scene_tile_definition& definition,
+                             const mm_vec2i& tile)
+{
+    std::unordered_map<const c_scene_object_train_track*, uint32_t> nodes;
+    for (const c_scene_object_train_track& track : definition.train_tracks)
+        nodes[&track] = graph.add_node(tile_index_to_world(tile) + track.get_position());
+    for (const c_scene_object_train_track& track : definition.train_tracks)
+    {
+        for (const train_track_link& link : track.links)
+            graph.add_edge(nodes[&track], nodes[link.target]);
+    }
+}
+
+void c_pseudo_data_tile::set_definition(c_scene& scene, const c_scene_tile_definition& definition, bool is_new_world)
+{
+    constexpr int32_t item_type_without_prop = 60;
+    const mm_mat4d to_world = get_tile_transform(index);
+    set_summary(definition);
+
+    if (is_new_world)
+    {
+        for (const c_scene_object_dynamic_marker& marker : definition.dynamic_markers)
+        {
+            if (marker.item_type != item_type_without_prop)
+                scene.dynamics->spawn_object(to_world * marker.transform, e_dynamic_object_type{marker.item_type});
+        }
+        for (const c_scene_object_mineral_rock& rock : definition.mineral_rocks)
+            scene.mineral_manager->rocks.push_back({to_world * rock.transform, rock.ore_type});
+    }
+    for (const c_scene_object_volcano_marker& marker : definition.volcano_markers)
+        scene.volcano_manager->add_from_marker(index, marker);
+
+    for (const c_scene_object_edit_grid& area : definition.edit_areas)
+    {
+        for (const c_scene_object_interactable& bench : definition.interactables)
+        {
+            if (bench.interact_type != c_scene_object_interactable::workbench || bench.target_object_id != area.id)
+                continue;
+            workbenches.push_back({to_world * area.transform, to_world * bench.transform, bench.size, area.id});
+            break;
+        }
+    }
+    add_tile_railway(*scene.track_graph, definition, index);
+}
+
+// Returns the id of the vehicle that already stands on the area, or 0. Surplus copies are removed.
+static uint32_t claim_default_vehicle(c_vehicle_record_list& vehicles, const c_scene_object_edit_grid& area)
+{
+    const mm_vec3 corner = vec3_init_from_vec3d(area.get_position()) + area.size / 2;
+    uint32_t claimed_id = 0;
+    bool is_first = true;
+    for (const std::unique_ptr<c_vehicle_record>& record : vehicles.records)
+    {
+        const mm_vec3d offset = record->edit_grid_position - tile_index_to_world(area.tile_coordinate);
+        if (!(std::abs(offset.x) < tile_side / 2 && std::abs(offset.z) < tile_side / 2))
+            continue;
+        const bool has_area_id = record->edit_grid_id == area.id;
+        if (!has_area_id && vec3_init_from_vec3d(record->get_position()) != corner)
+            continue;
+        if (!std::exchange(is_first, false) && record->is_static)
+            record->request_removal();
+        if (has_area_id && claimed_id == 0)
+            claimed_id = record->id;
+    }
+    return claimed_id;
+}
+
+void c_pseudo_data_tile::spawn_default_vehicles(c_scene& scene)
+{
+    for (c_scene_object_edit_grid& area : instance->definition.edit_areas)
+    {
+        if (!area.is_static || area.spawned_static_vehicle_id != 0 || area.default_vehicle.empty())
+            continue;
+        area.spawned_static_vehicle_id = claim_default_vehicle(*scene.vehicles, area);
+        if (area.spawned_static_vehicle_id != 0)
+            continue;
+
+        c_vehicle_record& record = scene.vehicles->load_vehicle_file(
+            *scene.files, "data/debris/" + area.default_vehicle + ".xml", area.transform, mm_file_root::rom);
+        record.edit_grid_id = area.id;
+        record.edit_grid_position = area.get_position();
+        record.on_map = record.player_created = record.is_editable = record.is_invulnerable = false;
+        record.is_static = true;
+        record.is_render_vehicle = !area.is_invisible_vehicle;
+        area.spawned_static_vehicle_id = record.id;
+    }
+}
+
+void c_pseudo_data_tile::find_fuel_station_vehicles(c_scene& scene)
+{
+    constexpr double max_distance = 100;
+    for (fuel_station_record& station : fuel_stations)
+    {
+        if (const c_vehicle_record* const known = scene.vehicles->find_record(station.vehicle_id);
+            known && !known->remove_requested)
+            continue;
+        station.vehicle_id = 0;
+        double best = max_distance;
+        for (const std::unique_ptr<c_vehicle_record>& record : scene.vehicles->records)
+        {
+            const mm_vec3d offset = record->get_position() - station.position;
+            const double distance = std::hypot(offset.x, offset.z);
+            if (!record->is_static || record->remove_requested || !(distance < best))
+                continue;
+            best = distance;
+            station.vehicle_id = record->id;
+        }
+    }
+}
+
+void c_pseudo_data_tile::spawn_sea_animals(c_scene& scene)
+{
+    constexpr int32_t shark = 0, whale = 1, kraken = 4;
+    constexpr int32_t first_whale_row = 65;
+    const mm_vec3d center = tile_index_to_world(index);
+    const auto one_in = [](int32_t chances) { return mm_rand() % chances == 0; };
+    const auto spawn = [&](int32_t kind, double height, float scale)
+    {
+        mm_mat4d placement;
+        placement.columns[3].xyz = center + mm_vec3d{random_range_f32(-500, 500), height, random_range_f32(-500, 500)};
+        scene.dynamics->spawn_animal(scale, placement, kind);
+    };
+    const auto spawn_group = [&](int32_t kind, double height)
+    {
+        for (int32_t left = mm_rand() % 4 + 1; left > 0; --left)
+            spawn(kind, height, random_range_f32(0.5f, 2));
+    };
+
+    const c_difficulty_settings& settings = get_difficulty_settings();
+    const bool is_open_water = !instance->definition.is_island;
+    if (settings.sharks && is_open_water && one_in(150))
+        spawn_group(shark, -10);
+    if (is_open_water && index.y >= first_whale_row && one_in(8))
+        spawn_group(whale, -50);
+    if (settings.megalodon && is_open_water && one_in(1000))
+        spawn(shark, -50, 11);
+    if (settings.megalodon && one_in(200) && instance->get_sea_floor_height(center.x, center.z) < -150)
+        spawn(kraken, -100, 1);
+}

@@ -1,0 +1,169 @@
+// Loading and unloading of one tile.
+#include "environment/ocean/scene_ocean.h"
+#include "foundation/io/byte_stream.h"
+#include "foundation/io/state_file.h"
+#include "foundation/threads/task_thread.h"
+#include "network/network_api.h"
+#include "network/requests/world_requests.h"
+#include "platform/role.h"
+#include "scene/objects/area_objects.h"
+#include "scene/scene.h"
+#include "serialisation/game_settings.h"
+#include "tiles/pseudo_data_tile.h"
+#include "tiles/streaming/tile_tasks.h"
+#include "tiles/tile_streaming_manager.h"
+
+mm_string get_tile_file_path(const mm_vec2i& tile)
+{
+    const mm_string name = mm_string::from_int(tile.x, "tile_%.4d") + mm_string::from_int(tile.y, "_%.4d.bin");
+    return "working_server/tiles/" + name.replace_all("-", "n");
+}
+
+c_pseudo_data_tile::c_pseudo_data_tile(const mm_vec2i& tile_index, const mm_string& definition_path)
+    : index(tile_index), name(definition_path)
+{
+}
+
+c_pseudo_data_tile::~c_pseudo_data_tile() = default;
+
+c_scene_tile_definition* c_pseudo_data_tile::get_definition() const
+{
+    return is_simulating() ? &instance->definition : nullptr;
+}
+
+static void simulate_tile(c_scene& scene, c_simulating_tile& tile)
+{
+    if (tile.definition.object_counter > 0)
+        tile.definition.update(*scene.physics, std::sqrt(vec2_length_squared(scene.ocean->get_wind())));
+}
+
+bool c_pseudo_data_tile::update(c_scene& scene, mm_network_api& network, bool may_complete)
+{
+    update_mesh_resources(scene);
+    bool has_completed = false;
+    if (state == e_tile_state::stored && is_wanted)
+        start_loading(scene);
+    else if (state == e_tile_state::simulating && !is_wanted)
+        start_saving(scene);
+    else if (state == e_tile_state::loading && may_complete && load_task->is_unused())
+    {
+        instance = std::move(load_task->instance);
+        instance->activate(scene, unsaved_state_file.empty() ? load_task->state_file : unsaved_state_file);
+        load_task.reset();
+        state = e_tile_state::simulating;
+        if (is_purchased)
+            instance->apply_purchases(*scene.physics);
+        spawn_default_vehicles(scene);
+        find_fuel_station_vehicles(scene);
+        spawn_sea_animals(scene);
+        has_completed = true;
+    }
+    else if (state == e_tile_state::saving && may_complete && (!save_task || save_task->is_unused()))
+    {
+        finish_saving(scene);
+        has_completed = true;
+    }
+
+    if (is_simulating())
+        simulate_tile(scene, *instance);
+    return has_completed;
+}
+
+void c_pseudo_data_tile::update_client(c_scene& scene, mm_network_api& network)
+{
+    update_mesh_resources(scene);
+    if (state == e_tile_state::stored && is_wanted)
+        start_loading(scene);
+    else if (state == e_tile_state::loading && load_task->is_unused())
+    {
+        instance = std::move(load_task->instance);
+        load_task.reset();
+        state = e_tile_state::waiting_for_state;
+    }
+
+    if (instance && !is_wanted)
+        unload(scene);
+    if (state == e_tile_state::waiting_for_state && !std::exchange(is_state_requested, true))
+        record_sender<c_client_to_server_request_update_tile_state>()(network.requests, index.x, index.y);
+    if (is_simulating())
+        simulate_tile(scene, *instance);
+}
+
+void c_pseudo_data_tile::apply_server_state(c_scene& scene, const mm_buffer& delta)
+{
+    mm_assert(state == e_tile_state::waiting_for_state);
+    instance->activate(scene, {});
+    state = e_tile_state::simulating;
+    if (delta.empty())
+        return;
+    mm_buffer server_state;
+    apply_buffer_delta(instance->definition.pristine_state, delta.data, delta.size, server_state);
+    mm_byte_stream stream(server_state, false);
+    instance->definition.serialize_state(*scene.physics, stream);
+}
+
+void c_pseudo_data_tile::start_loading(c_scene& scene)
+{
+    load_task = std::make_unique<c_tile_load_task>(*scene.files);
+    load_task->instance = std::make_unique<c_simulating_tile>(index, name);
+    load_task->seasonal_flags = get_seasonal_flags();
+    load_task->islands = find_islands_near(scene.tiles->islands, index);
+    if (g_is_server && !name.empty() && unsaved_state_file.empty())
+        load_task->state_file_path = get_tile_file_path(index);
+    scene.streaming_thread->push_task(load_task.get());
+    state = e_tile_state::loading;
+}
+
+void c_pseudo_data_tile::start_saving(c_scene& scene)
+{
+    // The state is taken here, because the task must not read bodies that the physics step is moving.
+    unsaved_state_file = instance->write_state_file(*scene.physics);
+    state = e_tile_state::saving;
+    if (unsaved_state_file.empty())
+        return;
+    save_task = std::make_unique<c_tile_save_task>(*scene.files, get_tile_file_path(index), unsaved_state_file);
+    scene.streaming_thread->push_task(save_task.get());
+}
+
+void c_pseudo_data_tile::finish_saving(c_scene& scene)
+{
+    if (save_task && save_task->succeeded)
+        unsaved_state_file.free();
+    save_task.reset();
+    unload(scene);
+}
+
+void c_pseudo_data_tile::unload(c_scene& scene)
+{
+    instance->deactivate(scene);
+    instance.reset();
+    state = e_tile_state::stored;
+}
+
+mm_buffer c_pseudo_data_tile::get_unsaved_state_file(mm_physics_scene& physics) const
+{
+    return is_simulating() ? instance->write_state_file(physics) : unsaved_state_file;
+}
+
+void c_pseudo_data_tile::purchase(mm_physics_scene& physics)
+{
+    is_purchased = true;
+    if (!is_simulating())
+        return;
+    for (c_scene_object_interactable& point : instance->definition.interactables)
+    {
+        if (point.interact_type == c_scene_object_interactable::purchase && !point.is_purchased)
+            point.toggle();
+    }
+    instance->apply_purchases(physics);
+}
+
+void c_pseudo_data_tile::update_mesh_resources(c_scene& scene)
+{
+    if (is_visible == has_mesh_resources || !scene.resources)
+        return;
+    has_mesh_resources = is_visible;
+    for (static_mesh_record& record : static_meshes)
+        record.mesh =
+            is_visible ? std::make_shared<c_owned_mesh>(*scene.files, *scene.resources, record.file_name) : nullptr;
+}
