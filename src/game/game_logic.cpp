@@ -69,7 +69,10 @@ void c_game_logic::initialise(mm_platform& platform, c_application_data& applica
         scene.reset_missions(files, application_data);
     scene.tech_tree->finalise_research_tree(*scene.game_data);
     if (g_is_server)
+    {
         start_addons(platform, application_data, !is_loaded);
+        scene.tiles->finish_setup();
+    }
     if (!is_loaded && g_is_server)
     {
         start_save(files, "");
@@ -155,9 +158,28 @@ uint32_t c_game_logic::tick(mm_platform& platform, mm_network_api& network, c_lo
     }
     post_local_player_displays(context);
     post_research_progress(network.network_tick, logic_to_game);
-    if (g_is_server)
-        scene.tiles->update_player_tiles(network);
+    stream_surroundings(network);
     return previous_network_tick = network.network_tick;
+}
+
+// Keeps tiles, tree collisions and distant scenery loaded where they are needed.
+void c_game_logic::stream_surroundings(mm_network_api& network)
+{
+    constexpr mm_vec3d character_reach = {10, 10, 10};
+    if (g_is_server)
+    {
+        scene.tiles->update_player_tiles(scene, network);
+        scene.trees->keep_vehicle_collisions(scene);
+    }
+    if (!scene.local_player)
+        return;
+    const mm_vec3d& position = scene.local_player->get_position();
+    scene.trees->keep_collisions(*scene.physics, {position - character_reach, position + character_reach});
+    if (!scene.resources)
+        return;
+    const float view_distance = static_cast<float>(streaming_distance);
+    scene.tiles->update_visible_tiles(camera_position, view_distance, /*decay*/ true);
+    scene.trees->keep_cells_rendered(*scene.resources, camera_position, view_distance);
 }
 
 // Refreshes the presentation's copy of the research timers, which doesn't advance by itself.

@@ -129,6 +129,7 @@ public:
 private:
     void give_starting_bonus();
     void start_addons(mm_platform& platform, c_application_data& application_data, bool is_new_world);
+    void stream_surroundings(mm_network_api& network);
     void post_research_progress(uint32_t network_tick, c_logic_to_game_queue& logic_to_game) const;
     void join_physics_step(mm_network_api& network);
     void start_physics_step(mm_network_api& network, float fixed_rate);

@@ -12,10 +12,13 @@
 #include "platform/text/localization.h"
 #include "render/base/ui/ui.h"
 #include "scene/scene.h"
+#include "tiles/pseudo_data_tile.h"
+#include "tiles/tile_streaming_manager.h"
 #include "ui/widgets/display/ui_element_shapes.h"
 #include "ui/widgets/ui_images.h"
 #include "ui/widgets/ui_style.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
 
 static constexpr uint32_t text_spawning = 411;
 
@@ -62,10 +65,19 @@ static void start_ground_snaps(const c_scene& scene)
     }
 }
 
+static bool is_ground_loaded(const c_scene& scene)
+{
+    const c_pseudo_data_tile* const tile =
+        !g_is_server && scene.local_player ? scene.tiles->find_tile_at(scene.local_player->get_position()) : nullptr;
+    return (!tile || tile->is_simulating()) && scene.pending_load_count == 0 && !scene.tiles->is_any_tile_loading();
+}
+
 void c_game_state_spawning::update(const c_game_state_context& context, c_logic_to_game_queue& logic_to_game)
 {
     if (interface_root)
         interface_root->update(get_time_milliseconds());
+    if (!g_is_server) // the logic tick doesn't run in this state
+        scene->tiles->update(*scene, *context.application_data.network);
     switch (spawn_phase)
     {
     case e_phase::waiting_for_server:
@@ -73,7 +85,7 @@ void c_game_state_spawning::update(const c_game_state_context& context, c_logic_
     case e_phase::waiting_for_world:
         if (spawn_countdown != 0)
             --spawn_countdown;
-        if (spawn_countdown == 0 && scene->pending_load_count == 0)
+        if (spawn_countdown == 0 && is_ground_loaded(*scene))
             spawn_phase = e_phase::placing_characters;
         break;
     case e_phase::placing_characters:

@@ -78,7 +78,8 @@ public:
     // The session to start or resume.
     mm_string save_name;
     uint32_t seed = 0;
-    float physics_rate = 0; // steps per second: 60, 120, 180, or 0 for automatic
+    bool is_bare_ocean = false; // a world without islands, loot or oil, for tests and benchmarks
+    float physics_rate = 0;     // steps per second: 60, 120, 180, or 0 for automatic
     bool wildlife_enabled = true;
     uint32_t fish_spawn_rate = 2;
     mm_ring_queue<c_server_playlist_entry> playlists; // the addons it loads

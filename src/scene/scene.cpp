@@ -41,6 +41,8 @@
 #include "serialisation/game_data.h"
 #include "serialisation/game_settings.h"
 #include "tiles/map_data.h"
+#include "tiles/pseudo_data_tile.h"
+#include "tiles/streaming/simulating_tile.h"
 #include "tiles/tile_streaming_manager.h"
 #include "tiles/tree_manager.h"
 #include "tiles/volcano_manager.h"
@@ -147,7 +149,7 @@ void c_scene::start_session(mm_file_system& files, const c_application_data& ses
     physics->init(this, on_physics_substep);
 
     uint32_t random_state = session.seed;
-    ocean->start_session(random_state, nullptr);
+    ocean->start_session(random_state, tiles->island_map.data);
     weather->load_climate_noise(files);
     sky_state->lightning_random_state = session.seed;
     sky->initialise(mm_vec3{88, 50, 28} / 255, mm_vec3{53, 138, 204} / 255, random_state);
@@ -250,7 +252,7 @@ bool c_scene::load_tree_state(mm_file_system& files)
     if (!read_state_bytes(files, working_folder::tree_state_file, bytes))
         return false;
     mm_byte_stream stream(bytes, false);
-    trees->read_tree_states(stream);
+    trees->read_tree_states(*this, stream);
     return true;
 }
 
@@ -267,7 +269,21 @@ bool c_scene::load_oil_spill_state(mm_file_system& files)
 void c_scene::set_up_tile_world(const c_application_data& session, bool is_new_world)
 {
     if (is_new_world)
-        tiles->build_world_layout(session.seed);
+        tiles->seed = session.seed;
+    if (session.is_bare_ocean)
+        return;
+    tiles->load_tile_library(*files, resources);
+    if (g_is_server)
+        tiles->build_world_layout(*this, tiles->seed, is_new_world);
+    track_graph->merge_close_nodes();
+    track_graph->finish_edges();
+    volcano_manager->load_heightmaps(*files, resources);
+}
+
+float c_scene::sea_floor_height_at(const mm_vec3d& position) const
+{
+    const c_pseudo_data_tile* const tile = tiles->find_tile_at(position);
+    return tile && tile->is_simulating() ? tile->get_instance()->get_sea_floor_height(position.x, position.z) : 0;
 }
 
 void c_scene::reset_missions(mm_file_system& files, const c_application_data& session)
@@ -277,6 +293,8 @@ void c_scene::reset_missions(mm_file_system& files, const c_application_data& se
     restore_clock();
     if (!g_is_server)
         return;
+    if (!session.is_bare_ocean)
+        tiles->spawn_initial_pseudo_objects(*this);
     missions_global->scan_addon_folders(files, game_data->active_playlists);
     game_data->active_playlists = missions_global->enabled_paths; // keeps addon indices stable across loads
 }

@@ -128,6 +128,8 @@ public:
     // Call after the physics objects' cached transforms have been refreshed.
     void post_physics_sync();
 
+    float sea_floor_height_at(const mm_vec3d& position) const; // 0 unless the tile there is simulating
+
     // ---- Player characters. A character's record persists after its player leaves ----
 
     c_scene_object_character* get_local_character() const; // null without a local player, or before it has a body

@@ -31,9 +31,11 @@
 #include "tiles/map_data.h"
 #include "tiles/tile_streaming_manager.h"
 #include "tiles/tree_manager.h"
+#include "tiles/volcano_manager.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
+#include "vehicle/body/scene_vehicle_body.h"
 #include "vehicle/framework/definition/definition_library.h"
 #include "world_objects/mineral_manager.h"
 #include "world_objects/movables/scene_object_movable.h"
@@ -81,6 +83,25 @@ static void extinguish_fires(c_scene& scene, mm_network_api& network)
     }
     for (const mm_vec3d& position : extinguished)
         scene.scripts->call_on_fire_extinguished(position);
+}
+
+static void extinguish_trees(c_scene& scene)
+{
+    for (const auto& entry : scene.local_vehicles->entries)
+    {
+        for (uint32_t i = 0; entry->is_ready() && i < entry->vehicle->bodies.size(); ++i)
+            scene.trees->apply_water(entry->vehicle->bodies[i]->spray.water_trails);
+    }
+    scene.trees->apply_water(*scene.water_trails);
+}
+
+static void ignite_trees_near_flares(c_scene& scene)
+{
+    for (const mm_shared_ptr<c_scene_flare>& flare : scene.flares_and_lights->flares)
+    {
+        if (flare->state == c_scene_flare::e_state::burning && !flare->is_smoke)
+            scene.trees->ignite_nearest_tree(scene, flare->position, /*radius*/ 1);
+    }
 }
 
 static void announce_lightning(const c_lightning_strike& strike, mm_network_api& network)
@@ -148,7 +169,7 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
 {
     const mm_vec3d viewer_position = local_player ? local_player->get_position() : mm_vec3d();
 
-    tiles->update();
+    tiles->update(*this, network);
     clock->advance(network.network_tick - previous_network_tick, *game_data);
     const uint32_t research_rate = static_cast<uint32_t>(clock->fast_forward ? clock->toggle_rate : 1);
     const uint32_t research_ticks = (network.network_tick - previous_network_tick) * research_rate;
@@ -162,7 +183,8 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
         regrow_minerals(*mineral_manager, network);
     clouds->update(static_cast<uint32_t>(clock->rate), *weather, viewer_position);
     lightning->update();
-    trees->update();
+    trees->update(*this, network, viewer_position);
+    volcano_manager->update(*this, network);
     if (const std::optional<c_lightning_strike> strike =
             sky_state->update(*clock, *weather, *env_data, *ocean, *sky, *clouds, *local_vehicles, viewer_position))
         announce_lightning(*strike, network);
@@ -181,7 +203,9 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
     if (g_is_server && had_tornado && !weather->has_active_tornado())
         network.send_to_remote_peers<c_server_to_client_event_despawn_tornado>();
     const mm_vec3d tsunami_origin = {ocean->tsunami.origin.x, 0, ocean->tsunami.origin.y};
-    ocean->tsunami_sea_floor_height = -50 * (ocean->get_wave_factor(tsunami_origin) / 0.3f);
+    const float floor_height = sea_floor_height_at(tsunami_origin);
+    ocean->tsunami_sea_floor_height =
+        floor_height != 0 ? floor_height : -50 * (ocean->get_wave_factor(tsunami_origin) / 0.3f);
     // Follow the network tick, so that all machines compute the same waves.
     ocean->update(network.session_active ? network.network_tick : ocean->ocean_time + 1);
     const c_vehicle_tick_services vehicle_services = {get_vehicle_build_services(*this, network), platform,
@@ -203,7 +227,11 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
     water_trails->update(*physics);
     local_vehicles->extinguish_at_hits(*water_trails);
     if (g_is_server)
+    {
         extinguish_fires(*this, network);
+        extinguish_trees(*this);
+    }
+    ignite_trees_near_flares(*this);
     update_weapons(*this, network);
     particles->update(weather->sample(viewer_position, true).wind_velocity / 60);
 
@@ -233,6 +261,7 @@ void c_scene::pre_physics_sync(uint32_t network_tick)
 
 void c_scene::apply_contacts()
 {
+    contacts->fell_trees(*this);
     contacts->apply(*dynamics, *local_vehicles, static_cast<uint32_t>(clock->total_ticks));
 }
 

@@ -1,6 +1,7 @@
 #include "tiles/map_data.h"
 
 #include "network/events/map_events.h"
+#include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 
 template <class entry, class key> static entry* find_entry(mm_ring_queue<entry>& list, key entry::*id, key wanted)
@@ -16,6 +17,23 @@ template <class entry, class key> static void remove_entries(mm_ring_queue<entry
         if (list[i].*id == unwanted)
             list.remove_at(i);
     }
+}
+
+void c_map_data::set_map_tiles(const mm_ring_queue<c_map_island>& islands, const c_tile_streaming_manager& tiles)
+{
+    map_tiles.clear();
+    map_tile_indices.clear();
+    for (const c_map_island& island : islands)
+    {
+        map_tile_indices.insert({island.tile_x, island.tile_y}, static_cast<uint32_t>(map_tiles.size()));
+        map_tiles.push_back({island, tiles.find_tile_library_entry(island.name)});
+    }
+}
+
+c_map_data::map_tile* c_map_data::find_map_tile(const mm_vec2i& index)
+{
+    const uint32_t* const position = map_tile_indices.find_leaf(index);
+    return position ? &map_tiles[*position] : nullptr;
 }
 
 void c_map_data::add_map_vehicle(const c_server_to_client_event_add_map_vehicle& event)

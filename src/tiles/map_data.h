@@ -1,18 +1,26 @@
-// What a client's map shows, as the server says: vehicles, marks and lines of scripts, and zones of addons.
+// What the map shows, as received from the server: islands, vehicles, scripts' marks and lines, and addon zones.
 #pragma once
 
+#include "foundation/containers/cell_tree.h"
 #include "foundation/containers/ring_queue.h"
 #include "foundation/math/matrix.h"
+#include "network/events/map_events.h"
 #include "serialisation/world/map_marks.h"
 
+class c_tile_streaming_manager;
 class c_vehicle_local_container;
-struct c_server_to_client_event_add_map_vehicle;
-struct c_server_to_client_event_update_map_vehicle;
+struct c_tile_library_entry;
 
 class c_map_data
 {
 public:
-    // Glides from one place to the next, unless it is loaded here.
+    struct map_tile
+    {
+        c_map_island island;
+        const c_tile_library_entry* library_entry = nullptr; // has the map geometry; null if the tile isn't installed
+    };
+
+    // Interpolates between the server's updates, unless the vehicle is loaded on this machine.
     struct map_vehicle
     {
         uint32_t vehicle_id = 0;
@@ -21,23 +29,30 @@ public:
         mm_vec3d previous_position, target_position;
         mm_quat previous_rotation, target_rotation;
         float blend = 1;
-        mm_mat4d transform; // that it's drawn with
+        mm_mat4d transform; // where it is drawn
     };
+
+    void set_map_tiles(const mm_ring_queue<c_map_island>& islands, const c_tile_streaming_manager& tiles);
+    map_tile* find_map_tile(const mm_vec2i& index); // null for open ocean
 
     void add_map_vehicle(const c_server_to_client_event_add_map_vehicle& event);
     void update_map_vehicle(const c_server_to_client_event_update_map_vehicle& event);
     void remove_map_vehicle(uint32_t vehicle_id);
-    void update_map_vehicles(const c_vehicle_local_container& vehicles); // once a tick
+    void update_map_vehicles(const c_vehicle_local_container& vehicles); // once per tick
 
     void add_map_object(const c_map_object& object);
-    void remove_map_object(uint32_t id); // all that have it
+    void remove_map_object(uint32_t id); // removes every object with that id
     void add_map_line(const c_map_line& line);
     void remove_map_line(uint32_t id);
     void update_map_addon_zone(const c_map_addon_zone& zone);
     void remove_map_addon_zone(int32_t zone_index);
 
+    std::vector<map_tile> map_tiles;
     mm_ring_queue<map_vehicle> map_vehicles;
     mm_ring_queue<c_map_object> map_objects;
     mm_ring_queue<c_map_line> map_lines;
     mm_ring_queue<c_map_addon_zone> map_addon_zones;
+
+private:
+    mm_grid_quadtree<uint32_t> map_tile_indices;
 };

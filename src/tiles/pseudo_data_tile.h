@@ -83,7 +83,7 @@ public:
 
     // Runs one step of the server's state machine. A finished load or save is only taken over with `may_complete`;
     // returns true if one was.
-    bool update(c_scene& scene, mm_network_api& network, bool may_complete);
+    bool update(c_scene& scene, bool may_complete);
     void update_client(c_scene& scene, mm_network_api& network);
     // Starts simulating on a client, with the server's state given as a difference to the pristine state.
     void apply_server_state(c_scene& scene, const mm_buffer& delta);
@@ -112,6 +112,8 @@ public:
 private:
     void update_mesh_resources(c_scene& scene);
     void start_loading(c_scene& scene);
+    mm_buffer finish_loading(); // returns the content of the state file
+    void start_simulating(c_scene& scene);
     void start_saving(c_scene& scene);
     void finish_saving(c_scene& scene);
     void unload(c_scene& scene);
@@ -122,7 +124,7 @@ private:
     void spawn_sea_animals(c_scene& scene);
 
     bool has_mesh_resources = false;
-    std::unique_ptr<c_simulating_tile> instance; // null while stored or loading
+    std::unique_ptr<c_simulating_tile> instance; // null while stored or held by the load task
     std::unique_ptr<c_tile_load_task> load_task;
     std::unique_ptr<c_tile_save_task> save_task;
     mm_buffer unsaved_state_file; // kept until a write of it has succeeded

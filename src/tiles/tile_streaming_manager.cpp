@@ -3,6 +3,7 @@
 #include "foundation/io/archive.h"
 #include "render/base/resources/resource_texture.h"
 #include "scene/scene.h"
+#include "serialisation/game_settings.h"
 #include "tiles/definition/tile_library.h"
 #include "tiles/layout/path_graph.h"
 #include "tiles/pseudo_data_tile.h"
@@ -38,7 +39,18 @@ const c_scene_tile_definition* c_tile_streaming_manager::find_tile_definition(co
 
 void c_tile_streaming_manager::finish_setup()
 {
+    constexpr float base_search_radius = 200000;
     path_graph->build(*this);
+
+    const std::optional<mm_vec2i> base =
+        find_nearest_tile_by_name(base_search_radius, {}, get_game_mode_settings().base_island);
+    c_pseudo_data_tile* const tile = find_tile_at_index(base.value_or(mm_vec2i()));
+    if (!tile)
+        return;
+    tile->is_wanted = true;
+    if (const c_pseudo_data_tile::marker_record* const arrival =
+            tile->find_marker(c_pseudo_data_tile::marker_record::fast_travel))
+        spawn_position = arrival->get_position();
 }
 
 c_pseudo_data_tile* c_tile_streaming_manager::find_tile_at_index(const mm_vec2i& index) const

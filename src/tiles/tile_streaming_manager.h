@@ -64,7 +64,8 @@ public:
     // Returns null, placing nothing, for an unknown path or a cell that is occupied or outside the grid.
     c_pseudo_data_tile* place_tile(c_scene& scene, const mm_vec2i& index, const mm_string& path, bool is_new_world);
     void spawn_initial_pseudo_objects(c_scene& scene); // the loot of a new world
-    void finish_setup(); // builds the route graph, after the addons have placed their nodes
+    // Builds the route graph, after the addons have placed their nodes, and starts loading the base island.
+    void finish_setup();
 
     // ---- Streaming ----
 
@@ -122,6 +123,7 @@ public:
     void serialize_progress(mm_archive& archive);
 
     uint32_t seed = 0;
+    mm_vec3d spawn_position = {0, 8, 0};              // of new players
     mm_ring_queue<c_pseudo_data_tile*> tiles;         // all records, in creation order
     mm_ring_queue<c_pseudo_data_tile*> active_tiles;  // server: those that are wanted; client: those that simulate
     mm_ring_queue<c_pseudo_data_tile*> visible_tiles; // named tiles only
@@ -137,7 +139,7 @@ public:
 
 private:
     c_pseudo_data_tile* find_or_create_tile(const mm_vec2i& index); // null outside the grid
-    void update_server_tiles(c_scene& scene, mm_network_api& network);
+    void update_server_tiles(c_scene& scene);
     void update_client_tiles(c_scene& scene, mm_network_api& network);
     void release_distant_tiles(mm_network_api& network);
     void activate_tiles_around(const mm_vec2i& center, mm_network_api& network);

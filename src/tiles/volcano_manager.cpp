@@ -288,13 +288,10 @@ static void strike_vehicle_with_lava(c_scene& scene, mm_network_api& network, co
     const c_vehicle_voxel_hit& hit = *std::ranges::min_element(hits, {}, &c_vehicle_voxel_hit::t);
     const int32_t kind = hit.component && hit.component->as_force_emitter() ? 1 : 0;
     const float amount = random_range_f32(500, 1000);
-    network.tell_all(
-        [&](c_event_list& events)
-        {
-            queue_event_add_vehicle_physics_contact(events, kind, owner.id, static_cast<int32_t>(hit.body->get_index()),
-                                                    voxel_to_position(hit.voxel, hit.body->centre_of_mass), {}, amount,
-                                                    false, amount / 2000);
-        });
+    network.send_to_all<c_server_to_client_event_add_vehicle_physics_contact>(
+        kind, owner.id, static_cast<int32_t>(hit.body->get_index()),
+        voxel_to_position(hit.voxel, hit.body->centre_of_mass), mm_vec3(), amount, /*is_incendiary*/ false,
+        amount / 2000);
 }
 
 void volcano::apply_lava_damage(c_scene& scene, mm_network_api& network) const
@@ -319,11 +316,9 @@ void volcano::apply_lava_damage(c_scene& scene, mm_network_api& network) const
         if (owner->kind == e_physics_user::vehicle_body)
             strike_vehicle_with_lava(scene, network, *owner);
         else if (const c_pseudo_object* const victim = scene.dynamics->find_object(owner->object_id);
-                 victim && victim->is_living_thing())
-            network.tell_all(
-                [&](c_event_list& events) {
-                    queue_event_damage_character(events, victim->id, burn_damage, true, false, false, {}, {0, 1, 0});
-                });
+                 victim && victim->is_living_thing() && victim->char_type != e_char_type::inactive_npc)
+            network.send_to_all<c_server_to_client_event_damage_character>(victim->id, burn_damage, /*is_burning*/ true,
+                                                                           false, false, mm_vec3(), mm_vec3{0, 1, 0});
     }
 }
 
@@ -417,9 +412,7 @@ bool c_volcano_manager::erupt_nearest(c_scene& scene, mm_network_api& network, c
     mm_mat4d crater;
     crater.columns[3].xyz = nearest->position;
     scene.scripts->call_on_volcano(crater);
-    network.tell_all(
-        [&](c_event_list& events)
-        { record_sender<c_server_to_client_event_spawn_volcanic_eruption>()(events, tile->index.x, tile->index.y); });
+    network.send_to_all<c_server_to_client_event_spawn_volcanic_eruption>(tile->index.x, tile->index.y);
     return true;
 }
 

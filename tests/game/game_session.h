@@ -29,6 +29,7 @@ struct game_session
         application_data.save_name = save_name;
         application_data.seed = seed;
         application_data.playlists = playlists;
+        application_data.is_bare_ocean = true;
         scene.start_session(platform.file_system, application_data);
         logic.initialise(platform, application_data);
     }

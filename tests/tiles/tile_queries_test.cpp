@@ -4,14 +4,14 @@
 
 #include <set>
 
-TEST(tile_grid, gives_a_tile_its_lower_edges)
+TEST(tile_grid, tile_includes_its_lower_edges)
 {
     for (const auto& [x, tile] : {std::pair(499.9999, 0), {500, 1}, {-500, 0}, {-500.0001, -1}, {-128500, -128}})
         EXPECT_EQ(world_to_tile_index({x, 7000, 12000}), (mm_vec2i{tile, 12})) << x;
     EXPECT_EQ(tile_index_to_world({-3, 12}), (mm_vec3d{-3000, 0, 12000}));
 }
 
-TEST(tile_queries, find_the_nearest_tile_of_a_name)
+TEST(tile_queries, finds_the_nearest_tile_by_name)
 {
     c_pseudo_data_tile all[] = {{{2, 0}, "rock"}, {{0, 1}, "reef"}, {{0, -2}, "rock"}, {{3, 3}, "rock"}};
     c_tile_streaming_manager manager;
@@ -25,7 +25,7 @@ TEST(tile_queries, find_the_nearest_tile_of_a_name)
     EXPECT_FALSE(manager.find_nearest_tile_by_name(1e30f, {1e30, 0, 0}, "rock"));
 }
 
-TEST(tile_queries, find_each_tile_of_open_ocean_in_the_band_once)
+TEST(tile_queries, finds_each_ocean_tile_in_range_once)
 {
     c_pseudo_data_tile island = {{1, 0}, "rock"}, ocean = {{0, 1}, ""};
     c_tile_streaming_manager manager;
@@ -43,7 +43,7 @@ TEST(tile_queries, find_each_tile_of_open_ocean_in_the_band_once)
     EXPECT_EQ(find_all(0, 1000, {0, 0, 128000}), (tiles{{0, 127}})) << "the grid ends there";
 }
 
-TEST(tile_queries, know_the_unique_tiles)
+TEST(tile_queries, recognizes_unique_tile_names)
 {
     EXPECT_TRUE(is_unique_tile_name("data/tiles/arctic_tile_11.xml"));
     EXPECT_TRUE(is_unique_tile_name("data/tiles/island_41_underwater_mining.xml"));

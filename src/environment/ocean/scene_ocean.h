@@ -29,6 +29,7 @@ public:
 
     // Sets the wind, in m/s, that the waves gradually adapt to.
     void set_target_wind(const mm_vec2& wind) { target_wind = wind; }
+    const mm_vec2& get_wind() const { return wind; } // m/s
     // Sets the target wind from the clouds' wind. A minimum speed keeps a swell during a calm.
     void follow_cloud_wind(const mm_vec2& wind);
 

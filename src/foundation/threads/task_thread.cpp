@@ -29,6 +29,24 @@ void mm_task_thread::push_task(mm_thread_task* task)
     wake.wake_all();
 }
 
+void mm_task_thread::run_waiting_tasks(bool (*may_overtake)(const mm_thread_task&))
+{
+    mm_ring_queue<mm_thread_task*> taken;
+    {
+        std::lock_guard hold(mutex);
+        for (uint32_t i = queue.size(); i-- > 0;)
+        {
+            if (may_overtake(*queue[i]))
+                taken.push_front(queue.take_at(i));
+        }
+    }
+    for (mm_thread_task* task : taken)
+    {
+        task->run();
+        task->set_state(e_thread_task_state::done, false);
+    }
+}
+
 void mm_task_thread::thread_main()
 {
     set_current_thread_name(name.c_str());

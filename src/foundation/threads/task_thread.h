@@ -23,6 +23,9 @@ public:
     // Queues a task. The caller keeps it alive until it is done or cancelled, and may push it again after that.
     void push_task(mm_thread_task* task);
 
+    // For a long task to call from its run: runs the queued tasks that `may_overtake` accepts, in their order.
+    void run_waiting_tasks(bool (*may_overtake)(const mm_thread_task&));
+
 private:
     void thread_main();
 

@@ -3,6 +3,7 @@
 #include "foundation/io/archive.h"
 #include "game/events/event_handlers.h"
 #include "network/events/tile_events.h"
+#include "platform/platform.h"
 #include "platform/role.h"
 #include "scene/scene.h"
 #include "tiles/tree_manager.h"
@@ -14,7 +15,7 @@
 void apply_event(const c_session& session, c_server_to_client_event_load_tree_states& event)
 {
     mm_byte_stream stream(event.tree_states, false);
-    session.scene.trees->read_tree_states(stream);
+    session.scene.trees->read_tree_states(session.scene, stream);
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_load_oil_spill_states& event)
@@ -39,6 +40,7 @@ void apply_event(const c_session& session, c_server_to_client_event_load_env_sta
     read_state(event.volcanoes, [&](mm_archive& archive) { scene.volcano_manager->serialize(archive); });
     read_state(event.minerals, [&](mm_archive& archive) { scene.mineral_manager->serialize(archive); });
     read_state(event.oil_spill, [&](mm_archive& archive) { scene.oil_spill->serialize_settings(archive); });
+    scene.volcano_manager->load_heightmaps(session.platform.file_system, scene.resources);
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_sync_mineral_deposit& event)

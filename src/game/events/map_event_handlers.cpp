@@ -52,6 +52,7 @@ void apply_event(const c_session& session, c_server_to_client_event_remove_map_a
 
 void apply_event(const c_session& session, c_server_to_client_event_initialise_map_data& event)
 {
+    session.scene.map_data->set_map_tiles(event.islands, *session.scene.tiles);
     if (g_is_server)
         return; // the server's map is the source
     auto& revealed = session.scene.tiles->revealed_tiles;
@@ -68,12 +69,4 @@ void apply_event(const c_session& session, c_server_to_client_event_reveal_tile&
 void apply_event(const c_session& session, c_server_to_client_event_clear_fow&)
 {
     session.scene.tiles->reveal_all();
-}
-
-void apply_event(const c_session& session, c_server_to_client_event_purchase_island& event)
-{
-    mm_ring_queue<mm_vec2i>& purchased = session.scene.tiles->purchased_tiles;
-    const mm_vec2i tile = {event.tile_x, event.tile_y};
-    if (std::find(purchased.begin(), purchased.end(), tile) == purchased.end())
-        purchased.push_back(tile);
 }

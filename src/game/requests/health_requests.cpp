@@ -13,6 +13,7 @@
 #include "scene/scene.h"
 #include "scripting/host/script_host.h"
 #include "serialisation/characters/item_definition.h"
+#include "tiles/tile_streaming_manager.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
@@ -27,7 +28,8 @@ void c_game_logic::on_request_respawn_player(mm_network_api& network, const mm_n
             on_request_discard_inventory_item(network, sender, character, slot, character.transform, {});
         fill_slot(network, character, outfit_slot, {});
     }
-    network.send_to_all<c_server_to_client_event_respawn_character>(sender.peer_id, character.get_position());
+    network.send_to_all<c_server_to_client_event_respawn_character>(
+        sender.peer_id, scene.tiles->find_respawn_point(character.get_position()));
 }
 
 void c_game_logic::on_request_notify_dead(mm_network_api& network, const c_pseudo_object& character)

@@ -20,6 +20,7 @@
 #include "scripting/host/script_instance.h"
 #include "serialisation/game_data.h"
 #include "serialisation/game_settings.h"
+#include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_streaming_manager.h"
 #include "tiles/tree_manager.h"
 #include "vehicle/assembly/scene_vehicle.h"
@@ -109,6 +110,12 @@ void c_game_saver::start_save(mm_file_system& files, const mm_string& save_name)
     archive.serialize("scene", scene);
     archive.get_output_text(save_task->scene_xml, true);
     scene.trees->write_tree_states(save_task->tree_state);
+    for (const c_pseudo_data_tile* tile : scene.tiles->tiles)
+    {
+        if (mm_buffer state = tile->get_unsaved_state_file(*scene.physics); !state.empty())
+            save_task->tile_states.push_back({get_tile_file_path(tile->index), std::move(state)});
+    }
+    save_task->thread = scene.streaming_thread.get();
     save_task->oil_spill_state.resize(2 * c_scene_oil_spill::cell_count * sizeof(float));
     mm_byte_stream stream(save_task->oil_spill_state, true);
     scene.oil_spill->serialize_data(stream);

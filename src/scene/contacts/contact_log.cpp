@@ -6,10 +6,15 @@
 #include "physics/physics_constraint.h"
 #include "physics/physics_scene_object.h"
 #include "physics/physics_user_record.h"
+#include "scene/scene.h"
 #include "serialisation/game_settings.h"
+#include "tiles/tree_manager.h"
+#include "tiles/volcano_manager.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 #include <BulletDynamics/Dynamics/btDynamicsWorld.h>
+
+static constexpr float felling_impulse = 10000;
 
 static c_physics_contact::side make_side(const btCollisionObject& body, const btVector3& point, const btVector3& inward)
 {
@@ -25,7 +30,6 @@ static c_physics_contact::side make_side(const btCollisionObject& body, const bt
 
 void c_contact_log::record(btDynamicsWorld& world)
 {
-    constexpr btScalar felling_impulse = 10000;
     ++substep_count;
     btDispatcher& dispatcher = *world.getDispatcher();
     for (int i = 0; i < dispatcher.getNumManifolds(); ++i)
@@ -62,6 +66,19 @@ static bool are_joined(const mm_physics_scene_object& a, const mm_physics_scene_
     return false;
 }
 
+void c_contact_log::fell_trees(c_scene& scene) const
+{
+    for (const c_physics_contact& contact : contacts)
+    {
+        for (const c_physics_user_record* owner : {contact.a.object->owner, contact.b.object->owner})
+        {
+            if (contact.impulse > felling_impulse && owner && owner->kind == e_physics_user::tree && owner->link)
+                scene.trees->on_tree_contact(scene, *static_cast<c_tree_manager::tree_cell*>(owner->link),
+                                             owner->index);
+        }
+    }
+}
+
 void c_contact_log::apply(const c_pseudo_object_table& objects, const c_vehicle_local_container& vehicles,
                           uint32_t world_tick)
 {
@@ -77,7 +94,7 @@ void c_contact_log::apply(const c_pseudo_object_table& objects, const c_vehicle_
             continue;
         if (a->kind == e_physics_user::lava || b->kind == e_physics_user::lava)
             touch_lava(objects, vehicles, a->kind == e_physics_user::lava ? contact.b : contact.a,
-                       world_tick + 4 * contact.index);
+                       a->kind == e_physics_user::lava ? *a : *b, world_tick + 4 * contact.index);
         run_into(contact);
     }
     vehicle_impacts.apply(vehicles);
@@ -99,8 +116,13 @@ void c_contact_log::run_into(const c_physics_contact& contact)
 }
 
 void c_contact_log::touch_lava(const c_pseudo_object_table& objects, const c_vehicle_local_container& vehicles,
-                               const c_physics_contact::side& victim, uint32_t contact_tick)
+                               const c_physics_contact::side& victim, const c_physics_user_record& lava,
+                               uint32_t contact_tick)
 {
+    constexpr float igniting_heat = 0.25f;
+    const float heat = lava.link ? static_cast<const c_volcano_manager::volcano*>(lava.link)->volcanic_heat : 1;
+    if (!(heat > 0))
+        return;
     constexpr int32_t burning_effect = 35;
     const auto show_every = [&](uint32_t ticks)
     {
@@ -110,7 +132,7 @@ void c_contact_log::touch_lava(const c_pseudo_object_table& objects, const c_veh
 
     const e_physics_user kind = victim.object->owner->kind;
     const bool is_character = kind == e_physics_user::character;
-    if (kind == e_physics_user::vehicle_body && get_difficulty_settings().vehicle_damage)
+    if (kind == e_physics_user::vehicle_body && heat >= igniting_heat && get_difficulty_settings().vehicle_damage)
     {
         vehicle_impacts.touch_lava(vehicles, victim);
         show_every(64);
@@ -119,14 +141,13 @@ void c_contact_log::touch_lava(const c_pseudo_object_table& objects, const c_veh
         return;
     if (const c_pseudo_object* const object = objects.find_object(victim.object->owner->object_id))
     {
-        burn(*object, is_character);
+        burn(*object, is_character, std::min(heat * 150, 30.0f));
         show_every(is_character ? 16 : 32);
     }
 }
 
-void c_contact_log::burn(const c_pseudo_object& object, bool is_character)
+void c_contact_log::burn(const c_pseudo_object& object, bool is_character, float amount)
 {
-    constexpr float amount = 30;
     const c_difficulty_settings& settings = get_difficulty_settings();
     const bool is_vulnerable =
         !is_character || (object.char_type == e_char_type::player ? settings.player_damage : settings.npc_damage);

@@ -10,8 +10,10 @@
 #include <vector>
 
 class btDynamicsWorld;
+struct c_physics_user_record;
 class c_pseudo_object;
 class c_pseudo_object_table;
+class c_scene;
 class mm_network_api;
 
 class c_contact_log
@@ -19,6 +21,7 @@ class c_contact_log
 public:
     void record(btDynamicsWorld& world); // after each substep, on the physics thread
 
+    void fell_trees(c_scene& scene) const; // those that were hit hard; call before apply
     void apply(const c_pseudo_object_table& objects, const c_vehicle_local_container& vehicles, uint32_t world_tick);
 
     // Sends the collected damage and effects to the players, who apply them, and clears the lists.
@@ -39,8 +42,8 @@ private:
     };
 
     void touch_lava(const c_pseudo_object_table& objects, const c_vehicle_local_container& vehicles,
-                    const c_physics_contact::side& victim, uint32_t contact_tick);
-    void burn(const c_pseudo_object& object, bool is_character);
+                    const c_physics_contact::side& victim, const c_physics_user_record& lava, uint32_t contact_tick);
+    void burn(const c_pseudo_object& object, bool is_character, float amount);
     void run_into(const c_physics_contact& contact);
 
     std::vector<c_physics_contact> contacts; // reuses its storage between ticks

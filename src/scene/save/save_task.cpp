@@ -5,8 +5,10 @@
 #include "foundation/io/file_system.h"
 #include "foundation/io/md5.h"
 #include "foundation/log.h"
+#include "foundation/threads/task_thread.h"
 #include "scene/save/working_folder.h"
 #include "serialisation/game_data.h"
+#include "tiles/streaming/tile_tasks.h"
 
 void c_game_save_thread_task::run()
 {
@@ -19,6 +21,7 @@ void c_game_save_thread_task::run()
 
 bool c_game_save_thread_task::copy_to(const mm_string& name)
 {
+    let_tile_tasks_pass();
     failed_save = name;
     if (name == save_name && sets_aside)
     {
@@ -32,10 +35,32 @@ bool c_game_save_thread_task::copy_to(const mm_string& name)
     return file_system.copy_directory_tree(working_folder::path, get_save_folder(name), mm_file_root::user);
 }
 
+// Players would otherwise get no new islands until the save is finished.
+void c_game_save_thread_task::let_tile_tasks_pass()
+{
+    if (thread)
+        thread->run_waiting_tasks([](const mm_thread_task& task)
+                                  { return dynamic_cast<const c_tile_task*>(&task) != nullptr; });
+}
+
 bool c_game_save_thread_task::write_working_folder()
 {
-    const auto write = [&](const text_file& file) { return file_system.write_user_text_file(file.path, file.text); };
-    const auto pack = [&](const text_file& file) { return file_system.write_user_text_file_bin(file.path, file.text); };
+    // These come first, because a tile task that passes may write a newer state.
+    for (const binary_file& file : tile_states)
+    {
+        if (!file_system.write_user_file(file.path, file.content))
+            return false;
+    }
+    const auto write = [&](const text_file& file)
+    {
+        let_tile_tasks_pass();
+        return file_system.write_user_text_file(file.path, file.text);
+    };
+    const auto pack = [&](const text_file& file)
+    {
+        let_tile_tasks_pass();
+        return file_system.write_user_text_file_bin(file.path, file.text);
+    };
     return std::all_of(vehicle_files.begin(), vehicle_files.end(), pack) &&
            std::all_of(vehicle_states.begin(), vehicle_states.end(), write) &&
            std::all_of(script_data.begin(), script_data.end(), write) &&

@@ -7,6 +7,7 @@
 #include "foundation/threads/thread_task.h"
 
 class mm_file_system;
+class mm_task_thread;
 
 class c_game_save_thread_task final : public mm_thread_task
 {
@@ -23,6 +24,13 @@ public:
     {
         mm_string path, text;
     };
+    struct binary_file
+    {
+        mm_string path;
+        mm_buffer content;
+    };
+    mm_ring_queue<binary_file> tile_states;
+    mm_task_thread* thread = nullptr; // if set, its waiting tile tasks run between the save's files
     mm_ring_queue<text_file> vehicle_files;
     mm_ring_queue<text_file> vehicle_states; // loaded vehicles only; the others are already in the working folder
     mm_ring_queue<text_file> script_data;    // each script's "g_savedata"
@@ -39,6 +47,7 @@ public:
     mm_string failed_save; // on failure, the first save that couldn't be written
 
 private:
+    void let_tile_tasks_pass();
     bool write_working_folder();
     bool write_previous_digest();
     bool copy_to(const mm_string& name);

@@ -10,6 +10,7 @@
 #include "scene/streaming/vehicle_streaming.h"
 #include "scripting/addons/addon_spawned_component.h"
 #include "scripting/host/script_host.h"
+#include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
@@ -86,7 +87,7 @@ void c_world_sync::complete_load_batches(c_scene& scene, mm_file_system& files, 
 {
     for (std::unique_ptr<c_stream_batch>& batch : c_stream_batch_list(std::move(pending_loads)))
     {
-        if (!is_read(scene, *batch))
+        if (scene.tiles->is_any_tile_loading(batch->bounds) || !is_read(scene, *batch))
         {
             pending_loads.push_back(std::move(batch));
             continue;

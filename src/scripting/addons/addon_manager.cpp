@@ -11,7 +11,7 @@
 #include <cstdio>
 
 static constexpr const char* addons_folder = "data/missions";
-static constexpr uint32_t reported_fire_stage = 6; // scripts hear of no smaller fire
+static constexpr uint32_t reported_burning_trees = 6; // scripts hear of no smaller fire
 
 void c_tracked_forest_fire::serialize(mm_archive& archive)
 {
@@ -117,10 +117,11 @@ std::optional<uint32_t> c_addon_manager::find_addon_index(const mm_string& full_
 
 void c_addon_manager::track_forest_fires(const c_tree_manager& trees, c_playlist_script_host& scripts)
 {
-    const mm_ring_queue<c_forest_fire_area>& areas = trees.burning_areas;
+    const std::vector<c_tree_manager::tree_cell*> areas = trees.burning_cells; // a copy: scripts may start fires
     for (uint32_t i = 0; i < tracked_fires.size();)
     {
-        const auto is_its = [&](const c_forest_fire_area& area) { return area.key == tracked_fires[i].area; };
+        const auto is_its = [&](const c_tree_manager::tree_cell* area)
+        { return area->coordinates == tracked_fires[i].area; };
         if (std::any_of(areas.begin(), areas.end(), is_its))
         {
             ++i;
@@ -131,11 +132,12 @@ void c_addon_manager::track_forest_fires(const c_tree_manager& trees, c_playlist
     }
     for (uint32_t i = 0; i < areas.size(); ++i)
     {
-        const c_forest_fire_area area = areas[i];
-        const auto is_its = [&](const c_tracked_forest_fire& fire) { return fire.area == area.key; };
-        if (area.stage < reported_fire_stage || std::any_of(tracked_fires.begin(), tracked_fires.end(), is_its))
+        const c_tree_manager::tree_cell& area = *areas[i];
+        const auto is_its = [&](const c_tracked_forest_fire& fire) { return fire.area == area.coordinates; };
+        if (area.burning.size() < reported_burning_trees ||
+            std::any_of(tracked_fires.begin(), tracked_fires.end(), is_its))
             continue;
-        const c_tracked_forest_fire fire = {area.key, (area.first_corner + area.second_corner) * 0.5};
+        const c_tracked_forest_fire fire = {area.coordinates, (area.bounds.min + area.bounds.max) * 0.5};
         tracked_fires.push_back(fire);
         scripts.call_on_forest_fire_spawned(fire.objective_id, fire.world_pos);
     }

@@ -1,4 +1,4 @@
-// An area on a tile where vehicles are built and spawned.
+// A workbench of a tile, with the edit area in which its vehicles are built and spawned.
 #pragma once
 
 #include "foundation/math/matrix.h"
@@ -6,8 +6,8 @@
 
 struct c_tile_edit_grid_info
 {
-    mm_mat4d local_transform; // relative to the tile
-    mm_mat4d world_transform;
-    mm_vec3 size; // metres
+    mm_mat4d grid_transform;      // of the edit area, in world space
+    mm_mat4d workbench_transform; // of the interactable that opens it, in world space
+    mm_vec3 workbench_size;       // meters
     mm_string grid_id;
 };

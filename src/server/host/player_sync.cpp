@@ -180,7 +180,7 @@ void c_session_host::sync_new_peer(mm_network_peer& joining)
     joining.is_authorized |= network.settings.is_authorized(joining.steam_id);
     if (joining.peer_id != 0)
     {
-        session.scene.assign_player_character(joining, joining.steam_id, spawn_position);
+        session.scene.assign_player_character(joining, joining.steam_id, session.scene.tiles->spawn_position);
         joining.world_position = joining.sync_position = joining.character->get_position();
     }
     post_event(session.logic_to_game, c_event_logic_to_game_add_peer_name{joining.name, joining.peer_id,
@@ -195,12 +195,14 @@ void c_session_host::sync_new_peer(mm_network_peer& joining)
     send_players(network, joining);
     send_time_and_weather(session, events);
     if (!joining.is_loopback)
-        record_sender<c_server_to_client_event_initialise_island_positions>()(events, {});
+        record_sender<c_server_to_client_event_initialise_island_positions>()(events, session.scene.tiles->islands);
     if (g_is_dedicated_server && !joining.is_host)
         queue_event_add_hud_notification(events, get_localized_text(2),
                                          get_localized_text_arg(3, mm_string(std::to_string(network.count_players()))),
                                          7u);
     send_map(*session.scene.tiles, events);
+    if (!joining.is_loopback)
+        send_tiles(*session.scene.tiles, events);
     for (const std::unique_ptr<c_vehicle_local_container_entry>& entry : session.scene.local_vehicles->entries)
     {
         if (entry->is_ready())

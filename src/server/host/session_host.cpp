@@ -131,8 +131,8 @@ void c_session_host::advance_world()
         session.logic.reveal_map_once();
         return;
     }
-    session.scene.tiles->update();
-    session.scene.tiles->update_player_tiles(session.network);
+    session.scene.tiles->update(session.scene, session.network);
+    session.scene.tiles->update_player_tiles(session.scene, session.network);
     logic.previous_network_tick = session.network.network_tick;
 }
 

@@ -28,8 +28,7 @@ public:
     // Makes the next update disconnect an account whose ticket was rejected. Callable from any thread.
     void on_callback_validate_auth_ticket_response(const mm_p2p_event& event);
 
-    mm_vec3d spawn_position = {0, 8, 0}; // for players who join for the first time
-    bool are_all_sleeping = false;       // the clock is fast-forwarding
+    bool are_all_sleeping = false; // the clock is fast-forwarding
 
 private:
     void server_network_update();

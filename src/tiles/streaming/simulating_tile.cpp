@@ -50,9 +50,12 @@ void c_simulating_tile::build_sea_floor(std::span<const c_island_position> islan
 void c_simulating_tile::activate(c_scene& scene, const mm_buffer& state_file)
 {
     mm_physics_scene& physics = *scene.physics;
-    definition.place_in_world(scene, index);
-    definition.resolve_links(scene);
-    definition.pristine_state = definition.write_state(physics);
+    if (!definition_path.empty())
+    {
+        definition.place_in_world(scene, index);
+        definition.resolve_links(scene);
+        definition.pristine_state = definition.write_state(physics);
+    }
     if (!state_file.empty())
         read_state_file(physics, state_file);
 

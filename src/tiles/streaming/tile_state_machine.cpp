@@ -37,36 +37,36 @@ static void simulate_tile(c_scene& scene, c_simulating_tile& tile)
         tile.definition.update(*scene.physics, std::sqrt(vec2_length_squared(scene.ocean->get_wind())));
 }
 
-bool c_pseudo_data_tile::update(c_scene& scene, mm_network_api& network, bool may_complete)
+bool c_pseudo_data_tile::update(c_scene& scene, bool may_complete)
 {
     update_mesh_resources(scene);
-    bool has_completed = false;
     if (state == e_tile_state::stored && is_wanted)
         start_loading(scene);
     else if (state == e_tile_state::simulating && !is_wanted)
         start_saving(scene);
-    else if (state == e_tile_state::loading && may_complete && load_task->is_unused())
-    {
-        instance = std::move(load_task->instance);
-        instance->activate(scene, unsaved_state_file.empty() ? load_task->state_file : unsaved_state_file);
-        load_task.reset();
-        state = e_tile_state::simulating;
-        if (is_purchased)
-            instance->apply_purchases(*scene.physics);
-        spawn_default_vehicles(scene);
-        find_fuel_station_vehicles(scene);
-        spawn_sea_animals(scene);
-        has_completed = true;
-    }
-    else if (state == e_tile_state::saving && may_complete && (!save_task || save_task->is_unused()))
-    {
+
+    const bool is_loaded = may_complete && state == e_tile_state::loading && (!load_task || load_task->is_unused());
+    const bool is_saved = may_complete && state == e_tile_state::saving && (!save_task || save_task->is_unused());
+    if (is_loaded)
+        start_simulating(scene);
+    else if (is_saved)
         finish_saving(scene);
-        has_completed = true;
-    }
 
     if (is_simulating())
         simulate_tile(scene, *instance);
-    return has_completed;
+    return is_loaded || is_saved;
+}
+
+void c_pseudo_data_tile::start_simulating(c_scene& scene)
+{
+    const mm_buffer stored_state_file = finish_loading();
+    instance->activate(scene, unsaved_state_file.empty() ? stored_state_file : unsaved_state_file);
+    state = e_tile_state::simulating;
+    if (is_purchased)
+        instance->apply_purchases(*scene.physics);
+    spawn_default_vehicles(scene);
+    find_fuel_station_vehicles(scene);
+    spawn_sea_animals(scene);
 }
 
 void c_pseudo_data_tile::update_client(c_scene& scene, mm_network_api& network)
@@ -74,10 +74,9 @@ void c_pseudo_data_tile::update_client(c_scene& scene, mm_network_api& network)
     update_mesh_resources(scene);
     if (state == e_tile_state::stored && is_wanted)
         start_loading(scene);
-    else if (state == e_tile_state::loading && load_task->is_unused())
+    if (state == e_tile_state::loading && (!load_task || load_task->is_unused()))
     {
-        instance = std::move(load_task->instance);
-        load_task.reset();
+        finish_loading();
         state = e_tile_state::waiting_for_state;
     }
 
@@ -104,14 +103,29 @@ void c_pseudo_data_tile::apply_server_state(c_scene& scene, const mm_buffer& del
 
 void c_pseudo_data_tile::start_loading(c_scene& scene)
 {
+    state = e_tile_state::loading;
+    if (name.empty()) // open ocean needs no file, so it doesn't queue up behind a save
+    {
+        instance = std::make_unique<c_simulating_tile>(index, name);
+        instance->build_sea_floor(find_islands_near(scene.tiles->islands, index));
+        return;
+    }
     load_task = std::make_unique<c_tile_load_task>(*scene.files);
     load_task->instance = std::make_unique<c_simulating_tile>(index, name);
     load_task->seasonal_flags = get_seasonal_flags();
     load_task->islands = find_islands_near(scene.tiles->islands, index);
-    if (g_is_server && !name.empty() && unsaved_state_file.empty())
+    if (g_is_server && unsaved_state_file.empty())
         load_task->state_file_path = get_tile_file_path(index);
     scene.streaming_thread->push_task(load_task.get());
-    state = e_tile_state::loading;
+}
+
+mm_buffer c_pseudo_data_tile::finish_loading()
+{
+    const std::unique_ptr<c_tile_load_task> task = std::move(load_task);
+    if (!task)
+        return {};
+    instance = std::move(task->instance);
+    return std::move(task->state_file);
 }
 
 void c_pseudo_data_tile::start_saving(c_scene& scene)

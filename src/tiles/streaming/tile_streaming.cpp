@@ -20,13 +20,13 @@ static constexpr int32_t active_tile_radius = 2; // a block of 5 x 5 tiles
 void c_tile_streaming_manager::update(c_scene& scene, mm_network_api& network)
 {
     if (g_is_server)
-        update_server_tiles(scene, network);
+        update_server_tiles(scene);
     else
         update_client_tiles(scene, network);
 }
 
 // Putting a tile into the physics world or taking it out costs time, so these completions are spread over ticks.
-void c_tile_streaming_manager::update_server_tiles(c_scene& scene, mm_network_api& network)
+void c_tile_streaming_manager::update_server_tiles(c_scene& scene)
 {
     constexpr uint32_t settle_ticks = 5;
     uint32_t ocean_completions_left = 32;
@@ -36,12 +36,11 @@ void c_tile_streaming_manager::update_server_tiles(c_scene& scene, mm_network_ap
     {
         if (!tile->name.empty())
         {
-            if (tile->update(scene, network, settle_countdown == 0))
+            if (tile->update(scene, settle_countdown == 0))
                 settle_countdown = settle_ticks;
         }
-        else if (tile->is_wanted != tile->is_simulating() || tile->state == e_tile_state::loading ||
-                 tile->state == e_tile_state::saving)
-            ocean_completions_left -= tile->update(scene, network, ocean_completions_left > 0);
+        else if (tile->is_wanted != tile->is_simulating() && ocean_completions_left > 0)
+            ocean_completions_left -= tile->update(scene, /*may_complete*/ true);
     }
 }
 
@@ -142,9 +141,7 @@ void c_tile_streaming_manager::release_distant_tiles(mm_network_api& network)
         }
         tile.is_wanted = tile.is_active = false;
         active_tiles.remove_at(i);
-        network.tell_remote_peers(
-            [&](c_event_list& events)
-            { record_sender<c_server_to_client_event_remove_tile>()(events, tile.index.x, tile.index.y); });
+        network.send_to_remote_peers<c_server_to_client_event_remove_tile>(tile.index.x, tile.index.y);
     }
 }
 
@@ -155,8 +152,7 @@ void c_tile_streaming_manager::activate_tile(const mm_vec2i& index, mm_network_a
         return;
     tile->is_wanted = tile->is_active = true;
     active_tiles.push_back(tile);
-    network.tell_remote_peers([&](c_event_list& events)
-                              { queue_event_add_tile(events, index.x, index.y, tile->is_purchased); });
+    network.send_to_remote_peers<c_server_to_client_event_add_tile>(index.x, index.y, tile->is_purchased);
 }
 
 void c_tile_streaming_manager::activate_tiles_around(const mm_vec2i& center, mm_network_api& network)
@@ -166,7 +162,7 @@ void c_tile_streaming_manager::activate_tiles_around(const mm_vec2i& center, mm_
         if (!revealed_tiles.contains(index))
         {
             revealed_tiles.insert(index, true);
-            network.tell_remote_peers([&](c_event_list& events) { queue_event_reveal_tile(events, index.x, index.y); });
+            network.send_to_remote_peers<c_server_to_client_event_reveal_tile>(index.x, index.y);
         }
         activate_tile(index, network);
     };

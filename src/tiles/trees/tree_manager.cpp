@@ -208,16 +208,13 @@ void c_tree_manager::send_changes(mm_network_api& network)
     for (const change& sent : std::exchange(unsent_changes, {}))
     {
         const int32_t kind = static_cast<int32_t>(sent.kind);
-        network.tell_remote_peers(
-            [&](c_event_list& events)
-            {
-                if (sent.cell)
-                    queue_event_update_tree(events, kind, sent.cell->coordinates.x, sent.cell->coordinates.y,
-                                            static_cast<int32_t>(sent.index), sent.dynamic_id, sent.state);
-                else
-                    record_sender<c_server_to_client_event_update_tree_dynamic>()(events, kind, sent.dynamic_id,
-                                                                                  sent.state);
-            });
+        if (sent.cell)
+            network.send_to_remote_peers<c_server_to_client_event_update_tree>(
+                kind, sent.cell->coordinates.x, sent.cell->coordinates.y, static_cast<int32_t>(sent.index),
+                sent.dynamic_id, sent.state);
+        else
+            network.send_to_remote_peers<c_server_to_client_event_update_tree_dynamic>(kind, sent.dynamic_id,
+                                                                                       sent.state);
     }
 }
 

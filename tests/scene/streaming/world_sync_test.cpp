@@ -46,7 +46,8 @@ protected:
         for (int i = 0; i < updates; ++i)
         {
             player.open_update(0, 16);
-            scene.tiles->update_player_tiles(network);
+            scene.tiles->update_player_tiles(scene, network);
+            scene.tiles->update(scene, network);
             scene.range_table->update(scene, files, network);
             for (const auto& event : *player.get_events())
                 heard.push_back(get_event_name(static_cast<uint32_t>(event->type_id)));

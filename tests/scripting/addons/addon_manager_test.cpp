@@ -80,14 +80,18 @@ TEST_F(addon_manager, tells_of_forest_fires_once_they_are_large_and_once_they_ar
         manager.track_forest_fires(*scene.trees, *scene.scripts);
         return addon.take_calls();
     };
-    c_forest_fire_area& area = scene.trees->burning_areas.push_back({{1, 2}, 5, {0, 0, 0}, {10, 20, 30}});
+    for (uint32_t i = 0; i < 6; ++i)
+        scene.trees->add_tree(1, mm_vec3d{2, 2, 6} * i);
+    c_tree_manager::tree_cell& cell = *scene.trees->cells[0];
+    for (uint32_t i = 0; i < 5; ++i)
+        scene.trees->ignite_tree(scene, cell, i, 1);
     EXPECT_THAT(heard(), ElementsAre());
-    area.stage = 6;
+    scene.trees->ignite_tree(scene, cell, 5, 1);
     EXPECT_THAT(heard(), ElementsAre("onForestFireSpawned 0 5.0 10.0 15.0"));
     EXPECT_THAT(heard(), ElementsAre());
-    area.stage = 1;
+    scene.trees->extinguish_tree(cell, 5);
     EXPECT_THAT(heard(), ElementsAre());
-    scene.trees->burning_areas.clear();
+    scene.trees->burning_cells.clear();
     EXPECT_THAT(heard(), ElementsAre("onForestFireExtinguished 0 5.0 10.0 15.0"));
     EXPECT_THAT(heard(), ElementsAre());
 }

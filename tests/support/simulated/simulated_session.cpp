@@ -24,12 +24,13 @@ template <class function> static void in_folder(const test_folder& folder, funct
 }
 
 simulated_machine::simulated_machine(simulated_network& line, uint64_t account, const c_game_settings& rules,
-                                     uint32_t seed)
+    uint32_t seed, e_test_world world)
     : carrier(line, account),
       settings(rules),
       application_data(network, network->connect_target_steam_id, std::make_shared<c_character_visual_data>())
 {
     application_data.seed = seed;
+    application_data.is_bare_ocean = world == e_test_world::bare_ocean;
     application.use_update_thread = false; // the thread would follow the real clock
     application.get_time_ms = [&line] { return static_cast<uint32_t>(line.time); };
     application.is_ticket_valid = [](std::span<const uint8_t>, uint64_t) { return true; };
@@ -119,8 +120,8 @@ static c_game_settings make_rules(uint32_t day_night_length)
     return get_game_settings();
 }
 
-simulated_session::simulated_session(uint32_t day_night_length, uint32_t seed)
-    : server(line, server_account, make_rules(day_night_length), seed)
+simulated_session::simulated_session(uint32_t day_night_length, uint32_t seed, e_test_world test_world)
+    : world(test_world), server(line, server_account, make_rules(day_night_length), seed, world)
 {
     network.max_players = 32;
     EXPECT_TRUE(run_until([&] { return !network.joined_peers.empty(); }));
@@ -128,7 +129,7 @@ simulated_session::simulated_session(uint32_t day_night_length, uint32_t seed)
 
 simulated_machine& simulated_session::start_client(uint64_t account)
 {
-    return *clients.emplace_back(std::make_unique<simulated_machine>(line, account, make_rules(60)));
+    return *clients.emplace_back(std::make_unique<simulated_machine>(line, account, make_rules(60), /*seed*/ 0, world));
 }
 
 void simulated_session::stop_client(simulated_machine& client)

@@ -14,10 +14,17 @@
 #include "support/simulated/simulated_network.h"
 #include "support/test_folder.h"
 
+enum class e_test_world
+{
+    bare_ocean,
+    islands // the full layout from rom/
+};
+
 // The whole program, as a server or as a client.
 struct simulated_machine
 {
-    simulated_machine(simulated_network& line, uint64_t account, const c_game_settings& rules, uint32_t seed = 0);
+    simulated_machine(simulated_network& line, uint64_t account, const c_game_settings& rules, uint32_t seed = 0,
+                      e_test_world world = e_test_world::bare_ocean);
     ~simulated_machine();
 
     void step(); // runs one frame of the main loop
@@ -71,7 +78,8 @@ class simulated_session
 public:
     static constexpr uint64_t server_account = 1;
 
-    explicit simulated_session(uint32_t day_night_length = 60, uint32_t seed = 0);
+    explicit simulated_session(uint32_t day_night_length = 60, uint32_t seed = 0,
+                               e_test_world test_world = e_test_world::bare_ocean);
 
     simulated_machine& start_client(uint64_t account);
     void stop_client(simulated_machine& client); // sends a disconnect, which may get lost
@@ -82,6 +90,7 @@ public:
     [[nodiscard]] bool run_until(const std::function<bool()>& is_reached, uint32_t most_turns = 10000);
 
     const scoped_process_state process;
+    const e_test_world world;
     simulated_network line;
     simulated_machine server;
     mm_network_api& network = *server.network;

@@ -1,0 +1,75 @@
+// Requests about tiles, their objects, trees and volcanoes.
+#include "game/requests/request_handlers.h"
+#include "game/requests/request_table.h"
+#include "game/tile_actions.h"
+#include "network/events/character_events.h"
+#include "network/events/interface_events.h"
+#include "network/events/map_events.h"
+#include "network/events/tile_events.h"
+#include "network/network_api.h"
+#include "network/requests/interaction_requests.h"
+#include "network/requests/world_requests.h"
+#include "physics/physics_scene_object.h"
+#include "scene/scene.h"
+#include "serialisation/game_data.h"
+#include "serialisation/game_settings.h"
+#include "tiles/pseudo_data_tile.h"
+#include "tiles/tile_streaming_manager.h"
+#include "tiles/tree_manager.h"
+#include "tiles/volcano_manager.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
+
+// The server applies the use at once, so that a tile state sent in the same update already contains it.
+void handle_request(const c_session& session, mm_network_peer& sender,
+                    c_client_to_server_request_use_interactable& request)
+{
+    if (sender.character && use_interactable(session.scene, sender.character->get_position(),
+                                             static_cast<uint32_t>(request.interactable_id), request.activate))
+        session.network.send_to_remote_peers<c_server_to_client_event_use_interactable>(
+            sender.peer_id, request.interactable_id, request.activate);
+}
+
+static void purchase_and_announce(const c_session& session, c_pseudo_data_tile* tile, bool is_free)
+{
+    if (!purchase_tile(session.scene, tile, is_free))
+        return;
+    const c_game_data& progress = *session.scene.game_data;
+    session.network.send_to_all<c_server_to_client_event_purchase_island>(tile->index.x, tile->index.y);
+    session.network.send_to_remote_peers<c_server_to_client_event_set_currency>(progress.currency,
+                                                                                progress.research_points);
+}
+
+void handle_request(const c_session& session, mm_network_peer& sender,
+                    c_client_to_server_request_purchase_island& request)
+{
+
+    purchase_and_announce(session, session.scene.tiles->find_tile_at_index({request.tile_x, request.tile_y}),
+                          get_game_mode_settings().infinite_money ||
+                              (request.free_of_charge && may_ask(sender, e_request_right::world)));
+}
+
+void handle_request(const c_session& session, mm_network_peer&, c_client_to_server_request_purchase_islands_all&)
+{
+    get_game_mode_settings().unlock_all_islands = true;
+    for (c_pseudo_data_tile* tile : session.scene.tiles->tiles)
+        purchase_and_announce(session, tile, /*is_free*/ true);
+}
+
+void handle_request(const c_session& session, mm_network_peer& sender,
+                    c_client_to_server_request_update_tile_state& request)
+{
+    session.scene.tiles->queue_tile_state_request(sender.peer_id, {request.tile_x, request.tile_z});
+}
+
+void handle_request(const c_session& session, mm_network_peer&,
+                    c_client_to_server_request_spawn_volcanic_eruption& request)
+{
+    session.scene.volcano_manager->erupt_nearest(session.scene, session.network, request.position);
+}
+
+void handle_request(const c_session& session, mm_network_peer& sender,
+                    c_client_to_server_request_sync_tree_velocity& request)
+{
+    if (const c_tree_manager::dynamic_tree* const tree = session.scene.trees->find_dynamic_tree(request.tree_id))
+        sender.send<c_server_to_client_event_sync_tree_velocity>(tree->id, tree->body->angular_velocity);
+}
