@@ -63,6 +63,7 @@ void c_game_logic::initialise(mm_platform& platform, c_application_data& applica
 
     scene.set_world_seed(application_data.seed);
     scene.set_up_tile_world(application_data, !is_loaded);
+    scene.trees->set_detail_level(static_cast<uint32_t>(application_data.graphics.tree_quality));
     if (is_loaded)
         scene.load_tree_state(files);
     else

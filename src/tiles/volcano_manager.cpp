@@ -26,6 +26,7 @@
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/body/scene_vehicle_body.h"
+#include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/framework/component_base.h"
 #include "world_objects/movables/scene_object_movable.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"

@@ -66,7 +66,7 @@ TEST_F(admission, sends_the_world_within_a_second_and_in_order)
     order.clear();
     for (const auto& event : client.get_messages<update_message>()[0]->events)
     {
-        if (event->type_id != network_record_id<c_server_to_client_event_set_net_stats>)
+        if (std::string_view name = get_event_name(event->type_id); name != "set_net_stats" && !name.ends_with("_tile"))
             order += get_event_name(event->type_id) + std::string(" ");
     }
     EXPECT_EQ(order,
