@@ -1,0 +1,234 @@
+#include "propulsion_rig.h"
+#include "vehicle/components/propulsion/drive/engine.h"
+#include "vehicle/components/propulsion/drive/force_emitter.h"
+#include "vehicle/components/propulsion/drive/jet_engine.h"
+#include "vehicle/components/propulsion/flight/gyro.h"
+#include "vehicle/components/propulsion/flight/parachute.h"
+#include "vehicle/components/propulsion/flight/rudder.h"
+
+using engine_part = c_scene_vehicle_component_engine;
+using jet_part = c_scene_vehicle_component_jet_engine;
+using rotor_part = c_scene_vehicle_component_force_emitter;
+
+static engine_part& start_engine(propulsion_rig& rig, const std::string& limiter)
+{
+    c_scene_vehicle& vehicle = rig.spawn(
+        vehicle_design().add("engine", {}, "max_force_scale=\"1\" rps_limit=\"" + limiter + "\"").make_static(),
+        {0, 5, 0});
+    engine_part& engine = get_component<engine_part>(vehicle, {});
+    engine.throttle_input.value = 1;
+    engine.on_off_input.value = true;
+    return engine;
+}
+
+// Runs only the engine, on a tick on which it doesn't sample the weather, so the air stays at 20 degrees.
+static void update_engine(propulsion_rig& rig, engine_part& engine, int count)
+{
+    rig.network.network_tick = 1;
+    c_scene_vehicle_body& body = *engine.body;
+    const c_component_tick context = {rig.get_tick_services(), *body.physics_object,   {}, 1, {},
+                                      body.spray.droplets,     body.spray.water_trails};
+    for (int i = 0; i < count; ++i)
+        engine.update(context);
+}
+
+TEST(engine, overheats_according_to_its_limiter)
+{
+    propulsion_rig rig;
+    get_difficulty_settings().vehicle_damage = true;
+    const auto count_updates = [&](engine_part& engine, uint32_t damage)
+    {
+        int updates = 0;
+        for (; engine.damage < damage && updates < 20000; ++updates)
+            update_engine(rig, engine, 1);
+        return updates;
+    };
+    engine_part& cool = start_engine(rig, "12");
+    EXPECT_EQ(count_updates(cool, 1), 20000);
+    EXPECT_NEAR(cool.temperature, 113.7f, 0.1f);
+    EXPECT_NEAR(count_updates(start_engine(rig, "13"), 1), 5492, 2);
+
+    engine_part& hot = start_engine(rig, "20");
+    const int first_damage = count_updates(hot, 1);
+    EXPECT_NEAR(first_damage, 1885, 2);
+    EXPECT_NEAR(first_damage + count_updates(hot, 20), 7585, 2);
+    update_engine(rig, hot, 300);
+    EXPECT_FLOAT_EQ(hot.rps, 4.95f);
+    EXPECT_EQ(hot.body->fire.count_cells(), 0u);
+    rig.tick();
+    EXPECT_GT(hot.body->fire.count_cells(), 0u);
+}
+
+TEST(engine, needs_power_to_crank_and_fuel_to_accelerate)
+{
+    const struct
+    {
+        bool has_power, has_fuel;
+        uint32_t emp;
+        float min_rps, max_rps;
+    } cases[] = {{false, true, 0, 0, 0},
+                 {true, false, 0, 4.94f, 4.96f},
+                 {true, true, 1000, 4.94f, 4.96f},
+                 {true, true, 0, 19, 23}};
+    propulsion_rig rig;
+    for (const auto& row : cases)
+    {
+        get_game_mode_settings().infinite_batteries = row.has_power;
+        get_game_mode_settings().infinite_fuel = row.has_fuel;
+        engine_part& engine = start_engine(rig, "20");
+        engine.electric_slot.emp = row.emp;
+        update_engine(rig, engine, 60);
+        EXPECT_GE(engine.rps, row.min_rps);
+        EXPECT_LE(engine.rps, row.max_rps);
+    }
+}
+
+// The gas flows upward, through a duct before the nozzle.
+static c_scene_vehicle& start_jet(propulsion_rig& rig, double height)
+{
+    c_scene_vehicle& vehicle = rig.spawn(vehicle_design()
+                                             .add("jet_engine_intake_small", {0, 0, 0})
+                                             .turn(turned::upside_down)
+                                             .add("jet_engine_compressor", {0, 1, 0})
+                                             .add("jet_engine_combustion_chamber", {0, 2, 0})
+                                             .add("jet_engine_turbine_small", {0, 3, 0})
+                                             .add("jet_engine_duct_straight", {0, 4, 0})
+                                             .add("jet_engine_exhaust_basic", {0, 5, 0}),
+                                         {0, height, 0});
+    rig.set_input(vehicle, {0, 1, 0}, true);
+    rig.set_input(vehicle, {0, 2, 0}, 1.0f);
+    rig.physics.set_gravity(0, &object_of(vehicle));
+    return vehicle;
+}
+
+TEST(jet_engine, spools_up_and_pushes_against_its_exhaust)
+{
+    propulsion_rig rig;
+    c_scene_vehicle& vehicle = start_jet(rig, 5000);
+    jet_part &turbine = get_component<jet_part>(vehicle, {0, 3, 0}),
+             &nozzle = get_component<jet_part>(vehicle, {0, 5, 0});
+    EXPECT_EQ(turbine.downstream, std::vector{&nozzle});
+    EXPECT_EQ(nozzle.upstream, std::vector{&turbine});
+    EXPECT_EQ(turbine.group->spool_count, 4u);
+    EXPECT_TRUE(rig.run_until([&] { return object_of(vehicle).linear_velocity.y < -10; }, 3000)) << turbine.rps;
+    EXPECT_EQ(nozzle.rps, 0);
+}
+
+TEST(jet_engine, overspeed_is_capped_or_damages_every_module)
+{
+    for (const bool has_damage : {false, true})
+    {
+        propulsion_rig rig;
+        get_difficulty_settings().vehicle_damage = has_damage;
+        c_scene_vehicle& vehicle = start_jet(rig, 50);
+        rig.set_input(vehicle, {0, 5, 0}, 1.0f); // no thrust
+        for (int32_t y = 0; y < 4; ++y)
+            get_component<jet_part>(vehicle, {0, y, 0}).rps = 1e30f;
+        rig.tick(50);
+        EXPECT_LE(get_component<jet_part>(vehicle, {0, 3, 0}).rps, jet_part::max_rps);
+        EXPECT_EQ(get_component(vehicle, {0, 5, 0}).damage, has_damage ? 1u : 0u);
+    }
+}
+
+TEST(propeller, pushes_only_in_its_own_medium)
+{
+    const struct
+    {
+        const char* definition;
+        double height;
+        bool pushes;
+    } cases[] = {{"propeller", -20, true},
+                 {"propeller", 20, false},
+                 {"aircraft_propeller", -20, false},
+                 {"aircraft_propeller", 20, true}};
+    for (const auto& row : cases)
+    {
+        propulsion_rig rig;
+        c_scene_vehicle& vehicle =
+            rig.spawn(vehicle_design().add(row.definition, {}).turn(turned::y_to_minus_z), {0, row.height, 0});
+        rotor_part& propeller = get_component<rotor_part>(vehicle, {});
+        propeller.x_input.value = 1;
+        propeller.prop_vel = 10;
+        rig.tick(2);
+        EXPECT_LT(propeller.prop_vel, 9.9f) << row.definition << row.height;
+        EXPECT_EQ(object_of(vehicle).linear_velocity.z > 0.1f, row.pushes) << row.definition << row.height;
+    }
+}
+
+TEST(rotor, loses_the_blade_that_was_hit_and_regains_it_after_five_repairs)
+{
+    propulsion_rig rig;
+    c_scene_vehicle& vehicle = rig.spawn(vehicle_design().add("large_rotor", {}).make_static(), {0, 5, 0});
+    rotor_part& rotor = get_component<rotor_part>(vehicle, {});
+    rig.tick();
+    mm_mat4d transform;
+    ASSERT_TRUE(rotor.break_blade_at(rig.physics, {0, 0, 2}, transform));
+    EXPECT_EQ(rotor.active_rotors & 15, 0b1101u);
+    EXPECT_LT(rotor.rotor_centroid.z, -0.1f); // away from the missing blade
+    EXPECT_FALSE(rotor.break_blade_at(rig.physics, {0, 0, 2}, transform));
+
+    // The saved state has the gap, and so does the rotor body built from it.
+    rotor_part& loaded = get_component<rotor_part>(rig.reload(vehicle), {});
+    rig.tick(2);
+    EXPECT_EQ(loaded.rotor_body->child_shapes.size(), 3u);
+    for (int step = 1; step <= 5; ++step)
+        EXPECT_EQ(loaded.repair_blade_step(), step == 5);
+    rig.tick();
+    EXPECT_EQ(loaded.rotor_body->child_shapes.size(), 4u);
+}
+
+TEST(rudder, moves_only_with_power_and_reverses_when_mirrored)
+{
+    propulsion_rig rig;
+    c_scene_vehicle& vehicle =
+        rig.spawn(vehicle_design().add("rudder", {}).add("rudder", {2, 0, 0}).mirror(1).make_static());
+    const auto angle_at = [&](int32_t x) {
+        return get_component<c_scene_vehicle_component_rudder>(vehicle, {x, 0, 0}).angle;
+    };
+    rig.set_input(vehicle, {}, 5.0f);
+    rig.set_input(vehicle, {2, 0, 0}, 5.0f);
+    get_game_mode_settings().infinite_batteries = false;
+    rig.tick();
+    EXPECT_EQ(angle_at(0), 0);
+    get_game_mode_settings().infinite_batteries = true;
+    rig.tick();
+    EXPECT_FLOAT_EQ(angle_at(0), 0.785f);
+    EXPECT_FLOAT_EQ(angle_at(2), -0.785f);
+}
+
+TEST(parachute, opens_at_speed_and_only_once)
+{
+    propulsion_rig rig;
+    c_scene_vehicle& vehicle =
+        rig.spawn(vehicle_design().add("parachute", {0, 1, 0}).fill({-2, 0, -2}, {2, 0, 2}), {0, 3000, 0});
+    const auto& parachute = get_component<c_scene_vehicle_component_parachute>(vehicle, {0, 1, 0});
+    set_vehicle_mass(rig, vehicle, 200);
+    rig.set_input(vehicle, {0, 1, 0}, true);
+    ASSERT_TRUE(rig.run_until([&] { return parachute.is_open; }, 600));
+    EXPECT_GT(speed_of(vehicle), 15);
+    rig.tick(300);
+    EXPECT_LT(-object_of(vehicle).linear_velocity.y, 15);
+
+    rig.set_input(vehicle, {0, 1, 0}, false);
+    rig.tick();
+    rig.set_input(vehicle, {0, 1, 0}, true);
+    rig.tick(120);
+    EXPECT_GT(speed_of(vehicle), 20);
+    EXPECT_FALSE(parachute.is_open);
+}
+
+TEST(gyro, opposes_rotation_and_stops_without_power)
+{
+    propulsion_rig rig;
+    c_scene_vehicle& vehicle = rig.spawn(vehicle_design().add("gyro", {}), {0, 50, 0});
+    const auto& outputs = get_component<c_scene_vehicle_component_gyro>(vehicle, {}).outputs;
+    object_of(vehicle).angular_velocity = {0.1f, 0.2f, 0.3f};
+    rig.tick();
+    EXPECT_FLOAT_EQ(outputs[0].value, 0.3f);
+    EXPECT_FLOAT_EQ(outputs[1].value, -0.2f);
+    EXPECT_FLOAT_EQ(outputs[2].value, -0.2f);
+    EXPECT_FLOAT_EQ(outputs[3].value, 0.505f);
+    get_game_mode_settings().infinite_batteries = false;
+    rig.tick();
+    EXPECT_EQ(outputs[3].value, 0);
+}

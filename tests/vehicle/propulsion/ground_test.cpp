@@ -1,0 +1,81 @@
+#include "propulsion_rig.h"
+#include "vehicle/body/links/vehicle_track.h"
+#include "vehicle/components/propulsion/ground/wheel.h"
+#include "vehicle/components/propulsion/ground/wheel_advanced.h"
+
+using advanced_wheel = c_scene_vehicle_component_wheel_advanced;
+
+TEST(advanced_wheel, carries_four_tonnes_at_the_same_height_at_any_physics_rate)
+{
+    for (const float rate : {60.0f, 120.0f, 180.0f})
+    {
+        propulsion_rig rig;
+        rig.physics_rate = rate;
+        rig.add_ground(10);
+        c_scene_vehicle& car = rig.spawn(make_cart("wheel_advanced_3_sus", 2), {0, 10.6, 0});
+        set_vehicle_mass(rig, car, 4000);
+        rig.tick(300);
+        for (const mm_vec3i voxel : {mm_vec3i{-5, 0, -5}, {5, 0, 5}})
+            EXPECT_NEAR(get_component(car, voxel).get_world_position().y - 10, 0.567, 0.003) << rate;
+    }
+}
+
+TEST(wheel, rolls_freely_and_brakes)
+{
+    for (const char* wheel : {"wheel_medium", "wheel_advanced_3_sus", "wheel_advanced_3"})
+    {
+        propulsion_rig rig;
+        rig.add_ground(10);
+        c_scene_vehicle& cart = rig.spawn(make_cart(wheel, 3), {0, 10.6, 0});
+        rig.tick(60);
+        for (int i = 0; i < 60; ++i)
+        {
+            rig.physics.set_impulse(&object_of(cart), {0, 0, 5 * cart.total_mass}, {}, true);
+            rig.tick();
+        }
+        rig.tick(30);
+        EXPECT_GT(object_of(cart).linear_velocity.z, 2) << wheel;
+        for (const mm_vec3i voxel : {mm_vec3i{-5, 0, -5}, {5, 0, -5}, {-5, 0, 5}, {5, 0, 5}})
+            rig.set_input(cart, voxel, true);
+        rig.tick(180);
+        EXPECT_LT(speed_of(cart), 0.2f) << wheel;
+    }
+}
+
+TEST(track, wraps_the_outer_wheels_of_one_plane_and_shares_their_speed)
+{
+    propulsion_rig rig;
+    vehicle_design design;
+    // The order is scrambled, the wheel at (0, 4, 4) is inside the loop, and the last one is in another plane.
+    for (const mm_vec3i voxel :
+         {mm_vec3i{0, 0, 4}, {0, 8, 12}, {0, 0, 12}, {0, 4, 4}, {0, 0, 0}, {0, 8, 0}, {0, 0, 8}, {5, 0, 0}})
+        design.add("wheel_tank_drive_1", voxel).turn(turned::as_wheel);
+    c_scene_vehicle& vehicle = rig.spawn(design.make_static(), {0, 20, 0});
+    ASSERT_EQ(vehicle.bodies[0]->tracks.size(), 1u);
+    const c_vehicle_track& track = *vehicle.bodies[0]->tracks[0];
+    EXPECT_EQ(track.vertices.size(), 6u);
+    EXPECT_FLOAT_EQ(track.length, 10);
+    EXPECT_EQ(track.link_count, 33u + 8);
+    EXPECT_EQ(track.place_links(0.1f).size(), track.link_count);
+
+    get_component<advanced_wheel>(vehicle, {}).rotation_speed = 6;
+    rig.tick();
+    EXPECT_FLOAT_EQ(get_component<advanced_wheel>(vehicle, {0, 8, 12}).rotation_speed, 0.7f);
+    EXPECT_EQ(get_component<advanced_wheel>(vehicle, {0, 4, 4}).rotation_speed, 0);
+}
+
+TEST(friction_block, shortens_a_slide)
+{
+    const auto slide = [](const char* pad)
+    {
+        propulsion_rig rig;
+        rig.physics.set_friction(&rig.add_ground(10), 0);
+        c_scene_vehicle& sled = rig.spawn(
+            vehicle_design().add(pad, {}).turn(turned::upside_down).fill({-2, 0, -2}, {2, 0, 2}), {0, 10.125, 0});
+        rig.physics.set_linear_velocity(&object_of(sled), {3, 0, 0});
+        rig.tick(90);
+        return place_of(sled).x;
+    };
+    EXPECT_GT(slide("01_block"), 3);
+    EXPECT_LT(slide("friction_block"), 1);
+}

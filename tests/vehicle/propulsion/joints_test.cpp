@@ -1,0 +1,137 @@
+#include "propulsion_rig.h"
+#include "vehicle/components/propulsion/joints/winch.h"
+
+using joint_part = c_scene_vehicle_component_multibody;
+static constexpr const char* fast_joint = R"(input_velocity="2" gear_ratio="1")";
+
+static vehicle_design make_joint(const std::string& name, const mm_vec3i& head, uint32_t mirror_bits = 0)
+{
+    return vehicle_design()
+        .add(name + "_a", {}, fast_joint)
+        .mirror(mirror_bits)
+        .make_static()
+        .next_body()
+        .add(name + "_b", head)
+        .mirror(mirror_bits);
+}
+
+TEST(multibody, moves_to_its_target_and_reports_it)
+{
+    const struct
+    {
+        const char* name;
+        mm_vec3i head;
+        float input, output;
+    } cases[] = {{"multibody_robotic_pivot_01", {0, 1, 0}, 0.5f, 0.125f},
+                 {"multibody_robotic_pivot_01", {0, 1, 0}, -3, -0.25f},
+                 {"multibody_robotic_hinge_01", {0, 2, 0}, 0.4f, 0.1f},
+                 {"multibody_piston", {0, 3, 0}, 0.5f, 0.25f}};
+    for (const auto& row : cases)
+    {
+        double turn[2];
+        for (const uint32_t mirror_bits : {0, 1})
+        {
+            propulsion_rig rig;
+            c_scene_vehicle& vehicle = rig.spawn(make_joint(row.name, row.head, mirror_bits), {0, 20, 0});
+            rig.set_input(vehicle, {}, row.input);
+            rig.tick(120);
+            EXPECT_NEAR(rig.get_output<float>(vehicle, {0, -1, 0}), row.output, 0.01f) << row.name << mirror_bits;
+            const mm_vec4d& x_axis = object_of(vehicle, 1).transform.columns[0];
+            turn[mirror_bits] = x_axis.xyz.y + x_axis.xyz.z;
+        }
+        EXPECT_NEAR(turn[0], -turn[1], 0.02) << row.name;
+    }
+}
+
+TEST(multibody, velocity_pivot_counts_turns_across_a_reload)
+{
+    propulsion_rig rig;
+    c_scene_vehicle* vehicle = &rig.spawn(make_joint("multibody_velocity_pivot", {0, 1, 0}), {0, 20, 0});
+    rig.set_input(*vehicle, {}, 2.0f); // one turn per second
+    rig.tick(80);
+    vehicle = &rig.reload(*vehicle);
+    rig.tick(70);
+    EXPECT_NEAR(rig.get_output<float>(*vehicle, {0, -1, 0}), 2.5f, 0.08f);
+}
+
+TEST(multibody, holds_the_same_load_at_any_physics_rate)
+{
+    for (const float rate : {60.0f, 180.0f})
+    {
+        propulsion_rig rig;
+        rig.physics_rate = rate;
+        // The arm's weight is 60% of what the motor can hold.
+        c_scene_vehicle& crane =
+            rig.spawn(make_joint("multibody_robotic_hinge_01", {0, 2, 0}).fill({1, 2, 0}, {16, 2, 0}), {0, 20, 0});
+        get_component<joint_part>(crane, {}).max_force_scalar = 340 / 0.6f / (20 * 4 * 180);
+        rig.tick(120);
+        EXPECT_NEAR(rig.get_output<float>(crane, {0, -1, 0}), 0, 0.005f) << rate;
+    }
+}
+
+TEST(multibody, slider_travels_along_its_extenders)
+{
+    propulsion_rig rig;
+    c_scene_vehicle& vehicle = rig.spawn(vehicle_design()
+                                             .add("linear_matic_a", {}, fast_joint)
+                                             .fill({0, 0, -1}, {0, 0, 2}, "linear_module")
+                                             .make_static()
+                                             .next_body()
+                                             .add("linear_matic_b", {0, 1, 0}),
+                                         {0, 20, 0});
+    for (const auto& [input, z] : {std::pair{-0.5f, 0.5}, {0.5f, -0.25}})
+    {
+        rig.set_input(vehicle, {}, input);
+        rig.tick(90);
+        EXPECT_NEAR(place_of(vehicle, 1).z, z, 0.02);
+    }
+}
+
+TEST(multibody, passes_torque_to_its_head)
+{
+    propulsion_rig rig;
+    c_scene_vehicle& vehicle = rig.spawn(vehicle_design()
+                                             .add("multibody_pivot_a", {})
+                                             .add("engine", {0, -3, 0}, R"(max_force_scale="1")")
+                                             .turn(turned::z_down)
+                                             .make_static()
+                                             .next_body()
+                                             .add("multibody_pivot_b", {0, 1, 0})
+                                             .add("propeller", {0, 2, 0}),
+                                         {0, 20, 0});
+    rig.set_input(vehicle, {0, -3, 0}, true);
+    rig.tick(60);
+    EXPECT_GT(get_component<c_scene_vehicle_component_dynamic_base>(vehicle, {0, 2, 0}).get_torque_slot(0)->flow, 3);
+}
+
+TEST(winch, ship_that_was_moved_while_unloaded_lies_still)
+{
+    propulsion_rig rig;
+    vehicle_design design;
+    design.shell({-5, 0, -8}, {5, 4, 8})
+        .fill({0, 5, 8}, {0, 16, 8})
+        .add("large_rotor", {0, 19, 0})
+        .add("winch_a", {0, 16, 10}, R"(input_velocity="5")")
+        .turn(turned::z_down)
+        .next_body()
+        .add("winch_b", {0, 14, 10})
+        .turn(turned::z_down);
+    c_scene_vehicle* ship = &rig.spawn(design, {0, -0.5, 0});
+    rig.set_input(*ship, {-1, 16, 10}, true);
+    rig.tick(60);
+    rig.set_input(*ship, {-1, 16, 10}, false);
+    rig.tick(300);
+    const double length = vec3d_distance(get_component(*ship, {0, 16, 10}).get_world_position(), place_of(*ship, 1));
+    EXPECT_NEAR(length, 1.45 + 0.25, 0.3);
+
+    ship = &rig.reload(*ship);
+    ship->set_transform(rig.physics, propulsion::make_frame({}, {5000, 0, 0}) * ship->transform);
+    for (int i = 0; i < 120; ++i)
+    {
+        rig.tick();
+        ASSERT_LT(speed_of(*ship), 1) << i;
+    }
+    EXPECT_NEAR(place_of(*ship).x, 5000, 5);
+    EXPECT_NEAR(vec3d_distance(get_component(*ship, {0, 16, 10}).get_world_position(), place_of(*ship, 1)), length,
+                0.1);
+}
