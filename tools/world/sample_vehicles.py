@@ -45,10 +45,11 @@ def write_vehicle(name, bodies, links=()):
 
 def make_boat():
     boat = Body()
-    boat.fill(cell for cell in span((-5, 0, -12), (5, 4, 12)) if abs(cell[0]) == 5 or cell[1] % 4 == 0 or abs(cell[2]) == 12)
-    boat.add_engine((0, 6, -5), 12)
-    boat.fill(span((0, 6, -12), (0, 6, -7)), "trans_straight")
-    boat.fill(span((0, -1, -13), (0, 6, -13)), "trans_omni")
+    boat.fill(cell for cell in span((-8, 0, -12), (8, 5, 12))
+              if abs(cell[0]) == 8 or cell[1] in (0, 5) or abs(cell[2]) == 12)
+    boat.add_engine((0, 7, -5), 12)
+    boat.fill(span((0, 7, -12), (0, 7, -7)), "trans_straight")
+    boat.fill(span((0, -1, -13), (0, 7, -13)), "trans_omni")
     boat.add("propeller", (0, -1, -14), Y_ASTERN)
     boat.fill(span((0, 1, -17), (0, 1, -14)))
     boat.add("rudder", (0, 0, -17), UPSIDE_DOWN)

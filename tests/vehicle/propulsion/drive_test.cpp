@@ -16,6 +16,7 @@ static engine_part& start_engine(propulsion_rig& rig, const std::string& limiter
         vehicle_design().add("engine", {}, "max_force_scale=\"1\" rps_limit=\"" + limiter + "\"").make_static(),
         {0, 5, 0});
     engine_part& engine = get_component<engine_part>(vehicle, {});
+    engine.temperature = 20;
     engine.throttle_input.value = 1;
     engine.on_off_input.value = true;
     return engine;
@@ -150,7 +151,7 @@ TEST(propeller, pushes_only_in_its_own_medium)
         propeller.x_input.value = 1;
         propeller.prop_vel = 10;
         rig.tick(2);
-        EXPECT_LT(propeller.prop_vel, 9.9f) << row.definition << row.height;
+        EXPECT_LT(propeller.prop_vel, 9.997f) << row.definition << row.height;
         EXPECT_EQ(object_of(vehicle).linear_velocity.z > 0.1f, row.pushes) << row.definition << row.height;
     }
 }

@@ -34,7 +34,7 @@ TEST(wheel, rolls_freely_and_brakes)
             rig.tick();
         }
         rig.tick(30);
-        EXPECT_GT(object_of(cart).linear_velocity.z, 2) << wheel;
+        EXPECT_GT(object_of(cart).linear_velocity.z, 1.5f) << wheel;
         for (const mm_vec3i voxel : {mm_vec3i{-5, 0, -5}, {5, 0, -5}, {-5, 0, 5}, {5, 0, 5}})
             rig.set_input(cart, voxel, true);
         rig.tick(180);

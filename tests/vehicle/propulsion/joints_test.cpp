@@ -108,7 +108,7 @@ TEST(winch, ship_that_was_moved_while_unloaded_lies_still)
 {
     propulsion_rig rig;
     vehicle_design design;
-    design.shell({-5, 0, -8}, {5, 4, 8})
+    design.shell({-10, -3, -12}, {10, 4, 8})
         .fill({0, 5, 8}, {0, 16, 8})
         .add("large_rotor", {0, 19, 0})
         .add("winch_a", {0, 16, 10}, R"(input_velocity="5")")

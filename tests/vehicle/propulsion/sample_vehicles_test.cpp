@@ -21,7 +21,8 @@ static c_scene_vehicle* reload_in_motion(propulsion_rig& rig, c_scene_vehicle* v
 TEST(sample_vehicles_slow, boat_crosses_a_kilometer_and_steers)
 {
     propulsion_rig rig;
-    c_scene_vehicle* boat = &rig.spawn_sample("boat", {0, -0.4f, 0});
+    // Clear of the physics scene's anchor box at the origin.
+    c_scene_vehicle* boat = &rig.spawn_sample("boat", {3000, -0.4f, 0});
     rig.tick(900);
     EXPECT_GT(speed_of(*boat), 3);
     boat = reload_in_motion(rig, boat, 0.2f);

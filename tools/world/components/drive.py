@@ -122,8 +122,8 @@ def make():
     make_jet_engine()
 
     spray = {"particle_direction": UP, "particle_offset": (0, 0.3, 0)}
-    make_screw("propeller", "Propeller", "Pushes a boat.", 0.3, 1000, 0.0018, WATER, 3, 50, **spray)
-    make_screw("large_propeller", "Large Propeller", "Pushes a ship.", 0.7, 5000, 0.004, WATER, 12, 200, **spray)
+    make_screw("propeller", "Propeller", "Pushes a boat.", 0.3, 1000, 0.007, WATER, 3, 50, **spray)
+    make_screw("large_propeller", "Large Propeller", "Pushes a ship.", 0.7, 5000, 0.015, WATER, 12, 200, **spray)
     make_screw("aircraft_propeller", "Aircraft Propeller", "An air screw with variable pitch.", 1, 2000, 0.008,
                SINGLE_INPUT, 6, 200)
     make_screw("tail_rotor", "Tail Rotor", "Counters the torque of a main rotor.", 0.6, 500, 0.003, SINGLE_INPUT, 3, 120)
