@@ -186,4 +186,10 @@ function(add_benchmarks)
         target_precompile_headers(bench_${name} REUSE_FROM foundation)
     endforeach()
     add_dependencies(bench_crowded_server headless_client)
+
+    # The fleet's players use the simulated network of the tests.
+    target_sources(bench_fleet PRIVATE ${CMAKE_SOURCE_DIR}/tests/support/simulated/simulated_session.cpp
+                                       ${CMAKE_SOURCE_DIR}/tests/support/test_folder.cpp)
+    target_include_directories(bench_fleet PRIVATE ${CMAKE_SOURCE_DIR}/tests)
+    target_link_libraries(bench_fleet PRIVATE GTest::gmock)
 endfunction()

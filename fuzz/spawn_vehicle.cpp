@@ -21,6 +21,7 @@
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_files.h"
+#include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "vehicle/framework/definition/component_definition.h"
 #include "vehicle/framework/definition/definition_library.h"
@@ -105,7 +106,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
     int32_t& currency = world.scene.game_data->currency = money;
     c_vehicle_record_list& vehicles = *world.scene.vehicles;
     vehicles = {};
-    world.logic.on_message_spawn_vehicle(world.files, world.network, {}, message);
+    world.logic.vehicle_spawner.request(world.files, world.network, {}, message);
+    world.scene.local_vehicles->jobs.finish_all();
     require(vehicles.records.empty() == (currency == money));
     require(currency >= 0 || get_game_mode_settings().unlock_all_components);
     if (!vehicles.records.empty())

@@ -9,6 +9,7 @@
 #include "foundation/containers/ring_queue.h"
 #include "foundation/math/vector.h"
 #include "foundation/string.h"
+#include "game/requests/vehicle_spawner.h"
 #include "game/save/game_saver.h"
 #include "scene/events/logic_event_queues.h"
 #include "scripting/operators/script_operators.h"
@@ -17,6 +18,8 @@ class c_application_data;
 class c_character_system;
 class c_pseudo_object;
 class c_scene;
+class c_scene_object_edit_grid;
+class c_scene_vehicle;
 class mm_file_system;
 class mm_network_api;
 class mm_platform;
@@ -24,11 +27,9 @@ struct c_character_health;
 struct c_character_recovery;
 struct c_client_to_server_request_begin_research;
 struct c_client_to_server_request_collect_dynamic_item;
-struct c_client_to_server_request_teleport_vehicle;
 struct c_interaction_state;
 struct c_item_data;
 struct c_local_player;
-struct c_network_message_client_to_server_request_spawn_vehicle;
 struct c_session;
 struct mm_mat4d;
 struct mm_network_peer;
@@ -93,12 +94,8 @@ public:
 
     // ---- Player vehicles (server only) ----
 
-    // Validates the vehicle, charges its price and adds its record. The next streaming search loads it.
-    void on_message_spawn_vehicle(mm_file_system& files, mm_network_api& network, const mm_network_peer& sender,
-                                  const c_network_message_client_to_server_request_spawn_vehicle& message);
-    // Resets a workbench vehicle to its spawn position and state, or removes it permanently.
-    void on_request_teleport_vehicle(mm_file_system& files, const mm_network_peer& sender,
-                                     const c_client_to_server_request_teleport_vehicle& request);
+    // Credits the vehicle's price, and adds its fuel and materials to the stock of the workbench's tile.
+    void refund_vehicle_to_workbench(c_scene_vehicle& vehicle, const c_scene_object_edit_grid& grid);
     void sync_vehicle_body_motion(mm_network_api& network); // call after each physics step
     void sync_dynamic_motion(mm_network_api& network);      // the same for objects
     // Returns whether the movement is worth sending to a peer that is updated every `interval` ticks.
@@ -106,6 +103,7 @@ public:
 
     c_scene& scene;
     c_game_saver saver{scene};
+    c_vehicle_spawner vehicle_spawner{scene};
     c_script_operators script_operators{scene};
     const std::unique_ptr<c_character_system> characters;
     const std::unique_ptr<c_local_player> local_player;
@@ -139,5 +137,3 @@ private:
 
     bool clear_fow_applied = false;
 };
-
-void report_refused_vehicle(const mm_network_peer& sender, const char* reason); // logs only; the player gets no reply

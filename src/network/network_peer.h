@@ -46,8 +46,11 @@ struct c_peer_vehicle
 {
     uint32_t vehicle_id = 0;
     uint32_t answers_left = 16; // replies can be megabytes; a client needs two, plus requests already in flight
-    bool has_baseline = false;  // the peer has the full state and receives deltas
-    mm_buffer baseline;         // the peer's current state, which deltas are relative to
+    bool wants_data = false;    // requests that wait for an answer
+    bool wants_state = false;
+    uint32_t data_request_tick = 0;
+    bool has_baseline = false; // the peer has the full state and receives deltas
+    mm_buffer baseline;        // the peer's current state, which deltas are relative to
     c_peer_vehicle_motion motion;
 };
 

@@ -18,4 +18,5 @@ struct c_vehicle_serialize_context
     c_vehicle_component_definition_library* library = nullptr; // if null, no definition is found
     mm_physics_scene* physics_scene = nullptr;
     uint32_t flags = 0;
+    bool marks_plain_runs = false; // when writing XML; see vehicle_snapshot.h
 };

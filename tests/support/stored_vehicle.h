@@ -38,4 +38,5 @@ inline void stream_world(c_scene& scene, mm_file_system& files, mm_network_api& 
     for (int i = 0; i < 61; ++i)
         update();
     EXPECT_TRUE(poll_until([&] { return std::none_of(entries.begin(), entries.end(), is_loading); }, update));
+    scene.local_vehicles->jobs.finish_all();
 }

@@ -7,6 +7,7 @@
 #include "scene/streaming/vehicle_streaming.h"
 #include "serialisation/game_settings.h"
 #include "tiles/tree_manager.h"
+#include "vehicle/assembly/vehicle_snapshot.h"
 #include "vehicle/framework/definition/definition_library.h"
 
 #include <set>
@@ -161,11 +162,13 @@ c_scene_vehicle& vehicle_rig::reload(c_scene_vehicle& vehicle)
 {
     const uint32_t id = vehicle.vehicle_id;
     const mm_mat4d transform = vehicle.transform;
-    const mm_string design = write_vehicle_file(vehicle);
-    const mm_string state = write_vehicle_state(scene, vehicle);
+    const auto snapshot = take_vehicle_snapshot(scene, vehicle);
     remove(vehicle);
-    c_scene_vehicle& loaded = load(id, std::string(design.view()), transform, false);
-    read_vehicle_state(scene, loaded, state);
+    c_scene_vehicle& loaded = load(id, std::string(snapshot->get_design_text().view()), transform, false);
+    mm_archive state(e_archive_format::xml, false);
+    if (!state.load_text(snapshot->get_state_text()))
+        throw std::runtime_error("The vehicle's state is unreadable");
+    loaded.serialize_state_file(state, physics);
     return loaded;
 }
 

@@ -140,6 +140,14 @@ public:
 
     template <mm_archive_record record_type, class... context_types>
     void serialize_object(mm_xml_node* node, const char* name, record_type& record, context_types&&... context);
+    // Serializes a record's fields directly in an element that the caller has found.
+    template <mm_archive_record record_type, class... context_types>
+    void serialize_in(mm_xml_node* element, record_type& record, context_types&&... context)
+    {
+        mm_xml_node* const outer = std::exchange(current, element);
+        record.serialize(*this, context...);
+        current = outer;
+    }
     template <class list_type, class... context_types>
     void serialize_list(mm_xml_node* node, const char* container_name, const char* item_name, list_type& list,
                         context_types&&... context);

@@ -51,6 +51,24 @@ void apply_event(const c_session& session, c_server_to_client_event_set_vehicle_
     session.scene.local_vehicles->set_body_motion(event);
 }
 
+void apply_event(const c_session& session, c_server_to_client_event_add_vehicle_physics_contact& event)
+{
+    if (c_scene_vehicle_body* const body =
+            session.scene.local_vehicles->find_body(event.vehicle_id, static_cast<uint32_t>(event.body_index)))
+        body->queue_impact(event.strength, event.contact_kind, event.point, event.second_point, event.is_incendiary,
+                           event.radius);
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_repair_vehicle& event)
+{
+    constexpr float radius = 0.5f; // meters
+    const c_component_address& address = event.component;
+    c_scene_vehicle_body* const body =
+        session.scene.local_vehicles->find_body(address.vehicle_id, static_cast<uint32_t>(address.body_index));
+    if (body && body->find_component_at_voxel(address.voxel) && event.repair_mode > 0)
+        body->repair_area(address.voxel, static_cast<uint32_t>(event.repair_mode), radius);
+}
+
 // Applies a change to the vehicle's record (server only) and to its entry (if it is loaded).
 template <class function> static void change_vehicle(const c_session& session, uint32_t vehicle_id, function change)
 {

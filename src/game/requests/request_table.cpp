@@ -10,6 +10,7 @@
 #include "network/events/environment_events.h"
 #include "network/events/interface_events.h"
 #include "network/events/map_events.h"
+#include "network/messages/messages.h"
 #include "network/network_api.h"
 #include "network/requests/equipment_requests.h"
 #include "network/requests/interaction_requests.h"
@@ -83,7 +84,7 @@ constexpr c_request_row rows[] = {
     handle<c_client_to_server_request_pickup_movable_object>(own_character),
     missing<c_client_to_server_request_collect_loot>(),
     relay<c_client_to_server_request_set_throwing, c_server_to_client_event_set_throwing>(),
-    missing<c_client_to_server_request_repair_vehicle>(),
+    relay<c_client_to_server_request_repair_vehicle, c_server_to_client_event_repair_vehicle>(),
     missing<c_client_to_server_request_use_vehicle_button>(),
     missing<c_client_to_server_request_set_vehicle_button_float_input>(),
     handle<c_client_to_server_request_attach_character_to_seat>(),
@@ -96,21 +97,21 @@ constexpr c_request_row rows[] = {
     relay<c_client_to_server_request_attach_to_handle, c_server_to_client_event_attach_to_handle>(own_character),
     handle<c_client_to_server_request_attach_character_to_character>(own_character),
     handle<c_client_to_server_request_character_follow_character>(),
-    missing<c_client_to_server_request_use_workbench>(workbench),
+    handle<c_client_to_server_request_use_workbench>(workbench),
     relay<c_client_to_server_request_use_wardrobe, c_server_to_client_event_use_wardrobe>(own_character),
     relay<c_client_to_server_request_leave_wardrobe, c_server_to_client_event_leave_wardrobe>(own_character),
     handle<c_client_to_server_request_teleport>(),
     handle<c_client_to_server_request_purchase_island>(),
     handle<c_client_to_server_request_purchase_islands_all>(world),
     handle<c_client_to_server_request_get_vehicle_data>(),
-    missing<c_client_to_server_request_edit_vehicle>(workbench),
+    handle<c_client_to_server_request_edit_vehicle>(workbench),
     handle<c_client_to_server_request_teleport_vehicle>(workbench),
     relay<c_client_to_server_request_set_time_of_day, c_server_to_client_event_set_time_of_day>(world),
     handle<c_client_to_server_request_update_time_of_day>(),
     ignore<c_client_to_server_request_set_weather>(),
     handle<c_client_to_server_request_clear_all_vehicles>(world),
     handle<c_client_to_server_request_fast_travel>(),
-    missing<c_client_to_server_request_debug_spawn_vehicle>(server_only),
+    handle<c_client_to_server_request_debug_spawn_vehicle>(world),
     handle<c_client_to_server_request_debug_spawn_character>(world),
     missing<c_client_to_server_request_debug_spawn_animal>(world),
     missing<c_client_to_server_request_spawn_creature>(world),
@@ -165,7 +166,7 @@ constexpr c_request_row rows[] = {
     handle<c_client_to_server_request_set_manual_door>(),
     handle<c_client_to_server_request_launch_flare>(),
     handle<c_client_to_server_request_launch_glowstick>(),
-    missing<c_client_to_server_request_map_vehicle_pressed>(),
+    handle<c_client_to_server_request_map_vehicle_pressed>(),
     handle<c_client_to_server_request_damage_player>(),
     handle<c_client_to_server_request_extinguish_vehicle_body_fire>(),
     handle<c_client_to_server_request_place_bomb>(),
@@ -176,7 +177,7 @@ constexpr c_request_row rows[] = {
     relay<c_client_to_server_request_clear_radiation, c_server_to_client_event_clear_radiation>(world),
     relay<c_client_to_server_request_reload_handheld_equipment, c_server_to_client_event_reload_handheld_equipment>(
         own_character),
-    missing<c_client_to_server_request_damage_raycast>(),
+    handle<c_client_to_server_request_damage_raycast>(server_only),
     relay<c_client_to_server_request_set_input_buttons, c_server_to_client_event_set_input_buttons>(),
     relay<c_client_to_server_request_set_input_axis, c_server_to_client_event_set_input_axis>(),
     relay<c_client_to_server_request_set_input_move, c_server_to_client_event_set_input_move>(),
@@ -203,10 +204,14 @@ bool may_use_workbench(const mm_network_peer& sender, bool is_allowed_by_rules)
 
 bool is_allowed(const mm_network_peer& sender, const c_request_row& row, const c_client_to_server_request& request)
 {
+    if (row.id == network_record_id<c_client_to_server_request_teleport_vehicle>)
+    {
+        const bool despawns = static_cast<const c_client_to_server_request_teleport_vehicle&>(request).remove;
+        return may_use_workbench(sender, get_difficulty_settings().teleport_vehicle &&
+                                             (!despawns || get_game_mode_settings().cleanup_vehicle));
+    }
     if (row.right == workbench)
-        return may_use_workbench(sender, row.id == network_record_id<c_client_to_server_request_teleport_vehicle>
-                                             ? get_difficulty_settings().teleport_vehicle
-                                             : get_game_mode_settings().vehicle_spawning);
+        return may_use_workbench(sender, get_game_mode_settings().vehicle_spawning);
     if (!may_ask(sender, row.right))
         return false;
     const bool must_be_own = row.right == own_character && row.get_character_id && !sender.is_loopback;
@@ -276,5 +281,7 @@ void handle_spawn_vehicle(const c_session& session, mm_network_peer& sender,
         return network.warn_about_peer(sender, "spawns vehicles too quickly; some are not spawned");
     if (!may_use_workbench(sender, get_game_mode_settings().vehicle_spawning))
         return report_refused_vehicle(sender, "the player may not use workbenches");
-    session.logic.on_message_spawn_vehicle(session.platform.file_system, session.network, sender, message);
+    if (message.edit_grid_id.empty() && !may_ask(sender, world))
+        return report_refused_vehicle(sender, "the player may only spawn on workbenches");
+    session.logic.vehicle_spawner.request(session.platform.file_system, session.network, sender, message);
 }

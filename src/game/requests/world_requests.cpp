@@ -13,6 +13,7 @@
 #include "network/requests/interaction_requests.h"
 #include "scene/scene.h"
 #include "scene/sky_state.h"
+#include "scene/streaming/vehicle_streaming.h"
 #include "scene/world_clock.h"
 #include "scripting/host/script_host.h"
 #include "serialisation/game_settings.h"
@@ -124,8 +125,7 @@ void handle_request(const c_session& session, mm_network_peer&, c_client_to_serv
         if (!vehicle.player_created || vehicle.remove_requested)
             continue;
         detach_characters_from_vehicle(session, vehicle.id);
-        scene.scripts->call_on_vehicle_despawn(vehicle.id, c_playlist_script_host::no_peer);
-        vehicle.request_removal();
+        despawn_vehicle(session.scene, vehicle, c_playlist_script_host::no_peer);
     }
 }
 

@@ -126,15 +126,11 @@ void c_game_saver::start_save(mm_file_system& files, const mm_string& save_name)
         else if (instance->script.get_state())
             save_task->lacks_script_data = true;
     }
+    for (const auto& [id, snapshot] : scene.local_vehicles->unwritten)
+        save_task->vehicles.push_back(snapshot);
     for (const auto& entry : scene.local_vehicles->entries)
-    {
-        if (entry->state != e_vehicle_entry_state::ready || !entry->vehicle->can_be_stored())
-            continue;
-        save_task->vehicle_files.push_back(
-            {get_vehicle_file_path(entry->vehicle_id), write_vehicle_file(*entry->vehicle)});
-        save_task->vehicle_states.push_back(
-            {get_vehicle_state_file_path(entry->vehicle_id), write_vehicle_state(scene, *entry->vehicle)});
-    }
+        if (entry->state == e_vehicle_entry_state::ready && entry->vehicle->can_be_stored())
+            save_task->vehicles.push_back(take_vehicle_snapshot(scene, *entry->vehicle));
     scene.local_vehicles->is_being_saved = true;
     scene.streaming_thread->push_task(save_task.get());
 }

@@ -18,8 +18,9 @@ constexpr double metres_a_tick = 10; // each such distance adds one tick to the 
 struct body_sample
 {
     mm_mat4d transform; // world space for the main (first) body; relative to it for the others
-    mm_vec3d position; // world space
+    mm_vec3d position;  // world space
     double radius;
+    bool is_part = false; // a component's own physics object, which doesn't cause a send by itself
 };
 using vehicle_sample = std::vector<body_sample>;
 
@@ -35,6 +36,9 @@ vehicle_sample take_sample(const c_scene_vehicle& vehicle)
         sample.push_back({sample.empty() ? transform : to_main_body * transform, mat4d_get_translation(transform),
                           std::max({size.x, size.y, size.z}) / 2});
     }
+    for (const c_component_motion_part& part : vehicle.collect_motion_parts())
+        sample.push_back(
+            {to_main_body * part.object->transform, mat4d_get_translation(part.object->transform), 0, true});
     return sample;
 }
 
@@ -52,13 +56,13 @@ void send_sample(const vehicle_sample& sample, c_peer_vehicle& known, mm_network
     c_peer_vehicle_motion& told = known.motion;
     told.last_transforms.resize(sample.size());
     const auto get_own_interval = [&](uint32_t i)
-    { return get_interval(sample[i], peer.sync_position, told.interval); };
+    { return get_interval(sample[i], peer.sync_position, sample[i].is_part ? 0 : told.interval); };
     const auto has_moved = [&](uint32_t i)
     { return c_game_logic::has_moved(told.last_transforms[i], sample[i].transform, get_own_interval(i)); };
 
     uint32_t interval = UINT32_MAX;
     bool has_any_moved = false;
-    for (uint32_t i = 0; i < sample.size(); ++i)
+    for (uint32_t i = 0; i < sample.size() && !sample[i].is_part; ++i)
     {
         interval = std::min(interval, get_own_interval(i));
         has_any_moved = has_any_moved || has_moved(i);
@@ -85,7 +89,7 @@ void send_sample(const vehicle_sample& sample, c_peer_vehicle& known, mm_network
 bool c_game_logic::has_moved(const mm_mat4d& last, const mm_mat4d& current, uint32_t interval)
 {
     constexpr double shift_a_tick = 0.002; // meters
-    constexpr double turn_a_tick = 0.001; // displacement of a unit axis
+    constexpr double turn_a_tick = 0.001;  // displacement of a unit axis
     const auto differs = [&](uint32_t column, double limit)
     { return vec3d_distance_squared(last.columns[column].xyz, current.columns[column].xyz) > limit * limit; };
     const double turn = interval * turn_a_tick;

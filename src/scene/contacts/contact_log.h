@@ -24,6 +24,9 @@ public:
     void fell_trees(c_scene& scene) const; // those that were hit hard; call before apply
     void apply(const c_pseudo_object_table& objects, const c_vehicle_local_container& vehicles, uint32_t world_tick);
 
+    // Adds damage from another source than a contact, such as a shot or an explosion.
+    void add_vehicle_damage(const c_vehicle_contact& damage) { vehicle_impacts.add_result(damage); }
+
     // Sends the collected damage and effects to the players, who apply them, and clears the lists.
     void broadcast(mm_network_api& network);
 

@@ -20,7 +20,7 @@ struct c_vehicle_contact
     e_kind kind = on_body;
     uint32_t vehicle_id = 0;
     uint32_t body_index = 0;
-    float radius = 0; // voxels
+    float radius = 0; // meters
     float amount = 0;
     mm_vec3 position;    // relative to the body's center of mass
     mm_vec3 local_point; // in the frame of the component's physics object
@@ -34,6 +34,8 @@ public:
     void add(const c_physics_contact& contact);
     void apply(const c_vehicle_local_container& vehicles); // call while the contacts' objects still exist
     void touch_lava(const c_vehicle_local_container& vehicles, const c_physics_contact::side& victim);
+
+    void add_result(const c_vehicle_contact& result) { results.push_back(result); }
 
     // Sends the results to the players and clears them.
     void broadcast(mm_network_api& network);

@@ -9,6 +9,7 @@
 #include "scene/save/working_folder.h"
 #include "serialisation/game_data.h"
 #include "tiles/streaming/tile_tasks.h"
+#include "vehicle/assembly/vehicle_snapshot.h"
 
 void c_game_save_thread_task::run()
 {
@@ -56,14 +57,12 @@ bool c_game_save_thread_task::write_working_folder()
         let_tile_tasks_pass();
         return file_system.write_user_text_file(file.path, file.text);
     };
-    const auto pack = [&](const text_file& file)
+    const auto write_vehicle = [&](const std::shared_ptr<const c_vehicle_snapshot>& vehicle)
     {
         let_tile_tasks_pass();
-        return file_system.write_user_text_file_bin(file.path, file.text);
+        return vehicle->write_files(file_system);
     };
-    return std::all_of(vehicle_files.begin(), vehicle_files.end(), pack) &&
-           std::all_of(vehicle_states.begin(), vehicle_states.end(), write) &&
-           std::all_of(script_data.begin(), script_data.end(), write) &&
+    return std::ranges::all_of(vehicles, write_vehicle) && std::all_of(script_data.begin(), script_data.end(), write) &&
            file_system.write_user_text_file(working_folder::scene_file, scene_xml) &&
            file_system.write_user_file(working_folder::tree_state_file, tree_state) &&
            file_system.write_user_file(working_folder::oil_spill_state_file, oil_spill_state);

@@ -5,7 +5,10 @@
 #include "foundation/containers/ring_queue.h"
 #include "foundation/string.h"
 #include "foundation/threads/thread_task.h"
+#include <memory>
+#include <vector>
 
+class c_vehicle_snapshot;
 class mm_file_system;
 class mm_task_thread;
 
@@ -31,14 +34,14 @@ public:
     };
     mm_ring_queue<binary_file> tile_states;
     mm_task_thread* thread = nullptr; // if set, its waiting tile tasks run between the save's files
-    mm_ring_queue<text_file> vehicle_files;
-    mm_ring_queue<text_file> vehicle_states; // loaded vehicles only; the others are already in the working folder
-    mm_ring_queue<text_file> script_data;    // each script's "g_savedata"
-    mm_string save_name;                     // folder name below "saves/"
-    mm_string resumed_save;                  // the folder that the server's next start loads; may be empty
-    mm_string named_save;                    // an extra copy requested by an operator; may be empty
-    bool sets_aside = false;                 // save_name may hold another world, which must be renamed first
-    bool lacks_script_data = false;          // the rest is written, but the save counts as failed
+    // The other vehicles are already in the working folder.
+    std::vector<std::shared_ptr<const c_vehicle_snapshot>> vehicles;
+    mm_ring_queue<text_file> script_data; // each script's "g_savedata"
+    mm_string save_name;                  // folder name below "saves/"
+    mm_string resumed_save;               // the folder that the server's next start loads; may be empty
+    mm_string named_save;                 // an extra copy requested by an operator; may be empty
+    bool sets_aside = false;              // save_name may hold another world, which must be renamed first
+    bool lacks_script_data = false; // the rest is written, but the save counts as failed
     bool reloads_scripts = false;
     bool answers_players = false; // the result is announced in the chat
 

@@ -16,20 +16,52 @@
 #include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
+#include "vehicle/assembly/vehicle_snapshot.h"
 #include "vehicle/framework/mesh/component_resources.h"
 
 namespace
 {
-void serialize_state(const c_scene& scene, c_scene_vehicle& vehicle, mm_archive& archive)
+// Returns the function that fetches the vehicle's files on the loading thread.
+c_vehicle_local_container::file_reader make_file_reader(const c_scene& scene, mm_file_system& files,
+                                                        const c_vehicle_record& record)
 {
-    const c_vehicle_serialize_context context = {.library = scene.tech_tree.get(),
-                                                 .physics_scene = scene.physics.get(),
-                                                 .flags = 1 << c_vehicle_serialize_context::physics |
-                                                          1 << c_vehicle_serialize_context::running};
-    if (!archive.begin_object("vehicle_state"))
-        return;
-    vehicle.serialize_state(archive, context);
-    archive.end_object();
+    const auto found = scene.local_vehicles->unwritten.find(record.id);
+    const auto snapshot = found != scene.local_vehicles->unwritten.end() ? found->second : nullptr;
+    return [snapshot, &files, id = record.id, has_state = !record.is_first_spawn](mm_buffer& vehicle_file,
+                                                                                  mm_string& state_file)
+    {
+        mm_string text;
+        if (snapshot)
+            text = snapshot->get_design_text();
+        else if (!files.read_user_text_file_bin(get_vehicle_file_path(id), text))
+            return false;
+        vehicle_file = mm_buffer(text.data(), text.length());
+        if (has_state && snapshot)
+            state_file = snapshot->get_state_text();
+        else if (has_state) // without the file the vehicle starts as built
+            (void)files.read_user_text_file(get_vehicle_state_file_path(id), state_file);
+        return true;
+    };
+}
+
+// The streaming thread also writes the saves, so the files are written in the order of their snapshots.
+void write_unloaded_vehicle(c_scene& scene, mm_file_system& files, std::shared_ptr<const c_vehicle_snapshot> snapshot)
+{
+    const uint32_t id = snapshot->vehicle_id;
+    const auto is_written = std::make_shared<bool>();
+    scene.local_vehicles->unwritten[id] = snapshot;
+    scene.local_vehicles->jobs.start(
+        *scene.streaming_thread, [snapshot, is_written, &files] { *is_written = snapshot->write_files(files); },
+        [snapshot, is_written, id, &scene, &files]
+        {
+            auto& unwritten = scene.local_vehicles->unwritten;
+            if (!scene.vehicles->find_record(id)) // it was deleted meanwhile
+                delete_vehicle_files(files, id);
+            else if (!*is_written)
+                log_line("The files of vehicle %u can't be written. It is kept in memory.", id);
+            else if (const auto found = unwritten.find(id); found != unwritten.end() && found->second == snapshot)
+                unwritten.erase(found);
+        });
 }
 
 void remove(c_scene& scene, mm_network_api& network, c_vehicle_record& record)
@@ -39,7 +71,7 @@ void remove(c_scene& scene, mm_network_api& network, c_vehicle_record& record)
     record.entry = nullptr;
 }
 
-void put_into_world(c_scene& scene, mm_file_system& files, mm_network_api& network, c_vehicle_record& record)
+void put_into_world(c_scene& scene, mm_network_api& network, c_vehicle_record& record)
 {
     c_scene_vehicle& vehicle = *record.entry->vehicle;
     const bool is_first_spawn = record.is_first_spawn;
@@ -47,13 +79,16 @@ void put_into_world(c_scene& scene, mm_file_system& files, mm_network_api& netwo
     if (vehicle.is_incomplete)
         log_line("Vehicle %u has components without a definition. Its files are kept as they are.", record.id);
     record.is_first_spawn &= vehicle.is_incomplete; // an incomplete vehicle spawns again once its definitions are back
+    record.file_size = vehicle.source_size;
+    scene.local_vehicles->unwritten.erase(record.id);
     if (is_first_spawn && !vehicle.is_incomplete)
         apply_first_spawn_fill(scene, network, record);
-    if (is_first_spawn || vehicle.bodies.empty())
+    if (is_first_spawn)
         return;
-    mm_string text;
-    (void)files.read_user_text_file(get_vehicle_state_file_path(record.id), text); // without one it starts as built
-    read_vehicle_state(scene, vehicle, text);
+    if (const std::unique_ptr<mm_archive> state = std::move(record.entry->saved_state))
+        vehicle.serialize_state_file(*state, *scene.physics);
+    else
+        vehicle.read_back(*scene.physics);
     // The record has the transform of the first body, not of the frame that the vehicle was built in.
     vehicle.set_transform(*scene.physics, record.transform);
 }
@@ -91,35 +126,25 @@ c_vehicle_build_services get_vehicle_build_services(const c_scene& scene, mm_net
             .resources = scene.component_resources ? &scene.component_resources->manager : nullptr};
 }
 
-void read_vehicle_state(const c_scene& scene, c_scene_vehicle& vehicle, const mm_string& text)
+std::shared_ptr<const c_vehicle_snapshot> take_vehicle_snapshot(const c_scene& scene, c_scene_vehicle& vehicle)
 {
-    mm_archive archive(e_archive_format::xml, false);
-    if (archive.load_text(text))
-        serialize_state(scene, vehicle, archive);
-    vehicle.rebuild_damage_meshes();
-    vehicle.read_back(*scene.physics);
+    return std::make_shared<const c_vehicle_snapshot>(vehicle, world_vehicle_file_flags, scene.physics.get());
 }
 
-mm_string write_vehicle_file(c_scene_vehicle& vehicle)
+void despawn_vehicle(c_scene& scene, c_vehicle_record& record, uint16_t peer_id)
 {
-    return vehicle.write_text(1 << c_vehicle_serialize_context::design | 1 << c_vehicle_serialize_context::running);
-}
-
-mm_string write_vehicle_state(const c_scene& scene, c_scene_vehicle& vehicle)
-{
-    mm_archive archive(e_archive_format::xml, true);
-    serialize_state(scene, vehicle, archive);
-    mm_string text;
-    archive.get_output_text(text, false);
-    return text;
+    if (std::exchange(record.remove_requested, true))
+        return;
+    scene.scripts->deliver_vehicle_notifications(record.id);
+    scene.scripts->call_on_vehicle_despawn(record.id, peer_id);
 }
 
 bool start_vehicle_load(c_scene& scene, mm_file_system& files, c_vehicle_record& record)
 {
-    mm_string text;
-    if (!files.read_user_text_file_bin(get_vehicle_file_path(record.id), text))
+    const mm_string path = get_vehicle_file_path(record.id);
+    if (!scene.local_vehicles->unwritten.contains(record.id) && !files.user_file_exists(path + ".bin") &&
+        !files.user_file_exists(path))
         return false;
-    record.file_size = text.length();
     c_vehicle_local_container_entry& entry = scene.local_vehicles->add_entry(record.id, record.transform);
     entry.edit_grid_id = record.edit_grid_id;
     entry.edit_grid_position = record.edit_grid_position;
@@ -135,7 +160,7 @@ bool start_vehicle_load(c_scene& scene, mm_file_system& files, c_vehicle_record&
     entry.vehicle->force_static = record.is_static;
     entry.vehicle->is_invulnerable = record.is_invulnerable;
     record.entry = &entry;
-    scene.local_vehicles->queue_load(entry, mm_buffer(text.c_str(), text.length()), *scene.tech_tree);
+    scene.local_vehicles->queue_load(entry, make_file_reader(scene, files, record), *scene.tech_tree);
     return true;
 }
 
@@ -146,10 +171,13 @@ void complete_vehicle_load(c_scene& scene, mm_file_system& files, mm_network_api
     {
         log_line("The file of vehicle %u can't be read. It is kept, and the vehicle left out.", record.id);
         record.is_unreadable = true;
+        if (!record.remove_requested)
+            scene.scripts->queue_notification(
+                {c_script_load_notification::e_kind::vehicle_despawned, record.id, c_playlist_script_host::no_peer});
     }
     if (record.is_unreadable || record.remove_requested || entry.remove_requested)
         return remove(scene, network, record);
-    put_into_world(scene, files, network, record);
+    put_into_world(scene, network, record);
     scene.scripts->queue_notification({c_script_load_notification::e_kind::vehicle_loaded, record.id});
     warn_about_loaded_vehicle(network, record);
     for (mm_network_peer* const peer : network.joined_peers)
@@ -160,14 +188,12 @@ void complete_vehicle_load(c_scene& scene, mm_file_system& files, mm_network_api
 void unload_vehicle(c_scene& scene, mm_file_system& files, mm_network_api& network, c_vehicle_record& record)
 {
     c_scene_vehicle& vehicle = *record.entry->vehicle;
-    if (!record.is_discard && !record.is_first_spawn && vehicle.can_be_stored() &&
-        !(files.write_user_text_file_bin(get_vehicle_file_path(record.id), write_vehicle_file(vehicle)) &&
-          files.write_user_text_file(get_vehicle_state_file_path(record.id), write_vehicle_state(scene, vehicle))))
-        return; // stays loaded until its state is on disk
+    if (!record.is_discard && !record.is_first_spawn && vehicle.can_be_stored())
+        write_unloaded_vehicle(scene, files, take_vehicle_snapshot(scene, vehicle));
     remove(scene, network, record);
     scene.scripts->queue_notification({c_script_load_notification::e_kind::vehicle_unloaded, record.id});
-    if (record.is_discard && !std::exchange(record.remove_requested, true))
-        scene.scripts->call_on_vehicle_despawn(record.id, c_playlist_script_host::no_peer);
+    if (record.is_discard)
+        despawn_vehicle(scene, record, c_playlist_script_host::no_peer);
 }
 
 void serve_vehicle_requests(c_scene& scene, mm_file_system& files, mm_network_api& network)

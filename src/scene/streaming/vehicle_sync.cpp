@@ -2,6 +2,8 @@
 
 #include "foundation/io/file_system.h"
 #include "foundation/io/state_file.h"
+#include "foundation/log.h"
+#include "network/events/component_events.h"
 #include "network/events/vehicle_events.h"
 #include "network/messages/messages.h"
 #include "network/network_api.h"
@@ -12,6 +14,8 @@
 #include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
+#include "vehicle/assembly/vehicle_snapshot.h"
+#include <unordered_map>
 
 namespace
 {
@@ -29,25 +33,170 @@ mm_buffer compress(const mm_buffer& data)
     return compressed;
 }
 
-// Returns the delta from the peer's baseline to `state` and advances the baseline. The remainder of an oversized change
-// follows with the next delta.
-mm_buffer advance_baseline(c_peer_vehicle& known, const mm_buffer& state)
+// A state to send, and its delta for the latest baseline. Most peers have the same baseline.
+class outgoing_state
 {
-    mm_buffer delta;
-    encode_buffer_delta(known.baseline, state, delta);
-    apply_buffer_delta(known.baseline, delta.data, delta.size, known.baseline);
-    return delta;
-}
+public:
+    explicit outgoing_state(mm_buffer written) : state(std::move(written)) {}
 
-// Counts one request for the vehicle. Returns null if the peer doesn't know it or has requested it too often.
-c_peer_vehicle* take_question(mm_network_peer& peer, uint32_t vehicle_id)
+    bool is_known_to(const c_peer_vehicle& known) const
+    {
+        return known.baseline.size >= state.size && std::equal(state.begin(), state.end(), known.baseline.begin());
+    }
+
+    // Returns the delta for the peer and applies it to the baseline. The rest of a very large change follows with the
+    // next delta. A baseline never shrinks, since the client's reader ignores the bytes after the state.
+    const mm_buffer& advance_baseline(c_peer_vehicle& known)
+    {
+        pad_buffer(known.baseline, state.size);
+        if (!(known.baseline == encoded_for))
+        {
+            encode_buffer_delta(known.baseline, state, delta);
+            encoded_for = known.baseline;
+        }
+        apply_buffer_delta(known.baseline, delta.data, delta.size, known.baseline);
+        return delta;
+    }
+
+    const mm_buffer state;
+
+private:
+    mm_buffer encoded_for, delta;
+};
+
+// The answers of one update. A vehicle's states are written once for all peers.
+class vehicle_answers
 {
-    c_peer_vehicle* const known = peer.find_loaded_vehicle(vehicle_id);
-    if (!known || known->answers_left == 0)
-        return nullptr;
-    --known->answers_left;
-    return known;
-}
+public:
+    vehicle_answers(const c_scene& scene, mm_file_system& files, mm_network_api& network)
+        : scene(scene), files(files), network(network)
+    {
+    }
+
+    bool has_budget() const { return work < max_work; }
+
+    void answer(mm_network_peer& peer)
+    {
+        constexpr uint32_t max_answers_per_peer = 4;
+        uint32_t answers = 0;
+        for (c_peer_vehicle& known : peer.loaded_vehicles)
+        {
+            if (answers == max_answers_per_peer || !has_budget())
+                return;
+            if ((!known.wants_data && !known.wants_state) || known.answers_left == 0)
+                continue;
+            const c_vehicle_record* const record = scene.vehicles->find_record(known.vehicle_id);
+            if (!record || !record->entry || !record->entry->is_ready())
+                continue;
+            if (!known.wants_data)
+                send_state(*record->entry->vehicle, known, peer);
+            else if (!send_data(*record, known, peer))
+                continue;
+            --known.answers_left;
+            ++answers;
+        }
+    }
+
+private:
+    // Work is counted in bytes written or copied; this many take a few milliseconds.
+    static constexpr size_t max_work = 512 << 10;
+    static constexpr size_t work_per_answer = 2 << 10;
+    static constexpr size_t work_per_snapshot_component = 2 << 10;
+
+    outgoing_state& get_state(c_scene_vehicle& vehicle)
+    {
+        const auto found = states.find(vehicle.vehicle_id);
+        if (found != states.end())
+            return found->second;
+        outgoing_state& written =
+            states.emplace(vehicle.vehicle_id, write_state(scene, vehicle, c_vehicle_serialize_context::running))
+                .first->second;
+        work += written.state.size;
+        return written;
+    }
+
+    // Has "vehicle_save" print and compress the design. A vehicle that can't be stored is sent as its file.
+    void start_writing_design(const c_vehicle_local_container_entry& entry)
+    {
+        c_scene_vehicle& vehicle = *entry.vehicle;
+        std::shared_ptr<const c_vehicle_snapshot> snapshot;
+        if (vehicle.can_be_stored())
+            snapshot = std::make_shared<const c_vehicle_snapshot>(vehicle, world_vehicle_file_flags);
+        vehicle.for_each_dynamic_component([&](const auto&) { work += work_per_snapshot_component; });
+
+        const auto written = std::make_shared<c_vehicle_sent_design>(
+            c_vehicle_sent_design{{}, network.network_tick, vehicle.is_burning()});
+        entry.sent_design->is_being_written = true;
+        scene.local_vehicles->jobs.start(
+            *scene.local_vehicles->save_thread,
+            [snapshot, written, &files = files, id = entry.vehicle_id]
+            {
+                mm_string text;
+                if (snapshot)
+                    text = snapshot->get_design_text();
+                else if (!files.read_user_text_file_bin(get_vehicle_file_path(id), text))
+                    log_line("The file of vehicle %u is unreadable, so players get an empty design.", id);
+                written->compressed = compress(mm_buffer(text.data(), text.length()));
+            },
+            [written, cached = entry.sent_design] { *cached = std::move(*written); });
+    }
+
+    // Returns false if the design isn't ready yet.
+    bool send_data(const c_vehicle_record& record, c_peer_vehicle& known, mm_network_peer& peer)
+    {
+        // The state that follows corrects everything but the fire, so only a fire needs a fresh design.
+        constexpr uint32_t max_design_age = 3600; // ticks
+        c_scene_vehicle& vehicle = *record.entry->vehicle;
+        const c_vehicle_sent_design& design = *record.entry->sent_design;
+        const bool is_current =
+            design.tick >= known.data_request_tick ||
+            (!design.was_burning && !vehicle.is_burning() && network.network_tick - design.tick < max_design_age);
+        if (design.compressed.empty() || !is_current)
+        {
+            if (!design.is_being_written)
+                start_writing_design(*record.entry);
+            return false;
+        }
+
+        // A vehicle that is removed and added again is requested twice, and the client takes the first answer.
+        if (known.baseline.empty())
+            known.baseline = get_state(vehicle).state;
+        known.has_baseline = known.wants_data = false;
+        record_sender<c_network_message_server_to_client_set_vehicle_data>()(
+            peer.single_queue, record.id, record.is_first_spawn, record.player_created, design.compressed,
+            known.baseline);
+        work += work_per_answer + design.compressed.size + known.baseline.size;
+        return true;
+    }
+
+    void send_state(c_scene_vehicle& vehicle, c_peer_vehicle& known, mm_network_peer& peer)
+    {
+        const uint32_t id = vehicle.vehicle_id;
+        mm_buffer& physics_state = physics_states[id];
+        if (physics_state.empty())
+            physics_state = compress(write_state(scene, vehicle, c_vehicle_serialize_context::physics));
+        peer.send<c_server_to_client_event_set_initial_vehicle_state>(id, get_state(vehicle).advance_baseline(known));
+        peer.send<c_server_to_client_event_sync_vehicle_physics>(id, physics_state);
+        vehicle.for_each_dynamic_component(
+            [&](const c_scene_vehicle_component_dynamic_base& component)
+            {
+                if (const c_scene_vehicle_component_base* const partner = component.get_partner())
+                    peer.send<c_server_to_client_event_create_connection>(
+                        id, component.voxel_position, partner->body->vehicle->vehicle_id, partner->voxel_position);
+            });
+        known.has_baseline = true;
+        known.wants_state = false;
+        known.motion = {};
+        work += work_per_answer + known.baseline.size + physics_state.size;
+    }
+
+    const c_scene& scene;
+    mm_file_system& files;
+    mm_network_api& network;
+    std::unordered_map<uint32_t, outgoing_state> states;
+    std::unordered_map<uint32_t, mm_buffer> physics_states; // compressed
+    size_t work = 0;
+};
 
 double get_distance_squared(const mm_network_peer& peer, const c_scene_vehicle& vehicle)
 {
@@ -96,43 +245,16 @@ void withdraw_vehicle(uint32_t vehicle_id, mm_network_api& network)
     }
 }
 
-void send_vehicle_data(const c_scene& scene, mm_file_system& files, uint32_t vehicle_id, mm_network_peer& peer)
+void answer_vehicle_requests(const c_scene& scene, mm_file_system& files, mm_network_api& network)
 {
-    c_scene_vehicle* const vehicle = scene.local_vehicles->find_vehicle(vehicle_id);
-    const c_vehicle_record* const record = scene.vehicles->find_record(vehicle_id);
-    c_peer_vehicle* const known = vehicle && record ? take_question(peer, vehicle_id) : nullptr;
-    if (!known)
-        return;
-    mm_string text;
-    if (vehicle->can_be_stored())
-        text = write_vehicle_file(*vehicle);
-    else if (!files.read_user_text_file_bin(get_vehicle_file_path(vehicle_id), text))
-        return;
-
-    // If a vehicle is unloaded and loaded again, the client requests it twice and uses whichever answer arrives first,
-    // so both must carry the same baseline.
-    if (known->baseline.empty())
-        known->baseline = write_state(scene, *vehicle, c_vehicle_serialize_context::running);
-    known->has_baseline = false;
-    record_sender<c_network_message_server_to_client_set_vehicle_data>()(
-        peer.single_queue, vehicle_id, record->is_first_spawn, record->player_created,
-        compress(mm_buffer(text.data(), text.length())), known->baseline);
-}
-
-void send_vehicle_state(const c_scene& scene, uint32_t vehicle_id, mm_network_peer& peer)
-{
-    c_scene_vehicle* const vehicle = scene.local_vehicles->find_vehicle(vehicle_id);
-    c_event_list* const events = peer.get_events();
-    c_peer_vehicle* const known = vehicle && events ? take_question(peer, vehicle_id) : nullptr;
-    if (!known)
-        return;
-    queue_event_set_initial_vehicle_state(
-        *events, vehicle_id,
-        advance_baseline(*known, write_state(scene, *vehicle, c_vehicle_serialize_context::running)));
-    queue_event_sync_vehicle_physics(*events, vehicle_id,
-                                     compress(write_state(scene, *vehicle, c_vehicle_serialize_context::physics)));
-    known->has_baseline = true;
-    known->motion = {};
+    vehicle_answers answers(scene, files, network);
+    const uint32_t peer_count = network.joined_peers.size();
+    for (uint32_t i = 0; i < peer_count && answers.has_budget(); ++i)
+    {
+        mm_network_peer& peer = *network.joined_peers[(i + network.network_tick) % peer_count]; // each is first in turn
+        if (peer.get_events())
+            answers.answer(peer);
+    }
 }
 
 c_vehicle_local_container_entry* find_stalest_vehicle(const c_scene& scene, const mm_network_api& network,
@@ -156,17 +278,17 @@ c_vehicle_local_container_entry* find_stalest_vehicle(const c_scene& scene, cons
 uint32_t send_vehicle_state_delta(const c_scene& scene, c_vehicle_local_container_entry& entry, mm_network_api& network)
 {
     entry.state_tick = network.network_tick;
-    const mm_buffer state = write_state(scene, *entry.vehicle, c_vehicle_serialize_context::running);
+    outgoing_state state(write_state(scene, *entry.vehicle, c_vehicle_serialize_context::running));
     uint32_t size = 0;
     for (mm_network_peer* const peer : network.joined_peers)
     {
         c_event_list* const events = peer->get_events();
         c_peer_vehicle* const known = peer->find_loaded_vehicle(entry.vehicle_id);
-        if (!events || !known || !known->has_baseline || known->baseline == state ||
+        if (!events || !known || !known->has_baseline || state.is_known_to(*known) ||
             !(get_distance_squared(*peer, *entry.vehicle) < state_range * state_range))
             continue;
         const auto& sent = record_sender<c_server_to_client_event_delta_update_vehicle_state>()(
-            *events, entry.vehicle_id, advance_baseline(*known, state));
+            *events, entry.vehicle_id, state.advance_baseline(*known));
         size = size ? size : sent.state.size;
     }
     return size;

@@ -20,9 +20,8 @@ struct mm_network_peer;
 void announce_vehicle(const c_vehicle_local_container_entry& entry, mm_network_peer& peer);
 void withdraw_vehicle(uint32_t vehicle_id, mm_network_api& network);
 
-// Answer a client's two requests. They ignore vehicles that weren't announced to that peer.
-void send_vehicle_data(const c_scene& scene, mm_file_system& files, uint32_t vehicle_id, mm_network_peer& peer);
-void send_vehicle_state(const c_scene& scene, uint32_t vehicle_id, mm_network_peer& peer);
+// Answers some of the waiting requests for designs and states (see c_peer_vehicle). Call once per update.
+void answer_vehicle_requests(const c_scene& scene, mm_file_system& files, mm_network_api& network);
 
 // Returns the vehicle whose state is most overdue, weighted by its distance to the players, and stores its priority.
 // Returns null if no vehicle exceeds `priority`.

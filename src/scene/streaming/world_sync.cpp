@@ -8,6 +8,7 @@
 #include "network/network_api.h"
 #include "scene/scene.h"
 #include "scene/streaming/vehicle_streaming.h"
+#include "scene/streaming/vehicle_sync.h"
 #include "scripting/addons/addon_spawned_component.h"
 #include "scripting/host/script_host.h"
 #include "tiles/tile_streaming_manager.h"
@@ -54,6 +55,7 @@ template <class function> void for_each_vehicle(const c_scene& scene, const c_st
 
 void c_world_sync::update(c_scene& scene, mm_file_system& files, mm_network_api& network)
 {
+    scene.local_vehicles->jobs.finish_done();
     serve_vehicle_requests(scene, files, network);
     if (scan_countdown > 0)
         --scan_countdown;
@@ -64,6 +66,7 @@ void c_world_sync::update(c_scene& scene, mm_file_system& files, mm_network_api&
     sync_map_zones(scene, network);
     sync_map_vehicles(scene, files, network);
     remove_marked_objects(scene, network);
+    answer_vehicle_requests(scene, files, network);
     sync_next_state(scene, network);
 }
 
@@ -248,9 +251,8 @@ void c_world_sync::purge_vehicle(c_scene& scene, mm_file_system& files, mm_netwo
         if (scene.cargo[i]->vehicle_parent_id == id)
             scene.cargo.remove_at(i);
     }
-    const mm_string file = get_vehicle_file_path(id);
-    for (const mm_string& path : {file, file + ".bin", get_vehicle_state_file_path(id)})
-        files.delete_user_path(path, false);
+    delete_vehicle_files(files, id);
+    scene.local_vehicles->unwritten.erase(id);
     scene.vehicles->records.remove_at(index);
 }
 

@@ -90,6 +90,20 @@ void c_playlist_script_host::queue_notification(const c_script_load_notification
         pending_notifications.push_back(notification);
 }
 
+void c_playlist_script_host::deliver_vehicle_notifications(uint32_t vehicle_id)
+{
+    std::vector<c_script_load_notification> due; // collected first, since the scripts may queue more
+    for (const c_script_load_notification& notification : std::exchange(pending_notifications, {}))
+    {
+        if (notification.id == vehicle_id && notification.kind <= c_script_load_notification::e_kind::vehicle_despawned)
+            due.push_back(notification);
+        else
+            pending_notifications.push_back(notification);
+    }
+    for (const c_script_load_notification& notification : due)
+        deliver_load_notification(notification);
+}
+
 void c_playlist_script_host::deliver_load_notification(const c_script_load_notification& notification)
 {
     switch (notification.kind)

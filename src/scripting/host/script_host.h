@@ -57,6 +57,8 @@ public:
 
     // The waiting notifications, then "onTick".
     void tick(const mm_ring_queue<mm_network_peer*>& peers, int32_t game_ticks);
+    // Delivers the queued notifications about one vehicle now, so that none follows its despawn.
+    void deliver_vehicle_notifications(uint32_t vehicle_id);
     void queue_notification(const c_script_load_notification& notification);
 
     void serialize(mm_archive& archive); // which scripts there are

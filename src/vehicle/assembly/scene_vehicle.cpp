@@ -156,6 +156,18 @@ bool c_scene_vehicle::has_occupant() const
     return is_occupied;
 }
 
+bool c_scene_vehicle::is_burning() const
+{
+    return std::any_of(bodies.begin(), bodies.end(), [](const auto& body) { return body->fire.count_cells() > 0; });
+}
+
+std::vector<c_component_motion_part> c_scene_vehicle::collect_motion_parts() const
+{
+    std::vector<c_component_motion_part> parts;
+    for_each_dynamic_component([&](auto& component) { component.collect_physics_objects(parts); });
+    return parts;
+}
+
 mm_mat4d c_scene_vehicle::set_transform(mm_physics_scene& physics, const mm_mat4d& new_transform)
 {
     const mm_mat4d delta = new_transform * mat4d_inverse(transform);

@@ -26,6 +26,7 @@ struct c_vehicle_coal_island;
 struct c_vehicle_engine_island;
 struct c_vehicle_manifold_island;
 struct c_vehicle_rocket_fuel;
+struct c_vehicle_plain_text;
 struct c_vehicle_serialize_context;
 struct c_vehicle_steam_piston_island;
 
@@ -109,6 +110,8 @@ public:
     // Replaces the contents with XML text, for the editor. A vehicle without components gets a single block.
     void load_for_editing(c_resource_manager_deferred* resources, c_vehicle_component_definition_library& library,
                           const mm_buffer& text);
+    // Drops what load would drop from a vehicle that was only read.
+    void drop_invalid_parts();
     // Removes all bodies, links and authors of a vehicle that isn't built.
     void clear();
     void compute_body_groups();
@@ -126,6 +129,8 @@ public:
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context);
     // Reads or writes the "vehicle_state" element. The vehicle must have been built from the same design.
     void serialize_state(mm_archive& archive, const c_vehicle_serialize_context& context);
+    // Reads or writes the document of the state file. Reading also moves the bodies.
+    void serialize_state_file(mm_archive& archive, mm_physics_scene& physics);
     // The state in binary form, for the network.
     mm_buffer write_state(const c_vehicle_serialize_context& context);
     void read_state(const c_vehicle_serialize_context& context, const mm_buffer& state);
@@ -192,6 +197,9 @@ public:
     void update_body_bounds();
     // Returns true if a character sits in a seat or is on a ladder.
     bool has_occupant() const;
+    bool is_burning() const;
+    // Returns the physics objects of components whose motion is sent after that of the bodies.
+    std::vector<c_component_motion_part> collect_motion_parts() const;
 
     // Moves all bodies. Returns the transform that was applied to them.
     mm_mat4d set_transform(mm_physics_scene& physics, const mm_mat4d& new_transform);
@@ -223,9 +231,10 @@ public:
     uint32_t ammo_feed_counts[8] = {}; // per ammunition type; the weapons count into it, and each tick clears it
 
     c_vehicle_component_registries registries;
-    mm_ring_queue<c_vehicle_damage> damages;          // not yet reported; the container collects them
-    std::optional<c_vehicle_build_services> services; // set from build to release
-    std::shared_ptr<c_script_account> script_account; // created by the first tick
+    mm_ring_queue<c_vehicle_damage> damages;                // not yet reported; the container collects them
+    std::shared_ptr<const c_vehicle_plain_text> plain_text; // on the server; makes snapshots cheap
+    std::optional<c_vehicle_build_services> services;       // set from build to release
+    std::shared_ptr<c_script_account> script_account;       // created by the first tick
 
     // Set by the creator before load.
     uint32_t vehicle_id = 0;

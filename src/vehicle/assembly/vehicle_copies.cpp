@@ -11,10 +11,27 @@
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
+#include <cstring>
 
 static void report_unreadable(uint32_t vehicle_id)
 {
     log_line("Vehicle %u from the server is unreadable and is left out.", vehicle_id);
+}
+
+// A state can become longer. Both ends then pad their baseline with zeros, and the delta's runs cover the new length.
+static void grow_for_delta(mm_buffer& baseline, const mm_buffer& delta)
+{
+    constexpr uint32_t header_size = 5; // the kind of the run, and its length
+    uint64_t covered = 0;
+    for (uint64_t offset = 0; offset + header_size <= delta.size;)
+    {
+        uint32_t length;
+        std::memcpy(&length, delta.data + offset + 1, sizeof(length));
+        offset += header_size + (delta.data[offset] == 1 ? uint64_t{length} : 0);
+        covered += length;
+    }
+    if (covered <= max_peer_data_size)
+        pad_buffer(baseline, static_cast<uint32_t>(covered));
 }
 
 void c_vehicle_local_container::add_vehicle(const c_server_to_client_event_add_vehicle& event)
@@ -37,13 +54,12 @@ void c_vehicle_local_container::set_vehicle_data(c_network_message_server_to_cli
     c_vehicle_local_container_entry* const entry = find_entry(message.vehicle_id);
     if (!entry || entry->state != e_vehicle_entry_state::requested)
         return;
-    mm_buffer file;
-    if (!decompress_peer_data(message.vehicle_data, file))
-        return report_unreadable(message.vehicle_id);
     entry->vehicle->fills_on_spawn = message.is_first_spawn;
     entry->vehicle->charges_on_spawn = message.player_created;
     entry->state_buffer = std::move(message.vehicle_state);
-    queue_load(*entry, std::move(file), definitions);
+    const auto inflate = [data = std::move(message.vehicle_data)](mm_buffer& file, mm_string&)
+    { return decompress_peer_data(data, file); };
+    queue_load(*entry, file_reader(inflate), definitions);
 }
 
 void c_vehicle_local_container::request_vehicle_states(c_request_queue& requests)
@@ -82,6 +98,7 @@ void c_vehicle_local_container::apply_state_delta(uint32_t vehicle_id, const mm_
     if (!vehicle)
         return;
     mm_buffer& state = find_entry(vehicle_id)->state_buffer;
+    grow_for_delta(state, delta);
     apply_buffer_delta(state, delta.data, delta.size, state);
     vehicle->read_state({&definitions, &physics, 1 << c_vehicle_serialize_context::running}, state);
 }
@@ -97,19 +114,27 @@ void c_vehicle_local_container::sync_vehicle_physics(uint32_t vehicle_id, const 
     vehicle->read_state({&definitions, &physics, 1 << c_vehicle_serialize_context::physics}, state);
     for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle->bodies)
         body->motion.set_motion_target(tick, body->physics_object->transform);
+    for (const c_component_motion_part& part : vehicle->collect_motion_parts())
+        part.motion->set_motion_target(tick, part.object->transform);
 }
 
 void c_vehicle_local_container::set_body_motion(const c_server_to_client_event_set_vehicle_body_motion_state& event)
 {
     const c_scene_vehicle* const vehicle = find_vehicle(event.vehicle_id);
-    if (!vehicle || event.entries.size() < vehicle->bodies.size())
+    if (!vehicle || event.entries.empty())
         return;
+    std::vector<c_vehicle_body_motion*> motions;
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle->bodies)
+        motions.push_back(&body->motion);
+    for (const c_component_motion_part& part : vehicle->collect_motion_parts())
+        motions.push_back(part.motion);
+
     const auto get_transform = [&](uint32_t i)
     { return make_rigid_transform(event.entries[i].position, event.entries[i].rotation); };
     const mm_mat4d main_body = get_transform(0);
-    for (uint32_t i = 0; i < vehicle->bodies.size(); ++i)
+    for (uint32_t i = 0; i < motions.size() && i < event.entries.size(); ++i)
     {
-        c_vehicle_body_motion& motion = vehicle->bodies[i]->motion;
+        c_vehicle_body_motion& motion = *motions[i];
         const c_body_motion::e_kind kind = event.entries[i].kind;
         if (kind == c_body_motion::relative)
             motion.relative_transform = get_transform(i);
@@ -127,5 +152,7 @@ void c_vehicle_local_container::push_vehicle_body_transforms(mm_physics_scene& p
         for (const std::unique_ptr<c_scene_vehicle_body>& body : entry->vehicle->bodies)
             if (body->motion.has_target)
                 body->motion.smooth_vehicle_body(physics, *body->physics_object, tick);
+        entry->vehicle->for_each_dynamic_component([&](auto& component)
+                                                   { component.update_physics_object(physics, tick); });
     }
 }

@@ -55,6 +55,15 @@ void c_scene_vehicle::make_body_ids_unique()
     }
 }
 
+// Reads no more items from XML than the binary form can hold.
+template <class list_type>
+static void serialize_limited_list(mm_archive& archive, const char* name, const char* item_name, list_type& list)
+{
+    archive.serialize_list(name, item_name, list);
+    while (!archive.is_writing() && list.size() > mm_byte_stream::max_list_count)
+        list.pop_back();
+}
+
 void c_scene_vehicle::serialize(mm_archive& archive, const c_vehicle_serialize_context& context)
 {
     const bool has_design = context.has_flag(context.design);
@@ -62,7 +71,7 @@ void c_scene_vehicle::serialize(mm_archive& archive, const c_vehicle_serialize_c
     {
         archive.serialize("data_version", data_version);
         archive.serialize("editor_placement_offset", editor_placement_offset);
-        archive.serialize_list("authors", "author", authors);
+        serialize_limited_list(archive, "authors", "author", authors);
         if (!archive.is_writing())
             remove_duplicate_authors();
     }
@@ -90,7 +99,7 @@ void c_scene_vehicle::serialize(mm_archive& archive, const c_vehicle_serialize_c
     }
     if (has_design)
     {
-        archive.serialize_list("logic_node_links", "logic_node_link", logic_node_links);
+        serialize_limited_list(archive, "logic_node_links", "logic_node_link", logic_node_links);
         archive.serialize("is_static", is_static);
         archive.serialize("bodies_id", next_body_id);
         if (!archive.is_writing())
@@ -173,6 +182,21 @@ bool c_scene_vehicle::save_to_file(mm_file_system& files, const mm_string& path,
         return false;
     const mm_string text = write_text(1 << c_vehicle_serialize_context::design);
     return packed ? files.write_user_text_file_bin(path, text) : files.write_user_text_file(path, text);
+}
+
+void c_scene_vehicle::serialize_state_file(mm_archive& archive, mm_physics_scene& physics)
+{
+    if (archive.begin_object("vehicle_state"))
+    {
+        serialize_state(
+            archive, {.physics_scene = &physics,
+                      .flags = 1 << c_vehicle_serialize_context::physics | 1 << c_vehicle_serialize_context::running});
+        archive.end_object();
+    }
+    if (archive.is_writing())
+        return;
+    rebuild_damage_meshes();
+    read_back(physics);
 }
 
 mm_buffer c_scene_vehicle::write_state(const c_vehicle_serialize_context& context)

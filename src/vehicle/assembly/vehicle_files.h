@@ -1,6 +1,7 @@
 // The paths of a vehicle's design file (compressed) and state file in the working folder.
 #pragma once
 
+#include "foundation/io/file_system.h"
 #include "foundation/string.h"
 
 inline mm_string get_vehicle_file_path(uint32_t vehicle_id)
@@ -11,4 +12,11 @@ inline mm_string get_vehicle_file_path(uint32_t vehicle_id)
 inline mm_string get_vehicle_state_file_path(uint32_t vehicle_id)
 {
     return "working_server/vehicles/" + mm_string::from_int(static_cast<int32_t>(vehicle_id), "%u") + "_state.xml";
+}
+
+inline void delete_vehicle_files(mm_file_system& files, uint32_t vehicle_id)
+{
+    const mm_string design = get_vehicle_file_path(vehicle_id);
+    for (const mm_string& path : {design, design + ".bin", get_vehicle_state_file_path(vehicle_id)})
+        files.delete_user_path(path, false);
 }

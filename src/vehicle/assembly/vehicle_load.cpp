@@ -185,10 +185,7 @@ bool c_scene_vehicle::load(const c_vehicle_serialize_context& context, const mm_
     if (load_failed)
         return false;
     is_static |= force_static;
-    c_component_count_list rejected;
-    validate_after_load(rejected);
-    link_multibody_parts();
-    remove_empty_bodies();
+    drop_invalid_parts();
     load_failed = bodies.empty();
     if (load_failed)
         return false;
@@ -251,10 +248,7 @@ void c_scene_vehicle::load_for_editing(c_resource_manager_deferred* resources,
     clear();
     if (!text.empty() && !read({.library = &library, .flags = vehicle_file_flags}, text, e_archive_format::xml))
         clear();
-    c_component_count_list rejected;
-    validate_after_load(rejected);
-    link_multibody_parts();
-    remove_empty_bodies();
+    drop_invalid_parts();
 
     const c_vehicle_component_definition* const block = library.find_definition("01_block");
     if (bodies.empty() && block)
@@ -269,9 +263,18 @@ void c_scene_vehicle::load_for_editing(c_resource_manager_deferred* resources,
         rebuild_geometry(*resources, true);
 }
 
+void c_scene_vehicle::drop_invalid_parts()
+{
+    c_component_count_list rejected;
+    validate_after_load(rejected);
+    link_multibody_parts();
+    remove_empty_bodies();
+}
+
 void c_scene_vehicle::clear()
 {
     mm_assert(!services);
+    plain_text.reset();
     registries = {};
     train_components.clear();
     engine_islands.clear();

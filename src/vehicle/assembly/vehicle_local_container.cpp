@@ -2,10 +2,12 @@
 
 #include "environment/hazards/scene_emitter_registry.h"
 #include "foundation/io/archive.h"
+#include "foundation/log.h"
 #include "foundation/threads/task_thread.h"
 #include "foundation/threads/thread_task.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
+#include "platform/role.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "serialisation/world/component_address.h"
 #include "vehicle/assembly/coupling_matcher.h"
@@ -14,25 +16,43 @@
 #include "vehicle/components/machinery/machinery_registry.h"
 #include "vehicle/components/machinery/rx.h"
 #include "vehicle/components/machinery/weapons/weapon.h"
+#include "vehicle/assembly/vehicle_snapshot.h"
 #include "world_objects/pseudo_objects/detach.h"
 
 // Loads a vehicle from its file. No other thread touches the vehicle until the task has ended.
 class c_vehicle_local_thread_task_load final : public mm_thread_task
 {
 public:
-    c_vehicle_local_thread_task_load(c_scene_vehicle& loaded, mm_buffer file,
-                                     const c_vehicle_serialize_context& read_with)
-        : vehicle(loaded), vehicle_file(std::move(file)), context(read_with)
+    c_vehicle_local_thread_task_load(c_vehicle_local_container_entry& entry,
+                                     c_vehicle_local_container::file_reader read,
+                                     const c_vehicle_serialize_context& context)
+        : entry(entry), read(std::move(read)), context(context)
     {
     }
     ~c_vehicle_local_thread_task_load() override { wait_until_unused(); }
 
-    void run() override { (void)vehicle.load(context, vehicle_file, e_archive_format::xml); /* sets load_failed */ }
+    void run() override
+    {
+        c_scene_vehicle& vehicle = *entry.vehicle;
+        mm_buffer vehicle_file;
+        mm_string state_file;
+        vehicle.load_failed =
+            !read(vehicle_file, state_file) || !vehicle.load(context, vehicle_file, e_archive_format::xml);
+        if (vehicle.load_failed || !is_server)
+            return;
+        vehicle.plain_text = std::make_shared<const c_vehicle_plain_text>(vehicle);
+        if (state_file.empty())
+            return;
+        entry.saved_state = std::make_unique<mm_archive>(e_archive_format::xml, false);
+        if (!entry.saved_state->load_text(state_file))
+            log_line("The state file of vehicle %u is unreadable. The vehicle starts without it.", vehicle.vehicle_id);
+    }
 
 private:
-    c_scene_vehicle& vehicle;
-    const mm_buffer vehicle_file;
+    c_vehicle_local_container_entry& entry;
+    const c_vehicle_local_container::file_reader read;
     const c_vehicle_serialize_context context;
+    const bool is_server = g_is_server;
 };
 
 c_vehicle_local_container_entry::c_vehicle_local_container_entry(uint32_t id, const mm_mat4d& transform)
@@ -68,6 +88,17 @@ c_vehicle_local_container_entry& c_vehicle_local_container::add_entry(uint32_t v
 void c_vehicle_local_container::queue_load(c_vehicle_local_container_entry& entry, mm_buffer vehicle_file,
                                            c_vehicle_component_definition_library& definitions)
 {
+    const auto hand_over = [file = std::move(vehicle_file)](mm_buffer& out, mm_string&) mutable
+    {
+        out = std::move(file);
+        return true;
+    };
+    queue_load(entry, file_reader(hand_over), definitions);
+}
+
+void c_vehicle_local_container::queue_load(c_vehicle_local_container_entry& entry, file_reader read,
+                                           c_vehicle_component_definition_library& definitions)
+{
     if (entry.state != e_vehicle_entry_state::requested)
         return;
     entry.state = e_vehicle_entry_state::loading;
@@ -76,8 +107,7 @@ void c_vehicle_local_container::queue_load(c_vehicle_local_container_entry& entr
     c_vehicle_serialize_context context = {.library = &definitions, .flags = 1 << c_vehicle_serialize_context::design};
     if (!entry.is_first_spawn || entry.edit_grid_id.empty())
         context.flags |= 1 << c_vehicle_serialize_context::running;
-    entry.load_task =
-        std::make_unique<c_vehicle_local_thread_task_load>(*entry.vehicle, std::move(vehicle_file), context);
+    entry.load_task = std::make_unique<c_vehicle_local_thread_task_load>(entry, std::move(read), context);
     save_thread->push_task(entry.load_task.get());
 }
 

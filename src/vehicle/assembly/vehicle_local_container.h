@@ -9,6 +9,8 @@
 #include "foundation/containers/ring_queue.h"
 #include "foundation/math/geometry.h"
 #include "foundation/string.h"
+#include "foundation/threads/job_list.h"
+#include <map>
 
 class c_particle_water_trail_list;
 class c_pseudo_object_table;
@@ -23,6 +25,8 @@ class c_scene_vehicle_component_nuclear;
 class c_scene_vehicle_component_weapon;
 class c_vehicle_component_definition_library;
 class c_vehicle_hull;
+class c_vehicle_snapshot;
+class mm_archive;
 class mm_physics_scene;
 class mm_task_thread;
 class mm_thread_task_set_priority;
@@ -57,6 +61,15 @@ enum class e_vehicle_map_mode : uint32_t
     mission = 2
 };
 
+// The compressed design that the server sends to clients.
+struct c_vehicle_sent_design
+{
+    mm_buffer compressed; // empty until the first one is done
+    uint32_t tick = 0;    // when its snapshot was taken
+    bool was_burning = false;
+    bool is_being_written = false;
+};
+
 struct c_vehicle_local_container_entry
 {
     c_vehicle_local_container_entry(uint32_t id, const mm_mat4d& transform);
@@ -80,6 +93,8 @@ struct c_vehicle_local_container_entry
 
     uint32_t state_tick = 0; // on the server: when its state was last sent
     mm_buffer state_buffer;  // on a client: the last state received, which is the base of the next delta
+    std::shared_ptr<c_vehicle_sent_design> sent_design = std::make_shared<c_vehicle_sent_design>();
+    std::unique_ptr<mm_archive> saved_state; // parsed by the load task, if there is one, for the server to apply
     std::unique_ptr<c_scene_vehicle> vehicle;
     std::unique_ptr<class c_vehicle_local_thread_task_load> load_task; // while it loads
 };
@@ -112,6 +127,10 @@ public:
     c_vehicle_local_container_entry& add_entry(uint32_t vehicle_id, const mm_mat4d& transform);
     // Parses the text of a vehicle file on "vehicle_save". Does nothing unless the entry's state is requested.
     void queue_load(c_vehicle_local_container_entry& entry, mm_buffer vehicle_file,
+                    c_vehicle_component_definition_library& definitions);
+    // The same with a function that fetches the file and its state file, if any, on that thread, and returns success.
+    using file_reader = std::function<bool(mm_buffer& vehicle_file, mm_string& state_file)>;
+    void queue_load(c_vehicle_local_container_entry& entry, file_reader read,
                     c_vehicle_component_definition_library& definitions);
     // Returns true once the load task has ended; vehicle->load_failed has its result.
     bool is_loaded(c_vehicle_local_container_entry& entry) const;
@@ -198,6 +217,11 @@ public:
     mm_ring_queue<c_vehicle_contact_effect>
         contact_effects; // of the last update; valid until the next physics commands
 
+    // The snapshots of unloaded vehicles whose files aren't written yet, by vehicle id. Loads and saves use them.
+    std::map<uint32_t, std::shared_ptr<const c_vehicle_snapshot>> unwritten;
+    mm_job_list jobs; // on the server; each world synchronization finishes those that are done
+    std::unique_ptr<mm_task_thread> save_thread;
+
 private:
     template <class function> void for_each_ready(function visit) const;
     template <class function> void for_each_body(function visit) const; // of the ready vehicles
@@ -205,7 +229,6 @@ private:
     void collect_hulls();
     void collect_contact_effects(const c_scene_vehicle_body& body);
 
-    std::unique_ptr<mm_task_thread> save_thread;
     std::unique_ptr<mm_thread_task_set_priority> priority_task;
     std::unique_ptr<mm_task_thread> tick_thread;
 };

@@ -36,10 +36,10 @@ void c_vehicle_record::serialize(mm_archive& archive)
     archive.serialize_list("active_transponders", "transponder", active_transponders);
 }
 
-c_vehicle_record& c_vehicle_record_list::add_record(const mm_mat4d& transform)
+c_vehicle_record& c_vehicle_record_list::add_record(const mm_mat4d& transform, uint32_t reserved_id)
 {
     c_vehicle_record& record = *records.push_back(std::make_unique<c_vehicle_record>());
-    record.id = ++vehicle_counter;
+    record.id = reserved_id;
     record.transform = record.initial_transform = transform;
     return record;
 }

@@ -48,6 +48,8 @@ struct c_vehicle_record
     float sync_distance = 0;                          // squared distance to the player that it was loaded for
     uint32_t file_size = 0;                           // bytes of its text, when it was last loaded
     mm_string source_path = "Error";                  // the file that it was created from
+    uint64_t spawner_account = 0;                     // this and the next are set for vehicles bought in this session
+    uint32_t spawned_body_count = 0;
     mm_string addon_tags;
     mm_string parent_mission_path;
     uint32_t parent_mission_component_id = UINT32_MAX;
@@ -57,7 +59,9 @@ struct c_vehicle_record
 class c_vehicle_record_list
 {
 public:
-    c_vehicle_record& add_record(const mm_mat4d& transform);
+    uint32_t reserve_id() { return ++vehicle_counter; }
+    c_vehicle_record& add_record(const mm_mat4d& transform) { return add_record(transform, reserve_id()); }
+    c_vehicle_record& add_record(const mm_mat4d& transform, uint32_t reserved_id);
     // Adds a record and copies the file into the working folder. On failure the record has remove_requested set.
     c_vehicle_record& load_vehicle_file(mm_file_system& files, const mm_string& path, const mm_mat4d& transform,
                                         mm_file_root store);

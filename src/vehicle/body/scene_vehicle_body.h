@@ -47,6 +47,8 @@ class c_scene_vehicle_body
 public:
     static constexpr int32_t voxel_range = 255; // coordinates run from -255 to 255
 
+    static constexpr const char* plain_run_element = "plain_run"; // see vehicle_snapshot.h
+
     explicit c_scene_vehicle_body(uint32_t id);
     ~c_scene_vehicle_body();
     c_scene_vehicle_body(const c_scene_vehicle_body&) = delete;
@@ -77,6 +79,8 @@ public:
     // after it can be read; in XML it is skipped and the body is marked incomplete.
     [[nodiscard]] bool serialize(mm_archive& archive, const c_vehicle_serialize_context& context,
                                  uint32_t data_version);
+    // Appends one component's element of the vehicle file.
+    void write_component_xml(mm_archive& archive, const c_vehicle_serialize_context& context, uint32_t index) const;
     // Reads or writes the body's part of the state file. The components must be the same as when it was written.
     void serialize_state(mm_archive& archive, const c_vehicle_serialize_context& context);
 
@@ -211,8 +215,9 @@ private:
     void rebuild_damage_chunks(const c_vehicle_chunk_queue& queue);
     void build_debug_mesh();
     void scorch(c_scene_vehicle_component_base& component);
-    void serialize_components_xml(mm_archive& archive, const c_vehicle_serialize_context& context,
-                                  uint32_t data_version);
+    void write_components_xml(mm_archive& archive, const c_vehicle_serialize_context& context) const;
+    void read_component_states_xml(mm_archive& archive, const c_vehicle_serialize_context& context);
+    void read_components_xml(mm_archive& archive, const c_vehicle_serialize_context& context, uint32_t data_version);
     bool serialize_components_binary(mm_archive& archive, const c_vehicle_serialize_context& context,
                                      uint32_t data_version);
     std::unique_ptr<c_scene_vehicle_component_base> make_component(const c_vehicle_component_definition& definition,

@@ -7,6 +7,7 @@
 #include "vehicle/framework/component_factory.h"
 #include "vehicle/framework/definition/component_definition.h"
 #include "vehicle/framework/definition/definition_library.h"
+#include <charconv>
 
 namespace
 {
@@ -17,6 +18,14 @@ const c_vehicle_component_definition* find_variant(const c_vehicle_serialize_con
         context.library && mirror_bits < 8 ? context.library->find_definition(name) : nullptr;
     return definition ? &definition->get_variant(static_cast<uint8_t>(mirror_bits)) : nullptr;
 }
+
+struct component_xml_names
+{
+    const char *item, *definition, *default_definition, *mirror_bits, *state;
+};
+constexpr component_xml_names component_names = {"c", "d", "01_block", "t", "o"};
+constexpr component_xml_names version_0_component_names = {"component_class", "definition", "", "trans_index",
+                                                           "component"};
 
 bool is_orthonormal(const mm_mat4& transform)
 {
@@ -48,8 +57,10 @@ bool c_scene_vehicle_body::serialize(mm_archive& archive, const c_vehicle_serial
     }
     if (context.has_flag(context.physics) && physics_object)
         serialize_rigid_body_state(archive, "body_physics", *context.physics_scene, *physics_object);
-    if (!archive.is_binary())
-        serialize_components_xml(archive, context, data_version);
+    if (!archive.is_binary() && archive.is_writing())
+        write_components_xml(archive, context);
+    else if (!archive.is_binary())
+        read_components_xml(archive, context, data_version);
     else if (!serialize_components_binary(archive, context, data_version))
         return false;
     if (context.has_flag(context.running))
@@ -57,32 +68,47 @@ bool c_scene_vehicle_body::serialize(mm_archive& archive, const c_vehicle_serial
     return true;
 }
 
-void c_scene_vehicle_body::serialize_components_xml(mm_archive& archive, const c_vehicle_serialize_context& context,
-                                                    uint32_t data_version)
+void c_scene_vehicle_body::write_component_xml(mm_archive& archive, const c_vehicle_serialize_context& context,
+                                               uint32_t index) const
 {
-    struct names
-    {
-        const char *item, *definition, *default_definition, *mirror_bits, *state;
-    };
-    constexpr names old_names = {"component_class", "definition", "", "trans_index", "component"};
-    constexpr names new_names = {"c", "d", "01_block", "t", "o"};
-    const names& name = archive.is_writing() || data_version != 0 ? new_names : old_names;
+    if (!archive.begin_object(component_names.item))
+        return;
+    mm_string definition_name = components[index]->definition->name;
+    uint32_t mirror_bits = components[index]->definition->mirror_bits;
+    archive.serialize(component_names.definition, definition_name, component_names.default_definition);
+    archive.serialize(component_names.mirror_bits, mirror_bits);
+    archive.serialize(component_names.state, *components[index], context);
+    archive.end_object(false);
+}
 
-    archive.serialize_items("components", name.item, components.size(),
-                            [&](uint32_t i)
+void c_scene_vehicle_body::write_components_xml(mm_archive& archive, const c_vehicle_serialize_context& context) const
+{
+    if (!archive.begin_object("components"))
+        return;
+    bool is_in_run = false;
+    for (uint32_t i = 0; i < components.size(); ++i)
+    {
+        const bool is_marked = context.marks_plain_runs && !components[i]->as_dynamic();
+        if (!is_marked)
+            write_component_xml(archive, context, i);
+        else if (!is_in_run)
+            archive.child_node(archive.node(), plain_run_element);
+        is_in_run = is_marked;
+    }
+    archive.end_object(false);
+}
+
+void c_scene_vehicle_body::read_components_xml(mm_archive& archive, const c_vehicle_serialize_context& context,
+                                               uint32_t data_version)
+{
+    const component_xml_names& name = data_version == 0 ? version_0_component_names : component_names;
+    archive.serialize_items("components", name.item, 0,
+                            [&](uint32_t)
                             {
                                 mm_string definition_name;
                                 uint32_t mirror_bits = 0;
-                                if (archive.is_writing())
-                                {
-                                    definition_name = components[i]->definition->name;
-                                    mirror_bits = components[i]->definition->mirror_bits;
-                                }
                                 archive.serialize(name.definition, definition_name, name.default_definition);
                                 archive.serialize(name.mirror_bits, mirror_bits);
-                                if (archive.is_writing())
-                                    return archive.serialize(name.state, *components[i], context);
-
                                 const c_vehicle_component_definition* definition =
                                     find_variant(context, definition_name, mirror_bits);
                                 is_incomplete |= !definition && !definition_name.empty();
@@ -172,11 +198,29 @@ void c_scene_vehicle_body::serialize_state(mm_archive& archive, const c_vehicle_
         if (physics_object)
             serialize_rigid_body_state(archive, "physics", *context.physics_scene, *physics_object);
     }
+    if (!archive.is_binary() && !archive.is_writing())
+        return read_component_states_xml(archive, context);
     for (uint32_t i = 0; i < components.size(); ++i)
     {
-        if (archive.is_binary()) // has no names, and formatting them is most of the work
-            components[i]->serialize(archive, context);
-        else
-            archive.serialize(indexed("c_", i).c_str(), *components[i], context);
+        c_scene_vehicle_component_base& component = *components[i];
+        if (archive.is_binary())
+            component.serialize(archive, context);
+        else if (component.damage > 0 || component.as_dynamic()) // an intact plain component has no state
+            archive.serialize(indexed("c_", i).c_str(), component, context);
+    }
+}
+
+// Walks the elements that are there; looking each component up by name would take quadratic time.
+void c_scene_vehicle_body::read_component_states_xml(mm_archive& archive, const c_vehicle_serialize_context& context)
+{
+    for (mm_xml_node* element = mm_xml_document::first_child(archive.node()); element;
+         element = mm_xml_document::next_sibling(element))
+    {
+        const std::string_view name = mm_xml_document::get_name(element);
+        uint32_t index = UINT32_MAX;
+        if (name.starts_with("c_"))
+            std::from_chars(name.data() + 2, name.data() + name.size(), index);
+        if (index < components.size())
+            archive.serialize_in(element, *components[index], context);
     }
 }

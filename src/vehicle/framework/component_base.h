@@ -93,6 +93,7 @@ struct c_vehicle_component_definition;
 struct c_vehicle_component_surface;
 struct c_vehicle_component_voxel;
 struct c_vehicle_coupling_slot;
+struct c_vehicle_fluid_contents;
 struct c_vehicle_mesh_part;
 struct c_vehicle_serialize_context;
 struct lua_State;
@@ -288,6 +289,18 @@ struct c_component_motion_part
     c_vehicle_body_motion* motion = nullptr; // receives the targets on a client
 };
 
+// What a vehicle gives back when it is taken into a workbench.
+struct c_component_refund
+{
+    void take_fuel(c_vehicle_fluid_contents& contents); // and empties them
+
+    int64_t money = 0;
+    float diesel = 0;
+    float jet_fuel = 0;
+    uint32_t coal = 0;
+    uint32_t uranium = 0; // ingots
+};
+
 struct c_component_render_options
 {
     bool is_static = false; // of the body
@@ -338,6 +351,8 @@ public:
     // Undoes on_vehicle_built, while the physics objects still exist.
     virtual void on_vehicle_released(const c_vehicle_build_services& services) {}
     virtual void apply_initial_state() {} // called when the vehicle first spawns
+    // Moves the fuel, coal, uranium and the price of the ammunition that it holds into the refund.
+    virtual void refund_contents(c_component_refund& refund) {}
     virtual void reset() {}
     // called when the vehicle is teleported
     virtual void move_physics_parts(mm_physics_scene& physics, const mm_mat4d& delta) {}

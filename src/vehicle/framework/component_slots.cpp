@@ -215,3 +215,10 @@ mm_string c_scene_vehicle_component_extended_base::get_slot_values_text() const
     append_value_lines(rope_slots, text);
     return text;
 }
+
+void c_component_refund::take_fuel(c_vehicle_fluid_contents& contents)
+{
+    diesel += contents.vol[fluid_diesel];
+    jet_fuel += contents.vol[fluid_jet_fuel];
+    contents.clear();
+}

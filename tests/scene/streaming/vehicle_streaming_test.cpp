@@ -143,7 +143,7 @@ TEST_F(vehicle_streaming, tells_the_addons_what_comes_and_goes)
     EXPECT_THAT(heard_after_a_search(), testing::ElementsAre("onVehicleLoad 1", "onVehicleLoad 2"));
     player.sync_position = {5000, 0, 0};
     EXPECT_THAT(heard_after_a_search(),
-                testing::ElementsAre("onVehicleDespawn 2 -1", "onVehicleUnload 1", "onVehicleUnload 2"));
+                testing::ElementsAre("onVehicleUnload 2", "onVehicleDespawn 2 -1", "onVehicleUnload 1"));
 }
 
 TEST_F(vehicle_streaming, a_fire_is_as_it_was_left_whatever_the_vehicle_came_with)

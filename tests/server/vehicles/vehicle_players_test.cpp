@@ -33,7 +33,8 @@ struct vehicle_players : testing::Test
     }
 
     const player_account ada{"Ada"}, bob{"Bob"};
-    running_server server{R"(starting_currency="100" infinite_resources="false" unlock_components="false")",
+    running_server server{R"(starting_currency="100" infinite_resources="false" unlock_components="false" )"
+                          R"(cleanup_vehicle="true")",
                           id_list("authorized", ada.id)};
     const std::string raft = write_file("raft.xml", vehicle_text({row_of_blocks(12)})); // costs 24
 };

@@ -1,34 +1,13 @@
 // A vehicle from the spawn message to the other players' worlds, with server and client in memory.
-#include <thread>
-
 #include "environment/hazards/scene_emitter_registry.h"
-#include "foundation/io/archive.h"
-#include "game/events/event_handlers.h"
-#include "game/requests/request_handlers.h"
 #include "game/sync/vehicle_transponders.h"
-#include "network/events/interface_events.h"
-#include "network/events/vehicle_events.h"
-#include "network/peer_data.h"
-#include "network/requests/interaction_requests.h"
-#include "network/requests/world_requests.h"
-#include "physics/physics_scene.h"
-#include "physics/physics_scene_object.h"
-#include "platform/role.h"
-#include "scene/streaming/vehicle_streaming.h"
-#include "scene/streaming/world_sync.h"
-#include "serialisation/game_data.h"
-#include "serialisation/game_settings.h"
-#include "server/vehicle_texts.h"
+#include "network/events/component_events.h"
+#include "network/requests/equipment_requests.h"
+#include "scene/contacts/contact_log.h"
+#include "serialisation/vehicle_serialize_context.h"
+#include "server/vehicles/vehicle_session.h"
 #include "support/near.h"
-#include "support/session_in_memory.h"
-#include "support/test_addon.h"
-#include "support/test_folder.h"
-#include "support/values.h"
-#include "vehicle/assembly/scene_vehicle.h"
-#include "vehicle/assembly/vehicle_files.h"
-#include "vehicle/assembly/vehicle_local_container.h"
-#include "vehicle/assembly/vehicle_record_list.h"
-#include "vehicle/framework/definition/definition_library.h"
+#include "vehicle/framework/definition/component_definition.h"
 
 using testing::ElementsAre;
 
@@ -37,120 +16,9 @@ namespace
 using motion_event = c_server_to_client_event_set_vehicle_body_motion_state;
 using delta_event = c_server_to_client_event_delta_update_vehicle_state;
 
-struct world_in_memory : session_in_memory
+class vehicles : public vehicle_session
 {
-    world_in_memory()
-    {
-        scene.physics->init(nullptr, nullptr);
-        scene.tech_tree->load_definitions(files);
-    }
-
-    void wait_for_files() const
-    {
-        c_vehicle_local_container& vehicles = *scene.local_vehicles;
-        for (const auto& entry : vehicles.entries)
-        {
-            if (entry->state != e_vehicle_entry_state::loading)
-                continue;
-            while (!vehicles.is_loaded(*entry))
-                std::this_thread::yield();
-            entry->state = e_vehicle_entry_state::loading; // the code under test must detect that the load has finished
-        }
-    }
-
-    c_scene& scene = *application.scene;
-    mm_file_system& files = platform.file_system;
 };
-
-class vehicles : public testing::Test, protected world_in_memory
-{
-protected:
-    vehicles()
-    {
-        g_is_server = true;
-        server_directory_override() = folder.path + "/";
-        rules.unlock_all_components = rules.infinite_money = false;
-        scene.game_data->unlocked_components = {"01_block", "battery_small"};
-        scene.tech_tree->update_unlock_states(*scene.game_data);
-        currency = 100;
-        ada.is_authorized = true;
-    }
-
-    void spawn(const std::string& text)
-    {
-        c_network_message_client_to_server_request_spawn_vehicle message;
-        message.transform = at(10, 5, 0);
-        message.edit_grid_id = "bench";
-        message.peer_id = 77;
-        compress_buffer(mm_buffer(text.data(), static_cast<uint32_t>(text.size())), message.vehicle_data);
-        handle_spawn_vehicle(session, ada, message);
-    }
-
-    void update_world(uint32_t updates)
-    {
-        for (; updates > 0; --updates)
-        {
-            ++network.network_tick;
-            scene.range_table->update(scene, files, network);
-            wait_for_files();
-            scene.physics->apply_commands();
-            scene.post_physics_sync();
-        }
-    }
-
-    // Ada's client applies its pending events, then the server handles her requests.
-    void exchange()
-    {
-        g_is_server = false;
-        apply_game_events(client.session, c_event_list(std::move(*ada.get_events())));
-        for (const auto& message : c_network_message_list(std::move(ada.single_queue)))
-            copies.set_vehicle_data(static_cast<c_network_message_server_to_client_set_vehicle_data&>(*message),
-                                    *client.scene.tech_tree);
-        client.wait_for_files();
-        copies.request_vehicle_states(client.network.requests);
-        client.scene.physics->apply_commands();
-        g_is_server = true;
-        c_request_list requests;
-        for (std::unique_ptr<c_client_to_server_request> request; client.network.requests.pop(request);)
-            requests.push_back(std::move(request));
-        handle_client_request(session, ada, requests);
-    }
-
-    void let_it_arrive()
-    {
-        update_world(63);
-        for (int step = 0; step < 3; ++step)
-            exchange();
-        ASSERT_TRUE(copies.find_vehicle(1));
-    }
-
-    c_scene_vehicle_body& body(uint32_t index) { return *scene.local_vehicles->find_vehicle(1)->bodies[index]; }
-    c_scene_vehicle_body& copied_body(uint32_t index) { return *copies.find_vehicle(1)->bodies[index]; }
-    void shift_body(uint32_t index, double x)
-    {
-        mm_physics_scene_object* const object = body(index).physics_object;
-        scene.physics->set_transform(object, at(x, 0, 0) * object->transform);
-    }
-    void sync_motion(uint32_t ticks_later)
-    {
-        network.network_tick += ticks_later;
-        simulation.game_logic.sync_vehicle_body_motion(network);
-    }
-    std::string read_file(uint32_t id)
-    {
-        mm_string text;
-        return files.read_user_text_file_bin(get_vehicle_file_path(id), text) ? text.c_str() : "none";
-    }
-
-    const test_folder folder;
-    c_game_mode_settings& rules = get_game_mode_settings();
-    int32_t& currency = scene.game_data->currency;
-    mm_network_peer& ada = join(1, {10, 5, 0});
-    test_addon addon{*scene.scripts};
-    world_in_memory client;
-    c_vehicle_local_container& copies = *client.scene.local_vehicles;
-};
-
 using vehicles_slow = vehicles;
 
 const std::string two_bodies = vehicle_text({row_of_blocks(2), part("battery_small", 8) + part("01_block", 14)});
@@ -190,6 +58,8 @@ TEST_F(vehicles, are_priced_from_their_xml)
         currency = bought.money;
         rules.unlock_all_components = bought.unlock_all;
         rules.infinite_money = bought.infinite_money;
+        for (const auto& record : scene.vehicles->records)
+            record->remove_requested = true; // or their bodies would count against Ada's limit
         const uint32_t id = scene.vehicles->vehicle_counter + 1;
         spawn(bought.text);
         EXPECT_EQ(currency, bought.left.value_or(bought.money));
@@ -246,24 +116,15 @@ TEST_F(vehicles_slow, xml_is_limited_to_64_mib)
     compress_buffer(mm_buffer(text.data(), static_cast<uint32_t>(text.size())), answer.vehicle_data);
     const c_vehicle_local_container_entry& entry = copies.add_entry(answer.vehicle_id, {});
     copies.set_vehicle_data(answer, *client.scene.tech_tree);
-    EXPECT_EQ(entry.state, e_vehicle_entry_state::requested) << "nor does a client take more from a server";
+    client.wait_for_files();
+    EXPECT_TRUE(entry.vehicle->load_failed) << "nor does a client take more from a server";
 }
 
-TEST_F(vehicles, spawn_as_new_but_keep_data_of_components_without_a_class)
+TEST_F(vehicles, spawn_as_new)
 {
     spawn(vehicle_text({R"(<c><o damage="7"/></c>)"}));
+    EXPECT_THAT(read_file(1), testing::HasSubstr("<c"));
     EXPECT_THAT(read_file(1), testing::Not(testing::HasSubstr("damage")));
-
-    const std::string charged = vehicle_text({R"(<c d="battery_small"><o charge="0.5"/></c>)"});
-    spawn(charged);
-    EXPECT_EQ(read_file(2), charged);
-    update_world(2);
-    ask<c_client_to_server_request_get_vehicle_data>(ada, 2u);
-    ASSERT_EQ(ada.single_queue.size(), 1u);
-    mm_buffer sent;
-    ASSERT_TRUE(decompress_peer_data(
-        static_cast<c_network_message_server_to_client_set_vehicle_data&>(*ada.single_queue[0]).vehicle_data, sent));
-    EXPECT_EQ(std::string(sent.data, sent.data + sent.size), charged);
 }
 
 TEST_F(vehicles, keep_live_transponders_and_all_while_unloaded)
@@ -355,14 +216,192 @@ TEST_F(vehicles, downloads_need_an_announcement_and_are_limited)
     update_world(2);
     mm_network_peer& uninformed = join(2, {});
     ask<c_client_to_server_request_get_vehicle_data>(uninformed, 1u);
+    answer_requests();
     EXPECT_TRUE(uninformed.single_queue.empty());
-    for (int i = 0; i < 1000; ++i)
+
+    const auto ask_often = [&]
     {
-        ask<c_client_to_server_request_get_vehicle_data>(ada, 1u);
-        ask<c_client_to_server_request_get_vehicle_state>(ada, 1u);
-    }
+        for (int i = 0; i < 100; ++i)
+        {
+            ask<c_client_to_server_request_get_vehicle_data>(ada, 1u);
+            ask<c_client_to_server_request_get_vehicle_state>(ada, 1u);
+        }
+        answer_requests();
+        answer_requests();
+    };
+    ask_often();
+    EXPECT_EQ(ada.single_queue.size(), 1u) << "waiting requests are merged";
+    for (int round = 0; round < 20; ++round)
+        ask_often();
     EXPECT_EQ(ada.single_queue.size(), 8u);
     EXPECT_EQ(take<c_server_to_client_event_sync_vehicle_physics>(ada).size(), 8u);
+}
+
+TEST_F(vehicles, a_player_gets_four_answers_per_update)
+{
+    for (int i = 0; i < 6; ++i)
+        spawn(vehicle_text({row_of_blocks(1)}), {10.0 * i, 5, 0});
+    update_world(2);
+    for (uint32_t id = 1; id <= 6; ++id)
+        ask<c_client_to_server_request_get_vehicle_data>(ada, id);
+    answer_requests();
+    EXPECT_EQ(ada.single_queue.size(), 4u);
+    answer_vehicle_requests(scene, files, network);
+    EXPECT_EQ(ada.single_queue.size(), 6u);
+}
+
+TEST_F(vehicles, spawns_are_limited_per_account)
+{
+    rules.infinite_money = true;
+    for (int i = 0; i < 10; ++i)
+        send_spawn(ada, vehicle_text({row_of_blocks(1)}));
+    finish_jobs();
+    EXPECT_EQ(scene.vehicles->records.size(), 4u) << "the others found the queue full";
+
+    spawn(vehicle_text(std::vector(1021, row_of_blocks(1))));
+    EXPECT_EQ(scene.vehicles->records.size(), 4u) << "one body too many";
+    spawn(vehicle_text(std::vector(1020, row_of_blocks(1))));
+    EXPECT_EQ(scene.vehicles->records.size(), 5u);
+}
+
+TEST_F(vehicles, two_buyers_cannot_spend_the_same_money)
+{
+    mm_network_peer& bob = join(2, {});
+    bob.is_authorized = true;
+    send_spawn(ada, two_bodies);
+    send_spawn(bob, two_bodies);
+    finish_jobs();
+    EXPECT_EQ(currency, 44);
+    EXPECT_EQ(scene.vehicles->records.size(), 1u);
+    EXPECT_EQ(read_file(2), "none");
+}
+
+TEST_F(vehicles, an_empty_spawn_leaves_no_trace)
+{
+    spawn("");
+    c_network_message_client_to_server_request_spawn_vehicle without_data;
+    without_data.edit_grid_id = "bench";
+    handle_spawn_vehicle(session, ada, without_data);
+    update_world(63);
+    scene.scripts->tick({}, 1);
+    EXPECT_EQ(currency, 100);
+    EXPECT_THAT(addon.take_calls("onVehicle"), ElementsAre());
+    EXPECT_TRUE(scene.vehicles->records.empty());
+}
+
+TEST_F(vehicles, snapshot_has_the_same_design_as_the_vehicle)
+{
+    spawn(vehicle_text({row_of_blocks(2) + part("battery_small", 8) + part("02_wedge", 14), part("01_block", 20)}));
+    update_world(2);
+    c_scene_vehicle& vehicle = *scene.local_vehicles->find_vehicle(1);
+    constexpr uint32_t flags = 1 << c_vehicle_serialize_context::design;
+    const mm_string text = c_vehicle_snapshot(vehicle, flags).get_design_text();
+    c_scene_vehicle copy({});
+    ASSERT_TRUE(copy.read({scene.tech_tree.get(), nullptr, flags}, mm_buffer(text.data(), text.length()),
+                          e_archive_format::xml));
+    EXPECT_EQ(copy.write_text(flags), vehicle.write_text(flags));
+}
+
+TEST_F(vehicles, only_the_server_may_send_damage_rays)
+{
+    spawn(vehicle_text({row_of_blocks(1)}));
+    let_it_arrive();
+    const mm_vec3d place = mat4d_get_translation(body(0).physics_object->transform);
+    const auto count_impacts = [&](mm_network_peer& sender)
+    {
+        ask<c_client_to_server_request_damage_raycast>(sender, place + mm_vec3d{0, 5, 0}, place, 5000.0f);
+        scene.contacts->broadcast(network);
+        return take<c_server_to_client_event_add_vehicle_physics_contact>(ada).size();
+    };
+    ada.is_admin = true;
+    EXPECT_EQ(count_impacts(ada), 0u);
+    EXPECT_EQ(count_impacts(*network.find_peer(0)), 1u);
+    body(0).vehicle->is_invulnerable = true;
+    EXPECT_EQ(count_impacts(*network.find_peer(0)), 0u);
+}
+
+TEST_F(vehicles, repairs_reach_the_clients)
+{
+    spawn(vehicle_text({row_of_blocks(1)}));
+    let_it_arrive();
+    copied_body(0).components[0]->damage = 3;
+    ask<c_client_to_server_request_repair_vehicle>(ada, c_component_address{.vehicle_id = 1}, mm_vec3d(), 2);
+    exchange();
+    EXPECT_EQ(copied_body(0).components[0]->damage, 1u);
+}
+
+TEST_F(vehicles, players_without_rights_change_nothing)
+{
+    spawn(two_bodies);
+    update_world(2);
+    addon.take_calls();
+    mm_network_peer& bob = join(2, {10, 5, 0});
+    send_spawn(bob, vehicle_text({row_of_blocks(1)}));
+    ask<c_client_to_server_request_use_workbench>(bob);
+    ask<c_client_to_server_request_edit_vehicle>(bob, 1u);
+    ask<c_client_to_server_request_teleport_vehicle>(bob, 1u, false);
+    ask<c_client_to_server_request_clear_all_vehicles>(bob);
+    ask<c_client_to_server_request_debug_spawn_vehicle>(bob);
+    update_world(2);
+    EXPECT_EQ(currency, 44);
+    EXPECT_EQ(scene.vehicles->records.size(), 1u);
+    EXPECT_THAT(addon.take_calls("onVehicle"), ElementsAre());
+    for (const int32_t id : {24, 31, 33, 35, 61})
+        EXPECT_EQ(find_request_row(id)->right, e_request_right::world) << id;
+
+    bob.is_authorized = true;
+    send_spawn(bob, vehicle_text({row_of_blocks(1)}));
+    finish_jobs();
+    EXPECT_EQ(currency, 42);
+}
+
+TEST_F(vehicles_slow, hostile_files_do_not_keep_a_raft_from_spawning)
+{
+    const auto with_body_child = [](const std::string& child)
+    {
+        std::string text = vehicle_text({row_of_blocks(2)});
+        return text.insert(text.find("</body>"), child);
+    };
+    const auto with_authors = [](int count)
+    {
+        std::string authors, text = vehicle_text({row_of_blocks(1)});
+        for (int id = 0; id < count; ++id)
+            authors += "<author steam_id=\"" + std::to_string(id) + "\"/>";
+        return text.insert(text.find("<bodies>"), "<authors>" + authors + "</authors>");
+    };
+    std::vector<std::string> texts = {
+        with_body_child(R"(<initial_local_transform 30="nan"/>)"),
+        with_body_child(R"(<outer_compartment_fires count="4000000000"><active_fire0><nodes>
+            <f type="4000000000" active="true"/></nodes></active_fire0></outer_compartment_fires>)"),
+        with_authors(100000), with_authors(1000000)};
+    // Every definition gets each kind of nonsense.
+    for (const char* object : {R"(<o r="1,0,0,0,1,0,0,0,1"><vp x="255"/></o>)", R"(<o r="0,0,0,0,0,0,0,0,0"/>)",
+                               R"(<o fluid_type="4000000000" sc="4000000000"/>)",
+                               R"(<o><microprocessor_definition width="4294967295" length="1"/></o>)",
+                               R"(<o><microprocessor_definition width="0" length="0"/></o>)"})
+    {
+        std::vector<std::string> bodies;
+        for (const c_vehicle_component_definition* definition : scene.tech_tree->definitions)
+            bodies.push_back("<c d=\"" + std::string(definition->name) + "\">" + object + "</c>");
+        for (const std::string& components : bodies)
+            texts.push_back(vehicle_text({components}));
+    }
+
+    rules.unlock_all_components = true;
+    for (const std::string& text : texts)
+    {
+        SCOPED_TRACE(text.substr(0, 300));
+        spawn(text);
+        spawn(vehicle_text({row_of_blocks(4)}), {100, 5, 0});
+        update_world(63);
+        const c_scene_vehicle* const raft = scene.local_vehicles->find_vehicle(scene.vehicles->vehicle_counter);
+        ASSERT_TRUE(raft);
+        EXPECT_EQ(raft->total_mass, 4);
+        for (const auto& record : scene.vehicles->records)
+            record->request_removal();
+        update_world(1);
+        ada.get_events()->clear();
+    }
 }
 
 TEST_F(vehicles, nearer_ones_are_sent_more_often)
@@ -431,8 +470,7 @@ TEST_F(vehicles, can_be_reset_to_their_spawn_or_removed)
     let_it_arrive();
     const mm_mat4d start = body(0).physics_object->transform;
     body(0).components[0]->damage = 9;
-    ASSERT_TRUE(files.write_user_text_file_bin(get_vehicle_file_path(1), // as a save does
-                                               write_vehicle_file(*scene.local_vehicles->find_vehicle(1))));
+    ASSERT_TRUE(take_vehicle_snapshot(scene, *body(0).vehicle)->write_files(files)); // as a save does
     shift_body(0, 40);
     update_world(1);
     addon.take_calls();
@@ -444,6 +482,10 @@ TEST_F(vehicles, can_be_reset_to_their_spawn_or_removed)
     EXPECT_EQ(copied_body(0).components[0]->damage, 0u);
     EXPECT_EQ(copies.entries.size(), 1u);
 
+    rules.cleanup_vehicle = false;
+    ask<c_client_to_server_request_teleport_vehicle>(ada, 1u, true);
+    EXPECT_THAT(addon.take_calls(), ElementsAre()) << "removal is switched off";
+    rules.cleanup_vehicle = true;
     scene.vehicles->records[0]->edit_grid_id = "";
     ask<c_client_to_server_request_teleport_vehicle>(ada, 1u, true);
     EXPECT_THAT(addon.take_calls(), ElementsAre()) << "it isn't from a workbench";

@@ -62,7 +62,7 @@ struct slot_networks : testing::Test, protected part_folder
 };
 } // namespace
 
-TEST_F(slot_networks, join_what_touches_or_is_connected_by_pipes)
+TEST_F(slot_networks, join_touching_ports_and_pipes)
 {
     machine& left = add_machine({0, 0, 0});
     add(body, "pipe", {1, 0, 0});
@@ -86,7 +86,7 @@ TEST_F(slot_networks, join_what_touches_or_is_connected_by_pipes)
     }
 }
 
-TEST_F(slot_networks, grant_fluids_as_far_as_there_is_room)
+TEST_F(slot_networks, limit_flow_to_the_free_capacity)
 {
     machine& giver = add_machine({0, 0, 0});
     machine& taker = add_machine({1, 0, 0}, turned_round);
@@ -155,7 +155,7 @@ struct shafts : testing::Test
 };
 } // namespace
 
-TEST_F(shafts, turn_at_the_speed_that_they_are_driven_to)
+TEST_F(shafts, reach_the_driven_speed)
 {
     networks[1]->rps = 5;
     driving[0].mass = 3;
@@ -187,7 +187,7 @@ TEST_F(shafts, drive_others_through_gears)
     EXPECT_EQ(driving[1].flow, 0);
 }
 
-TEST_F(shafts, jam_in_a_ring_whose_gears_do_not_agree)
+TEST_F(shafts, jam_in_a_ring_of_conflicting_gears)
 {
     link(0, 1, 2);
     link(1, 2, 1);
@@ -207,7 +207,7 @@ TEST(charge_pool, is_shared_by_batteries_and_given_back)
     constexpr expectation expectations[] = {
         {{5, 5}, {1, 0}, {0.5f, 0.5f}},
         {{40, 0}, {1, 0}, {1, 0}},
-        {{-5, 5}, {1, 0.5f}, {1, 0.5f}}, // nothing has a negative size
+        {{-5, 5}, {1, 0.5f}, {1, 0.5f}}, // sizes are never negative
     };
     for (const expectation& expected : expectations)
     {

@@ -48,7 +48,7 @@ struct sea : vehicle_rig
     mm_task_thread thread{"vehicle_tick"};
 };
 
-// Records the calls that it gets from its vehicle.
+// Records the calls from its vehicle.
 struct reporting_component final : c_scene_vehicle_component_extended_base
 {
     explicit reporting_component(std::string& report) : calls(report) {}
@@ -81,7 +81,7 @@ std::string link(int x0, int x1, uint32_t type)
 }
 } // namespace
 
-TEST_F(scene_vehicle, comes_back_as_it_was_saved)
+TEST_F(scene_vehicle, survives_save_and_load)
 {
     const std::string text =
         R"(<vehicle data_version="3" bodies_id="7" is_static="true"><editor_placement_offset x="1.5"/><authors>
@@ -90,14 +90,14 @@ TEST_F(scene_vehicle, comes_back_as_it_was_saved)
         body(3, part("01_block", 0, 0, 0) + part("beam", 0, 1, 0)) + body(5, "") + body(7, part("battery", 9, 0, 0)) +
         "</bodies></vehicle>";
     ASSERT_TRUE(load(vehicle, text));
-    ASSERT_EQ(vehicle.bodies.size(), 2u) << "without the empty one";
+    ASSERT_EQ(vehicle.bodies.size(), 2u) << "the empty body is dropped";
     EXPECT_EQ(vehicle.next_body_id, 7u);
     EXPECT_EQ(vehicle.authors.size(), 1u);
     EXPECT_EQ(vehicle.authors[0].username, "Ann");
     EXPECT_EQ(vehicle.voxel_max, mm_vec3i(9, 1, 0));
     EXPECT_EQ(vehicle.find_body_at_voxel({9, 0, 0}), vehicle.find_body_by_id(7));
     EXPECT_TRUE(vehicle.bodies[0]->is_static);
-    EXPECT_EQ(vehicle.total_mass, 5) << "what stands still has none";
+    EXPECT_EQ(vehicle.total_mass, 5) << "a body at rest stores no velocity";
 
     for (const e_archive_format format : {e_archive_format::xml, e_archive_format::binary})
     {
@@ -135,19 +135,19 @@ TEST_F(scene_vehicle, drops_the_authors_of_old_files)
     EXPECT_FALSE(load(vehicle, "<vehicle"));
 }
 
-TEST_F(scene_vehicle, bodies_do_not_reach_into_each_other)
+TEST_F(scene_vehicle, drops_components_that_overlap_another_body)
 {
     ASSERT_TRUE(load(vehicle, "<vehicle data_version=\"3\"><bodies>" +
                                   body(1, part("01_block", 0, 0, 0) + part("beam", 5, 0, 0)) +
                                   body(2, part("beam", -1, 0, 0) + part("01_block", 5, 0, 0)) + "</bodies></vehicle>"));
     ASSERT_EQ(vehicle.bodies.size(), 2u);
-    EXPECT_EQ(vehicle.bodies[0]->components.size(), 1u) << "its beam went";
-    EXPECT_EQ(vehicle.bodies[1]->components.size(), 1u) << "and so did the other's";
+    EXPECT_EQ(vehicle.bodies[0]->components.size(), 1u) << "its beam was dropped";
+    EXPECT_EQ(vehicle.bodies[1]->components.size(), 1u) << "so was the other body's";
 }
 
 TEST_F(scene_vehicle, repairs_links_whose_nodes_have_moved)
 {
-    // A battery has an input for numbers in its own voxel.
+    // A battery has a number input at its own voxel.
     const auto links_of = [&](const std::string& links)
     {
         c_scene_vehicle linked({});
@@ -186,7 +186,7 @@ TEST_F(scene_vehicle, light_bodies_keep_their_weight)
     EXPECT_EQ(vehicle.total_mass, 1001);
 }
 
-TEST_F(scene_vehicle, starts_and_ends_its_components_in_order)
+TEST_F(scene_vehicle, builds_and_releases_components_in_order)
 {
     sea sea;
     c_resource_manager_deferred resources;
@@ -209,7 +209,7 @@ TEST_F(scene_vehicle, starts_and_ends_its_components_in_order)
     EXPECT_EQ(life(nullptr, false), "sounds sfx lists -sfx") << "on a dedicated server, from its files";
 }
 
-TEST_F(scene_vehicle, goes_on_from_its_state_where_it_was)
+TEST_F(scene_vehicle, resumes_from_its_saved_state)
 {
     std::string hull;
     for (int x = 0; x < 9; ++x)

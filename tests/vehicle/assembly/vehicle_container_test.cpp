@@ -25,7 +25,7 @@ TEST_F(vehicle_container, answers_only_for_vehicles_that_are_ready)
     EXPECT_EQ(physics.compound_shapes.size(), 0u);
 }
 
-TEST_F(vehicle_container, tells_the_records_where_the_vehicles_are)
+TEST_F(vehicle_container, updates_the_positions_in_the_records)
 {
     c_vehicle_record_list records;
     c_vehicle_record& record = records.add_record(at(2100, 50, 0));
@@ -38,7 +38,7 @@ TEST_F(vehicle_container, tells_the_records_where_the_vehicles_are)
     EXPECT_NEAR(bounds.max.x - bounds.min.x, 0.75, 0.01);
 }
 
-TEST_F(vehicle_container, a_body_in_the_room_of_another_stays_dry)
+TEST_F(vehicle_container, a_body_inside_another_stays_dry)
 {
     const c_vehicle_local_container_entry& ship = load(1, at(0, -0.5, 0), hull(12));
     const c_vehicle_local_container_entry& cargo = load(2, at(1.5, 0.5, 1.5), vehicle_design().add("01_block", {}));

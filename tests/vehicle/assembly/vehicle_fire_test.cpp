@@ -82,7 +82,7 @@ TEST_F(vehicle_fire, the_jet_of_one_vehicle_puts_out_another)
     EXPECT_FALSE(network.requests.pop(request)) << "once";
 }
 
-TEST_F(vehicle_fire, hits_on_what_is_gone_are_dropped)
+TEST_F(vehicle_fire, drops_hits_on_removed_bodies)
 {
     c_scene_vehicle_body& body = load_deck(7, at(0, 50, 0));
     body.fire.ignite(body.simulation, {}, top);
@@ -95,7 +95,7 @@ TEST_F(vehicle_fire, hits_on_what_is_gone_are_dropped)
     EXPECT_EQ(body.fire.count_cells(), 1u);
 }
 
-TEST_F(vehicle_fire, a_body_keeps_the_droplets_of_its_components_until_they_end)
+TEST_F(vehicle_fire, a_body_keeps_droplets_until_they_expire)
 {
     c_scene_vehicle_body& body = load_deck(7, at(0, 50, 0));
     add_cannon(body, {0, 60, 0});
@@ -122,7 +122,7 @@ TEST_F(vehicle_fire, scorches_each_component_once)
     EXPECT_EQ(body.components[6]->damage, 9u);
 }
 
-TEST_F(vehicle_fire, passes_a_joint_either_way_while_vehicles_take_damage)
+TEST_F(vehicle_fire, crosses_joints_both_ways_if_damage_is_enabled)
 {
     const struct
     {
@@ -182,7 +182,7 @@ TEST_F(vehicle_fire, a_fire_on_a_vehicle_moves_with_it_and_lights_its_deck_once)
     EXPECT_TRUE(near(fire->position, {2, 81.5, 0}, 1e-3));
 }
 
-TEST_F(vehicle_fire, a_fast_hull_leaves_foam_and_spray_where_somebody_can_see_it)
+TEST_F(vehicle_fire, a_fast_hull_leaves_foam_and_spray_except_on_dedicated_servers)
 {
     for (const bool is_dedicated : {false, true})
     {

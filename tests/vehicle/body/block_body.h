@@ -1,4 +1,4 @@
-// A hull of plain blocks, as the components of a vehicle would make it.
+// A hull of plain blocks, built without components.
 #pragma once
 
 #include "foundation/containers/ring_queue.h"
@@ -33,7 +33,7 @@ struct block_body
         add_shell(min, max, [](const mm_vec3i&) { return false; });
     }
 
-    /// Looks along +x and reaches along +y and +z.
+    /// Faces +x and extends along +y and +z.
     c_vehicle_door_opening& add_door(const mm_vec3i& voxel, int32_t extent_y, int32_t extent_z)
     {
         c_vehicle_door_opening& door = *openings.push_back(std::make_unique<c_vehicle_door_opening>());

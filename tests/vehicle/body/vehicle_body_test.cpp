@@ -56,7 +56,7 @@ TEST_F(vehicle_body, stores_an_old_component_in_the_new_form)
     EXPECT_FALSE(old.is_incomplete);
 }
 
-TEST_F(vehicle_body, reads_what_it_wrote_in_both_forms)
+TEST_F(vehicle_body, round_trips_in_xml_and_binary)
 {
     add(body, "01_block", {0, 0, 0});
     std::unique_ptr<c_scene_vehicle_component_base> beam = make("beam", {0, 3, 0}, 5);
@@ -85,7 +85,7 @@ TEST_F(vehicle_body, reads_what_it_wrote_in_both_forms)
     }
 }
 
-TEST_F(vehicle_body, tells_when_a_component_has_no_definition)
+TEST_F(vehicle_body, reports_missing_definitions)
 {
     constexpr const char* text =
         R"(<record unique_id="7"><components><c d="gone"><o/></c><c><o r="1,0,0,0,1,0,0,0,1"/></c></components></record>)";
@@ -104,7 +104,7 @@ TEST_F(vehicle_body, tells_when_a_component_has_no_definition)
     EXPECT_FALSE(copy_record.is_read);
 }
 
-TEST_F(vehicle_body, rejects_components_that_lie_in_others)
+TEST_F(vehicle_body, rejects_overlapping_components)
 {
     read(body, R"(<record><components><c><o r="1,0,0,0,1,0,0,0,1"/></c><c d="beam"><o r="1,0,0,0,1,0,0,0,1"/></c>
         <c d="beam"><o r="1,0,0,0,1,0,0,0,1"/></c><c><o><vp x="400"/></o></c></components></record>)");
@@ -115,7 +115,7 @@ TEST_F(vehicle_body, rejects_components_that_lie_in_others)
     EXPECT_EQ(body.find_component_at_voxel({1, 0, 0}), nullptr);
 }
 
-TEST_F(vehicle_body, knows_which_component_lies_in_a_voxel)
+TEST_F(vehicle_body, finds_the_component_at_a_voxel)
 {
     EXPECT_TRUE(add(body, "01_block", {255, 0, 0}));
     EXPECT_FALSE(add(body, "01_block", {256, 0, 0}));
@@ -142,7 +142,7 @@ TEST_F(vehicle_body, knows_which_component_lies_in_a_voxel)
     EXPECT_FALSE(body.compute_local_bounds(bounds));
 }
 
-TEST_F(vehicle_body, balances_on_its_solid_voxels)
+TEST_F(vehicle_body, center_of_mass_uses_solid_voxels)
 {
     float mass;
     add(body, "beam", {8, 0, 0}); // solid at 8 and 10
@@ -153,9 +153,9 @@ TEST_F(vehicle_body, balances_on_its_solid_voxels)
     EXPECT_EQ(mass, 3);
 }
 
-TEST_F(vehicle_body, collides_as_full_voxels_when_its_rotation_is_none)
+TEST_F(vehicle_body, collides_as_full_voxels_with_an_invalid_rotation)
 {
-    // Otherwise a file could blow up the box of a component.
+    // Otherwise a file could scale up a component's collision box.
     add_definition("boxed", R"(<definition type="9" mass="1" flags="1024"><bb_physics_min x="-1" y="-1" z="-1"/>
         <bb_physics_max x="1" y="1" z="1"/><voxels><voxel flags="1"/></voxels></definition>)");
     library = std::make_unique<c_vehicle_component_definition_library>();
@@ -176,7 +176,7 @@ TEST_F(vehicle_body, collides_as_full_voxels_when_its_rotation_is_none)
     EXPECT_LT(shapes_of(1000).max.x, 0.2);
 }
 
-TEST_F(vehicle_body, has_no_hull_where_a_rotation_is_none)
+TEST_F(vehicle_body, has_no_hull_surfaces_with_an_invalid_rotation)
 {
     add(body, "01_block", {0, 0, 0});
     std::unique_ptr<c_scene_vehicle_component_base> sheared = make("01_block", {0, 0, 1});
@@ -219,7 +219,7 @@ TEST_F(vehicle_body, floats_and_keeps_its_water)
     EXPECT_EQ(body.physics_object->owner->kind, e_physics_user::vehicle_body);
     EXPECT_EQ(body.physics_object->owner->id, 3u);
 
-    // The state of one that is built alike goes over to it.
+    // The state can be loaded into an identical body.
     c_vehicle_compartment& room = *body.simulation.compartments[0];
     room.contents.vol[fluid_sea_water] = room.capacity / 4;
     room.contents.update_total();

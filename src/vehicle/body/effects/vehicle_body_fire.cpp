@@ -82,7 +82,8 @@ void c_vehicle_body_fire_region::emit_fire_particles(c_particle_manager& particl
     {
         mm_vec3i voxel;
         uint32_t weight = 1;
-        select(static_cast<uint32_t>(mm_rand()) % count(), all_voxels, voxel, weight);
+        const auto draw = static_cast<uint32_t>(mm_rand() << 15 | mm_rand()); // one draw has only 15 bits
+        select(draw % count(), all_voxels, voxel, weight);
         const mm_vec3 place = voxel_to_position(voxel, centre_of_mass);
         fire_centre = flames->get_effect() ? lerp(fire_centre, place, centre_rate) : place;
 

@@ -25,7 +25,7 @@ struct body_fire : testing::Test, block_body
                 add_block({x, 0, z});
         build();
     }
-    // How often it has said that it is out.
+    // The number of times that it reported being extinguished.
     int burn(uint32_t ticks)
     {
         int ends = 0;
@@ -69,7 +69,7 @@ void read(c_vehicle_body_fire& fire, e_archive_format format, const std::string&
 }
 } // namespace
 
-TEST_F(body_fire, a_face_lights_its_neighbours_after_five_seconds)
+TEST_F(body_fire, a_face_ignites_its_neighbors_after_five_seconds)
 {
     build_deck(5, 5);
     EXPECT_TRUE(fire.ignite(hull, {2, 0, 2}, top));
@@ -146,7 +146,7 @@ TEST_F(body_fire, water_leaves_a_gap_that_the_rim_spreads_into_again)
     fire.extinguish_around({22, 0, 0});
     EXPECT_EQ(fire.count_cells(), 0u);
     EXPECT_TRUE(fire.active_faces.empty());
-    EXPECT_EQ(burn(5), 1) << "it says so once";
+    EXPECT_EQ(burn(5), 1) << "it is reported once";
 }
 
 TEST_F(body_fire, goes_out_below_the_sea_but_not_in_a_dry_room_there)
@@ -174,7 +174,7 @@ TEST_F(body_fire, goes_out_below_the_sea_but_not_in_a_dry_room_there)
     EXPECT_EQ(fire.active_faces.size(), 1u);
 }
 
-TEST_F(body_fire, is_felt_from_a_distance)
+TEST_F(body_fire, is_detected_within_a_radius)
 {
     build_deck(1);
     fire.ignite(hull, {}, top);
@@ -199,7 +199,7 @@ TEST_F(body_fire, is_felt_from_a_distance)
     }
 }
 
-TEST_F(body_fire, flames_leave_with_the_body_one_a_tick_for_sixty_cells)
+TEST_F(body_fire, emits_one_flame_per_tick_and_sixty_cells)
 {
     build_deck(90);
     for (int32_t x = 0; x < 90; x += 3)
@@ -219,7 +219,7 @@ TEST_F(body_fire, flames_leave_with_the_body_one_a_tick_for_sixty_cells)
     }
 }
 
-TEST_F(body_fire, burns_on_after_it_was_stored)
+TEST_F(body_fire, keeps_burning_after_save_and_load)
 {
     add_shell({0, 0, 0}, {4, 4, 4});
     build();
@@ -250,7 +250,7 @@ TEST_F(body_fire, burns_on_after_it_was_stored)
         EXPECT_NE(text.find(part), std::string::npos) << text;
 }
 
-TEST_F(body_fire, reads_only_what_can_burn)
+TEST_F(body_fire, drops_invalid_faces_when_reading)
 {
     build_deck(3);
     read(fire, e_archive_format::xml, R"(<body><outer_compartment_fires count="4000000000">

@@ -1,6 +1,6 @@
 #include "vehicle/body/effects/vehicle_spray.h"
 
-TEST(vehicle_spray, grows_with_speed_and_keeps_within_its_room)
+TEST(vehicle_spray, grows_with_speed_up_to_its_capacity)
 {
     const c_spray_source source = {{1, 0, 2}, {}, {1, 1, 0}, 30};
     const struct

@@ -61,7 +61,7 @@ TEST(physics_cell, cuts_its_voxel)
     EXPECT_FALSE(cell(42, {}).is_cut());
 }
 
-TEST(physics_cell, tells_on_which_side_of_a_plane_it_lies)
+TEST(physics_cell, is_classified_against_a_plane)
 {
     const c_vehicle_body_cell_plane beyond = {{1, 0, 0}, {1, 0, 0}};
     const c_vehicle_body_cell_plane before = {{0, 0, 0}, {1, 0, 0}};
@@ -76,13 +76,13 @@ TEST(physics_cell, tells_on_which_side_of_a_plane_it_lies)
     EXPECT_EQ(cell_vs_plane(cell(0, {}), slope), 1);
     EXPECT_EQ(cell_vs_plane(cell(1, {}), slope), 0);
     EXPECT_EQ(cell_vs_plane(cell(1, {}), other_slope), 1);
-    // Of two parallel slopes the one that is filled further reaches in front of the other.
+    // Of two parallel slopes, the fuller one extends in front of the other.
     const c_vehicle_body_cell_plane shallow = cell(6, {}).plane, deep = cell(8, {}).plane;
     EXPECT_EQ(cell_vs_plane(cell(6, {}), deep), 1);
     EXPECT_EQ(cell_vs_plane(cell(8, {}), shallow), -1);
 }
 
-TEST(physics_cells, become_few_convex_pieces)
+TEST(physics_cells, merge_into_few_convex_pieces)
 {
     const struct
     {

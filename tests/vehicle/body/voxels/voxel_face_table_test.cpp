@@ -8,7 +8,7 @@ TEST(voxel_grid, rounds_halves_upwards)
     EXPECT_TRUE(near(voxel_to_position({1, 0, 0}, {0.1f, 0, 0}), {0.15f, 0, 0}));
 }
 
-TEST(voxel_face_table, links_each_edge_with_all_that_can_continue_it)
+TEST(voxel_face_table, links_each_edge_to_all_adjoining_faces)
 {
     const voxel_face_table& table = get_voxel_face_table();
     const struct
@@ -53,7 +53,7 @@ TEST(voxel_face_table, links_each_edge_with_all_that_can_continue_it)
     }
 }
 
-TEST(voxel_face_table, turns_each_family_from_one_polygon)
+TEST(voxel_face_table, rotates_one_polygon_per_family)
 {
     const voxel_face_table& table = get_voxel_face_table();
     for (const auto& [first, end, pattern] :

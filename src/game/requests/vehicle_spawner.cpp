@@ -1,0 +1,199 @@
+#include "game/requests/vehicle_spawner.h"
+
+#include "foundation/io/archive.h"
+#include "foundation/io/file_system.h"
+#include "foundation/log.h"
+#include "foundation/math/rigid_transform.h"
+#include "game/requests/workbench.h"
+#include "network/events/interface_events.h"
+#include "network/messages/messages.h"
+#include "network/network_api.h"
+#include "network/peer_data.h"
+#include "scene/scene.h"
+#include "scripting/host/script_host.h"
+#include "serialisation/game_data.h"
+#include "serialisation/game_settings.h"
+#include "serialisation/vehicle_serialize_context.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_files.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/assembly/vehicle_price.h"
+#include "vehicle/assembly/vehicle_record_list.h"
+
+namespace
+{
+void log_refused_vehicle(uint16_t peer_id, const mm_string& name, const char* reason)
+{
+    log_line("The vehicle of player %u (%s) is refused: %s.", peer_id, name.c_str(), reason);
+}
+
+bool has_too_many_xml_nodes(const mm_buffer& text)
+{
+    uint32_t elements = 0, attributes = 0;
+    for (uint32_t i = 0; i + 1 < text.size; ++i)
+    {
+        const bool is_text_node = text.data[i] == '>' && text.data[i + 1] > ' ' && text.data[i + 1] != '<';
+        elements += (text.data[i] == '<' && text.data[i + 1] != '/') || is_text_node;
+        attributes += text.data[i] == '=';
+    }
+    return elements > c_vehicle_spawner::max_xml_elements || attributes > c_vehicle_spawner::max_xml_attributes;
+}
+
+// Returns the amount that was taken.
+int32_t charge_for_vehicle(c_game_data& game_data, int64_t price)
+{
+    if (get_game_mode_settings().infinite_money)
+        return 0;
+    const int64_t limit = std::min<int64_t>(INT32_MAX, int64_t{game_data.currency} - INT32_MIN);
+    const auto charged = static_cast<int32_t>(std::min(price, limit));
+    game_data.currency -= charged;
+    return charged;
+}
+} // namespace
+
+struct c_vehicle_spawner::order
+{
+    // Runs on "vehicle_save". Returns the reason for a refusal, or null.
+    const char* read(c_vehicle_component_definition_library& definitions)
+    {
+        mm_buffer sent;
+        if (!decompress_peer_data(message.vehicle_data, sent))
+            return "its data is damaged or too large";
+        if (has_too_many_xml_nodes(sent))
+            return "it has too many XML nodes";
+        constexpr uint32_t flags = 1 << c_vehicle_serialize_context::design;
+        c_scene_vehicle vehicle({});
+        if (!vehicle.read({&definitions, nullptr, flags}, sent, e_archive_format::xml))
+            return "it can't be read";
+        if (vehicle.bodies.size() > max_body_count)
+            return "it has too many bodies";
+        vehicle.drop_invalid_parts();
+        if (vehicle.bodies.empty())
+            return "it has no components";
+        if (vehicle.is_simplified && vehicle.is_incomplete) // its text is kept as it is, so they can't be left out
+            return "it has components that this server doesn't know";
+
+        bill = c_vehicle_bill(vehicle);
+        body_count = vehicle.bodies.size();
+        // Only the design is kept, not the state that the player claims. The settings of a component without a class
+        // exist only in the player's text.
+        text = vehicle.is_simplified ? mm_string(std::string_view(reinterpret_cast<const char*>(sent.data), sent.size))
+                                     : vehicle.write_text(flags);
+        return nullptr;
+    }
+
+    mm_file_system& files;
+    mm_network_api& network;
+    const c_network_message_client_to_server_request_spawn_vehicle message;
+    const uint16_t peer_id;
+    const mm_string player_name;
+    const uint64_t account;
+    const bool is_admin;
+
+    const char* refusal = nullptr;
+    c_vehicle_bill bill;
+    uint32_t body_count = 0;
+    mm_string text;
+    uint32_t vehicle_id = 0;
+};
+
+void report_refused_vehicle(const mm_network_peer& sender, const char* reason)
+{
+    log_refused_vehicle(sender.peer_id, sender.name, reason);
+}
+
+void c_vehicle_spawner::request(mm_file_system& files, mm_network_api& network, const mm_network_peer& sender,
+                                const c_network_message_client_to_server_request_spawn_vehicle& message)
+{
+    std::deque<order_ptr>& waiting = orders[sender.steam_id];
+    if (waiting.size() >= max_waiting_spawns)
+        return report_refused_vehicle(sender, "the player has too many spawns in progress");
+    waiting.push_back(order_ptr(new order{files, network, message, sender.peer_id, sender.name, sender.steam_id,
+                                          sender.is_admin || sender.is_loopback}));
+    if (waiting.size() == 1)
+        start_reading(waiting.front());
+}
+
+void c_vehicle_spawner::start_reading(const order_ptr& spawn)
+{
+    scene.local_vehicles->jobs.start(
+        *scene.local_vehicles->save_thread,
+        [spawn, &definitions = *scene.tech_tree] { spawn->refusal = spawn->read(definitions); },
+        [this, spawn] { start_writing(spawn); });
+}
+
+// The streaming thread also writes the saves, so it never changes the working folder while that is being copied.
+void c_vehicle_spawner::start_writing(const order_ptr& spawn)
+{
+    if (const char* const objection = find_objection(*spawn))
+        return end(*spawn, objection);
+    spawn->vehicle_id = scene.vehicles->reserve_id();
+    scene.local_vehicles->jobs.start(
+        *scene.streaming_thread,
+        [spawn]
+        {
+            if (!spawn->files.write_user_text_file_bin(get_vehicle_file_path(spawn->vehicle_id),
+                                                       std::exchange(spawn->text, {})))
+                spawn->refusal = "its file can't be written";
+        },
+        [this, spawn] { complete(spawn); });
+}
+
+void c_vehicle_spawner::complete(const order_ptr& spawn)
+{
+    if (const char* const objection = find_objection(*spawn)) // others may have spent the money meanwhile
+    {
+        delete_vehicle_files(spawn->files, spawn->vehicle_id);
+        return end(*spawn, objection);
+    }
+    const c_network_message_client_to_server_request_spawn_vehicle& message = spawn->message;
+    mm_mat4d transform = message.transform;
+    mat4d_get_translation(transform) = limit_position(mat4d_get_translation(transform));
+    c_vehicle_record& record = scene.vehicles->add_record(transform, spawn->vehicle_id);
+    record.edit_grid_id = message.edit_grid_id;
+    record.edit_grid_position = limit_position(message.edit_grid_position);
+    record.source_path = message.vehicle_name;
+    record.spawner_account = spawn->account;
+    record.spawned_body_count = spawn->body_count;
+
+    c_game_data& game_data = *scene.game_data;
+    const int32_t charged = charge_for_vehicle(game_data, spawn->bill.get_price());
+    spawn->network.send_to_all<c_server_to_client_event_set_currency>(game_data.currency, game_data.research_points);
+    if (const c_workbench workbench = find_workbench(scene, record))
+        send_workbench_inventory(scene, spawn->network, workbench);
+    scene.scripts->call_on_vehicle_spawn(record.id, spawn->peer_id, record.get_position(), charged);
+    end(*spawn, nullptr);
+}
+
+// Returns null if the vehicle may be bought. Where everything is unlocked, players may run into debt.
+const char* c_vehicle_spawner::find_objection(const order& spawn) const
+{
+    if (spawn.refusal)
+        return spawn.refusal;
+    uint32_t body_count = spawn.body_count;
+    for (const std::unique_ptr<c_vehicle_record>& record : scene.vehicles->records)
+        if (record->spawner_account == spawn.account && !record->remove_requested && !record->is_unreadable &&
+            (record->entry || record->is_first_spawn))
+            body_count += record->spawned_body_count;
+    if (body_count > max_body_count && !spawn.is_admin)
+        return "the player's vehicles have too many bodies";
+
+    const c_game_mode_settings& rules = get_game_mode_settings();
+    if (rules.unlock_all_components)
+        return nullptr;
+    if (spawn.bill.has_locked_component())
+        return "it has components that aren't unlocked";
+    return !rules.infinite_money && spawn.bill.get_price() > scene.game_data->currency ? "it costs too much" : nullptr;
+}
+
+void c_vehicle_spawner::end(const order& spawn, const char* refusal)
+{
+    if (refusal)
+        log_refused_vehicle(spawn.peer_id, spawn.player_name, refusal);
+    const auto waiting = orders.find(spawn.account);
+    waiting->second.pop_front();
+    if (waiting->second.empty())
+        orders.erase(waiting);
+    else
+        start_reading(waiting->second.front());
+}

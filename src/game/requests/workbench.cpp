@@ -1,0 +1,275 @@
+// The requests that take vehicles back into workbenches, or reset them there. The request table has already checked the
+// sender's rights. A vehicle whose removal has been requested counts as gone.
+#include "game/requests/workbench.h"
+
+#include "foundation/io/file_system.h"
+#include "foundation/io/state_file.h"
+#include "game/game_logic.h"
+#include "game/requests/request_handlers.h"
+#include "network/events/character_control_events.h"
+#include "network/events/interface_events.h"
+#include "network/events/map_events.h"
+#include "network/messages/messages.h"
+#include "network/network_api.h"
+#include "network/requests/interaction_requests.h"
+#include "platform/platform.h"
+#include "scene/objects/area_objects.h"
+#include "scene/scene.h"
+#include "scene/streaming/vehicle_streaming.h"
+#include "scene/streaming/world_sync.h"
+#include "scripting/host/script_host.h"
+#include "serialisation/game_data.h"
+#include "serialisation/game_settings.h"
+#include "serialisation/vehicle_serialize_context.h"
+#include "tiles/definition/tile_definition.h"
+#include "tiles/pseudo_data_tile.h"
+#include "tiles/tile_streaming_manager.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_files.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/assembly/vehicle_price.h"
+#include "vehicle/assembly/vehicle_record_list.h"
+#include "vehicle/assembly/vehicle_snapshot.h"
+#include "vehicle/body/voxels/voxel_grid.h"
+#include "world_objects/pseudo_objects/detach.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
+#include "world_objects/ropes/ropes.h"
+
+namespace
+{
+c_vehicle_record* find_workbench_vehicle(const c_scene& scene, uint32_t vehicle_id)
+{
+    c_vehicle_record* const record = scene.vehicles->find_record(vehicle_id);
+    return record && !record->edit_grid_id.empty() && !record->remove_requested ? record : nullptr;
+}
+
+// Returns the loaded vehicles that overlap the grid.
+std::vector<c_vehicle_record*> find_vehicles_on(const c_scene& scene, const c_scene_object_edit_grid& grid)
+{
+    const mm_vec3d half_size = vec3d_init_from_vec3(grid.size / 2);
+    std::vector<c_vehicle_record*> found;
+    for (const std::unique_ptr<c_vehicle_record>& record : scene.vehicles->records)
+    {
+        if (record->remove_requested || !record->entry || !record->entry->is_ready())
+            continue;
+        mm_oriented_box box = {record->entry->vehicle->transform};
+        record->entry->vehicle->get_bounds(box.local_box);
+        if (oriented_box_overlap({grid.transform, {-half_size, half_size}}, box))
+            found.push_back(record.get());
+    }
+    return found;
+}
+
+bool fits_on(const c_scene_vehicle& vehicle, const c_scene_object_edit_grid& grid)
+{
+    const mm_vec3 size = voxel_to_position(vehicle.voxel_max - vehicle.voxel_min);
+    return size.x < grid.size.x && size.y < grid.size.y && size.z < grid.size.z;
+}
+
+const c_scene_object_interactable* find_workbench_terminal(const c_workbench& workbench)
+{
+    for (const auto& interactable : workbench.tile->interactables)
+        if (interactable.interact_type == c_scene_object_interactable::workbench &&
+            interactable.target_object_id == workbench.grid->id)
+            return &interactable;
+    return nullptr;
+}
+
+// Returns the point 1 m beyond the +x side of a box.
+mm_vec3d get_point_beside(const mm_mat4d& transform, double width)
+{
+    return transform * mm_vec3d{width / 2 + 1, 0, 0};
+}
+
+void clear_vehicle_fires(c_scene_vehicle& vehicle)
+{
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
+        body->fire.clear();
+}
+
+// Removes the vehicle from the world, refunds it and returns its design.
+std::shared_ptr<const c_vehicle_snapshot> take_into_workbench(const c_session& session, const mm_network_peer& sender,
+                                                              c_vehicle_record& record, const c_workbench& workbench)
+{
+    c_scene& scene = session.scene;
+    c_scene_vehicle& vehicle = *record.entry->vehicle;
+    clear_vehicle_fires(vehicle);
+    const auto design = std::make_shared<const c_vehicle_snapshot>(vehicle, 1 << c_vehicle_serialize_context::design);
+    session.logic.refund_vehicle_to_workbench(vehicle, *workbench.grid);
+    detach_all_from({c_detach_target::vehicle, record.id}, e_removal::permanent, *scene.dynamics, *scene.physics);
+    scene.ropes->remove_external_ropes_of_vehicle(*scene.physics, record.id);
+    despawn_vehicle(scene, record, sender.peer_id);
+    return design;
+}
+
+// Opens the sender's editor with the design, or with an empty one, once that is compressed.
+void open_editor(const c_session& session, const mm_network_peer& sender, const mm_vec3d& position,
+                 const c_workbench& workbench, std::shared_ptr<const c_vehicle_snapshot> design)
+{
+    const c_game_data& game_data = *session.scene.game_data;
+    session.network.send_to_remote_peers<c_server_to_client_event_set_currency>(game_data.currency,
+                                                                                game_data.research_points);
+    if (design)
+        send_workbench_inventory(session.scene, session.network, workbench);
+
+    const auto data = std::make_shared<mm_buffer>();
+    c_vehicle_local_container& container = *session.scene.local_vehicles;
+    container.jobs.start(
+        *container.save_thread,
+        [design, data]
+        {
+            if (design)
+                *data = design->get_compressed_design();
+            else
+                compress_buffer({}, *data);
+        },
+        [&network = session.network, id = sender.peer_id, account = sender.steam_id, position,
+         key = workbench.grid->object_index, data]
+        {
+            if (mm_network_peer* const peer = network.find_joined_peer(id); peer && peer->steam_id == account)
+                queue_message_server_to_client_use_workbench(peer->single_queue, id, position, key, *data);
+        });
+}
+} // namespace
+
+c_workbench find_workbench(const c_scene& scene, const c_vehicle_record& record)
+{
+    const c_scene_tile_definition* const tile = scene.tiles->find_simulating_definition(record.edit_grid_position);
+    c_scene_object* const object =
+        tile && !record.edit_grid_id.empty() ? tile->find_object_by_id(record.edit_grid_id) : nullptr;
+    return {tile, object ? object->as_edit_grid() : nullptr};
+}
+
+void send_workbench_inventory(const c_scene& scene, mm_network_api& network, const c_workbench& workbench)
+{
+    const mm_vec2i& tile = workbench.grid->tile_coordinate;
+    const c_tile_inventory& stock = scene.tiles->get_tile_inventory(tile);
+    network.send_to_remote_peers<c_server_to_client_event_update_workbench_inventory>(
+        tile.x, tile.y, stock.coal, stock.uranium, stock.diesel, stock.jet_fuel);
+}
+
+void c_game_logic::refund_vehicle_to_workbench(c_scene_vehicle& vehicle, const c_scene_object_edit_grid& grid)
+{
+    if (get_game_mode_settings().infinite_money)
+        return;
+    c_component_refund refund = {.money = c_vehicle_bill(vehicle).get_price()};
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
+        for (const std::unique_ptr<c_vehicle_compartment>& compartment : body->simulation.compartments)
+        {
+            refund.take_fuel(compartment->contents);
+            compartment->update_fill();
+        }
+    vehicle.for_each_dynamic_component([&](auto& component) { component.refund_contents(refund); });
+
+    int32_t& currency = scene.game_data->currency;
+    currency = static_cast<int32_t>(std::min<int64_t>(currency + refund.money, INT32_MAX));
+    c_tile_inventory& stock = scene.tiles->get_tile_inventory(grid.tile_coordinate);
+    stock.diesel += refund.diesel;
+    stock.jet_fuel += refund.jet_fuel;
+    stock.coal += refund.coal;
+    stock.uranium += refund.uranium;
+}
+
+void handle_request(const c_session& session, mm_network_peer& sender,
+                    c_client_to_server_request_use_workbench& request)
+{
+    const c_scene_tile_definition* const tile =
+        sender.character ? session.scene.tiles->find_simulating_definition(sender.character->get_position()) : nullptr;
+    c_scene_object* const object = tile ? tile->find_object(static_cast<uint32_t>(request.edit_grid_key)) : nullptr;
+    const c_workbench workbench = {tile, object ? object->as_edit_grid() : nullptr};
+    if (!workbench)
+        return;
+
+    c_vehicle_record* taken = nullptr;
+    for (c_vehicle_record* const record : find_vehicles_on(session.scene, *workbench.grid))
+    {
+        const bool is_static = record->entry->vehicle->is_static;
+        if (workbench.grid->is_static && !is_static)
+            return;
+        if (record->entry->is_editable && is_static == workbench.grid->is_static && std::exchange(taken, record))
+            return; // there are several
+    }
+    const bool is_taken = taken && !taken->entry->vehicle->has_occupant();
+    open_editor(session, sender, workbench.grid->get_position(), workbench,
+                is_taken ? take_into_workbench(session, sender, *taken, workbench) : nullptr);
+}
+
+void handle_request(const c_session& session, mm_network_peer& sender, c_client_to_server_request_edit_vehicle& request)
+{
+    constexpr double max_distance = 250; // horizontal, from the player to the workbench
+    c_vehicle_record* const record = find_workbench_vehicle(session.scene, request.vehicle_id);
+    const c_scene_vehicle* const vehicle = session.scene.local_vehicles->find_vehicle(request.vehicle_id);
+    if (!sender.character || !record || !vehicle || !record->is_editable || vehicle->has_occupant())
+        return;
+    const c_workbench workbench = find_workbench(session.scene, *record);
+    if (!workbench || !fits_on(*vehicle, *workbench.grid))
+        return;
+    const mm_vec3d offset = workbench.grid->get_position() - sender.character->get_position();
+    if (!(std::hypot(offset.x, offset.z) < max_distance))
+        return;
+
+    const auto design = take_into_workbench(session, sender, *record, workbench);
+    const c_scene_object_interactable* const terminal = find_workbench_terminal(workbench);
+    if (!terminal)
+    {
+        const c_game_data& game_data = *session.scene.game_data;
+        return session.network.send_to_remote_peers<c_server_to_client_event_set_currency>(game_data.currency,
+                                                                                           game_data.research_points);
+    }
+    const mm_vec3d position = get_point_beside(terminal->transform, terminal->bounds.max.x - terminal->bounds.min.x);
+    open_editor(session, sender, position, workbench, design);
+    session.network.send_to_all<c_server_to_client_event_teleport_player>(sender.peer_id, position, false);
+}
+
+void handle_request(const c_session& session, mm_network_peer& sender,
+                    c_client_to_server_request_teleport_vehicle& request)
+{
+    c_scene& scene = session.scene;
+    c_vehicle_record* const record = find_workbench_vehicle(scene, request.vehicle_id);
+    if (!record)
+        return;
+    record->is_first_spawn = true;
+    if (c_scene_vehicle* const vehicle = scene.local_vehicles->find_vehicle(record->id))
+    {
+        detach_all_from({c_detach_target::vehicle, record->id}, e_removal::permanent, *scene.dynamics, *scene.physics);
+        scene.ropes->release_vehicle_ropes_for_move(*scene.physics, record->id);
+        clear_vehicle_fires(*vehicle);
+    }
+    scene.range_table->discard_drill_rods(scene, record->id);
+    scene.scripts->call_on_vehicle_teleport(record->id, sender.peer_id, record->get_position());
+    record->transform = record->initial_transform;
+    if (record->entry)
+        record->entry->remove_requested = true;
+    session.platform.file_system.delete_user_path(get_vehicle_state_file_path(record->id), false);
+    if (request.remove)
+        return despawn_vehicle(scene, *record, c_playlist_script_host::no_peer);
+
+    const c_pseudo_data_tile* const tile = scene.tiles->find_tile_at(record->edit_grid_position);
+    if (!tile)
+        return;
+    for (const auto& placement : tile->workbenches)
+        if (placement.grid_id == record->edit_grid_id)
+        {
+            const mm_vec3d position = get_point_beside(placement.workbench_transform, placement.workbench_size.x);
+            sender.send<c_server_to_client_event_fast_travel>(position, false);
+            return session.network.send_to_others<c_server_to_client_event_teleport_player>(sender, sender.peer_id,
+                                                                                            position, false);
+        }
+}
+
+// Answers with the number of other vehicles that block the vehicle's workbench.
+void handle_request(const c_session& session, mm_network_peer& sender,
+                    c_client_to_server_request_map_vehicle_pressed& request)
+{
+    const c_vehicle_record* const record = find_workbench_vehicle(session.scene, request.vehicle_id);
+    if (!record)
+        return;
+    const c_workbench workbench = find_workbench(session.scene, *record);
+    if (workbench.tile && !workbench)
+        return;
+    uint32_t count = 0;
+    if (workbench)
+        for (const c_vehicle_record* other : find_vehicles_on(session.scene, *workbench.grid))
+            count += other != record && (!other->entry->vehicle->is_static || workbench.grid->is_static);
+    sender.send<c_server_to_client_event_set_map_vehicle_popup>(count);
+}

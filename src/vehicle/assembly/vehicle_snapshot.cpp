@@ -1,0 +1,100 @@
+#include "vehicle/assembly/vehicle_snapshot.h"
+
+#include "foundation/io/archive.h"
+#include "foundation/io/file_system.h"
+#include "foundation/io/state_file.h"
+#include "foundation/log.h"
+#include "serialisation/vehicle_serialize_context.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_files.h"
+
+c_vehicle_plain_text::c_vehicle_plain_text(const c_scene_vehicle& vehicle)
+{
+    constexpr uint32_t components_per_document = 1024; // bounds the memory of the XML tree
+    const c_vehicle_serialize_context context = {.flags = 1 << c_vehicle_serialize_context::design};
+    mm_string text;
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
+    {
+        const auto is_plain = [&](uint32_t i)
+        { return i < body->components.size() && !body->components[i]->as_dynamic(); };
+        for (uint32_t i = 0; i < body->components.size();)
+        {
+            if (!is_plain(i))
+            {
+                ++i;
+                continue;
+            }
+            mm_archive archive(e_archive_format::xml, true);
+            for (uint32_t count = 0; count < components_per_document && is_plain(i); ++count)
+                body->write_component_xml(archive, context, i++);
+            archive.get_output_text(text, false);
+            if (!is_plain(i))
+                run_ends.push_back(text.length());
+        }
+    }
+    compress_buffer(mm_buffer(text.data(), text.length()), compressed);
+}
+
+c_vehicle_snapshot::c_vehicle_snapshot(c_scene_vehicle& vehicle, uint32_t design_flags, mm_physics_scene* physics)
+    : vehicle_id(vehicle.vehicle_id),
+      plain_text(vehicle.plain_text),
+      design(std::make_unique<mm_archive>(e_archive_format::xml, true))
+{
+    design->serialize("vehicle", vehicle,
+                      c_vehicle_serialize_context{.flags = design_flags, .marks_plain_runs = plain_text != nullptr});
+    if (!physics)
+        return;
+    state = std::make_unique<mm_archive>(e_archive_format::xml, true);
+    vehicle.serialize_state_file(*state, *physics);
+}
+
+c_vehicle_snapshot::~c_vehicle_snapshot() = default;
+
+mm_string c_vehicle_snapshot::get_design_text() const
+{
+    mm_string marked;
+    design->get_output_text(marked, false);
+    if (!plain_text || plain_text->run_ends.empty())
+        return marked;
+    mm_buffer plain;
+    if (!decompress_buffer(plain_text->compressed, plain, UINT32_MAX))
+        log_fatal("The cached text of vehicle %u is corrupt.", vehicle_id);
+
+    // Attribute values escape '<', so nothing else looks like a marker.
+    const std::string marker = std::string("<") + c_scene_vehicle_body::plain_run_element + "/>";
+    std::string_view rest = marked.view();
+    mm_string text;
+    uint32_t run_start = 0;
+    for (const uint32_t run_end : plain_text->run_ends)
+    {
+        const size_t position = rest.find(marker);
+        mm_assert(position != rest.npos);
+        text.append(rest.substr(0, position));
+        text.append(std::string_view(reinterpret_cast<const char*>(plain.data) + run_start, run_end - run_start));
+        rest.remove_prefix(position + marker.size());
+        run_start = run_end;
+    }
+    text.append(rest);
+    return text;
+}
+
+mm_buffer c_vehicle_snapshot::get_compressed_design() const
+{
+    const mm_string text = get_design_text();
+    mm_buffer compressed;
+    compress_buffer(mm_buffer(text.data(), text.length()), compressed);
+    return compressed;
+}
+
+mm_string c_vehicle_snapshot::get_state_text() const
+{
+    mm_string text;
+    state->get_output_text(text, false);
+    return text;
+}
+
+bool c_vehicle_snapshot::write_files(mm_file_system& files) const
+{
+    return files.write_user_text_file_bin(get_vehicle_file_path(vehicle_id), get_design_text()) &&
+           files.write_user_text_file(get_vehicle_state_file_path(vehicle_id), get_state_text());
+}

@@ -1,0 +1,46 @@
+// A vehicle's files as they are at one tick, for another thread to print and write.
+//
+// Most components are plain blocks whose design never changes, so their XML is printed once, on the loading thread. A
+// snapshot only serializes the rest and leaves a marker for each run of plain components. The damage of plain
+// components is therefore only in the state.
+#pragma once
+
+#include "foundation/string.h"
+
+#include <memory>
+#include <vector>
+
+class c_scene_vehicle;
+class mm_archive;
+class mm_file_system;
+class mm_physics_scene;
+
+// The XML of all runs of plain components, in body and component order.
+struct c_vehicle_plain_text
+{
+    explicit c_vehicle_plain_text(const c_scene_vehicle& vehicle);
+
+    mm_buffer compressed;
+    std::vector<uint32_t> run_ends; // offsets in the uncompressed text
+};
+
+// The constructor runs on the logic thread; the other functions run on any thread.
+class c_vehicle_snapshot
+{
+public:
+    // Takes the design with the given serialization flags. With `physics` it also takes the state.
+    c_vehicle_snapshot(c_scene_vehicle& vehicle, uint32_t design_flags, mm_physics_scene* physics = nullptr);
+    ~c_vehicle_snapshot();
+
+    mm_string get_design_text() const;
+    mm_buffer get_compressed_design() const; // as it is sent to clients
+    mm_string get_state_text() const;
+    // Writes both files into the working folder.
+    [[nodiscard]] bool write_files(mm_file_system& files) const;
+
+    const uint32_t vehicle_id;
+
+private:
+    const std::shared_ptr<const c_vehicle_plain_text> plain_text;
+    std::unique_ptr<mm_archive> design, state;
+};

@@ -1,0 +1,143 @@
+// Buying vehicles at a workbench and taking them back.
+#include "network/events/character_control_events.h"
+#include "network/events/map_events.h"
+#include "network/peer_data.h"
+#include "server/vehicles/vehicle_session.h"
+#include "support/near.h"
+#include "tiles/pseudo_data_tile.h"
+#include "tiles/tile_streaming_manager.h"
+#include "vehicle/framework/definition_folder.h"
+
+using testing::ElementsAre;
+
+namespace
+{
+// A block, a hinge with its second half, and an island with one workbench at (10, 5, 0).
+struct workbench_data
+{
+    workbench_data()
+    {
+        const std::string voxel = R"(<voxels><voxel flags="1"/></voxels></definition>)";
+        rom.add_definition("01_block", R"(<definition mass="1" value="2">)" + voxel);
+        rom.add_definition("hinge_a", R"(<definition type="7" mass="1" value="100" flags="64" child_name="hinge_b">
+                                         <voxel_location_child y="1"/>)" +
+                                          voxel);
+        rom.add_definition("hinge_b", R"(<definition type="7" mass="1" value="100" flags="128">)" + voxel);
+        std::filesystem::create_directory("rom/data/tiles");
+        rom.add_file("data/tiles/yard.xml", R"(<definition>
+            <edit_areas><edit_area id="bench"><transform 30="10" 31="5"/><size x="10" y="10" z="10"/></edit_area>
+            </edit_areas>
+            <interactables><interactable id="terminal" interact_type="2" target_object_id="bench">
+                <transform 30="20" 31="1"/><size x="2" y="2" z="2"/></interactable></interactables></definition>)");
+    }
+
+    definition_folder rom;
+};
+
+class workbench : protected workbench_data, public vehicle_session
+{
+protected:
+    void SetUp() override
+    {
+        rules.unlock_all_components = true;
+        currency = 10000;
+        scene.tiles->load_tile_library(files, nullptr);
+        c_pseudo_data_tile* const tile = scene.tiles->place_tile(scene, {}, "data/tiles/yard.xml", false);
+        ASSERT_TRUE(tile);
+        tile->is_wanted = true;
+        ASSERT_TRUE(poll_until([&] { return tile->is_simulating(); }, [&] { tile->update(scene, true); }));
+        grid_key = static_cast<int32_t>(tile->get_definition()->find_object_by_id("bench")->object_index);
+    }
+
+    // Returns the designs with which Ada's editor was opened.
+    std::vector<std::string> take_opened_designs()
+    {
+        finish_jobs();
+        std::vector<std::string> designs;
+        for (const auto& message : c_network_message_list(std::move(ada.single_queue)))
+        {
+            mm_buffer text;
+            EXPECT_TRUE(decompress_peer_data(
+                dynamic_cast<c_network_message_server_to_client_use_workbench&>(*message).vehicle_data, text));
+            designs.emplace_back(text.begin(), text.end());
+        }
+        return designs;
+    }
+
+    const std::string raft = vehicle_text({row_of_blocks(3)});
+    int32_t grid_key = 0;
+};
+} // namespace
+
+TEST_F(workbench, refunds_a_vehicle_once)
+{
+    spawn(vehicle_text({row_of_blocks(10) + part("hinge_a", 10), R"(<c d="hinge_b"><o><vp x="10" y="1"/></o></c>)"}));
+    EXPECT_EQ(currency, 9880);
+    EXPECT_THAT(addon.take_calls("onVehicleSpawn"), ElementsAre("onVehicleSpawn 1 1 10.0 5.0 0.0 120.0"));
+    update_world(2);
+    ASSERT_EQ(scene.local_vehicles->find_vehicle(1)->bodies.size(), 2u);
+
+    c_request_list requests;
+    for (int i = 0; i < 2; ++i)
+        record_sender<c_client_to_server_request_edit_vehicle>()(requests, 1u);
+    handle_client_request(session, ada, requests);
+    EXPECT_EQ(currency, 10000);
+    EXPECT_THAT(take_opened_designs(), ElementsAre(testing::HasSubstr("hinge_b")));
+    const auto moves = take<c_server_to_client_event_teleport_player>(ada);
+    ASSERT_EQ(moves.size(), 1u);
+    EXPECT_TRUE(near(moves[0].position, {22, 1, 0}, 1e-6)) << "beside the terminal";
+    update_world(2);
+    scene.scripts->tick({}, 1);
+    EXPECT_THAT(addon.take_calls("onVehicleDespawn"), ElementsAre("onVehicleDespawn 1 1"));
+    EXPECT_TRUE(scene.vehicles->records.empty());
+}
+
+TEST_F(workbench, does_not_take_back_from_afar_or_what_is_too_large)
+{
+    spawn(raft);
+    spawn(vehicle_text({part("01_block", 0) + part("01_block", 40)}));
+    update_world(2);
+    ask<c_client_to_server_request_edit_vehicle>(ada, 2u);
+    mm_network_peer& bob = join(2, {261, 5, 0});
+    bob.is_authorized = true;
+    ask<c_client_to_server_request_edit_vehicle>(bob, 1u);
+    update_world(1);
+    EXPECT_EQ(scene.vehicles->records.size(), 2u);
+}
+
+TEST_F(workbench, opens_with_the_vehicle_that_stands_on_it)
+{
+    spawn(raft, {100, 5, 0});
+    update_world(2);
+    ask<c_client_to_server_request_use_workbench>(ada, grid_key + 100);
+    EXPECT_THAT(take_opened_designs(), ElementsAre());
+    ask<c_client_to_server_request_use_workbench>(ada, grid_key);
+    EXPECT_THAT(take_opened_designs(), ElementsAre(""));
+
+    spawn(raft);
+    spawn(raft, {10, 7, 0});
+    update_world(63);
+    ask<c_client_to_server_request_use_workbench>(ada, grid_key);
+    EXPECT_THAT(take_opened_designs(), ElementsAre()) << "there are two";
+    ask<c_client_to_server_request_map_vehicle_pressed>(ada, 1u);
+    EXPECT_EQ(take<c_server_to_client_event_set_map_vehicle_popup>(ada).at(0).fields(), std::tuple(2u));
+
+    scene.vehicles->find_record(3)->request_removal();
+    ask<c_client_to_server_request_use_workbench>(ada, grid_key);
+    EXPECT_THAT(take_opened_designs(), ElementsAre(testing::HasSubstr("<body")));
+    EXPECT_TRUE(scene.vehicles->find_record(2)->remove_requested);
+    EXPECT_EQ(currency, 10000 - 2 * 6);
+}
+
+TEST_F(workbench, a_reset_brings_the_player_to_the_terminal)
+{
+    get_difficulty_settings().teleport_vehicle = true;
+    spawn(raft);
+    update_world(2);
+    ask<c_client_to_server_request_teleport_vehicle>(ada, 1u, false);
+    EXPECT_TRUE(near(take<c_server_to_client_event_fast_travel>(ada).at(0).position, {22, 1, 0}, 1e-6));
+
+    scene.vehicles->find_record(1)->edit_grid_id = "demolished";
+    ask<c_client_to_server_request_teleport_vehicle>(ada, 1u, false);
+    EXPECT_TRUE(take<c_server_to_client_event_fast_travel>(ada).empty());
+}
