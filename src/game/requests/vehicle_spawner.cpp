@@ -70,15 +70,10 @@ struct c_vehicle_spawner::order
         vehicle.drop_invalid_parts();
         if (vehicle.bodies.empty())
             return "it has no components";
-        if (vehicle.is_simplified && vehicle.is_incomplete) // its text is kept as it is, so they can't be left out
-            return "it has components that this server doesn't know";
 
         bill = c_vehicle_bill(vehicle);
         body_count = vehicle.bodies.size();
-        // Only the design is kept, not the state that the player claims. The settings of a component without a class
-        // exist only in the player's text.
-        text = vehicle.is_simplified ? mm_string(std::string_view(reinterpret_cast<const char*>(sent.data), sent.size))
-                                     : vehicle.write_text(flags);
+        text = vehicle.write_text(flags); // only the design is kept, not the state that the player claims
         return nullptr;
     }
 

@@ -4,6 +4,7 @@
 
 #include "foundation/io/file_system.h"
 #include "foundation/io/state_file.h"
+#include "game/characters/attachments.h"
 #include "game/game_logic.h"
 #include "game/requests/request_handlers.h"
 #include "network/events/character_control_events.h"
@@ -96,6 +97,7 @@ std::shared_ptr<const c_vehicle_snapshot> take_into_workbench(const c_session& s
     clear_vehicle_fires(vehicle);
     const auto design = std::make_shared<const c_vehicle_snapshot>(vehicle, 1 << c_vehicle_serialize_context::design);
     session.logic.refund_vehicle_to_workbench(vehicle, *workbench.grid);
+    detach_characters_from_vehicle(session, record.id);
     detach_all_from({c_detach_target::vehicle, record.id}, e_removal::permanent, *scene.dynamics, *scene.physics);
     scene.ropes->remove_external_ropes_of_vehicle(*scene.physics, record.id);
     despawn_vehicle(scene, record, sender.peer_id);
@@ -231,6 +233,7 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     record->is_first_spawn = true;
     if (c_scene_vehicle* const vehicle = scene.local_vehicles->find_vehicle(record->id))
     {
+        detach_characters_from_vehicle(session, record->id);
         detach_all_from({c_detach_target::vehicle, record->id}, e_removal::permanent, *scene.dynamics, *scene.physics);
         scene.ropes->release_vehicle_ropes_for_move(*scene.physics, record->id);
         clear_vehicle_fires(*vehicle);

@@ -15,6 +15,7 @@
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "vehicle/assembly/vehicle_snapshot.h"
+#include "vehicle/components/propulsion/couplings/connector.h"
 #include <unordered_map>
 
 namespace
@@ -63,6 +64,30 @@ public:
 private:
     mm_buffer encoded_for, delta;
 };
+
+// Sends what the state doesn't hold: the couplings, the grippers on rails, and the seals of door frames.
+void send_links(c_scene_vehicle& vehicle, mm_network_peer& peer)
+{
+    const auto send_connection = [&](const c_scene_vehicle_component_base& a, const c_scene_vehicle_component_base& b)
+    {
+        peer.send<c_server_to_client_event_create_connection>(a.body->vehicle->vehicle_id, a.voxel_position,
+                                                              b.body->vehicle->vehicle_id, b.voxel_position);
+    };
+    vehicle.for_each_dynamic_component(
+        [&](c_scene_vehicle_component_dynamic_base& component)
+        {
+            if (const c_scene_vehicle_component_base* const partner = component.get_partner())
+                send_connection(component, *partner);
+            if (const c_scene_vehicle_component_connector* const rail = component.as_connector())
+                for (const c_scene_vehicle_component_connector* gripper : rail->grippers)
+                    send_connection(*gripper, *rail);
+        });
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
+        for (uint32_t i = 0; i < body->door_openings.size(); ++i)
+            if (const c_vehicle_door_opening& opening = *body->door_openings[i]; opening.frame_end)
+                peer.send<c_server_to_client_event_update_door_seal_state>(vehicle.vehicle_id, body->unique_id, i,
+                                                                           opening.docked, opening.open);
+}
 
 // The answers of one update. A vehicle's states are written once for all peers.
 class vehicle_answers
@@ -177,13 +202,7 @@ private:
             physics_state = compress(write_state(scene, vehicle, c_vehicle_serialize_context::physics));
         peer.send<c_server_to_client_event_set_initial_vehicle_state>(id, get_state(vehicle).advance_baseline(known));
         peer.send<c_server_to_client_event_sync_vehicle_physics>(id, physics_state);
-        vehicle.for_each_dynamic_component(
-            [&](const c_scene_vehicle_component_dynamic_base& component)
-            {
-                if (const c_scene_vehicle_component_base* const partner = component.get_partner())
-                    peer.send<c_server_to_client_event_create_connection>(
-                        id, component.voxel_position, partner->body->vehicle->vehicle_id, partner->voxel_position);
-            });
+        send_links(vehicle, peer);
         known.has_baseline = true;
         known.wants_state = false;
         known.motion = {};

@@ -137,7 +137,7 @@ public:
     // Shows the damage of a state that was just read. Does nothing where nothing is drawn.
     void rebuild_damage_meshes();
     // Returns false if the vehicle's files hold more than was loaded; they must not be overwritten then.
-    bool can_be_stored() const { return !is_incomplete && !is_simplified; }
+    bool can_be_stored() const { return !is_incomplete; }
     // Writes the design below the user data folder. Also fails for a vehicle that can't be stored.
     [[nodiscard]] bool save_to_file(mm_file_system& files, const mm_string& path, bool packed);
 
@@ -256,7 +256,6 @@ public:
     bool has_no_sleep_component = false;
     bool load_failed = false;
     bool is_incomplete = false; // components without a definition were dropped, so no saved state fits
-    bool is_simplified = false; // some components have no class, so their settings were dropped
     uint32_t data_version = 3;
     uint32_t source_size = 0; // of the file last given to load, in bytes
     mm_ring_queue<c_vehicle_author> authors;

@@ -87,7 +87,6 @@ void c_scene_vehicle::serialize(mm_archive& archive, const c_vehicle_serialize_c
                                 c_scene_vehicle_body& body = archive.is_writing() ? *bodies[i] : add_body(0);
                                 load_failed = !body.serialize(archive, context, data_version);
                                 is_incomplete |= body.is_incomplete;
-                                is_simplified |= body.is_simplified;
                             });
     if (load_failed)
         return;

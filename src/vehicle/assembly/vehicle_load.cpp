@@ -290,7 +290,7 @@ void c_scene_vehicle::clear()
     bodies.clear();
     authors.clear();
     editor_placement_offset = {};
-    load_failed = is_incomplete = is_simplified = false;
+    load_failed = is_incomplete = false;
 }
 
 void c_scene_vehicle::validate_after_load(c_component_count_list& rejected)

@@ -171,7 +171,6 @@ public:
     uint32_t crash_cooldown = 0;        // ticks until the next crash is reported
     bool is_static = false;
     bool is_incomplete = false; // components without a definition were dropped
-    bool is_simplified = false; // some components have no class, so their settings were dropped
     c_component_count_list rejected_components;
 
     mm_ring_queue<std::unique_ptr<c_vehicle_door_opening>> door_openings;

@@ -168,7 +168,6 @@ c_scene_vehicle_body::make_component(const c_vehicle_component_definition& defin
 
 void c_scene_vehicle_body::place_loaded_component(std::unique_ptr<c_scene_vehicle_component_base> component)
 {
-    is_simplified |= !has_component_class(component->get_type());
     for (uint32_t i = 0; i < 9; ++i)
         if (component->rotation[i] < -1 || component->rotation[i] > 1)
             return;

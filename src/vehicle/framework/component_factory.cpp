@@ -59,32 +59,13 @@
 
 namespace
 {
-// Stands in for a missing class. It has the definition's shape, so that mass, hull and collision are still correct.
-template <uint32_t id> class c_component_without_class final : public c_scene_vehicle_component_extended_base
-{
-public:
-    uint32_t get_type() const override { return id; }
-};
-
-struct component_row : mm_class_row<c_scene_vehicle_component_base>
-{
-    bool has_class;
-};
-#define COMPONENT_ROW(id, type) {{id, #type, mm_create<c_scene_vehicle_component_base, type>}, true},
-#define MISSING_COMPONENT_ROW(id, type)                                                                                \
-    {{id, #type, mm_create<c_scene_vehicle_component_base, c_component_without_class<id>>}, false},
-constexpr component_row component_rows[] = {COMPONENT_TYPES(COMPONENT_ROW, MISSING_COMPONENT_ROW)};
+#define COMPONENT_ROW(id, type) {id, #type, mm_create<c_scene_vehicle_component_base, type>},
+constexpr mm_class_row<c_scene_vehicle_component_base> component_rows[] = {COMPONENT_TYPES(COMPONENT_ROW)};
 } // namespace
 
 std::unique_ptr<c_scene_vehicle_component_base> create_vehicle_component_by_type(uint32_t type_id)
 {
     return mm_create_by_id(component_rows, type_id);
-}
-
-bool has_component_class(uint32_t type_id)
-{
-    const component_row* row = mm_find_row(component_rows, type_id);
-    return row && row->has_class;
 }
 
 std::unique_ptr<c_scene_vehicle_component_base>

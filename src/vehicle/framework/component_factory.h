@@ -12,8 +12,6 @@ struct c_vehicle_component_definition;
 
 // Creates an uninitialized component for a reader to fill in. Returns null for an unknown type id.
 std::unique_ptr<c_scene_vehicle_component_base> create_vehicle_component_by_type(uint32_t type_id);
-// Returns whether the type is implemented. An unimplemented type has a shape but no settings or state.
-bool has_component_class(uint32_t type_id);
 
 struct c_component_placement
 {

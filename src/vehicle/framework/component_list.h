@@ -1,6 +1,6 @@
 // The list of vehicle component types: the id used in definition files, and the class.
 //
-// A `row` needs its class's header in component_factory.cpp. A `missing` row has no class yet.
+// Each row needs its class's header in component_factory.cpp.
 #pragma once
 
 #include <cstdint>
@@ -8,7 +8,7 @@
 #include "foundation/class_row.h"
 
 // clang-format off
-#define COMPONENT_TYPES(row, missing) \
+#define COMPONENT_TYPES(row) \
     row(0, c_scene_vehicle_component_block) \
     row(3, c_scene_vehicle_component_buoyancy) \
     row(6, c_scene_vehicle_component_transmission_line) \
@@ -75,5 +75,5 @@
 
 enum class e_component_type : uint32_t
 {
-    COMPONENT_TYPES(MM_CLASS_ID, MM_CLASS_ID)
+    COMPONENT_TYPES(MM_CLASS_ID)
 };

@@ -1,6 +1,7 @@
 // Checks that hold for every propulsion and mechanical definition in rom/.
 #include "propulsion_rig.h"
 #include "scene/streaming/vehicle_streaming.h"
+#include "vehicle/assembly/vehicle_snapshot.h"
 #include "vehicle/framework/definition/definition_library.h"
 
 #include <gmock/gmock.h>
@@ -32,7 +33,7 @@ static vehicle_design make_alone(const c_vehicle_component_definition& definitio
 // save omits, and the cable, whose loaded nodes only arrive with the next physics step.
 static std::vector<double> get_state_values(propulsion_rig& rig, c_scene_vehicle& vehicle)
 {
-    std::string file(write_vehicle_state(rig.scene, vehicle).view());
+    std::string file(take_vehicle_snapshot(rig.scene, vehicle)->get_state_text().view());
     if (const size_t cable = file.find("<rope"); cable != file.npos)
         file.erase(cable, file.find("</rope>") - cable);
     std::vector<double> values;
