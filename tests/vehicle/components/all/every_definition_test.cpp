@@ -1,0 +1,103 @@
+// One vehicle with every definition in rom/.
+#include "foundation/io/archive.h"
+#include "serialisation/game_settings.h"
+#include "serialisation/vehicle_serialize_context.h"
+#include "support/vehicle_rig.h"
+#include "vehicle/framework/definition/component_definition.h"
+#include "vehicle/framework/definition/definition_library.h"
+#include "vehicle/framework/mesh/draw_item_collector.h"
+#include "vehicle/framework/property_rows.h"
+
+#include <regex>
+
+namespace
+{
+// Lays the components out in rows, with a gap around each. The second half of each joint gets a body of its own.
+vehicle_design design_with_every_definition(const c_vehicle_component_definition_library& library)
+{
+    constexpr int32_t edge = 120, gap = 6;
+    vehicle_design design;
+    mm_vec3i corner = {-edge, 0, -edge};
+    int32_t row_depth = 0;
+    std::vector<std::pair<std::string, mm_vec3i>> second_halves;
+    for (const c_vehicle_component_definition* definition : library.definitions)
+    {
+        if (definition->flags & component_flag_is_second_half)
+            continue;
+        const mm_vec3i extent = definition->voxel_max - definition->voxel_min;
+        if (corner.x + extent.x > edge)
+            corner = {-edge, 0, corner.z + std::exchange(row_depth, 0) + gap};
+        const mm_vec3i voxel = corner - definition->voxel_min;
+        design.add(std::string(definition->name), voxel);
+        if (definition->flags & component_flag_has_second_half)
+            second_halves.emplace_back(definition->settings->child_name, voxel + definition->voxel_location_child);
+        corner.x += extent.x + gap;
+        row_depth = std::max(row_depth, extent.z);
+    }
+    for (const auto& [name, voxel] : second_halves)
+        design.next_body().add(name, voxel);
+    return design.make_static();
+}
+
+// Returns one line per element. XML keeps six decimals, so values that round to zero are dropped.
+std::string describe_running_state(c_scene_vehicle& vehicle)
+{
+    mm_archive archive(e_archive_format::xml, true);
+    vehicle.serialize_state(archive, {.flags = 1u << c_vehicle_serialize_context::running});
+    mm_string text;
+    archive.get_output_text(text, true);
+    const std::string nonzero = std::regex_replace(text.c_str(), std::regex(R"( \w+="-?0")"), "");
+    return std::regex_replace(nonzero, std::regex(R"(\s*<\w+/>)"), "");
+}
+} // namespace
+
+TEST(every_definition, runs_takes_damage_and_reloads_to_the_same_state)
+{
+    for (const bool is_server : {true, false})
+    {
+        SCOPED_TRACE(is_server ? "server" : "client");
+        vehicle_rig rig(is_server);
+        get_game_mode_settings().infinite_batteries = true;
+        c_scene_vehicle* vehicle = &rig.spawn(design_with_every_definition(*rig.scene.tech_tree), {0, 20, 0});
+        std::vector<c_scene_vehicle_component_base*> components;
+        std::vector<c_scene_vehicle_component_dynamic_base*> dynamic_components;
+        for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle->bodies)
+        {
+            for (const std::unique_ptr<c_scene_vehicle_component_base>& component : body->components)
+                components.push_back(component.get());
+            dynamic_components.insert(dynamic_components.end(), body->dynamic_components.begin(),
+                                      body->dynamic_components.end());
+        }
+        for (const c_vehicle_component_definition* definition : rig.scene.tech_tree->definitions)
+            EXPECT_NE(std::ranges::find(components, definition, &c_scene_vehicle_component_base::definition),
+                      components.end())
+                << definition->name << " was not loaded";
+        EXPECT_TRUE(vehicle->can_be_stored());
+
+        for (c_scene_vehicle_component_dynamic_base* component : dynamic_components)
+        {
+            for (uint32_t i = 0; i < component->get_logic_slot_count(); ++i)
+                if (c_vehicle_logic_slot& slot = *component->get_logic_slot(i); slot.node)
+                    slot.set_value(true), slot.set_value(0.25f);
+            c_property_rows rows;
+            component->build_property_panel(rows);
+        }
+        for (const auto& [damage, ticks] : {std::pair{0u, 400}, {1u, 150}, {2u, 50}})
+        {
+            for (c_scene_vehicle_component_base* component : components)
+                component->set_damage(damage);
+            rig.tick(ticks);
+            c_draw_item_collector collector;
+            for (c_scene_vehicle_component_dynamic_base* component : dynamic_components)
+            {
+                component->get_tooltip_text({}, 2);
+                if (component->has_dynamic_render())
+                    component->render(collector.items, {}, {}, {.is_forced = true, .collector = &collector});
+            }
+        }
+
+        const std::string saved = describe_running_state(*vehicle);
+        vehicle = &rig.reload(*vehicle);
+        EXPECT_EQ(describe_running_state(*vehicle), saved);
+    }
+}
