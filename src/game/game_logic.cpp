@@ -12,6 +12,7 @@
 #include "game/characters/local_player.h"
 #include "game/interaction/interaction_state.h"
 #include "game/machinery/machinery_updates.h"
+#include "game/sync/sensor_feeds.h"
 #include "network/events/session_events.h"
 #include "network/network_api.h"
 #include "physics/physics_scene.h"
@@ -57,6 +58,7 @@ void c_game_logic::initialise(mm_platform& platform, c_application_data& applica
     c_content_pack_mask content;
     content.set_from_flags();
     scene.dlc = content.mask;
+    scene.local_vehicles->monitor_quality = static_cast<uint32_t>(application_data.graphics.monitor_quality);
     const bool is_loaded = saver.load_world(files, application_data);
     if (saver.is_save_inaccessible)
         return;
@@ -145,6 +147,7 @@ uint32_t c_game_logic::tick(mm_platform& platform, mm_network_api& network, c_lo
             update_mineral_mining(scene, network);
             collect_loose_resources(scene, network);
         }
+        count_characters_at_sensors(scene);
         scene.pre_physics_sync(network.network_tick);
         scene.physics->apply_commands();
         start_physics_step(network, application_data.physics_rate);

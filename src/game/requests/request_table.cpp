@@ -85,8 +85,8 @@ constexpr c_request_row rows[] = {
     missing<c_client_to_server_request_collect_loot>(),
     relay<c_client_to_server_request_set_throwing, c_server_to_client_event_set_throwing>(),
     relay<c_client_to_server_request_repair_vehicle, c_server_to_client_event_repair_vehicle>(),
-    missing<c_client_to_server_request_use_vehicle_button>(),
-    missing<c_client_to_server_request_set_vehicle_button_float_input>(),
+    handle<c_client_to_server_request_use_vehicle_button>(),
+    relay<c_client_to_server_request_set_vehicle_button_float_input, c_server_to_client_event_set_vehicle_button_float_input>(),
     handle<c_client_to_server_request_attach_character_to_seat>(),
     relay<c_client_to_server_request_detach_character_from_seat, c_server_to_client_event_detach_character_from_seat>(
         own_character),

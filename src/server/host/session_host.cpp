@@ -5,6 +5,7 @@
 #include "game/events/event_handlers.h"
 #include "game/game_logic.h"
 #include "game/requests/request_table.h"
+#include "game/sync/sensor_feeds.h"
 #include "game/sync/shared_clock.h"
 #include "game/sync/vehicle_transponders.h"
 #include "game_states/game_state_set.h"
@@ -116,7 +117,10 @@ void c_session_host::server_network_update()
     session.scene.range_table->update(session.scene, session.platform.file_system, network);
 
     send_player_states(network);
+    update_audio_captures(session.scene, network);
+    update_vehicle_snapshots(session.scene);
     keep_vehicle_transponders(session.scene);
+    update_audio_sources(session.scene);
     remove_leaving_players(network);
     network.flush_server_queues();
 }

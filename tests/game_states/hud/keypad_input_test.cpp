@@ -1,5 +1,7 @@
 #include "game_states/hud/ui_button_keypad_input.h"
 
+#include <gmock/gmock.h>
+
 #include "ui/widgets/controls/ui_element_buttons.h"
 #include "ui/widgets/controls/ui_element_editbox.h"
 #include "ui/widgets/drawn_widgets.h"

@@ -151,3 +151,38 @@ TEST(vehicle_microprocessor_slow, looping_scripts_stall_the_world_only_once)
         ASSERT_LT(time_tick(), 0.1) << tick;
     EXPECT_TRUE(is_stopped());
 }
+
+TEST(vehicle_microprocessor_slow, logic_of_fifty_vehicles_adds_little_to_a_tick)
+{
+    // Returns the CPU time of the fastest of 100 ticks, in milliseconds.
+    const auto time_fleet = [](const vehicle_design& design)
+    {
+        vehicle_rig rig;
+        for (int i = 0; i < 50; ++i)
+            rig.spawn(design, {i * 50.0, 100, 0});
+        uint64_t best = UINT64_MAX;
+        for (int tick = 0; tick < 100; ++tick)
+        {
+            const uint64_t start = get_thread_time_nanoseconds();
+            rig.tick();
+            best = std::min(best, get_thread_time_nanoseconds() - start);
+        }
+        return static_cast<double>(best) / 1e6;
+    };
+    vehicle_design design;
+    design.fill({0, -1, 0}, {101, -1, 1}).make_static();
+    const double without_logic = time_fleet(design);
+
+    for (int x = 0; x < 100; ++x)
+        design.add("gate_not", {x, 0, 0}).link({x, 0, 0}, {(x + 1) % 100, 0, 1}, e_logic_node_type::on_off);
+    for (const int x : {100, 101})
+        design.add("microprocessor", {x, 0, 0}, "",
+                   script_microcontroller_xml("function onTick() output.setNumber(1, input.getNumber(1) + 1) end"));
+    const double added = time_fleet(design) - without_logic;
+    RecordProperty("added_milliseconds", std::to_string(added));
+#if MM_ASSERTS
+    EXPECT_LT(added, 10); // a debug build is several times slower
+#else
+    EXPECT_LT(added, 2);
+#endif
+}

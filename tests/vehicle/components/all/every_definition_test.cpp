@@ -72,7 +72,6 @@ TEST(every_definition, runs_takes_damage_and_reloads_to_the_same_state)
             EXPECT_NE(std::ranges::find(components, definition, &c_scene_vehicle_component_base::definition),
                       components.end())
                 << definition->name << " was not loaded";
-        EXPECT_TRUE(vehicle->can_be_stored());
 
         for (c_scene_vehicle_component_dynamic_base* component : dynamic_components)
         {

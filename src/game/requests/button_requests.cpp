@@ -1,0 +1,17 @@
+// Presses of buttons, panels and touch screens. The server applies them when its own peer receives the event.
+#include "game/requests/request_handlers.h"
+#include "network/events/component_events.h"
+#include "network/network_api.h"
+#include "network/requests/interaction_requests.h"
+#include "scene/scene.h"
+#include "scripting/host/script_host.h"
+
+void handle_request(const c_session& session, mm_network_peer& sender,
+                    c_client_to_server_request_use_vehicle_button& request)
+{
+    session.network.send_to_all<c_server_to_client_event_use_vehicle_button>(
+        sender.peer_id, request.component, request.press, request.press_position, request.release);
+    if (!request.release)
+        session.scene.scripts->call_on_button_press(request.component.vehicle_id, sender.peer_id, request.button_name,
+                                                    request.press);
+}

@@ -1,0 +1,204 @@
+// Controls, lockers, radars and audio links, with a real server and real clients on a simulated network.
+#include <gmock/gmock.h>
+
+#include "foundation/io/state_file.h"
+#include "logic/blocks/logic_gate.h"
+#include "network/events/session_events.h"
+#include "network/requests/equipment_requests.h"
+#include "network/requests/interaction_requests.h"
+#include "network/requests/player_requests.h"
+#include "support/microcontroller_xml.h"
+#include "support/simulated/simulated_session.h"
+#include "support/stored_vehicle.h"
+#include "support/vehicle_rig.h"
+#include "vehicle/components/crew/indicator.h"
+#include "vehicle/components/crew/inventory.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
+
+namespace
+{
+struct crew_session_slow : testing::Test
+{
+    crew_session_slow() { session.server.settings.mode.infinite_batteries = true; }
+
+    simulated_machine& join(uint64_t account)
+    {
+        simulated_machine& client = session.start_client(account);
+        EXPECT_TRUE(session.run_until([&] { return client.application.scene->local_player != nullptr; }));
+        return client;
+    }
+
+    // Adds a fixed vehicle at an offset from the first player, and waits until every machine has it.
+    uint32_t spawn(vehicle_design design, const mm_vec3d& offset)
+    {
+        mm_mat4d transform;
+        mat4d_get_translation(transform) = session.network.joined_peers[1]->character->get_position() + offset;
+        c_vehicle_record& record = world.vehicles->add_record(transform);
+        record.is_no_sleep = true;
+        EXPECT_TRUE(session.server.platform.file_system.write_user_text_file_bin(
+            get_vehicle_file_path(record.id), mm_string(design.make_static().to_xml())));
+        wait_for(record.id);
+        return record.id;
+    }
+
+    void wait_for(uint32_t vehicle_id)
+    {
+        const auto has_it = [&](const auto& machine)
+        { return machine->application.scene->local_vehicles->find_vehicle(vehicle_id); };
+        ASSERT_TRUE(
+            session.run_until([&] { return has_it(&session.server) && std::ranges::all_of(session.clients, has_it); }));
+    }
+
+    template <class type> static type& get(const simulated_machine& machine, uint32_t vehicle_id, const mm_vec3i& voxel)
+    {
+        return get_component<type>(*machine.application.scene->local_vehicles->find_vehicle(vehicle_id), voxel);
+    }
+
+    simulated_session session;
+    c_scene& world = *session.server.application.scene;
+};
+} // namespace
+
+TEST_F(crew_session_slow, lamp_dial_and_script_follow_a_player_on_every_machine)
+{
+    using e_type = e_microprocessor_component_type;
+    const std::string doubler = microcontroller_xml(
+        e_test_link::number, e_test_link::number,
+        "<c type='32'><object id='3'><in2 component_id='1'/></object></c>" +
+            program_component(e_type::c_microprocessor_component_lua_script, 4, 3,
+                              "script='function onTick() output.setNumber(1, input.getNumber(1) * 2) end'") +
+            program_component(e_type::c_microprocessor_component_composite_read_f32, 5, 4),
+        5);
+    simulated_machine& ada = join(10);
+    join(11);
+    const uint32_t id = spawn(vehicle_design()
+                                  .add("button_toggle", {0, 0, 0})
+                                  .add("indicator_lamp", {1, 0, 0})
+                                  .add("button_keypad_small", {2, 0, 0})
+                                  .add("dial", {3, 0, 0})
+                                  .add("microprocessor", {4, 0, 0}, "", doubler)
+                                  .add("dial", {5, 0, 0})
+                                  .link({0, 0, 0}, {1, 0, 0}, e_logic_node_type::on_off)
+                                  .link({2, 0, 0}, {3, 0, 0}, e_logic_node_type::number)
+                                  .link({2, 0, 0}, {4, 0, 1}, e_logic_node_type::number)
+                                  .link({4, 0, 0}, {5, 0, 0}, e_logic_node_type::number),
+                              {0, 20, 0});
+    for (const bool press : {true, false})
+        ada.ask<c_client_to_server_request_use_vehicle_button>(c_component_address{id, 0, {}}, press, mm_vec3(), false,
+                                                               mm_string("Lamp"));
+    ada.ask<c_client_to_server_request_set_vehicle_button_float_input>(c_component_address{id, 0, {2, 0, 0}}, 12.5f, 0);
+    ada.ask<c_client_to_server_request_set_vehicle_button_float_input>(c_component_address{id, -1, {2, 0, 0}}, 1.0f, 0);
+    session.run(30);
+    join(12);
+    wait_for(id);
+    session.run(10);
+
+    for (const simulated_machine* machine : {&session.server, session.clients[1].get(), session.clients[2].get()})
+    {
+        using indicator = c_scene_vehicle_component_indicator;
+        SCOPED_TRACE(machine->carrier.account);
+        EXPECT_TRUE(get<indicator>(*machine, id, {1, 0, 0}).is_on);
+        EXPECT_EQ(get<indicator>(*machine, id, {3, 0, 0}).value, 12.5f);
+        EXPECT_EQ(get<indicator>(*machine, id, {5, 0, 0}).value, 25);
+    }
+}
+
+TEST_F(crew_session_slow, locker_keeps_a_radio_through_a_reload_and_gives_it_to_one_player)
+{
+    using use_locker = c_client_to_server_request_use_vehicle_inventory;
+    constexpr int32_t slot = 8;
+    simulated_machine &ada = join(10), &bob = join(11);
+    const bare_client& listener = session.join(12);
+    const c_component_address locker = {spawn(vehicle_design().add("inventory_small", {}), {0, 20, 0}), 0, {}};
+    const c_item_data radio = {.item = c_item_data::inventory_equipment_radio, .oxygen = 37.5f, .uses = 4};
+    ada.ask<use_locker>(slot, locker, radio);
+    session.run(30);
+    const auto sounds = listener.get_events<c_server_to_client_event_play_equipment_sfx>();
+    ASSERT_EQ(sounds.size(), 1u);
+    EXPECT_EQ(sounds[0]->sound_name, "equip");
+
+    // The state goes through its file format into an emptied locker.
+    c_item_data& stored = get<c_scene_vehicle_component_inventory>(session.server, locker.vehicle_id, {}).item_data;
+    c_scene_vehicle& vehicle = *world.local_vehicles->find_vehicle(locker.vehicle_id);
+    const c_vehicle_serialize_context running = {.flags = 1u << c_vehicle_serialize_context::running};
+    mm_archive writer(e_archive_format::xml, true), reader(e_archive_format::xml, false);
+    mm_string text;
+    vehicle.serialize_state(writer, running);
+    writer.get_output_text(text, false);
+    stored = {};
+    ASSERT_TRUE(reader.load_text(text));
+    vehicle.serialize_state(reader, running);
+    ASSERT_EQ(stored, radio);
+
+    ada.ask<use_locker>(slot, locker, c_item_data());
+    bob.ask<use_locker>(slot, locker, c_item_data());
+    session.run(30);
+    EXPECT_THAT((std::vector{ada.application.scene->local_player->inventory.slots[slot],
+                             bob.application.scene->local_player->inventory.slots[slot]}),
+                testing::UnorderedElementsAre(radio, c_item_data()));
+    EXPECT_EQ(stored, c_item_data());
+}
+
+TEST_F(crew_session_slow, radar_detector_is_on_only_on_the_vehicle_that_is_seen)
+{
+    using block = c_scene_vehicle_component_logic_gate;
+    const simulated_machine& ada = join(10);
+    const uint32_t seeker =
+        spawn(vehicle_design().add("sensor_radar_wide", {}).add("sensor_radar_detector", {1, 0, 0}), {0, 900, 0});
+    get<block>(session.server, seeker, {}).input_float_1.value = 0.25f;
+    const uint32_t target = spawn(vehicle_design().add("sensor_radar_detector", {}), {0, 900, 100});
+    world.local_vehicles->find_body(target, 0)->physics_object->mass = 200; // a fixed body has none
+    session.run(20);
+    int ticks_on_at_client = 0;
+    for (int tick = 0; tick < 20; ++tick)
+    {
+        session.run(1);
+        EXPECT_TRUE(get<block>(session.server, target, {}).output_bool.value);
+        EXPECT_FALSE(get<block>(session.server, seeker, {1, 0, 0}).output_bool.value);
+        ticks_on_at_client += get<block>(ada, target, {}).output_bool.value;
+    }
+    EXPECT_GT(ticks_on_at_client, 0);
+    session.server.settings.mode.infinite_batteries = false;
+    session.run(5);
+    EXPECT_FALSE(get<block>(session.server, target, {}).output_bool.value);
+}
+
+TEST_F(crew_session_slow, microphone_carries_a_nearby_voice_to_a_distant_speaker)
+{
+    using block = c_scene_vehicle_component_logic_gate;
+    bare_client &ada = session.join(10), &bob = session.join(11);
+    const auto move_to = [&](bare_client& player, const mm_vec3d& position)
+    {
+        record_sender<c_client_to_server_request_set_authoritative_transform>()(player.requests(), position, position,
+                                                                                0u, 0u);
+    };
+    const auto position_of = [&](uint32_t id) { return get<block>(session.server, id, {}).get_world_position(); };
+    const uint32_t studio = spawn(vehicle_design().add("microphone", {}, "is_inverted='true'"), {0, 200, 0});
+    const uint32_t outpost = spawn(vehicle_design().add("speaker", {}), {300, 200, 0});
+    // Stands in for a radio link that passes the signal on at a level of 0.3.
+    session.after_server_step = [&]
+    {
+        c_vehicle_logic_data_audio& received = get<block>(session.server, outpost, {}).input_audio.value;
+        received = get<block>(session.server, studio, {}).output_audio.value;
+        received.volume *= 0.3f;
+    };
+    record_sender<c_client_to_server_request_update_voice_state>()(ada.requests(), true);
+
+    for (const double distance : {5, 21})
+    {
+        for (int tick = 0; tick < 30; ++tick)
+        {
+            move_to(ada, position_of(studio) + mm_vec3d{distance, 0, 0});
+            move_to(bob, position_of(outpost) + mm_vec3d{1, 0, 0});
+            session.run(1);
+        }
+        EXPECT_EQ(get<block>(session.server, outpost, {}).output_bool.value, distance < 20);
+        record_sender<c_client_to_server_request_send_voice_message>()(ada.requests(), mm_buffer("hi", 2), 0);
+        session.run(10);
+        const auto voices = bob.get_events<c_server_to_client_event_voice_message>();
+        ASSERT_FALSE(voices.empty());
+        EXPECT_EQ(voices.back()->peer_id, ada.get_id());
+        EXPECT_EQ(voices.back()->via_radio, distance < 20);
+        EXPECT_FLOAT_EQ(voices.back()->radio_level, distance < 20 ? 0.7f : 0);
+    }
+}
