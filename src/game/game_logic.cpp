@@ -12,7 +12,6 @@
 #include "game/characters/local_player.h"
 #include "game/interaction/interaction_state.h"
 #include "game/machinery/machinery_updates.h"
-#include "game/sync/sensor_feeds.h"
 #include "network/events/session_events.h"
 #include "network/network_api.h"
 #include "physics/physics_scene.h"
@@ -147,7 +146,6 @@ uint32_t c_game_logic::tick(mm_platform& platform, mm_network_api& network, c_lo
             update_mineral_mining(scene, network);
             collect_loose_resources(scene, network);
         }
-        count_characters_at_sensors(scene);
         scene.pre_physics_sync(network.network_tick);
         scene.physics->apply_commands();
         start_physics_step(network, application_data.physics_rate);

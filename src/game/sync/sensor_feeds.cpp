@@ -1,13 +1,11 @@
 #include "game/sync/sensor_feeds.h"
 
-#include "characters/character.h"
 #include "environment/hazards/scene_emitter_registry.h"
 #include "network/network_api.h"
 #include "scene/scene.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
-#include "world_objects/pseudo_objects/pseudo_object_live.h"
-#include "world_objects/pseudo_objects/pseudo_object_table.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
 
 void update_audio_captures(c_scene& scene, const mm_network_api& network)
 {
@@ -45,15 +43,4 @@ void update_vehicle_snapshots(c_scene& scene)
         const auto strength = static_cast<float>(100 * vec3d_distance_squared(record->bounds.min, record->bounds.max));
         scene.env_data->vehicle_snapshots.push_back({record->get_position(), strength, record->id});
     }
-}
-
-void count_characters_at_sensors(c_scene& scene)
-{
-    c_scene_emitter_registry& emitters = *scene.env_data;
-    emitters.reset_sensor_counts();
-    for (const c_pseudo_object* record : scene.dynamics->live_objects)
-        if (const c_scene_object_character* const character = record->live->character.get())
-            emitters.count_character(static_cast<uint32_t>(character->char_type), character->get_position(),
-                                     character->compartment.vehicle_id, character->compartment.body_id,
-                                     character->compartment.index);
 }

@@ -1,4 +1,4 @@
-// Fills the emitter registry's records that microphones, speakers, radars and player sensors read.
+// Fills the emitter registry's records that microphones, speakers and radars read.
 #pragma once
 
 class c_scene;
@@ -8,6 +8,3 @@ class mm_network_api;
 void update_audio_captures(c_scene& scene, const mm_network_api& network); // lists the players in earshot of each
 void update_audio_sources(c_scene& scene);                                 // flags those that carry a voice
 void update_vehicle_snapshots(c_scene& scene);                             // lists the vehicles that aren't loaded
-
-// Runs once per tick in every process.
-void count_characters_at_sensors(c_scene& scene);
