@@ -147,18 +147,9 @@ void leave_ladder_at_ends(const c_character_context& context, c_scene_object_cha
 
 void count_in_player_sensors(const c_scene& scene, const c_scene_object_character& character)
 {
-    const auto type = static_cast<uint32_t>(character.char_type);
     const auto& compartment = character.compartment;
-    for (const mm_shared_ptr<c_scene_logic_part_entry>& sensor : scene.env_data->logic_part_entries)
-    {
-        if (!sensor || type >= 32 || !(sensor->mask >> type & 1) || sensor->vehicle_id != compartment.vehicle_id ||
-            (sensor->vehicle_id != 0 &&
-             (sensor->body_id != compartment.body_id || sensor->compartment_index != compartment.index)))
-            continue;
-        const mm_vec3d offset = character.get_position() - sensor->position;
-        if (vec3d_length(offset) < sensor->radius && (sensor->is_sphere || vec3d_dot(offset, sensor->axis) > 0))
-            ++sensor->count;
-    }
+    scene.env_data->count_character(static_cast<uint32_t>(character.char_type), character.get_position(),
+                                    compartment.vehicle_id, compartment.body_id, compartment.index);
 }
 
 void update_incapacitation_timer(const c_character_context& context, c_scene_object_character& character)
@@ -224,11 +215,7 @@ void c_character_system::prepare_characters(const c_character_context& context)
 void c_character_system::update_characters(const c_character_context& context)
 {
     health_sync_counter = health_sync_counter == 0 ? 60 : health_sync_counter - 1;
-    for (const mm_shared_ptr<c_scene_logic_part_entry>& sensor : context.scene.env_data->logic_part_entries)
-    {
-        if (sensor)
-            sensor->count = 0;
-    }
+    context.scene.env_data->reset_sensor_counts();
     for_each_live_character(context.scene,
                             [&](c_scene_object_character& character)
                             {

@@ -22,9 +22,7 @@ namespace
 c_scene_vehicle_component_dynamic_base* find_addressed_control(const c_session& session,
                                                                const c_component_address& address)
 {
-    const c_scene_vehicle_body* const body =
-        session.scene.local_vehicles->find_body(address.vehicle_id, static_cast<uint32_t>(address.body_index));
-    c_scene_vehicle_component_base* const component = body ? body->find_component_at_voxel(address.voxel) : nullptr;
+    c_scene_vehicle_component_base* const component = session.scene.local_vehicles->find_component(address);
     return component ? component->as_dynamic() : nullptr;
 }
 

@@ -163,7 +163,7 @@ TEST_F(crew_session_slow, radar_detector_is_on_only_on_the_vehicle_that_is_seen)
     EXPECT_FALSE(get<block>(session.server, target, {}).output_bool.value);
 }
 
-TEST_F(crew_session_slow, microphone_carries_a_nearby_voice_to_a_distant_speaker)
+TEST_F(crew_session_slow, radio_carries_a_voice_from_a_microphone_to_a_distant_speaker)
 {
     using block = c_scene_vehicle_component_logic_gate;
     bare_client &ada = session.join(10), &bob = session.join(11);
@@ -173,15 +173,16 @@ TEST_F(crew_session_slow, microphone_carries_a_nearby_voice_to_a_distant_speaker
                                                                                 0u, 0u);
     };
     const auto position_of = [&](uint32_t id) { return get<block>(session.server, id, {}).get_world_position(); };
-    const uint32_t studio = spawn(vehicle_design().add("microphone", {}, "is_inverted='true'"), {0, 200, 0});
-    const uint32_t outpost = spawn(vehicle_design().add("speaker", {}), {300, 200, 0});
-    // Stands in for a radio link that passes the signal on at a level of 0.3.
-    session.after_server_step = [&]
-    {
-        c_vehicle_logic_data_audio& received = get<block>(session.server, outpost, {}).input_audio.value;
-        received = get<block>(session.server, studio, {}).output_audio.value;
-        received.volume *= 0.3f;
-    };
+    const uint32_t studio = spawn(vehicle_design()
+                                      .add("microphone", {}, "is_inverted='true'")
+                                      .add("radio_small", {1, 0, 0})
+                                      .link({}, {1, 0, 0}, e_logic_node_type::audio),
+                                  {0, 200, 0});
+    // At 85% of the radios' range, the signal strength is 0.15.
+    const uint32_t outpost = spawn(
+        vehicle_design().add("speaker", {}).add("radio_small", {1, 0, 0}).link({1, 0, 1}, {}, e_logic_node_type::audio),
+        {170, 200, 0});
+    vehicle_rig::set_input(*world.local_vehicles->find_vehicle(studio), {1, 0, 0}, true);
     record_sender<c_client_to_server_request_update_voice_state>()(ada.requests(), true);
 
     for (const double distance : {5, 21})
@@ -199,6 +200,6 @@ TEST_F(crew_session_slow, microphone_carries_a_nearby_voice_to_a_distant_speaker
         ASSERT_FALSE(voices.empty());
         EXPECT_EQ(voices.back()->peer_id, ada.get_id());
         EXPECT_EQ(voices.back()->via_radio, distance < 20);
-        EXPECT_FLOAT_EQ(voices.back()->radio_level, distance < 20 ? 0.7f : 0);
+        EXPECT_NEAR(voices.back()->radio_level, distance < 20 ? 0.7f : 0, 0.001);
     }
 }
