@@ -130,7 +130,7 @@ CLOTHING = (numbers((1, 8), (35, 36), (39, 47), (89, 120), (136, 150)) + list(ra
 ACCESSORIES = {1, 2, 8, 9, 10, 16, 43, 44, 45, 52, 53, 54, 124, 139}
 GLASSES = ([1, 2, 3, 4, 5, 11, 12], [6, 7, 8, 9, 10, 13, 14])
 MASKS = ([1, 2], [3, 4])
-HAIR = (numbers((1, 6)), numbers((7, 13)))
+HAIR = numbers((1, 13))  # for both sexes: a new player's default style doesn't depend on the sex
 # Item stem: mesh numbers, color, and whether it is worn over the body.
 OUTFITS = {
     "diving": ((1, 4), (190, 150, 60), False), "firefighter": ((2, 5), (170, 140, 70), False),
@@ -174,7 +174,7 @@ def make_parts(is_male):
         yield "glasses", number, on_head("glasses", 0.095, 0.675 - 0.004 * (number % 3), 0.715, 0.1, 0.122)
     for number in MASKS[sex]:
         yield "mask", number, on_head("mask", 0.07, 0.55, 0.665, 0.09, 0.15 + 0.02 * (number % 2))
-    for number in HAIR[sex]:
+    for number in HAIR:
         hair = on_head("hair", 0.108, 0.745, 0.805 + 0.008 * (number % 3), -0.108, 0.116)
         yield "hair", number, add_centered(hair, "hair", "head", 0, 0.108, 0.7 - 0.02 * number, 0.75, -0.12, -0.02)
     for number in range(1, 6):

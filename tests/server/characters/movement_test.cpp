@@ -37,7 +37,7 @@ TEST_F(walking, jumps_unharmed_and_crouches)
 
 TEST_F(walking, a_long_fall_incapacitates_and_a_defibrillator_revives)
 {
-    teleport(ada, origin + mm_vec3d{-4, 40, 0});
+    teleport(ada, origin + mm_vec3d{-4, 60, 0});
     const uint32_t id = id_of(ada);
     ASSERT_TRUE(session.run_until([&] { return copy_on(bob, id).is_ragdoll; }, 400));
     session.run(120);

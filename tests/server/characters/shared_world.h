@@ -20,13 +20,20 @@ struct shared_world : testing::Test
 
     shared_world()
     {
-        add_floor(session.server);
-        for (simulated_machine* const client : {&ada, &bob})
+        EXPECT_TRUE(session.run_until(
+            [&]
+            {
+                for (simulated_machine* const client : {&ada, &bob}) // skips the character editor
+                    scene_of(*client).is_local_appearance_ready = true;
+                return is_playing(ada) && is_playing(bob);
+            },
+            1000));
+        session.server.ask<c_client_to_server_request_set_weather_stepping>(false);
+        session.server.ask<c_client_to_server_request_set_weather_parameters>(0.0f, 0.0f, /*wind*/ 0.2f);
+        for (simulated_machine* const machine : machines)
         {
-            EXPECT_TRUE(session.run_until([&] { return scene_of(*client).get_local_character() != nullptr; }));
-            scene_of(*client).is_local_appearance_ready = true;
-            add_floor(*client);
-            wait_until_playing(*client);
+            machine->settings.difficulty.player_damage = machine->settings.difficulty.npc_damage = true;
+            add_floor(*machine);
         }
         teleport(ada, origin + mm_vec3d{0, 1, 0});
         teleport(bob, origin + mm_vec3d{-5, 1, 0});
@@ -61,10 +68,10 @@ struct shared_world : testing::Test
     {
         scene_of(machine).physics->create_box(origin - mm_vec3d{0, 2, 0}, {60, 2, 60}, 0, 0, 0, false, false);
     }
-    void wait_until_playing(simulated_machine& client)
+    static bool is_playing(simulated_machine& client)
     {
-        EXPECT_TRUE(
-            session.run_until([&] { return client.application.get_game_state() == e_game_state::simulation; }, 2000));
+        return scene_of(client).get_local_character() &&
+               client.application.get_game_state() == e_game_state::simulation;
     }
     void teleport(simulated_machine& client, const mm_vec3d& position)
     {

@@ -98,6 +98,6 @@ TEST_F(survivors, hostile_items_and_slots_harm_nobody)
         }
         session.run(4);
     }
-    EXPECT_EQ(ada.get_player_ids().size(), 3u);
+    EXPECT_EQ(ada.get_player_ids().size(), 2u);
     EXPECT_LT(copy_on(ada, id_of(bob)).record->inventory.active_item_index, c_character_inventory::slot_count);
 }
