@@ -361,6 +361,12 @@ bool c_scene_object_character::has_survival_step() const
            (is_player() ? settings.player_damage : char_type == e_char_type::npc && settings.npc_damage);
 }
 
+c_body_link c_scene_object_character::get_support() const
+{
+    const c_attachment_vehicle& link = is_seated() ? seat_link : ladder.on_vehicle;
+    return is_seated() || is_on_ladder() ? c_body_link{link.vehicle_id, link.body_index} : ground;
+}
+
 mm_vec3d c_scene_object_character::get_head_position() const
 {
     return raise_frame(get_capsule_transform(is_crouching), eye_height).columns[3].xyz;

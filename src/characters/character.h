@@ -183,6 +183,7 @@ public:
     bool is_simulated_here() const;
     bool has_survival_step() const; // simulated here, and the settings let it take damage
 
+    c_body_link get_support() const; // what it sits, climbs or stands on
     mm_vec3d get_head_position() const;
     /// Returns the frame that the character is drawn in: turned by `look_yaw` unless seated, and lower while crouching.
     mm_mat4d get_transform(bool first_person_offset = false) const;
@@ -300,7 +301,6 @@ public:
     float previous_health; // after the last survival step
     int32_t impact_cooldown = 0;
     uint32_t emp_ticks = 0;
-    bool lava_touched = false; // in this tick
     bool is_sheltered = false;
     bool is_near_fire = false;
     bool in_bed = false;

@@ -342,7 +342,6 @@ void c_scene_object_character::update(c_scene& scene)
 {
     for (uint32_t* const timer : {&attach_countdown, &emp_ticks})
         *timer -= *timer > 0;
-    lava_touched = false;
     if (!has_survival_step()) // otherwise the damage would pile up, and strike at once when a player leaves
         clear_damage_inputs();
 

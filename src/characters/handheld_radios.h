@@ -4,12 +4,35 @@
 #include "foundation/containers/shared_ptr.h"
 #include "logic/links/vehicle_logic_slot.h"
 #include "vehicle/components/crew/seat_controls.h"
+#include "vehicle/components/machinery/rx.h"
 
 class c_scene;
 class c_scene_object_character;
 struct c_item_data;
 struct c_scene_audio_capture;
 struct c_scene_audio_source;
+
+/// Takes part in the scene's radio relay for as long as it exists.
+class c_handheld_transceiver
+{
+public:
+    explicit c_handheld_transceiver(c_scene& scene);
+    ~c_handheld_transceiver();
+    c_handheld_transceiver(const c_handheld_transceiver&) = delete;
+
+    /// The item's uses are its channel. It transmits while the item is active, and its range falls with the charge.
+    void tune(const c_scene_object_character& holder, const c_item_data& item);
+
+    c_vehicle_logic_slot_input_audio sent_audio;
+    c_vehicle_logic_slot_output_audio received_audio;
+    c_vehicle_logic_slot_input_composite sent_data;
+
+private:
+    c_vehicle_logic_slot_output_composite received_data; // the relay needs all three kinds
+    c_vehicle_logic_slot_input_video sent_video;
+    c_radio_relay_entry entry;
+    mm_ring_queue<c_radio_relay_entry*>& relay;
+};
 
 /// Transmits the voices around its holder while the item is active, and otherwise plays what it receives.
 class c_character_radio
@@ -20,10 +43,8 @@ public:
     /// Returns whether it transmits or receives anything, which uses charge.
     bool update(const c_scene_object_character& holder, const c_item_data& item);
 
-    c_vehicle_logic_slot_input_audio transmitted;
-    c_vehicle_logic_slot_output_audio received;
-
 private:
+    c_handheld_transceiver transceiver;
     mm_shared_ptr<c_scene_audio_capture> microphone;
     mm_shared_ptr<c_scene_audio_source> speaker;
 };
@@ -37,5 +58,7 @@ public:
     void update(const c_scene_object_character& holder, const c_item_data& item);
 
     c_seat_controls controls;
-    c_vehicle_logic_slot_input_composite transmitted;
+
+private:
+    c_handheld_transceiver transceiver;
 };

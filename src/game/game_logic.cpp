@@ -146,6 +146,7 @@ uint32_t c_game_logic::tick(mm_platform& platform, mm_network_api& network, c_lo
             update_mineral_mining(scene, network);
             collect_loose_resources(scene, network);
         }
+        c_character_system::apply_vehicle_contacts(scene);
         scene.pre_physics_sync(network.network_tick);
         scene.physics->apply_commands();
         start_physics_step(network, application_data.physics_rate);

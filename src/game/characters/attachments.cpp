@@ -13,7 +13,6 @@
 #include "scene/scene.h"
 #include "scripting/host/script_host.h"
 #include "tiles/definition/tile_definition.h"
-#include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
@@ -148,6 +147,13 @@ static mm_shared_ptr<c_scene_ladder_segment> find_ladder_segment(const c_scene& 
                                                                  const c_scene_object_character& character)
 {
     const c_character_attach_state& links = character.record->attach_state;
+    if (links.scene_ladder.is_attached)
+    {
+        const c_scene_tile_definition* const tile = scene.tiles->find_simulating_definition(character.get_position());
+        c_scene_object* const object = tile ? tile->find_object(links.scene_ladder.scene_object_id) : nullptr;
+        if (object && object->as_ladder())
+            return object->as_ladder()->segment;
+    }
     c_scene_vehicle_component_base* const component = find_linked_component(scene, links.vehicle_ladder);
     return component && component->as_ladder() ? component->as_ladder()->segment : nullptr;
 }

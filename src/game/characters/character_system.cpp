@@ -97,6 +97,9 @@ void update_shelter(const c_character_context& context, c_scene_object_character
 void snap_to_ground(const c_character_context& context, c_scene_object_character& character)
 {
     mm_vec3d position = character.get_position();
+    const c_pseudo_data_tile* const tile = context.scene.tiles->find_tile_at(position);
+    if (tile && !tile->is_simulating())
+        return;
     --character.ground_snap_ticks;
 
     mm_ring_queue<mm_raycast_hit> hits;
@@ -210,6 +213,29 @@ void c_character_system::prepare_characters(const c_character_context& context)
                                     snap_to_ground(context, character);
                             });
     update_local_view(context);
+}
+
+void c_character_system::apply_vehicle_contacts(const c_scene& scene)
+{
+    for (const c_vehicle_contact_effect& contact : scene.local_vehicles->contact_effects)
+    {
+        const c_physics_user_record* const owner = contact.object->owner;
+        c_scene_object_character* const character = owner && owner->kind == e_physics_user::character
+                                                        ? scene.dynamics->find_character(owner->object_id)
+                                                        : nullptr;
+        if (!character || !character->is_hit(contact.object))
+            continue;
+        float& impact = character->damage_rates[damage_rate_impact];
+        if (contact.kind == e_contact_effect::blade)
+        {
+            const float strength = inverse_lerp_clamped(std::abs(contact.value), 2.0f, 10.0f);
+            impact = min(impact, -10000 * strength * strength);
+        }
+        else if (contact.kind == e_contact_effect::injury)
+            impact = -contact.value;
+        else
+            character->damage_rates[damage_rate_burning] = -contact.value;
+    }
 }
 
 void c_character_system::update_characters(const c_character_context& context)

@@ -8,6 +8,8 @@ class c_character_system
 public:
     /// Runs before the scene update, while no physics step is in flight.
     void prepare_characters(const c_character_context& context);
+    /// Lets rotor blades, exhausts and other parts hurt whom they touch. Runs directly after the scene update.
+    static void apply_vehicle_contacts(const c_scene& scene);
     /// Runs after the physics step has started: attachments, following, survival, carrying and equipment.
     void update_characters(const c_character_context& context);
 

@@ -1,3 +1,4 @@
+#include "characters/character.h"
 #include "game/characters/attachments.h"
 #include "game/events/event_handlers.h"
 #include "game/game_logic.h"
@@ -39,11 +40,19 @@ void apply_event(const c_session& session, c_server_to_client_event_delta_update
     scene.local_vehicles->apply_state_delta(event.vehicle_id, event.state, *scene.physics, *scene.tech_tree);
 }
 
+// The local character moves with the corrected body that it is on.
 void apply_event(const c_session& session, c_server_to_client_event_sync_vehicle_physics& event)
 {
     const c_scene& scene = session.scene;
+    c_scene_object_character* const rider = scene.get_local_character();
+    const c_body_link support = rider ? rider->get_support() : c_body_link();
+    mm_mat4d before, after;
+    const bool is_riding = rider && support.vehicle_id == event.vehicle_id &&
+                           scene.local_vehicles->get_body_transform(support.vehicle_id, support.body_index, before);
     scene.local_vehicles->sync_vehicle_physics(event.vehicle_id, event.physics_state, *scene.physics, *scene.tech_tree,
                                                session.network.network_tick);
+    if (is_riding && scene.local_vehicles->get_body_transform(support.vehicle_id, support.body_index, after))
+        rider->transform_by(*scene.physics, after * mat4d_inverse(before));
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_set_vehicle_body_motion_state& event)

@@ -79,10 +79,7 @@ void c_session_client::collect_input(c_request_list& out)
 // Returns the character's position relative to the vehicle that it is on, or in the world.
 static c_network_position get_reported_position(const c_scene& scene, const c_scene_object_character& character)
 {
-    const c_attachment_vehicle& link = character.is_seated() ? character.seat_link : character.ladder.on_vehicle;
-    const c_body_link support = character.is_seated() || character.is_on_ladder()
-                                    ? c_body_link{link.vehicle_id, link.body_index}
-                                    : character.ground;
+    const c_body_link support = character.get_support();
     mm_mat4d body;
     if (support.vehicle_id == 0 ||
         !scene.local_vehicles->get_body_transform(support.vehicle_id, support.body_index, body))

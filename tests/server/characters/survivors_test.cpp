@@ -1,6 +1,9 @@
 #include "network/events/character_events.h"
 #include "network/events/object_events.h"
+#include "serialisation/characters/item_definition.h"
 #include "server/characters/shared_world.h"
+#include "vehicle/components/machinery/machinery_registry.h"
+#include "vehicle/components/machinery/rx.h"
 
 using survivors = shared_world;
 
@@ -100,4 +103,20 @@ TEST_F(survivors, hostile_items_and_slots_harm_nobody)
     }
     EXPECT_EQ(ada.get_player_ids().size(), 2u);
     EXPECT_LT(copy_on(ada, id_of(bob)).record->inventory.active_item_index, c_character_inventory::slot_count);
+}
+
+TEST_F(survivors, a_remote_control_transmits_its_holders_keys)
+{
+    c_item_data remote = make_full_item(c_item_data::inventory_equipment_remote_control);
+    remote.is_active = true;
+    ada.ask<c_client_to_server_request_sync_item_slot>(2, remote);
+    ada.ask<c_client_to_server_request_set_active_inventory_slot>(2);
+    hold(ada, {character_button_right});
+    session.run(60);
+    ASSERT_EQ(server.machinery->radios.size(), 1u);
+    EXPECT_TRUE(server.machinery->radios[0]->is_transmitting());
+    EXPECT_GT(server.machinery->radios[0]->composite_source->value.channels[0], 0.3);
+    ada.ask<c_client_to_server_request_sync_item_slot>(2, c_item_data());
+    session.run(10);
+    EXPECT_TRUE(server.machinery->radios.empty());
 }
