@@ -186,6 +186,7 @@ function(add_benchmarks)
         target_precompile_headers(bench_${name} REUSE_FROM foundation)
     endforeach()
     add_dependencies(bench_crowded_server headless_client)
+    add_dependencies(bench_abuse tidewright_server)
 
     # The fleet's players use the simulated network of the tests.
     target_sources(bench_fleet PRIVATE ${CMAKE_SOURCE_DIR}/tests/support/simulated/simulated_session.cpp

@@ -175,7 +175,7 @@ TEST_F(abuse, a_player_who_leaves_and_returns_within_one_update_is_admitted)
             leaving.link.post_disconnect();
         returning.shake_hands();
         returning.set_loaded();
-        run(5);
+        ASSERT_TRUE(run_until([&] { return !returning.heard.empty(); }, 100));
         EXPECT_EQ(count_refusals(returning), 0u);
         EXPECT_TRUE(network.find_joined_peer(returning.get_id()));
     }

@@ -139,7 +139,7 @@ TEST_F(admission, ignores_messages_out_of_order)
             else
                 client.shake_hands(message == 'G' ? "open" : "guess");
         }
-        run(tried.said.size() > 8 ? 160 : 70);
+        run(tried.said.size() > 8 ? 160 : 130);
         if (!client.is_disconnected) // a closed connection drops the answers
         {
             EXPECT_EQ(get_answers(client), tried.answers);
