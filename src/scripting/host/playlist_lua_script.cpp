@@ -32,7 +32,7 @@ template <class function> bool c_playlist_lua_script::run_timed(e_playlist_scrip
 {
     if (call_depth++ == 0)
     {
-        call_start_ms = get_time_milliseconds();
+        call_start_ms.reset();
         call_start_work = 0;
     }
     const bool succeeded = call();
@@ -49,7 +49,10 @@ template <class function> bool c_playlist_lua_script::run_timed(e_playlist_scrip
 // Only the processor clock tells work from a process that stood still. It is too dear for the many short calls.
 void c_playlist_lua_script::test_time(lua_State* lua)
 {
-    const uint32_t elapsed_ms = get_time_milliseconds() - call_start_ms;
+    const uint32_t now_ms = get_time_milliseconds();
+    if (!call_start_ms)
+        call_start_ms = now_ms;
+    const uint32_t elapsed_ms = now_ms - *call_start_ms;
     if (call_start_work == 0 && elapsed_ms > 1)
         call_start_work = get_thread_time_nanoseconds();
     if (elapsed_ms > max_call_time_ms &&

@@ -4,6 +4,8 @@
 #include "foundation/io/file_system.h"
 #include "logic/lua/lua_script.h"
 
+#include <optional>
+
 class c_application_data;
 class c_script_operators;
 class mm_platform;
@@ -61,6 +63,6 @@ private:
     void report_errors(const mm_ring_queue<mm_network_peer*>& peers);
 
     uint32_t call_depth = 0;
-    uint32_t call_start_ms = 0;
-    uint64_t call_start_work = 0; // by the thread's processor clock; 0 until the call has run for a while
+    std::optional<uint32_t> call_start_ms; // set at the call's first time check, so short calls read no clock
+    uint64_t call_start_work = 0;          // by the thread's processor clock; 0 until the call has run for a while
 };
