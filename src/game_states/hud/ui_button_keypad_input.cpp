@@ -44,7 +44,7 @@ void c_ui_button_keypad_input::init(mm_ui_draw_context& ui)
         button.set_tooltip(ui, tooltip, e_ui_side::below);
         return &button;
     };
-    second_value_parts = {labels[1], boxes[1], add_button(2, waypoint_action, "waypoint", "Input Waypoint")};
+    second_value_parts = {labels[1], boxes[1], add_button(2, waypoint_action, "map", "Input Waypoint")};
     common_parts = {title, labels[0], boxes[0], add_button(1, cancel_action, "action_cross", "Cancel"),
                     add_button(0, submit_action, "action_tick", "Submit")};
     set_open(false, true);

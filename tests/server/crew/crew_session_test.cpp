@@ -1,12 +1,14 @@
 // Controls, lockers, radars and audio links, with a real server and real clients on a simulated network.
 #include <gmock/gmock.h>
 
-#include "foundation/io/state_file.h"
+#include "foundation/io/archive.h"
 #include "logic/blocks/logic_gate.h"
+#include "network/events/interface_events.h"
 #include "network/events/session_events.h"
 #include "network/requests/equipment_requests.h"
 #include "network/requests/interaction_requests.h"
 #include "network/requests/player_requests.h"
+#include "serialisation/vehicle_serialize_context.h"
 #include "support/microcontroller_xml.h"
 #include "support/simulated/simulated_session.h"
 #include "support/stored_vehicle.h"
@@ -19,7 +21,11 @@ namespace
 {
 struct crew_session_slow : testing::Test
 {
-    crew_session_slow() { session.server.settings.mode.infinite_batteries = true; }
+    crew_session_slow()
+    {
+        session.run(10); // the server's own peer first receives the initial rules
+        session.server.settings.mode.infinite_batteries = true;
+    }
 
     simulated_machine& join(uint64_t account)
     {
