@@ -106,6 +106,7 @@ void c_character_movement::sense_water()
 void c_character_movement::sense_ground()
 {
     constexpr float reach = 1.05f;
+    constexpr float deck_reach = 4;
     constexpr float level_speed = 0.05f; // m/s
 
     const bool was_grounded = character.is_grounded;
@@ -113,14 +114,16 @@ void c_character_movement::sense_ground()
     character.level_ticks = std::abs(character.body_velocity.y) < level_speed ? character.level_ticks + 1 : 0;
 
     mm_raycast_hit hit;
-    character.is_grounded = cast(position, {0, -reach, 0}, hit);
+    // In the air above its deck it stays in the vehicle's frame, or the other players would see it fall behind.
+    const bool is_hit = cast(position, {0, old_ground.vehicle_id != 0 ? -deck_reach : -reach, 0}, hit);
+    const c_physics_user_record* const owner = is_hit && hit.object ? hit.object->owner : nullptr;
+    const bool is_vehicle =
+        owner && (owner->kind == e_physics_user::vehicle_body || owner->kind == e_physics_user::component);
+    if (is_vehicle)
+        character.ground = {owner->id, owner->index};
+    character.is_grounded = is_hit && position.y - hit.point.y <= reach;
     if (character.is_grounded)
     {
-        const c_physics_user_record* const owner = hit.object ? hit.object->owner : nullptr;
-        const bool is_vehicle =
-            owner && (owner->kind == e_physics_user::vehicle_body || owner->kind == e_physics_user::component);
-        if (is_vehicle)
-            character.ground = {owner->id, owner->index};
         character.ground_velocity =
             is_vehicle
                 ? hit.object->get_point_velocity(vec3_init_from_vec3d(hit.point - hit.object->transform.columns[3].xyz))

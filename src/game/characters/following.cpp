@@ -38,7 +38,7 @@ void record_path(const c_scene& scene, c_scene_object_character& leader)
     }
 
     const auto jump = std::exchange(leader.pending_jump, {});
-    const c_body_link body = jump.is_set ? jump.body : leader.ground;
+    const c_body_link body = jump.is_set ? jump.body : leader.is_grounded ? leader.ground : c_body_link();
     const bool is_on_vehicle = body.vehicle_id != 0;
     mm_mat4d frame;
     if (is_on_vehicle ? !scene.local_vehicles->get_body_transform(body.vehicle_id, body.body_index, frame)

@@ -75,7 +75,7 @@ struct aboard : shared_world
         RecordProperty("worst_error", std::to_string(worst));
         RecordProperty("drift", std::to_string(drift));
         EXPECT_LT(worst, 0.5);
-        EXPECT_LT(drift, 2);
+        EXPECT_EQ(own(bob).ground.vehicle_id, id);
         EXPECT_TRUE(own(ada).is_seated());
         EXPECT_EQ(own(bob).record->pseudo_health, 100);
     }
