@@ -84,6 +84,8 @@ public:
     // Runs one step of the server's state machine. A finished load or save is only taken over with `may_complete`;
     // returns true if one was.
     bool update(c_scene& scene, bool may_complete);
+    // Trades fuel between each station and the largest compartment of its vehicle (server only, once per tick).
+    void update_fuel_stations(const c_scene& scene, mm_network_api& network) const;
     void update_client(c_scene& scene, mm_network_api& network);
     // Starts simulating on a client, with the server's state given as a difference to the pristine state.
     void apply_server_state(c_scene& scene, const mm_buffer& delta);

@@ -139,7 +139,7 @@ public:
 
 private:
     c_pseudo_data_tile* find_or_create_tile(const mm_vec2i& index); // null outside the grid
-    void update_server_tiles(c_scene& scene);
+    void update_server_tiles(c_scene& scene, mm_network_api& network);
     void update_client_tiles(c_scene& scene, mm_network_api& network);
     void release_distant_tiles(mm_network_api& network);
     void activate_tiles_around(const mm_vec2i& center, mm_network_api& network);

@@ -241,9 +241,11 @@ def make_volcano():
 
 
 def make_fuel_station_vehicle():
-    """A slab with a tank, through which a fuel station trades."""
-    parts = [f'<c><o r="1,0,0,0,1,0,0,0,1"><vp x="{x}" z="{z}"/></o></c>' for x in range(-2, 3) for z in range(-2, 3)]
-    parts.append('<c d="fluid_tank_small"><o r="1,0,0,0,1,0,0,0,1"><vp y="1"/></o></c>')
+    """A hollow box with a pipe port. A fuel station trades with its largest compartment."""
+    cells = [(x, y, z) for x in range(-2, 3) for y in range(5) for z in range(-2, 3) if 2 in (abs(x), abs(y - 2), abs(z))]
+    parts = [f'<c><o r="1,0,0,0,1,0,0,0,1"><vp x="{x}" y="{y}" z="{z}"/></o></c>' for x, y, z in cells
+             if (x, y, z) != (-2, 2, 0)]
+    parts.append('<c d="fluid_port"><o r="0,-1,0,1,0,0,0,0,1"><vp x="-2" y="2"/></o></c>')  # opens into the box
     write("data/debris/fuel_station.xml", DECLARATION + '<vehicle data_version="3"><bodies><body unique_id="1"><components>\n' +
           "\n".join(parts) + "\n</components></body></bodies></vehicle>\n")
 

@@ -49,6 +49,12 @@ void mm_render_state::set_depth(bool test, bool write)
     glDepthMask(write);
 }
 
+void mm_render_state::clear_depth()
+{
+    glDepthMask(GL_TRUE);
+    glClear(GL_DEPTH_BUFFER_BIT);
+}
+
 void mm_render_state::set_depth_func(e_compare_function function)
 {
     glDepthFunc(to_gl(compare_functions, function));

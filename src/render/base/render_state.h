@@ -49,6 +49,7 @@ struct mm_render_state
     static void set_cull_face(e_face face);
     static void set_cull_enabled(bool enabled);
     static void set_depth(bool test, bool write);
+    static void clear_depth(); // of the bound target
     static void set_depth_func(e_compare_function function);
     static void set_depth_clamp(bool enabled);
     static void set_stencil_enabled(bool enabled);

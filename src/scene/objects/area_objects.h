@@ -30,6 +30,7 @@ public:
     void set_size(const mm_vec3& new_size) override; // rounds to whole voxels
     void get_size(mm_vec3& result) const override { result = size; }
     void serialize(mm_archive& archive) override;
+    void add_properties(c_properties_panel& panel) override;
 
     // Applies the preset size of grid_size and recomputes `bounds`.
     void update_bounds();
@@ -76,6 +77,7 @@ public:
     void set_size(const mm_vec3& new_size) override;
     void get_size(mm_vec3& result) const override { result = size; }
     void serialize(mm_archive& archive) override;
+    void add_properties(c_properties_panel& panel) override;
     void link_parent(const c_scene_object_link_context& context) override;
     void serialize_state(mm_physics_scene& physics, mm_byte_stream& stream) override;
     void unlink(const c_scene_object& removed) override;
@@ -121,6 +123,7 @@ public:
     void set_size(const mm_vec3& new_size) override;
     void get_size(mm_vec3& result) const override { result = size; }
     void serialize(mm_archive& archive) override;
+    void add_properties(c_properties_panel& panel) override;
     void link_parent(const c_scene_object_link_context& context) override;
 
     void update_zone(); // recomputes the bounds and the inverse transform

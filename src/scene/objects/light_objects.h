@@ -9,6 +9,7 @@ class c_scene_object_light : public c_scene_object
 {
 public:
     void serialize(mm_archive& archive) override;
+    void add_properties(c_properties_panel& panel) override;
     void serialize_state(mm_physics_scene& physics, mm_byte_stream& stream) override;
 
     mm_vec3 color;
@@ -20,6 +21,7 @@ class c_scene_object_light_omni final : public c_scene_object_light
 public:
     c_scene_object_light_omni* as_light_omni() override { return this; }
     void serialize(mm_archive& archive) override;
+    void add_properties(c_properties_panel& panel) override;
 
     float radius = 0;
     bool is_render_halo = false;
@@ -30,6 +32,7 @@ class c_scene_object_light_spot final : public c_scene_object_light
 public:
     c_scene_object_light_spot* as_light_spot() override { return this; }
     void serialize(mm_archive& archive) override;
+    void add_properties(c_properties_panel& panel) override;
     void link_parent(const c_scene_object_link_context& context) override;
 
     float range = 0;
@@ -52,6 +55,7 @@ class c_scene_object_light_tube final : public c_scene_object_light
 public:
     c_scene_object_light_tube* as_light_tube() override { return this; }
     void serialize(mm_archive& archive) override;
+    void add_properties(c_properties_panel& panel) override;
 
     float length = 0;
     float radius = 0;
@@ -77,6 +81,7 @@ public:
     c_scene_object_screen* as_screen() override { return this; }
     void set_size(const mm_vec3& size) override;
     void serialize(mm_archive& archive) override;
+    void add_properties(c_properties_panel& panel) override;
     void link_parent(const c_scene_object_link_context& context) override;
     void create_screen_resources(c_resource_manager_deferred& resources);
 

@@ -20,6 +20,7 @@ public:
     void toggle() override;
     bool is_on() const override; // true while moving
     void serialize(mm_archive& archive) override;
+    void add_properties(c_properties_panel& panel) override;
     void move_to_tile(mm_physics_scene& physics, const mm_vec2i& tile) override;
     void serialize_state(mm_physics_scene& physics, mm_byte_stream& stream) override;
     void update_root_transform(mm_physics_scene& physics) override;
@@ -54,6 +55,7 @@ public:
     void toggle() override;
     void set_state(int32_t state) override;
     void serialize(mm_archive& archive) override;
+    void add_properties(c_properties_panel& panel) override;
     void serialize_state(mm_physics_scene& physics, mm_byte_stream& stream) override;
     void update_root_transform(mm_physics_scene& physics) override;
     void unlink(const c_scene_object& removed) override;
@@ -80,6 +82,7 @@ public:
     void toggle() override { is_switched_on = !is_switched_on; }
     void set_state(int32_t state) override { is_switched_on = state & 0xff; }
     void serialize(mm_archive& archive) override;
+    void add_properties(c_properties_panel& panel) override;
     void serialize_state(mm_physics_scene& physics, mm_byte_stream& stream) override;
     void update_root_transform(mm_physics_scene& physics) override;
     void unlink(const c_scene_object& removed) override;
@@ -108,6 +111,7 @@ public:
     void set_state(int32_t state) override;
     bool is_on() const override;
     void serialize(mm_archive& archive) override;
+    void add_properties(c_properties_panel& panel) override;
     void serialize_state(mm_physics_scene& physics, mm_byte_stream& stream) override;
     void update_root_transform(mm_physics_scene& physics) override;
     void unlink(const c_scene_object& removed) override;
@@ -135,6 +139,7 @@ public:
     void toggle() override;
     void set_state(int32_t) override { toggle(); }
     void serialize(mm_archive& archive) override;
+    void add_properties(c_properties_panel& panel) override;
     void serialize_state(mm_physics_scene& physics, mm_byte_stream& stream) override;
     void update_root_transform(mm_physics_scene& physics) override;
 

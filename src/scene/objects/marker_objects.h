@@ -32,6 +32,7 @@ public:
 
     c_scene_object_tile_marker* as_tile_marker() override { return this; }
     void serialize(mm_archive& archive) override;
+    void add_properties(c_properties_panel& panel) override;
 
     uint32_t marker_type = 0;
     uint32_t loot_type = 0; // 0 floating crate, 1 sinking chest
@@ -59,6 +60,7 @@ public:
     void set_position(mm_physics_scene& physics, const mm_vec3d& position) override;
     void set_rotation(mm_physics_scene& physics, const mm_mat3& rotation) override;
     void serialize(mm_archive& archive) override;
+    void add_properties(c_properties_panel& panel) override;
 
     void create_physics(mm_physics_scene& physics, c_scene_ladder_list& ladders);
     void destroy_physics(mm_physics_scene& physics, c_scene_ladder_list& ladders);
@@ -80,6 +82,7 @@ class c_scene_object_perch final : public c_scene_object
 public:
     c_scene_object_perch* as_perch() override { return this; }
     void serialize(mm_archive& archive) override;
+    void add_properties(c_properties_panel& panel) override;
 
     bool occupied = false;
     uint32_t type = 0; // 0 is a bird
@@ -91,6 +94,7 @@ class c_scene_object_dynamic_marker final : public c_scene_object
 public:
     c_scene_object_dynamic_marker* as_dynamic_marker() override { return this; }
     void serialize(mm_archive& archive) override;
+    void add_properties(c_properties_panel& panel) override;
 
     int32_t item_type = 0; // of e_dynamic_object_type
 };
@@ -103,6 +107,7 @@ public:
 
     c_scene_object_fire* as_fire() override { return this; }
     void serialize(mm_archive& archive) override;
+    void add_properties(c_properties_panel& panel) override;
     void serialize_state(mm_physics_scene& physics, mm_byte_stream& stream) override;
     void update_root_transform(mm_physics_scene& physics) override;
 
@@ -141,6 +146,7 @@ class c_scene_object_volcano_marker final : public c_scene_object
 public:
     c_scene_object_volcano_marker* as_volcano_marker() override { return this; }
     void serialize(mm_archive& archive) override;
+    void add_properties(c_properties_panel& panel) override;
 
     float radius = 0; // of the crater
     float height = 0; // only drawn in the debug view
@@ -158,6 +164,7 @@ class c_scene_object_mineral_rock final : public c_scene_object
 public:
     c_scene_object_mineral_rock* as_mineral_rock() override { return this; }
     void serialize(mm_archive& archive) override;
+    void add_properties(c_properties_panel& panel) override;
 
     int32_t ore_type = 0; // see c_mineral_rock::type
 };

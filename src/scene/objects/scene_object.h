@@ -7,6 +7,7 @@
 
 #include <vector>
 
+class c_properties_panel;
 class c_resource_manager_deferred;
 class c_scene_object_animal;
 class c_scene_object_character;
@@ -124,6 +125,9 @@ public:
     // Clears every link to an object that is about to be deleted.
     virtual void unlink(const c_scene_object& removed);
 
+    // Adds the editor's rows. They write the fields directly, without relinking or moving bodies.
+    virtual void add_properties(c_properties_panel& panel);
+
     mm_mat4d transform;
     mm_mat4d initial_transform;
     mm_vec2i tile_coordinate;  // set by move_to_tile
@@ -144,4 +148,5 @@ protected:
 
     // Reads or writes `transform` and `relative_transform` as part of a state block.
     void serialize_placement(mm_byte_stream& stream);
+    void add_placement_rows(c_properties_panel& panel); // position and rotation
 };

@@ -22,6 +22,7 @@ public:
 
     c_scene_object_static_mesh* as_static_mesh() override { return this; }
     void serialize(mm_archive& archive) override;
+    void add_properties(c_properties_panel& panel) override;
     void link_parent(const c_scene_object_link_context& context) override;
     void serialize_state(mm_physics_scene& physics, mm_byte_stream& stream) override;
 
@@ -55,6 +56,7 @@ public:
 protected:
     virtual void post_transform(mm_physics_scene& physics) = 0;
     void set_up_body(mm_physics_scene& physics, mm_physics_scene_object& body, int32_t collision_flags);
+    void add_material_row(c_properties_panel& panel);
 };
 
 // A static body made of convex hulls.
@@ -66,6 +68,7 @@ public:
 
     c_scene_object_physics_static* as_physics_static() override { return this; }
     void serialize(mm_archive& archive) override;
+    void add_properties(c_properties_panel& panel) override;
 
     // Reads the file and builds the shape, on any thread. Without the file the object gets no body.
     void load_physics(mm_file_system& files);
@@ -90,6 +93,7 @@ public:
 
     c_scene_object_physics_mesh_static* as_physics_mesh_static() override { return this; }
     void serialize(mm_archive& archive) override;
+    void add_properties(c_properties_panel& panel) override;
 
     // Reads the file and builds the shapes, on any thread. Without the file the object gets no body.
     void load_physics(mm_file_system& files);
@@ -115,6 +119,7 @@ public:
     void set_size(const mm_vec3& new_size) override { size = new_size; } // the body follows in the next tick
     void get_size(mm_vec3& result) const override { result = size; }
     void serialize(mm_archive& archive) override;
+    void add_properties(c_properties_panel& panel) override;
     void serialize_state(mm_physics_scene& physics, mm_byte_stream& stream) override;
     void update_root_transform(mm_physics_scene& physics) override;
 

@@ -8,6 +8,7 @@
 #include "scene/objects/light_objects.h"
 #include "scene/objects/logic_objects.h"
 #include "scene/objects/marker_objects.h"
+#include "scene/objects/property_helpers.h"
 #include "scene/objects/scenery_objects.h"
 #include "scene/scene.h"
 
@@ -27,6 +28,22 @@ void c_scene_tile_definition::serialize(mm_archive& archive)
     archive.serialize("is_purchasable", is_purchasable);
     archive.serialize("purchase_cost", purchase_cost);
     archive.serialize("sea_floor_height", sea_floor_height, default_sea_floor_height);
+}
+
+void c_scene_tile_definition::add_properties(c_properties_panel& panel)
+{
+    // clang-format off
+    add_mode_row(panel, "tile type", tile_type, {
+        {tile_type_none, "none"}, {tile_type_player, "player"}, {tile_type_uninhabited, "uninhabited"},
+        {tile_type_civilian, "civilian"}, {tile_type_hospital, "hospital"}, {tile_type_police, "police"},
+        {tile_type_science, "science"}, {tile_type_oil_rig, "oil rig"}, {tile_type_brinkfield, "brinkfield"},
+        {tile_type_airport, "airport"}, {tile_type_wind_turbine, "wind turbine"}, {tile_type_wind_farm, "wind farm"}});
+    // clang-format on
+    add_field_row(panel, "Tile Has Island", is_island);
+    add_field_row(panel, "Tile Is Volcanic", is_volcanic);
+    add_field_row(panel, "Island Sea Floor Height", sea_floor_height);
+    add_field_row(panel, "Tile Is Purchasable", is_purchasable);
+    add_field_row(panel, "Tile Purchase Cost", purchase_cost);
 }
 
 bool c_scene_tile_definition::parse(const mm_string& text)

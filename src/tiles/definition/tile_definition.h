@@ -26,6 +26,13 @@ enum e_tile_type : int32_t
     tile_type_wind_farm
 };
 
+enum e_tile_debug_flag : uint32_t
+{
+    tile_debug_objects = 0x40,
+    tile_debug_solid_physics = 0x100,
+    tile_debug_sea_floor = 0x800
+};
+
 // The tile-wide values of a tile file.
 struct c_tile_data
 {
@@ -44,6 +51,7 @@ class c_scene_tile_definition : public c_scene_object_container, public c_tile_d
 public:
     void clear();
     void serialize(mm_archive& archive); // the content of the element "definition"
+    void add_properties(c_properties_panel& panel);
 
     // Replaces the content with that of a tile file's text. Returns false, leaving it empty, if the text isn't XML.
     [[nodiscard]] bool parse(const mm_string& text);
@@ -65,6 +73,9 @@ public:
     // Marks the purchase point as bought, unlocks the objects that name it and hides its child meshes. Does nothing if
     // it is bought already.
     void apply_purchase(mm_physics_scene& physics, c_scene_object_interactable& point);
+
+    // `flags` is a set of e_tile_debug_flag.
+    void draw_debug(mm_immediate_drawing& drawing, const mm_camera& camera, uint32_t flags) const;
 
     mm_buffer pristine_state; // the state right after placement, against which clients receive differences
 

@@ -1,17 +1,23 @@
 // A tile's summary, and what the tile adds to the world when it is placed and when it starts simulating.
 #include "foundation/io/file_system.h"
 #include "foundation/math/random.h"
+#include "network/events/vehicle_events.h"
+#include "network/network_api.h"
 #include "scene/objects/area_objects.h"
 #include "scene/objects/marker_objects.h"
 #include "scene/objects/scenery_objects.h"
 #include "scene/scene.h"
 #include "scene/track_graph.h"
+#include "serialisation/game_data.h"
 #include "serialisation/game_settings.h"
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/streaming/simulating_tile.h"
 #include "tiles/tile_grid.h"
 #include "tiles/volcano_manager.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
+#include "vehicle/body/scene_vehicle_body.h"
 #include "world_objects/mineral_manager.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
@@ -170,6 +176,38 @@ void c_pseudo_data_tile::find_fuel_station_vehicles(c_scene& scene)
             best = distance;
             station.vehicle_id = record->id;
         }
+    }
+}
+
+void c_pseudo_data_tile::update_fuel_stations(const c_scene& scene, mm_network_api& network) const
+{
+    for (const fuel_station_record& station : fuel_stations)
+    {
+        const c_scene_vehicle* const vehicle = scene.local_vehicles->find_vehicle(station.vehicle_id);
+        const c_vehicle_compartment* tank = nullptr;
+        uint32_t body_index = 0, tank_index = 0;
+        for (uint32_t body = 0; vehicle && body < vehicle->bodies.size(); ++body)
+        {
+            const auto& compartments = vehicle->bodies[body]->simulation.compartments;
+            for (uint32_t i = 0; i < compartments.size(); ++i)
+            {
+                if (!tank || compartments[i]->capacity > tank->capacity)
+                    std::tie(tank, body_index, tank_index) = std::tuple(compartments[i].get(), body, i);
+            }
+        }
+        if (!tank || station.fluid_type >= fluid_type_count)
+            continue;
+
+        // Only the station's own fluid is paid for: anything else would never leave the tank and earn money forever.
+        const float amount = 0.1f * station.price_factor;
+        const bool can_trade =
+            station.is_sell ? tank->contents.vol[station.fluid_type] > amount
+                            : scene.game_data->currency > 0 && tank->capacity - tank->contents.vol_total > amount;
+        const int32_t price = get_game_mode_settings().infinite_fuel ? 0 : station.is_sell ? -1 : 1;
+        if (can_trade)
+            network.send_to_all<c_server_to_client_event_purchase_fuel_from_vehicle>(
+                station.vehicle_id, static_cast<int32_t>(body_index), static_cast<int32_t>(tank_index),
+                station.is_sell ? -amount : amount, price, static_cast<int32_t>(station.fluid_type), station.position);
     }
 }
 

@@ -20,13 +20,13 @@ static constexpr int32_t active_tile_radius = 2; // a block of 5 x 5 tiles
 void c_tile_streaming_manager::update(c_scene& scene, mm_network_api& network)
 {
     if (g_is_server)
-        update_server_tiles(scene);
+        update_server_tiles(scene, network);
     else
         update_client_tiles(scene, network);
 }
 
 // Putting a tile into the physics world or taking it out costs time, so these completions are spread over ticks.
-void c_tile_streaming_manager::update_server_tiles(c_scene& scene)
+void c_tile_streaming_manager::update_server_tiles(c_scene& scene, mm_network_api& network)
 {
     constexpr uint32_t settle_ticks = 5;
     uint32_t ocean_completions_left = 32;
@@ -38,6 +38,8 @@ void c_tile_streaming_manager::update_server_tiles(c_scene& scene)
         {
             if (tile->update(scene, settle_countdown == 0))
                 settle_countdown = settle_ticks;
+            if (tile->is_simulating())
+                tile->update_fuel_stations(scene, network);
         }
         else if (tile->is_wanted != tile->is_simulating() && ocean_completions_left > 0)
             ocean_completions_left -= tile->update(scene, /*may_complete*/ true);

@@ -12,6 +12,7 @@
 #include "physics/physics_scene_object.h"
 #include "platform/role.h"
 #include "scene/scene.h"
+#include "tiles/tree_manager.h"
 #include "wildlife/wildlife_manager.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
@@ -81,7 +82,10 @@ void c_scene_explosions::update_explosions(c_scene& scene, mm_network_api& netwo
                 push_body_in_shell(*scene.physics, *body, wave, inner * inner, wave.radius * wave.radius);
         }
         if (wave.radius < wave.magnitude * 20)
+        {
+            scene.trees->on_explosion(scene, wave.position, wave.radius, wave.magnitude);
             stoke_fires_within(wave, *scene.env_data);
+        }
         return wave.countdown-- == 0;
     };
     remove_ended(records, advance);

@@ -1,0 +1,100 @@
+// Measures the start of a new world, and the logic tick while 32 players fly apart over it at 100 m/s.
+#include "foundation/io/file_system.h"
+#include "game/game_logic.h"
+#include "network/network_api.h"
+#include "platform/application_data.h"
+#include "platform/platform.h"
+#include "platform/role.h"
+#include "scene/events/logic_event_queues.h"
+#include "scene/scene.h"
+#include "scene/streaming/world_sync.h"
+#include "tiles/pseudo_data_tile.h"
+#include "tiles/tile_streaming_manager.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
+
+#include <filesystem>
+
+#include <unistd.h>
+
+static double get_cpu_ms(clockid_t clock)
+{
+    timespec time;
+    clock_gettime(clock, &time);
+    return static_cast<double>(time.tv_sec) * 1e3 + static_cast<double>(time.tv_nsec) / 1e6;
+}
+
+static bool report(const char* name, double value, double limit, const char* unit)
+{
+    std::printf("%-70s %8.3f %s, at most %g%s\n", name, value, unit, limit, value <= limit ? "" : "  TOO MUCH");
+    return value <= limit;
+}
+
+static bool measure()
+{
+    constexpr uint16_t player_count = 32;
+    constexpr uint32_t ticks = 5 * 60 * 60, warm_up_ticks = 120;
+    g_is_server = g_is_dedicated_server = true;
+    mm_platform platform;
+    uint64_t connect_target = 0;
+    c_application_data application_data{nullptr, connect_target, nullptr};
+    application_data.seed = 1;
+    mm_network_api network;
+    c_logic_to_game_queue logic_to_game;
+
+    const double start = get_cpu_ms(CLOCK_PROCESS_CPUTIME_ID);
+    c_scene scene;
+    c_game_logic logic{scene};
+    scene.start_session(platform.file_system, application_data);
+    logic.initialise(platform, application_data);
+    bool is_good =
+        report("islands: starting a new world, all threads", get_cpu_ms(CLOCK_PROCESS_CPUTIME_ID) - start, 2000, "ms");
+
+    for (uint16_t id = 1; id <= player_count; ++id)
+    {
+        mm_network_peer& peer = network.add_peer(id, id);
+        peer.state = mm_network_peer::joined;
+        network.joined_peers.push_back(&peer);
+        scene.assign_player_character(peer, id, {0, 300, 0});
+    }
+
+    double longest = 0, total = 0;
+    uint32_t ticks_without_ground = 0;
+    for (uint32_t tick = 1; tick <= ticks; ++tick)
+    {
+        network.network_tick = tick;
+        for (const auto& peer : network.peers)
+        {
+            const double heading = 2 * pi_f64 * peer->peer_id / player_count, distance = tick * 100.0 / 60;
+            peer->world_position =
+                peer->sync_position = {distance * std::cos(heading), 300, distance * std::sin(heading)};
+            scene.dynamics->move_object(*peer->character, peer->sync_position);
+            peer->list_queue.clear();
+            peer->update_message = nullptr;
+            peer->open_update(tick, 16);
+            const c_pseudo_data_tile* const ground = scene.tiles->find_tile_at(peer->sync_position);
+            ticks_without_ground += tick > warm_up_ticks && !(ground && ground->is_simulating());
+        }
+        const double before = get_cpu_ms(CLOCK_THREAD_CPUTIME_ID);
+        logic.tick(platform, network, logic_to_game, application_data);
+        scene.range_table->update(scene, platform.file_system, network);
+        const double spent = get_cpu_ms(CLOCK_THREAD_CPUTIME_ID) - before;
+        longest = std::max(longest, spent);
+        total += spent;
+    }
+    is_good &= report("islands: 32 players flying apart, longest tick", longest, 16, "ms");
+    is_good &= report("islands: 32 players flying apart, mean tick", total / ticks, 4, "ms");
+    is_good &= report("islands: a player's tile wasn't simulating", ticks_without_ground, 0, "ticks");
+    return is_good;
+}
+
+int main()
+{
+    const std::filesystem::path folder =
+        std::filesystem::temp_directory_path() / ("bench_islands_" + std::to_string(getpid()));
+    std::filesystem::create_directory(folder);
+    server_directory_override() = folder.string() + "/";
+    const bool is_good = measure();
+    std::filesystem::remove_all(folder);
+    return is_good ? 0 : 1;
+}

@@ -1,0 +1,167 @@
+#include "network/events/map_events.h"
+#include "network/events/tile_events.h"
+#include "scene/objects/light_objects.h"
+#include "scene/track_graph.h"
+#include "tile_world.h"
+#include "tiles/streaming/sea_floor.h"
+#include "tiles/volcano_manager.h"
+#include "world_objects/mineral_manager.h"
+
+using tile_streaming = tile_world;
+
+TEST_F(tile_streaming, follows_a_player_with_hysteresis)
+{
+    const struct
+    {
+        double x;
+        size_t added, removed, revealed;
+    } steps[] = {{0, 25, 0, 25}, {549, 0, 0, 0},       {551, 5, 5, 5},    {460, 0, 0, 0},
+                 {440, 5, 5, 0}, {127600, 10, 25, 10}, {1e300, 0, 10, 0}, {-5e8, 0, 0, 0}};
+    for (const auto& step : steps)
+    {
+        player.sync_position.x = step.x;
+        tick(4);
+        EXPECT_EQ(take_events<c_server_to_client_event_add_tile>().size(), step.added) << step.x;
+        EXPECT_EQ(take_events<c_server_to_client_event_remove_tile>().size(), step.removed) << step.x;
+        EXPECT_EQ(take_events<c_server_to_client_event_reveal_tile>().size(), step.revealed) << step.x;
+        EXPECT_FALSE(scene.tiles->is_any_tile_loading());
+    }
+    EXPECT_TRUE(scene.physics->triangle_meshes.empty());
+}
+
+TEST_F(tile_streaming, answers_each_state_request_once)
+{
+    load(R"(<lights_omni><light/></lights_omni>)");
+    for (int i = 0; i < 1000; ++i)
+    {
+        scene.tiles->queue_tile_state_request(1, {0, 0});
+        scene.tiles->queue_tile_state_request(1, {90, 90});
+        scene.tiles->queue_tile_state_request(7, {0, 0});
+    }
+    tick(2);
+    EXPECT_EQ(take_events<c_server_to_client_event_update_tile_state>().size(), 1u);
+}
+
+TEST_F(tile_streaming, client_keeps_a_tile_whose_removal_is_cancelled)
+{
+    load(R"(<lights_omni><light/></lights_omni>)").omni_lights[0].is_lit = false;
+    scene.tiles->queue_tile_state_request(1, {0, 0});
+    tick();
+    const mm_buffer state = take_events<c_server_to_client_event_update_tile_state>().at(0).tile_state;
+
+    restart();
+    g_is_server = false;
+    c_tile_streaming_manager& tiles = *scene.tiles;
+    const auto update = [&] { tiles.update(scene, network); };
+    tiles.load_tile_library(files, nullptr);
+    tiles.on_event_init_tile(scene, {5, 5}, "../secret.xml", false);
+    tiles.on_event_init_tile(scene, {}, get_tile_path("island12"), false);
+    tiles.on_event_add_tile({}, false);
+    tiles.on_event_add_tile({1, 0}, false);
+    const c_pseudo_data_tile& tile = *tiles.find_tile_at({});
+    ASSERT_TRUE(poll_until([&] { return tile.state == e_tile_state::waiting_for_state; }, update));
+    EXPECT_FALSE(tile.get_definition());
+
+    tiles.queue_tile_removal({1, 0});
+    tiles.queue_tile_removal({});
+    tiles.on_event_add_tile({}, false);
+    update();
+    tiles.on_event_update_tile_state(scene, {}, state);
+    ASSERT_TRUE(tile.is_simulating());
+    EXPECT_FALSE(tile.get_definition()->omni_lights[0].is_lit);
+    EXPECT_EQ(tiles.tiles.size(), 1u) << "ocean records go when they leave";
+}
+
+TEST_F(tile_streaming, sea_floor_rises_to_an_island_and_has_collision)
+{
+    load("", R"(is_island="true" sea_floor_height="-20")");
+    tick(2);
+    EXPECT_NEAR(scene.sea_floor_height_at({}), -20, 0.001);
+    EXPECT_NEAR(scene.tiles->compute_sea_floor_height({9000, 0, 0}), -300, 10);
+    EXPECT_NEAR(scene.sea_floor_height_at({499.999, 0, 130}), scene.sea_floor_height_at({500, 0, 130}), 0.01);
+
+    const mm_vec3d point = {1250, 0, -400}; // on a lattice line, where triangles and interpolation agree
+    mm_ring_queue<mm_raycast_hit> hits;
+    ASSERT_TRUE(scene.physics->raycast_all({point, point - mm_vec3d{0, 500, 0}}, hits, -1, -1));
+    EXPECT_NEAR(hits[0].point.y, scene.tiles->compute_sea_floor_height(point), 0.01);
+}
+
+TEST_F(tile_streaming, layout_follows_the_seed)
+{
+    const char* const names[] = {"island_15", "island_13", "oil_rig_playerbase", "island_36_oil_refinery",
+                                 "island11",  "island12"};
+    for (const char* name : names)
+        write_tile(name, "", R"(is_island="true")");
+    const auto lay_out = [&](uint32_t seed)
+    {
+        restart();
+        scene.tiles->load_tile_library(files, nullptr);
+        scene.tiles->build_world_layout(scene, seed, true);
+        std::vector<std::pair<int, int>> cells;
+        for (const char* name : names)
+        {
+            const mm_vec2i cell = scene.tiles->find_nearest_tile_by_name(1e9, {}, get_tile_path(name)).value();
+            cells.emplace_back(cell.x, cell.y);
+        }
+        return cells;
+    };
+    using cells = std::vector<std::pair<int, int>>;
+    EXPECT_EQ(lay_out(1), (cells{{13, -1}, {16, -10}, {7, -8}, {-17, 11}, {0, -1}, {0, 0}}));
+    EXPECT_EQ(lay_out(2), (cells{{16, 9}, {19, 18}, {11, 16}, {-1, -12}, {0, -1}, {0, 0}}));
+    EXPECT_EQ(scene.env_data->oil_deposits[0].pos.x, 11000) << "the first deposit is under the rig";
+    EXPECT_EQ(scene.tiles->island_map.data[128 * 256 + 128], 52);
+}
+
+TEST_F(tile_streaming, routes_avoid_land_and_respect_tags)
+{
+    write_tile("rock");
+    c_tile_streaming_manager& tiles = *scene.tiles;
+    tiles.load_tile_library(files, nullptr);
+    for (int32_t z = -2; z <= 2; ++z)
+        tiles.place_tile(scene, {0, z}, get_tile_path("rock"), true);
+    tiles.addon_nodes = {{{-500, 500}, {1}, "canal,precision=0"}, {{500, 500}, {99}, "canal"}};
+    tiles.finish_setup();
+
+    mm_ring_queue<mm_vec2> route;
+    ASSERT_TRUE(tiles.find_ocean_path({-600, 400}, {1400, 400}, route, {}, {}));
+    EXPECT_EQ(route.size(), 3u);
+    EXPECT_EQ(route.front(), (mm_vec2{-500, 500}));
+    EXPECT_EQ(route.back(), (mm_vec2{1500, 500}));
+
+    route.clear();
+    ASSERT_TRUE(tiles.find_ocean_path({-1400, 400}, {1400, 400}, route, {"ocean_path"}, {"canal"}));
+    EXPECT_TRUE(std::any_of(route.begin(), route.end(), [](const mm_vec2& point) { return point.y > 2400; }));
+
+    route.clear();
+    EXPECT_FALSE(tiles.find_ocean_path({50000, 0}, {}, route, {}, {}));
+    EXPECT_EQ(route, (mm_ring_queue<mm_vec2>{{49000, 0}}));
+}
+
+TEST_F(tile_streaming, shipped_world_has_a_connected_railway_and_solid_islands)
+{
+    std::filesystem::current_path(original_folder);
+    c_tile_streaming_manager& tiles = *scene.tiles;
+    tiles.load_tile_library(files, nullptr);
+    tiles.build_world_layout(scene, 1, true);
+    tiles.spawn_initial_pseudo_objects(scene);
+    tiles.finish_setup();
+    scene.track_graph->merge_close_nodes();
+    scene.track_graph->finish_edges();
+    EXPECT_EQ(scene.volcano_manager->volcanoes.size(), 1u);
+    EXPECT_EQ(scene.mineral_manager->rocks.size(), 2u);
+    EXPECT_NEAR(scene.dynamics->objects.size(), 1660, 400) << "loot on a tenth of the ocean";
+
+    // Lines end only at the stops, whose islands aren't shipped.
+    const auto& nodes = scene.track_graph->nodes;
+    EXPECT_GT(nodes.size(), 1500u);
+    EXPECT_LE(std::count_if(nodes.begin(), nodes.end(), [](const auto& node) { return node.edges.size() < 2; }), 14);
+
+    home = tiles.find_tile_at({});
+    come_back();
+    EXPECT_EQ(home->workbenches.size(), 1u);
+    EXPECT_NE(home->fuel_stations.at(0).vehicle_id, 0u);
+    mm_ring_queue<mm_raycast_hit> hits;
+    ASSERT_TRUE(
+        scene.physics->raycast_all({tiles.spawn_position, tiles.spawn_position - mm_vec3d{0, 5, 0}}, hits, -1, -1));
+    EXPECT_NEAR(hits[0].point.y, 2, 0.01);
+}
