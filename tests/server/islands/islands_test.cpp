@@ -1,4 +1,5 @@
 #include "game/game_logic.h"
+#include "network/events/environment_events.h"
 #include "network/events/interface_events.h"
 #include "network/events/map_events.h"
 #include "network/events/object_events.h"
