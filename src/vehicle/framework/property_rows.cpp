@@ -4,8 +4,11 @@
 
 c_property_row& c_property_rows::add(e_property_row kind, const mm_string& label, decltype(c_property_row::value) value)
 {
-    rows.push_back({kind, label, value});
-    return rows.back();
+    c_property_row& row = rows.emplace_back();
+    row.kind = kind;
+    row.label = label;
+    row.value = value;
+    return row;
 }
 
 const c_property_row* c_property_rows::find(const mm_string& label) const
