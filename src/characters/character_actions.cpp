@@ -7,6 +7,8 @@
 #include "scene/scene.h"
 #include "vehicle/body/scene_vehicle_body.h"
 #include "vehicle/components/propulsion/couplings/handle.h"
+#include "wildlife/creatures/creature.h"
+#include "wildlife/wildlife_actions.h"
 #include "world_objects/movables/scene_object_movable.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
@@ -252,6 +254,9 @@ void drop_carried_object(mm_physics_scene& physics, c_scene_object_character& ch
 
     if (c_scene_object_movable* const movable = object->as_movable())
         movable->carrier = nullptr;
+    else if (c_scene_object_creature* const creature = object->as_creature())
+        put_down_creature(physics, *creature,
+                          place ? find_put_down_position(physics, character) : creature->get_position());
     else if (c_scene_object_character* const carried = object->as_character())
     {
         const mm_vec3d position = place ? find_put_down_position(physics, character) : carried->get_position();
@@ -289,8 +294,13 @@ void throw_carried_object(mm_physics_scene& physics, c_scene_object_character& c
 
 void release_from_carrier(mm_physics_scene& physics, c_scene_object_character& character)
 {
-    if (c_scene_object_character* const carrier = character.carrier ? character.carrier->as_character() : nullptr)
-        drop_carried_object(physics, *carrier, false);
+    c_scene_object* const carrier = character.carrier;
+    if (carrier && carrier->as_character())
+        drop_carried_object(physics, *carrier->as_character(), false);
+    else if (carrier && carrier->as_animal())
+        release_from_carrying_animal(physics, *carrier->as_animal());
+    else if (carrier)
+        release_from_carrying_creature(physics, *carrier->as_creature());
 }
 
 // ---- Following ----

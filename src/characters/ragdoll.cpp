@@ -7,15 +7,16 @@
 #include "physics/physics_scene_object.h"
 
 static mm_physics_scene_object_capsule* create_bone_capsule(mm_physics_scene& physics, const c_skeleton_bone& bone,
-                                                            const mm_mat4d& placement)
+                                                            const mm_mat4d& placement, const c_ragdoll_options& options,
+                                                            bool is_driven)
 {
-    constexpr int32_t ragdoll_group = 1024 | 64; // ragdolls don't collide with each other
     constexpr float min_radius = 0.125f;
 
-    const float mass = 2 * pi * bone.radius * (bone.radius * 1.3333f + bone.length);
-    mm_physics_scene_object_capsule* const body = physics.create_capsule(
-        placement.columns[3].xyz, max(bone.radius, min_radius), bone.length, mass, ragdoll_group, ~ragdoll_group,
-        /*driven*/ false, /*keep_awake*/ true, /*axis*/ 2);
+    const float radius = bone.radius * options.scale, length = bone.length * options.scale;
+    const float mass = 2 * pi * radius * (radius * 1.3333f + length);
+    mm_physics_scene_object_capsule* const body =
+        physics.create_capsule(placement.columns[3].xyz, max(radius, min_radius), length, mass, options.group,
+                               options.mask, is_driven, /*keep_awake*/ true, /*axis*/ 2);
     physics.set_transform(body, placement);
     physics.set_damping(0.1f, 0.95f, body);
     physics.set_deactivation_time(0.8f, body);
@@ -24,12 +25,13 @@ static mm_physics_scene_object_capsule* create_bone_capsule(mm_physics_scene& ph
 }
 
 static mm_physics_constraint* join_bone_capsules(mm_physics_scene& physics, const c_skeleton_bone& bone,
-                                                 mm_physics_scene_object& parent, mm_physics_scene_object& child)
+                                                 mm_physics_scene_object& parent, mm_physics_scene_object& child,
+                                                 float scale)
 {
     // The joint is at the bone's origin. Bullet twists about a frame's x axis, and the capsule lies along y.
     mm_mat4d in_child;
     mat4d_set_rotation_z(in_child, pi_f64 / 2);
-    in_child.columns[3].xyz = mat4d_inverse(bone.capsule_frame).columns[3].xyz;
+    in_child.columns[3].xyz = mat4d_inverse(bone.capsule_frame).columns[3].xyz * scale;
     const mm_mat4d in_parent = mat4d_inverse(parent.transform) * child.transform * in_child;
 
     mm_physics_constraint* const joint = physics.create_constraint_cone_twist(&parent, &child, in_parent, in_child);
@@ -40,7 +42,7 @@ static mm_physics_constraint* join_bone_capsules(mm_physics_scene& physics, cons
 }
 
 bool c_ragdoll::build(mm_physics_scene& physics, const c_skeletal_animation& skeleton, const c_bone_matrices& model,
-                      const mm_mat4d& transform, c_physics_user_record& owner)
+                      const mm_mat4d& transform, c_physics_user_record& owner, const c_ragdoll_options& options)
 {
     destroy(physics);
     if (skeleton.bones.empty() || !skeleton.bones[0].is_physical)
@@ -55,12 +57,15 @@ bool c_ragdoll::build(mm_physics_scene& physics, const c_skeletal_animation& ske
         if (!bone.is_physical || (i > 0 && parent_link < 0))
             continue;
 
-        const mm_mat4d placement =
-            make_rigid_transform(transform * mat4d_init_from_mat4(model[i]) * bone.capsule_frame);
-        link added = {static_cast<int32_t>(i), parent_link, create_bone_capsule(physics, bone, placement)};
+        mm_mat4d in_model = mat4d_init_from_mat4(model[i]) * bone.capsule_frame;
+        in_model.columns[3].xyz = in_model.columns[3].xyz * options.scale;
+        const mm_mat4d placement = make_rigid_transform(transform * in_model);
+        link added = {static_cast<int32_t>(i), parent_link,
+                      create_bone_capsule(physics, bone, placement, options, options.is_root_driven && i == 0)};
         added.body->owner = &owner;
         if (parent_link >= 0)
-            added.joint = join_bone_capsules(physics, bone, *links[static_cast<size_t>(parent_link)].body, *added.body);
+            added.joint = join_bone_capsules(physics, bone, *links[static_cast<size_t>(parent_link)].body, *added.body,
+                                             options.scale);
         link_of_bone[i] = static_cast<int32_t>(links.size());
         links.push_back(added);
     }
@@ -133,8 +138,9 @@ void c_ragdoll::get_pose(const c_skeletal_animation& skeleton, const mm_mat4d& t
         const bool is_root = part.parent_link < 0;
         const mm_mat4d parent = is_root ? transform : get_bone_transform(links[static_cast<size_t>(part.parent_link)]);
         const mm_mat4 relative = mat4_init_from_mat4d(mat4d_inverse(parent) * get_bone_transform(part));
-        if (is_root)
-            local[static_cast<size_t>(part.bone)] = relative;
+        if (is_root) // the parent may be scaled
+            local[static_cast<size_t>(part.bone)] =
+                mat4_init_from_mat4d(make_rigid_transform(mat4d_init_from_mat4(relative)));
         else
             mat4_copy_rotation(local[static_cast<size_t>(part.bone)], relative); // a stretched joint isn't drawn
     }

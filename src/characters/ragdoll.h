@@ -12,6 +12,14 @@ struct c_physics_user_record;
 struct mm_physics_constraint;
 struct mm_physics_scene_object_capsule;
 
+struct c_ragdoll_options
+{
+    float scale = 1; // of the skeleton
+    int32_t group = 1024 | 64;
+    int32_t mask = ~(1024 | 64); // ragdolls don't collide with each other
+    bool is_root_driven = false;
+};
+
 class c_ragdoll
 {
 public:
@@ -26,7 +34,7 @@ public:
     /// Builds the links in the pose of the model-space bone matrices, replacing any existing ones. Returns false, and
     /// stays empty, if the first bone isn't physical.
     bool build(mm_physics_scene& physics, const c_skeletal_animation& skeleton, const std::array<mm_mat4, 64>& model,
-               const mm_mat4d& transform, c_physics_user_record& owner);
+               const mm_mat4d& transform, c_physics_user_record& owner, const c_ragdoll_options& options = {});
     void destroy(mm_physics_scene& physics);
 
     void move_by(mm_physics_scene& physics, const mm_vec3d& offset);

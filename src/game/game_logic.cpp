@@ -8,6 +8,8 @@
 #include "foundation/io/archive.h"
 #include "foundation/math/values.h"
 #include "foundation/threads/task_thread.h"
+#include "game/ai/creature_ai.h"
+#include "game/ai/sea_animal_ai.h"
 #include "game/characters/character_system.h"
 #include "game/characters/local_player.h"
 #include "game/interaction/interaction_state.h"
@@ -119,6 +121,20 @@ void c_game_logic::start_addons(mm_platform& platform, c_application_data& appli
     scene.scripts->call_on_create(is_new_world);
 }
 
+static void update_wildlife_minds(c_scene& scene, mm_network_api& network)
+{
+    for (uint32_t i = 0; i < scene.dynamics->live_objects.size(); ++i) // scripts may add objects meanwhile
+    {
+        const c_pseudo_object_live& live = *scene.dynamics->live_objects[i]->live;
+        if (live.creature)
+            update_creature(scene, network, *live.creature);
+        else if (live.animal && g_is_server)
+            update_sea_animal(scene, network, *live.animal);
+        else if (live.character && g_is_server)
+            obey_whistle(scene, *live.character);
+    }
+}
+
 uint32_t c_game_logic::tick(mm_platform& platform, mm_network_api& network, c_logic_to_game_queue& logic_to_game,
                             const c_application_data& application_data)
 {
@@ -138,6 +154,7 @@ uint32_t c_game_logic::tick(mm_platform& platform, mm_network_api& network, c_lo
             scene.scripts->tick(network.joined_peers, scene.clock->rate);
         join_physics_step(network);
         characters->prepare_characters(context);
+        scene.particles->is_blood_shown = application_data.graphics.blood_effect_level != e_blood_effect_level{2};
         scene.particles->follow_settings(application_data.graphics.particle_effect_level);
         scene.update(platform, network, previous_network_tick);
         if (g_is_server)
@@ -153,6 +170,7 @@ uint32_t c_game_logic::tick(mm_platform& platform, mm_network_api& network, c_lo
         is_scene_step_requested = false;
         update_explosion_feedback(logic_to_game);
         characters->update_characters(context);
+        update_wildlife_minds(scene, network);
         for (c_pseudo_object* object : scene.dynamics->live_objects)
         {
             if (object->type == e_dynamic_object_type::item || object->type == e_dynamic_object_type::bomb)
@@ -214,8 +232,9 @@ void c_game_logic::join_physics_step(mm_network_api& network)
     scene.physics->apply_commands();
     scene.physics->sync_from_world();
     sync_vehicle_body_motion(network);
-    sync_dynamic_motion(network);
     scene.post_physics_sync();
+    sync_dynamic_motion(network);
+    sync_wildlife_motion(network);
 }
 
 void c_game_logic::start_physics_step(mm_network_api& network, float fixed_rate)

@@ -98,6 +98,7 @@ public:
     void refund_vehicle_to_workbench(c_scene_vehicle& vehicle, const c_scene_object_edit_grid& grid);
     void sync_vehicle_body_motion(mm_network_api& network); // call after each physics step
     void sync_dynamic_motion(mm_network_api& network);      // the same for objects
+    void sync_wildlife_motion(mm_network_api& network);     // and for fish
     // Returns whether the movement is worth sending to a peer that is updated every `interval` ticks.
     static bool has_moved(const mm_mat4d& last, const mm_mat4d& current, uint32_t interval);
 

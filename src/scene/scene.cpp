@@ -51,6 +51,8 @@
 #include "vehicle/components/machinery/machinery_registry.h"
 #include "vehicle/framework/definition/definition_library.h"
 #include "vehicle/framework/mesh/component_resources.h"
+#include "wildlife/creatures/creature_definition.h"
+#include "wildlife/sea_animals/animal.h"
 #include "wildlife/wildlife_manager.h"
 #include "world_objects/mineral_manager.h"
 #include "world_objects/movables/scene_object_movable.h"
@@ -162,6 +164,12 @@ void c_scene::start_session(mm_file_system& files, const c_application_data& ses
     tech_tree->load_definitions(files);
     microprocessors->refresh(files);
     skeletons->open(files, nullptr);
+    load_animal_skeletons(*skeletons);
+    if (is_arid_content_enabled())
+        load_creature_skeletons(*skeletons);
+    wildlife->fish_limit = session.fish_spawn_rate * c_wildlife_manager::fish_per_spawn_rate;
+    if (session.wildlife_enabled)
+        wildlife->load_models(*this);
     oil_spill->start_session();
     ambient_field->initialise();
 }
@@ -190,6 +198,8 @@ void c_scene::create_resources(mm_file_system& files, c_resource_manager_deferre
     oil_spill->create_textures(resources);
     local_vehicles->is_drawn = true;
     skeletons->open(files, &resources);
+    if (wildlife->active)
+        wildlife->load_models(*this);
     ropes->resources = &resources;
 }
 
@@ -340,7 +350,11 @@ void c_scene::serialize(mm_archive& archive)
     serialize_element("env_data", [&] { env_data->serialize_env_data(archive); });
     archive.serialize("volcano_manager", *volcano_manager);
     archive.serialize("mineral_manager", *mineral_manager);
-    archive.serialize("wildlife", *wildlife);
+    if (archive.begin_object("wildlife"))
+    {
+        wildlife->serialize(archive, *physics);
+        archive.end_object();
+    }
     serialize_element("oil_spill", [&] { oil_spill->serialize_settings(archive); });
 
     serialize_element("test_location", [&] { serialize_test_location(archive); });

@@ -19,6 +19,7 @@
 #include "network/events/tile_events.h"
 #include "network/network_api.h"
 #include "physics/physics_scene.h"
+#include "physics/physics_scene_object.h"
 #include "platform/role.h"
 #include "scene/contacts/contact_log.h"
 #include "scene/scene.h"
@@ -37,6 +38,10 @@
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "vehicle/body/scene_vehicle_body.h"
 #include "vehicle/framework/definition/definition_library.h"
+#include "wildlife/creatures/creature.h"
+#include "wildlife/fish/fish.h"
+#include "wildlife/sea_animals/animal.h"
+#include "wildlife/wildlife_manager.h"
 #include "world_objects/mineral_manager.h"
 #include "world_objects/movables/scene_object_movable.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
@@ -212,6 +217,7 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
                                                       network.network_tick};
     local_vehicles->queue_body_tick_tasks(vehicle_services);
 
+    wildlife->update(*this, network, viewer_position);
     particle_groups->update();
     ambient_field->update();
 
@@ -254,8 +260,13 @@ void c_scene::pre_physics_sync(uint32_t network_tick)
     local_vehicles->push_vehicle_body_transforms(*physics, network_tick);
     for (const c_pseudo_object* const object : dynamics->live_objects)
     {
-        if (c_scene_object_movable* const rod = object->live->get_drill_rod())
-            rod->snapshots.smooth_snapshot_object(*physics, *rod->body);
+        if (c_animated_mesh_state* const motion = object->live->get_motion())
+            motion->snapshots.smooth_snapshot_object(*physics, *object->live->get_body(), *local_vehicles);
+    }
+    for (const std::unique_ptr<c_fish>& fish : wildlife->fish)
+    {
+        if (fish->body)
+            fish->mesh_state.snapshots.smooth_snapshot_object(*physics, *fish->body, *local_vehicles);
     }
 }
 
@@ -273,5 +284,12 @@ void c_scene::post_physics_sync()
     {
         if (c_scene_object_character* const character = object->get_character())
             character->read_back_from_physics(*physics);
+    }
+    for (const c_pseudo_object* const object : dynamics->live_objects) // these place the characters that they hold
+    {
+        if (object->live->animal)
+            object->live->animal->read_back_from_physics(*physics);
+        else if (object->live->creature)
+            object->live->creature->read_back_from_physics(*physics);
     }
 }

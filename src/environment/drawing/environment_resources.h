@@ -58,6 +58,11 @@ public:
     c_owned_geometry weather_pools[3];
     c_quad_buffer<c_weather_burst_vertex> bursts{5423};
 
+    // ---- Wind streaks: the vertices are all zero, and the shader places them ----
+
+    c_quad_buffer<std::array<float, 11>> wind_streaks{20 * 400};
+    c_owned_texture wind_streak_texture;
+
     // ---- Particles ----
 
     struct group

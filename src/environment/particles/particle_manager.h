@@ -22,6 +22,7 @@ public:
 
     void load_definitions(mm_file_system& files); // May be called again; live emitters use the new values.
 
+    bool is_blood_shown = true;                          // Follows the local player's graphics setting.
     void follow_settings(e_particle_effect_level level); // Applies the local player's graphics setting.
     void update(const mm_vec3& wind);                    // once a tick; metres a tick
 

@@ -19,6 +19,8 @@
 #include "vehicle/components/crew/ladder.h"
 #include "vehicle/components/crew/seat.h"
 #include "vehicle/components/propulsion/couplings/handle.h"
+#include "wildlife/creatures/creature.h"
+#include "wildlife/wildlife_actions.h"
 #include "world_objects/movables/scene_object_movable.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
@@ -189,6 +191,8 @@ void leave_ladder(const c_character_context& context, c_scene_object_character& 
 
 bool can_be_carried(const c_pseudo_object& object)
 {
+    if (object.live && object.live->creature)
+        return object.live->creature->has_flag(creature_can_be_carried);
     return object.type == e_dynamic_object_type::character &&
            (object.char_type == e_char_type::npc ||
             (object.char_type == e_char_type::player && object.pseudo_health <= 0));
@@ -222,7 +226,8 @@ static void resume_carrying(const c_character_context& context, c_scene_object_c
     if (!object)
         return;
     const bool is_carried =
-        object->as_character()
+        object->as_creature() ? pickup_creature(context.physics, character, *object->as_creature())
+        : object->as_character()
             ? pickup_character(context.physics, character, *object->as_character())
             : object->as_movable() && pickup_movable(context.physics, character, *object->as_movable(), {});
     if (!is_carried) // otherwise it would be snatched from any distance once it is free

@@ -1,6 +1,7 @@
 // Events that attach characters to seats, ladders, handles and each other. Links are written to the record first, so
 // one whose target isn't loaded here yet takes effect later.
 #include "characters/character_actions.h"
+#include "game/ai/creature_ai.h"
 #include "game/characters/attachments.h"
 #include "game/events/event_handlers.h"
 #include "network/events/character_events.h"
@@ -9,6 +10,8 @@
 #include "vehicle/components/crew/seat.h"
 #include "vehicle/components/propulsion/couplings/connector.h"
 #include "vehicle/framework/definition/component_definition.h"
+#include "wildlife/creatures/creature.h"
+#include "wildlife/wildlife_actions.h"
 #include "world_objects/movables/scene_object_movable.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
@@ -19,6 +22,10 @@ static c_attachment_vehicle make_attachment(const c_component_address& address)
 
 void apply_event(const c_session& session, c_server_to_client_event_attach_character_to_seat& event)
 {
+    // A creature sits down in its next update.
+    if (c_scene_object_creature* const creature = session.scene.dynamics->find_creature(event.character_id);
+        creature && !creature->seat)
+        creature->owner.attach_state.vehicle_seat = make_attachment(event.component);
     c_scene_object_character* const character = session.scene.dynamics->find_character(event.character_id);
     if (!character)
         return;
@@ -31,6 +38,8 @@ void apply_event(const c_session& session, c_server_to_client_event_attach_chara
 
 void apply_event(const c_session& session, c_server_to_client_event_detach_character_from_seat& event)
 {
+    if (c_scene_object_creature* const creature = session.scene.dynamics->find_creature(event.character_id))
+        creature->owner.attach_state.vehicle_seat = {};
     c_scene_object_character* const character = session.scene.dynamics->find_character(event.character_id);
     if (!character)
         return;
@@ -92,6 +101,12 @@ void apply_event(const c_session& session, c_server_to_client_event_attach_chara
 {
     c_scene_object_character* const carrier = session.scene.dynamics->find_character(event.carrier_id);
     c_scene_object_character* const carried = session.scene.dynamics->find_character(event.carried_id);
+    if (c_scene_object_creature* const creature =
+            carrier ? session.scene.dynamics->find_creature(event.carried_id) : nullptr)
+    {
+        unseat_creature(session.scene, *creature);
+        pickup_creature(*session.scene.physics, *carrier, *creature);
+    }
     if (!carrier || !carried || !can_pickup_character(*carrier, *carried))
         return;
     unseat_character(session, *carried);
@@ -115,11 +130,17 @@ void apply_event(const c_session& session, c_server_to_client_event_pickup_movab
 {
     const c_scene& scene = session.scene;
     c_scene_object_character* const character = scene.dynamics->find_character(event.holder_id);
+    if (c_scene_object_creature* const creature = scene.dynamics->find_creature(event.holder_id))
+        creature->owner.attach_state.carrying_object = {event.object_id, event.pick_up}; // its next update follows this
     if (!character)
         return;
     if (!event.pick_up)
         return drop_carried_object(*scene.physics, *character, true);
     c_scene_object* const object = scene.dynamics->find_live_object(event.object_id);
-    if (c_scene_object_movable* const movable = object ? object->as_movable() : nullptr)
-        pickup_movable(*scene.physics, *character, *movable, event.grab_offset);
+    c_scene_object_movable* const movable = object ? object->as_movable() : nullptr;
+    if (!movable)
+        return;
+    if (movable->carrier && movable->carrier->as_creature())
+        creature_drop_movable(*scene.physics, *movable->carrier->as_creature());
+    pickup_movable(*scene.physics, *character, *movable, event.grab_offset);
 }

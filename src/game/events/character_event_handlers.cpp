@@ -8,6 +8,7 @@
 #include "game/characters/local_player.h"
 #include "game/characters/survival.h"
 #include "game/events/event_handlers.h"
+#include "game/events/wildlife_event_handlers.h"
 #include "game/game_logic.h"
 #include "network/events/character_control_events.h"
 #include "network/events/character_events.h"
@@ -292,7 +293,7 @@ void apply_event(const c_session& session, c_server_to_client_event_recover_char
     const c_scene_object_character* const character = record->get_character();
     if (event.revive && record->pseudo_health <= 0 && record->pseudo_incapacitated_ticks > 0)
         revive(session, *record);
-    else if (record->pseudo_health > 0 && character && character->is_simulated_here())
+    else if (record->pseudo_health > 0 && (character ? character->is_simulated_here() : g_is_server))
         record->pseudo_health_factor += clamped(event.value, 0.0f, record->pseudo_max_health);
 }
 
@@ -314,6 +315,7 @@ static float get_damage_factor(c_item_data::e_item outfit, bool is_blunt, bool i
 
 void apply_event(const c_session& session, c_server_to_client_event_damage_character& event)
 {
+    damage_wildlife(session, event);
     c_scene_object_character* const character = session.scene.dynamics->find_character(event.character_id);
     const c_difficulty_settings& settings = get_difficulty_settings();
     if (!character || !(character->is_player() ? settings.player_damage : settings.npc_damage))
@@ -338,7 +340,7 @@ void apply_event(const c_session& session, c_server_to_client_event_sync_charact
     if (!record || record == scene.local_player) // the local player's health is authoritative here
         return;
     record->pseudo_health = event.health;
-    if (record->type != e_dynamic_object_type::character)
+    if (record->type == e_dynamic_object_type::animal)
         return;
     record->pseudo_damaged = event.is_damaged;
     record->pseudo_incapacitated_ticks = event.incapacitated_ticks;

@@ -32,12 +32,25 @@ void apply_event(const c_session& session, c_server_to_client_event_sync_object_
     scene.dynamics->apply_physics_sync(*scene.physics, event.object_id, event.physics_data);
 }
 
+static void add_motion_snapshot(const c_scene& scene, uint32_t object_id, uint32_t tick, const mm_mat4d& transform,
+                                const c_motion_ground& ground)
+{
+    const c_pseudo_object* const object = scene.dynamics->find_object(object_id);
+    if (c_animated_mesh_state* const motion = object && object->live ? object->live->get_motion() : nullptr)
+        motion->snapshots.add(tick, transform, ground);
+}
+
 void apply_event(const c_session& session, c_server_to_client_event_set_dynamic_motion_state& event)
 {
-    const c_pseudo_object* const object = session.scene.dynamics->find_object(event.object_id);
-    c_scene_object_movable* const rod = object && object->live ? object->live->get_drill_rod() : nullptr;
-    if (rod)
-        rod->snapshots.add(event.tick, make_rigid_transform(event.position, event.rotation));
+    add_motion_snapshot(session.scene, event.object_id, event.tick,
+                        make_rigid_transform(event.position, event.rotation), {});
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_set_dynamic_motion_state_grounded_vehicle& event)
+{
+    add_motion_snapshot(session.scene, event.object_id, event.tick,
+                        make_rigid_transform(event.position, event.rotation),
+                        {event.ground_vehicle_id, event.ground_body_index, event.ground_offset});
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_set_flare_lit& event)

@@ -47,7 +47,10 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     if (!acts_as(sender, request.carrier_id) || !carried || request.carried_id == request.carrier_id ||
         !can_be_carried(*carried))
         return;
-    session.scene.scripts->call_on_character_pickup(request.carrier_id, request.carried_id);
+    if (carried->type == e_dynamic_object_type::creature)
+        session.scene.scripts->call_on_creature_pickup(request.carrier_id, request.carried_id, carried->creature_type);
+    else
+        session.scene.scripts->call_on_character_pickup(request.carrier_id, request.carried_id);
     session.network.send_to_all<c_server_to_client_event_attach_character_to_character>(
         sender.peer_id, request.carrier_id, request.carried_id);
 }

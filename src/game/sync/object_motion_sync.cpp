@@ -5,11 +5,12 @@
 #include "physics/physics_scene_object.h"
 #include "platform/role.h"
 #include "scene/scene.h"
-#include "world_objects/movables/scene_object_movable.h"
+#include "wildlife/fish/fish.h"
+#include "wildlife/wildlife_manager.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
-static bool is_snapshot_due(uint32_t ticks_since_last, double distance)
+static bool is_object_snapshot_due(uint32_t ticks_since_last, double distance)
 {
     constexpr uint32_t longest_close_pause = 6, pause_at_no_distance = 5; // ticks
     constexpr double metres_a_tick = 10; // each such distance adds one tick to the interval
@@ -17,26 +18,36 @@ static bool is_snapshot_due(uint32_t ticks_since_last, double distance)
            ticks_since_last > std::floor(distance / metres_a_tick) + pause_at_no_distance;
 }
 
-static void send_snapshots(uint32_t object_id, c_scene_object_movable& movable, mm_network_api& network)
+static bool is_fish_snapshot_due(uint32_t ticks_since_last, double distance)
 {
-    const mm_mat4d& transform = movable.body->transform;
-    const mm_vec3d& position = mat4d_get_translation(transform);
-    mm_ring_queue<c_motion_peer_state> states; // rebuilt to drop peers that have left
+    constexpr uint32_t shortest_pause = 10; // ticks
+    constexpr double close_distance = 25, ticks_per_meter = 10;
+    return ticks_since_last > shortest_pause &&
+           (distance < close_distance || ticks_since_last > distance * ticks_per_meter);
+}
+
+// Calls `send` with the event list of each remote peer for which a snapshot is due.
+template <class function>
+static void send_due_snapshots(mm_network_api& network, c_animated_mesh_state& motion, const mm_vec3d& position,
+                               bool (*is_due)(uint32_t, double), function send)
+{
+    // The states are in the order of the peers, and start afresh where that has changed.
+    mm_ring_queue<c_motion_peer_state>& states = motion.peer_states;
+    uint32_t index = 0;
     for (mm_network_peer* const peer : network.joined_peers)
     {
         if (peer->is_loopback || !peer->get_events())
             continue;
-        const auto known = std::ranges::find(movable.peer_states, peer->peer_id, &c_motion_peer_state::peer_id);
-        c_motion_peer_state& state =
-            states.push_back(known != movable.peer_states.end() ? *known : c_motion_peer_state{peer->peer_id});
-        const double distance = std::sqrt(vec3d_distance_squared(position, peer->sync_position));
-        if (!is_snapshot_due(network.network_tick - state.last_send_tick, distance))
+        if (index == states.size())
+            states.push_back({peer->peer_id});
+        c_motion_peer_state& state = states[index++];
+        if (state.peer_id != peer->peer_id)
+            state = {peer->peer_id};
+        if (!is_due(network.network_tick - state.last_send_tick, vec3d_distance(position, peer->sync_position)))
             continue;
         state.last_send_tick = network.network_tick;
-        record_sender<c_server_to_client_event_set_dynamic_motion_state>()(
-            *peer->get_events(), object_id, network.network_tick, position, quat_from_mat4d(transform));
+        send(*peer->get_events());
     }
-    movable.peer_states = std::move(states);
 }
 
 void c_game_logic::sync_dynamic_motion(mm_network_api& network)
@@ -45,7 +56,37 @@ void c_game_logic::sync_dynamic_motion(mm_network_api& network)
         return;
     for (const c_pseudo_object* const object : scene.dynamics->live_objects)
     {
-        if (c_scene_object_movable* const rod = object->live->get_drill_rod())
-            send_snapshots(object->id, *rod, network);
+        c_animated_mesh_state* const motion = object->live->get_motion();
+        if (!motion)
+            continue;
+        const mm_mat4d& transform = object->live->get_body()->transform;
+        const mm_vec3d& position = mat4d_get_translation(transform);
+        const c_motion_ground& ground = motion->ground;
+        const auto send = [&](c_event_list& events)
+        {
+            if (ground.vehicle_id == 0)
+                record_sender<c_server_to_client_event_set_dynamic_motion_state>()(
+                    events, object->id, network.network_tick, position, quat_from_mat4d(transform));
+            else
+                record_sender<c_server_to_client_event_set_dynamic_motion_state_grounded_vehicle>()(
+                    events, object->id, network.network_tick, position, quat_from_mat4d(transform), ground.vehicle_id,
+                    ground.body_index, ground.local_position);
+        };
+        send_due_snapshots(network, *motion, position, is_object_snapshot_due, send);
+    }
+}
+
+void c_game_logic::sync_wildlife_motion(mm_network_api& network)
+{
+    if (!g_is_server)
+        return;
+    for (const std::unique_ptr<c_fish>& fish : scene.wildlife->fish)
+    {
+        const auto send = [&](c_event_list& events)
+        {
+            record_sender<c_server_to_client_event_set_wildlife_motion_state>()(
+                events, fish->uid, network.network_tick, fish->get_position(), quat_from_mat4d(fish->transform));
+        };
+        send_due_snapshots(network, fish->mesh_state, fish->get_position(), is_fish_snapshot_due, send);
     }
 }

@@ -12,7 +12,7 @@
 #include "tiles/tile_grid.h"
 #include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/vehicle_record_list.h"
-#include "wildlife/creature_definition.h"
+#include "wildlife/creatures/creature_definition.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 #include <unordered_map>

@@ -97,7 +97,7 @@ void send_environment(const c_scene& scene, c_event_list& events)
     auto environment = std::make_unique<c_server_to_client_event_load_env_state>();
     environment->hazards = to_buffer([&](mm_archive& archive) { scene.env_data->serialize_env_data(archive); });
     environment->ropes = to_buffer([&](mm_archive& archive) { scene.ropes->serialize(archive); });
-    environment->wildlife = to_buffer([&](mm_archive& archive) { scene.wildlife->serialize(archive); });
+    environment->wildlife = to_buffer([&](mm_archive& archive) { scene.wildlife->serialize(archive, *scene.physics); });
     environment->volcanoes = to_buffer([&](mm_archive& archive) { scene.volcano_manager->serialize(archive); });
     environment->minerals = to_buffer([&](mm_archive& archive) { scene.mineral_manager->serialize(archive); });
     environment->oil_spill = to_buffer([&](mm_archive& archive) { scene.oil_spill->serialize_settings(archive); });

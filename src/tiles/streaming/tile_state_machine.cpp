@@ -12,6 +12,7 @@
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/streaming/tile_tasks.h"
 #include "tiles/tile_streaming_manager.h"
+#include "wildlife/wildlife_manager.h"
 
 mm_string get_tile_file_path(const mm_vec2i& tile)
 {
@@ -62,6 +63,7 @@ void c_pseudo_data_tile::start_simulating(c_scene& scene)
     const mm_buffer stored_state_file = finish_loading();
     instance->activate(scene, unsaved_state_file.empty() ? stored_state_file : unsaved_state_file);
     state = e_tile_state::simulating;
+    scene.wildlife->spawn_birds(*this);
     if (is_purchased)
         instance->apply_purchases(*scene.physics);
     spawn_default_vehicles(scene);
@@ -93,6 +95,7 @@ void c_pseudo_data_tile::apply_server_state(c_scene& scene, const mm_buffer& del
     mm_assert(state == e_tile_state::waiting_for_state);
     instance->activate(scene, {});
     state = e_tile_state::simulating;
+    scene.wildlife->spawn_birds(*this);
     if (delta.empty())
         return;
     mm_buffer server_state;
@@ -130,6 +133,7 @@ mm_buffer c_pseudo_data_tile::finish_loading()
 
 void c_pseudo_data_tile::start_saving(c_scene& scene)
 {
+    scene.wildlife->forget_perches(*this);
     // The state is taken here, because the task must not read bodies that the physics step is moving.
     unsaved_state_file = instance->write_state_file(*scene.physics);
     state = e_tile_state::saving;
@@ -149,6 +153,7 @@ void c_pseudo_data_tile::finish_saving(c_scene& scene)
 
 void c_pseudo_data_tile::unload(c_scene& scene)
 {
+    scene.wildlife->forget_perches(*this);
     instance->deactivate(scene);
     instance.reset();
     state = e_tile_state::stored;

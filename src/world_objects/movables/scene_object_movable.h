@@ -66,8 +66,7 @@ public:
     c_scene_object* carrier = nullptr; // a character or a creature
     mm_vec3 grab_offset;               // where it is held, in its own frame
     std::unique_ptr<c_owned_mesh> mesh;
-    mm_ring_queue<c_motion_peer_state> peer_states; // of a drill rod: on the server
-    c_snapshot_buffer snapshots;                    // and on a client
+    c_animated_mesh_state motion; // used by drill rods only
 
 private:
     void create_physics(mm_physics_scene& physics);

@@ -2,6 +2,7 @@
 
 #include "characters/character_actions.h"
 #include "environment/hazards/fire_source.h"
+#include "wildlife/wildlife_actions.h"
 #include "world_objects/movables/scene_object_movable.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
@@ -96,6 +97,7 @@ void detach_all_from(const c_detach_target& target, e_removal removal, c_pseudo_
     {
         if (c_scene_object_character* const character = holder->get_character())
             detacher.detach_character(*character);
+        detach_wildlife_from(physics, *holder, target);
         if (holder->type == e_dynamic_object_type::bomb)
             detacher.detach_bomb(*holder);
         else if (holder->type == e_dynamic_object_type::fire)

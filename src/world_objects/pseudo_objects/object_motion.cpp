@@ -2,8 +2,9 @@
 
 #include "foundation/math/values.h"
 #include "physics/physics_scene.h"
+#include "vehicle/assembly/vehicle_local_container.h"
 
-void c_snapshot_buffer::add(uint32_t tick, const mm_mat4d& transform)
+void c_snapshot_buffer::add(uint32_t tick, const mm_mat4d& transform, const c_motion_ground& ground)
 {
     if (!snapshots.empty() && snapshots.back().tick >= tick)
         return;
@@ -12,7 +13,7 @@ void c_snapshot_buffer::add(uint32_t tick, const mm_mat4d& transform)
         snapshots.pop_front();
         playback_offset = 0;
     }
-    snapshots.push_back({tick, transform});
+    snapshots.push_back({tick, transform, ground});
 }
 
 // Advances playback: faster while many snapshots are buffered, slower while few are.
@@ -36,15 +37,24 @@ void c_snapshot_buffer::advance()
     }
 }
 
-void c_snapshot_buffer::smooth_snapshot_object(mm_physics_scene& physics, mm_physics_scene_object& object)
+void c_snapshot_buffer::smooth_snapshot_object(mm_physics_scene& physics, mm_physics_scene_object& object,
+                                               const c_vehicle_local_container& vehicles)
 {
+    const auto resolve = [&](const snapshot& taken)
+    {
+        const c_motion_ground& ground = taken.ground;
+        mm_mat4d transform = taken.transform, body;
+        if (ground.vehicle_id != 0 && vehicles.get_body_transform(ground.vehicle_id, ground.body_index, body))
+            mat4d_get_translation(transform) = body * vec3d_init_from_vec3(ground.local_position);
+        return transform;
+    };
     advance();
     if (snapshots.empty())
         return;
-    mm_mat4d shown = snapshots[0].transform;
+    mm_mat4d shown = resolve(snapshots[0]);
     if (snapshots.size() > 1)
     {
-        const mm_mat4d& next = snapshots[1].transform;
+        const mm_mat4d next = resolve(snapshots[1]);
         const float share = min(playback_offset / get_first_gap(), 1.0f);
         quat_to_mat4d_rotation(quat_slerp(quat_from_mat4d(shown), quat_from_mat4d(next), share), shown);
         mat4d_get_translation(shown) = lerp(mat4d_get_translation(shown), mat4d_get_translation(next), share);

@@ -9,7 +9,7 @@
 #include "platform/settings/content_packs.h"
 #include "platform/text/localization.h"
 #include "serialisation/characters/item_definition.h"
-#include "wildlife/creature_definition.h"
+#include "wildlife/creatures/creature_definition.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 
 c_pseudo_object::c_pseudo_object(uint32_t object_id, const mm_mat4d& world_transform, e_dynamic_object_type object_type)

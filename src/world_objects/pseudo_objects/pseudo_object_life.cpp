@@ -8,6 +8,8 @@
 #include "physics/physics_scene_object.h"
 #include "platform/role.h"
 #include "scene/scene.h"
+#include "wildlife/creatures/creature.h"
+#include "wildlife/sea_animals/animal.h"
 #include "world_objects/movables/scene_object_movable.h"
 #include "world_objects/pseudo_objects/detach.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
@@ -81,6 +83,10 @@ void c_pseudo_object::destroy_scene_objects(c_scene& scene)
         std::exchange(material_piece, nullptr)->object = nullptr;
     if (live && live->character)
         remove_character_from_world(scene, *live->character);
+    if (live && live->animal)
+        live->animal->destroy_body(*scene.physics);
+    if (live && live->creature)
+        live->creature->destroy_physics(*scene.physics);
     if (live && live->movable)
         live->movable->release_physics(*scene.physics);
     live.reset();
@@ -104,7 +110,7 @@ void c_pseudo_object::tick(c_scene& scene, mm_network_api& network)
         mark_for_removal();
     update_fuse(network);
 
-    live->update(scene);
+    live->update(scene, network);
     copy_state_from_live();
 
     if (material_piece)
@@ -151,6 +157,8 @@ void c_pseudo_object::copy_state_from_live()
     using e_flare_state = c_scene_flare::e_state;
 
     live->get_local_bounds(bounds);
+    if (live->animal || live->creature)
+        transform = live->get_scene_object()->transform;
     if (const c_scene_object_character* const character = live->character.get())
     {
         transform = character->transform;

@@ -9,12 +9,16 @@
 #include "foundation/io/archive.h"
 #include "foundation/math/rigid_transform.h"
 #include "foundation/math/values.h"
+#include "network/network_api.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "physics/physics_state.h"
+#include "platform/settings/content_packs.h"
 #include "scene/scene.h"
 #include "serialisation/game_settings.h"
 #include "vehicle/assembly/vehicle_local_container.h"
+#include "wildlife/creatures/creature.h"
+#include "wildlife/sea_animals/animal.h"
 #include "world_objects/movables/scene_object_movable.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 
@@ -149,7 +153,11 @@ c_pseudo_object_live::c_pseudo_object_live(c_scene& scene, c_pseudo_object& reco
         create_character(scene, record);
     else if (record.type == e_type::fire)
         create_fire(scene, record);
-    else if (!record.is_living_thing())
+    else if (record.type == e_type::animal)
+        create_animal(scene, record);
+    else if (record.type == e_type::creature)
+        create_creature(scene, record);
+    else
         create_movable(scene, record);
 
     if (record.is_flare())
@@ -193,11 +201,44 @@ void c_pseudo_object_live::create_character(c_scene& scene, c_pseudo_object& rec
     character->create_physics_body(*scene.physics, character->is_player() && !character->is_local);
 }
 
+static mm_mat4d get_limited_placement(const c_pseudo_object& record)
+{
+    mm_mat4d placement = make_rigid_transform(record.transform);
+    placement.columns[3].xyz = limit_position(placement.columns[3].xyz);
+    return placement;
+}
+
+void c_pseudo_object_live::create_animal(c_scene& scene, c_pseudo_object& record)
+{
+    if (!is_animal_kind(record.animal_type))
+        return record.mark_for_removal();
+    animal = std::make_unique<c_scene_object_animal>(record, get_limited_placement(record),
+                                                     e_animal_descriptor_type(record.animal_type), record.animal_scale);
+    animal->is_perched = record.is_animal_perch;
+    animal->is_alive = record.pseudo_health > 0;
+    record.is_discard |= !record.is_mission;
+    if (animal->initialise(*scene.physics, *scene.skeletons))
+        return;
+    animal.reset();
+    record.mark_for_removal();
+}
+
+void c_pseudo_object_live::create_creature(c_scene& scene, c_pseudo_object& record)
+{
+    const c_creature_definition* const definition = get_creature_definition(record.creature_type);
+    if (!definition || !is_arid_content_enabled())
+        return record.mark_for_removal();
+    clamp(record.creature_scale, 1.0f, 5.0f);
+    creature = std::make_unique<c_scene_object_creature>(record, get_limited_placement(record), *definition,
+                                                         record.creature_scale);
+    creature->alive = record.pseudo_health > 0;
+    creature->initialise(*scene.physics, *scene.skeletons);
+}
+
 void c_pseudo_object_live::create_movable(c_scene& scene, const c_pseudo_object& record)
 {
     mm_physics_scene& physics = *scene.physics;
-    mm_mat4d placement = make_rigid_transform(record.transform);
-    placement.columns[3].xyz = limit_position(placement.columns[3].xyz);
+    const mm_mat4d placement = get_limited_placement(record);
     movable = std::make_unique<c_scene_object_movable>(scene.movable_resources.get(), physics, placement, record.id,
                                                        get_movable_type(record), get_movable_scale(record),
                                                        record.drill_segments);
@@ -243,10 +284,14 @@ c_scene_object* c_pseudo_object_live::get_scene_object() const
 {
     if (character)
         return character.get();
+    if (animal)
+        return animal.get();
+    if (creature)
+        return creature.get();
     return movable.get();
 }
 
-void c_pseudo_object_live::update(c_scene& scene)
+void c_pseudo_object_live::update(c_scene& scene, mm_network_api& network)
 {
     constexpr float fade_in_per_tick = 0.005f;
 
@@ -255,6 +300,13 @@ void c_pseudo_object_live::update(c_scene& scene)
         npc_idle_step(scene.get_local_character(), *character);
         character->update(scene);
     }
+    if (animal)
+    {
+        animal->follow_health();
+        animal->update(scene, network.network_tick);
+    }
+    if (creature)
+        creature->update(scene, network);
     if (movable)
         movable->update_in_water(*scene.physics, *scene.particle_groups, *scene.ocean, scene.local_vehicles->hulls);
     if (flare)
@@ -283,7 +335,18 @@ void c_pseudo_object_live::set_position(mm_physics_scene& physics, const mm_vec3
 
 mm_physics_scene_object* c_pseudo_object_live::get_body() const
 {
+    if (character)
+        return character->get_body();
+    if (animal || creature)
+        return animal ? animal->body : creature->body;
     return movable ? movable->body : nullptr;
+}
+
+c_animated_mesh_state* c_pseudo_object_live::get_motion() const
+{
+    if (creature) // one that is held moves with its holder in every process
+        return creature->seat || creature->carrier ? nullptr : &creature->animated_mesh_state;
+    return animal ? &animal->mesh_state : get_drill_rod() ? &movable->motion : nullptr;
 }
 
 c_scene_object_movable* c_pseudo_object_live::get_drill_rod() const
@@ -297,6 +360,12 @@ bool c_pseudo_object_live::get_local_bounds(mm_aabb& bounds) const
     {
         constexpr double radius = c_scene_object_character::radius;
         constexpr mm_vec3d half = {radius, c_scene_object_character::half_height, radius};
+        bounds = {-half, half};
+        return true;
+    }
+    if (animal || creature)
+    {
+        const mm_vec3d half = animal ? mm_vec3d{0.19, 2.625, 0.19} * animal->get_size() : mm_vec3d{2.5, 2.5, 2.5};
         bounds = {-half, half};
         return true;
     }
@@ -330,13 +399,15 @@ static void serialize_live_fire_state(mm_archive& archive, c_scene_fire_source& 
 // Players report their own characters, and every process moves a carried object along with its carrier.
 bool c_pseudo_object_live::has_state() const
 {
-    return character ? !character->is_player() : movable ? !movable->carrier : fire != nullptr;
+    return character ? !character->is_player() : movable ? !movable->carrier : fire || animal;
 }
 
 void c_pseudo_object_live::serialize_state(mm_archive& archive, mm_physics_scene& physics)
 {
     if (character)
         character->serialize_state(archive, physics);
+    else if (animal)
+        animal->serialize_state(archive);
     else if (movable)
         serialize_live_movable_state(archive, physics, *movable);
     else if (fire)

@@ -10,11 +10,15 @@
 class c_pseudo_object;
 class c_scene;
 class c_scene_object;
+class c_scene_object_animal;
 class c_scene_object_character;
+class c_scene_object_creature;
 class c_scene_object_movable;
 class mm_archive;
+class mm_network_api;
 class mm_physics_scene;
 enum class e_movable_type : int32_t;
+struct c_animated_mesh_state;
 struct c_scene_fire_source;
 struct c_scene_flare;
 struct c_scene_light;
@@ -27,7 +31,7 @@ struct c_pseudo_object_live
 
     c_scene_object* get_scene_object() const; // null if it has no body
 
-    void update(c_scene& scene); // once per tick
+    void update(c_scene& scene, mm_network_api& network); // once per tick
     void set_position(mm_physics_scene& physics, const mm_vec3d& position);
     mm_physics_scene_object* get_body() const;    // the main body; null for a fire
     bool get_local_bounds(mm_aabb& bounds) const; // returns false and writes nothing if it has no extent
@@ -35,9 +39,13 @@ struct c_pseudo_object_live
     // The state that the server sends periodically to correct the clients' copies.
     bool has_state() const;
     void serialize_state(mm_archive& archive, mm_physics_scene& physics);
-    c_scene_object_movable* get_drill_rod() const; // the only movable that clients don't simulate; null for others
+    // Returns null unless clients follow the server's snapshots, as for animals, creatures and drill rods.
+    c_animated_mesh_state* get_motion() const;
+    c_scene_object_movable* get_drill_rod() const; // null for other objects
 
     std::unique_ptr<c_scene_object_character> character;
+    std::unique_ptr<c_scene_object_animal> animal;
+    std::unique_ptr<c_scene_object_creature> creature;
     std::unique_ptr<c_scene_object_movable> movable;
     mm_shared_ptr<c_scene_fire_source> fire;
     mm_shared_ptr<c_scene_flare> flare; // this and the light follow the movable
@@ -45,6 +53,8 @@ struct c_pseudo_object_live
 
 private:
     void create_character(c_scene& scene, c_pseudo_object& record);
+    void create_animal(c_scene& scene, c_pseudo_object& record);
+    void create_creature(c_scene& scene, c_pseudo_object& record);
     void create_movable(c_scene& scene, const c_pseudo_object& record);
     void create_fire(c_scene& scene, const c_pseudo_object& record);
     void create_flare(c_scene& scene, const c_pseudo_object& record);

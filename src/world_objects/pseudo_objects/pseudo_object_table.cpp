@@ -9,7 +9,8 @@
 #include "scene/scene.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
-#include "wildlife/creature_definition.h"
+#include "wildlife/creatures/creature_definition.h"
+#include "wildlife/sea_animals/animal.h"
 #include "world_objects/movables/scene_object_movable.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 
@@ -47,6 +48,18 @@ c_scene_object_character* c_pseudo_object_table::find_character(uint32_t id) con
 {
     const c_pseudo_object* const object = find_object(id);
     return object ? object->get_character() : nullptr;
+}
+
+c_scene_object_animal* c_pseudo_object_table::find_animal(uint32_t id) const
+{
+    c_scene_object* const object = find_live_object(id);
+    return object ? object->as_animal() : nullptr;
+}
+
+c_scene_object_creature* c_pseudo_object_table::find_creature(uint32_t id) const
+{
+    c_scene_object* const object = find_live_object(id);
+    return object ? object->as_creature() : nullptr;
 }
 
 c_pseudo_object& c_pseudo_object_table::add_object(const mm_mat4d& transform, e_dynamic_object_type type)
@@ -214,6 +227,8 @@ static void attach_object_to_object(c_scene& scene, const c_pseudo_object& bomb)
         bomb.live->movable->attach(*scene.physics, *movable->body);
     else if (const c_scene_object_character* const character = holder ? holder->as_character() : nullptr)
         bomb.live->movable->attach(*scene.physics, *character->capsule);
+    else if (const c_scene_object_animal* const animal = holder ? holder->as_animal() : nullptr)
+        bomb.live->movable->attach(*scene.physics, *animal->body);
 }
 
 // Runs every tick, because a bomb's holder may be loaded later than the bomb, or return after being unloaded.

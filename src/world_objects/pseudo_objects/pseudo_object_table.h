@@ -4,6 +4,8 @@
 #include "world_objects/pseudo_objects/pseudo_object.h"
 
 class c_scene_object;
+class c_scene_object_animal;
+class c_scene_object_creature;
 class mm_physics_scene;
 
 class c_pseudo_object_table
@@ -15,6 +17,8 @@ public:
     c_pseudo_object* find_object(uint32_t id) const;             // null if there is none
     c_scene_object* find_live_object(uint32_t id) const;         // also null if it is dormant or has no body
     c_scene_object_character* find_character(uint32_t id) const; // null unless it is a character with a body
+    c_scene_object_animal* find_animal(uint32_t id) const;
+    c_scene_object_creature* find_creature(uint32_t id) const;
 
     // ---- Creation. The spawn functions also register the record in the octree ----
 

@@ -86,6 +86,7 @@ void c_scene_explosions::update_explosions(c_scene& scene, mm_network_api& netwo
             scene.trees->on_explosion(scene, wave.position, wave.radius, wave.magnitude);
             stoke_fires_within(wave, *scene.env_data);
         }
+        scene.wildlife->add_disturbance(wave.position, wave.radius);
         return wave.countdown-- == 0;
     };
     remove_ended(records, advance);
@@ -221,6 +222,7 @@ mm_ring_queue<uint32_t> c_scene_explosions::process_explosions(c_scene& scene, m
             throw_fragments(scene, impact, origin, projectile_medium_fragment,
                             clamped(truncate_to_u32(impact.damage * 5), 5u, 20u));
         add_impact_feedback(*scene.projectiles, impact, origin);
+        scene.wildlife->add_disturbance(impact.point, impact.damage * 50);
         if (!g_is_dedicated_server)
             show_impact(*scene.particles, impact, origin,
                         scene.ocean->get_surface_height(impact.point) > impact.point.y);

@@ -15,7 +15,8 @@ from world.lib.output import write
 # `position` is in model space, where no bone is rotated. Parents come before their children.
 Bone = collections.namedtuple("Bone", "name parent position capsule", defaults=[None])
 # A ragdoll capsule that reaches from its bone's position to `end`, in model space.
-Capsule = collections.namedtuple("Capsule", "end radius swing twist", defaults=[0.7, 0.2])
+# Its y axis points at `end`, or away from it if `is_reversed`; `up` is the wanted direction of its x axis.
+Capsule = collections.namedtuple("Capsule", "end radius swing twist up is_reversed", defaults=[0.7, 0.2, None, False])
 
 IDENTITY = (1, 0, 0, 0, 1, 0, 0, 0, 1)
 # The corners of a box are numbered x * 4 + y * 2 + z; faces are wound clockwise as seen from outside.
@@ -107,8 +108,8 @@ class Model:
 
     def capsule_record(self, bone):
         reach = minus(bone.capsule.end, bone.position)
-        y = unit(reach)
-        z = unit(cross((1, 0, 0) if abs(y[0]) < 0.9 else (0, 1, 0), y))
+        y = unit([-value for value in reach] if bone.capsule.is_reversed else reach)
+        z = unit(cross(bone.capsule.up or ((1, 0, 0) if abs(y[0]) < 0.9 else (0, 1, 0)), y))
         length = max(math.hypot(*reach) - bone.capsule.radius, 0)
         return (struct.pack("<I", self.index[bone.name]) + floats(*cross(y, z), *y, *z, *(value / 2 for value in reach)) +
                 floats(bone.capsule.radius, length, bone.capsule.swing, bone.capsule.twist) + bytes(72))

@@ -1,0 +1,213 @@
+// Measures the CPU time that projectiles, ropes, loose objects, an explosion and wildlife add to the server's tick.
+// The physics step runs on its own thread and is reported separately.
+#include <cstdio>
+#include <ctime>
+#include <filesystem>
+#include <functional>
+#include <random>
+
+#include "foundation/math/rigid_transform.h"
+#include "game/game_logic.h"
+#include "network/network_api.h"
+#include "physics/physics_scene.h"
+#include "platform/application_data.h"
+#include "platform/platform.h"
+#include "platform/role.h"
+#include "platform/settings/content_packs.h"
+#include "scene/scene.h"
+#include "scene/streaming/world_sync.h"
+#include "serialisation/game_settings.h"
+#include "vehicle/assembly/vehicle_files.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/assembly/vehicle_record_list.h"
+#include "wildlife/wildlife_manager.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
+#include "world_objects/ropes/ropes.h"
+#include "world_objects/weapons/explosions.h"
+#include "world_objects/weapons/projectiles.h"
+
+namespace
+{
+
+constexpr uint32_t settle_ticks = 180, measured_ticks = 300;
+constexpr mm_vec3d floor_center = {0, 300, 0};
+
+double read_milliseconds(clockid_t clock)
+{
+    timespec time;
+    clock_gettime(clock, &time);
+    return static_cast<double>(time.tv_sec) * 1e3 + static_cast<double>(time.tv_nsec) * 1e-6;
+}
+
+struct tick_time
+{
+    double mean = 0, longest = 0, other_threads = 0;
+};
+
+// Returns a place on a square grid above the floor.
+mm_mat4d get_grid_place(uint32_t index, uint32_t columns, double spacing, double z = 0)
+{
+    return make_rigid_transform(floor_center + mm_vec3d{index % columns * spacing, 1.2, index / columns * spacing + z},
+                                {});
+}
+
+struct busy_world
+{
+    explicit busy_world(uint16_t player_count)
+    {
+        scene.start_session(platform.file_system, application_data);
+        logic.initialise(platform, application_data);
+        scene.physics->create_box(floor_center - mm_vec3d{0, 2, 0}, {1000, 2, 1000}, 0, 0, 0, false, false);
+        for (uint16_t id = 1; id <= player_count; ++id)
+        {
+            mm_network_peer& peer = network.add_peer(id, id);
+            peer.character =
+                &scene.dynamics->spawn_character(get_grid_place(id, 8, 20, -90), e_char_type::npc, 0, 0, {});
+            peer.sync_position = peer.world_position = peer.character->get_position();
+            peer.state = mm_network_peer::joined;
+            network.joined_peers.push_back(&peer);
+        }
+        run(settle_ticks);
+        empty = run(measured_ticks);
+    }
+    ~busy_world() { scene.physics->join_step(); }
+
+    tick_time run(
+        uint32_t ticks, const std::function<void()>& before_tick = [] {})
+    {
+        tick_time time;
+        const double start = read_milliseconds(CLOCK_PROCESS_CPUTIME_ID) - read_milliseconds(CLOCK_THREAD_CPUTIME_ID);
+        for (uint32_t tick = 0; tick < ticks; ++tick)
+        {
+            ++network.network_tick;
+            for (mm_network_peer* const peer : network.joined_peers)
+            {
+                peer->open_update(network.network_tick, 16);
+                peer->get_events()->clear();
+            }
+            scene.range_table->update(scene, platform.file_system, network);
+            before_tick();
+            c_logic_to_game_queue logic_to_game;
+            const double before = read_milliseconds(CLOCK_THREAD_CPUTIME_ID);
+            logic.tick(platform, network, logic_to_game, application_data);
+            const double spent = read_milliseconds(CLOCK_THREAD_CPUTIME_ID) - before;
+            time.mean += spent / ticks;
+            time.longest = std::max(time.longest, spent);
+        }
+        time.other_threads =
+            (read_milliseconds(CLOCK_PROCESS_CPUTIME_ID) - read_milliseconds(CLOCK_THREAD_CPUTIME_ID) - start) / ticks;
+        return time;
+    }
+
+    // Each is a plate of 100 blocks with a rope hook at voxel (0, 1, 0).
+    std::vector<uint32_t> add_vehicles(uint32_t count)
+    {
+        std::string text = R"(<vehicle data_version="3"><bodies><body unique_id="1"><components>)"
+                           R"(<c d="rope_hook"><o r="1,0,0,0,1,0,0,0,1"><vp y="1"/></o></c>)";
+        for (int i = 0; i < 100; ++i)
+            text += R"(<c><o r="1,0,0,0,1,0,0,0,1"><vp x=")" + std::to_string(i % 10) + "\" z=\"" +
+                    std::to_string(i / 10) + "\"/></o></c>";
+        text += "</components></body></bodies></vehicle>";
+        std::vector<uint32_t> ids;
+        while (ids.size() < count)
+        {
+            ids.push_back(scene.vehicles->add_record(get_grid_place(static_cast<uint32_t>(ids.size()), 10, 6)).id);
+            static_cast<void>(
+                platform.file_system.write_user_text_file_bin(get_vehicle_file_path(ids.back()), text.c_str()));
+        }
+        while (
+            !std::ranges::all_of(ids, [&](uint32_t id) { return scene.local_vehicles->find_vehicle(id) != nullptr; }))
+            run(1);
+        run(settle_ticks);
+        return ids;
+    }
+
+    bool report_added(const char* name, const tick_time& time) const
+    {
+        constexpr double limit = 2;
+        const double added = time.mean - empty.mean;
+        std::printf("%s add %.3f ms to the tick, at most %.0f%s\nand %.3f ms to the other threads\n", name, added,
+                    limit, added <= limit ? "" : "  TOO SLOW", time.other_threads - empty.other_threads);
+        return added <= limit;
+    }
+
+    mm_platform platform;
+    mm_network_api network;
+    uint64_t connect_target = 0;
+    c_application_data application_data{nullptr, connect_target, nullptr};
+    c_scene scene;
+    c_game_logic logic{scene};
+    tick_time empty;
+};
+
+bool measure_objects()
+{
+    const auto world = std::make_unique<busy_world>(1);
+    c_scene& scene = world->scene;
+    const std::vector<uint32_t> vehicles = world->add_vehicles(100);
+    world->empty = world->run(measured_ticks);
+    for (size_t i = 0; i < vehicles.size(); i += 2)
+        scene.ropes->add_pending_rope(vehicles[i], {0, 1, 0}, vehicles[i + 1], {0, 1, 0}, e_rope_type::rope, 8);
+    for (uint32_t i = 0; i < 500; ++i)
+        scene.dynamics->spawn_object(get_grid_place(i, 25, 3, 100), e_dynamic_object_type{2});
+    const auto fire = [&]
+    {
+        for (uint32_t i = scene.projectiles->projectiles.size(); i < 1000; ++i)
+            scene.projectiles->add_projectile(projectile_machine_gun, e_ammunition::kinetic,
+                                              floor_center + mm_vec3d{0, 5, 0}, {800, 100, static_cast<float>(i % 100)},
+                                              {1, 0, 0}, c_projectile::no_owner);
+    };
+    world->run(settle_ticks * 4, fire);
+    const bool is_complete = scene.ropes->active.size() == 50 && scene.dynamics->live_objects.size() > 500;
+    return world->report_added("1,000 projectiles, 50 ropes and 500 objects", world->run(measured_ticks, fire)) &&
+           is_complete;
+}
+
+bool measure_explosion()
+{
+    constexpr double limit = 16;
+    const auto world = std::make_unique<busy_world>(1);
+    world->add_vehicles(50);
+    world->scene.explosions->queue_explosion_record(floor_center + mm_vec3d{27, 2, 12}, 10, 1);
+    const double longest = world->run(measured_ticks).longest;
+    std::printf("an explosion among 50 vehicles: the longest tick takes %.3f ms, at most %.0f%s\n", longest, limit,
+                longest <= limit ? "" : "  TOO SLOW");
+    return longest <= limit;
+}
+
+bool measure_wildlife()
+{
+    const auto world = std::make_unique<busy_world>(32);
+    c_scene& scene = world->scene;
+    for (uint32_t i = 0; i < 200; ++i)
+        scene.dynamics->spawn_creature(1, get_grid_place(i, 20, 8), static_cast<int32_t>(i % 64));
+    const auto stock = [&]
+    {
+        for (uint32_t i = scene.wildlife->fish.size(); i < 3 * c_wildlife_manager::fish_per_spawn_rate; ++i)
+            scene.wildlife->spawn_fish(world->network, static_cast<int32_t>(i % 43), {i * 2.0, -3, 0}, {0, 0, 1}, 1);
+    };
+    world->run(settle_ticks * 2, stock);
+    const bool is_complete = scene.dynamics->live_objects.size() >= 232;
+    return world->report_added("200 creatures and 96 fish around 32 players", world->run(measured_ticks, stock)) &&
+           is_complete;
+}
+
+} // namespace
+
+int main()
+{
+    const std::filesystem::path folder =
+        std::filesystem::temp_directory_path() / ("busy_world_" + std::to_string(std::random_device()()));
+    std::filesystem::create_directory(folder);
+    server_directory_override() = mm_string(folder.string() + "/");
+    g_is_server = g_is_dedicated_server = true;
+    get_game_settings().reset(false);
+    get_game_settings().difficulty.vehicle_damage = true;
+    get_content_pack_flags() = {true, true};
+
+    bool is_good = measure_objects();
+    is_good &= measure_explosion();
+    is_good &= measure_wildlife();
+    std::filesystem::remove_all(folder);
+    return is_good ? 0 : 1;
+}

@@ -1,0 +1,160 @@
+// Ropes, hoses and cables between two vehicles.
+#include "network/requests/equipment_requests.h"
+#include "server/world/world_session.h"
+#include "support/vehicle_rig.h"
+#include "vehicle/components/machinery/electric.h"
+#include "vehicle/components/machinery/water.h"
+#include "vehicle/components/propulsion/rope_hook/rope_hook.h"
+#include "world_objects/ropes/ropes.h"
+
+namespace
+{
+
+class ropes : public world_session
+{
+protected:
+    static constexpr mm_vec3i hook_voxel = {2, 4, 0};
+
+    // Two boats lie 8 m apart.
+    void tie_boats(const char* hook, e_rope_type type)
+    {
+        const std::string boat = hollow_box(6, 4, 12) + part_at(hook, hook_voxel.x, hook_voxel.y, hook_voxel.z);
+        tug = add_vehicle(boat, sea + mm_vec3d{100, 0, 0});
+        barge = add_vehicle(boat, sea + mm_vec3d{100, 0, 8});
+        for (const c_scene* const world : {&scene, &seen()})
+            world->ropes->add_pending_rope(tug, hook_voxel, barge, hook_voxel, type, 10);
+        ASSERT_TRUE(
+            run_until([&] { return scene.ropes->active.size() == 1 && seen().ropes->active.size() == 1; }, 100));
+    }
+    // Each design has its hook at the origin.
+    void connect(vehicle_design source, vehicle_design target, e_rope_type type)
+    {
+        c_game_mode_settings& rules = server.settings.mode;
+        rules.infinite_batteries = rules.infinite_fuel = false;
+        tug = add_vehicle_file(source.make_static().to_xml().c_str(), sea + mm_vec3d{100, 30, 0});
+        barge = add_vehicle_file(target.make_static().to_xml().c_str(), sea + mm_vec3d{100, 30, 8});
+        scene.ropes->add_pending_rope(tug, {}, barge, {}, type, 10);
+        run(2);
+        ASSERT_EQ(scene.ropes->active.size(), 1u);
+    }
+    double get_z(uint32_t vehicle_id) const { return mat4d_get_translation(get_body(vehicle_id).transform).z; }
+    void expect_towing()
+    {
+        const double start = get_z(barge);
+        for (int tick = 0; tick < 900; ++tick, run(1))
+            scene.physics->set_linear_velocity(&get_body(tug), {0, 0, -2});
+        EXPECT_LT(get_z(barge), start - 10);
+        EXPECT_LT(get_z(barge) - get_z(tug), 15);
+    }
+
+    uint32_t tug = 0, barge = 0;
+};
+
+} // namespace
+
+TEST_F(ropes, one_boat_tows_another)
+{
+    tie_boats("rope_hook", e_rope_type::rope);
+    expect_towing();
+}
+
+TEST_F(ropes, rope_holds_after_being_saved_and_read_back)
+{
+    tie_boats("rope_hook", e_rope_type::rope);
+    mm_archive writer(e_archive_format::binary, true);
+    scene.ropes->serialize(writer);
+    mm_buffer saved;
+    writer.get_output_buffer(saved);
+    scene.ropes->destroy_vehicle_ropes(*scene.physics, tug);
+
+    mm_archive reader(e_archive_format::binary, false);
+    reader.load_buffer(saved);
+    scene.ropes->serialize(reader);
+    scene.ropes->activate_vehicle_ropes(tug);
+    ASSERT_TRUE(run_until([&] { return scene.ropes->active.size() == 1; }, 10));
+    expect_towing();
+}
+
+TEST_F(ropes, rope_is_kept_while_its_vehicles_are_unloaded)
+{
+    tie_boats("rope_hook", e_rope_type::rope);
+    stop_client(*client);
+    ASSERT_TRUE(run_until([&] { return scene.local_vehicles->entries.empty(); }, 100000));
+    EXPECT_EQ(scene.ropes->inactive.size(), 1u);
+    client = &start_client(2);
+    ASSERT_TRUE(run_until([&] { return seen().local_player != nullptr; }));
+    teleport_player(sea);
+    ASSERT_TRUE(run_until([&] { return scene.ropes->active.size() == 1 && seen().ropes->active.size() == 1; }, 100000));
+    expect_towing();
+}
+
+TEST_F(ropes, cable_parts_when_one_vehicle_is_despawned)
+{
+    tie_boats("rope_hook_composite", e_rope_type::cable);
+    const c_scene_vehicle_component_rope_hook& hook = *scene.ropes->active[0]->anchor_a.hook;
+    EXPECT_EQ(hook.partner, scene.ropes->active[0]->anchor_b.hook);
+    scene.vehicles->find_record(barge)->request_removal();
+    ASSERT_TRUE(run_until([&] { return !find_vehicle(scene, barge) && !find_vehicle(seen(), barge); }));
+    run(10);
+    EXPECT_EQ(hook.partner, nullptr);
+    EXPECT_TRUE(scene.ropes->active.empty() && scene.ropes->inactive.empty() && seen().ropes->active.empty());
+}
+
+TEST_F(ropes, rope_to_a_voxel_without_a_hook_is_dropped)
+{
+    tie_boats("rope_hook_fluid", e_rope_type::hose);
+    scene.ropes->add_pending_rope(tug, {0, 0, 0}, barge, {0, 0, 0}, e_rope_type::rope, 10);
+    run(5);
+    EXPECT_EQ(scene.ropes->active.size(), 1u);
+    EXPECT_TRUE(scene.ropes->inactive.empty());
+}
+
+TEST_F(ropes, player_takes_a_rope_off_one_hook_and_drops_it_by_leaving)
+{
+    tie_boats("rope_hook", e_rope_type::rope);
+    c_pseudo_object& player = *get_player().character;
+    teleport_player(mat4d_get_translation(get_body(barge).transform) + mm_vec3d{0, 2, 0});
+    client->ask<c_client_to_server_request_use_rope_hook>(c_component_address{barge, 0, hook_voxel}, 0, c_item_data(),
+                                                          false);
+    ASSERT_TRUE(run_until(
+        [&] { return scene.ropes->find_held_rope(player.id) && seen().ropes->find_held_rope(player.id); }, 100));
+    EXPECT_EQ(scene.ropes->active[0]->anchor_a.vehicle_id, tug);
+    stop_client(*client);
+    EXPECT_TRUE(run_until([&] { return scene.ropes->active.empty(); }));
+    EXPECT_TRUE(scene.ropes->inactive.empty());
+}
+
+TEST_F(ropes, hose_carries_fuel_to_another_vehicle)
+{
+    const auto tanker = vehicle_design()
+                            .add("fluid_tank_medium", {0, 0, -3})
+                            .turn("1,0,0,0,0,-1,0,1,0")
+                            .add("fluid_pump", {0, 0, -2})
+                            .add("rope_hook_fluid", {})
+                            .turn("1,0,0,0,0,1,0,-1,0")
+                            .add("battery_small", {-1, 0, -2})
+                            .link({-1, 0, -2}, {0, 0, -2}, e_logic_node_type::electric);
+    const auto customer = vehicle_design()
+                              .add("rope_hook_fluid", {})
+                              .turn("1,0,0,0,-1,0,0,0,-1")
+                              .add("fluid_tank_medium", {0, 1, 0}, R"(fill_fraction="0")");
+    connect(tanker, customer, e_rope_type::hose);
+    using tank = c_scene_vehicle_component_water;
+    get_component<tank>(*find_vehicle(scene, tug), {0, 0, -3}).set_level(100, fluid_diesel);
+    vehicle_rig::set_input(*find_vehicle(scene, tug), {0, 0, -2}, true);
+    const tank& target = get_component<tank>(*find_vehicle(scene, barge), {0, 1, 0});
+    EXPECT_TRUE(run_until([&] { return target.contents.vol[fluid_diesel] > 5; }, 1500)) << target.contents.vol_total;
+}
+
+TEST_F(ropes, cable_carries_power_to_another_vehicle)
+{
+    const auto station = vehicle_design()
+                             .add("rope_hook_composite", {})
+                             .add("battery_small", {1, 0, 0})
+                             .link({1, 0, 0}, {}, e_logic_node_type::electric);
+    connect(station, station, e_rope_type::cable);
+    auto& battery = get_component<c_scene_vehicle_component_electric>(*find_vehicle(scene, barge), {1, 0, 0});
+    battery.set_charge(0);
+    ASSERT_EQ(battery.get_charge(), 0);
+    EXPECT_TRUE(run_until([&] { return battery.get_charge() > 0.05f; }, 1500));
+}
