@@ -15,6 +15,7 @@
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "vehicle/assembly/vehicle_snapshot.h"
+#include "vehicle/components/machinery/plants/train.h"
 #include "vehicle/components/propulsion/couplings/connector.h"
 #include <unordered_map>
 
@@ -65,7 +66,7 @@ private:
     mm_buffer encoded_for, delta;
 };
 
-// Sends what the state doesn't hold: the couplings, the grippers on rails, and the seals of door frames.
+// Sends what the state doesn't hold: the couplings, the grippers and trains on rails, and the seals of door frames.
 void send_links(c_scene_vehicle& vehicle, mm_network_peer& peer)
 {
     const auto send_connection = [&](const c_scene_vehicle_component_base& a, const c_scene_vehicle_component_base& b)
@@ -81,6 +82,10 @@ void send_links(c_scene_vehicle& vehicle, mm_network_peer& peer)
             if (const c_scene_vehicle_component_connector* const rail = component.as_connector())
                 for (const c_scene_vehicle_component_connector* gripper : rail->grippers)
                     send_connection(*gripper, *rail);
+            if (const c_scene_vehicle_component_train* const train = component.as_train();
+                train && train->slider_constraint)
+                peer.send<c_server_to_client_event_set_train_connector_state>(
+                    vehicle.vehicle_id, train->voxel_position, train->track_point, train->track_direction, true);
         });
     for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
         for (uint32_t i = 0; i < body->door_openings.size(); ++i)

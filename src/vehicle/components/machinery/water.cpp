@@ -231,3 +231,9 @@ int c_scene_vehicle_component_water::push_lua_data(lua_State* lua) const
     lua_setfield(lua, table, "fluid_type");
     return table;
 }
+
+void c_scene_vehicle_component_water::refund_contents(c_component_refund& refund)
+{
+    if (get_kind() == e_water_kind::tank)
+        refund.take_fuel(contents);
+}

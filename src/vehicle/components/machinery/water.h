@@ -32,6 +32,7 @@ public:
     void add_to_hull(c_vehicle_hull& hull) const override;
     void bind_neighbours(const c_vehicle_hull& hull, uint32_t vehicle_id, uint32_t owner_body_id) override;
     void update(const c_component_tick& context) override;
+    void refund_contents(c_component_refund& refund) override;
     int push_lua_data(lua_State* lua) const override;
 
     bool accepts_use_at(const mm_vec3& point) const override { return is_worked_by_hand(); }

@@ -145,6 +145,40 @@ TEST_F(machinery, motor_drives_a_generator_through_a_gearbox_and_charges_another
     EXPECT_NEAR(gearbox.shafts[1].flow / gearbox.shafts[0].flow, 2, 0.3);
 }
 
+TEST_F(machinery, tank_feeds_an_engine_whose_generator_charges_a_battery_across_a_reload)
+{
+    c_scene_vehicle* vehicle = &spawn(vehicle_design()
+                                          .add("engine", {})
+                                          .add("fluid_tank_medium", {-2, 0, 0}, R"(fill_fraction="0")")
+                                          .turn("0,1,0,-1,0,0,0,0,1")
+                                          .add("fluid_port", {0, 2, 0})
+                                          .add("fluid_port", {2, 0, -1})
+                                          .turn("0,-1,0,1,0,0,0,0,1")
+                                          .add("generator_small", {0, 0, -2})
+                                          .turn(turned_around)
+                                          .add("battery_large", {0, -3, 0})
+                                          .add("battery_small", {1, 0, -2})
+                                          .link({0, -3, 0}, {}, electric)
+                                          .link({1, 0, -2}, {0, 0, -2}, electric)
+                                          .make_static(),
+                                      in_the_air);
+    const auto get_fuel = [&] { return get_component<water_part>(*vehicle, {-2, 0, 0}).contents.vol[fluid_diesel]; };
+    const auto get_charge = [&] { return get_component<electric_part>(*vehicle, {1, 0, -2}).get_charge(); };
+    get_component<water_part>(*vehicle, {-2, 0, 0}).set_level(50, fluid_diesel);
+    get_component<electric_part>(*vehicle, {1, 0, -2}).set_charge(0);
+    set_input(*vehicle, {}, 0.5f);
+    set_input(*vehicle, {}, true);
+    tick(300);
+    set_input(*vehicle, {}, false);
+    vehicle = &reload(*vehicle);
+    tick(200);
+    const float fuel = get_fuel(), charge = get_charge();
+    tick(200);
+    EXPECT_GT(get_output<float>(*vehicle, {}), 3) << "it runs without its starter";
+    EXPECT_LT(get_fuel(), fuel);
+    EXPECT_GT(get_charge(), charge);
+}
+
 TEST_F(machinery, breaker_shares_charge_only_while_closed)
 {
     c_scene_vehicle& vehicle = spawn(vehicle_design()

@@ -82,3 +82,9 @@ void c_scene_vehicle_component_nuclear::part_from_partner(mm_physics_scene& phys
         part->partner = nullptr;
     }
 }
+
+void c_scene_vehicle_component_nuclear::refund_contents(c_component_refund& refund)
+{
+    if (is_fuel_rod())
+        refund.uranium += static_cast<uint32_t>(std::ceil(static_cast<float>(get_voxel_count()) * fuel_level));
+}

@@ -324,3 +324,13 @@ int c_scene_vehicle_component_steam::push_lua_data(lua_State* lua) const
     lua_setfield(lua, table, "capacity");
     return table;
 }
+
+void c_scene_vehicle_component_steam::refund_contents(c_component_refund& refund)
+{
+    if (!is_hopper() || !coal_island)
+        return;
+    const auto take = [&](uint32_t material)
+    { return static_cast<uint32_t>(max(std::exchange(coal_island->amount[material], 0), 0)); };
+    refund.coal += take(c_vehicle_coal_island::coal);
+    refund.uranium += take(c_vehicle_coal_island::uranium_ingot);
+}

@@ -62,6 +62,7 @@ public:
     void on_vehicle_built(const c_vehicle_build_services& services, bool is_reset) override;
     void on_vehicle_released(const c_vehicle_build_services& services) override;
     void update(const c_component_tick& context) override;
+    void refund_contents(c_component_refund& refund) override;
     void collect_contacts(std::vector<c_component_contact>& contacts) const override;
     bool accepts_use_at(const mm_vec3& point) const override
     {

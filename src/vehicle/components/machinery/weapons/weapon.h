@@ -35,6 +35,7 @@ public:
     bool can_rename() const override { return true; }
     void build_property_panel(c_property_rows& rows) override;
     void update(const c_component_tick& context) override;
+    void refund_contents(c_component_refund& refund) override;
     bool accepts_use_at(const mm_vec3& point) const override;
     int push_lua_data(lua_State* lua) const override;
 

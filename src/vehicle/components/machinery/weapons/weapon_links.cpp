@@ -54,9 +54,24 @@ void c_scene_vehicle_body::link_weapon_barrels()
     }
 }
 
+static constexpr int32_t rocket_price = 50;
+
+void c_scene_vehicle_component_weapon::refund_contents(c_component_refund& refund)
+{
+    const auto add = [&](uint32_t rounds, int32_t price) { refund.money += int64_t{rounds} * price; };
+    if (get_kind() == e_weapon_kind::gun || get_kind() == e_weapon_kind::belt)
+        add(ammo, ammo_unit_price(ammo_type, ammo_damage != 0));
+    else if (get_kind() == e_weapon_kind::rocket_launcher)
+        add(ammo, rocket_price);
+    else if (get_kind() == e_weapon_kind::drum)
+    {
+        for (uint32_t kind = 0; kind < drum_ammo.size(); ++kind)
+            add(drum_ammo[kind], ammo_unit_price(property_ammo_type, kind != 0));
+    }
+}
+
 void c_scene_vehicle_body::load_spawn_ammunition(c_game_data& account)
 {
-    constexpr int32_t rocket_price = 50;
     const bool is_charged =
         g_is_server && vehicle->fills_on_spawn && vehicle->charges_on_spawn && !get_game_mode_settings().infinite_money;
     const auto buy = [&](uint32_t wanted, int32_t price)
