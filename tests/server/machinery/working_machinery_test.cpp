@@ -115,9 +115,9 @@ TEST_F(working_machinery, rods_are_welded_and_cut_by_their_real_lengths)
     const auto add_rod = [&](double z, uint32_t segments)
     {
         c_pseudo_object& rod =
-            server.dynamics->add_object(make_rigid_transform({5, 200, z}, {}), e_dynamic_object_type::drill_rod);
+            server.dynamics->add_object(make_rigid_transform({5, 60, z}, {}), e_dynamic_object_type::drill_rod);
         rod.drill_segments = segments;
-        server.add_live_object(session.network, rod);
+        server.dynamics->register_object(rod);
         return rod.id;
     };
     const auto expect_rods = [&](const std::vector<std::pair<uint32_t, double>>& expected)
@@ -140,6 +140,7 @@ TEST_F(working_machinery, rods_are_welded_and_cut_by_their_real_lengths)
     { session.server.ask<c_client_to_server_request_unweld_drill_rods>(rod, false, kept, split); };
 
     const uint32_t a = add_rod(0, 2), b = add_rod(25, 3);
+    ASSERT_TRUE(session.run_until([&] { return get_rods(client).size() == 2; }, 200));
     weld(a, a);
     expect_rods({{2, 0}, {3, 25}});
     weld(a, b);

@@ -139,7 +139,7 @@ def make():
 
     face = Mesh().add_box((-0.125, 0.125, -0.125), (0.125, 0.127, 0.125), PAINT)
     component("sign", "Paintable Sign", "A block with a face of 9 by 9 pixels, which can also glow.", type=28,
-              category=DECORATIVE, mass=1, value=5, flags=RENAMEABLE, meshes={"mesh_0": face})
+              category=DECORATIVE, mass=1, value=5, flags=RENAMEABLE, mesh=False, meshes={"mesh_0": face})
     for name, title, description, kind in (("tool_repair", "Repair Tool", "Repairs the part in front of it.", 0),
                                            ("tool_presser", "Pressing Tool", "Presses buttons and works hand doors.", 1)):
         component(name, title, description, type=58, category=SPECIALIST_EQUIPMENT, mass=3, value=200, tool_type=kind,
@@ -152,6 +152,6 @@ def make():
               category=SPECIALIST_EQUIPMENT, mass=2, value=40, flags=RENAMEABLE, mesh=housing([ORIGIN], 1, 0.08),
               nodes=[node_in(ON_OFF, "Launch", "Fires the cartridge.")])
     component("fire_basket", "Fire Basket", "A decorative iron basket.", type=26, category=DECORATIVE, mass=3, value=15,
-              mesh=Mesh().add_cylinder(ORIGIN, 1, 0.07, 0.25, METAL, top_radius=0.12))
+              mesh=False)
     component("no_sleep", "Keep Active Block", "Keeps the vehicle simulated when no player is near.", type=46,
               category=SPECIALIST_EQUIPMENT, mass=1, value=100)

@@ -131,7 +131,8 @@ def component(name, title, description, *, type, category, mass, value, cells=(O
 
     cells           voxels that collide
     passable_cells  voxels that the component occupies without colliding or keeping water out
-    mesh            the static Mesh, or the path of a shared mesh; by default a painted box around `cells`
+    mesh            the static Mesh, or the path of a shared mesh; by default a painted box around `cells`;
+                    False for a type that loads none and shows its surfaces instead
     meshes          further meshes by key, such as {"mesh_0": Mesh()}; each sets the attribute "<key>_name"
     ports           {(voxel, side): trans_type}; power and fluid nodes get a port without being listed
     watertight      whether `cells` keep water out
@@ -146,7 +147,8 @@ def component(name, title, description, *, type, category, mass, value, cells=(O
         else:
             # Zeros are written too, since a setting's default need not be 0.
             attributes[key] = str(setting).lower() if isinstance(setting, bool) else str(setting)
-    for key, part in {"mesh_data": mesh or Mesh().add_cells(cells, inset=0.005), **meshes}.items():
+    static_mesh = {} if mesh is False else {"mesh_data": mesh or Mesh().add_cells(cells, inset=0.005)}
+    for key, part in (static_mesh | meshes).items():
         if isinstance(part, str):
             attributes[f"{key}_name"] = part
             continue
@@ -160,7 +162,7 @@ def component(name, title, description, *, type, category, mass, value, cells=(O
         if voxel not in cells or tuple(a + b for a, b in zip(voxel, side)) in cells:
             raise ValueError(f"{name}: the port at {voxel} facing {side} is not on an outer face")
     # The mesh gives the component its appearance; the other faces are there for neighbors to attach to.
-    surfaces = closed(cells, ports, INVISIBLE)
+    surfaces = closed(cells, ports, INVISIBLE) if static_mesh else closed(cells, ports)
     voxels = [solid(cell) for cell in cells] + [solid(cell, flags=0) for cell in passable_cells]
     write_definition(name, title, description, attributes, voxels, surfaces, nodes,
                      closed(cells) if watertight else [], [*vectors, *extra])

@@ -11,7 +11,7 @@ namespace
 constexpr const char* meshes_by_type[] = {
     "",     "D012E", "D01E", "",     "D0E",  "D0",    "DE",   "D01E", "D01E", "D",    "D0E",  "D0E",
     "D0E",  "D0E",   "D",    "",     "D01E", "D0",    "D0E",  "D0",   "D0E",  "D01",  "D",    "",
-    "D01E", "D",     "",     "D0",   "E",    "D01E",  "D0E",  "D01E", "D0E",  "D01E", "D01E", "D01E",
+    "D01E", "D",     "",     "D0",   "0E",   "D01E",  "D0E",  "D01E", "D0E",  "D01E", "D01E", "D01E",
     "D01E", "",      "D01",  "D0E",  "D01E", "DE",    "D01E", "D0E",  "D01E", "D0E",  "D0E",  "D0E",
     "D0E",  "D0E",   "D01E", "D01E", "D01E", "D012E", "D01E", "D0",   "D01E", "D01E", "D01E", "D01E"};
 

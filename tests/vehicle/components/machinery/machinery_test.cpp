@@ -148,7 +148,7 @@ TEST_F(machinery, motor_drives_a_generator_through_a_gearbox_and_charges_another
 TEST_F(machinery, tank_feeds_an_engine_whose_generator_charges_a_battery_across_a_reload)
 {
     c_scene_vehicle* vehicle = &spawn(vehicle_design()
-                                          .add("engine", {})
+                                          .add("engine", {}, R"(max_force_scale="1" rps_limit="12")")
                                           .add("fluid_tank_medium", {-2, 0, 0}, R"(fill_fraction="0")")
                                           .turn("0,1,0,-1,0,0,0,0,1")
                                           .add("fluid_port", {0, 2, 0})
@@ -174,7 +174,7 @@ TEST_F(machinery, tank_feeds_an_engine_whose_generator_charges_a_battery_across_
     tick(200);
     const float fuel = get_fuel(), charge = get_charge();
     tick(200);
-    EXPECT_GT(get_output<float>(*vehicle, {}), 3) << "it runs without its starter";
+    EXPECT_GT(get_output<float>(*vehicle, {-1, 0, 0}), 3) << "it runs without its starter";
     EXPECT_LT(get_fuel(), fuel);
     EXPECT_GT(get_charge(), charge);
 }

@@ -54,8 +54,7 @@ TEST(own_definitions, are_watertight_and_solid_in_all_their_mirror_images)
             {
                 EXPECT_NEAR(get_hull_volume(*variant), solid, 0.01f) << definition->name << int(variant->mirror_bits);
             }
-            EXPECT_TRUE(definition->type == 0 || definition->is_microprocessor() || definition->mesh_data->loaded)
-                << definition->name;
+            EXPECT_EQ(!definition->settings->mesh_data_name.empty(), definition->mesh_data->loaded) << definition->name;
             // An advanced wheel's name for mesh 0 is the stem of its own meshes.
             const c_component_mesh* const mesh_0 =
                 definition->type == 41 ? definition->family_meshes->wheel_lod_meshes[0] : definition->mesh_0;
