@@ -8,6 +8,7 @@
 #include "network/messages/messages.h"
 #include "network/network_api.h"
 #include "physics/physics_scene.h"
+#include "platform/p2p/p2p_service.h"
 #include "platform/platform.h"
 #include "platform/role.h"
 #include "scene/scene.h"
