@@ -163,9 +163,8 @@ static void update_weapons(c_scene& scene, mm_network_api& network)
         scene.projectiles->spawn_ejected_cartridges(scene, network);
     for (const uint32_t vehicle_id : scene.explosions->process_explosions(scene, network))
     {
-        c_vehicle_record* const record = scene.vehicles->find_record(vehicle_id);
-        if (record && !std::exchange(record->remove_requested, true))
-            scene.scripts->call_on_vehicle_despawn(vehicle_id, c_playlist_script_host::no_peer);
+        if (c_vehicle_record* const record = scene.vehicles->find_record(vehicle_id))
+            despawn_vehicle(scene, *record, c_playlist_script_host::no_peer);
     }
 }
 

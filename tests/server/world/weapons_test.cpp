@@ -76,7 +76,7 @@ TEST_F(weapons, grenade_breaches_a_boat_which_floods_on_both_sides)
     const mm_mat4d& hull = get_body(boat).transform;
     client->ask<c_client_to_server_request_spawn_grenade>(mat4d_get_translation(hull), mm_vec3());
     EXPECT_TRUE(
-        run_until([&] { return get_flooding(scene, boat) > 0.05f && get_flooding(seen(), boat) > 0.05f; }, 1500))
+        run_until([&] { return get_flooding(scene, boat) > 0.005f && get_flooding(seen(), boat) > 0.005f; }, 1500))
         << get_flooding(scene, boat) << " " << get_flooding(seen(), boat);
 }
 

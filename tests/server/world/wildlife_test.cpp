@@ -155,6 +155,23 @@ TEST_F(wildlife_slow, every_type_lives_and_is_seen_where_it_is)
             EXPECT_NEAR(object->get_position().y, ground + 1, 2);
         }
     }
+
+    mm_archive writer(e_archive_format::binary, true), reader(e_archive_format::binary, false);
+    objects.serialize(writer);
+    scene.wildlife->serialize(writer, *scene.physics);
+    mm_buffer saved;
+    writer.get_output_buffer(saved);
+    reader.load_buffer(saved);
+    c_scene reloaded;
+    reloaded.dynamics->serialize(reader);
+    reloaded.wildlife->serialize(reader, *reloaded.physics);
+    EXPECT_EQ(list_fish(reloaded), list_fish(scene));
+    for (const c_pseudo_object* const object : all)
+    {
+        const c_pseudo_object* const copy = reloaded.dynamics->find_object(object->id);
+        ASSERT_TRUE(copy);
+        EXPECT_LT(vec3d_distance(copy->get_position(), object->get_position()), 0.01);
+    }
 }
 
 TEST_F(wildlife, dog_fetches_a_glow_stick_and_holds_it_until_it_is_gone)
