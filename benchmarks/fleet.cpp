@@ -1,15 +1,15 @@
-// Measures every thread's CPU time per tick while 50 boats of 1,000 blocks arrive among 32 players, another player
-// joins, the world is saved and a ship of 100,000 blocks is spawned. The players are stand-ins on a simulated network
-// that download vehicles as a client does.
+// Measures every thread's CPU time per tick while 50 motor boats of over 1,000 blocks and 20 cars arrive among 32
+// players, another player joins, the world is saved and a ship of 100,000 blocks is spawned. The players are stand-ins
+// on a simulated network that download vehicles as a client does. Run it from the project's folder.
 #include <algorithm>
 #include <cstdio>
 #include <ctime>
 #include <filesystem>
 #include <fstream>
-#include <gmock/gmock.h>
 #include <malloc.h>
 #include <map>
 #include <numeric>
+#include <sstream>
 #include <thread>
 #include <unistd.h>
 
@@ -19,18 +19,17 @@
 #include "network/requests/interaction_requests.h"
 #include "network/requests/player_requests.h"
 #include "network/requests/world_requests.h"
-#include "support/simulated/simulated_session.h"
-#include "tiles/pseudo_data_tile.h"
-#include "tiles/tile_grid.h"
-#include "tiles/tile_streaming_manager.h"
 #include "network/transport/network_object_host.h"
+#include "physics/physics_scene.h"
+#include "support/microcontroller_xml.h"
+#include "support/simulated/simulated_session.h"
 
 namespace
 {
-constexpr uint32_t player_count = 32, boat_count = 50;
+constexpr uint32_t player_count = 32, boat_count = 50, car_count = 20, vehicle_count = boat_count + car_count;
 constexpr uint32_t tick_ms = 16;
 constexpr uint32_t max_ticks_per_phase = 7500;
-constexpr double max_tick_ms = 16, max_bytes_per_block = 500, max_kilobytes_per_second = 64;
+constexpr double max_tick_ms = 16, max_physics_ms = 3, max_bytes_per_block = 500, max_kilobytes_per_second = 64;
 
 double get_cpu_ms(clockid_t clock = CLOCK_THREAD_CPUTIME_ID)
 {
@@ -64,8 +63,58 @@ private:
     std::map<int, double> totals;
 };
 
-// Returns the compressed design of a closed box with exactly `block_count` blocks; the surplus lies on its floor.
-mm_buffer make_hull(const mm_vec3i& size, int block_count)
+mm_buffer compress(const std::string& text)
+{
+    mm_buffer compressed;
+    compress_buffer(mm_buffer(text.data(), static_cast<uint32_t>(text.size())), compressed);
+    return compressed;
+}
+
+std::string read_sample(const std::string& name)
+{
+    return (std::ostringstream() << std::ifstream("rom/data/vehicles/" + name + ".xml").rdbuf()).str();
+}
+
+std::string make_voxel(const std::string& tag, const mm_vec3i& voxel)
+{
+    return "<" + tag + " x='" + std::to_string(voxel.x) + "' y='" + std::to_string(voxel.y) + "' z='" +
+           std::to_string(voxel.z) + "'/>";
+}
+
+std::string make_part(const std::string& name, const mm_vec3i& voxel, const std::string& children = "",
+                      const std::string& rotation = "1,0,0,0,1,0,0,0,1")
+{
+    return "<c d='" + name + "'><o r='" + rotation + "'>" + make_voxel("vp", voxel) + children + "</o></c>";
+}
+
+// The sample boat with a second propeller, two doors, a pivot, a ring of 100 logic blocks and two scripts.
+std::string make_boat()
+{
+    std::string parts = make_part("trans_omni", {1, -1, -13}) +
+                        make_part("propeller", {1, -1, -14}, "", "1,0,0,0,0,-1,0,1,0") +
+                        make_part("multibody_pivot_a", {0, 6, 8});
+    const std::string script = "function onTick() output.setNumber(1, input.getNumber(1) + 1) end";
+    for (const int x : {-6, 6})
+        parts +=
+            make_part("door", {x, 10, 0}) + make_part("microprocessor", {x, 1, 0}, script_microcontroller_xml(script));
+    std::string links;
+    const auto get_gate = [](int i) { return mm_vec3i{i % 10 - 5, 1, i / 10 % 10 * 2 - 10}; };
+    for (int i = 0; i < 100; ++i)
+    {
+        parts += make_part("gate_not", get_gate(i));
+        links += "<logic_node_link>" + make_voxel("voxel_pos_0", get_gate(i)) +
+                 make_voxel("voxel_pos_1", get_gate(i + 1) + mm_vec3i{0, 0, 1}) + "</logic_node_link>";
+    }
+
+    const std::string sample = read_sample("boat");
+    return sample.substr(0, sample.find("</components>")) + parts +
+           "</components></body><body unique_id='2'><components>" + make_part("multibody_pivot_b", {0, 7, 8}) +
+           make_part("01_block", {0, 8, 8}) + "</components></body></bodies><logic_node_links>" + links +
+           "</logic_node_links></vehicle>";
+}
+
+// Returns the design of a closed box with exactly `block_count` blocks; the surplus lies on its floor.
+std::string make_hull(const mm_vec3i& size, int block_count)
 {
     const int inner_count = (size.x - 2) * (size.y - 2) * (size.z - 2);
     int ballast = block_count - (size.x * size.y * size.z - inner_count);
@@ -74,12 +123,8 @@ mm_buffer make_hull(const mm_vec3i& size, int block_count)
         for (int x = 0; x < size.x; ++x)
             for (int z = 0; z < size.z; ++z)
                 if (x % (size.x - 1) == 0 || y % (size.y - 1) == 0 || z % (size.z - 1) == 0 || ballast-- > 0)
-                    text += R"(<c><o r="1,0,0,0,1,0,0,0,1"><vp x=")" + std::to_string(x - size.x / 2) + R"(" y=")" +
-                            std::to_string(y) + R"(" z=")" + std::to_string(z - size.z / 2) + R"("/></o></c>)";
-    text += "</components></body></bodies></vehicle>";
-    mm_buffer compressed;
-    compress_buffer(mm_buffer(text.data(), static_cast<uint32_t>(text.size())), compressed);
-    return compressed;
+                    text += make_part("01_block", {x - size.x / 2, y, z - size.z / 2});
+    return text + "</components></body></bodies></vehicle>";
 }
 
 bool report(const std::string& what, double value, double limit, const char* unit)
@@ -95,8 +140,10 @@ public:
     {
         session.network.max_players = player_count + 1;
         get_game_mode_settings().unlock_all_components = get_game_mode_settings().vehicle_spawning = true;
+        get_game_mode_settings().infinite_fuel = get_game_mode_settings().infinite_batteries = true;
         session.server.settings = get_game_settings();
-        find_open_sea();
+        session.server.application.scene->physics->create_box(harbor + mm_vec3d{400, 0, 0}, {100, 10, 1000}, 0, 0, 0,
+                                                              false, false); // the cars' road
         for (uint32_t i = 0; i < player_count; ++i)
             add_player();
         run_for(300);
@@ -104,29 +151,35 @@ public:
             peer->is_authorized = true;
         times.clear();
 
-        const mm_buffer boat = make_hull({11, 6, 27}, 1000);
+        const mm_buffer boat = compress(make_boat()), car = compress(read_sample("car"));
         for (uint32_t i = 0; i < boat_count; ++i)
             spawn(*session.bare_clients[i % player_count], boat, {i % 10 * 15.0, 0, i / 10 * 15.0});
-        bool is_ok = run_phase("50 boats arrive", [&] { return do_all_have(boat_count); });
+        for (uint32_t i = 0; i < car_count; ++i)
+            spawn(*session.bare_clients[i], car, {310 + i * 9.0, 11, 0});
+        bool is_ok = run_phase("50 boats and 20 cars arrive", [&] { return do_all_have(vehicle_count); });
 
         run_for(120);
         sent_bytes = 0;
         uint32_t ticks = 0;
-        is_ok &= run_phase("they drift", [&] { return ++ticks > 600; });
+        is_ok &= run_phase("they drive", [&] { return ++ticks > 600; });
         is_ok &= report("sent to each player", sent_bytes / (600.0 * tick_ms * player_count), max_kilobytes_per_second,
                         "KB/s");
 
+        const std::vector<double>& physics = times["physics"];
+        is_ok &= report("the physics thread's mean meanwhile",
+                        std::accumulate(physics.end() - 600, physics.end(), 0.0) / 600, max_physics_ms, "ms");
+
         add_player();
-        is_ok &= run_phase("a player joins", [&] { return do_all_have(boat_count); });
+        is_ok &= run_phase("a player joins", [&] { return do_all_have(vehicle_count); });
 
         c_game_saver& saver = session.server.application.session->logic.saver;
         saver.save_requested = true;
         is_ok &= run_phase("the world is saved", [&] { return !saver.is_saving(); });
 
-        const mm_buffer ship = make_hull({120, 40, 250}, 100000);
+        const mm_buffer ship = compress(make_hull({120, 40, 250}, 100000));
         const double memory_before = get_used_memory();
         spawn(*session.bare_clients[0], ship, {-100, 0, 0});
-        is_ok &= run_phase("a ship of 100,000 blocks arrives", [&] { return do_all_have(boat_count + 1); });
+        is_ok &= run_phase("a ship of 100,000 blocks arrives", [&] { return do_all_have(vehicle_count + 1); });
         ticks = 0;
         is_ok &= run_phase("it drifts", [&] { return ++ticks > 300; });
         is_ok &= report("memory per block", (get_used_memory() - memory_before) / 100000, max_bytes_per_block, "B");
@@ -143,14 +196,6 @@ public:
     }
 
 private:
-    void find_open_sea()
-    {
-        const auto is_near_land = [&](const c_pseudo_data_tile* tile)
-        { return !tile->name.empty() && vec3d_distance(tile_index_to_world(tile->index), harbor) < 2000; };
-        while (std::ranges::any_of(session.server.application.scene->tiles->tiles, is_near_land))
-            harbor.x += 1000;
-    }
-
     void add_player()
     {
         bare_client& player = *session.bare_clients.emplace_back(
@@ -251,7 +296,7 @@ private:
     }
 
     simulated_session session;
-    mm_vec3d harbor;
+    const mm_vec3d harbor = {3000, 0, 0};
     std::map<const bare_client*, uint32_t> vehicle_counts; // the vehicles that each player has downloaded
     size_t sent_bytes = 0;
     thread_meter threads;

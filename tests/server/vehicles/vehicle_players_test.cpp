@@ -6,9 +6,20 @@
 
 namespace
 {
-bool sees_afloat(running_program& player, double expected_x)
+// Waits for the raft and returns its name, such as "vehicle 3". The islands bring vehicles of their own.
+std::string wait_for_raft(running_program& player)
 {
-    return answers(player, "vehicle 1", "vehicle 1 is at ",
+    const std::string arrival = " has come with a mass of 12\n";
+    if (!player.prints(arrival))
+        return "";
+    const std::string output = player.output();
+    const size_t end = output.find(arrival), start = output.rfind("vehicle ", end);
+    return output.substr(start, end - start);
+}
+
+bool sees_afloat(running_program& player, const std::string& vehicle, double expected_x)
+{
+    return answers(player, vehicle, vehicle + " is at ",
                    [&](std::istringstream place)
                    {
                        double x = 0, y = 0;
@@ -45,24 +56,26 @@ TEST_F(vehicle_players, bought_vehicle_is_seen_by_all_and_survives_a_restart)
     auto buyer = ada.join(server);
     auto other = bob.join(server);
     ASSERT_TRUE(buyer->prints("players connected") && other->prints("players connected"));
-    buyer->say("spawn " + raft + " 300 20 0 01_block 1"); // claims one of the twelve blocks
+    buyer->say("spawn " + raft + " 490 20 490 01_block 1"); // claims one of the twelve blocks
+    const std::string vehicle = wait_for_raft(*buyer);
+    ASSERT_NE(vehicle, "") << server.program->output();
     for (running_program* player : {buyer.get(), other.get()})
     {
-        ASSERT_TRUE(player->prints("vehicle 1 has come with a mass of 12\n")) << server.program->output();
+        ASSERT_EQ(wait_for_raft(*player), vehicle);
         EXPECT_TRUE(has_money(*player, 76));
-        EXPECT_TRUE(sees_afloat(*player, 300)) << "it falls into the sea before their eyes";
+        EXPECT_TRUE(sees_afloat(*player, vehicle, 490)) << "it falls into the sea before their eyes";
     }
 
     ASSERT_EQ(server.stop(), 0);
     server.start();
     buyer = ada.join(server);
-    ASSERT_TRUE(buyer->prints("vehicle 1 has come with a mass of 12\n"));
+    ASSERT_EQ(wait_for_raft(*buyer), vehicle);
     other = bob.join(server); // joins while the vehicle is loaded
-    ASSERT_TRUE(other->prints("vehicle 1 has come with a mass of 12\n"));
-    EXPECT_TRUE(sees_afloat(*other, 300));
+    ASSERT_EQ(wait_for_raft(*other), vehicle);
+    EXPECT_TRUE(sees_afloat(*other, vehicle, 490));
     EXPECT_TRUE(has_money(*other, 76));
-    buyer->say("despawn 1");
-    EXPECT_TRUE(other->prints("vehicle 1 has gone"));
+    buyer->say("despawn " + vehicle.substr(vehicle.find(' ') + 1));
+    EXPECT_TRUE(other->prints(vehicle + " has gone"));
 }
 
 TEST_F(vehicle_players, get_nothing_by_cheating)
@@ -82,6 +95,6 @@ TEST_F(vehicle_players, get_nothing_by_cheating)
     ASSERT_TRUE(server.program->prints("(Ada) is refused: it has components that aren't unlocked"));
 
     buyer->say("spawn " + raft + " 0 20 0");
-    ASSERT_TRUE(stranger->prints("vehicle 1 has come with a mass of 12\n")) << "the first of the world";
+    ASSERT_NE(wait_for_raft(*stranger), "");
     EXPECT_TRUE(has_money(*stranger, 76));
 }

@@ -46,7 +46,6 @@ TEST_F(vehicles, are_priced_from_their_xml)
         {"on credit", hatch, 5, -70, true},
         {"the deepest debt", hatch, INT32_MIN + 1, INT32_MIN, true},
         {"without the unknown part", vehicle_text({part("unknown", 9) + row_of_blocks(1)}), 100, 98},
-        {"which can't be cut from this", vehicle_text({part("unknown", 9) + part("battery_small", 0)}), 100, {}},
         {"many bodies", vehicle_text(std::vector(1024, row_of_blocks(1))), 2048, 0},
         {"too many", vehicle_text(std::vector(1025, row_of_blocks(1))), 3000, {}},
         {"empty", vehicle_text({""}), 100, {}},
@@ -291,6 +290,7 @@ TEST_F(vehicles, an_empty_spawn_leaves_no_trace)
 
 TEST_F(vehicles, snapshot_has_the_same_design_as_the_vehicle)
 {
+    rules.unlock_all_components = true;
     spawn(vehicle_text({row_of_blocks(2) + part("battery_small", 8) + part("02_wedge", 14), part("01_block", 20)}));
     update_world(2);
     c_scene_vehicle& vehicle = *scene.local_vehicles->find_vehicle(1);
@@ -304,7 +304,7 @@ TEST_F(vehicles, snapshot_has_the_same_design_as_the_vehicle)
 
 TEST_F(vehicles, only_the_server_may_send_damage_rays)
 {
-    spawn(vehicle_text({row_of_blocks(1)}));
+    spawn(vehicle_text({row_of_blocks(1)}), {30, 5, 0});
     let_it_arrive();
     const mm_vec3d place = mat4d_get_translation(body(0).physics_object->transform);
     const auto count_impacts = [&](mm_network_peer& sender)

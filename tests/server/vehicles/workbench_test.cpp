@@ -41,6 +41,7 @@ protected:
     {
         rules.unlock_all_components = true;
         currency = 10000;
+        scene.files = &files;
         scene.tiles->load_tile_library(files, nullptr);
         c_pseudo_data_tile* const tile = scene.tiles->place_tile(scene, {}, "data/tiles/yard.xml", false);
         ASSERT_TRUE(tile);
@@ -58,7 +59,7 @@ protected:
         {
             mm_buffer text;
             EXPECT_TRUE(decompress_peer_data(
-                dynamic_cast<c_network_message_server_to_client_use_workbench&>(*message).vehicle_data, text));
+                dynamic_cast<c_network_message_server_to_client_use_workbench&>(*message).data, text));
             designs.emplace_back(text.begin(), text.end());
         }
         return designs;

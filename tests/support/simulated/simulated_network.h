@@ -3,6 +3,7 @@
 
 #include "network/transport/packet_carrier.h"
 
+#include <gtest/gtest.h>
 #include <map>
 #include <random>
 #include <set>
