@@ -87,6 +87,12 @@ void c_game_saver::keep_unloaded_save(mm_file_system& files, const mm_string& na
 
 void c_game_saver::start_save(mm_file_system& files, const mm_string& save_name)
 {
+    early_snapshots.clear();
+    start_with_early_snapshots(files, save_name);
+}
+
+void c_game_saver::start_with_early_snapshots(mm_file_system& files, const mm_string& save_name)
+{
     const bool is_rogue = get_difficulty_settings().rogue_mode;
     const mm_string& rogue_name = scene.game_data->rogue_mode_save;
     if ((is_rogue && rogue_name.empty()) || (is_save_held && save_hold_counter < 300))
@@ -130,7 +136,11 @@ void c_game_saver::start_save(mm_file_system& files, const mm_string& save_name)
         save_task->vehicles.push_back(snapshot);
     for (const auto& entry : scene.local_vehicles->entries)
         if (entry->state == e_vehicle_entry_state::ready && entry->vehicle->can_be_stored())
-            save_task->vehicles.push_back(take_vehicle_snapshot(scene, *entry->vehicle));
+        {
+            const auto early = early_snapshots.find(entry->vehicle_id);
+            save_task->vehicles.push_back(
+                early != early_snapshots.end() ? early->second : take_vehicle_snapshot(scene, *entry->vehicle));
+        }
     scene.local_vehicles->is_being_saved = true;
     scene.streaming_thread->push_task(save_task.get());
 }
@@ -186,10 +196,41 @@ void c_game_saver::update(mm_file_system& files, mm_network_api& network, c_logi
 
     const auto is_ready = [](const auto& vehicle) { return vehicle->state == e_vehicle_entry_state::ready; };
     const auto& vehicles = scene.local_vehicles->entries;
-    if (save_requested && !save_task && std::all_of(vehicles.begin(), vehicles.end(), is_ready))
+    drop_outdated_snapshots();
+    if (save_requested && !save_task && std::all_of(vehicles.begin(), vehicles.end(), is_ready) &&
+        (!g_is_server || take_early_snapshots()))
     {
         save_requested = false;
         if (g_is_server)
-            start_save(files, "");
+            start_with_early_snapshots(files, "");
+        early_snapshots.clear();
     }
+}
+
+bool c_game_saver::take_early_snapshots()
+{
+    constexpr uint32_t components_per_tick = 64; // with a state; the last vehicle of a tick may exceed this
+    constexpr uint32_t max_ticks = 600;          // then the save takes fresh snapshots at once
+    if (early_snapshot_age > max_ticks)
+    {
+        early_snapshots.clear();
+        return true;
+    }
+    uint32_t count = 0;
+    for (const auto& entry : scene.local_vehicles->entries)
+    {
+        if (!entry->vehicle->can_be_stored() || early_snapshots.contains(entry->vehicle_id))
+            continue;
+        if (count >= components_per_tick)
+            return false;
+        early_snapshots[entry->vehicle_id] = take_vehicle_snapshot(scene, *entry->vehicle);
+        entry->vehicle->for_each_dynamic_component([&](const auto&) { ++count; });
+    }
+    return count < components_per_tick;
+}
+
+void c_game_saver::drop_outdated_snapshots()
+{
+    std::erase_if(early_snapshots, [&](const auto& early) { return !scene.local_vehicles->find_vehicle(early.first); });
+    early_snapshot_age = early_snapshots.empty() ? 0 : early_snapshot_age + 1;
 }

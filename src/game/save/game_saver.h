@@ -1,6 +1,7 @@
 // Loads the session's world from a save and writes its saves. Logic thread only.
 #pragma once
 
+#include <map>
 #include <memory>
 
 #include "foundation/string.h"
@@ -9,6 +10,7 @@
 class c_application_data;
 class c_game_save_thread_task;
 class c_scene;
+class c_vehicle_snapshot;
 class mm_file_system;
 class mm_network_api;
 
@@ -40,8 +42,14 @@ public:
 private:
     void keep_unloaded_save(mm_file_system& files, const mm_string& name, bool is_copied);
     bool complete_save(); // returns whether the save succeeded
+    void start_with_early_snapshots(mm_file_system& files, const mm_string& save_name);
+    bool take_early_snapshots(); // returns true once every vehicle has one
+    void drop_outdated_snapshots();
 
     c_scene& scene;
-    mm_string resumed_save;         // the save that a dedicated server was started with; every save also goes there
-    bool owns_default_save = false; // the default folder holds this world, or its previous content was renamed
+    // A requested save takes its vehicles' snapshots over several ticks, by vehicle id, before it starts.
+    std::map<uint32_t, std::shared_ptr<const c_vehicle_snapshot>> early_snapshots;
+    uint32_t early_snapshot_age = 0; // ticks since the first one was taken
+    mm_string resumed_save;          // the save that a dedicated server was started with; every save also goes there
+    bool owns_default_save = false;  // the default folder holds this world, or its previous content was renamed
 };

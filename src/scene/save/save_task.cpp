@@ -18,6 +18,7 @@ void c_game_save_thread_task::run()
     succeeded = write_working_folder() && write_previous_digest() && (resumed_save.empty() || copy_to(resumed_save)) &&
                 (save_name == resumed_save || copy_to(save_name)) &&
                 (named_save.empty() || named_save == save_name || named_save == resumed_save || copy_to(named_save));
+    vehicles.clear(); // freeing their XML trees would stall the logic thread
 }
 
 bool c_game_save_thread_task::copy_to(const mm_string& name)

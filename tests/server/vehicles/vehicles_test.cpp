@@ -528,3 +528,28 @@ TEST_F(vehicles, emp_weakens_with_distance)
     }
     body(0).dynamic_components.pop_back();
 }
+
+TEST_F(vehicles, a_requested_save_spreads_large_vehicles_over_ticks)
+{
+    rules.unlock_all_components = true;
+    std::string batteries;
+    for (int i = 0; i < 64; ++i)
+        batteries += part("battery_small", 3 * i);
+    for (int i = 0; i < 3; ++i)
+        spawn(vehicle_text({batteries}), {0, 5, 50.0 * i});
+    update_world(2);
+    c_game_saver& saver = session.logic.saver;
+    saver.save_requested = true;
+    for (int tick = 0; tick < 3; ++tick)
+    {
+        saver.update(files, network, session.logic_to_game);
+        EXPECT_FALSE(saver.save_task) << tick;
+    }
+    scene.vehicles->find_record(2)->request_removal();
+    update_world(1);
+    saver.update(files, network, session.logic_to_game);
+    ASSERT_TRUE(saver.wait_for_save());
+    EXPECT_FALSE(saver.is_saving());
+    for (const uint32_t id : {1u, 2u, 3u})
+        EXPECT_EQ(files.user_file_exists(get_vehicle_state_file_path(id)), id != 2) << id;
+}
