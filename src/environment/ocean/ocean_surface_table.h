@@ -30,11 +30,14 @@ public:
         static constexpr uint32_t count = row_length * row_length;
         float x[count], z[count]; // Relative to the center of the square.
         c_ocean_surface_point surface[count];
+        mm_vec3 normal[count]; // This and `foam` (0 to 1) are written only in a process that draws.
+        float foam[count];
     };
 
     c_ocean_surface_table();
 
     nodes& get_nodes() { return *nodes_; }
+    const nodes& get_nodes() const { return *nodes_; }
     // Bins the quads into cells. Call after all nodes are written.
     void build_cells();
 

@@ -1,5 +1,6 @@
 #include "environment/ocean/ocean_wave_update_thread.h"
 
+#include "environment/ocean/ocean_surface_table.h"
 c_scene_ocean_wave_update_thread_object::c_scene_ocean_wave_update_thread_object(uint32_t& random_state)
     : mm_thread_object("ocean_wave"), waves(random_state)
 {
@@ -59,6 +60,14 @@ void c_scene_ocean_wave_update_thread_object::update_ocean_waves(const job& work
         built_wind = work.wind;
     }
     waves.update(work.time, work.choppiness, *work.table);
-    if (work.is_shaded)
-        waves.update_shading();
+    if (!work.is_shaded)
+        return;
+    waves.update_shading();
+    c_ocean_surface_table::nodes& nodes = work.table->get_nodes();
+    for (uint32_t i = 0; i < nodes.count; ++i)
+    {
+        const c_ocean_waves::shading& shading = waves.get_shading(i / nodes.row_length, i % nodes.row_length);
+        nodes.normal[i] = shading.normal;
+        nodes.foam[i] = shading.foam;
+    }
 }

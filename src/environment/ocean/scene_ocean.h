@@ -53,6 +53,9 @@ public:
     // Expands a render bounding box by the displacement that the current wave can cause.
     mm_aabb expand_bounds_for_tsunami(const mm_aabb& box) const;
 
+    // Returns the waves of this tick, for drawing. Null before the first update.
+    const c_ocean_surface_table* get_surface_table() const { return published.table; }
+
     c_ocean_tsunami tsunami;
     float tsunami_sea_floor_height = 0; // Measured at the tsunami's origin; set before each update.
 

@@ -201,6 +201,16 @@ void c_scene_oil_spill::create_textures(c_resource_manager_deferred& resources)
         resources.create_texture_from_data(side, side, clean, texture.bind(resources), e_texture_filter::linear);
 }
 
+const c_resource_handle<c_resource_object_texture>& c_scene_oil_spill::get_handle_before() const
+{
+    return drawn->textures[texture_src].get();
+}
+
+const c_resource_handle<c_resource_object_texture>& c_scene_oil_spill::get_handle_after() const
+{
+    return drawn->textures[texture_dst].get();
+}
+
 const c_resource_object_texture& c_scene_oil_spill::get_texture_before() const
 {
     return *drawn->textures[texture_src].get().object;

@@ -16,6 +16,7 @@ class mm_byte_stream;
 class mm_camera;
 class mm_immediate_drawing;
 struct c_resource_object_texture;
+template <class object_type> struct c_resource_handle;
 struct c_scene_oil_spill_buffer;
 
 // A change of one cell, reported to the addons.
@@ -55,10 +56,12 @@ public:
     // Returns the progress of the current sweep, 0 to 1, for blending the two textures.
     float get_progress() const { return progress; }
     // Creates textures of the grid before and after the sweep, one byte per cell. A rendering process calls this after
-    // start_session; the two getters require it.
+    // start_session; the getters require it.
     void create_textures(c_resource_manager_deferred& resources);
     const c_resource_object_texture& get_texture_before() const;
     const c_resource_object_texture& get_texture_after() const;
+    const c_resource_handle<c_resource_object_texture>& get_handle_before() const;
+    const c_resource_handle<c_resource_object_texture>& get_handle_after() const;
     // Draws a white box for each cell with oil and a black one for its value after the sweep; 50 units extend a box 1 m
     // up and down. Logic thread only, while no body task runs.
     void draw_debug(const mm_camera& camera, mm_immediate_drawing& drawing) const;
