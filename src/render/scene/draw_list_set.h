@@ -3,6 +3,8 @@
 // One thread fills a set and then hands it to the thread that draws it.
 #pragma once
 
+#include <span>
+
 #include "logic/links/logic_data.h"
 #include "render/scene/camera_parameters.h"
 #include "render/scene/draw_records.h"
@@ -19,11 +21,125 @@ enum e_render_flag : uint32_t
     render_flag_night_vision = 1 << 6
 };
 
+// Where a drawable is in this tick and was in the previous one, in world space.
+struct c_draw_placement
+{
+    mm_mat4d transform, previous_transform;
+    mm_aabb bounds;
+};
+
+// The appearance of a mesh record. The fields are those of c_draw_list_item.
+struct c_draw_style
+{
+    float light_factor = 1;
+    mm_color8 color_1 = {255, 255, 255, 255}, color_2 = {255, 255, 255, 255}, color_3 = {255, 255, 255, 255};
+    float opacity = 1;
+    bool is_preview = false;
+    bool is_force_color = false;
+    bool is_disable_color_replace = false;
+    bool cull_front = false;
+    bool polygon_offset = false;
+};
+
+// The skinning palettes of a pose, which are copied into the record.
+struct c_draw_pose
+{
+    std::span<const mm_mat4> bones, previous_bones;
+    int32_t bone_clip_index = -1;
+    float bone_clip_weight = 0;
+};
+
 class c_draw_list_set
 {
 public:
     bool has_flag(e_render_flag flag) const { return (flags & flag) != 0; }
     bool has_editor_lighting() const { return editor_view && !editor_world_visible; }
+
+    // Sets the render offset to the negated nearest whole kilometer. Call it before adding any record.
+    void set_world_origin(const mm_vec3d& camera);
+    const mm_vec3d& get_world_origin() const { return render_offset; }
+    void copy_view_record(const c_camera_parameters& from) { camera_parameters = from; }
+    // Sorts the glass and additive items, nearest first. Call it after adding the last record.
+    void sort_by_distance();
+
+    // ---- Adding records (draw_lists/submit_operations.cpp). All arguments are in world space ----
+
+    void add_mesh_instance(const c_draw_range& range, const c_draw_placement& at, const c_draw_style& style = {});
+    void add_late_opaque_item(const c_draw_range& range, const c_draw_placement& at, const c_draw_style& style = {});
+    void add_dither_item(const c_draw_range& range, const c_draw_placement& at, const c_draw_style& style,
+                         float dither_opacity);
+    void add_clip_item(const c_draw_range& range, const c_draw_placement& at, const c_draw_style& style,
+                       const mm_plane& plane);
+    void add_damaged_item(const c_draw_range& range, const c_draw_placement& at, bool cull_front = false);
+    void add_vertex_animated_item(const c_draw_range& range, const c_draw_placement& at, const c_draw_style& style);
+    void add_sky_item(const c_draw_range& range, const c_draw_placement& at, const c_draw_style& style);
+    void add_glass_item(const mm_vec3d& camera, const c_draw_range& range, const c_draw_placement& at,
+                        const c_draw_style& style);
+    void add_sorted_mesh_instance(const mm_vec3d& camera, const c_draw_range& range, const c_draw_placement& at,
+                                  const c_draw_style& style); // additive
+    void add_lava_item(const mm_vec3d& camera, const c_draw_range& range, const c_draw_placement& at,
+                       const c_draw_style& style);
+    void add_glass_clip_item(const mm_vec3d& camera, const c_draw_range& range, const c_draw_placement& at,
+                             const c_draw_style& style, const mm_plane& plane);
+    void add_additive_clip_item(const mm_vec3d& camera, const c_draw_range& range, const c_draw_placement& at,
+                                const c_draw_style& style, const mm_plane& plane);
+    void add_skinned_item(const c_draw_range& range, const c_draw_placement& at, const c_draw_style& style,
+                          const c_draw_pose& pose);
+    void add_skinned_glass_item(const mm_vec3d& camera, const c_draw_range& range, const c_draw_placement& at,
+                                const c_draw_style& style, const c_draw_pose& pose);
+    void add_additive_skinned_item(const c_draw_range& range, const c_draw_placement& at, const c_draw_style& style,
+                                   const c_draw_pose& pose);
+    void add_fish(const c_draw_range& range, const c_draw_placement& at, float light_factor, float animation_scale,
+                  float animation_rate, float time_phase_offset);
+    void add_glowing_fish(const c_draw_range& range, const c_draw_placement& at, float light_factor,
+                          float animation_scale, float animation_rate, float time_phase_offset);
+    void add_foliage_batch(uint32_t kind, uint32_t level_of_detail, bool is_still, const c_draw_instances& instances,
+                           const c_draw_placement& at, const c_draw_style& style = {});
+
+    void add_shadow_caster(const c_draw_range& range, const c_draw_placement& at, bool cull_front = false,
+                           bool rain_only = false);
+    void add_extra_shadow_caster(const c_draw_range& range, const c_draw_placement& at, bool cull_front = false);
+    void add_foliage_shadow_caster(uint32_t kind, uint32_t level_of_detail_bias, const c_draw_instances& instances,
+                                   const c_draw_placement& at);
+    void add_skinned_shadow_caster(const c_draw_range& range, const c_draw_placement& at,
+                                   std::span<const mm_mat4> bones, bool rain_only);
+    void add_water_exclusion_volume(const c_draw_range& range, const c_draw_placement& at);
+    void add_water_exclusion_volume_stencil(const c_draw_range& range, const c_draw_placement& at);
+    void add_water_volume(const c_draw_range& range, const c_draw_placement& at, float water_level);
+    void add_ocean_patch(const c_geometry_handle& geometry, const mm_mat4d& transform, const mm_aabb& bounds,
+                         uint32_t level);
+
+    void add_additive_textured_item(const c_texture_handle& texture, const c_geometry_handle& geometry,
+                                    const mm_mat4d& transform, const mm_vec3& color);
+    void add_textured_additive_item(const c_texture_handle& texture, const c_geometry_handle& geometry,
+                                    const mm_mat4d& transform, const mm_vec3& color);
+    void add_smoke_item(const c_geometry_handle& geometry, const mm_mat4d& previous_transform,
+                        const mm_mat4d& transform, mm_color8 color);
+    void add_weather_particles(const c_draw_range& range, const mm_mat4d& transform, float color_mix);
+    void add_dark_weather_particles(const c_draw_range& range, const mm_mat4d& transform);
+    void add_rain_splashes(const c_draw_range& range, const mm_mat4d& transform);
+    void add_foam_particles(const c_draw_range& range, const mm_mat4d& transform);
+    void add_spray_particles(const c_draw_range& range, const mm_mat4d& transform);
+    void add_smoke_particles(const c_draw_range& range, const mm_mat4d& transform);
+    void add_fire_particles(const c_draw_range& range, const mm_mat4d& transform);
+    void add_flare_particles(const c_draw_range& range, const mm_mat4d& transform);
+    void add_bubble_particles(const c_draw_range& range, const mm_mat4d& transform, mm_color8 color);
+    void add_wind_particles(const c_texture_handle& texture, const c_draw_range& range);
+    void add_stars(const c_geometry_handle& geometry, const mm_mat4d& transform, float opacity);
+    // These take a record whose positions and transforms they fill in, shifted into render space.
+    void add_monitor(const mm_mat4d& transform, const mm_mat4d& previous_transform, c_draw_monitor monitor);
+    void add_omni_light(const mm_vec3d& position, const mm_vec3d& previous_position, c_draw_omni_light light);
+    // Drops the light if `shadow_target` is null. With an empty handle it lights without a shadow.
+    void add_spot_light(const c_draw_placement& at, const c_target_handle* shadow_target, c_draw_spot_light light);
+    void add_tornado(const mm_vec3d& base, const mm_vec3d& top, const mm_aabb& bounds, c_draw_tornado tornado);
+    void add_ash_cloud(const mm_mat4d& transform, const mm_aabb& bounds, const mm_aabb& height_map_bounds,
+                       c_draw_ash_cloud cloud);
+
+    void add_monitor_source(const c_vehicle_logic_data_video& source) { monitor_sources.push_back(source); }
+    void add_tube_light(const mm_mat4d& transform, const mm_vec3& color, float length, float radius);
+    void add_heat_source(float radius, const mm_vec3d& position);
+    void add_shockwave(float radius, const mm_vec3d& center, const mm_vec3d& previous_center, float intensity);
+    void add_hud_marker(const c_draw_hud_marker& marker) { hud_markers.push_back(marker); }
 
     mm_vec3d render_offset; // Render space is world space plus this.
 
