@@ -97,7 +97,8 @@ void c_sky_state::update_sun_and_moon(float day_position)
         constexpr double distance = 18000;
         const mm_mat3 tilt = mat3_from_euler(0, pi, 0.07f);
         const double part = day_position + offset;
-        mat4d_set_rotation_axis_angle(transform, vec3d_init_from_vec3(tilt.columns[0]),
+        // This sense of rotation puts the sun overhead at noon.
+        mat4d_set_rotation_axis_angle(transform, -vec3d_init_from_vec3(tilt.columns[0]),
                                       2 * pi_f64 * (part - std::floor(part)));
         transform.columns[3].xyz = transform.columns[2].xyz * distance;
     };

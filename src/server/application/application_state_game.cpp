@@ -23,6 +23,7 @@
 #include "render/base/resources/resource_manager.h"
 #include "render/base/ui/interface_fonts.h"
 #include "render/base/ui/ui.h"
+#include "render/scene/draw_lists/render_resource_set.h"
 #include "scene/events/game_to_logic_events.h"
 #include "scene/events/logic_to_game_events.h"
 #include "scene/scene.h"
@@ -37,6 +38,7 @@ c_application_state_game::c_application_state_game()
     : resource_manager(std::make_unique<mm_resource_manager>()),
       render_deferred_resources(std::make_unique<c_resource_manager_deferred>()),
       deferred_resources(std::make_unique<c_resource_manager_deferred>()),
+      render_resources(std::make_unique<c_render_resource_set>()),
       scene(std::make_unique<c_scene>()),
       game_states(std::make_unique<c_game_state_set>()),
       get_time_ms(get_time_milliseconds),
@@ -58,6 +60,7 @@ void c_application_state_game::enter(mm_platform& platform, c_application_data& 
     if (!g_is_dedicated_server)
     {
         scene->create_resources(platform.file_system, *deferred_resources);
+        render_resources->load(platform.file_system, *deferred_resources);
         load_interface_fonts(platform.file_system, *resource_manager, application_data);
         line_drawing = std::make_unique<mm_immediate_drawing>(*resource_manager);
         platform.line_drawing = line_drawing.get();
@@ -114,6 +117,7 @@ void c_application_state_game::leave(mm_platform& platform, c_application_data& 
             state->unload(platform, application_data);
     }
     scene->clear_session();
+    render_resources->release();
     menus->release_interface();
     release_interface_fonts(*resource_manager, application_data);
     platform.line_drawing = nullptr;

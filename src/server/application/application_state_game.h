@@ -18,6 +18,7 @@ class c_game_state_simulation;
 class c_game_state_spawning;
 class c_input_router;
 class c_menu_controller;
+class c_render_resource_set;
 class c_resource_manager_deferred;
 class c_session_client;
 class c_session_host;
@@ -91,7 +92,8 @@ public:
     const std::unique_ptr<mm_resource_manager> resource_manager;
     const std::unique_ptr<c_resource_manager_deferred> render_deferred_resources; // used by the game states
     const std::unique_ptr<c_resource_manager_deferred> deferred_resources;        // used by the logic
-    std::unique_ptr<mm_immediate_drawing> line_drawing;                           // Null on a dedicated server.
+    const std::unique_ptr<c_render_resource_set> render_resources;
+    std::unique_ptr<mm_immediate_drawing> line_drawing; // Null on a dedicated server.
 
     const std::unique_ptr<c_scene> scene;
     const std::unique_ptr<c_game_state_set> game_states;

@@ -1,0 +1,206 @@
+#include "characters/character.h"
+#include "characters/skeletal_animation.h"
+#include "environment/drawing/environment_resources.h"
+#include "environment/ocean/scene_ocean.h"
+#include "environment/sky/scene_weather_particles.h"
+#include "platform/application_data.h"
+#include "render/base/resources/resource_geometry.h"
+#include "render/base/resources/resource_manager.h"
+#include "render/scene/draw_lists/world_build.h"
+#include "scene/sky_state.h"
+#include "support/process_state.h"
+#include "support/vehicle_rig.h"
+#include "vehicle/components/crew/light.h"
+#include "world_objects/mineral_manager.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
+#include "world_objects/weapons/projectiles.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+struct world_draw_lists : testing::Test
+{
+    static constexpr uint32_t whole_world = render_flag_world_view | render_flag_draw_vehicles;
+
+    world_draw_lists()
+    {
+        get_seasonal_flags() = 0;
+        scene.create_resources(rig.files, deferred);
+        resources.load(rig.files, deferred);
+    }
+
+    c_draw_list_set build(uint32_t flags = whole_world)
+    {
+        c_draw_list_set set;
+        set.flags = flags;
+        build_world_draw_lists(deferred, scene, view, {}, set, resources);
+        return set;
+    }
+
+    template <class function> c_pseudo_object& add(e_dynamic_object_type type, function prepare)
+    {
+        c_pseudo_object& object = scene.dynamics->add_object(make_translation({0, 5, 5}), type);
+        prepare(object);
+        scene.dynamics->make_live(scene, object);
+        return object;
+    }
+
+    const scoped_process_state process{e_test_role::hosting_player};
+    mm_resource_manager manager;
+    c_resource_manager_deferred deferred;
+    c_render_resource_set resources;
+    vehicle_rig rig;
+    c_scene& scene = rig.scene;
+    c_world_view view = {.position = {0, 50, 0}};
+};
+} // namespace
+
+TEST_F(world_draw_lists, game_data_has_every_shared_mesh_and_bad_kinds_give_none)
+{
+    const c_render_resource_set& r = resources;
+    for (const c_mesh_slot* slot :
+         {&r.sky_sphere, &r.unit_cube, &r.smoke_particle, &r.laser, &r.tracer, &r.muzzle_flash, &r.speargun_projectile,
+          &r.rocket, &r.meteor, &r.meteor_additive, &r.ash_dome, &r.speargun_unloaded, &r.speargun_unloaded_hand,
+          &r.compass_needle, &r.geiger_dial, &r.geiger_screen, &r.pistol_slide})
+        EXPECT_TRUE(slot->get().loaded) << slot->get().name.c_str();
+    using table = std::span<const c_mesh_slot>;
+    for (const table slots : {table(r.rock_meshes), table(r.tree_meshes), table(r.item_meshes).subspan(1),
+                              table(r.item_hand_meshes), table(r.resource_meshes), table(r.deposit_meshes).first(18)})
+        for (const c_mesh_slot& slot : slots)
+            EXPECT_TRUE(slot.get().loaded) << slot.get().name.c_str();
+    for (uint32_t item = 0; item < r.item_count; ++item)
+        EXPECT_TRUE(r.hands_male[item]->is_loaded && r.hands_female[item]->is_loaded) << item;
+    for (const auto* meshes : {&scene.environment_resources->clouds, &scene.environment_resources->lightning_bolts})
+        for (const c_owned_mesh& mesh : *meshes)
+            EXPECT_TRUE(mesh.get().loaded) << mesh.get().name.c_str();
+
+    EXPECT_EQ(r.item_mesh({.item = c_item_data::inventory_equipment_coal, .uses = 3}).name,
+              "meshes/equipment_gold_ore.mesh");
+    EXPECT_EQ(&r.item_mesh({.item = c_item_data::inventory_equipment_speargun}), &r.speargun_unloaded.get());
+    EXPECT_FALSE(
+        r.item_hand_mesh({.item = c_item_data::inventory_equipment_coal, .uses = static_cast<int32_t>(4000000000u)})
+            .loaded);
+    EXPECT_FALSE(r.item_mesh({.item = static_cast<c_item_data::e_item>(200)}).loaded);
+    EXPECT_FALSE(r.deposit_mesh(INT32_MAX, 2).loaded || r.rock_mesh(-1).loaded);
+
+    resources.release();
+    EXPECT_FALSE(resources.sky_sphere.get().loaded || resources.spot_cone.get().object);
+}
+
+TEST_F(world_draw_lists, sea_and_sky_surround_the_camera)
+{
+    scene.sky_state->sample_keyframes(0.5f, {}, 0);
+    scene.sky_state->update_sun_and_moon(0.5f);
+    uint32_t random_state = 7;
+    scene.weather_particles->initialise(random_state);
+    scene.weather_particles->pools[0].active_count = 10;
+    const c_draw_list_set set = build();
+    ASSERT_EQ(set.ocean_patches.size(), 460u);
+    double area = 0;
+    for (const c_draw_ocean_patch& patch : set.ocean_patches)
+        area += (patch.bounds.max.x - patch.bounds.min.x) * (patch.bounds.max.z - patch.bounds.min.z);
+    EXPECT_EQ(area, 128.0 * 208 * 128 * 208);
+    EXPECT_EQ(set.sky_items.size(), 1u);
+    EXPECT_EQ(set.weather_particles[0].index_count, 240u);
+    ASSERT_EQ(set.additive_textured_items.size(), 4u);
+    EXPECT_GT(mat4_get_translation(set.additive_textured_items[0].transform).y, 17000); // the sun at noon
+    EXPECT_LT(set.sun_orientation.columns[2].y, -0.9f);
+
+    deferred.flush(manager);
+    EXPECT_EQ(get_handle_resource(scene.environment_resources->water[0].get())->vertices.pending_count, 65u * 65);
+    EXPECT_EQ(build(whole_world | render_flag_night_vision).ambient_color_low.b, 255);
+
+    const c_draw_list_set editor = build(render_flag_draw_vehicles);
+    EXPECT_TRUE(editor.ocean_patches.empty() && editor.weather_particles.empty());
+    EXPECT_EQ(editor.omni_lights.size(), 1u);
+    EXPECT_EQ(editor.ambient_color_low, (mm_color8{9, 26, 24, 255}));
+    EXPECT_EQ(editor.ambient_color_high, (mm_color8{0, 2, 16, 255}));
+}
+
+TEST_F(world_draw_lists, vehicle_gives_chunks_hull_volumes_and_lights)
+{
+    c_scene_vehicle& vehicle =
+        rig.spawn(vehicle_design().shell({0, 0, 0}, {4, 4, 4}).add("light_spot", {2, 5, 2}), {0, 10, 0});
+    auto& lamp = get_component<c_scene_vehicle_component_light>(vehicle, {2, 5, 2});
+    lamp.is_on = view.editor_view = true;
+    const c_draw_list_set first = build();
+    ASSERT_FALSE(first.opaque_items_late.empty());
+    EXPECT_EQ(first.opaque_items_late[0].transform, first.opaque_items_late[0].previous_transform);
+    EXPECT_EQ(first.spot_lights.size(), 1u);
+    ASSERT_EQ(first.water_exclusion_volumes.size(), 2u);
+    EXPECT_NEAR(first.water_exclusion_volumes[1].bounds.max.x - first.water_exclusion_volumes[1].bounds.min.x, 0.75,
+                1e-6);
+    EXPECT_TRUE(first.water_volumes.empty());
+
+    c_vehicle_compartment& room = *vehicle.bodies[0]->simulation.compartments[0];
+    room.fill = 0.5f;
+    room.world_min_height = 2;
+    room.world_max_height = 4;
+    lamp.is_infrared = true;
+    mat4d_get_translation(vehicle.transform).x += 2;
+    for (const uint32_t flags : {whole_world, whole_world | render_flag_frozen_history})
+    {
+        const c_draw_list_set moved = build(flags);
+        EXPECT_FLOAT_EQ(moved.opaque_items_late[0].transform[12] - moved.opaque_items_late[0].previous_transform[12],
+                        2);
+        EXPECT_EQ(moved.water_volumes[0].bounds.max.y, 3);
+        EXPECT_TRUE(moved.spot_lights.empty());
+    }
+
+    view.camera_underwater = true;
+    const c_draw_list_set merged = build(whole_world | render_flag_merged_vehicle_meshes | render_flag_night_vision);
+    EXPECT_EQ(merged.opaque_items_late.size(), 1u);
+    EXPECT_TRUE(merged.spot_lights.empty() && merged.water_volumes.empty() && merged.water_exclusion_volumes.empty());
+    EXPECT_TRUE(build(render_flag_world_view).opaque_items_late.empty());
+}
+
+TEST_F(world_draw_lists, character_is_drawn_with_items_and_lamp)
+{
+    c_pseudo_object& record = add(e_dynamic_object_type::character, [](c_pseudo_object&) {});
+    c_scene_object_character& character = *record.get_character();
+    character.visual_data.is_generated = true;
+    record.inventory = {};
+    record.inventory.slots[1] = {.item = c_item_data::inventory_equipment_rifle, .uses = 1};
+    record.inventory.active_item_index = 1;
+    record.is_flashlight = true;
+    character.fire_cooldown = 7;
+    const c_draw_list_set set = build();
+    ASSERT_FALSE(set.skinned_items.empty());
+    EXPECT_EQ(set.skinned_items[0].bones.size(), character.get_skeleton().bones.size());
+    EXPECT_EQ(set.skinned_items[0].bones, set.skinned_items[0].previous_bones);
+    EXPECT_EQ(set.opaque_items_late.size(), 1u);
+    EXPECT_EQ(set.additive_items.size(), 1u); // the muzzle flash
+    EXPECT_EQ(set.spot_lights.size(), 1u);
+
+    character.emp_ticks = 101;
+    record.inventory.slots[1].item = static_cast<c_item_data::e_item>(200);
+    const c_draw_list_set hostile = build();
+    EXPECT_TRUE(hostile.opaque_items_late.empty() && hostile.spot_lights.empty());
+    EXPECT_TRUE(build(0).skinned_items.empty());
+    record.char_render_mode = 3; // seen only during lightning
+    EXPECT_TRUE(build().skinned_items.empty());
+}
+
+TEST_F(world_draw_lists, objects_depend_on_their_age_amount_and_distance)
+{
+    c_pseudo_object& crate = add(e_dynamic_object_type::loot, [](c_pseudo_object& object) { object.lifespan = 600; });
+    crate.time_alive = 540;
+    EXPECT_EQ(build().opaque_items_late.size(), 1u);
+    crate.time_alive = 570;
+    EXPECT_EQ(build().dither_items[0].dither_opacity, 0.5f);
+    crate.time_alive = 600;
+
+    for (const auto& [count, x] : {std::pair{20u, 0.0}, {60u, 0.0}, {0u, 0.0}, {100u, 1000.0}})
+        scene.mineral_manager->rocks.push_back({make_translation({x, 50, 0}), 1, count});
+    scene.projectiles->add_projectile(projectile_machine_gun, e_ammunition::kinetic, {0, 50, 1000}, {0, 0, 600},
+                                      {0, 0, 1}, 0);
+    add(e_dynamic_object_type::creature, [](c_pseudo_object&) {});
+    const c_draw_list_set set = build();
+    EXPECT_TRUE(set.dither_items.empty() && set.opaque_items_late.empty());
+    ASSERT_EQ(set.opaque_items.size(), 2u);
+    EXPECT_EQ(set.opaque_items[0].geometry.object, resources.deposit_meshes[3].get_first_piece().geometry.object);
+    EXPECT_EQ(set.opaque_items[1].geometry.object, resources.deposit_meshes[5].get_first_piece().geometry.object);
+    EXPECT_NEAR(set.additive_items[0].transform[10], 20.986, 0.001);
+    EXPECT_FALSE(set.skinned_items.empty());
+}
