@@ -195,6 +195,7 @@ TEST_F(world_draw_lists, objects_depend_on_their_age_amount_and_distance)
         scene.mineral_manager->rocks.push_back({make_translation({x, 50, 0}), 1, count});
     scene.projectiles->add_projectile(projectile_machine_gun, e_ammunition::kinetic, {0, 50, 1000}, {0, 0, 600},
                                       {0, 0, 1}, 0);
+    get_content_pack_flags().arid_content_enabled = true;
     add(e_dynamic_object_type::creature, [](c_pseudo_object&) {});
     const c_draw_list_set set = build();
     EXPECT_TRUE(set.dither_items.empty() && set.opaque_items_late.empty());
