@@ -73,10 +73,7 @@ void c_game_logic::initialise(mm_platform& platform, c_application_data& applica
         scene.reset_missions(files, application_data);
     scene.tech_tree->finalise_research_tree(*scene.game_data);
     if (g_is_server)
-    {
         start_addons(platform, application_data, !is_loaded);
-        scene.tiles->finish_setup();
-    }
     if (!is_loaded && g_is_server)
     {
         start_save(files, "");
@@ -118,6 +115,7 @@ void c_game_logic::start_addons(mm_platform& platform, c_application_data& appli
     scene.scripts->load_scripts({&application_data, &script_operators, &platform}, files, is_new_world);
     if (is_new_world)
         scene.spawn_addon_environments(files, application_data);
+    scene.tiles->finish_setup(); // before "onCreate", which may search for routes
     scene.scripts->call_on_create(is_new_world);
 }
 
@@ -151,7 +149,11 @@ uint32_t c_game_logic::tick(mm_platform& platform, mm_network_api& network, c_lo
     if (!is_paused && (!is_scene_paused || is_scene_step_requested))
     {
         if (scripts_started)
+        {
             scene.scripts->tick(network.joined_peers, scene.clock->rate);
+            scene.scripts->process_http_requests(platform);
+            scene.scripts->process_component_actions(script_operators, network);
+        }
         join_physics_step(network);
         characters->prepare_characters(context);
         scene.particles->is_blood_shown = application_data.graphics.blood_effect_level != e_blood_effect_level{2};

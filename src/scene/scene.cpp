@@ -239,6 +239,8 @@ void c_scene::register_vehicle_transponders(const c_vehicle_record& vehicle)
 {
     for (const c_active_transponder& stored : vehicle.active_transponders)
     {
+        if (stored.body_id == c_active_transponder::no_body && !stored.is_transmitting)
+            continue;
         const mm_shared_ptr<c_scene_transponder> beacon =
             env_data->get_transponder(static_cast<int32_t>(stored.vehicle_global_id),
                                       static_cast<int32_t>(stored.body_id), stored.voxel_position);

@@ -1,7 +1,7 @@
 #include "environment/weather/scene_weather.h"
 #include "game/characters/local_player.h"
 #include "game/events/event_handlers.h"
-#include "game/requests/creative_settings.h"
+#include "network/creative_rules.h"
 #include "network/events/environment_events.h"
 #include "network/events/interface_events.h"
 #include "scene/events/logic_to_game_events.h"

@@ -161,7 +161,7 @@ constexpr event_row event_rows[] = {
     handled<c_server_to_client_event_launch_animal_from_perch>(),
     handled<c_server_to_client_event_set_unlocked_research>(),
     handled<c_server_to_client_event_add_hud_notification>(),
-    missing<c_server_to_client_event_give_rewards>(),
+    handled<c_server_to_client_event_give_rewards>(),
     handled<c_server_to_client_event_add_local_research>(),
     handled<c_server_to_client_event_remove_local_research>(),
     handled<c_server_to_client_event_unlock_research>(),

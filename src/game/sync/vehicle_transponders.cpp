@@ -13,6 +13,15 @@ static bool is_loaded_whole(const c_vehicle_record& record)
     return record.entry && record.entry->is_ready() && record.entry->vehicle->can_be_stored();
 }
 
+// Returns the transponder that an addon has given to the vehicle as a whole, or null.
+static c_active_transponder* find_own_transponder(c_vehicle_record& record)
+{
+    for (c_active_transponder& stored : record.active_transponders)
+        if (stored.body_id == c_active_transponder::no_body && stored.is_transmitting)
+            return &stored;
+    return nullptr;
+}
+
 void keep_vehicle_transponders(c_scene& scene)
 {
     auto& transponders = scene.env_data->transponders;
@@ -21,7 +30,8 @@ void keep_vehicle_transponders(c_scene& scene)
     for (const mm_shared_ptr<c_scene_transponder>& transponder : transponders)
     {
         if (c_vehicle_record* const carrier = find_carrier(*transponder); carrier && is_loaded_whole(*carrier))
-            carrier->active_transponders.clear();
+            remove_ended(carrier->active_transponders, [](const c_active_transponder& stored)
+                         { return stored.body_id != c_active_transponder::no_body; });
     }
     remove_ended(transponders,
                  [&](const mm_shared_ptr<c_scene_transponder>& transponder)
@@ -29,6 +39,8 @@ void keep_vehicle_transponders(c_scene& scene)
                      c_vehicle_record* const carrier = find_carrier(*transponder);
                      if (carrier && !is_loaded_whole(*carrier))
                          return false;
+                     if (carrier && static_cast<uint32_t>(transponder->body_id) == c_active_transponder::no_body)
+                         return !find_own_transponder(*carrier);
                      const bool is_held = transponder.owner_count() > 1;
                      if (carrier && is_held)
                          carrier->active_transponders.push_back(
@@ -36,4 +48,9 @@ void keep_vehicle_transponders(c_scene& scene)
                               transponder->is_transmitting, transponder->position});
                      return !is_held;
                  });
+
+    for (const std::unique_ptr<c_vehicle_record>& record : scene.vehicles->records)
+        if (c_active_transponder* const own = find_own_transponder(*record))
+            scene.env_data->get_transponder(static_cast<int32_t>(record->id), -1, {})->position = own->position =
+                record->get_position();
 }

@@ -198,8 +198,9 @@ void unload_vehicle(c_scene& scene, mm_file_system& files, mm_network_api& netwo
 
 void serve_vehicle_requests(c_scene& scene, mm_file_system& files, mm_network_api& network)
 {
-    for (const std::unique_ptr<c_vehicle_record>& record : scene.vehicles->records)
+    for (uint32_t i = 0; i < scene.vehicles->records.size(); ++i) // scripts may add vehicles during the loop
     {
+        c_vehicle_record* const record = scene.vehicles->records[i].get();
         if (!record->entry || record->entry->state != e_vehicle_entry_state::ready)
             continue;
         if (record->remove_requested)

@@ -15,6 +15,7 @@ public:
     void update(c_scene& scene, mm_file_system& files, mm_network_api& network);
     // Marks the drill rods that the vehicle holds for removal in the next update.
     void discard_drill_rods(c_scene& scene, uint32_t vehicle_id);
+    void request_purge() { purge_pending = true; }        // call after marking an object that may be dormant
     void hurry_state_sync() { state_sync_countdown = 0; } // call after a teleport
 
 private:
@@ -33,6 +34,6 @@ private:
     uint32_t scan_countdown = 0;       // updates until the next search
     uint32_t state_sync_countdown = 0; // updates until the next state sync
     uint32_t map_sync_counter = 0;
-    bool is_map_sync = false; // true in every 60th update, when the players' maps are refreshed
+    bool is_map_sync = false;  // true in every 60th update, when the players' maps are refreshed
     bool purge_pending = true; // dormant objects may be marked for removal; starts true for a loaded world
 };

@@ -47,7 +47,8 @@ bool c_addon::load(mm_file_system& files, const mm_string& folder, mm_file_root 
         log_line("The playlist of the addon \"%s\" isn't XML. It has no locations.", folder.c_str());
     loaded.folder_path = folder;
     loaded.file_store = store;
-    static_cast<void>(read_addon_script(files, store, folder, loaded.script_source));
+    if (!read_addon_script(files, store, folder, loaded.script_source))
+        log_line("The addon \"%s\" has no readable \"script.lua\".", folder.c_str());
     *this = std::move(loaded);
     return true;
 }

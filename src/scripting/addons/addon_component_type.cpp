@@ -43,6 +43,14 @@ const char* get_addon_component_type_name(e_addon_component_type type)
     return get_addon_component_kind(type).name;
 }
 
+uint32_t get_addon_component_editor_label(e_addon_component_type type)
+{
+    constexpr uint32_t unknown = 1483;
+    constexpr uint32_t labels[] = {1478, 1479, 1056, 402, 1480, 1481, 1413, 1482, 1106, unknown, 1823, 2025, 2228};
+    const uint32_t index = static_cast<uint32_t>(type);
+    return index < std::size(labels) ? labels[index] : unknown;
+}
+
 mm_color8 get_addon_component_editor_colour(e_addon_component_type type)
 {
     const std::optional<float> hue = get_addon_component_kind(type).hue;

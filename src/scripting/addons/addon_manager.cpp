@@ -44,12 +44,19 @@ void c_addon_manager::scan_addon_folders(mm_file_system& files, const mm_ring_qu
     mm_ring_queue<mm_string> wanted_paths = paths;
     scan_root(files, mm_file_root::user, wanted_paths);
     scan_root(files, mm_file_root::rom, wanted_paths);
+    // Sorts the addons that were found into the order of `paths`.
+    const auto position = [&](const std::unique_ptr<c_addon>& addon)
+    { return std::find(paths.begin(), paths.end(), addon->get_full_path()) - paths.begin(); };
+    std::stable_sort(addons.begin(), addons.end(),
+                     [&](const auto& a, const auto& b) { return position(a) < position(b); });
+    for (const std::unique_ptr<c_addon>& addon : addons)
+        enabled_paths.push_back(addon->get_full_path());
     for (const mm_string& path : wanted_paths)
         enabled_paths.push_back(path);
     report_missing_addons();
 }
 
-// What is found moves from the wanted paths to the enabled ones.
+// Loads the wanted addons of one root and removes their paths from `wanted_paths`.
 void c_addon_manager::scan_root(mm_file_system& files, mm_file_root store, mm_ring_queue<mm_string>& wanted_paths)
 {
     mm_ring_queue<c_file_directory_entry> entries;
@@ -69,7 +76,6 @@ void c_addon_manager::scan_root(mm_file_system& files, mm_file_root store, mm_ri
         if (std::unique_ptr<c_addon> addon = load_addon(files, folder, {store}))
         {
             addons.push_back(std::move(addon));
-            enabled_paths.push_back(path);
             wanted_paths.remove_value(path);
         }
     }
@@ -88,16 +94,12 @@ void c_addon_manager::load_addons(mm_file_system& files, const mm_ring_queue<mm_
 
 void c_addon_manager::report_missing_addons() const
 {
-    mm_ring_queue<mm_string> missing;
-    for (uint32_t i = 0; i < enabled_paths.size(); ++i)
+    for (uint32_t i = 0; i < std::min(enabled_paths.size(), max_addon_count); ++i)
     {
         const auto is_this_path = [&](const char* path) { return enabled_paths[i] == path; };
         if (!get_addon(i) && std::ranges::none_of(get_default_playlists(), is_this_path))
-            missing.push_back(enabled_paths[i]);
+            log_line("The addon \"%s\" has no readable \"playlist.xml\" and is not loaded.", enabled_paths[i].c_str());
     }
-    if (!missing.empty())
-        log_line("%u addons of this world are not loaded, the first of them \"%s\"", missing.size(),
-                 missing.front().c_str());
 }
 
 const c_addon* c_addon_manager::get_addon(uint32_t index) const
@@ -137,7 +139,9 @@ void c_addon_manager::track_forest_fires(const c_tree_manager& trees, c_playlist
         if (area.burning.size() < reported_burning_trees ||
             std::any_of(tracked_fires.begin(), tracked_fires.end(), is_its))
             continue;
-        const c_tracked_forest_fire fire = {area.coordinates, (area.bounds.min + area.bounds.max) * 0.5};
+        c_tracked_forest_fire fire = {area.coordinates, (area.bounds.min + area.bounds.max) * 0.5, 1};
+        for (const c_tracked_forest_fire& other : tracked_fires)
+            fire.objective_id = std::max(fire.objective_id, other.objective_id + 1);
         tracked_fires.push_back(fire);
         scripts.call_on_forest_fire_spawned(fire.objective_id, fire.world_pos);
     }

@@ -34,7 +34,7 @@ public:
     c_addon_manager();
     ~c_addon_manager();
 
-    // For a new world: those of the paths that lie in "data/missions", the user's before the game's own. Afterwards
+    // For a new world: loads those of the paths that are in "data/missions", in the order given. Afterwards
     // enabled_paths is the world's list: these, then the other paths.
     void scan_addon_folders(mm_file_system& files, const mm_ring_queue<mm_string>& paths);
     // By the world's list.

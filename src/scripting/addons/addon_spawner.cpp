@@ -254,9 +254,11 @@ c_addon_spawner::spawn_addon_location_components(const c_addon_component& compon
                                                  bool use_spawn_transform)
 {
     using enum e_addon_component_type;
-    const mm_mat4d place = get_spawn_transform(component, transform, use_spawn_transform);
+    mm_mat4d place = get_spawn_transform(component, transform, use_spawn_transform);
     if (!is_spawnable(place, component.spawn_bounds))
         return std::nullopt;
+    if (component.is_sea_floor_object)
+        mat4d_get_translation(place).y += scene.tiles->compute_sea_floor_height(mat4d_get_translation(place));
     c_spawned spawned = {make_spawned_component(component, place), &component};
     const e_addon_component_type type = component.component_type;
     const bool has_object = type == object || type == character || type == flare || type == fire || type == loot ||
@@ -271,19 +273,19 @@ c_addon_spawner::spawn_addon_location_components(const c_addon_component& compon
 }
 
 // Its file is the one in the addon's folder, whatever the playlist says.
-bool c_addon_spawner::spawn_vehicle(c_addon_spawned_component& spawned, const c_addon_component& component)
+c_vehicle_record* c_addon_spawner::load_vehicle(const c_addon_component& component, const mm_mat4d& place)
 {
     mm_file_root store = addon.file_store;
     mm_string path =
         addon.folder_path + "/" + mm_string::from_int(static_cast<int32_t>(component.id), "vehicle_%u.xml");
     if (!confine_addon_path(store, path))
-        return false;
-    c_vehicle_record& vehicle = scene.vehicles->load_vehicle_file(files, path, spawned.transform, store);
+        return nullptr;
+    c_vehicle_record& vehicle = scene.vehicles->load_vehicle_file(files, path, place, store);
     if (vehicle.remove_requested)
     {
         log_line("The addon's vehicle \"%s\" can't be loaded.", path.c_str());
         scene.vehicles->records.pop_back(); // a save could come before its removal
-        return false;
+        return nullptr;
     }
     vehicle.player_created = false;
     vehicle.bounds = component.spawn_bounds;
@@ -294,14 +296,28 @@ bool c_addon_spawner::spawn_vehicle(c_addon_spawned_component& spawned, const c_
     vehicle.is_no_sleep = component.vehicle_is_no_sleep;
     vehicle.edit_grid_id = "any_workbench";
     vehicle.addon_tags = component.tags;
-    vehicle.is_mission = true;
-    vehicle.parent_mission_path = addon.get_full_path();
-    vehicle.parent_mission_component_id = component.id;
     if (component.vehicle_is_transponder_active)
         vehicle.active_transponders.push_back(
-            {vehicle.id, c_active_transponder::no_body, {}, true, spawned.spawn_position_world});
+            {vehicle.id, c_active_transponder::no_body, {}, true, vehicle.get_position()});
     scene.register_vehicle_transponders(vehicle);
-    spawned.global_vehicle_id = vehicle.id;
+    return &vehicle;
+}
+
+c_vehicle_record* c_addon_spawner::add_vehicle(const c_addon_component& component, const mm_mat4d& transform)
+{
+    const mm_mat4d place = get_spawn_transform(component, transform, /*use_spawn_transform*/ false);
+    return is_spawnable(place, component.spawn_bounds) ? load_vehicle(component, place) : nullptr;
+}
+
+bool c_addon_spawner::spawn_vehicle(c_addon_spawned_component& spawned, const c_addon_component& component)
+{
+    c_vehicle_record* const vehicle = load_vehicle(component, spawned.transform);
+    if (!vehicle)
+        return false;
+    vehicle->is_mission = true;
+    vehicle->parent_mission_path = addon.get_full_path();
+    vehicle->parent_mission_component_id = component.id;
+    spawned.global_vehicle_id = vehicle->id;
     return true;
 }
 

@@ -12,6 +12,7 @@ class mm_file_system;
 struct c_addon;
 struct c_addon_component;
 struct c_addon_location;
+struct c_vehicle_record;
 
 // How far out locations of the open ocean may lie, in metres.
 struct c_addon_ocean_range
@@ -49,6 +50,10 @@ public:
                                                              const mm_mat4d& transform, bool use_spawn_transform,
                                                              uint32_t parent_vehicle_id);
 
+    // Adds the record of a vehicle component, placed like a single component, without calling the scripts. Returns null
+    // if its file can't be loaded.
+    c_vehicle_record* add_vehicle(const c_addon_component& component, const mm_mat4d& transform);
+
 private:
     // What was spawned, and where the scene keeps it.
     struct c_spawned
@@ -60,6 +65,7 @@ private:
 
     std::optional<c_spawned> spawn_addon_location_components(const c_addon_component& component,
                                                              const mm_mat4d& transform, bool use_spawn_transform);
+    c_vehicle_record* load_vehicle(const c_addon_component& component, const mm_mat4d& place);
     bool spawn_vehicle(c_addon_spawned_component& spawned, const c_addon_component& component);
     bool spawn_object(c_addon_spawned_component& spawned, const c_addon_component& component);
     void notify_component_spawned(const c_addon_spawned_component& spawned);

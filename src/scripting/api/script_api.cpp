@@ -3,6 +3,7 @@
 #include "platform/application_data.h"
 #include "platform/machine/debug_output.h"
 #include "scripting/addons/addon_folder.h"
+#include "scripting/api/server_functions.h"
 #include "scripting/host/playlist_lua_script.h"
 
 #include <optional>
@@ -58,7 +59,19 @@ static int property_slider(lua_State* lua)
     return 1;
 }
 
+// Checks the number of arguments and calls a function of the table "server".
+template <int (*function)(const c_script_call&), int... counts> static int call_server_function(lua_State* lua)
+{
+    const c_script_call call(lua);
+    if (((counts != any_argument_count && counts != call.count) && ...))
+        raise_script_error(lua, "Wrong number of args");
+    return function(call);
+}
+
+#define SERVER_FUNCTION_ENTRY(name, ...) {name, call_server_function<__VA_ARGS__>},
+const luaL_Reg addon_server_functions[] = {SERVER_FUNCTIONS(SERVER_FUNCTION_ENTRY){nullptr, nullptr}};
+#undef SERVER_FUNCTION_ENTRY
+
 const luaL_Reg addon_debug_functions[] = {{"log", addon_debug_log}, {nullptr, nullptr}};
-const luaL_Reg addon_server_functions[] = {{nullptr, nullptr}};
 const luaL_Reg addon_property_functions[] = {
     {"checkbox", property_checkbox}, {"slider", property_slider}, {nullptr, nullptr}};

@@ -6,7 +6,6 @@
 #include "foundation/math/values.h"
 #include "network/events/session_events.h"
 #include "network/network_peer.h"
-#include "platform/machine/debug_output.h"
 #include "platform/role.h"
 #include "scripting/api/script_api.h"
 #include "scripting/host/script_savedata.h"
@@ -30,6 +29,8 @@ void c_playlist_lua_script::register_api(lua_State* lua)
 
 template <class function> bool c_playlist_lua_script::run_timed(e_playlist_script_state state_on_failure, function call)
 {
+    if (state == e_playlist_script_state::stopped)
+        return false;
     if (call_depth++ == 0)
     {
         call_start_ms.reset();
@@ -42,7 +43,7 @@ template <class function> bool c_playlist_lua_script::run_timed(e_playlist_scrip
     if (state == e_playlist_script_state::running || state == e_playlist_script_state::callback_failed)
         state = state_on_failure;
     if (!errors.empty())
-        write_debug_output(path + ": " + errors.back());
+        note_error(errors.back());
     return false;
 }
 
@@ -55,15 +56,38 @@ void c_playlist_lua_script::test_time(lua_State* lua)
     const uint32_t elapsed_ms = now_ms - *call_start_ms;
     if (call_start_work == 0 && elapsed_ms > 1)
         call_start_work = get_thread_time_nanoseconds();
-    if (elapsed_ms > max_call_time_ms &&
-        (get_thread_time_nanoseconds() - call_start_work) / 1'000'000 > max_call_time_ms)
-        luaL_error(lua, " max execution time exceeded (1000ms) at line %d", get_calling_line(lua));
+    if (elapsed_ms <= slow_call_ms)
+        return;
+    const uint64_t work_ms = (get_thread_time_nanoseconds() - call_start_work) / 1'000'000;
+    if (work_ms > slow_call_ms && !std::exchange(is_slow_call_logged, true))
+        log_line("The addon \"%s\" has been running for more than %u ms at line %d.", path.c_str(), slow_call_ms,
+                 get_calling_line(lua));
+    if (work_ms <= max_call_time_ms)
+        return;
+    state = e_playlist_script_state::stopped;
+    luaL_error(lua, " max execution time exceeded (%dms) at line %d", static_cast<int>(max_call_time_ms),
+               get_calling_line(lua));
+}
+
+// Logs an error and keeps it for the players, unless the same text has occurred since the load.
+void c_playlist_lua_script::note_error(const mm_string& error)
+{
+    constexpr size_t max_error_length = 1024; // an error can quote a string of any size
+    const mm_string text = error.view().substr(0, max_error_length);
+    if (known_errors.size() >= max_reported_errors || !known_errors.insert(text).second)
+        return;
+    log_line("Error in the addon \"%s\": %s", path.c_str(), text.c_str());
+    if (known_errors.size() == max_reported_errors)
+        log_line("The addon \"%s\" has too many errors. Further ones are not reported.", path.c_str());
+    unreported_errors.push_back(text);
 }
 
 void c_playlist_lua_script::start(const mm_string& source)
 {
     errors.clear();
-    errors_reported = false;
+    known_errors.clear();
+    unreported_errors.clear();
+    is_slow_call_logged = false;
     state = e_playlist_script_state::running;
     if (!create_script_state())
         errors.push_back("not enough memory");
@@ -83,33 +107,39 @@ void c_playlist_lua_script::call_callback(const char* name, const mm_ring_queue<
 void c_playlist_lua_script::call_on_tick(const mm_ring_queue<mm_network_peer*>& peers, int32_t game_ticks)
 {
     if (state == e_playlist_script_state::running)
+    {
+        const uint64_t start = get_time_nanoseconds();
         run_timed(e_playlist_script_state::tick_failed,
                   [&] { return call_function("onTick", make_script_arguments(game_ticks)); });
-    if (state != e_playlist_script_state::running && !errors_reported)
+        last_tick_ns = get_time_nanoseconds() - start;
+    }
+    if (state != e_playlist_script_state::running)
         report_errors(peers);
 }
 
 void c_playlist_lua_script::report_errors(const mm_ring_queue<mm_network_peer*>& peers)
 {
-    constexpr size_t max_error_length = 1024; // an error can quote a text of any size
+    bool is_reported = unreported_errors.empty();
     for (mm_network_peer* peer : peers)
     {
         c_event_list* const events = peer->get_events();
         if (!events || (peer->is_loopback && g_is_dedicated_server)) // nobody would read it
             continue;
-        for (const mm_string& error : errors)
+        for (const mm_string& error : unreported_errors)
         {
-            queue_event_chat_message(*events, path, mm_string(error.view().substr(0, max_error_length)));
+            queue_event_chat_message(*events, path, error);
             queue_event_chat_message(
                 *events, "[Server]",
                 "If your game has recently updated; ?reload_scripts may fix errors in the default scripts!");
         }
-        errors_reported = true;
+        is_reported = true;
     }
-    if (errors_reported && state == e_playlist_script_state::callback_failed)
+    if (!is_reported)
+        return;
+    unreported_errors.clear();
+    if (state == e_playlist_script_state::callback_failed)
     {
         errors.clear();
-        errors_reported = false;
         state = e_playlist_script_state::running;
     }
 }

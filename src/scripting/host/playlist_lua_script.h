@@ -5,6 +5,7 @@
 #include "logic/lua/lua_script.h"
 
 #include <optional>
+#include <set>
 
 class c_application_data;
 class c_script_operators;
@@ -19,20 +20,21 @@ struct c_playlist_script_context
     mm_platform* platform = nullptr;
 };
 
-// Only a running script gets ticks; all get the other callbacks.
+// Only a running script gets ticks. All but a stopped one get the other callbacks.
 enum class e_playlist_script_state : uint32_t
 {
     running = 0,
-    tick_failed = 2, // until the scripts are reloaded, as the next
-    source_failed = 3,
-    callback_failed = 5 // until a player has been told
+    tick_failed = 2,     // until the scripts are reloaded
+    source_failed = 3,   // until the scripts are reloaded
+    callback_failed = 5, // until a player has received the error
+    stopped = 6          // by the time limit, until the scripts are reloaded
 };
 
 class c_playlist_lua_script final : public c_lua_script
 {
 public:
     static constexpr size_t max_memory = 256 << 20;
-    static constexpr uint32_t max_call_time_ms = 1000;
+    static constexpr size_t max_reported_errors = 64; // different texts per load
 
     c_playlist_lua_script() : c_lua_script(max_memory) {}
 
@@ -53,15 +55,25 @@ public:
     mm_string path; // the addon's folder
     mm_file_root store = mm_file_root::user;
     e_playlist_script_state state = e_playlist_script_state::running;
-    bool errors_reported = false;
+    int32_t addon_count = 1;  // the number of scripts in the host
+    int32_t addon_index = -1; // this one's position among them
+    uint64_t last_tick_ns = 0;
+
+    // Processor time of one call into the script, including the callbacks that it causes.
+    uint32_t slow_call_ms = 1000;      // a longer call is logged
+    uint32_t max_call_time_ms = 10000; // a longer call stops the script
 
 private:
     void register_api(lua_State* lua) override;
     void test_time(lua_State* lua) override;
 
     template <class function> bool run_timed(e_playlist_script_state state_on_failure, function call);
+    void note_error(const mm_string& error);
     void report_errors(const mm_ring_queue<mm_network_peer*>& peers);
 
+    std::set<mm_string> known_errors;           // since the load
+    mm_ring_queue<mm_string> unreported_errors; // logged, but no player has received them yet
+    bool is_slow_call_logged = false;           // since the load
     uint32_t call_depth = 0;
     std::optional<uint32_t> call_start_ms; // set at the call's first time check, so short calls read no clock
     uint64_t call_start_work = 0;          // by the thread's processor clock; 0 until the call has run for a while

@@ -1,12 +1,12 @@
 #include "scripting/host/script_host.h"
 
 #include "foundation/io/archive.h"
+#include "foundation/log.h"
 #include "network/network_peer.h"
+#include "platform/http_task.h"
+#include "platform/platform.h"
 #include "scripting/addons/addon_folder.h"
 #include "scripting/host/script_instance.h"
-
-// Those that scripts cause while they hear others come in the same tick, up to this many.
-static constexpr uint32_t max_notifications_a_tick = 1 << 16;
 
 // For the callbacks that the server itself can cause.
 static int32_t peer_or_none(uint16_t peer_id)
@@ -16,15 +16,24 @@ static int32_t peer_or_none(uint16_t peer_id)
 
 c_playlist_script_host::c_playlist_script_host() = default;
 
-c_playlist_script_host::~c_playlist_script_host() = default;
+c_playlist_script_host::~c_playlist_script_host()
+{
+    // Deleting a request would wait for it, and for all that are ahead of it on the thread.
+    while (!http_in_flight.empty())
+        http_platform->abandon(http_in_flight.pop_front());
+}
 
 template <class... value_types> void c_playlist_script_host::call_all(const char* name, const value_types&... values)
 {
     if (scripts.empty())
         return;
+    if (callback_depth == max_callback_depth)
+        return log_once("Addon callbacks are nested more than %u deep; \"%s\" is dropped.", max_callback_depth, name);
     const mm_ring_queue<c_lua_script_argument> arguments = make_script_arguments(values...);
+    ++callback_depth;
     for (const auto& instance : scripts)
         instance->script.call_callback(name, arguments);
+    --callback_depth;
 }
 
 // ---- The scripts' life ----
@@ -39,9 +48,12 @@ c_playlist_script_instance& c_playlist_script_host::add_script()
 void c_playlist_script_host::load_scripts(const c_playlist_script_context& context, mm_file_system& files,
                                           bool skip_savedata)
 {
+    int32_t index = 0;
     for (const auto& instance : scripts)
     {
         instance->script.context = context;
+        instance->script.addon_count = static_cast<int32_t>(scripts.size());
+        instance->script.addon_index = index++;
         instance->load_script(files);
         if (!skip_savedata)
             instance->load_savedata(files);
@@ -78,8 +90,9 @@ void c_playlist_script_host::call_on_destroy()
 
 void c_playlist_script_host::tick(const mm_ring_queue<mm_network_peer*>& peers, int32_t game_ticks)
 {
-    for (uint32_t count = 0; count < max_notifications_a_tick && !pending_notifications.empty(); ++count)
-        deliver_load_notification(pending_notifications.pop_front());
+    due_notifications = std::exchange(pending_notifications, {}); // those that they cause wait for the next tick
+    while (!due_notifications.empty())
+        deliver_load_notification(due_notifications.pop_front());
     for (const auto& instance : scripts)
         instance->script.call_on_tick(peers, game_ticks);
 }
@@ -90,16 +103,30 @@ void c_playlist_script_host::queue_notification(const c_script_load_notification
         pending_notifications.push_back(notification);
 }
 
+void c_playlist_script_host::queue_vehicle_spawn_notification(uint32_t vehicle_id, uint16_t peer_id,
+                                                              const mm_vec3d& position)
+{
+    queue_notification({c_script_load_notification::e_kind::vehicle_spawned, vehicle_id, peer_id, position});
+}
+
+void c_playlist_script_host::queue_vehicle_teleport_notification(uint32_t vehicle_id, uint16_t peer_id,
+                                                                 const mm_vec3d& position)
+{
+    queue_notification({c_script_load_notification::e_kind::vehicle_teleported, vehicle_id, peer_id, position});
+}
+
 void c_playlist_script_host::deliver_vehicle_notifications(uint32_t vehicle_id)
 {
     std::vector<c_script_load_notification> due; // collected first, since the scripts may queue more
-    for (const c_script_load_notification& notification : std::exchange(pending_notifications, {}))
-    {
-        if (notification.id == vehicle_id && notification.kind <= c_script_load_notification::e_kind::vehicle_despawned)
-            due.push_back(notification);
-        else
-            pending_notifications.push_back(notification);
-    }
+    for (mm_ring_queue<c_script_load_notification>* const queue : {&due_notifications, &pending_notifications})
+        for (const c_script_load_notification& notification : std::exchange(*queue, {}))
+        {
+            if (notification.id == vehicle_id &&
+                notification.kind <= c_script_load_notification::e_kind::vehicle_despawned)
+                due.push_back(notification);
+            else
+                queue->push_back(notification);
+        }
     for (const c_script_load_notification& notification : due)
         deliver_load_notification(notification);
 }

@@ -11,8 +11,12 @@
 
 #include <memory>
 
+class c_script_operators;
 class mm_archive;
 class mm_file_system;
+class mm_http_manager_task;
+class mm_network_api;
+class mm_platform;
 struct c_playlist_script_context;
 struct c_playlist_script_instance;
 struct mm_network_peer;
@@ -37,10 +41,36 @@ struct c_script_load_notification
     mm_vec3d position;    // where it was spawned or teleported to
 };
 
+// A change to a vehicle component that a script has asked for. It is applied at the end of the scripts' tick.
+struct c_script_component_action
+{
+    enum e_kind : uint32_t
+    {
+        button_press,
+        keypad,
+        tank,
+        battery,
+        hopper,
+        weapon
+    };
+
+    mm_vec3i voxel;
+    uint32_t vehicle_id = 0;
+    uint32_t age = 0;    // ticks
+    float value_a = 0;   // a keypad's first value, or the amount
+    float value_b = 0;   // a keypad's second value
+    int32_t value_c = 0; // the type of fluid or resource
+    e_kind kind = button_press;
+};
+
 class c_playlist_script_host
 {
 public:
     static constexpr uint16_t no_peer = 0xFFFF; // the server itself, or a script
+
+    static constexpr uint32_t max_callback_depth = 16; // callbacks that are nested deeper are dropped
+    static constexpr uint32_t max_http_requests_in_flight = 10;
+    static constexpr uint32_t max_pending_http_requests = 1000; // further ones fail at the end of the tick
 
     c_playlist_script_host();
     ~c_playlist_script_host();
@@ -55,11 +85,18 @@ public:
     void call_on_create(bool is_world_create);
     void call_on_destroy(); // and closes their states
 
-    // The waiting notifications, then "onTick".
+    // Delivers the notifications that are waiting now, then calls "onTick".
     void tick(const mm_ring_queue<mm_network_peer*>& peers, int32_t game_ticks);
     // Delivers the queued notifications about one vehicle now, so that none follows its despawn.
     void deliver_vehicle_notifications(uint32_t vehicle_id);
     void queue_notification(const c_script_load_notification& notification);
+    void queue_vehicle_spawn_notification(uint32_t vehicle_id, uint16_t peer_id, const mm_vec3d& position);
+    void queue_vehicle_teleport_notification(uint32_t vehicle_id, uint16_t peer_id, const mm_vec3d& position);
+
+    void queue_http_request(uint32_t port, const mm_string& request); // a GET to localhost
+    // Call these two after each tick. The first starts at most one request; the platform must outlive the host.
+    void process_http_requests(mm_platform& platform);
+    void process_component_actions(c_script_operators& operators, mm_network_api& network);
 
     void serialize(mm_archive& archive); // which scripts there are
 
@@ -111,10 +148,23 @@ public:
 
     mm_ring_queue<std::unique_ptr<c_playlist_script_instance>> scripts;
     mm_ring_queue<c_script_load_notification> pending_notifications;
+    mm_ring_queue<std::unique_ptr<mm_http_manager_task>> http_pending, http_in_flight;
+    mm_ring_queue<c_script_component_action> component_actions;
     uint32_t next_script_id = 0;
 
 private:
+    struct refused_request
+    {
+        uint32_t port;
+        mm_string request;
+    };
+
     template <class... value_types> void call_all(const char* name, const value_types&... values);
     void call_with_player(const char* name, const mm_network_peer& peer);
     void deliver_load_notification(const c_script_load_notification& notification);
+
+    mm_ring_queue<c_script_load_notification> due_notifications; // the rest of those that the tick is delivering
+    mm_ring_queue<refused_request> http_refused;
+    mm_platform* http_platform = nullptr; // runs the requests in flight
+    uint32_t callback_depth = 0;
 };

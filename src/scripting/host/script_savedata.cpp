@@ -2,6 +2,7 @@
 
 #include "foundation/io/archive.h"
 
+#include <charconv>
 #include <cstdlib>
 #include <unordered_set>
 
@@ -99,6 +100,12 @@ private:
         if (lua_type(lua, -1) == LUA_TSTRING)
             entry.type = e_script_savedata_type::string;
         entry.value = take_text(-1);
+        if (lua_type(lua, -1) == LUA_TNUMBER && !lua_isinteger(lua, -1) &&
+            std::strtod(entry.value.c_str(), nullptr) != lua_tonumber(lua, -1))
+        {
+            char digits[32]; // Lua's own 14 digits would round it
+            entry.value = std::string_view(digits, std::to_chars(digits, std::end(digits), lua_tonumber(lua, -1)).ptr);
+        }
     }
 
     // Empty for what is neither a text nor a number.
@@ -127,13 +134,26 @@ template <class entry_type> void store_under_key(lua_State* lua, const entry_typ
         lua_setfield(lua, -2, entry.name.c_str());
 }
 
+// Pushes a float, except for an integer that a float can't hold exactly, such as an account id.
+void push_saved_number(lua_State* lua, const mm_string& text)
+{
+    constexpr int64_t largest_exact = int64_t(1) << 53;
+    const char* const end = text.c_str() + text.length();
+    int64_t integer = 0;
+    const std::from_chars_result parsed = std::from_chars(text.c_str(), end, integer);
+    if (parsed.ec == std::errc() && parsed.ptr == end && (integer > largest_exact || integer < -largest_exact))
+        lua_pushinteger(lua, integer);
+    else
+        lua_pushnumber(lua, std::strtod(text.c_str(), nullptr));
+}
+
 // False for a type that no save has.
 bool push_saved_value(lua_State* lua, const c_script_savedata_value& entry)
 {
     switch (entry.type)
     {
     case e_script_savedata_type::number:
-        lua_pushnumber(lua, static_cast<float>(std::strtod(entry.value.c_str(), nullptr)));
+        push_saved_number(lua, entry.value);
         return true;
     case e_script_savedata_type::string:
         lua_pushstring(lua, entry.value.c_str());

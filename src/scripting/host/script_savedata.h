@@ -1,8 +1,7 @@
 // What a script keeps in its table "g_savedata", as the tree that goes into its file.
 //
-// Not everything comes back as it was: numbers come back as floats of single precision, texts end at their first zero
-// byte, keys that are numbers become integers, and other values than these, booleans and tables
-// become 0.
+// Not everything comes back as it was: integers up to 2^53 come back as floats, strings end at their first zero byte,
+// number keys become integers, and values other than numbers, strings, booleans and tables become 0.
 #pragma once
 
 #include "foundation/containers/ring_queue.h"

@@ -27,17 +27,17 @@ TEST_F(addon_manager, keeps_the_indices_of_a_new_world_whatever_is_missing_later
         write_addon(folder.path, name, "");
     manager.scan_addon_folders(files, {"data/missions/late", "rom/data/missions/default_landmarks", "data/missions/b",
                                        "data/missions/default_landmarks", "data/missions/a"});
-    EXPECT_THAT(names(), ElementsAre("a", "b", "default_landmarks", "Landmarks"));
+    EXPECT_THAT(names(), ElementsAre("Landmarks", "b", "default_landmarks", "a"));
     const mm_ring_queue<mm_string> worlds_list = manager.enabled_paths;
     manager.load_addons(files, worlds_list);
-    EXPECT_THAT(names(), ElementsAre("a", "b", "default_landmarks", "Landmarks"));
+    EXPECT_THAT(names(), ElementsAre("Landmarks", "b", "default_landmarks", "a"));
 
     std::filesystem::remove_all(folder.path + "/data/missions/a");
     write_addon(folder.path, "late", "");
     manager.load_addons(files, worlds_list);
-    EXPECT_THAT(names(), ElementsAre("-", "b", "default_landmarks", "Landmarks", "late"));
-    EXPECT_EQ(manager.find_addon_index("rom/data/missions/default_landmarks"), 3u);
-    EXPECT_FALSE(manager.get_addon(0));
+    EXPECT_THAT(names(), ElementsAre("Landmarks", "b", "default_landmarks", "-", "late"));
+    EXPECT_EQ(manager.find_addon_index("rom/data/missions/default_landmarks"), 0u);
+    EXPECT_FALSE(manager.get_addon(3));
 }
 
 TEST_F(addon_manager, reads_nothing_outside_its_folders)
@@ -87,12 +87,12 @@ TEST_F(addon_manager, tells_of_forest_fires_once_they_are_large_and_once_they_ar
         scene.trees->ignite_tree(scene, cell, i, 1);
     EXPECT_THAT(heard(), ElementsAre());
     scene.trees->ignite_tree(scene, cell, 5, 1);
-    EXPECT_THAT(heard(), ElementsAre("onForestFireSpawned 0 5.0 10.0 15.0"));
+    EXPECT_THAT(heard(), ElementsAre("onForestFireSpawned 1 5.0 10.0 15.0"));
     EXPECT_THAT(heard(), ElementsAre());
     scene.trees->extinguish_tree(cell, 5);
     EXPECT_THAT(heard(), ElementsAre());
     scene.trees->burning_cells.clear();
-    EXPECT_THAT(heard(), ElementsAre("onForestFireExtinguished 0 5.0 10.0 15.0"));
+    EXPECT_THAT(heard(), ElementsAre("onForestFireExtinguished 1 5.0 10.0 15.0"));
     EXPECT_THAT(heard(), ElementsAre());
 }
 

@@ -2,6 +2,7 @@
 #include "network/events/session_events.h"
 #include "network/network_peer.h"
 #include "platform/role.h"
+#include "support/captured_log.h"
 #include "support/test_addon.h"
 
 #include <thread>
@@ -116,7 +117,7 @@ TEST_F(script_host, gives_each_callback_its_arguments)
     host.call_http_reply(80, "/a", "timeout"), expect("httpReply 80 /a timeout");
 }
 
-TEST_F(script_host, delivers_notifications_before_the_tick_with_those_that_they_cause)
+TEST_F(script_host, delivers_notifications_before_the_tick_and_those_that_they_cause_in_the_next)
 {
     using enum c_script_load_notification::e_kind;
     test_addon addon(host, "function onTick(n) hear('onTick', n) end function onObjectLoad(id) unload() end");
@@ -128,9 +129,11 @@ TEST_F(script_host, delivers_notifications_before_the_tick_with_those_that_they_
     EXPECT_THAT(addon.take_calls(), IsEmpty());
 
     host.tick(peers, 400);
-    EXPECT_THAT(addon.take_calls(), ElementsAre("onVehicleSpawn 4 3 1.0 2.0 3.0 0.0", "onVehicleLoad 4",
-                                                "onVehicleUnload 4", "onVehicleTeleport 4 3 1.0 2.0 3.0",
-                                                "onVehicleDespawn 4 3", "onObjectUnload 9", "onTick 400"));
+    EXPECT_THAT(addon.take_calls(),
+                ElementsAre("onVehicleSpawn 4 3 1.0 2.0 3.0 0.0", "onVehicleLoad 4", "onVehicleUnload 4",
+                            "onVehicleTeleport 4 3 1.0 2.0 3.0", "onVehicleDespawn 4 3", "onTick 400"));
+    host.tick(peers, 1);
+    EXPECT_THAT(addon.take_calls(), ElementsAre("onObjectUnload 9", "onTick 1"));
 
     unload = [&] { host.queue_notification({object_loaded, 9}); }; // without end
     unload();
@@ -162,8 +165,9 @@ TEST_F(script_host, a_failed_tick_or_source_ends_the_ticks_but_not_the_other_cal
         EXPECT_THAT(tick(), ElementsAre(HasSubstr("|3: attempt to call a nil value"), hint));
         host.call_on_tornado({});
         host.call_on_player_respawn(3);
+        EXPECT_THAT(tick(), ElementsAre(HasSubstr("|2: attempt to call a nil value"), hint));
+        host.call_on_tornado({});
         EXPECT_THAT(tick(), IsEmpty());
-        tick();
         EXPECT_EQ(addon.evaluate("ticks"), "1");
         EXPECT_THAT(addon.take_calls(), ElementsAre("onPlayerRespawn 3"));
     }
@@ -180,11 +184,13 @@ TEST_F(script_host, stops_scripts_that_take_all_the_memory_or_stack)
 
 TEST_F(script_host, survives_a_callback_that_causes_itself)
 {
-    test_addon addon(host, "function onPlayerRespawn() again() end");
+    test_addon addon(host, "depth = 0 function onPlayerRespawn() depth = depth + 1 again() end");
     std::function<void()> again = [&] { host.call_on_player_respawn(3); };
     add_native_function(addon, "again", again);
+    const captured_log log;
     again();
-    EXPECT_THAT(tick(), ElementsAre(HasSubstr("stack overflow"), hint));
+    EXPECT_EQ(addon.evaluate("depth"), "16");
+    EXPECT_THAT(log.text(), HasSubstr("onPlayerRespawn"));
     EXPECT_EQ(lua_gettop(addon.script.get_state()), 0);
 }
 
@@ -195,6 +201,8 @@ TEST_F(script_host_slow, stops_an_endless_loop_though_it_causes_other_callbacks)
     test_addon addon(host, "function onPlayerRespawn() end\nfunction onTick() while true do respawn() end end");
     std::function<void()> respawn = [&] { host.call_on_player_respawn(3); };
     add_native_function(addon, "respawn", respawn);
+    addon.script.slow_call_ms = 100;
+    addon.script.max_call_time_ms = 1000;
     const uint64_t start = get_thread_time_nanoseconds();
     EXPECT_THAT(tick(), testing::Contains(HasSubstr(" max execution time exceeded (1000ms) at line 2")));
     EXPECT_NEAR((get_thread_time_nanoseconds() - start) / 1e9, 1.1, 0.15);
@@ -203,6 +211,7 @@ TEST_F(script_host_slow, stops_an_endless_loop_though_it_causes_other_callbacks)
 TEST_F(script_host_slow, does_not_blame_a_script_for_a_process_that_stood_still)
 {
     test_addon addon(host, "function onTick() stand_still() for i = 1, 100000 do end end");
+    addon.script.max_call_time_ms = 1000;
     std::function<void()> stand_still = [] { std::this_thread::sleep_for(std::chrono::milliseconds(1100)); };
     add_native_function(addon, "stand_still", stand_still);
     EXPECT_THAT(tick(), IsEmpty());

@@ -39,7 +39,9 @@ TEST(script_savedata, comes_back)
     const char* const cases[][3] = {
         {"g_savedata = {n = 5, on = true, off = false, list = {10, 20}, none = {}}",
          "d.n, d.on, d.off, #d.list, d.list[2], next(d.none), d.own_default", "5.0 true false 2 20.0 nil nil"},
-        {"g_savedata = {16777217, 0.1, math.huge, math.sin}", "table.unpack(d)", "16777216.0 0.10000000149012 inf 0.0"},
+        {"g_savedata = {16777217, 0.1, math.huge, math.sin}", "table.unpack(d)", "16777217.0 0.1 inf 0.0"},
+        {"g_savedata = {4611686018427387905, 1 / 3, 1e300}", "d[1], d[2] == 1 / 3, d[3]",
+         "4611686018427387905 true 1e+300"},
         {"g_savedata = {[2.5] = 'a', ['7'] = 'b', [true] = 'c', [76561198000000001] = 'd', [-3] = 'e'}",
          "d[2], d['7'], d[''], d[76561198000000001], d[-3]", "a b c d e"},
         {R"(g_savedata = {['<"\'>'] = ' &amp;\n\t\1\255 '})", R"(d['<"\'>'] == ' &amp;\n\t\1\255 ')", "true"},

@@ -1,5 +1,5 @@
-#include "game/requests/creative_settings.h"
 #include "game_states/simulation/simulation_state.h"
+#include "network/creative_rules.h"
 #include "network/events/environment_events.h"
 #include "network/events/interface_events.h"
 #include "network/events/map_events.h"

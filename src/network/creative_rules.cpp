@@ -1,4 +1,4 @@
-#include "game/requests/creative_settings.h"
+#include "network/creative_rules.h"
 
 #include "serialisation/game_settings.h"
 

@@ -1,0 +1,182 @@
+#include "scripting/operators/script_operators.h"
+
+#include "characters/character_actions.h"
+#include "foundation/math/random.h"
+#include "foundation/math/rigid_transform.h"
+#include "foundation/math/values.h"
+#include "network/events/character_control_events.h"
+#include "network/events/interface_events.h"
+#include "network/network_api.h"
+#include "network/requests/interaction_requests.h"
+#include "scene/scene.h"
+#include "scene/streaming/world_sync.h"
+#include "scripting/host/script_host.h"
+#include "serialisation/characters/item_definition.h"
+#include "vehicle/components/crew/seat.h"
+#include "wildlife/creatures/creature.h"
+#include "world_objects/pseudo_objects/pseudo_object_live.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
+
+// Keeps an animal's collision shapes within sizes that Bullet can simulate.
+static float limit_animal_scale(float scale)
+{
+    return clamped(scale, 0.01f, 100.0f);
+}
+
+static c_scene_object_creature* get_live_creature(const c_pseudo_object* object)
+{
+    return object && object->live ? object->live->creature.get() : nullptr;
+}
+
+c_pseudo_object* c_script_operators::find_object(uint32_t id) const
+{
+    return scene.dynamics->find_object(id);
+}
+
+c_pseudo_object* c_script_operators::spawn_object(const mm_mat4d& transform, uint32_t type)
+{
+    if (type > static_cast<uint32_t>(e_dynamic_object_type::last))
+        return nullptr;
+    return scene.dynamics->spawn_object(transform, static_cast<e_dynamic_object_type>(type));
+}
+
+c_pseudo_object* c_script_operators::spawn_character(const mm_mat4d& transform, uint32_t outfit)
+{
+    return &scene.dynamics->spawn_character(transform, e_char_type::npc, static_cast<int32_t>(outfit),
+                                            static_cast<uint32_t>(mm_rand()), {});
+}
+
+c_pseudo_object* c_script_operators::spawn_animal(const mm_mat4d& transform, uint32_t kind, float scale)
+{
+    return scene.dynamics->spawn_animal(limit_animal_scale(scale), transform, static_cast<int32_t>(kind));
+}
+
+c_pseudo_object* c_script_operators::spawn_creature(const mm_mat4d& transform, uint32_t creature_type, float scale)
+{
+    return scene.dynamics->spawn_creature(limit_animal_scale(scale), transform, static_cast<int32_t>(creature_type));
+}
+
+c_pseudo_object* c_script_operators::spawn_equipment(const mm_mat4d& transform, const c_item_data& item)
+{
+    c_pseudo_object* const object = scene.dynamics->spawn_object(transform, e_dynamic_object_type::item);
+    object->item = item;
+    return object;
+}
+
+void c_script_operators::despawn_object(uint32_t id, bool is_instant)
+{
+    c_pseudo_object* const object = find_object(id);
+    if (!object || (object->type == e_dynamic_object_type::character && object->char_type == e_char_type::player))
+        return;
+    if (is_instant)
+        object->mark_for_removal();
+    else
+        object->mark_discarded();
+    scene.range_table->request_purge();
+}
+
+void c_script_operators::unseat(c_scene_object_character& character)
+{
+    if (!character.seat)
+        return;
+    const uint32_t id = character.record->id, vehicle_id = character.seat_link.vehicle_id;
+    const mm_string seat_name = character.seat->custom_name;
+    detach_character_from_seat(*scene.physics, character);
+    if (character.is_player())
+        scene.scripts->call_on_player_unsit(character.peer_id, vehicle_id, seat_name);
+    scene.scripts->call_on_character_unsit(id, vehicle_id, seat_name);
+}
+
+void c_script_operators::set_object_pos(mm_network_api& network, uint32_t id, const mm_vec3d& position)
+{
+    c_pseudo_object* const object = find_object(id);
+    if (!object)
+        return;
+    mm_physics_scene& physics = *scene.physics;
+    if (c_scene_object_character* const character = object->get_character())
+    {
+        unseat(*character);
+        detach_character_from_all(scene, *character);
+        character->place(physics, make_rigid_transform(position, {}));
+        character->clear_velocity(physics);
+        character->input.reset();
+        character->reset_network_positions();
+        character->snap_pending = false;
+    }
+    else if (object->live)
+        object->live->set_position(physics, position);
+    scene.dynamics->move_object(*object, position);
+    scene.range_table->hurry_state_sync();
+    if (object->state == e_pseudo_object_state::live)
+        network.send_to_all<c_server_to_client_event_teleport_dynamic_object>(id, position, false);
+}
+
+static bool fits_inventory_slot(c_item_data::e_item item, uint32_t slot)
+{
+    switch (get_item_definition(item).category)
+    {
+    case e_item_category::small:
+        return slot >= c_character_inventory::first_small_slot && slot <= c_character_inventory::last_small_slot;
+    case e_item_category::large:
+        return slot == c_character_inventory::large_slot;
+    case e_item_category::outfit:
+        return slot == c_character_inventory::outfit_slot;
+    case e_item_category::none:
+        break;
+    }
+    return item == c_item_data::inventory_none && slot != 0 && slot < c_character_inventory::slot_count;
+}
+
+bool c_script_operators::set_character_item(mm_network_api& network, uint32_t id, uint32_t slot,
+                                            const c_item_data& item)
+{
+    if (!find_object(id) || !fits_inventory_slot(item.item, slot))
+        return false;
+    network.send_to_all<c_server_to_client_event_set_inventory_item>(id, static_cast<int32_t>(slot), item, true);
+    return true;
+}
+
+const c_item_data* c_script_operators::get_character_item(uint32_t id, uint32_t slot) const
+{
+    const c_pseudo_object* const object = find_object(id);
+    return object && slot < c_character_inventory::slot_count ? &object->inventory.slots[slot] : nullptr;
+}
+
+void c_script_operators::set_creature_move_target(uint32_t id, const mm_vec3d& target)
+{
+    if (c_scene_object_creature* const creature = get_live_creature(find_object(id)))
+    {
+        creature->set_behaviour_mode(e_creature_mode::go_to_point);
+        creature->move_target = target;
+    }
+}
+
+void c_script_operators::kill_character(const mm_network_peer* player)
+{
+    if (player)
+        scene.scripts->call_on_player_die(*player);
+}
+
+std::optional<uint32_t> c_script_operators::get_character_vehicle(uint32_t id) const
+{
+    const c_scene_object_character* const character = scene.dynamics->find_character(id);
+    return character && character->seat ? std::optional(character->seat_link.vehicle_id) : std::nullopt;
+}
+
+bool c_script_operators::set_seated(mm_network_api& network, uint32_t id, const c_script_component_key& key)
+{
+    c_scene_vehicle_component_dynamic_base* const component = find_component(e_script_component::seat, key);
+    if (!component)
+        return false;
+    const c_scene_vehicle_component_seat& seat = *component->as_seat();
+    bool may_sit = false;
+    if (const c_scene_object_character* const character = scene.dynamics->find_character(id))
+        may_sit = seat.character == character || (!seat.character && !(key.name && seat.creature));
+    else if (const c_scene_object_creature* const creature = get_live_creature(find_object(id)))
+        may_sit = creature->has_flag(creature_can_be_seated) && seat.takes_creatures() &&
+                  (creature->alive || seat.get_pose() == seat.pose_lying) &&
+                  (!seat.creature || seat.creature == creature);
+    if (may_sit)
+        record_sender<c_client_to_server_request_attach_character_to_seat>()(network.requests, id, seat.get_address());
+    return may_sit;
+}

@@ -1,0 +1,359 @@
+#include "server/addons/script_session.h"
+
+#include "environment/hazards/hazards.h"
+#include "environment/hazards/scene_emitter_registry.h"
+#include "environment/ocean/scene_ocean.h"
+#include "environment/weather/scene_weather.h"
+#include "network/events/character_control_events.h"
+#include "network/events/interface_events.h"
+#include "network/events/map_events.h"
+#include "network/events/object_events.h"
+#include "network/requests/interaction_requests.h"
+#include "serialisation/game_data.h"
+#include "support/http_listener.h"
+#include "vehicle/components/crew/seat.h"
+#include "world_objects/ropes/ropes.h"
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+using server_functions = script_session;
+
+TEST_F(server_functions, players_and_administration)
+{
+    check({{"n = 0 for _ in pairs(server) do n = n + 1 end", "n", "162"},
+           {"p = getPlayers()[2]", "#getPlayers(), p.id, p.steam_id, p.admin", "2 1 76561198012345678 false"},
+           {"", "getPlayerName(1)", "Player 76561198012345678 true"},
+           {"", "getPlayerName(9)", " false"},
+           {"", "getPlayerCharacterID(1) == p.object_id, getPlayerCharacterID(0)", "true -1 false"},
+           {"", "getPlayerLookDirection(9)", "0.0 0.0 0.0 false"},
+           {"x, y, z, ok = getPlayerLookDirection(1)", "z, ok", "1.0 true"},
+           {"", "where(getPlayerPos(9))", "0 0 0 false"},
+           {"ok = setPlayerPos(1, at(40, 3, 50))", "ok, where(getPlayerPos(1))", "true 40 3 50 true"},
+           {"addAdmin(1) addAuth(1)", "getPlayers()[2].admin, getPlayers()[2].auth", "true true"},
+           {"removeAdmin(1) removeAuth(1)", "getPlayers()[2].admin, getPlayers()[2].auth", "false false"},
+           {"setTutorial(true)", "getTutorial(), getVideoTutorial(), isDev()", "true true true"},
+           {"", "despawnObject(p.object_id, true), setCharacterTooltip(p.object_id, 'x')", "true false"},
+           {"", "notify(1, 'a', 'b')", "error: 1: Wrong number of args"}});
+    addon.take_calls();
+    run("command('?a b') killCharacter(p.object_id)");
+    EXPECT_THAT(addon.take_calls(),
+                ElementsAre("onCustomCommand ?a b -1 true true ?a b", HasSubstr("onPlayerDie 76561198012345678")));
+
+    run("save('by_script')");
+    EXPECT_TRUE(wait_until([&] { return files.user_file_exists("saves/by_script/scene.xml"); }));
+    run("kickPlayer(1)");
+    EXPECT_TRUE(wait_for("#getPlayers() == 1"));
+    session.join(5);
+    run("banPlayer(getPlayers()[2].id)");
+    EXPECT_TRUE(wait_for("#getPlayers() == 1"));
+}
+
+TEST_F(server_functions, messages_and_map_marks_reach_the_addressed_player)
+{
+    run(R"lua(announce("n", "all") announce("n", "you", 1) announce("n", "nobody", 3) announce("one argument")
+        notify(-1, "title", "text", 4) setAudioMood(-1, 3)
+        addMapObject(1, getMapID(), 1, 2, 3, 4, 5, 6, 7, 8, "label", 9, "hover", nil, 300, 5, -1)
+        addMapLabel(-1, getMapID(), 2, "name", 100, -40)
+        addMapLine(65535, 3, at(1, 50, 2), at(3, -20, 4), 0.5)
+        setPopupScreen(1, 4, "name", 0, "text", 0.5, -0.25))lua");
+    EXPECT_EQ(last_event<c_server_to_client_event_add_hud_notification>().message, "text");
+    EXPECT_THAT(get_chat(), testing::IsSupersetOf({"n|all", "n|you"}));
+    EXPECT_THAT(get_chat(), testing::Not(Contains("n|nobody")));
+    EXPECT_EQ(last_event<c_server_to_client_event_set_audio_mood>().mood, 3);
+    EXPECT_TRUE(last_event<c_server_to_client_event_add_map_object>().fields() ==
+                std::make_tuple(1, 2, mm_vec3d{3, 50, 4}, mm_vec3d{5, 50, 6}, 7u, 8u, "label", "hover", 9.0f, 1u,
+                                mm_color8{220, 255, 5, 255}));
+    EXPECT_THAT(last_event<c_server_to_client_event_set_map_label>().labels,
+                ElementsAre(c_map_script_label{{100, 50, -40}, "name", 2, 2}));
+    EXPECT_TRUE(last_event<c_server_to_client_event_add_map_line>().fields() ==
+                std::make_tuple(mm_vec3d{1, 0, 2}, mm_vec3d{3, 0, 4}, 0.5f, 3u, mm_color8{220, 0, 0, 255}));
+    EXPECT_TRUE(last_event<c_server_to_client_event_set_popup>().fields() ==
+                std::make_tuple("name", true, false, "text", 0.5f, 0.0f, -0.25f, 0.0f, 4u, 0u, 0u));
+    run("setPopup(1, 5, 'a', false, 'b', 1, 2, 3, 40, 6) removeMapID(1, 7)");
+    EXPECT_TRUE(last_event<c_server_to_client_event_set_popup>().fields() ==
+                std::make_tuple("a", false, true, "b", 1.0f, 2.0f, 3.0f, 40.0f, 5u, 6u, 0u));
+
+    const auto removed_ids = [&]
+    {
+        return std::vector{last_event<c_server_to_client_event_remove_map_object>().map_object_id,
+                           last_event<c_server_to_client_event_remove_map_label>().label_id,
+                           last_event<c_server_to_client_event_remove_map_line>().map_line_id,
+                           last_event<c_server_to_client_event_remove_popup>().popup_id};
+    };
+    EXPECT_THAT(removed_ids(), ElementsAre(7, 7, 7, 7));
+    run("removeMapObject(1, 1) removeMapLabel(1, 2) removeMapLine(1, 3) removePopup(1, 4)");
+    EXPECT_THAT(removed_ids(), ElementsAre(1, 2, 3, 4));
+}
+
+TEST_F(server_functions, objects_characters_and_fires)
+{
+    check(
+        {{"o = spawnObject(at(9e4, 0, 0), 2)", "getObjectSimulating(o)", "false true"},
+         {"setObjectPos(o, at(8e4, 1, 2))", "where(getObjectPos(o))", "80000 1 2 true"},
+         {"despawnObject(o, true)", "getObjectData(o), despawnObject(o, true)", "nil false"},
+         {"", "spawnObject(at(0, 0, 0), 9999)", "-1 false"},
+         {"", "spawnObject(matrix.invert(zeros), 2)", "-1 false"},
+         {"", "getObjectData((spawnEquipment(at(9e4, 0, 0), 78, 1, 2))).object_type", "65.0"},
+         {"", "spawnEquipment(at(0, 0, 0), 79, 1, 2)", "error: 1: Invalid equipment type"},
+         {"", "getObjectData((spawnAnimal(at(9e4, 0, 0), 4, 1))).object_type", "59.0"},
+         {"", "spawnAnimal(at(0, 0, 0), 2, 1)", "error: 1: Invalid animal type"},
+         {"", "dlcArid(), dlcWeapons(), spawnCreature(at(0, 0, 0), 105, 1)", "false false -1 false"},
+         {"", "spawnExplosion()", "error: 1: DLC is not enabled"},
+         {"c = spawnCharacter(at(5, 0, 5), 3) setCharacterTooltip(c, 'Ann')", "getCharacterData(c).name", "Ann"},
+         {"", "setCharacterItem(c, 2, 4, false), setCharacterItem(c, 11, 0, false)", "false false"},
+         {"setCharacterItem(c, 10, 4, false)", "getCharacterItem(c, 10)", "4 true"},
+         {"", "getCharacterItem(c, 4e9)", "-1 false"},
+         {"setAITarget(c, at(1, 2, 3)) setAITargetVehicle(c, 7) setAIState(c, 1) t = getAITarget(c)",
+          "t.vehicle, t.character, t.z", "7 4294967295 3.0"},
+         {"setAITargetCharacter(c, 8)", "getAITarget(c).character, getAITarget(999), setAITarget(999, zeros)", "8 nil"},
+         {"f = spawnFire(at(9e4, 5, 0), 1, 0.5, true, false, 0, 1)", "getFireData(f)", "true true"},
+         {"setFireData(f, false, false)", "getFireData(f)", "false true"},
+         {"", "getFireData(999)", "false false"}});
+    ASSERT_TRUE(wait_for("getObjectSimulating(c)"));
+    check({{"killCharacter(c)", "getCharacterData(c).dead", "true"},
+           {"reviveCharacter(c)", "getCharacterData(c).dead", "false"},
+           {"setObjectPos(c, at(60, 0, 70))", "matrix.distance(getObjectPos(c), at(60, 0, 70)) < 2", "true"}});
+    EXPECT_EQ(last_event<c_server_to_client_event_teleport_dynamic_object>().position, (mm_vec3d{60, 0, 70}));
+
+    get_content_pack_flags() = {true, true};
+    check({{"k = spawnCreature(at(9, 0, 9), 28, 2)", "getObjectData(k).scale, setCreatureMoveTarget(k, at(1, 2, 3))",
+            "2.0 true"},
+           {"", "spawnCreature(at(0, 0, 0), 105, 1)", "error: 1: Invalid creature type"}});
+    run("spawnExplosion(at(500, 9, 0), 0.5)");
+    EXPECT_EQ(last_event<c_server_to_client_event_spawn_explosion>().magnitude, 0.5f);
+}
+
+TEST_F(server_functions, vehicles)
+{
+    write_vehicle("plank", row_of_blocks(4));
+    check({{"", "spawnVehicle(at(0, 0, 0), 'missing')", "-1 false"},
+           {"", "getVehicleData(99)", " false"},
+           {"v = spawnVehicle(at(9e4, 0, 0), 'plank')", "getVehicleLocal(v), getVehicleName(v)", "false plank true"},
+           {"setVehicleEditable(v, false) setVehicleInvulnerable(v, true) setVehicleShowOnMap(v, false)",
+            "getVehicleData(v).editable, getVehicleData(v).invulnerable", "false true"},
+           {"", "setVehiclePos(v, at(9e4, 0, 0)), setVehiclePos(v, matrix.invert(zeros))", "false false"},
+           {"", "isLocationClear(at(9e4, 0, 1), 2, 2, 2), isLocationClear(at(9e4, 0, 2), 2, 2, 2)", "false true"},
+           {"w = spawnVehicle(at(0, 0, 9e4), 'plank') ok, m = setVehiclePosSafe(w, at(9e4, 0, 10))", "ok, where(m)",
+            "true 90000 0 110 nil"},
+           {"setVehicleTooltip(v, 'a\\0b') setVehicleTransponder(v, true) setVehiclePos(v, at(20, 0, 0))",
+            "getVehicleFireCount(v)", "0 true"}});
+    const c_vehicle_record& record = *scene.vehicles->records[0];
+    EXPECT_EQ(record.custom_tooltip, "a");
+    EXPECT_FALSE(record.on_map);
+    ASSERT_TRUE(wait_for("getVehicleSimulating(v)"));
+    check({{"d = getVehicleData(v)", "d.voxels, d.mass, #d.components.seats, #d.characters", "4.0 4.0 0 0"},
+           {"", "matrix.distance(getVehiclePos(v, 3, 0, 0), (getVehiclePos(v, 0, 0, 0))) * 100 // 25 > 1.9", "true"}});
+    ASSERT_EQ(scene.env_data->transponders.size(), 1u);
+    EXPECT_NEAR(scene.env_data->transponders[0]->position.x, 20, 2);
+    run("setVehicleTransponder(v, false)");
+    EXPECT_TRUE(scene.env_data->transponders.empty());
+
+    run("setVehiclePos(v, at(100, 0, 0)) setVehiclePos(v, at(200, 0, 0))");
+    ASSERT_TRUE(wait_for("not getVehicleSimulating(v)") && wait_for("getVehicleSimulating(v)"));
+    EXPECT_NEAR(record.get_position().x, 200, 2);
+
+    run("setGameSetting('vehicle_damage', true) setVehicleInvulnerable(v, false)");
+    session.run(5);
+    addon.take_calls();
+    run("addDamage(v, 100, 1, 0, 0)");
+    session.run(10);
+    EXPECT_FALSE(addon.take_calls("onVehicleDamaged").empty());
+    run("resetVehicleState(v)");
+    ASSERT_TRUE(wait_for("not getVehicleSimulating(v)") && wait_for("getVehicleSimulating(v)"));
+    EXPECT_EQ(record.entry->vehicle->find_component_at_voxel({1, 0, 0})->damage, 0u);
+    run("cleanVehicles()");
+    EXPECT_TRUE(wait_until([&] { return scene.vehicles->records.empty(); }));
+}
+
+TEST_F(server_functions, vehicle_components)
+{
+    ASSERT_NO_FATAL_FAILURE(spawn_test_rig());
+    check({{"pressVehicleButton(v, 'horn')", "getVehicleButton(v, 'horn').on", "true"},
+           {"idle = true", "getVehicleButton(v, 0, 0, 0).on, getVehicleButton(v, 'none')", "false nil false"},
+           {"setVehicleKeypad(v, 'pad', 0, 7)", "getVehicleButton(v, 'pad').value2", "7.0"},
+           {"setVehicleKeypad(v, 5, 0, 0, 3)", "getVehicleButton(v, 'pad').value", "3.0"},
+           {"setVehicleTank(v, 't', 20, 1)", "getVehicleTank(v, 't').values[1]", "20.0"},
+           {"setVehicleTank(v, 't', 5, 4000000000)", "getVehicleTank(v, 't').value", "20.0"},
+           {"setVehicleTank(v, 10, 0, 0, 0 / 0, 1)", "getVehicleTank(v, 't').value", "0.0"},
+           {"setVehicleBattery(v, 'cell', 0)", "getVehicleBattery(v, 20, 0, 0).charge", "0.0"},
+           {"setVehicleHopper(v, 'coal', 3.9, 2)", "getVehicleHopper(v, 'coal').values[2]", "3.0"},
+           {"setVehicleWeapon(v, 'gun', 1)", "getVehicleWeapon(v, 'gun').ammo", "1.0"},
+           {"", "getVehicleDial(v, 'dial').value, getVehicleSign(v, 65, 0, 0).pos.x", "0.0 65.0"},
+           {"", "getVehicleRopeHook(v, 70, 0, 0).pos.x, #getVehicleData(v).components.buttons", "70.0 2"}});
+
+    run("setVehicleSeat(v, 'helm', 0.25, 0.5, 3, -7, false, true, false, false, false, false, true)");
+    const c_scene_vehicle_component_seat& seat =
+        *scene.vehicles->records[0]->entry->vehicle->registries.seats[0].component;
+    EXPECT_THAT(seat.axis_inputs, ElementsAre(0.5f, 0.25f, -1, 1, 0, 0, 0, 0));
+    EXPECT_TRUE(seat.button_inputs[1] && seat.trigger_input);
+    run("spawnVehicleRope(v, 70, 0, 0, v, 75, 0, 0, 3, 0)");
+    EXPECT_EQ(scene.ropes->active.size(), 1u);
+
+    run("c = spawnCharacter(at(5, 0, 5))");
+    ASSERT_TRUE(wait_for("getObjectSimulating(c)"));
+    addon.take_calls();
+    check({{"setSeated(c, v, 'helm')", "getCharacterVehicle(c)", "1 true"},
+           {"", "getVehicleSeat(v, 'helm').seated_id == c, getVehicleData(v).characters[1] == c", "true true"},
+           {"setVehiclePos(v, at(90, 20, 0))", "getCharacterVehicle(c)", "0 false"}});
+    EXPECT_THAT(addon.take_calls("onCharacter"), ElementsAre("onCharacterSit 2 1 helm", "onCharacterUnsit 2 1 helm"));
+}
+
+TEST_F(server_functions, addons_locations_and_zones)
+{
+    const std::string bounds = R"(<spawn_bounds><min x="-5" y="-5" z="-5"/><max x="5" y="5" z="5"/></spawn_bounds>)";
+    const std::string folder =
+        write_addon(session.server.folder.path, "test", "x = 1",
+                    addon_location(R"(name="camp")", R"(<c id="1" name="a,b" display_name="Gate">)" + bounds + "</c>" +
+                                                         R"(<c id="2" name="b"/><c id="3" component_type="3" name="boat"
+                                                 vehicle_is_transponder_active="true"/>)"));
+    std::ofstream(folder + "/vehicle_3.xml") << vehicle_text({row_of_blocks(2)});
+    scene.missions_global->load_addons(files, {"rom/data/missions/default_landmarks", "data/missions/test"});
+    check(
+        {{"", "getAddonCount(), getPlaylistIndexCurrent(), getAddonIndex()", "2 1 1 true"},
+         {"", "getPlaylistIndexByName('Landmarks'), getAddonIndex('none')", "0 4294967295 false"},
+         {"", "getAddonData(1).path_id, getAddonData(0).file_store, getAddonData(-1)", "data/missions/test false nil"},
+         {"", "getAddonPath('test', false), getAddonPath('test', true)", "data/missions/test none false"},
+         {"", "getLocationIndex(1, 'camp'), getLocationData(1, 0).component_count, getLocationData(1, 1)",
+          "0 3 nil false"},
+         {"d = getLocationComponentData(1, 0, 0)", "d.type, d.tags[2], d.display_name", "zone b Gate"},
+         {"", "where(spawnAddonLocation(at(9e4, 0, 0), 1, 0))", "90000 0 0 true"},
+         {"", "#getZones(), #getZones('a,b'), #getZones('b'), #getZones('')", "2 1 2 2"},
+         {"", "#getZones(function(tags) return tags[1] == 'a' or fail() end)", "1"},
+         {"", "#getZones(function() return spawnNamedAddonLocation('camp', at(0, 0, 9e4)) end), #getZones()", "2 6"},
+         {"", "isInZone(at(90005, 0, 0), 'Gate'), isInZone(at(90006, 0, 0), 'Gate')", "true false true"},
+         {"", "isInTransformArea(at(11, 0, 0), at(10, 0, 0), 2, 2, 2), isInZone(zeros, 'none')", "true false false"},
+         {"", "spawnAddonComponent(at(9e4, 0, 0), 1, 0, 2).type, spawnAddonComponent(zeros, 1, 0, 3)",
+          "vehicle nil false"},
+         {"v = spawnAddonVehicle(at(9e4, 0, 0), 1, 3) cleanVehicles()",
+          "getVehicleData(v).tags[1], spawnAddonVehicle(zeros, 1, 2)", "boat -1 false"}});
+    EXPECT_EQ(scene.env_data->transponders.size(), 5u);
+}
+
+TEST_F(server_functions, settings_time_and_disasters)
+{
+    check(
+        {{"setCurrency(-5, 7) setCurrency(12)", "getCurrency(), getResearchPoints()", "12 7"},
+         {"n = 0 for _ in pairs(getGameSettings()) do n = n + 1 end", "n, getGameSettings().day_night_length",
+          "37 60.0"},
+         {"setGameSetting('sharks', 0) setGameSetting('rogue_mode', true) setGameSetting('starting_currency', 1e12)",
+          "getGameSettings().sharks, getGameSettings().rogue_mode", "true false"},
+         {"setTileInventory(at(1400, 0, 0), 1, 2, 50, 20)", "getTileInventory(at(600, 0, 0))", "1 2 50.0 20.0"},
+         {"setOilSpill(at(0, 0, 0), 40)", "getOilSpill(at(0, 0, 0)) > 30", "true"},
+         {"", "getDateValue(), getDate()", "0 0 5 2032"},
+         {"", "math.type(getTimeMillisec()), math.type(getSeasonalEvent()), type(getWeather(zeros).snow)",
+          "integer integer number"},
+         {"", "spawnTsunami(at(1, 0, 2), 5), spawnTsunami(at(1, 0, 2), 1), spawnVolcano(zeros)", "true false false"}});
+    EXPECT_EQ(get_difficulty_settings().starting_currency, uint32_t(INT32_MAX));
+    EXPECT_EQ(last_event<c_server_to_client_event_set_currency>().currency, 12);
+    EXPECT_TRUE(last_event<c_server_to_client_event_sync_creative_menu_settings>().settings.sharks);
+    EXPECT_THAT(addon.take_calls("onTsunami"), ElementsAre("onTsunami (1.0 0.0 2.0) 1.0"));
+
+    scene.clock->set_date(0, 7, 2032);
+    scene.clock->time = scene.clock->day_length / 2;
+    EXPECT_EQ(evaluate("getDateValue(), getTime().hour, getTime().minute, getTime().daylight_factor"),
+              "61 12.0 0.0 1.0");
+
+    add_fallout({}, *scene.env_data, 1);
+    add_oil_deposit({1, 2, 3}, *scene.env_data, 4, 5);
+    check({{"cancelGerstner() clearRadiation() setWeather(0.25, 0.5, 1)", "getOilDeposits()[1].oil", "40.0"}});
+    EXPECT_EQ(scene.ocean->tsunami.state, e_tsunami_state::fading);
+    EXPECT_EQ(scene.env_data->fallout_spots.size(), 0u);
+    EXPECT_EQ(scene.weather->rain_override.target, 0.5f);
+
+    scene.ocean->tsunami = {};
+    addon.take_calls();
+    run("m = at(9e3, 0, 0) spawnWhirlpool(m, 0.5) spawnTornado(m) spawnMeteor(m, 2, false) spawnMeteorShower(m, 0.5, "
+        "1)");
+    EXPECT_THAT(addon.take_calls(), ElementsAre("onWhirlpool (9000.0 0.0 0.0) 0.5", "onTornado (9000.0 0.0 0.0)",
+                                                "onMeteor (9000.0 0.0 0.0) 2.0", "onMeteor (9000.0 0.0 0.0) 0.5"));
+    session.run(3);
+    EXPECT_EQ(scene.weather->tornadoes.size(), 1u);
+    EXPECT_EQ(scene.env_data->meteors.size(), 7u);
+}
+
+TEST_F(server_functions, settings_changed_in_successive_ticks_all_last)
+{
+    run(R"lua(keys = {"sharks", "no_clip", "ceasefire", "infinite_fuel", "megalodon"}
+        function onTick() setGameSetting(table.remove(keys), true) end)lua");
+    session.run(10);
+    EXPECT_EQ(evaluate("(function(s) return s.sharks, s.no_clip, s.ceasefire, s.infinite_fuel, s.megalodon end)"
+                       "(getGameSettings())"),
+              "true true true true true");
+}
+
+TEST_F(server_functions, http_replies_reach_the_scripts_and_the_queue_is_bounded)
+{
+    http_listener listener;
+    run("port = " + std::to_string(listener.port) + " httpGet(port, '/a?b=1')");
+    session.run(2);
+    EXPECT_THAT(listener.receive(), testing::StartsWith("GET /a?b=1 "));
+    listener.send("HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nhi");
+    listener.hang_up();
+    ASSERT_TRUE(wait_for("(heard[#heard] or ''):find('httpReply') ~= nil"));
+    EXPECT_THAT(addon.take_calls("httpReply"), ElementsAre(testing::EndsWith(" /a?b=1 hi")));
+
+    run("for i = 1, 1001 do httpGet(port, '/' .. i) end");
+    session.run(12);
+    EXPECT_THAT(addon.take_calls("httpReply"), Contains(testing::EndsWith(" /1001 too many requests")));
+    EXPECT_EQ(scene.scripts->http_in_flight.size(), 10u);
+}
+
+TEST_F(server_functions, loot_pays_once_and_only_loot_does)
+{
+    run("setCurrency(0) loot = spawnObject(at(3, 0, 3), 24) crate = spawnObject(at(6, 0, 6), 2)");
+    for (const char* object : {"crate", "loot", "loot"})
+        record_sender<c_client_to_server_request_collect_loot>()(player.requests(),
+                                                                 static_cast<uint32_t>(std::stoi(evaluate(object))));
+    session.run(10);
+    ASSERT_EQ(player.get_events<c_server_to_client_event_give_rewards>().size(), 1u);
+    EXPECT_EQ(scene.game_data->currency, last_event<c_server_to_client_event_give_rewards>().rewards[0].amount);
+    EXPECT_THAT(scene.game_data->currency, testing::AllOf(testing::Ge(6000), testing::Le(10000)));
+    EXPECT_EQ(evaluate("getObjectData(loot), getObjectData(crate) ~= nil"), "nil true");
+}
+
+namespace
+{
+
+struct server_functions_on_islands_slow : script_session
+{
+    server_functions_on_islands_slow() : script_session(e_test_world::islands) {}
+};
+
+} // namespace
+
+TEST_F(server_functions_on_islands_slow, tiles_and_routes)
+{
+    check({{"s = getStartTile() home = at(s.x, s.y, s.z)", "s.name, getTile(home).name == s.name, getTile(home).cost",
+            "data/tiles/island12.xml true 20000.0"},
+           {"m, ok = getTileTransform(home, s.name)", "ok, matrix.distance(m, home) < 700", "true true"},
+           {"", "where(getTileTransform(home, 'x', 1e9))", "0 0 0 false"},
+           {"sea, ok = getOceanTransform(home, 4000, 6000)", "ok, getOceanFloor(sea) < 0", "true true"},
+           {"far = getOceanTransform(home, 9000, 11000)", "#pathfindOcean(sea, far) > 0, #pathfind(sea, far, 'x', '')",
+            "true 0"},
+           {"name, volcano = next(getVolcanos())", "math.type(volcano.tile_x)", "integer"},
+           {"rig = getTileTransform(home, 'data/tiles/oil_rig_playerbase.xml', 3e5)", "getTilePurchased(rig)", "false"},
+           {"setGameSetting('unlock_all_islands', true)", "getTilePurchased(rig)", "true"}});
+}
+
+TEST_F(server_functions_on_islands_slow, example_mission_pays_for_the_rescue)
+{
+    scene.missions_global->load_addons(files, {"rom/data/missions/default_mission_locations"});
+    c_playlist_script_instance& mission = scene.scripts->add_script();
+    mission.store = mm_file_root::rom;
+    mission.path = "data/missions/default_mission_locations";
+    mission.script.context = addon.script.context;
+    mission.load_script(files);
+    run("setCurrency(0) command('?rescue')");
+    const std::string survivor = test_addon::evaluate(mission.script, "g_savedata.mission.survivor");
+    EXPECT_EQ(last_event<c_server_to_client_event_add_map_object>().label, "Survivor");
+    run("boat = " + test_addon::evaluate(mission.script, "g_savedata.mission.boat"));
+    ASSERT_TRUE(wait_for("getVehicleSimulating(boat)"));
+    EXPECT_EQ(evaluate("getCurrency()"), "0");
+
+    run("s = getStartTile() setObjectPos(" + survivor + ", at(s.x, s.y, s.z + 3))");
+    EXPECT_EQ(last_event<c_server_to_client_event_add_hud_notification>().title, "Survivor rescued");
+    EXPECT_EQ(evaluate("getCurrency()"), "2500");
+    EXPECT_TRUE(mission.script.errors.empty());
+}
