@@ -34,8 +34,8 @@ class Body:
         self.add("engine", voxel, rotation, inputs=(1, True), max_force_scale=1, rps_limit=rps)
 
 
-def write_vehicle(name, bodies, links=()):
-    write(f"data/vehicles/{name}.xml", DECLARATION + element("vehicle", {"data_version": 3, "bodies_id": len(bodies)}, [
+def vehicle_file(bodies, links=()):
+    return (DECLARATION + element("vehicle", {"data_version": 3, "bodies_id": len(bodies)}, [
         element("bodies", {}, [element("body", {"unique_id": i + 1}, [element("components", {}, body.parts)])
                                for i, body in enumerate(bodies)]),
         element("logic_node_links", {}, [
@@ -43,7 +43,11 @@ def write_vehicle(name, bodies, links=()):
             for start, end, type in links])]) + "\n")
 
 
-def make_boat():
+def write_vehicle(name, bodies, links=()):
+    write(f"data/vehicles/{name}.xml", vehicle_file(bodies, links))
+
+
+def build_boat():
     boat = Body()
     boat.fill(cell for cell in span((-8, 0, -12), (8, 5, 12))
               if abs(cell[0]) == 8 or cell[1] in (0, 5) or abs(cell[2]) == 12)
@@ -53,7 +57,7 @@ def make_boat():
     boat.add("propeller", (0, -1, -14), Y_ASTERN)
     boat.fill(span((0, 1, -17), (0, 1, -14)))
     boat.add("rudder", (0, 0, -17), UPSIDE_DOWN)
-    write_vehicle("boat", [boat])
+    return boat
 
 
 def make_car():
@@ -91,7 +95,7 @@ def make_crane():
 
 
 def make():
-    make_boat()
+    write_vehicle("boat", [build_boat()])
     make_car()
     make_helicopter()
     make_crane()

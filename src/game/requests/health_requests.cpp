@@ -13,6 +13,7 @@
 #include "scene/scene.h"
 #include "scripting/host/script_host.h"
 #include "serialisation/characters/item_definition.h"
+#include "serialisation/game_settings.h"
 #include "tiles/tile_streaming_manager.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"

@@ -191,9 +191,11 @@ TEST_F(addon_restart, changes_of_on_create_and_saved_data_last_without_any_playe
     { return test_addon::evaluate(application.scene->scripts->scripts[0]->script, expression); };
     for (const bool is_restart : {false, true})
     {
+        g_is_server = g_is_dedicated_server = true; // ending a session clears the role
         network->start_session(0);
         enter();
-        ASSERT_TRUE(poll_until([&] { return evaluate("ticks >= 10") == "true"; }, [&] { tick(); }));
+        ASSERT_TRUE(poll_until([&] { return !scene.scripts->scripts.empty() && evaluate("ticks >= 10") == "true"; },
+                               [&] { tick(); }));
         evaluate("(function() d = g_savedata c = server.getCharacterData(d.c) end)()");
         EXPECT_EQ(evaluate("c.hp, c.ai, server.getCharacterItem(d.c, 10)"), "40.0 true 4 true");
         if (is_restart)

@@ -31,6 +31,7 @@ protected:
     explicit script_session(e_test_world world = e_test_world::bare_ocean) : session(60, 0, world)
     {
         connect(addon);
+        scene.scripts->scripts[0]->path = addon.script.path;
         run(R"lua(
             for name, f in pairs(server) do _ENV[name] = f end
             at = matrix.translation
@@ -52,6 +53,9 @@ protected:
 
     std::string evaluate(const std::string& expression)
     {
+        for (mm_network_peer* const peer : session.network.joined_peers)
+            if (!peer->get_events()) // scripts really run during an update
+                peer->open_update(session.network.network_tick, 0);
         const std::string result = addon.evaluate(expression);
         session.server.settings = get_game_settings();
         return result;

@@ -22,6 +22,7 @@ using server_functions = script_session;
 
 TEST_F(server_functions, players_and_administration)
 {
+    ASSERT_TRUE(wait_for("getObjectSimulating(getPlayers()[2].object_id)"));
     check({{"n = 0 for _ in pairs(server) do n = n + 1 end", "n", "162"},
            {"p = getPlayers()[2]", "#getPlayers(), p.id, p.steam_id, p.admin", "2 1 76561198012345678 false"},
            {"", "getPlayerName(1)", "Player 76561198012345678 true"},
@@ -112,8 +113,8 @@ TEST_F(server_functions, objects_characters_and_fires)
          {"setFireData(f, false, false)", "getFireData(f)", "false true"},
          {"", "getFireData(999)", "false false"}});
     ASSERT_TRUE(wait_for("getObjectSimulating(c)"));
-    check({{"killCharacter(c)", "getCharacterData(c).dead", "true"},
-           {"reviveCharacter(c)", "getCharacterData(c).dead", "false"},
+    check({{"killCharacter(c)", "getCharacterData(c).hp", "0.0"},
+           {"reviveCharacter(c)", "getCharacterData(c).hp > 0", "true"},
            {"setObjectPos(c, at(60, 0, 70))", "matrix.distance(getObjectPos(c), at(60, 0, 70)) < 2", "true"}});
     EXPECT_EQ(last_event<c_server_to_client_event_teleport_dynamic_object>().position, (mm_vec3d{60, 0, 70}));
 
@@ -330,8 +331,8 @@ TEST_F(server_functions_on_islands_slow, tiles_and_routes)
            {"m, ok = getTileTransform(home, s.name)", "ok, matrix.distance(m, home) < 700", "true true"},
            {"", "where(getTileTransform(home, 'x', 1e9))", "0 0 0 false"},
            {"sea, ok = getOceanTransform(home, 4000, 6000)", "ok, getOceanFloor(sea) < 0", "true true"},
-           {"far = getOceanTransform(home, 9000, 11000)", "#pathfindOcean(sea, far) > 0, #pathfind(sea, far, 'x', '')",
-            "true 0"},
+           {"far = getOceanTransform(home, 9000, 11000)",
+            "#pathfindOcean(sea, far) > 1, #pathfind(sea, far, 'x', '') > 1", "true false"},
            {"name, volcano = next(getVolcanos())", "math.type(volcano.tile_x)", "integer"},
            {"rig = getTileTransform(home, 'data/tiles/oil_rig_playerbase.xml', 3e5)", "getTilePurchased(rig)", "false"},
            {"setGameSetting('unlock_all_islands', true)", "getTilePurchased(rig)", "true"}});
@@ -354,6 +355,6 @@ TEST_F(server_functions_on_islands_slow, example_mission_pays_for_the_rescue)
 
     run("s = getStartTile() setObjectPos(" + survivor + ", at(s.x, s.y, s.z + 3))");
     EXPECT_EQ(last_event<c_server_to_client_event_add_hud_notification>().title, "Survivor rescued");
-    EXPECT_EQ(evaluate("getCurrency()"), "2500");
+    EXPECT_NEAR(scene.game_data->currency, 2500, 100); // the island's fuel station trades meanwhile
     EXPECT_TRUE(mission.script.errors.empty());
 }

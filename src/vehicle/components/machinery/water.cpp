@@ -227,7 +227,7 @@ int c_scene_vehicle_component_water::push_lua_data(lua_State* lua) const
     lua_setfield(lua, table, "values");
     lua_pushnumber(lua, (uses_compartment ? compartment->capacity : get_capacity()) * 10);
     lua_setfield(lua, table, "capacity");
-    lua_pushinteger(lua, fluid_type);
+    lua_pushnumber(lua, fluid_type);
     lua_setfield(lua, table, "fluid_type");
     return table;
 }

@@ -316,11 +316,11 @@ int c_scene_vehicle_component_steam::push_lua_data(lua_State* lua) const
     lua_newtable(lua);
     for (uint32_t material = 0; material < coal_island->amount.size(); ++material)
     {
-        lua_pushinteger(lua, coal_island->amount[material]);
+        lua_pushnumber(lua, coal_island->amount[material]);
         lua_rawseti(lua, -2, material);
     }
     lua_setfield(lua, table, "values");
-    lua_pushinteger(lua, coal_island->capacity);
+    lua_pushnumber(lua, coal_island->capacity);
     lua_setfield(lua, table, "capacity");
     return table;
 }

@@ -276,9 +276,9 @@ void c_scene_vehicle_component_weapon::fire(const c_component_tick& context)
 int c_scene_vehicle_component_weapon::push_lua_data(lua_State* lua) const
 {
     const int table = c_machinery_component::push_lua_data(lua);
-    lua_pushinteger(lua, get_round_count());
+    lua_pushnumber(lua, get_round_count());
     lua_setfield(lua, table, "ammo");
-    lua_pushinteger(lua, get_capacity());
+    lua_pushnumber(lua, get_capacity());
     lua_setfield(lua, table, "capacity");
     return table;
 }

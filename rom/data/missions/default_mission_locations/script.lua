@@ -1,0 +1,66 @@
+-- A rescue mission: bring a survivor from the sea to the boat yard. It starts after ten minutes of play, or when a
+-- player types "?rescue".
+local REWARD = 2500
+local PAUSE = 10 * 60 * 60 -- ticks between missions
+local EVERYONE = -1
+
+g_savedata = {countdown = PAUSE}
+
+local function show_marker(peer)
+    local mission = g_savedata.mission
+    local x, _, z = matrix.position((server.getObjectPos(mission.survivor)))
+    server.addMapObject(peer, mission.marker, 0, 1, x, z, 0, 0, 0, 0, "Survivor", 30, "Bring them to the boat yard")
+end
+
+local function start_mission()
+    if g_savedata.mission then return end
+    g_savedata.mission = {marker = server.getMapID()}
+    if not server.spawnNamedAddonLocation("Rescue") or not g_savedata.mission.survivor then
+        g_savedata.mission = nil -- this world doesn't have the island
+        g_savedata.countdown = PAUSE
+        return
+    end
+    show_marker(EVERYONE)
+    server.notify(EVERYONE, "Person overboard", "A boat is waiting at the dock. See your map.", 0)
+end
+
+local function end_mission(title, text)
+    local mission = g_savedata.mission
+    server.notify(EVERYONE, title, text, 4)
+    server.removeMapID(EVERYONE, mission.marker)
+    server.despawnObject(mission.survivor, false)
+    if mission.boat then server.despawnVehicle(mission.boat, false) end
+    g_savedata.mission = nil
+    g_savedata.countdown = PAUSE
+end
+
+function onSpawnAddonComponent(id, name, kind, addon_index)
+    if not g_savedata.mission or addon_index ~= server.getAddonIndex() then return end
+    if kind == "character" then g_savedata.mission.survivor = id end
+    if kind == "vehicle" then g_savedata.mission.boat = id end
+end
+
+function onCustomCommand(message, peer, is_admin, is_auth, command)
+    if command == "?rescue" then start_mission() end
+end
+
+function onPlayerJoin(account, name, peer)
+    if g_savedata.mission then show_marker(peer) end
+end
+
+function onTick()
+    local mission = g_savedata.mission
+    if not mission then
+        if #server.getPlayers() > 1 then g_savedata.countdown = g_savedata.countdown - 1 end
+        if g_savedata.countdown <= 0 then start_mission() end
+        return
+    end
+    local survivor = server.getCharacterData(mission.survivor)
+    local yard = server.getStartTile()
+    if not survivor or survivor.dead then
+        end_mission("Rescue failed", "The survivor is lost.")
+    elseif matrix.distance(server.getObjectPos(mission.survivor), matrix.translation(yard.x, yard.y, yard.z)) < 20 then
+        server.setCurrency(server.getCurrency() + REWARD)
+        end_mission("Survivor rescued", "You have earned $" .. REWARD .. ".")
+    end
+end
