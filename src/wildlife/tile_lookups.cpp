@@ -1,8 +1,8 @@
 #include "wildlife/tile_lookups.h"
 
-#include "foundation/math/values.h"
 #include "tiles/definition/tile_definition.h"
 #include "tiles/pseudo_data_tile.h"
+#include "tiles/streaming/simulating_tile.h"
 #include "tiles/tile_streaming_manager.h"
 
 std::vector<c_scene_object_perch*> get_perches(const c_pseudo_data_tile& tile)
@@ -24,7 +24,7 @@ std::vector<c_scene_object_perch*> find_perches_at(const c_tile_streaming_manage
 
 float get_climate(const c_pseudo_data_tile& tile)
 {
-    return inverse_lerp_clamped(static_cast<float>(tile.index.y), -25.0f, 25.0f);
+    return tile.get_instance() ? tile.get_instance()->tile_noise_a : 0;
 }
 
 bool is_fishing_water(const c_tile_streaming_manager& tiles, const mm_vec3d& position)

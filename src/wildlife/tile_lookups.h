@@ -17,7 +17,7 @@ inline bool is_bird_perch(const c_scene_object_perch& perch)
     return perch.type == 0;
 }
 
-// Returns 0 in the far south of the world and 1 in the far north.
+// Returns a value from 0 to 1 that varies smoothly from tile to tile, or 0 unless the tile is simulating.
 float get_climate(const c_pseudo_data_tile& tile);
 // Returns whether the position is on the open sea or on a tile with a deep floor.
 bool is_fishing_water(const c_tile_streaming_manager& tiles, const mm_vec3d& position);

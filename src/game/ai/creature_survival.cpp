@@ -5,6 +5,7 @@
 #include "game/ai/creature_ai.h"
 #include "network/events/character_events.h"
 #include "network/network_api.h"
+#include "physics/physics_scene_object.h"
 #include "scene/scene.h"
 #include "scene/world_clock.h"
 #include "tiles/tree_manager.h"
@@ -72,6 +73,25 @@ static float take_creature_impact(c_scene_object_creature& creature)
     return 10 + 9 * std::floor(inverse_lerp_clamped(change, threshold, threshold + 18) * 10 + 0.5f);
 }
 
+// Takes the damage of the rotors, exhausts and moving parts that touch the creature.
+static void take_vehicle_contacts(const c_scene& scene, c_scene_object_creature& creature)
+{
+    for (const c_vehicle_contact_effect& contact : scene.local_vehicles->contact_effects)
+    {
+        if (contact.object != creature.body || !creature.alive)
+            continue;
+        if (contact.kind == e_contact_effect::blade)
+        {
+            const float strength = inverse_lerp_clamped(std::abs(contact.value), 2.0f, 10.0f);
+            creature.direct_damage -= 1000 * strength * strength;
+        }
+        else if (contact.kind == e_contact_effect::injury)
+            creature.damage_rate = -contact.value;
+        else
+            creature.burn_rate = -contact.value;
+    }
+}
+
 void update_creature_survival(c_scene& scene, mm_network_api& network, c_scene_object_creature& creature)
 {
     constexpr uint32_t hazard_interval = 64, oxygen_sync_interval = 60; // ticks
@@ -84,6 +104,7 @@ void update_creature_survival(c_scene& scene, mm_network_api& network, c_scene_o
     const int32_t old_ticks_left = ticks_left;
     const float seconds = static_cast<float>(scene.clock->fast_forward ? 1 : scene.clock->rate) / ticks_per_second;
 
+    take_vehicle_contacts(scene, creature);
     const float healing = get_creature_seat_healing(creature);
     float rate = healing + std::exchange(creature.damage_rate, 0.0f) + std::exchange(creature.burn_rate, 0.0f) +
                  breathe_as_creature(creature, seconds);

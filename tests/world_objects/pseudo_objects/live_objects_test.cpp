@@ -286,7 +286,8 @@ TEST_F(live_objects, states_are_sent_in_turn_and_correct_client_copies)
 {
     objects.unregister_object(*player.character);
     objects.make_live(scene, *player.character);
-    add(e_type::character, at(0, 0, 0)); // has no state to send, and keeps nobody waiting
+    // A player has no state to send, and keeps nobody waiting.
+    add(e_type::character, at(0, 0, 0), [](c_pseudo_object& other) { other.char_type = e_char_type::player; });
     add(e_type::drill_rod, at(0, 500, 50));
     const c_pseudo_object& crate = add(e_type::none, at(0, 500, 0));
     const c_pseudo_object& fire = add(e_type::fire, at(0, 5, 0));
