@@ -91,9 +91,12 @@ void draw_volcano(const c_world_build& build, const c_volcano_manager::volcano& 
         cloud.height_map = volcano.heightmap_texture.get();
         cloud.previous_animation = volcano.eruption_anim_prev;
         cloud.animation = volcano.eruption_anim_next;
-        cloud.volcano_height = static_cast<float>(volcano.position.y);
+        cloud.volcano_height = volcano.heightmap_size.y;
         cloud.eruption_radius = volcano.eruption_radius;
-        build.set.add_ash_cloud(make_translation(volcano.position), {center - half - reach, center + half + reach},
+        const double spread = max(volcano.eruption_radius * volcano.eruption_anim_next, 1.0f);
+        const mm_mat4d dome = make_scaling(spread, min(spread, reach.y), spread); // The mesh has a radius of 1.
+        build.set.add_ash_cloud(make_translation(volcano.position) * dome,
+                                {center - half - reach, center + half + reach},
                                 {center - half, center + half + mm_vec3d{0, volcano.heightmap_size.y, 0}}, cloud);
     }
     build.add_light(volcano.position, volcano.position, {1000, 200, 0}, 2 * volcano.radius).render_halo = false;

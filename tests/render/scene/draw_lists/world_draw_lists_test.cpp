@@ -88,6 +88,24 @@ TEST_F(world_draw_lists, game_data_has_every_shared_mesh_and_bad_kinds_give_none
     EXPECT_FALSE(resources.sky_sphere.get().loaded || resources.spot_cone.get().object);
 }
 
+TEST(render_resource_set, release_frees_all_geometry)
+{
+    const scoped_process_state process(e_test_role::client);
+    mm_file_system files;
+    mm_resource_manager manager;
+    c_resource_manager_deferred deferred;
+    c_render_resource_set resources;
+    const auto has_geometry = [&]
+    {
+        deferred.flush(manager);
+        return manager.geometries.find([](const mm_resource&) { return true; }) != nullptr;
+    };
+    resources.load(files, deferred);
+    EXPECT_TRUE(has_geometry());
+    resources.release();
+    EXPECT_FALSE(has_geometry());
+}
+
 TEST_F(world_draw_lists, sea_and_sky_surround_the_camera)
 {
     scene.sky_state->sample_keyframes(0.5f, {}, 0);
