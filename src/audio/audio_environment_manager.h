@@ -2,6 +2,8 @@
 // The program has no audio output, so only the state is tracked.
 #pragma once
 
+#include "foundation/math/vector.h"
+
 #include <cstdint>
 
 struct c_ambient_sound_player
@@ -14,6 +16,7 @@ struct c_ambient_sound_player
     float volume = 1;
     float intensity = 0; // 0 to 1
     uint32_t layer = 0;  // The layer that plays at this intensity.
+    float indoor_factor = 0; // Blends from the outdoor mix at 0 to the indoor mix at 1.
     bool is_stopped = false;
 };
 
@@ -25,4 +28,7 @@ public:
 
     float volume = 1;
     c_ambient_sound_player wind, rain, ocean;
+    mm_vec3d listener_position;
+    float listener_sea_level = 0;
+    bool is_underwater = false;
 };

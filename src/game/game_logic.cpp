@@ -13,6 +13,7 @@
 #include "game/characters/character_system.h"
 #include "game/characters/local_player.h"
 #include "game/interaction/interaction_state.h"
+#include "game/interaction/listener.h"
 #include "game/machinery/machinery_updates.h"
 #include "network/events/session_events.h"
 #include "network/network_api.h"
@@ -80,6 +81,8 @@ void c_game_logic::initialise(mm_platform& platform, c_application_data& applica
         wait_for_save();
     }
     scripts_started = true;
+    streaming_distance = application_data.graphics.view_distance;
+    local_player->view.is_cinematic_camera = application_data.is_benchmark;
     if (application_data.has_starting_bonus)
         give_starting_bonus();
 }
@@ -146,7 +149,8 @@ uint32_t c_game_logic::tick(mm_platform& platform, mm_network_api& network, c_lo
     const bool is_paused =
         // a client never pauses: it must keep up with the server
         g_is_server && (is_photo_paused || is_simulation_paused);
-    if (!is_paused && (!is_scene_paused || is_scene_step_requested))
+    const bool is_running = !is_paused && (!is_scene_paused || is_scene_step_requested);
+    if (is_running)
     {
         if (scripts_started)
         {
@@ -179,6 +183,7 @@ uint32_t c_game_logic::tick(mm_platform& platform, mm_network_api& network, c_lo
                 update_dropped_equipment(*object);
         }
     }
+    update_listener(context, is_running);
     post_local_player_displays(context);
     post_research_progress(network.network_tick, logic_to_game);
     stream_surroundings(network);

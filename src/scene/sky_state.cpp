@@ -112,7 +112,6 @@ std::optional<c_lightning_strike> c_sky_state::update(const c_world_clock& clock
                                                       const c_vehicle_local_container& vehicles,
                                                       const mm_vec3d& viewer_position)
 {
-    const float time = clock.get_day_fraction();
     const c_weather_look look = sample_weather_look(weather, viewer_position);
     const mm_vec2 cloud_wind = look.wind * 0.01f;
     // All players share one sea, so its wind is sampled at the origin rather than at the viewer.
@@ -121,6 +120,14 @@ std::optional<c_lightning_strike> c_sky_state::update(const c_world_clock& clock
     clouds.wind = cloud_wind;
     clouds.wanted_count = min(look.cloud_count, c_scene_clouds::most_clouds);
 
+    show_time(clock.get_day_fraction(), weather, env_data, ocean, sky, viewer_position);
+    return update_lightning(look, clouds, vehicles, viewer_position);
+}
+
+void c_sky_state::show_time(float time, const c_scene_weather& weather, const c_scene_emitter_registry& env_data,
+                            c_scene_ocean& ocean, c_scene_sky& sky, const mm_vec3d& viewer_position)
+{
+    const c_weather_look look = sample_weather_look(weather, viewer_position);
     sample_keyframes(time, look, env_data.sample_max_intensity(viewer_position));
     sky.first_color = colors[0];
     sky.second_color = colors[1];
@@ -130,10 +137,16 @@ std::optional<c_lightning_strike> c_sky_state::update(const c_world_clock& clock
         const float grey = (color.x + color.y + color.z) / 3;
         ocean.water_colors[i] = lerp(color, mm_vec3{grey, grey, grey}, 0.8f);
     }
-
-    const std::optional<c_lightning_strike> strike = update_lightning(look, clouds, vehicles, viewer_position);
+    underwater_colour = gamma_to_linear(19 / 255.0f, 28 / 255.0f, 23 / 255.0f) * look.brightness;
+    set_underwater_tint(underwater_tint_active, underwater_tint);
     update_sun_and_moon(time);
-    return strike;
+}
+
+void c_sky_state::set_underwater_tint(bool is_active, float tint)
+{
+    underwater_tint_active = is_active;
+    underwater_tint = tint;
+    view_colour = lerp(colors[1], underwater_colour, is_active ? tint : 0);
 }
 
 std::optional<c_lightning_strike> c_sky_state::update_lightning(const c_weather_look& look,

@@ -59,12 +59,21 @@ public:
                                              const c_vehicle_local_container& vehicles,
                                              const mm_vec3d& viewer_position);
 
+    // Sets the colors of sky and sea and the positions of sun and moon for a time of day (0 to 1).
+    void show_time(float time, const c_scene_weather& weather, const c_scene_emitter_registry& env_data,
+                   c_scene_ocean& ocean, c_scene_sky& sky, const mm_vec3d& viewer_position);
+    void set_underwater_tint(bool is_active, float tint); // 0 to 1; updates view_colour
+
     // Computes `colors` for a time of day (0 to 1) and a weather. A bright light nearby desaturates them.
     void sample_keyframes(float time, const c_weather_look& look, float nearby_light);
     void update_sun_and_moon(float day_position);
 
     mm_ring_queue<c_sky_keyframe> keyframes; // sorted by time
     mm_vec3 colors[c_sky_keyframe::color_count];
+    mm_vec3 view_colour;       // of the distance: the horizon's color, pulled towards underwater_colour by the tint
+    mm_vec3 underwater_colour;
+    float underwater_tint = 0;
+    bool underwater_tint_active = false;
     mm_mat4d sun_transform;
     mm_mat4d moon_transform;
     uint32_t lightning_countdown = 0; // ticks until the next strike

@@ -170,10 +170,7 @@ static void enter_ladder(const c_character_context& context, c_scene_object_char
     unseat_character(context, character);
     attach_character_to_ladder(context.physics, character, ladder);
     if (character.is_local)
-    {
-        context.logic.interaction->target_component.reset();
-        context.logic.interaction->hover_object_id = 0;
-    }
+        context.logic.interaction->clear_targets();
     call_sit_callbacks(context.scene, character,
                        ladder.on_vehicle.is_attached ? ladder.on_vehicle.vehicle_id : UINT32_MAX, "");
 }

@@ -5,12 +5,15 @@
 #include "environment/ocean/scene_ocean.h"
 #include "environment/weather/scene_weather.h"
 #include "foundation/math/values.h"
+#include "game/ai/seat_pilot.h"
 #include "game/characters/attachments.h"
 #include "game/characters/carrying.h"
 #include "game/characters/equipment.h"
 #include "game/characters/following.h"
 #include "game/characters/local_player.h"
 #include "game/characters/survival.h"
+#include "game/game_logic.h"
+#include "game/interaction/interaction.h"
 #include "network/events/character_events.h"
 #include "network/network_api.h"
 #include "network/requests/interaction_requests.h"
@@ -208,10 +211,14 @@ void c_character_system::prepare_characters(const c_character_context& context)
                                     character.load_outfit_models(*context.scene.skeletons);
                                 if (character.is_driven)
                                     follow_network_positions(context, character);
-                                update_shelter(context, character);
+if (g_is_server && character.record->is_ai && character.seat)
+update_ai_seat_pilot(context.scene, context.network, character, context.local_player.debug_flags);
+update_shelter(context, character);
                                 if (character.ground_snap_ticks > 0)
                                     snap_to_ground(context, character);
                             });
+    if (context.logic.is_map_minimised)
+        update_interaction_prompt(context);
     update_local_view(context);
 }
 

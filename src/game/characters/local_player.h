@@ -7,6 +7,7 @@
 #include "game/characters/character_context.h"
 #include "serialisation/world/component_address.h"
 #include <cfloat>
+#include <optional>
 
 /// Where the held C4 would be placed. Without a vehicle or an object, the transform is in the world.
 struct c_bomb_placement
@@ -31,6 +32,14 @@ struct c_local_view
     bool is_zoomed = false;
     bool is_cinematic_camera = false;
     bool is_third_person = false;
+    bool is_flying = false; // the free camera
+
+    // The water at the view point. Inside a compartment, the level is that of its water.
+    float water_level = 0;
+    float previous_water_level = 0;
+    bool is_underwater = false;
+    bool is_below_ocean_surface = false;
+    bool is_in_vehicle_water = false;
 };
 
 struct c_local_player
@@ -53,6 +62,8 @@ struct c_local_player
     bool respawn_requested = false;
     bool seat_label_mode = false; // seat hints show the names of controls instead of their keys
     bool is_in_character_editor = false;
+    bool is_in_vehicle_editor = false;
+    bool labels_detailed_held = false; // tooltips show every detail
     uint32_t damage_flash_ticks = 0;
     float damage_flash = 0;
     float burn_flash = 0;
@@ -64,6 +75,17 @@ struct c_local_player
     float geiger_click_accumulator = 0;
     c_bomb_placement bomb_placement;
 
+    // Photo mode.
+    bool is_roll_with_player = false;
+    bool is_render_player = true;
+    std::optional<float> photo_mode_environment_step; // a time of day, 0 to 1, that replaces the clock's
+
+    // The developer panel.
+    uint32_t debug_flags = 0;
+    uint32_t vehicle_render_mode = 0;
+    bool is_physics_snapshot_requested = false;
+
+    bool has_faded_in = false; // at the start of the session
     bool fade_active = false;
     uint32_t fade_elapsed = 0;
     uint32_t fade_duration = 0;

@@ -4,6 +4,8 @@
 #include "game/ai/creature_ai.h"
 #include "game/characters/attachments.h"
 #include "game/events/event_handlers.h"
+#include "game/interaction/interaction.h"
+#include "scene/events/logic_to_game_events.h"
 #include "network/events/character_events.h"
 #include "network/network_api.h"
 #include "scene/scene.h"
@@ -121,9 +123,17 @@ void apply_event(const c_session& session, c_server_to_client_event_character_fo
     if (!leader || !follower || leader == follower)
         return;
     if (follower->is_following())
-        return stop_following(*session.scene.physics, *follower);
-    leave_ladder(session, *follower, {});
-    start_following(*session.scene.physics, *follower, *leader);
+        stop_following(*session.scene.physics, *follower);
+    else
+    {
+        leave_ladder(session, *follower, {});
+        start_following(*session.scene.physics, *follower, *leader);
+    }
+    if (!leader->is_local)
+        return;
+    interactable_tooltip_data tooltip;
+    compose_interaction_prompt(session, *leader, tooltip);
+    post_event(session.logic_to_game, c_event_logic_to_game_set_interactable_label{tooltip.text});
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_pickup_movable_object& event)

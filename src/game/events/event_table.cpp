@@ -196,7 +196,7 @@ constexpr event_row event_rows[] = {
     handled<c_server_to_client_event_spawn_impact>(),
     handled<c_server_to_client_event_reload_handheld_equipment>(),
     handled<c_server_to_client_event_clear_radiation>(),
-    missing<c_server_to_client_event_set_input_ai>(),
+    handled<c_server_to_client_event_set_input_ai>(),
     handled<c_server_to_client_event_remove_map_addon_zone>(),
     handled<c_server_to_client_event_play_sfx>(),
     handled<c_server_to_client_event_pfx_play_once>(),

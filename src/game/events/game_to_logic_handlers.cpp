@@ -8,7 +8,9 @@
 #include "environment/particles/particle_manager.h"
 #include "game/characters/local_player.h"
 #include "game/game_logic.h"
+#include "game/interaction/interaction.h"
 #include "game/interaction/interaction_state.h"
+#include "game/interaction/listener.h"
 #include "platform/application_data.h"
 #include "platform/platform.h"
 #include "platform/role.h"
@@ -46,6 +48,38 @@ void apply_event(const c_session& session, const c_event_game_to_logic_save_scen
 void apply_event(const c_session& session, const c_event_game_to_logic_set_is_photo_mode& event)
 {
     session.logic.set_photo_mode(event.enabled, session.logic_to_game);
+}
+
+void apply_event(const c_session& session, const c_event_game_to_logic_set_photo_mode_camera_parameters& event)
+{
+    session.logic.local_player->is_roll_with_player = event.roll_with_player;
+    session.logic.local_player->is_render_player = event.render_player;
+}
+
+void apply_event(const c_session& session, const c_event_game_to_logic_reset_photo_mode&)
+{
+    reset_photo_mode(session);
+}
+
+void apply_event(const c_session& session, const c_event_game_to_logic_set_is_roll_with_player& event)
+{
+    session.logic.local_player->is_roll_with_player = event.enabled;
+}
+
+void apply_event(const c_session& session, const c_event_game_to_logic_set_is_render_player& event)
+{
+    session.logic.local_player->is_render_player = event.enabled;
+}
+
+void apply_event(const c_session& session, const c_event_game_to_logic_toggle_cinematic_camera&)
+{
+    c_local_view& view = session.logic.local_player->view;
+    view.is_cinematic_camera = !view.is_cinematic_camera;
+}
+
+void apply_event(const c_session& session, const c_event_game_to_logic_key_action& event)
+{
+    on_key_action(session, event.action, event.state);
 }
 
 void apply_event(const c_session& session, const c_event_game_to_logic_toggle_photo_mode_paused&)

@@ -3,6 +3,7 @@
 #include "game/characters/attachments.h"
 #include "game/characters/equipment.h"
 #include "game/events/event_handlers.h"
+#include "game/interaction/interaction_rules.h"
 #include "network/events/component_events.h"
 #include "scene/scene.h"
 #include "vehicle/components/propulsion/rope_hook/rope_hook.h"
@@ -26,10 +27,8 @@ struct c_rope_hook_use
 
 std::optional<c_item_data> c_rope_hook_use::tie(c_item_data item) const
 {
-    static constexpr float rope_lengths[] = {0, 1, 2, 4, 8, 16}; // by the item's uses; 0 is as long as needed
     const e_rope_type type = get_rope_type_of_item(item.item);
-    const bool has_length = type == e_rope_type::rope && static_cast<size_t>(item.uses) < std::size(rope_lengths);
-    const float length = has_length ? rope_lengths[item.uses] : 0;
+    const float length = get_rope_item_length(item);
     bool too_far = false;
 
     const c_rope* const held = ropes.find_held_rope(holder.character_id);

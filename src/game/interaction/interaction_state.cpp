@@ -4,13 +4,15 @@
 #include "foundation/math/values.h"
 #include "game/characters/attachments.h"
 #include "game/game_logic.h"
+#include "game/interaction/interaction_rules.h"
 #include "network/network_api.h"
 #include "network/requests/interaction_requests.h"
 #include "scene/events/logic_to_game_events.h"
 #include "scene/scene.h"
-#include "vehicle/components/crew/seat.h"
-#include "vehicle/framework/definition/component_definition.h"
-#include "vehicle/framework/definition/component_settings.h"
+#include "tiles/definition/tile_definition.h"
+#include "tiles/pseudo_data_tile.h"
+#include "tiles/tile_streaming_manager.h"
+#include "vehicle/framework/component_base.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 c_scene_vehicle_component_base* c_interaction_state::find_target_component(const c_scene& scene) const
@@ -18,16 +20,23 @@ c_scene_vehicle_component_base* c_interaction_state::find_target_component(const
     return target_component ? find_linked_component(scene, *target_component) : nullptr;
 }
 
-static bool can_grab_handle(const c_scene_object_character& character, c_scene_vehicle_component_base& component)
+c_scene_object* c_interaction_state::find_hover_object(const c_scene& scene) const
 {
-    constexpr uint32_t gripper = 5, track = 6; // connector types
-    const uint32_t connector_type = component.definition->settings->connector_type;
-    return component.as_handle() && !character.handle_1 && !character.handle_2 &&
-           !(component.as_connector() && (connector_type == gripper || connector_type == track)) &&
-           (!character.seat || character.seat->get_pose() == c_scene_vehicle_component_seat::pose_harness);
+    if (!hover_tile_object)
+        return scene.dynamics->find_live_object(hover_object_id);
+    const c_pseudo_data_tile* const tile = scene.tiles->find_tile_at_index(hover_tile_object->tile);
+    return tile && tile->get_definition() ? tile->get_definition()->find_object(hover_tile_object->object_index) : nullptr;
 }
 
-// A long press lifts the character or creature under the crosshair, or takes a firm grip on a handle.
+void c_interaction_state::clear_targets()
+{
+    target_component.reset();
+    hover_object_id = 0;
+    hover_tile_object.reset();
+    hover_hit_position = {};
+}
+
+// A long press lifts the character or creature under the crosshair, or tethers the character to a handle.
 static void act_on_long_press(const c_character_context& context, c_interaction_state& state,
                               const c_scene_object_character& character)
 {
@@ -44,9 +53,9 @@ static void act_on_long_press(const c_character_context& context, c_interaction_
     }
 
     c_scene_vehicle_component_base* const component = state.find_target_component(context.scene);
-    if (!component || !can_grab_handle(character, *component))
+    if (!component || character.handle_1 || character.handle_2 || !can_hold_handle(character, *component))
         return;
-    queue_attach_to_handle(context.network.requests, *state.target_component, state.right.is_long_press(), true, true);
+    queue_attach_to_handle(context.network.requests, *state.target_component, state.right.is_long_press(), /*attach*/ true, /*grip_flag*/ false);
     state.right.handle_grabbed |= state.right.is_long_press();
     state.left.handle_grabbed |= state.left.is_long_press();
 }
@@ -54,11 +63,10 @@ static void act_on_long_press(const c_character_context& context, c_interaction_
 static void release_distant_buttons(const c_character_context& context, c_interaction_state& state,
                                     const c_scene_object_character& character)
 {
-    constexpr double reach_squared = 9.1;
     const auto is_out_of_reach = [&](const c_scene_vehicle_component_base* button)
     {
         return !button ||
-               vec3d_distance_squared(button->get_world_position(), character.get_head_position()) > reach_squared;
+               vec3d_distance_squared(button->get_world_position(), character.get_head_position()) > c_interaction_state::button_reach_squared;
     };
 
     if (state.keypad_button && is_out_of_reach(find_linked_component(context.scene, *state.keypad_button)))

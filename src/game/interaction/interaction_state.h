@@ -8,11 +8,19 @@
 #include "game/characters/character_context.h"
 #include "serialisation/world/component_address.h"
 
+class c_scene_object;
 class c_scene_vehicle_component_base;
 
 struct c_interaction_state
 {
     static constexpr int32_t long_press_ticks = 20;
+    static constexpr double button_reach_squared = 9.1; // from the head
+
+    struct tile_object
+    {
+        mm_vec2i tile;
+        uint32_t object_index = 0;
+    };
 
     /// One of the two interact keys.
     struct key
@@ -32,12 +40,16 @@ struct c_interaction_state
     /// Drops the references to a vehicle that is being removed, and closes its keypad's panel.
     void forget_vehicle(const c_character_context& context, uint32_t vehicle_id);
 
-    c_scene_vehicle_component_base* find_target_component(const c_scene& scene) const; // null if there is none
+    void clear_targets();
+    /// These return null if there is none.
+    c_scene_vehicle_component_base* find_target_component(const c_scene& scene) const;
+    c_scene_object* find_hover_object(const c_scene& scene) const;
 
     std::optional<c_component_address> target_component; // under the crosshair
     mm_vec3 target_point;                                // in its frame
     mm_vec3d target_world_position;
     uint32_t hover_object_id = 0;                     // the pseudo object under the crosshair, or 0
+    std::optional<tile_object> hover_tile_object; // or the interactable or ladder of a tile
     mm_vec3 hover_hit_position;                       // in its frame
     std::optional<c_component_address> keypad_button; // the keypad whose entry panel is open
 

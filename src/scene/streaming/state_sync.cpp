@@ -46,7 +46,10 @@ void c_world_sync::sync_next_state(c_scene& scene, mm_network_api& network)
         return;
     }
     uint32_t priority = 0;
-    c_pseudo_object* const object = find_stalest_object(*scene.dynamics, network.network_tick, priority);
+    const bool has_remote_peer =
+        std::ranges::any_of(network.joined_peers, [](const mm_network_peer* peer) { return !peer->is_loopback; });
+    c_pseudo_object* const object =
+        has_remote_peer ? find_stalest_object(*scene.dynamics, network.network_tick, priority) : nullptr;
     uint32_t bytes = 0;
     if (c_vehicle_local_container_entry* const vehicle = find_stalest_vehicle(scene, network, priority))
         bytes = send_vehicle_state_delta(scene, *vehicle, network);

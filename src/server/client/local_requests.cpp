@@ -18,6 +18,7 @@ void c_session_client::collect_local_requests(mm_network_api& network, c_request
     const e_game_state state = application.game_states->current_index;
     c_scene_object_character* const character = session.scene.get_local_character();
     session.logic.local_player->is_in_character_editor = state == e_game_state::character_editor;
+    session.logic.local_player->is_in_vehicle_editor = state == e_game_state::vehicle_editor;
     if (character) // it stands still unless collect_input gives it the player's input
         character->input.clear();
     if (state == e_game_state::simulation)

@@ -1,0 +1,448 @@
+#include "game/ai/seat_pilot.h"
+
+#include "characters/character.h"
+#include "foundation/math/random.h"
+#include "foundation/math/values.h"
+#include "game/events/event_handlers.h"
+#include "network/events/character_control_events.h"
+#include "network/network_api.h"
+#include "physics/physics_scene.h"
+#include "physics/physics_scene_object.h"
+#include "scene/scene.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_record_list.h"
+#include "vehicle/components/crew/camera.h"
+#include "vehicle/components/crew/seat.h"
+#include "vehicle/components/machinery/weapons/weapon.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
+
+namespace
+{
+
+// Computes one tick of a seat's inputs.
+class c_seat_pilot
+{
+public:
+    c_seat_pilot(c_scene& world, c_scene_object_character& pilot, const mm_physics_scene_object& main_body,
+                 bool records_debug_lines)
+        : scene(world),
+          character(pilot),
+          ai(pilot.record->ai),
+          seat(*pilot.seat),
+          vehicle(*seat.body->vehicle),
+          body(main_body),
+          position(vehicle.transform.columns[3].xyz),
+          is_debugging(records_debug_lines)
+    {
+    }
+
+    void decide();
+    void write_seat(mm_network_api& network);
+
+private:
+    enum e_axis : uint32_t
+    {
+        roll,  // a ship's steering, a turret's yaw
+        pitch, // a ship's throttle
+        yaw,
+        lift // a plane's throttle
+    };
+    enum e_attack_phase : int32_t
+    {
+        run_out,
+        approach,
+        attack_run
+    };
+    static constexpr uint32_t probe_delay = 300; // ticks after the vehicle was built
+    static constexpr mm_vec3d ahead = {0, 0, 1}, ahead_and_below = {0, -0.5, 1};
+
+    static float limit(float value, float extent) { return clamped(finite_or_zero(value), -extent, extent); }
+    static float get_elevation(double height) { return std::asin(limit(static_cast<float>(height), 1)); }
+    static float get_angle(double side, double forward)
+    {
+        return side == 0 && forward == 0 ? pi / 2 : static_cast<float>(std::atan2(side, forward));
+    }
+    static mm_vec2 get_level_direction(const mm_vec3d& direction)
+    {
+        mm_vec2 level = vec3_get_xz(vec3_init_from_vec3d(direction));
+        return vec2_normalize(level);
+    }
+
+    mm_vec3 get_body_axis(uint32_t axis) const { return vec3_init_from_vec3d(body.transform.columns[axis].xyz); }
+    float get_heading_error() const { return get_ai_heading_error(ai.target_position, vehicle.transform); }
+    float get_cruise_throttle() const { return (60 - vec3_dot(body.linear_velocity, get_body_axis(2))) * 0.1f + 0.5f; }
+    mm_vec3d to_vehicle_axes(const mm_vec3d& direction) const;
+    const c_scene_object_character* find_target_character() const;
+    const c_vehicle_record* find_target_vehicle() const;
+    void add_debug_line(const mm_vec3d& to, uint32_t color);
+
+    std::vector<mm_raycast_hit> probe(const mm_vec3d& direction, double length);
+    float brake_for_obstacles(float throttle, const mm_vec3d& direction);
+    float get_collective(double target_height);
+
+    void steer_ship();
+    void fly_helicopter();
+    void hover();
+    void fly_plane();
+    mm_vec3d advance_attack(bool is_plane);
+    void attack(bool is_plane);
+    void operate_turret();
+    void aim_at(const c_scene_vehicle_component_base& aimed, const mm_vec3d& target, const mm_vec3& velocity);
+
+    c_scene& scene;
+    c_scene_object_character& character;
+    c_character_ai& ai;
+    c_scene_vehicle_component_seat& seat;
+    const c_scene_vehicle& vehicle;
+    const mm_physics_scene_object& body;
+    const mm_vec3d position;
+    const bool is_debugging;
+
+    float axes[4] = {};
+    bool trigger = false;
+    bool is_driving = false; // button 1
+    bool is_idle = false;    // button 2
+};
+
+mm_vec3d c_seat_pilot::to_vehicle_axes(const mm_vec3d& direction) const
+{
+    const mm_vec4d* const columns = vehicle.transform.columns;
+    return {vec3d_dot(columns[0].xyz, direction), vec3d_dot(columns[1].xyz, direction),
+            vec3d_dot(columns[2].xyz, direction)};
+}
+
+const c_scene_object_character* c_seat_pilot::find_target_character() const
+{
+    return ai.target_character_id == -1 ? nullptr
+                                        : scene.dynamics->find_character(static_cast<uint32_t>(ai.target_character_id));
+}
+
+const c_vehicle_record* c_seat_pilot::find_target_vehicle() const
+{
+    return ai.target_vehicle_id == -1 ? nullptr
+                                      : scene.vehicles->find_record(static_cast<uint32_t>(ai.target_vehicle_id));
+}
+
+void c_seat_pilot::add_debug_line(const mm_vec3d& to, uint32_t color)
+{
+    if (is_debugging)
+        character.debug_lines.push_back({position, to, color});
+}
+
+// Returns the obstacles along a direction in vehicle space. Characters and the vehicle itself don't count.
+std::vector<mm_raycast_hit> c_seat_pilot::probe(const mm_vec3d& direction, double length)
+{
+    std::vector<mm_raycast_hit> obstacles;
+    if (vehicle.update_count <= probe_delay)
+        return obstacles;
+    const mm_vec3d end = position + mat4d_transform_vector(vehicle.transform, direction) * length;
+    add_debug_line(end, 0xffffffff);
+    mm_ring_queue<mm_raycast_hit> hits;
+    scene.physics->raycast_all({position, end}, hits, 127, 255);
+    for (const mm_raycast_hit& hit : hits)
+    {
+        const c_physics_user_record* const owner = hit.object ? hit.object->owner : nullptr;
+        const e_physics_user kind = owner ? owner->kind : e_physics_user::none;
+        const bool is_own = (kind == e_physics_user::vehicle_body || kind == e_physics_user::component) &&
+                            owner->id == vehicle.vehicle_id;
+        if (kind != e_physics_user::character && !is_own)
+            obstacles.push_back(hit);
+    }
+    return obstacles;
+}
+
+// Limits the throttle to 1 for an obstacle at 100 m, 0 at 58 m and -0.5 at 0 m.
+float c_seat_pilot::brake_for_obstacles(float throttle, const mm_vec3d& direction)
+{
+    for (const mm_raycast_hit& hit : probe(direction, 100))
+        throttle = min(throttle, hit.distance_squared / 10000 * 1.5f - 0.5f);
+    return throttle;
+}
+
+// Climbs over the ground ahead, and makes up for the lift that forward flight costs.
+float c_seat_pilot::get_collective(double target_height)
+{
+    double climb = target_height - position.y;
+    for (const mm_raycast_hit& hit : probe(ahead_and_below, 150))
+        climb = max(climb, hit.point.y + 20);
+    return static_cast<float>(climb / 50) + std::abs(axes[pitch]);
+}
+
+void c_seat_pilot::steer_ship()
+{
+    constexpr double arrival_distance = 100;
+    if (vec3d_distance(position, ai.target_position) < arrival_distance)
+    {
+        ai.state = 0;
+        return;
+    }
+    is_driving = true;
+    const float throttle = brake_for_obstacles(brake_for_obstacles(1, ahead), {0, -0.1, 1});
+    axes[roll] = throttle < 0 ? 0 : get_heading_error();
+    axes[pitch] = throttle < 0 ? -1 : throttle;
+}
+
+void c_seat_pilot::fly_helicopter()
+{
+    is_driving = true;
+    const auto distance = static_cast<float>(vec3d_distance(position, ai.target_position));
+    axes[pitch] = limit(brake_for_obstacles(distance / 300, ahead), 0.75f);
+    axes[yaw] = 0.25f * get_heading_error();
+    axes[lift] = get_collective(ai.target_position.y);
+}
+
+void c_seat_pilot::hover()
+{
+    is_driving = true;
+    const mm_vec3d offset = ai.target_position - position;
+    const double distance = vec3d_length(offset);
+    const mm_vec3d wanted_velocity = vec3d_normalized(offset) * clamped(0.5 * distance, 0.0, 5.0);
+    const mm_vec3 error =
+        vec3_init_from_vec3d(to_vehicle_axes(wanted_velocity - vec3d_init_from_vec3(body.linear_velocity)));
+    axes[roll] = 0.2f * error.x;
+    axes[pitch] = 0.2f * error.z;
+    axes[yaw] = distance > 20 ? 0.1f * get_heading_error() : 0;
+    axes[lift] = 0.2f * error.y;
+}
+
+void c_seat_pilot::fly_plane()
+{
+    is_driving = true;
+    const mm_vec3 forward = get_body_axis(2), left = -get_body_axis(0);
+    const float turn = limit(get_heading_error(), 0.5f);
+    const float climb = limit(static_cast<float>(ai.target_position.y - position.y), 100) * 0.004f;
+    axes[roll] = 0.5f * turn - get_elevation(left.y) + vec3_dot(body.angular_velocity, forward);
+    axes[pitch] = probe(ahead_and_below, 100).empty()
+                      ? get_elevation(forward.y) + vec3_dot(body.angular_velocity, left) - climb
+                      : -1;
+    axes[yaw] = turn;
+    axes[lift] = get_cruise_throttle();
+}
+
+// Advances the cycle of flying away, approaching and attacking. Returns the point to fly towards.
+mm_vec3d c_seat_pilot::advance_attack(bool is_plane)
+{
+    constexpr double run_out_distance = 1000, attack_distance = 500, end_distance = 30;
+
+    mm_vec3d target = ai.target_position;
+    if (const c_scene_object_character* const victim = find_target_character())
+        target = victim->get_position();
+    if (const c_vehicle_record* const record = find_target_vehicle())
+        target = record->get_position();
+    const mm_vec3d& center = body.transform.columns[3].xyz;
+    const double distance = vec3d_distance(position, target);
+    const double level_distance = std::hypot(target.x - center.x, target.z - center.z);
+
+    if (ai.attack_phase == run_out)
+    {
+        if (ai.run_out_direction == mm_vec2())
+        {
+            const double angle = random_range_f32(-pi / 2, pi / 2);
+            const mm_vec3d& forward = vehicle.transform.columns[2].xyz;
+            ai.run_out_direction = get_level_direction({std::cos(angle) * forward.x + std::sin(angle) * forward.z, 0,
+                                                        std::cos(angle) * forward.z - std::sin(angle) * forward.x});
+        }
+        if (distance >= run_out_distance)
+        {
+            ai.attack_phase = approach;
+            ai.run_out_direction = {};
+        }
+        target += mm_vec3d{ai.run_out_direction.x, 0, ai.run_out_direction.y} * run_out_distance;
+        target.y = max(target.y, is_plane ? 500.0 : 150.0);
+    }
+    else if (ai.attack_phase == approach)
+    {
+        target.y = max(target.y, is_plane ? 500.0 : 100.0);
+        if (level_distance < attack_distance)
+            ai.attack_phase = attack_run;
+    }
+    else
+    {
+        const double predicted_height = center.y + 3 * body.linear_velocity.y;
+        if (predicted_height < (is_plane ? 100 : 75) || (is_plane ? distance : level_distance) <= end_distance)
+            ai.attack_phase = run_out;
+    }
+    return target;
+}
+
+void c_seat_pilot::attack(bool is_plane)
+{
+    is_driving = true;
+    const mm_vec3d aim_point = advance_attack(is_plane);
+    const bool is_attacking = ai.attack_phase == attack_run;
+    const mm_vec3d local = to_vehicle_axes(aim_point - position);
+    const float roll_angle = get_angle(local.x, local.y);
+    const float yaw_angle = get_angle(local.x, local.z);
+    const float pitch_angle = get_angle(local.y, local.z);
+    const float alignment = vec3_dot(get_body_axis(2), vec3_init_from_vec3d(vec3d_normalized(aim_point - position)));
+    trigger = is_attacking && alignment > (is_plane ? 0.998f : 0.97f);
+
+    if (is_plane)
+    {
+        const mm_vec3d up = to_vehicle_axes({0, 1, 0});
+        if (is_attacking)
+            axes[yaw] = 5 * yaw_angle;
+        else // it levels its wings once it points at the aim point
+            axes[roll] = alignment > 0.8f ? get_angle(up.x, up.y) : roll_angle;
+        axes[pitch] = probe(ahead_and_below, 100).empty() ? -1.5f * pitch_angle : -1;
+        axes[lift] = get_cruise_throttle();
+    }
+    else
+    {
+        axes[roll] = roll_angle;
+        axes[pitch] = brake_for_obstacles(0.75f, ahead);
+        axes[yaw] = 5 * yaw_angle;
+        axes[lift] = get_collective(aim_point.y);
+    }
+
+    constexpr double indicator_length = 5; // meters per radian
+    add_debug_line(aim_point, is_attacking ? 0xff0000ff : ai.attack_phase == approach ? 0xff00ffff : 0xff808080);
+    add_debug_line(vehicle.transform * mm_vec3d{roll_angle * indicator_length, 0, 0}, 0xff00ff00);
+    add_debug_line(vehicle.transform * mm_vec3d{0, pitch_angle * indicator_length, 0}, 0xff00ffff);
+    add_debug_line(vehicle.transform * mm_vec3d{yaw_angle * indicator_length, 0, indicator_length}, 0xffff00ff);
+}
+
+// The aim accumulates in the seat's inputs from tick to tick.
+void c_seat_pilot::aim_at(const c_scene_vehicle_component_base& aimed, const mm_vec3d& target, const mm_vec3& velocity)
+{
+    constexpr float projectile_speed = 500, gain = 0.02f;
+    constexpr uint32_t burst_ticks = 60;
+
+    const mm_mat4d mount = aimed.get_world_transform();
+    const mm_vec3d &origin = mount.columns[3].xyz, &barrel = mount.columns[1].xyz;
+    const bool is_gunner = seat.ai_type == c_scene_vehicle_component_seat::e_ai_type::gunner;
+    mm_vec3d aim_point = target;
+    const bool may_fire = !is_gunner || (predict_weapon_aim_point(origin, target, vec3d_init_from_vec3(velocity),
+                                                                  static_cast<int32_t>(seat.linked_weapon->projectile_type),
+                                                                  projectile_speed, aim_point) &&
+                                         ai.fire_countdown < burst_ticks);
+    const mm_vec3d wanted = vec3d_normalized(aim_point - origin);
+    const float yaw_error = vec2_signed_angle(get_level_direction(wanted), get_level_direction(barrel));
+    const float pitch_error = get_elevation(wanted.y) - get_elevation(barrel.y);
+    axes[roll] = seat.axis_inputs[roll] + gain * yaw_error;
+    axes[pitch] = seat.axis_inputs[pitch] + gain * pitch_error;
+    const float tolerance = is_gunner ? 0.1f : 0.02f;
+    trigger |= may_fire && std::abs(yaw_error) < tolerance && std::abs(pitch_error) < tolerance;
+}
+
+void c_seat_pilot::operate_turret()
+{
+    constexpr uint32_t burst_period = 300; // ticks
+    if (ai.state == 0)
+    {
+        for (const e_axis axis : {roll, pitch})
+            axes[axis] = seat.axis_inputs[axis] - limit(seat.axis_inputs[axis], 0.001f);
+        return;
+    }
+    const bool is_gunner = seat.ai_type == c_scene_vehicle_component_seat::e_ai_type::gunner;
+    const c_scene_vehicle_component_base* aimed = seat.linked_camera;
+    if (is_gunner)
+        aimed = seat.linked_weapon;
+    if ((ai.state != 1 && ai.state != 2) || !aimed || !aimed->is_in_world())
+        return;
+    if (const c_scene_object_character* const victim = find_target_character())
+    {
+        aim_at(*aimed, victim->get_position(), victim->get_body()->linear_velocity);
+        if (is_gunner && ai.fire_countdown == 0)
+            ai.fire_countdown = burst_period;
+    }
+    if (const c_vehicle_record* const record = find_target_vehicle())
+        aim_at(*aimed, record->get_position(), {});
+}
+
+void c_seat_pilot::decide()
+{
+    using enum c_scene_vehicle_component_seat::e_ai_type;
+    switch (seat.ai_type)
+    {
+    case gunner:
+    case designator:
+        return operate_turret();
+    case helicopter:
+        if (ai.state == 1)
+            return fly_helicopter();
+        if (ai.state == 2)
+            return hover();
+        if (ai.state == 3)
+            return attack(/*is_plane*/ false);
+        break;
+    case plane:
+        if (ai.state == 1)
+            return fly_plane();
+        if (ai.state == 2)
+            return attack(/*is_plane*/ true);
+        break;
+    default:
+        if (ai.state == 1)
+            return steer_ship();
+    }
+    is_idle = true;
+}
+
+void c_seat_pilot::write_seat(mm_network_api& network)
+{
+    const std::array<bool, c_seat_controls::hotkey_count> buttons = {is_driving, is_idle};
+    const bool has_changed = trigger != seat.trigger_input || !std::ranges::equal(buttons, seat.button_inputs);
+    for (uint32_t axis = 0; axis < c_seat_controls::axis_count; ++axis)
+        seat.axis_inputs[axis] = axis < std::size(axes) ? limit(axes[axis], 1) : 0;
+    seat.direct_input = true;
+    std::ranges::copy(buttons, seat.button_inputs);
+    seat.trigger_input = trigger;
+    if (has_changed)
+        network.send_to_remote_peers<c_server_to_client_event_set_input_ai>(character.record->id, buttons, trigger);
+}
+
+// Returns the distance in meters within which a gunner fires.
+float get_gunner_range(int32_t projectile_type)
+{
+    constexpr int32_t first_type = 6;
+    constexpr float ranges[] = {300, 500, 800, 2000, 1000, 1000, 5000, 10000, 20000};
+    const auto index = static_cast<uint32_t>(projectile_type) - first_type;
+    return index < std::size(ranges) ? ranges[index] : 500;
+}
+
+} // namespace
+
+float get_ai_heading_error(const mm_vec3d& target, const mm_mat4d& transform)
+{
+    const mm_vec3d& forward = transform.columns[2].xyz;
+    const mm_vec3d unit_forward = forward == mm_vec3d() ? forward : vec3d_normalized(forward);
+    const mm_vec3d direction = vec3d_normalized(target - transform.columns[3].xyz);
+    return vec2_signed_angle(vec3_get_xz(vec3_init_from_vec3d(unit_forward)),
+                             vec3_get_xz(vec3_init_from_vec3d(direction)));
+}
+
+bool predict_weapon_aim_point(const mm_vec3d& shooter, const mm_vec3d& target, const mm_vec3d& target_velocity,
+                              int32_t projectile_type, float speed, mm_vec3d& aim_point)
+{
+    const auto distance = static_cast<float>(vec3d_distance(shooter, target));
+    aim_point = target + (target_velocity + mm_vec3d{0, -1.8, 0}) * (distance / speed);
+    return get_gunner_range(projectile_type) > distance;
+}
+
+void update_ai_seat_pilot(c_scene& scene, mm_network_api& network, c_scene_object_character& character,
+                          uint32_t debug_flags)
+{
+    c_character_ai& ai = character.record->ai;
+    ai.fire_countdown -= ai.fire_countdown > 0;
+    character.debug_lines.clear();
+    const c_scene_vehicle_component_seat* const seat = character.seat;
+    if (character.is_player() || !seat || !seat->has_controls())
+        return;
+    const c_scene_vehicle& vehicle = *seat->body->vehicle;
+    const mm_physics_scene_object* const main_body = vehicle.bodies[vehicle.heaviest_body_index]->physics_object;
+    if (!main_body)
+        return;
+    c_seat_pilot pilot(scene, character, *main_body, debug_flags & debug_flag_characters);
+    pilot.decide();
+    pilot.write_seat(network);
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_set_input_ai& event)
+{
+    const c_scene_object_character* const character = session.scene.dynamics->find_character(event.object_id);
+    if (!character || !character->seat)
+        return;
+    std::ranges::copy(event.ai_input, character->seat->button_inputs);
+    character->seat->trigger_input = event.ai_flag;
+}

@@ -1,0 +1,250 @@
+// The prompts for vehicle components.
+#include "characters/character.h"
+#include "game/characters/equipment.h"
+#include "game/interaction/interaction_rules.h"
+#include "game/interaction/interaction_state.h"
+#include "game/interaction/prompt_composer.h"
+#include "scene/scene.h"
+#include "serialisation/characters/item_definition.h"
+#include "tiles/pseudo_data_tile.h"
+#include "tiles/tile_streaming_manager.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/components/crew/button.h"
+#include "vehicle/components/crew/inventory.h"
+#include "vehicle/components/crew/monitor.h"
+#include "vehicle/components/crew/seat.h"
+#include "vehicle/components/machinery/plants/steam.h"
+#include "vehicle/components/machinery/weapons/weapon.h"
+#include "vehicle/components/propulsion/couplings/handle.h"
+#include "vehicle/components/propulsion/rope_hook/rope_hook.h"
+#include "wildlife/creatures/creature.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
+#include "world_objects/ropes/ropes.h"
+
+void c_prompt_composer::describe_component(c_scene_vehicle_component_base& component)
+{
+    c_scene_vehicle_component_dynamic_base* const dynamic = component.as_dynamic();
+    if (!dynamic)
+    {
+        if (!character.is_seated())
+            describe_vehicle(state.target_component->vehicle_id);
+    }
+    else if (!dynamic->accepts_use_at(state.target_point))
+    {
+        tooltip.can_interact = false;
+        append_tail(*dynamic);
+    }
+    else if (component.as_handle())
+        describe_handle(*dynamic);
+    else if (component.as_seat())
+        describe_seat(*component.as_seat());
+    else if (component.as_inventory())
+        describe_locker(*component.as_inventory());
+    else if (component.as_ladder())
+    {
+        text = hint(seat_key);
+        append_tail(*dynamic);
+    }
+    else if (component.as_weapon())
+        describe_weapon(*component.as_weapon());
+    else if (component.as_steam())
+        describe_fuel_store(*component.as_steam());
+    else if (component.as_rope_hook())
+        describe_rope_hook(*component.as_rope_hook());
+    else if (component.as_water() || component.as_torque())
+        text =
+            hint(both_keys + word(e_prompt_text::use) + "\n") + dynamic->get_tooltip_text(state.target_point, detail);
+    else
+        describe_control(*dynamic);
+}
+
+static bool is_near_its_workbench(const c_scene& scene, const c_vehicle_local_container_entry& entry)
+{
+    constexpr double max_distance = 250;
+    const c_pseudo_data_tile* const tile = scene.tiles->find_tile_at(entry.edit_grid_position);
+    if (!tile || entry.edit_grid_id.empty())
+        return false;
+    const mm_vec3d offset = entry.vehicle->transform.columns[3].xyz - entry.edit_grid_position;
+    return std::hypot(offset.x, offset.z) < max_distance &&
+           std::ranges::any_of(tile->workbenches, [&](const c_tile_edit_grid_info& workbench)
+                               { return workbench.grid_id == entry.edit_grid_id; });
+}
+
+// A plain block shows what a script has set, or offers to take the vehicle back into its workbench.
+void c_prompt_composer::describe_vehicle(uint32_t vehicle_id)
+{
+    const c_vehicle_local_container_entry& entry = *context.scene.local_vehicles->find_entry(vehicle_id);
+    text = entry.custom_tooltip;
+    if (!text.empty() || entry.map_mode != e_vehicle_map_mode::shown || entry.vehicle->is_static ||
+        !entry.is_editable || !is_near_its_workbench(context.scene, entry))
+        return;
+    const auto refuse_vehicle = [&](e_prompt_text reason)
+    { refuse(get_localized_text_arg(static_cast<uint32_t>(reason), word(e_prompt_text::vehicle))); };
+    if (const mm_string refusal = get_editing_refusal(); !refusal.empty())
+        refuse(refusal);
+    else if (entry.vehicle->has_occupant())
+        refuse_vehicle(e_prompt_text::cannot_edit_with_passengers);
+    else if (is_carrying_someone(character))
+        refuse_vehicle(e_prompt_text::cannot_edit_when_carrying);
+    else
+        text = hint(workbench_key) + word(e_prompt_text::return_to_workbench);
+}
+
+void c_prompt_composer::append_tail(const c_scene_vehicle_component_dynamic_base& component)
+{
+    if (component.is_usable())
+        append_line(component.get_tooltip_text(state.target_point, detail));
+    else
+        text += component.get_tooltip_name(state.target_point);
+}
+
+void c_prompt_composer::describe_seat(const c_scene_vehicle_component_seat& seat)
+{
+    const mm_string name = seat.get_tooltip_name(state.target_point);
+    const mm_string keys = shows_hints ? both_keys : mm_string(" ");
+    if (character.is_on_ladder())
+        return refuse("");
+    text = hint(seat_key);
+    if (is_carrying_someone(character))
+    {
+        if (can_place_carried_in(character, seat))
+        {
+            text = "";
+            if (seat.has_occupant())
+                return refuse(name + " " + word(e_prompt_text::occupied));
+            const bool is_animal = character.action_state == e_character_action::carrying_creature;
+            text =
+                hint(keys + word(is_animal ? e_prompt_text::place_animal_in : e_prompt_text::place_character_in) + " ");
+        }
+    }
+    else if (character.seat)
+    {
+        if (character.seat != &seat)
+        {
+            text = "";
+            return refuse(name);
+        }
+    }
+    else if (seat.character && seat.character->char_type == e_char_type::npc)
+    {
+        text = keys + word(e_prompt_text::pick_up_character);
+        return;
+    }
+    else if (seat.creature && seat.creature->has_flag(creature_can_be_carried))
+    {
+        text = keys + word(e_prompt_text::pick_up) + " " + get_name(*seat.creature);
+        return;
+    }
+    append_tail(seat);
+}
+
+void c_prompt_composer::describe_locker(const c_scene_vehicle_component_inventory& locker)
+{
+    if (is_bulk_item(held))
+        append_line(get_item_status_text(locker.item_data));
+    else if (can_store_in(locker, held))
+        text = hint(both_keys) + word(e_prompt_text::store) + " " + get_name(held);
+    else
+        offer_item(locker.item_data);
+}
+
+void c_prompt_composer::describe_handle(c_scene_vehicle_component_dynamic_base& handle)
+{
+    if (is_fixed_connector(handle))
+        return refuse(handle.get_tooltip_text(state.target_point, detail));
+    if (!can_hold_handle(character, handle))
+        return refuse("");
+
+    const mm_string name = handle.get_tooltip_name(state.target_point);
+    const bool is_left_hand = character.handle_2 == handle.as_handle();
+    if (is_left_hand || character.handle_1 == handle.as_handle())
+    {
+        text = hint((is_left_hand ? left_key : right_key) + word(e_prompt_text::release) + " ") + name;
+        return;
+    }
+    const bool is_right_busy = state.right.held_button || character.handle_1;
+    const bool is_left_busy = state.left.held_button || character.handle_2;
+    if (is_right_busy && is_left_busy)
+        return refuse(name);
+
+    const mm_string& keys = is_left_busy ? right_key : is_right_busy ? left_key : both_keys;
+    const bool is_tethered =
+        (character.handle_1 && !character.grip_flag_1) || (character.handle_2 && !character.grip_flag_2);
+    text = hint(word(e_prompt_text::tap) + " " + keys + word(e_prompt_text::grab) + " ") + name;
+    if (!is_tethered)
+        append_line(hint(word(e_prompt_text::hold) + " " + keys + word(e_prompt_text::tether) + " " + name));
+    if (!is_right_busy && !is_left_busy && detail > 1 && handle.is_usable())
+        text += handle.get_slot_values_text();
+}
+
+void c_prompt_composer::describe_weapon(c_scene_vehicle_component_weapon& weapon)
+{
+    c_item_data in_hand = held, large_item = inventory.slots[c_character_inventory::large_slot];
+    text = weapon.get_tooltip_name(state.target_point) + "\n";
+    if (weapon.load_ammo_item(in_hand, /*commit*/ false))
+        text += hint(both_keys + word(e_prompt_text::reload) + "\n");
+    else if (weapon.unload_ammo_to(large_item, /*commit*/ false))
+        text += hint(both_keys + word(e_prompt_text::unload) + "\n");
+    else
+        tooltip.can_interact = false;
+    text += weapon.get_ammo_text();
+}
+
+void c_prompt_composer::describe_fuel_store(const c_scene_vehicle_component_steam& store)
+{
+    const bool holds_fuel = held.item == c_item_data::inventory_equipment_coal;
+    text = store.get_tooltip_name(state.target_point) + "\n";
+    if (holds_fuel && store.has_room())
+        text += hint(both_keys + word(e_prompt_text::load) + " " + get_name(held) + "\n");
+    else if (!holds_fuel && store.holds_coal() &&
+             c_free_slot(inventory, {.item = c_item_data::inventory_equipment_coal}))
+        text += hint(both_keys + word(e_prompt_text::unload) + " " +
+                     get_resource_item_name(static_cast<int32_t>(store.get_content_kind())) + "\n");
+    else
+        tooltip.can_interact = false;
+    text += store.get_tooltip_text(state.target_point, detail);
+}
+
+void c_prompt_composer::describe_rope_hook(const c_scene_vehicle_component_rope_hook& hook)
+{
+    const c_scene_ropes& ropes = *context.scene.ropes;
+    show_inventory(context, *character.record);
+    const e_rope_type type = get_rope_type_of_item(held.item);
+    const c_rope* const tied = ropes.find_rope_attached_to(hook);
+    if (get_item_of_rope_type(type) == held.item)
+    {
+        const float length = get_rope_item_length(held);
+        const c_rope* const carried = held.is_active ? ropes.find_held_rope(character.record->id) : nullptr;
+        bool too_far = false;
+        if (carried ? ropes.can_connect_hooks(type, carried->anchor_a.hook, &hook, length, too_far)
+                    : ropes.can_connect_hook_to_character(type, *character.get_body(), &hook, length, too_far))
+            text = hint(equipment_key + word(e_prompt_text::attach) + " " + get_name(held));
+        else if (too_far)
+            text = carried ? get_name(held) + " " + word(e_prompt_text::too_short_to_attach)
+                           : word(e_prompt_text::move_closer_to_attach) + " " + get_name(held);
+    }
+    else if (!tied || !c_free_slot(inventory, get_rope_item(*tied)))
+        tooltip.can_interact = false;
+    else if (is_short_enough_to_detach(*tied))
+        text = hint(both_keys + word(e_prompt_text::detach) + " " + get_name(get_rope_item(*tied)));
+    else
+        refuse(get_name(get_rope_item(*tied)) + " " + word(e_prompt_text::too_long_to_detach));
+    append_line(hook.get_tooltip_text(state.target_point, detail));
+}
+
+// Buttons, monitors and doors show the keys of the hands that are free.
+void c_prompt_composer::describe_control(c_scene_vehicle_component_dynamic_base& control)
+{
+    const c_scene_vehicle_component_button* const button = control.as_button();
+    const bool is_held_left = button && state.left.held_button == state.target_component;
+    const bool is_held_right = button && state.right.held_button == state.target_component;
+    if (is_held_right || (!is_held_left && (state.right.held_button || character.handle_1)))
+        text = hint(left_key);
+    else
+        text = hint(state.left.held_button || character.handle_2 ? right_key : both_keys);
+    if (button && button->get_button_type() == e_button_type::toggle && !button->input_from_node)
+        tooltip.can_interact = false;
+    tooltip.is_touch_screen = control.as_monitor() && !control.as_monitor()->has_error();
+    append_tail(control);
+}

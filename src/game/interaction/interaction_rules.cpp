@@ -1,0 +1,112 @@
+#include "game/interaction/interaction_rules.h"
+
+#include "characters/character.h"
+#include "network/network_api.h"
+#include "physics/physics_rope.h"
+#include "scene/objects/area_objects.h"
+#include "serialisation/characters/item_definition.h"
+#include "tiles/pseudo_data_tile.h"
+#include "vehicle/components/crew/inventory.h"
+#include "vehicle/components/crew/seat.h"
+#include "vehicle/framework/definition/component_definition.h"
+#include "vehicle/framework/definition/component_settings.h"
+#include "wildlife/creatures/creature.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
+#include "world_objects/ropes/ropes.h"
+
+c_free_slot::c_free_slot(const c_character_inventory& inventory, const c_item_data& item)
+{
+    is_found = item.item != c_item_data::inventory_none && inventory.find_slot_for_item(item, index, is_restock);
+}
+
+bool is_local_player_authorized(const mm_network_api& network)
+{
+    return network.local_player && (network.local_player->is_admin || network.local_player->is_authorized);
+}
+
+bool is_carrying_someone(const c_scene_object_character& character)
+{
+    return character.action_state == e_character_action::carrying_character ||
+           character.action_state == e_character_action::carrying_creature;
+}
+
+bool is_in_harness(const c_scene_object_character& character)
+{
+    return character.seat && character.seat->get_pose() == c_scene_vehicle_component_seat::pose_harness;
+}
+
+bool is_interactive_at(c_scene_vehicle_component_base& component, const mm_vec3& point)
+{
+    return component.as_dynamic() && component.as_dynamic()->accepts_use_at(point);
+}
+
+bool is_fixed_connector(c_scene_vehicle_component_base& component)
+{
+    constexpr uint32_t gripper = 5, track = 6;
+    const uint32_t type = component.definition->settings->connector_type;
+    return component.as_connector() && (type == gripper || type == track);
+}
+
+bool can_hold_handle(const c_scene_object_character& character, c_scene_vehicle_component_base& component)
+{
+    return component.as_handle() && !is_fixed_connector(component) && (!character.seat || is_in_harness(character));
+}
+
+bool is_bulk_item(const c_item_data& item)
+{
+    constexpr int32_t first_ammunition_box = 42, last_ammunition_box = 71;
+    return item.item == c_item_data::inventory_equipment_coal ||
+           (item.item >= first_ammunition_box && item.item <= last_ammunition_box);
+}
+
+bool can_store_in(const c_scene_vehicle_component_inventory& locker, const c_item_data& item)
+{
+    return locker.item_data.item == c_item_data::inventory_none && item.item != c_item_data::inventory_none &&
+           get_item_definition(item.item).category == locker.get_item_class();
+}
+
+bool can_place_carried_in(const c_scene_object_character& character, const c_scene_vehicle_component_seat& seat)
+{
+    if (!character.carried_object)
+        return false;
+    const bool is_stretcher = seat.get_pose() == c_scene_vehicle_component_seat::pose_lying;
+    if (const c_scene_object_character* const carried = character.carried_object->as_character())
+        return carried->record->pseudo_health > 0 || is_stretcher;
+    const c_scene_object_creature* const creature = character.carried_object->as_creature();
+    return creature && creature->has_flag(creature_can_be_seated) && seat.takes_creatures() &&
+           (creature->alive || (is_stretcher && seat.damage == 0));
+}
+
+bool can_be_petted(const c_scene_object_creature& creature)
+{
+    const e_creature_mode mode = creature.behaviour_mode;
+    return creature.has_flag(creature_can_be_petted) && !creature.carrier && !creature.seat &&
+           creature.ground_contact &&
+           (mode == e_creature_mode::idle || mode == e_creature_mode::wander || mode == e_creature_mode::follow);
+}
+
+c_item_data get_rope_item(const c_rope& rope)
+{
+    return {.item = static_cast<c_item_data::e_item>(get_item_of_rope_type(rope.rope_type))};
+}
+
+float get_rope_item_length(const c_item_data& item)
+{
+    constexpr float lengths[] = {0, 1, 2, 4, 8, 16}; // by the item's uses
+    const auto step = static_cast<size_t>(item.uses);
+    return item.item == c_item_data::inventory_equipment_rope && step < std::size(lengths) ? lengths[step] : 0;
+}
+
+bool is_short_enough_to_detach(const c_rope& rope)
+{
+    if (!rope.physics_rope || rope.physics_rope->nodes.size() == 0)
+        return false;
+    const auto& nodes = rope.physics_rope->nodes;
+    return vec3d_distance(nodes[0].position, nodes[nodes.size() - 1].position) < c_rope::default_max_length;
+}
+
+bool needs_purchase(const c_pseudo_data_tile& tile, const c_scene_object_interactable& interactable)
+{
+    return tile.is_purchasable && !tile.is_purchased && !interactable.is_ignore_purchased &&
+           interactable.interact_type != c_scene_object_interactable::mechanical;
+}

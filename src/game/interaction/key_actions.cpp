@@ -1,0 +1,468 @@
+// Turns the local player's keys into requests. The server decides; a key whose conditions fail does nothing.
+#include "characters/character.h"
+#include "game/characters/attachments.h"
+#include "game/characters/equipment.h"
+#include "game/characters/local_player.h"
+#include "game/game_logic.h"
+#include "game/interaction/interaction.h"
+#include "game/interaction/interaction_rules.h"
+#include "game/interaction/interaction_state.h"
+#include "network/network_api.h"
+#include "network/requests/equipment_requests.h"
+#include "network/requests/interaction_requests.h"
+#include "network/requests/player_requests.h"
+#include "network/requests/world_requests.h"
+#include "platform/input/input_action.h"
+#include "scene/events/logic_to_game_events.h"
+#include "scene/objects/area_objects.h"
+#include "scene/scene.h"
+#include "serialisation/game_data.h"
+#include "serialisation/game_settings.h"
+#include "tiles/pseudo_data_tile.h"
+#include "tiles/tile_streaming_manager.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/components/crew/button.h"
+#include "vehicle/components/crew/inventory.h"
+#include "vehicle/components/crew/ladder.h"
+#include "vehicle/components/crew/seat.h"
+#include "vehicle/components/machinery/plants/steam.h"
+#include "vehicle/components/machinery/weapons/weapon.h"
+#include "vehicle/components/propulsion/doors/door_manual.h"
+#include "vehicle/components/propulsion/rope_hook/rope_hook.h"
+#include "wildlife/creatures/creature.h"
+#include "world_objects/movables/scene_object_movable.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
+#include "world_objects/ropes/ropes.h"
+
+namespace
+{
+
+class c_key_handler
+{
+public:
+    c_key_handler(const c_character_context& character_context, c_scene_object_character& player)
+        : context(character_context),
+          state(*context.logic.interaction),
+          character(player),
+          record(*player.record),
+          inventory(record.inventory),
+          held_slot(inventory.get_active_slot_index()),
+          held(inventory.get_active_item()),
+          target(state.find_target_component(context.scene)),
+          address(state.target_component.value_or(c_component_address())),
+          hovered(state.find_hover_object(context.scene))
+    {
+    }
+
+    void handle(int32_t action, int32_t key_state);
+
+private:
+    static constexpr c_component_address no_component = {UINT32_MAX, -1, {}};
+
+    template <class request, class... field> void send(const field&... fields) const
+    {
+        record_sender<request>()(context.network.requests, fields...);
+    }
+    bool is_alive() const { return record.pseudo_health > 0; }
+    bool is_free() const { return character.action_state == e_character_action::free; }
+    bool can_walk() const { return is_free() || is_carrying_someone(character); }
+    bool may_edit_vehicles() const;
+    bool start_cooldown(); // returns false while the last one is running
+    void put_down() const { send<c_client_to_server_request_pickup_movable_object>(record.id, 0u, false, mm_vec3()); }
+    void lift(uint32_t id);
+
+    void return_to_workbench() const;
+    void use_seat() const;
+    void toggle_view() const;
+
+    void press(c_interaction_state::key& key);
+    void press_button(c_interaction_state::key& key);
+    bool exchange_items();
+    void use_locker(const c_scene_vehicle_component_inventory& locker) const;
+    void use_weapon(c_scene_vehicle_component_weapon& weapon) const;
+    void use_fuel_store(const c_scene_vehicle_component_steam& store) const;
+    void untie_rope(const c_scene_vehicle_component_rope_hook& hook) const;
+    bool toggle_door() const;
+    void move_occupant(const c_scene_vehicle_component_seat& seat);
+    void use_hovered_object();
+    void take_movable(const c_scene_object_movable& movable);
+    void use_interactable(const c_scene_object_interactable& interactable);
+
+    void release(bool is_right);
+    void act_on_release(bool is_right);
+    void release_button(c_interaction_state::key& key, const c_interaction_state::key& other_key) const;
+
+    const c_character_context& context;
+    c_interaction_state& state;
+    c_scene_object_character& character;
+    c_pseudo_object& record;
+    c_character_inventory& inventory;
+    const uint32_t held_slot;
+    const c_item_data held;
+    c_scene_vehicle_component_base* const target;
+    const c_component_address address; // of the target
+    c_scene_object* const hovered;
+};
+
+bool c_key_handler::may_edit_vehicles() const
+{
+    return get_game_mode_settings().vehicle_spawning && is_local_player_authorized(context.network) &&
+           !is_carrying_someone(character);
+}
+
+bool c_key_handler::start_cooldown()
+{
+    constexpr int32_t cooldown_ticks = 20;
+    if (state.interaction_cooldown > 0)
+        return false;
+    state.interaction_cooldown = cooldown_ticks;
+    return true;
+}
+
+void c_key_handler::lift(uint32_t id)
+{
+    send<c_client_to_server_request_attach_character_to_character>(record.id, id);
+    state.carry_action_done = true;
+}
+
+void c_key_handler::return_to_workbench() const
+{
+    if (may_edit_vehicles() && !character.is_seated() && target && !target->body->vehicle->has_occupant() &&
+        context.scene.local_vehicles->find_entry(address.vehicle_id)->is_editable)
+        send<c_client_to_server_request_edit_vehicle>(address.vehicle_id);
+}
+
+void c_key_handler::use_seat() const
+{
+    if (character.is_seated())
+        return send<c_client_to_server_request_detach_character_from_seat>(record.id);
+    if (character.is_on_ladder())
+        return send<c_client_to_server_request_detach_from_ladder>(record.id, mm_vec3{0, 10, 0});
+    if (!can_walk())
+        return;
+    if (hovered && hovered->as_ladder())
+        queue_attach_to_ladder(context.network.requests, record.id, no_component,
+                               static_cast<int32_t>(hovered->object_index));
+    else if (target && target->as_ladder() && target->as_ladder()->segment)
+        queue_attach_to_ladder(context.network.requests, record.id, address, -1);
+    else if (target && target->as_seat() && is_free() && !target->as_seat()->has_occupant())
+        queue_attach_character_to_seat(context.network.requests, record.id, address);
+}
+
+void c_key_handler::toggle_view() const
+{
+    c_local_player& player = context.local_player;
+    character.third_person_view = !character.third_person_view;
+    enforce_view_settings(context);
+    if (player.in_bed)
+        player.view.is_cinematic_camera = character.third_person_view;
+}
+
+// ---- Pressing an interact key ----
+
+void c_key_handler::press(c_interaction_state::key& key)
+{
+    key.is_down = true;
+    if (!is_alive())
+        return;
+    if (target && target->as_dynamic() && target->as_dynamic()->begin_use(state.target_point))
+        return press_button(key);
+    if (target && (exchange_items() || toggle_door()))
+        return;
+    if (character.action_state == e_character_action::carrying_object)
+    {
+        send<c_client_to_server_request_set_throwing>(true);
+        state.throwing = true;
+    }
+    else if (target && is_interactive_at(*target, state.target_point))
+    {
+        if (target->as_seat())
+            move_occupant(*target->as_seat());
+    }
+    else if (hovered)
+        use_hovered_object();
+    else if (is_carrying_someone(character))
+        put_down();
+}
+
+void c_key_handler::press_button(c_interaction_state::key& key)
+{
+    if (vec3d_distance_squared(character.get_head_position(), target->get_world_position()) >
+        c_interaction_state::button_reach_squared)
+        return;
+    key.held_button = address;
+    key.held_button_point = state.target_point;
+    const c_scene_vehicle_component_button* const button = target->as_button();
+    if (!button || !button->is_keypad())
+        return send<c_client_to_server_request_use_vehicle_button>(address, true, state.target_point, false,
+                                                                   target->get_tooltip_name(state.target_point));
+    state.keypad_button = address;
+    post_event(context.logic_to_game,
+               c_event_logic_to_game_show_keypad_input{{button->get_name(), button->labels[0], button->labels[1]},
+                                                       {button->values[0], button->values[1]},
+                                                       static_cast<int32_t>(button->get_button_type()),
+                                                       address.vehicle_id,
+                                                       static_cast<uint32_t>(address.body_index),
+                                                       address.voxel});
+}
+
+// Returns whether the target is a component that takes or gives items.
+bool c_key_handler::exchange_items()
+{
+    const bool takes_items = target->as_inventory() || target->as_weapon() || target->as_steam() || target->as_rope_hook();
+    if (!takes_items || !is_interactive_at(*target, state.target_point) || !start_cooldown())
+        return false;
+    if (target->as_inventory())
+        use_locker(*target->as_inventory());
+    else if (target->as_weapon())
+        use_weapon(*target->as_weapon());
+    else if (target->as_steam())
+        use_fuel_store(*target->as_steam());
+    else
+        untie_rope(*target->as_rope_hook());
+    return true;
+}
+
+void c_key_handler::use_locker(const c_scene_vehicle_component_inventory& locker) const
+{
+    if (is_bulk_item(held))
+        return;
+    if (can_store_in(locker, held))
+        send<c_client_to_server_request_use_vehicle_inventory>(static_cast<int32_t>(held_slot), address, held);
+    else if (const c_free_slot slot(inventory, locker.item_data); slot)
+        send<c_client_to_server_request_use_vehicle_inventory>(static_cast<int32_t>(slot.index), address,
+                                                               inventory.slots[slot.index]);
+}
+
+void c_key_handler::use_weapon(c_scene_vehicle_component_weapon& weapon) const
+{
+    constexpr int32_t large_slot = c_character_inventory::large_slot;
+    c_item_data in_hand = held, large_item = inventory.slots[large_slot];
+    if (weapon.load_ammo_item(in_hand, /*commit*/ false))
+        queue_reload_ammo_belt(context.network.requests, address, static_cast<int32_t>(held_slot), held, false);
+    else if (weapon.unload_ammo_to(large_item, /*commit*/ false))
+        queue_reload_ammo_belt(context.network.requests, address, large_slot, inventory.slots[large_slot], true);
+}
+
+void c_key_handler::use_fuel_store(const c_scene_vehicle_component_steam& store) const
+{
+    const c_free_slot slot(inventory, {.item = c_item_data::inventory_equipment_coal});
+    const bool holds_fuel = held.item == c_item_data::inventory_equipment_coal;
+    if (holds_fuel && store.has_room())
+        queue_load_coal(context.network.requests, address, static_cast<int32_t>(held_slot), held, false);
+    else if (!holds_fuel && slot && store.holds_coal())
+        queue_load_coal(context.network.requests, address, static_cast<int32_t>(slot.index),
+                        inventory.slots[slot.index], true);
+}
+
+void c_key_handler::untie_rope(const c_scene_vehicle_component_rope_hook& hook) const
+{
+    const c_rope* const rope = context.scene.ropes->find_rope_attached_to(hook);
+    if (!rope || !is_short_enough_to_detach(*rope))
+        return;
+    const c_free_slot slot(inventory, get_rope_item(*rope));
+    if (!slot)
+        return;
+    select_item_slot(context, record, slot.index);
+    queue_use_rope_hook(context.network.requests, address, static_cast<int32_t>(slot.index),
+                        inventory.slots[slot.index], false);
+}
+
+// Returns whether the target is a manual door. The door moves at once, without waiting for the server.
+bool c_key_handler::toggle_door() const
+{
+    const bool is_sliding = target->as_door_manual_sliding() != nullptr;
+    c_scene_vehicle_component_door_manual_base* const door = find_manual_door(target, is_sliding);
+    if (!door || !can_walk() || (is_sliding && character.action_state == e_character_action::carrying_creature))
+        return false;
+    if (door->can_set_open(!door->is_open))
+    {
+        door->set_open(context.physics, !door->is_open);
+        queue_set_manual_door(context.network.requests, address, door->is_open, is_sliding);
+    }
+    return true;
+}
+
+// Lifts a survivor or a creature out of the seat, or puts the carried one into it.
+void c_key_handler::move_occupant(const c_scene_vehicle_component_seat& seat)
+{
+    if (is_free() && seat.character && seat.character->char_type == e_char_type::npc)
+        lift(seat.character->record->id);
+    else if (is_free() && seat.creature && seat.creature->has_flag(creature_can_be_carried))
+        lift(seat.creature->id);
+    else if (is_carrying_someone(character) && !seat.has_occupant() && can_place_carried_in(character, seat))
+    {
+        c_scene_object& carried = *character.carried_object;
+        queue_attach_character_to_seat(context.network.requests,
+                                       carried.as_character() ? carried.as_character()->record->id
+                                                              : carried.as_creature()->id,
+                                       address);
+    }
+}
+
+void c_key_handler::use_hovered_object()
+{
+    const c_scene_object_character* const other = hovered->as_character();
+    const c_scene_object_creature* const creature = hovered->as_creature();
+    const bool can_be_lifted_from_seat = (other && other->char_type == e_char_type::npc && other->is_seated()) ||
+                                         (creature && creature->has_flag(creature_can_be_carried) && creature->seat);
+    if (hovered->as_movable())
+        take_movable(*hovered->as_movable());
+    else if (hovered->as_interactable())
+        use_interactable(*hovered->as_interactable());
+    else if (can_be_lifted_from_seat && is_free() && start_cooldown())
+        lift(state.hover_object_id);
+}
+
+void c_key_handler::take_movable(const c_scene_object_movable& movable)
+{
+    const uint32_t id = state.hover_object_id;
+    if (!drill_rod_can_grab_at(movable, state.hover_hit_position.z) || !is_free() || !start_cooldown())
+        return;
+    if (is_loot_type(movable.type))
+        send<c_client_to_server_request_collect_loot>(id);
+    if (!is_item_type(movable.type))
+    {
+        send<c_client_to_server_request_pickup_movable_object>(record.id, id, true, state.hover_hit_position);
+        state.carry_action_done = true;
+    }
+    else if (const c_free_slot slot(inventory, context.scene.dynamics->find_object(id)->item); slot)
+        send<c_client_to_server_request_collect_dynamic_item>(
+            static_cast<int32_t>(slot.index), inventory.slots[slot.index], id, static_cast<int32_t>(held_slot), held);
+}
+
+void c_key_handler::use_interactable(const c_scene_object_interactable& interactable)
+{
+    const c_pseudo_data_tile* const tile = context.scene.tiles->find_tile_at(character.get_position());
+    if (!interactable.is_enabled || !tile || !start_cooldown())
+        return;
+    const uint32_t type = interactable.interact_type;
+    if (needs_purchase(*tile, interactable))
+    {
+        if (type == c_scene_object_interactable::purchase)
+            post_event(context.logic_to_game,
+                       c_event_logic_to_game_show_island_purchase_screen{static_cast<int32_t>(tile->purchase_cost),
+                                                                         context.scene.game_data->currency,
+                                                                         tile->index.x, tile->index.y});
+    }
+    else if (type == c_scene_object_interactable::mechanical)
+        send<c_client_to_server_request_use_interactable>(static_cast<int32_t>(interactable.object_index), true);
+    else if (type == c_scene_object_interactable::workbench && interactable.target_object && may_edit_vehicles())
+        send<c_client_to_server_request_use_workbench>(static_cast<int32_t>(interactable.target_object->object_index));
+    else if (type == c_scene_object_interactable::wardrobe && !is_carrying_someone(character))
+        send<c_client_to_server_request_use_wardrobe>();
+}
+
+// ---- Releasing an interact key ----
+
+void c_key_handler::release(bool is_right)
+{
+    constexpr int32_t longest_drop_ticks = 10; // holding the key for longer throws
+    c_interaction_state::key& key = is_right ? state.right : state.left;
+    key.is_down = false;
+    if (is_alive())
+    {
+        act_on_release(is_right);
+        release_button(key, is_right ? state.left : state.right);
+        const bool was_throwing = std::exchange(state.throwing, false);
+        const bool drops = !state.carry_action_done && state.throw_hold_ticks <= longest_drop_ticks &&
+                           (was_throwing || (!hovered && !target));
+        if (drops && character.carried_object)
+            put_down();
+        if (was_throwing)
+            send<c_client_to_server_request_set_throwing>(false);
+    }
+    state.carry_action_done = state.right.handle_grabbed = state.left.handle_grabbed = false;
+}
+
+void c_key_handler::act_on_release(bool is_right)
+{
+    const c_interaction_state::key& key = is_right ? state.right : state.left;
+    if ((is_right ? character.handle_1 : character.handle_2) && !key.handle_grabbed)
+        return queue_attach_to_handle(context.network.requests, no_component, is_right, /*attach*/ false, false);
+    if (key.hold_ticks >= c_interaction_state::long_press_ticks)
+        return;
+
+    if (const c_scene_object_character* const other = hovered ? hovered->as_character() : nullptr)
+    {
+        if (other->char_type == e_char_type::npc && can_walk() &&
+            (other->action_state == e_character_action::free || other->is_following()) && start_cooldown())
+            send<c_client_to_server_request_character_follow_character>(record.id, other->record->id);
+    }
+    else if (const c_scene_object_creature* const creature = hovered ? hovered->as_creature() : nullptr)
+    {
+        if (can_be_petted(*creature) && start_cooldown())
+            send<c_client_to_server_request_pet_creature>(record.id, creature->id);
+    }
+    else if (target && can_hold_handle(character, *target))
+        queue_attach_to_handle(context.network.requests, address, is_right, /*attach*/ true, /*grip_flag*/ true);
+}
+
+// A button that both keys hold is released by the second. Panels and monitors take two touches.
+void c_key_handler::release_button(c_interaction_state::key& key, const c_interaction_state::key& other_key) const
+{
+    const std::optional<c_component_address> released = std::exchange(key.held_button, std::nullopt);
+    c_scene_vehicle_component_base* const button = released ? find_linked_component(context.scene, *released) : nullptr;
+    if (button && (released != other_key.held_button || button->as_composite() || button->as_monitor()))
+        send<c_client_to_server_request_use_vehicle_button>(*released, false, key.held_button_point, false,
+                                                            button->get_tooltip_name(key.held_button_point));
+}
+
+void c_key_handler::handle(int32_t action, int32_t key_state)
+{
+    constexpr int32_t key_released = 0, key_pressed = 1;
+    constexpr uint32_t slot_count = c_character_inventory::slot_count;
+    const bool is_press = key_state == key_pressed;
+    const bool is_play_press = is_press && !context.logic.is_photo_mode;
+    switch (action)
+    {
+    case action_interact_left:
+    case action_interact_right:
+        if (is_play_press)
+            press(action == action_interact_right ? state.right : state.left);
+        else if (key_state == key_released)
+            release(action == action_interact_right);
+        break;
+    case action_equipment_use:
+    case action_equipment_secondary:
+        if (is_press || key_state == key_released)
+            use_equipment(context, character, held_slot, is_press, action == action_equipment_use,
+                          context.local_player.get_view_direction());
+        break;
+    case action_equipment_drop:
+        if (held.item != c_item_data::inventory_none && start_cooldown())
+            drop_item(context, record, held_slot);
+        break;
+    case action_equipment_cycle_next:
+        return select_item_slot(context, record, (inventory.active_item_index + 1) % slot_count);
+    case action_equipment_cycle_prev:
+        return select_item_slot(context, record, (inventory.active_item_index + slot_count - 1) % slot_count);
+    case action_use_seat:
+        if (is_play_press && is_alive())
+            use_seat();
+        break;
+    case action_return_to_workbench:
+        if (is_press)
+            return_to_workbench();
+        break;
+    case action_camera_mode:
+        if (is_play_press)
+            toggle_view();
+        break;
+    case action_map:
+        if (is_play_press && !context.local_player.in_bed)
+            post_event(context.logic_to_game, c_event_logic_to_game_toggle_map{});
+        break;
+    default:
+        break;
+    }
+}
+
+} // namespace
+
+void on_key_action(const c_character_context& context, int32_t action, int32_t key_state)
+{
+    if (c_scene_object_character* const character = context.scene.get_local_character())
+        c_key_handler(context, *character).handle(action, key_state);
+}

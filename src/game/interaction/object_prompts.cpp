@@ -1,0 +1,179 @@
+// The prompts for characters, creatures, loose objects and the objects of tiles.
+#include "characters/character.h"
+#include "game/characters/attachments.h"
+#include "game/interaction/interaction_rules.h"
+#include "game/interaction/interaction_state.h"
+#include "game/interaction/prompt_composer.h"
+#include "scene/objects/area_objects.h"
+#include "scene/scene.h"
+#include "serialisation/game_settings.h"
+#include "tiles/pseudo_data_tile.h"
+#include "tiles/tile_streaming_manager.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "wildlife/creatures/creature.h"
+#include "world_objects/movables/scene_object_movable.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
+
+void c_prompt_composer::describe_object(c_scene_object& object)
+{
+    if (object.as_character())
+        describe_character(*object.as_character());
+    else if (object.as_interactable())
+        describe_interactable(*object.as_interactable());
+    else if (object.as_ladder())
+        text = seat_key + word(e_prompt_text::ladder);
+    else if (object.as_movable())
+        describe_movable(*object.as_movable());
+    else if (object.as_creature())
+        describe_creature(*object.as_creature());
+}
+
+void c_prompt_composer::append_health(const c_pseudo_object& patient)
+{
+    if (patient.pseudo_health > 0)
+        return;
+    if (patient.pseudo_incapacitated_ticks < 1)
+        return text.append(word(e_prompt_text::deceased) + "\n");
+    const int32_t seconds = patient.pseudo_incapacitated_ticks / 60;
+    mm_string line = word(e_prompt_text::incapacitated) + ": ";
+    if (seconds >= 60)
+        line += mm_string::from_int(seconds / 60, "%dm ");
+    line += mm_string::from_int(seconds % 60, "%ds\n");
+    text += patient.pseudo_damaged ? "<3>" + line + "<1>" : line;
+}
+
+bool c_prompt_composer::append_care(const c_pseudo_object& patient)
+{
+    const bool is_alive = patient.pseudo_health > 0;
+    const bool can_revive = held.item == c_item_data::inventory_equipment_defibrillator && !is_alive &&
+                            patient.pseudo_incapacitated_ticks > 0;
+    const bool can_heal = held.item == c_item_data::inventory_equipment_first_aid && is_alive &&
+                          patient.pseudo_health < patient.pseudo_max_health;
+    if (held.uses <= 0 || (!can_revive && !can_heal))
+        return false;
+    if (shows_hints && !text.empty() && !text.view().ends_with('\n') && !text.view().ends_with("<1>"))
+        text += '\n';
+    text += hint(equipment_key + word(can_revive ? e_prompt_text::revive : e_prompt_text::apply_first_aid));
+    return true;
+}
+
+void c_prompt_composer::describe_character(const c_scene_object_character& other)
+{
+    constexpr int32_t military_outfit = 5, police_outfit = 7;
+    const c_pseudo_object& record = *other.record;
+    const mm_string& name = record.network_name;
+    const bool is_bystander = other.char_type == e_char_type::inactive_npc;
+    const bool can_lift = can_be_carried(record);
+
+    append_health(record);
+    if (is_bystander)
+        text += !name.empty() ? name
+                              : word(record.char_outfit == military_outfit ? e_prompt_text::military
+                                     : record.char_outfit == police_outfit ? e_prompt_text::police
+                                                                           : e_prompt_text::civilian);
+    else if (!shows_hints)
+        text += name + "\n";
+
+    if (shows_hints && !character.seat)
+    {
+        const mm_string pick_up =
+            both_keys + (name.empty() ? word(e_prompt_text::pick_up_character) : word(e_prompt_text::pick_up) + " " + name);
+        if (other.is_seated() && can_lift)
+            text += pick_up;
+        else if (other.is_following() || other.action_state == e_character_action::free)
+        {
+            if (other.char_type == e_char_type::npc)
+                text += both_keys + word(other.is_following() ? e_prompt_text::stop_following : e_prompt_text::follow) + "\n";
+            if (can_lift && !character.carried_object)
+                text += word(e_prompt_text::hold) + pick_up + "\n";
+        }
+    }
+    tooltip.can_interact = append_care(record) || can_lift;
+}
+
+void c_prompt_composer::describe_interactable(const c_scene_object_interactable& interactable)
+{
+    if (!interactable.is_enabled)
+        return;
+    const uint32_t type = interactable.interact_type;
+    const c_pseudo_data_tile* const tile = context.scene.tiles->find_tile_at(character.get_position());
+    if (tile && needs_purchase(*tile, interactable))
+    {
+        if (type != c_scene_object_interactable::purchase)
+            return refuse(interactable.label + "\n" + word(e_prompt_text::purchase_to_use));
+        text = hint(both_keys) + word(e_prompt_text::purchase_property) +
+               mm_string::from_int(static_cast<int32_t>(tile->purchase_cost), "%u");
+        return;
+    }
+
+    text = interactable.label;
+    const bool is_workbench = type == c_scene_object_interactable::workbench;
+    if ((is_workbench || type == c_scene_object_interactable::wardrobe) && is_carrying_someone(character))
+        refuse("\n" + word(e_prompt_text::not_when_carrying));
+    else if (is_workbench && interactable.target_object && interactable.target_object->as_edit_grid())
+        describe_edit_zone(*interactable.target_object->as_edit_grid());
+    if (tooltip.can_interact)
+        text = hint(both_keys) + text;
+}
+
+void c_prompt_composer::describe_edit_zone(const c_scene_object_edit_grid& zone)
+{
+    const mm_vec3d half_size = vec3d_init_from_vec3(zone.size / 2);
+    const mm_oriented_box box = {zone.transform, {-half_size, half_size}};
+    uint32_t editable_count = 0;
+    bool is_blocked = false;
+    for (const auto& entry : context.scene.local_vehicles->entries)
+    {
+        if (!entry->is_ready())
+            continue;
+        const mm_vec3d& position = entry->vehicle->transform.columns[3].xyz;
+        if (!oriented_box_contains_point(position.x, position.y, position.z, box))
+            continue;
+        editable_count += entry->is_editable && (zone.is_static || !entry->vehicle->is_static);
+        is_blocked |= zone.is_static && !entry->vehicle->is_static;
+    }
+
+    const auto refuse_zone = [&](e_prompt_text reason)
+    { refuse("\n" + word(e_prompt_text::not_available) + "\n(" + word(reason) + ")"); };
+    if (const mm_string refusal = get_editing_refusal(); !refusal.empty())
+        refuse("\n" + refusal);
+    else if (is_blocked)
+        refuse_zone(e_prompt_text::remove_vehicle);
+    else if (editable_count == 0)
+        text += "\n" + word(zone.is_static ? e_prompt_text::create_structure : e_prompt_text::create_vehicle);
+    else if (editable_count == 1)
+        text += "\n" + word(zone.is_static ? e_prompt_text::edit_structure : e_prompt_text::edit_vehicle);
+    else
+        refuse_zone(zone.is_static ? e_prompt_text::too_many_structures : e_prompt_text::too_many_vehicles);
+}
+
+void c_prompt_composer::describe_movable(const c_scene_object_movable& movable)
+{
+    if (!drill_rod_can_grab_at(movable, state.hover_hit_position.z))
+        return;
+    const c_pseudo_object& record = *context.scene.dynamics->find_object(state.hover_object_id);
+    const bool is_christmas = get_seasonal_flags() & seasonal_flag_christmas;
+    if (is_loot_type(movable.type))
+        text = hint(both_keys) + word(is_christmas ? e_prompt_text::collect_present : e_prompt_text::collect_loot);
+    else if (is_item_type(movable.type))
+        offer_item(record.item);
+    else
+        text = hint(both_keys) + word(e_prompt_text::pick_up) + " " + record.network_name;
+}
+
+void c_prompt_composer::describe_creature(const c_scene_object_creature& creature)
+{
+    append_health(creature.owner);
+    if (shows_hints && !character.seat)
+    {
+        const bool can_pet = can_be_petted(creature);
+        const bool can_lift = !character.carried_object && creature.has_flag(creature_can_be_carried);
+        if (can_pet)
+            text += both_keys + word(e_prompt_text::pet) + "\n";
+        if (can_lift)
+            text += word(e_prompt_text::hold) + both_keys + word(e_prompt_text::pick_up) + "\n";
+        text += can_pet || can_lift ? get_name(creature) : creature.owner.network_name;
+    }
+    append_care(creature.owner);
+}

@@ -1,0 +1,102 @@
+#include "game/interaction/prompt_composer.h"
+
+#include "characters/character.h"
+#include "game/characters/local_player.h"
+#include "game/game_logic.h"
+#include "game/interaction/interaction.h"
+#include "game/interaction/interaction_rules.h"
+#include "game/interaction/interaction_state.h"
+#include "platform/application_data.h"
+#include "platform/input/input_action.h"
+#include "serialisation/characters/item_definition.h"
+#include "serialisation/game_settings.h"
+#include "wildlife/creatures/creature.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
+
+static constexpr uint32_t full_tooltip_detail = 3;
+
+static mm_string get_key_label(e_input_action action)
+{
+    return "[" + get_input_action_table().actions[action].get_binding_text() + "]";
+}
+
+c_prompt_composer::c_prompt_composer(const c_character_context& character_context,
+                                     const c_scene_object_character& player, interactable_tooltip_data& result)
+    : context(character_context),
+      state(*context.logic.interaction),
+      character(player),
+      inventory(player.record->inventory),
+      held(inventory.get_active_item()),
+      tooltip(result),
+      text(result.text),
+      detail(context.local_player.labels_detailed_held ? full_tooltip_detail
+                                                       : context.application_data.settings.tooltip_detail),
+      shows_hints(context.application_data.settings.show_keybind_hints),
+      right_key(get_key_label(action_interact_right) + " "),
+      left_key(get_key_label(action_interact_left) + " "),
+      both_keys(get_key_label(action_interact_right) + left_key),
+      seat_key(get_key_label(action_use_seat) + " "),
+      workbench_key(get_key_label(action_return_to_workbench) + " "),
+      equipment_key(get_key_label(action_equipment_use) + " ")
+{
+}
+
+void c_prompt_composer::compose()
+{
+    const bool can_act =
+        character.action_state == e_character_action::free || character.is_seated() || is_carrying_someone(character);
+    if (!can_act || detail == 0)
+        return;
+    if (c_scene_vehicle_component_base* const component = state.find_target_component(context.scene))
+        describe_component(*component);
+    else if (c_scene_object* const object = state.find_hover_object(context.scene))
+        describe_object(*object);
+}
+
+mm_string c_prompt_composer::get_name(const c_item_data& item)
+{
+    return item.get_display_name(get_item_display_name(item.item));
+}
+
+mm_string c_prompt_composer::get_name(const c_scene_object_creature& creature)
+{
+    const mm_string& own_name = creature.owner.network_name;
+    return own_name.empty() ? get_creature_type_name(creature.definition.type) : own_name;
+}
+
+void c_prompt_composer::refuse(const mm_string& reason)
+{
+    text += reason;
+    tooltip.can_interact = false;
+}
+
+void c_prompt_composer::append_line(const mm_string& line)
+{
+    if (!text.empty() && !line.empty())
+        text += '\n';
+    text += line;
+}
+
+mm_string c_prompt_composer::get_editing_refusal() const
+{
+    if (!get_game_mode_settings().vehicle_spawning)
+        return word(e_prompt_text::editing_disabled);
+    return is_local_player_authorized(context.network) ? mm_string() : word(e_prompt_text::not_authorized);
+}
+
+// Describes an item in a locker or on the ground.
+void c_prompt_composer::offer_item(const c_item_data& item)
+{
+    if (const c_free_slot slot(inventory, item); slot)
+        text = hint(both_keys) + word(slot.is_restock ? e_prompt_text::restock : e_prompt_text::equip) + " " +
+               get_name(item);
+    else
+        refuse(item.item == c_item_data::inventory_none ? get_name(item) : "[Inventory Full] " + get_name(item));
+    append_line(get_item_status_text(item));
+}
+
+void compose_interaction_prompt(const c_character_context& context, const c_scene_object_character& character,
+                                interactable_tooltip_data& tooltip)
+{
+    c_prompt_composer(context, character, tooltip).compose();
+}

@@ -1,0 +1,133 @@
+// Composes the text at the crosshair. "<1>", "<2>" and "<3>" switch to the normal, good and warning color.
+#pragma once
+
+#include "game/characters/character_context.h"
+#include "platform/text/localization.h"
+#include "scene/events/logic_to_game_events.h"
+
+class c_scene_object;
+class c_scene_object_creature;
+class c_scene_object_edit_grid;
+class c_scene_object_interactable;
+class c_scene_object_movable;
+class c_scene_vehicle_component_dynamic_base;
+class c_scene_vehicle_component_base;
+class c_scene_vehicle_component_inventory;
+class c_scene_vehicle_component_rope_hook;
+class c_scene_vehicle_component_seat;
+class c_scene_vehicle_component_steam;
+class c_scene_vehicle_component_weapon;
+struct c_character_inventory;
+struct c_interaction_state;
+
+/// Ids of built-in texts.
+enum class e_prompt_text : uint32_t
+{
+    occupied = 389,
+    place_character_in = 390,
+    pick_up_character = 391,
+    store = 392,
+    restock = 393,
+    equip = 394,
+    use = 395,
+    purchase_property = 396,
+    purchase_to_use = 397,
+    follow = 398,
+    stop_following = 399,
+    revive = 400,
+    not_when_carrying = 401,
+    vehicle = 402,
+    return_to_workbench = 403,
+    deceased = 404,
+    grab = 405,
+    release = 406,
+    tether = 407,
+    tap = 408,
+    hold = 409,
+    ladder = 410,
+    cannot_edit_with_passengers = 963,
+    cannot_edit_when_carrying = 964,
+    load = 1200,
+    civilian = 1459,
+    military = 1464,
+    police = 1484,
+    edit_vehicle = 1568,
+    edit_structure = 1569,
+    create_vehicle = 1570,
+    create_structure = 1571,
+    too_many_vehicles = 1572,
+    too_many_structures = 1573,
+    remove_vehicle = 1574,
+    not_available = 1575,
+    pick_up = 1576,
+    collect_loot = 1577,
+    collect_present = 1578,
+    apply_first_aid = 1810,
+    attach = 1833,
+    editing_disabled = 1834,
+    not_authorized = 1835,
+    incapacitated = 1912,
+    reload = 1919,
+    unload = 1920,
+    pet = 2183,
+    place_animal_in = 2184,
+    too_short_to_attach = 2389,
+    move_closer_to_attach = 2390,
+    too_long_to_detach = 2391,
+    detach = 2392
+};
+
+class c_prompt_composer
+{
+public:
+    c_prompt_composer(const c_character_context& character_context, const c_scene_object_character& player,
+                      interactable_tooltip_data& result);
+
+    void compose();
+
+private:
+    static mm_string word(e_prompt_text id) { return get_localized_text(static_cast<uint32_t>(id)); }
+    static mm_string get_name(const c_item_data& item);
+    static mm_string get_name(const c_scene_object_creature& creature);
+
+    /// Returns the text if keybind hints are on, and nothing otherwise.
+    mm_string hint(const mm_string& keys) const { return shows_hints ? keys : mm_string(); }
+    void refuse(const mm_string& reason); // appends the reason and clears can_interact
+    void append_line(const mm_string& line);
+    mm_string get_editing_refusal() const; // empty if the player may use workbenches
+    void offer_item(const c_item_data& item);
+
+    // component_prompts.cpp
+    void describe_component(c_scene_vehicle_component_base& component);
+    void describe_vehicle(uint32_t vehicle_id);
+    void append_tail(const c_scene_vehicle_component_dynamic_base& component);
+    void describe_seat(const c_scene_vehicle_component_seat& seat);
+    void describe_locker(const c_scene_vehicle_component_inventory& locker);
+    void describe_handle(c_scene_vehicle_component_dynamic_base& handle);
+    void describe_weapon(c_scene_vehicle_component_weapon& weapon);
+    void describe_fuel_store(const c_scene_vehicle_component_steam& store);
+    void describe_rope_hook(const c_scene_vehicle_component_rope_hook& hook);
+    void describe_control(c_scene_vehicle_component_dynamic_base& control);
+
+    // object_prompts.cpp
+    void describe_object(c_scene_object& object);
+    void append_health(const c_pseudo_object& patient);
+    bool append_care(const c_pseudo_object& patient); // returns whether the held item helps
+    void describe_character(const c_scene_object_character& other);
+    void describe_interactable(const c_scene_object_interactable& interactable);
+    void describe_edit_zone(const c_scene_object_edit_grid& zone);
+    void describe_movable(const c_scene_object_movable& movable);
+    void describe_creature(const c_scene_object_creature& creature);
+
+    const c_character_context& context;
+    const c_interaction_state& state;
+    const c_scene_object_character& character;
+    const c_character_inventory& inventory;
+    const c_item_data& held;
+    interactable_tooltip_data& tooltip;
+    mm_string& text;
+    const uint32_t detail;
+    const bool shows_hints;
+    // Key labels in brackets, each followed by a blank.
+    const mm_string right_key, left_key, both_keys, seat_key, workbench_key, equipment_key;
+};

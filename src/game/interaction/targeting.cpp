@@ -1,0 +1,354 @@
+// Finds what the local player aims at, and posts its tooltip.
+#include "characters/character.h"
+#include "game/characters/attachments.h"
+#include "game/characters/local_player.h"
+#include "game/game_logic.h"
+#include "game/interaction/interaction.h"
+#include "game/interaction/interaction_rules.h"
+#include "game/interaction/interaction_state.h"
+#include "physics/physics_scene.h"
+#include "physics/physics_scene_object.h"
+#include "scene/events/logic_to_game_events.h"
+#include "scene/objects/area_objects.h"
+#include "scene/objects/marker_objects.h"
+#include "scene/scene.h"
+#include "serialisation/game_settings.h"
+#include "tiles/definition/tile_definition.h"
+#include "tiles/tile_streaming_manager.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/body/voxels/voxel_grid.h"
+#include "vehicle/components/crew/button.h"
+#include "vehicle/components/crew/seat.h"
+#include "vehicle/components/propulsion/component_support.h"
+#include "vehicle/framework/definition/component_definition.h"
+#include "vehicle/framework/mesh/component_mesh.h"
+#include "vehicle/framework/mesh/mesh_build_data.h"
+#include "wildlife/creatures/creature.h"
+#include "world_objects/movables/scene_object_movable.h"
+#include "world_objects/pseudo_objects/pseudo_object_live.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
+
+namespace
+{
+
+// One ray from the character's head. Each pass replaces the result only with something nearer.
+class c_target_search
+{
+public:
+    c_target_search(const c_character_context& character_context, const c_scene_object_character& searcher)
+        : context(character_context),
+          character(searcher),
+          ray{searcher.get_head_position(), character_context.local_player.get_view_direction()},
+          segment{ray.origin, get_point_at(reach)},
+          skips_vehicles(searcher.third_person_view && searcher.is_seated())
+    {
+    }
+
+    void search_vehicles();
+    void search_world_objects();
+    void search_physics();
+    void store(c_interaction_state& state) const;
+
+private:
+    static constexpr float reach = 3, ladder_reach = 1; // meters
+
+    mm_vec3d get_point_at(float distance) const { return ray.origin + vec3d_init_from_vec3(ray.direction * distance); }
+    std::optional<float> hit_component(const c_vehicle_voxel_hit& hit) const;
+    void offer_component(c_scene_vehicle_component_base& found, float distance, const mm_vec3d& point);
+    bool offer_object(c_scene_object& found, uint32_t id, float distance, float limit);
+    bool is_ignored(c_scene_object& living, const mm_physics_scene_object* part) const;
+    bool is_usable_while_attached() const;
+
+    const c_character_context& context;
+    const c_scene_object_character& character;
+    const mm_ray_dir ray;
+    const mm_ray segment;
+    const bool skips_vehicles;
+
+    float best = FLT_MAX; // the distance of the result, which is either a component or an object
+    mm_vec3d hit_point;
+    c_scene_vehicle_component_base* component = nullptr;
+    bool is_own_physics_hit = false; // the ray met the component's own physics object, such as a door leaf
+    c_scene_object* object = nullptr;
+    uint32_t object_id = 0; // 0 for an object of a tile
+};
+
+// Returns the distance at which the ray meets the component's shape, having entered one of its voxels.
+std::optional<float> c_target_search::hit_component(const c_vehicle_voxel_hit& hit) const
+{
+    constexpr uint8_t half_side = 2; // a surface shape
+    c_scene_vehicle_component_base& part = *hit.component;
+    const float voxel_distance = hit.t * reach;
+    const c_vehicle_component_surface* const entered =
+        part.find_surface_at(part.to_definition_voxel(hit.voxel), vector_to_voxel_direction(hit.adjacent - hit.voxel));
+    if (entered && entered->shape != half_side)
+        return voxel_distance;
+
+    const mm_mat4d transform = part.get_world_transform();
+    float distance = 0;
+    c_mesh_build_data surface_mesh;
+    for (const c_vehicle_component_surface& surface : part.get_surfaces())
+    {
+        if (&surface != entered && surface.is_face_aligned())
+            continue;
+        surface.build_mesh(surface_mesh, /*outlined*/ false, /*double_sided*/ false);
+        if (surface_mesh.raycast(ray, transform, distance))
+            return voxel_distance;
+    }
+
+    const c_vehicle_component_definition& definition = *part.definition;
+    const auto hits_mesh = [&](const c_component_mesh& mesh, const mm_vec3i& voxel)
+    {
+        mm_mat4 placement = definition.mirror_matrix();
+        mat4_get_translation(placement) = voxel_to_position(voxel);
+        mm_color8 color;
+        return mesh.raycast(ray, transform * mat4d_init_from_mat4(placement), definition.mirror_flips_winding(),
+                            distance, color);
+    };
+    if (hits_mesh(*definition.mesh_data, {}) || hits_mesh(*definition.mesh_0, {}) ||
+        (part.is_pick_mesh_tested() && hits_mesh(*definition.mesh_1, definition.dynamic_body_position)))
+        return distance;
+    return part.as_microprocessor() ? std::optional(voxel_distance) : std::nullopt;
+}
+
+void c_target_search::offer_component(c_scene_vehicle_component_base& found, float distance, const mm_vec3d& point)
+{
+    best = distance;
+    hit_point = point;
+    component = &found;
+    object = nullptr;
+}
+
+bool c_target_search::offer_object(c_scene_object& found, uint32_t id, float distance, float limit)
+{
+    if (distance >= best || distance >= limit)
+        return false;
+    best = distance;
+    hit_point = get_point_at(distance);
+    component = nullptr;
+    object = &found;
+    object_id = id;
+    return true;
+}
+
+void c_target_search::search_vehicles()
+{
+    if (skips_vehicles)
+        return;
+    std::vector<c_vehicle_voxel_hit> hits;
+    std::vector<const c_scene_vehicle_component_base*> examined;
+    for (const auto& entry : context.scene.local_vehicles->entries)
+    {
+        hits.clear();
+        if (!entry->is_ready() ||
+            !entry->vehicle->raycast_voxels(segment, hits, context.local_player.is_in_vehicle_editor))
+            continue;
+        for (const c_vehicle_voxel_hit& hit : hits)
+        {
+            const bool is_ladder = hit.component->as_ladder() != nullptr;
+            if ((is_ladder && character.is_on_ladder()) || !hit.component->is_in_world() ||
+                std::ranges::find(examined, hit.component) != examined.end())
+                continue;
+            examined.push_back(hit.component);
+            const std::optional<float> distance = hit_component(hit);
+            if (!distance)
+                continue;
+            if (hit.t * reach < min(best, is_ladder ? ladder_reach : reach))
+                offer_component(*hit.component, hit.t * reach, get_point_at(*distance));
+            break;
+        }
+    }
+}
+
+void c_target_search::search_world_objects()
+{
+    const auto get_distance = [&](const mm_ray_hit& hit)
+    { return static_cast<float>(vec3d_distance(ray.origin, hit.point)); };
+
+    for (const c_pseudo_object* const record : context.scene.dynamics->live_objects)
+    {
+        c_scene_object_movable* const movable = record->live->movable.get();
+        if (!movable || character.action_state != e_character_action::free)
+            continue;
+        mm_ring_queue<c_movable_hit> hits;
+        if (movable->raycast_box(hits, ray))
+            offer_object(*movable, record->id, get_distance(hits[0].hit), reach);
+    }
+
+    const c_scene_tile_definition* const tile =
+        context.scene.tiles->find_simulating_definition(character.get_position());
+    if (!tile)
+        return;
+    mm_ring_queue<c_interactable_hit> interactables;
+    for (c_scene_object_interactable& interactable : tile->interactables)
+    {
+        if (interactable.use_case != c_scene_object_interactable::development_only && !interactable.is_purchased)
+            interactable.pick(ray.origin, vec3d_init_from_vec3(ray.direction), interactables);
+    }
+    for (const c_interactable_hit& hit : interactables)
+        offer_object(*hit.object, 0, std::sqrt(hit.distance_squared), reach);
+
+    mm_ring_queue<c_ladder_hit> ladders;
+    for (c_scene_object_ladder& ladder : tile->ladders)
+    {
+        const mm_oriented_box climbing_side = {ladder.transform, {{-0.5, 0, 0}, {0.5, ladder.height, 1}}};
+        if (!character.is_on_ladder() &&
+            oriented_box_contains_point(ray.origin.x, ray.origin.y, ray.origin.z, climbing_side))
+            ladder.raycast_box(ladders, ray);
+    }
+    for (const c_ladder_hit& hit : ladders)
+        offer_object(*hit.object, 0, get_distance(hit.hit), ladder_reach);
+}
+
+bool c_target_search::is_ignored(c_scene_object& living, const mm_physics_scene_object* part) const
+{
+    const c_scene_object_creature* const creature = living.as_creature();
+    return &living == &character || &living == character.carried_object ||
+           (creature && !creature->ragdoll.empty() &&
+            std::ranges::none_of(creature->ragdoll.links,
+                                 [&](const c_ragdoll::link& link) { return link.body == part; }));
+}
+
+// Returns the component whose own physics object was hit, such as a harness or a door leaf, or null.
+c_scene_vehicle_component_base* find_hit_component(const mm_raycast_hit& hit)
+{
+    if (!hit.object || !hit.object->owner)
+        return nullptr;
+    if (c_scene_vehicle_component_base* const part = propulsion::find_part_owner(*hit.object))
+        return part;
+    const c_physics_user_record& record = *hit.object->owner;
+    return record.kind == e_physics_user::component ? static_cast<c_scene_vehicle_component_base*>(record.owner)
+                                                    : nullptr;
+}
+
+void c_target_search::search_physics()
+{
+    constexpr float wall_margin = 0.25f; // square meters; keeps what is mounted flush with a wall usable
+    mm_ring_queue<mm_raycast_hit> hits;
+    context.physics.raycast_all(segment, hits, 127, 255);
+    for (const mm_raycast_hit& hit : hits)
+    {
+        const c_physics_user_record* const owner = hit.object ? hit.object->owner : nullptr;
+        const e_physics_user kind = owner ? owner->kind : e_physics_user::none;
+        const float distance = std::sqrt(hit.distance_squared);
+        if (kind == e_physics_user::character || kind == e_physics_user::creature)
+        {
+            c_scene_object* const living = context.scene.dynamics->find_live_object(owner->object_id);
+            if (living && !is_ignored(*living, hit.object) &&
+                offer_object(*living, owner->object_id, distance, FLT_MAX))
+                return;
+        }
+        else if (c_scene_vehicle_component_base* const part = find_hit_component(hit))
+        {
+            if (skips_vehicles)
+                return;
+            if (distance < best && part->as_dynamic() && part->as_dynamic()->is_blocking_at(segment))
+            {
+                offer_component(*part, distance, hit.point);
+                is_own_physics_hit = true;
+                return;
+            }
+        }
+        else if (kind == e_physics_user::none && best > std::sqrt(hit.distance_squared + wall_margin))
+        {
+            object = nullptr;
+            return;
+        }
+    }
+}
+
+// From a seat or a ladder, only controls and displays are offered.
+bool c_target_search::is_usable_while_attached() const
+{
+    if ((component->as_handle() && !is_in_harness(character)) || component == character.seat)
+        return false;
+    const mm_vec3 point =
+        vec3_init_from_vec3d(mat4d_inverse_transform_point(component->get_world_transform(), hit_point));
+    return component->uses_custom_name() || is_interactive_at(*component, point) ||
+           !component->get_logic_nodes().empty();
+}
+
+void c_target_search::store(c_interaction_state& state) const
+{
+    state.clear_targets();
+    if (object)
+    {
+        state.hover_hit_position = vec3_init_from_vec3d(mat4d_inverse_transform_point(object->transform, hit_point));
+        state.hover_object_id = object_id;
+        if (object_id == 0)
+            state.hover_tile_object = {object->tile_coordinate, object->object_index};
+    }
+    if (!component || ((character.is_seated() || character.is_on_ladder()) && !is_usable_while_attached()))
+        return;
+    state.target_component = component->get_address();
+    state.target_world_position = hit_point;
+    state.target_point =
+        is_own_physics_hit
+            ? mm_vec3()
+            : vec3_init_from_vec3d(mat4d_inverse_transform_point(component->get_world_transform(), hit_point));
+}
+
+bool is_holding_button(const c_scene& scene, const c_interaction_state::key& key)
+{
+    c_scene_vehicle_component_base* const held =
+        key.held_button ? find_linked_component(scene, *key.held_button) : nullptr;
+    if (!held || !held->as_dynamic())
+        return false;
+    return held->as_dynamic()->is_use_point(key.held_button_point) ||
+           (key.is_down && held->as_button() && held->as_button()->get_button_type() == e_button_type::lever);
+}
+
+void describe_target_health(const c_scene& scene, const c_interaction_state& state, interactable_tooltip_data& tooltip)
+{
+    constexpr float cold_temperature = 5;
+    c_scene_object* const hovered = state.find_hover_object(scene);
+    c_scene_vehicle_component_base* const component = state.find_target_component(scene);
+    const c_scene_object_creature* const creature = hovered ? hovered->as_creature() : nullptr;
+    const c_scene_object_character* other = hovered ? hovered->as_character() : nullptr;
+    if (!other && component && component->as_seat())
+        other = component->as_seat()->character;
+
+    tooltip.has_component = component != nullptr;
+    tooltip.has_health = creature || other;
+    tooltip.is_plain_object = hovered && !tooltip.has_health;
+    if (!tooltip.has_health)
+        return;
+    const c_pseudo_object& record = creature ? creature->owner : *other->record;
+    const c_difficulty_settings& settings = get_difficulty_settings();
+    const bool is_hurt = record.pseudo_health < record.pseudo_max_health;
+    tooltip.show_health = creature             ? is_hurt
+                          : other->is_player() ? is_hurt && settings.player_damage
+                                               : settings.npc_damage;
+    tooltip.is_cold = tooltip.show_health && record.pseudo_temp < cold_temperature;
+    tooltip.health = record.pseudo_health;
+    tooltip.max_health = record.pseudo_max_health;
+    tooltip.temperature = record.pseudo_temp;
+}
+
+} // namespace
+
+void update_interaction_prompt(const c_character_context& context)
+{
+    c_interaction_state& state = *context.logic.interaction;
+    if (context.local_player.in_bed || context.local_player.is_incapacitated_screen)
+        return state.clear_targets();
+    const c_scene_object_character* const character = context.scene.get_local_character();
+    if (!character)
+        return;
+
+    c_target_search search(context, *character);
+    search.search_vehicles();
+    search.search_world_objects();
+    search.search_physics();
+    search.store(state);
+
+    interactable_tooltip_data tooltip;
+    tooltip.hands_busy = is_carrying_someone(*character) ||
+                         character->action_state == e_character_action::carrying_object || character->is_on_ladder() ||
+                         character->handle_1 || character->handle_2 || is_holding_button(context.scene, state.right) ||
+                         is_holding_button(context.scene, state.left);
+    describe_target_health(context.scene, state, tooltip);
+    compose_interaction_prompt(context, *character, tooltip);
+    post_event(context.logic_to_game, c_event_logic_to_game_update_interactable_tooltip{std::move(tooltip)});
+}

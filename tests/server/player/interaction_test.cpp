@@ -1,0 +1,272 @@
+// A real client that acts through its look direction and keys alone.
+#include "audio/audio_environment_manager.h"
+#include "game/interaction/listener.h"
+#include "platform/input/input_action.h"
+#include "scene/events/game_to_logic_events.h"
+#include "scene/events/logic_to_game_events.h"
+#include "scene/objects/area_objects.h"
+#include "scene/sky_state.h"
+#include "serialisation/characters/item_definition.h"
+#include "serialisation/game_data.h"
+#include "server/characters/shared_world.h"
+#include "support/vehicle_rig.h"
+#include "tiles/definition/tile_definition.h"
+#include "tiles/pseudo_data_tile.h"
+#include "tiles/tile_streaming_manager.h"
+#include "vehicle/assembly/vehicle_files.h"
+#include "vehicle/assembly/vehicle_record_list.h"
+#include "vehicle/components/crew/button.h"
+#include "vehicle/components/crew/inventory.h"
+#include "vehicle/components/propulsion/doors/door_manual.h"
+#include "world_objects/ropes/ropes.h"
+
+namespace
+{
+// What the presentation does for a player: posts the camera and the keys, and keeps what the logic sends back.
+struct player_controls
+{
+    player_controls(simulated_session& played, simulated_machine& machine) : session(played), client(machine)
+    {
+        client.application.on_logic_to_game_event = [this](const c_event_logic_to_game& event)
+        {
+            if (const auto* const update = event.get_if<c_event_logic_to_game_update_interactable_tooltip>())
+                tooltip = update->data;
+            else if (const auto* const screen = event.get_if<c_event_logic_to_game_show_island_purchase_screen>())
+                offer = *screen;
+        };
+    }
+    ~player_controls() { client.application.on_logic_to_game_event = nullptr; }
+
+    template <class event> void post(event payload) { post_event(client.application.game_to_logic_queue, payload); }
+
+    // Returns the prompt.
+    std::string look_at(const mm_vec3d& point)
+    {
+        for (int correction = 0; correction < 2; ++correction) // turning moves the head
+        {
+            const mm_vec3d head = shared_world::own(client).get_head_position();
+            const mm_vec3 direction = vec3_init_from_vec3d(vec3d_normalized(point - head));
+            c_event_game_to_logic_set_camera_controller_status camera = {
+                .position = head, .yaw = std::atan2(direction.x, direction.z), .pitch = -std::asin(direction.y)};
+            mat3_rotation_z_to_direction(camera.rotation, direction.x, direction.y, direction.z);
+            post(camera);
+            session.run(8);
+        }
+        return tooltip.text.c_str();
+    }
+    void key(e_input_action action, bool is_down, uint32_t ticks)
+    {
+        post(c_event_game_to_logic_key_action{static_cast<int32_t>(action), is_down});
+        session.run(ticks);
+    }
+    void tap(e_input_action action)
+    {
+        key(action, true, 5);
+        key(action, false, 30);
+    }
+
+    static std::string label(e_input_action action)
+    {
+        return std::string("[") + get_input_action_table().actions[action].get_binding_text().c_str() + "]";
+    }
+
+    simulated_session& session;
+    simulated_machine& client;
+    const std::string keys = label(action_interact_right) + label(action_interact_left) + " ";
+    interactable_tooltip_data tooltip;
+    std::optional<c_event_logic_to_game_show_island_purchase_screen> offer;
+};
+
+struct interaction : shared_world
+{
+    // Puts a fixed vehicle 1.5 m in front of Ada.
+    void build(vehicle_design design)
+    {
+        id = server.vehicles->add_record(make_rigid_transform(origin + mm_vec3d{0, 0.75, 1.5}, {})).id;
+        ASSERT_TRUE(session.server.platform.file_system.write_user_text_file_bin(
+            get_vehicle_file_path(id), mm_string(design.make_static().to_xml())));
+        ASSERT_TRUE(session.run_until([&] { return scene_of(ada).local_vehicles->find_vehicle(id) != nullptr; }));
+        session.run(10);
+    }
+    template <class type = c_scene_vehicle_component_base> type& on_server(const mm_vec3i& voxel)
+    {
+        return get_component<type>(*server.local_vehicles->find_vehicle(id), voxel);
+    }
+    std::string look_at(const mm_vec3i& voxel) { return player.look_at(on_server(voxel).get_world_position()); }
+    c_scene_object_character& ada_on_server() { return copy_on(session.server, id_of(ada)); }
+
+    player_controls player{session, ada};
+    uint32_t id = 0;
+};
+using interaction_slow = interaction;
+} // namespace
+
+TEST_F(interaction, opens_a_door_presses_a_button_and_empties_a_locker)
+{
+    constexpr mm_vec3i door = {0, 0, 0}, button = {4, 0, 0}, locker = {-5, 0, 0};
+    build(vehicle_design()
+              .add("door_manual_small", door)
+              .add("button_push", button, "custom_name='Horn'")
+              .add("inventory_equipment_first_aid", locker));
+
+    EXPECT_EQ(look_at(button), player.keys + "\nHorn");
+    player.key(action_interact_right, true, 15);
+    EXPECT_TRUE(on_server<c_scene_vehicle_component_button>(button).is_pressed);
+    EXPECT_EQ(player.tooltip.text, player.label(action_interact_left) + " \nHorn");
+    EXPECT_TRUE(player.tooltip.hands_busy);
+    player.key(action_interact_left, true, 5);
+    player.key(action_interact_right, false, 15);
+    EXPECT_TRUE(on_server<c_scene_vehicle_component_button>(button).is_pressed);
+    player.key(action_interact_left, false, 15);
+    EXPECT_FALSE(on_server<c_scene_vehicle_component_button>(button).is_pressed);
+
+    EXPECT_TRUE(look_at(locker).starts_with(player.keys + "Equip First Aid Kit")) << player.tooltip.text.c_str();
+    player.tap(action_interact_left);
+    EXPECT_EQ(on_server<c_scene_vehicle_component_inventory>(locker).item_data.item, c_item_data::inventory_none);
+    EXPECT_TRUE(std::ranges::any_of(ada_on_server().record->inventory.slots, [](const c_item_data& item)
+                                    { return item.item == c_item_data::inventory_equipment_first_aid; }));
+
+    EXPECT_TRUE(look_at(door).starts_with(player.keys + "\n") && player.tooltip.text.view().ends_with("Open"))
+        << player.tooltip.text.c_str();
+    player.tap(action_interact_right);
+    EXPECT_TRUE(on_server<c_scene_vehicle_component_door_manual>(door).is_open);
+
+    EXPECT_EQ(player.look_at(origin + mm_vec3d{0, 1, -5}), "");
+}
+
+TEST_F(interaction_slow, ties_a_rope_between_two_hooks_and_detaches_it)
+{
+    constexpr mm_vec3i locker = {0, 0, 0}, first = {-5, 0, 0}, second = {5, 0, 0};
+    build(vehicle_design().add("inventory_equipment_rope", locker).add("rope_hook", first).add("rope_hook", second));
+    look_at(locker);
+    player.tap(action_interact_right);
+    for (uint32_t i = 0; i < 11 && own(ada).record->inventory.active_item_index != c_character_inventory::large_slot;
+         ++i)
+    {
+        player.key(action_equipment_cycle_next, true, 10);
+    }
+    for (const mm_vec3i& hook : {first, second})
+    {
+        EXPECT_EQ(look_at(hook), player.label(action_equipment_use) + " Attach Rope\nRope Anchor");
+        player.tap(action_equipment_use);
+    }
+    ASSERT_EQ(server.ropes->active.size(), 1u);
+    EXPECT_FALSE(server.ropes->active[0]->is_held());
+
+    EXPECT_EQ(look_at(second), player.keys + "Detach Rope\nRope Anchor");
+    player.tap(action_interact_right);
+    EXPECT_NE(server.ropes->find_held_rope(id_of(ada)), nullptr);
+}
+
+TEST_F(interaction_slow, grabs_a_handle_and_takes_a_seat)
+{
+    constexpr mm_vec3i seat = {3, -2, 0}, handle = {-3, 1, 0};
+    build(vehicle_design().add("seat", seat).add("handle", handle));
+    EXPECT_EQ(look_at(handle), "Tap " + player.keys + "Grab Handle\nHold " + player.keys + "Tether Handle");
+    player.key(action_interact_right, true, 30);
+    player.key(action_interact_right, false, 15);
+    EXPECT_NE(ada_on_server().handle_1, nullptr);
+    EXPECT_FALSE(ada_on_server().grip_flag_1);
+    player.tap(action_interact_right);
+    EXPECT_EQ(ada_on_server().handle_1, nullptr);
+
+    EXPECT_EQ(look_at(seat), player.label(action_use_seat) + " \nPilot Seat");
+    player.tap(action_use_seat);
+    EXPECT_TRUE(ada_on_server().is_seated());
+    player.tap(action_use_seat);
+    EXPECT_FALSE(ada_on_server().is_seated());
+}
+
+TEST_F(interaction_slow, tap_makes_a_survivor_follow_and_a_long_press_lifts_them)
+{
+    const uint32_t survivor = add_survivor(origin + mm_vec3d{0, 1, 1.5});
+    session.run(30);
+    const auto look = [&] { return player.look_at(copy_on(ada, survivor).get_position()); };
+    EXPECT_EQ(look(), player.keys + "Follow\nHold" + player.keys + "Pick Up Character\n");
+    EXPECT_TRUE(player.tooltip.has_health);
+    player.tap(action_interact_right);
+    EXPECT_TRUE(copy_on(session.server, survivor).is_following());
+
+    EXPECT_TRUE(look().starts_with(player.keys + "Stop Following\n"));
+    player.key(action_interact_right, true, 40);
+    player.key(action_interact_right, false, 15);
+    EXPECT_EQ(ada_on_server().action_state, e_character_action::carrying_character);
+    player.tap(action_interact_right);
+    EXPECT_EQ(ada_on_server().action_state, e_character_action::free);
+}
+
+TEST_F(interaction_slow, view_darkens_with_depth_and_clears_at_the_surface)
+{
+    const c_sky_state& sky = *scene_of(ada).sky_state;
+    player.post(c_event_game_to_logic_set_is_photo_mode{true});
+    const struct
+    {
+        double height;
+        bool is_active;
+        float tint;
+    } cases[] = {{-7, true, 0}, {-70, true, 0.41f}, {-200, true, 1}, {20, false, 0}};
+    for (const auto& row : cases)
+    {
+        player.post(c_event_game_to_logic_set_camera_controller_status{.position = {origin.x, row.height, origin.z}});
+        session.run(5);
+        EXPECT_EQ(sky.underwater_tint_active, row.is_active) << row.height;
+        EXPECT_NEAR(sky.underwater_tint, row.tint, 0.05) << row.height;
+    }
+    EXPECT_FALSE(server.sky_state->underwater_tint_active);
+}
+
+TEST(listener, indoor_factor_fades_across_the_margin_of_indoor_zones_only)
+{
+    c_scene_tile_definition tile;
+    for (const uint32_t type : {c_scene_object_tile_zone::audio_indoor, c_scene_object_tile_zone::heater})
+    {
+        c_scene_object_tile_zone& zone = tile.mission_zones.add();
+        zone.zone_type = type;
+        zone.size = mm_vec3{4, 4, 4} * (type == c_scene_object_tile_zone::heater ? 10.0f : 1.0f);
+        zone.outer_scale = {2, 2, 2};
+        zone.update_zone();
+    }
+    for (const auto& [x, factor] : {std::pair{2.0, 1.0f}, {-3.0, 0.5f}, {3.5, 0.25f}, {4.0, 0.0f}, {9.0, 0.0f}})
+        EXPECT_FLOAT_EQ(get_indoor_factor(tile, {x, 0, 0}), factor) << x;
+}
+
+TEST(island_interaction_slow, offers_an_island_for_sale_and_opens_its_workbench)
+{
+    simulated_session session(60, 0, e_test_world::islands);
+    simulated_machine& ada = session.start_client(11);
+    const c_scene& seen = *ada.application.scene;
+    ASSERT_TRUE(session.run_until([&] { return seen.get_local_character() != nullptr; }));
+    ada.application.scene->is_local_appearance_ready = true;
+    ASSERT_TRUE(session.run_until([&] { return ada.application.get_game_state() == e_game_state::simulation; }));
+    player_controls player(session, ada);
+    c_pseudo_data_tile& tile = *seen.tiles->find_tile_at(shared_world::own(ada).get_position());
+    ASSERT_TRUE(session.run_until([&] { return tile.is_simulating(); }));
+    const auto walk_up_to = [&](const char* id)
+    {
+        const mm_vec3d position = tile.get_definition()->find_object_by_id(id)->get_position();
+        ada.ask<c_client_to_server_request_teleport>(position + mm_vec3d{-1, 0.5, 1.5});
+        session.run(90);
+        return player.look_at(position);
+    };
+
+    EXPECT_EQ(walk_up_to("for_sale"), player.keys + "Purchase Property\n$20000");
+    player.tap(action_interact_right);
+    ASSERT_TRUE(player.offer);
+    EXPECT_EQ(player.offer->price, 20000);
+    EXPECT_GT(player.offer->currency, 20000);
+    EXPECT_EQ(walk_up_to("workbench"), "");
+    ada.ask<c_client_to_server_request_purchase_island>(player.offer->tile_x, player.offer->tile_z, false);
+    ASSERT_TRUE(session.run_until([&] { return tile.is_purchased; }, 100));
+
+    EXPECT_EQ(walk_up_to("workbench"), "Workbench\nYou must be authorised to use workbench.");
+    EXPECT_FALSE(player.tooltip.can_interact);
+    session.network.joined_peers[1]->is_authorized = ada.network->local_player->is_authorized = true;
+    EXPECT_EQ(walk_up_to("workbench"), player.keys + "Workbench\nCreate Vehicle");
+
+    // The server answers a workbench request with the account's balance before it opens the editor.
+    const int32_t balance = ++session.server.application.scene->game_data->currency;
+    session.run(10);
+    ASSERT_NE(seen.game_data->currency, balance);
+    player.tap(action_interact_right);
+    EXPECT_EQ(seen.game_data->currency, balance);
+}

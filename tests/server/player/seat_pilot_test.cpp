@@ -1,0 +1,225 @@
+// AI pilots steer, fly and aim through a seat.
+#include "characters/character.h"
+#include "game/ai/seat_pilot.h"
+#include "network/events/character_control_events.h"
+#include "server/characters/shared_world.h"
+#include "vehicle/assembly/vehicle_files.h"
+#include "vehicle/assembly/vehicle_record_list.h"
+#include "vehicle/components/crew/seat.h"
+#include "vehicle/propulsion/propulsion_rig.h"
+
+namespace
+{
+constexpr e_logic_node_type number_link = e_logic_node_type::number;
+constexpr mm_vec3i seat_axis_nodes[] = {{0, 0, 0}, {-1, 0, -1}, {-1, 0, 0}, {-1, 0, 1}};
+
+// Returns a sample vehicle's text with the components and links of a design added.
+std::string extend_sample(const std::string& name, const vehicle_design& design)
+{
+    std::stringstream file;
+    file << std::ifstream("rom/data/vehicles/" + name + ".xml").rdbuf();
+    std::string text = file.str();
+    if (const size_t empty = text.find("<logic_node_links/>"); empty != std::string::npos)
+        text.replace(empty, std::strlen("<logic_node_links/>"), "<logic_node_links></logic_node_links>");
+    const std::string added = design.to_xml();
+    for (const std::string element : {"components>", "logic_node_links>"})
+    {
+        const size_t start = added.find("<" + element) + element.size() + 1;
+        text.insert(text.find("</" + element), added.substr(start, added.find("</" + element) - start));
+    }
+    return text;
+}
+
+// Links a seat's axis to a node through a formula.
+void wire_axis(vehicle_design& design, const mm_vec3i& seat, uint32_t axis, const std::string& formula,
+               const mm_vec3i& gate, const mm_vec3i& node)
+{
+    design.add("gate_function", gate, "property_text='" + formula + "'")
+        .link(seat + seat_axis_nodes[axis], gate + mm_vec3i{0, 0, 1}, number_link)
+        .link(gate, node, number_link);
+}
+
+struct seat_pilot : testing::Test
+{
+    void board(c_scene_vehicle& boarded, const mm_vec3i& voxel)
+    {
+        vehicle = &boarded;
+        pilot.seat = seat = &get_component<c_scene_vehicle_component_seat>(boarded, voxel);
+    }
+    void board_fixed_seat(const char* ai_type)
+    {
+        board(rig.spawn(vehicle_design().add("seat", {}, std::string("ai_type='") + ai_type + "'").make_static(), home),
+              {});
+    }
+    void think() { update_ai_seat_pilot(rig.scene, rig.network, pilot, 0); }
+    [[nodiscard]] bool run_until(const std::function<bool()>& is_done, int max_ticks)
+    {
+        return rig.run_until([&] { return think(), is_done(); }, max_ticks);
+    }
+    double get_distance() const { return vec3d_distance(vehicle->transform.columns[3].xyz, ai.target_position); }
+
+    static constexpr mm_vec3d home = {3000, 200, 0};
+    propulsion_rig rig;
+    c_pseudo_object record{7, {}, e_dynamic_object_type::character};
+    c_scene_object_character pilot{record, {}, e_char_type::npc};
+    c_character_ai& ai = record.ai;
+    c_scene_vehicle* vehicle = nullptr;
+    c_scene_vehicle_component_seat* seat = nullptr;
+};
+using seat_pilot_slow = seat_pilot;
+} // namespace
+
+TEST_F(seat_pilot, ship_brakes_for_obstacles_only_after_its_first_five_seconds)
+{
+    board_fixed_seat("0");
+    ai = {.target_position = home + mm_vec3d{-300, 0, 300}, .state = 1};
+    rig.physics.create_box(home + mm_vec3d{0, 0, 81}, {5, 1, 1}, 0, 0, 0, false, false);
+    rig.tick(2);
+    think();
+    EXPECT_NEAR(seat->axis_inputs[0], pi / 4, 0.01);
+    EXPECT_EQ(seat->axis_inputs[1], 1);
+
+    vehicle->update_count = 301;
+    think();
+    EXPECT_NEAR(seat->axis_inputs[1], 0.46, 0.01);
+
+    rig.physics.create_box(home + mm_vec3d{0, 0, 41}, {5, 1, 1}, 0, 0, 0, false, false);
+    rig.tick(2);
+    think();
+    EXPECT_EQ(seat->axis_inputs[0], 0);
+    EXPECT_EQ(seat->axis_inputs[1], -1);
+}
+
+TEST_F(seat_pilot, hovering_at_the_own_position_leaves_the_axes_at_rest)
+{
+    board_fixed_seat("2");
+    ai = {.target_position = vehicle->transform.columns[3].xyz, .state = 2};
+    think();
+    for (const float axis : seat->axis_inputs)
+        EXPECT_EQ(axis, 0);
+    EXPECT_TRUE(seat->button_inputs[0]);
+}
+
+TEST_F(seat_pilot, aircraft_fly_away_approach_and_fire)
+{
+    for (const auto& [type, attack_state] : {std::pair{"2", 3}, {"3", 2}})
+    {
+        board_fixed_seat(type);
+        const auto advance_with_target_at = [&](double distance)
+        {
+            ai.target_position = home + mm_vec3d{0, 0, distance};
+            think();
+            return ai.attack_phase;
+        };
+        ai = {.state = attack_state};
+        EXPECT_EQ(advance_with_target_at(900), 0);
+        EXPECT_GE(ai.run_out_direction.y, -0.001f);
+        EXPECT_EQ(advance_with_target_at(1001), 1);
+        EXPECT_EQ(advance_with_target_at(600), 1);
+        EXPECT_FALSE(seat->trigger_input);
+        EXPECT_EQ(advance_with_target_at(400), 2);
+        EXPECT_EQ(advance_with_target_at(300), 2);
+        EXPECT_TRUE(seat->trigger_input);
+        EXPECT_EQ(advance_with_target_at(20), 0);
+        EXPECT_FALSE(seat->trigger_input);
+        rig.remove(*vehicle);
+    }
+}
+
+TEST(weapon_aim, leads_the_target_within_the_range_of_the_projectile)
+{
+    mm_vec3d aim;
+    for (const auto& [type, range] : {std::pair{6, 300.0}, {7, 500.0}, {9, 2000.0}, {14, 20000.0}, {-1, 500.0}})
+    {
+        EXPECT_TRUE(predict_weapon_aim_point({}, {0, 0, range - 1}, {}, type, 500, aim)) << type;
+        EXPECT_FALSE(predict_weapon_aim_point({}, {0, 0, range}, {10, 0, 0}, type, 500, aim)) << type;
+    }
+    EXPECT_LT(vec3d_distance(aim, {10, -1.8, 500}), 1e-6);
+}
+
+TEST_F(seat_pilot_slow, takes_the_sample_boat_two_kilometers)
+{
+    constexpr mm_vec3i helm = {0, 6, 4};
+    vehicle_design controls;
+    controls.add("seat", helm, "ai_type='1'").link(helm + seat_axis_nodes[1], {0, 7, -5}, number_link);
+    wire_axis(controls, helm, 0, "0-x*0.5", {4, 6, 0}, {0, 0, -17});
+    board(rig.spawn(extend_sample("boat", controls), propulsion::make_frame({}, {3000, -0.4f, 0})), helm);
+    ai = {.target_position = {4200, 0, 1600}, .state = 1};
+    ASSERT_TRUE(run_until([&] { return ai.state == 0; }, 45000)) << get_distance();
+    EXPECT_LT(get_distance(), 100);
+}
+
+TEST_F(seat_pilot_slow, holds_the_sample_helicopter_near_a_point)
+{
+    constexpr mm_vec3i cockpit = {0, 2, 3}, gyro = {0, 1, 0};
+    vehicle_design controls;
+    controls.add("seat_saddle", cockpit, "ai_type='2'").add("01_block", {0, 2, -4});
+    const mm_vec3i gyro_inputs[] = {{0, 0, 0}, {-1, 0, 0}, {0, 0, -1}, {0, 0, 1}};
+    for (uint32_t axis = 0; axis < 4; ++axis)
+        controls.link(cockpit + seat_axis_nodes[axis], gyro + gyro_inputs[axis], number_link);
+    rig.add_ground(10);
+    board(rig.spawn(extend_sample("helicopter", controls), propulsion::make_frame({}, {0, 10.2f, 0})), cockpit);
+    ai = {.target_position = {10, 25, 8}, .state = 2};
+    ASSERT_TRUE(run_until([&] { return get_distance() < 4; }, 3600)) << get_distance();
+    EXPECT_FALSE(run_until([&] { return get_distance() > 8; }, 1200));
+}
+
+TEST_F(seat_pilot, gunner_turns_a_turret_onto_its_target_and_fires)
+{
+    constexpr mm_vec3i chair = {5, 0, 0}, gun = {0, 2, 0};
+    vehicle_design design;
+    design.add("seat", chair, "ai_type='4' custom_name='Bow'")
+        .add("multibody_robotic_pivot_01_a", {}, "input_velocity='2' gear_ratio='1'")
+        .make_static();
+    wire_axis(design, chair, 0, "0-x", {2, 0, 0}, {});
+    design.next_body().add("multibody_robotic_pivot_01_b", {0, 1, 0});
+    design.add("weapon_machine_gun", gun, "custom_name='Bow'").turn(turned::z_down);
+    board(rig.spawn(design, home), chair);
+    const c_vehicle_record& target =
+        rig.scene.vehicles->add_record(make_rigid_transform(home + mm_vec3d{100, 0, 100}, {}));
+    ai = {.target_vehicle_id = static_cast<int32_t>(target.id), .state = 1};
+    think();
+    EXPECT_FALSE(seat->trigger_input);
+
+    EXPECT_FALSE(run_until([] { return false; }, 400));
+    EXPECT_TRUE(seat->trigger_input);
+    const mm_vec3 barrel = get_component(*vehicle, gun).get_world_direction({0, 1, 0});
+    EXPECT_NEAR(std::atan2(barrel.x, barrel.z), pi / 4, 0.1);
+}
+
+using ai_captain_slow = shared_world;
+
+TEST_F(ai_captain_slow, clients_get_one_event_per_change_of_the_buttons)
+{
+    constexpr mm_vec3i helm = {0, 6, 4};
+    constexpr mm_vec3d mooring = {origin.x, -0.4, origin.z + 100};
+    session.server.settings.mode.infinite_fuel = session.server.settings.mode.infinite_batteries = true;
+    const bare_client& observer = session.join(13);
+    vehicle_design controls;
+    controls.add("seat", helm, "ai_type='1'").link(helm + seat_axis_nodes[1], {0, 7, -5}, number_link);
+    wire_axis(controls, helm, 0, "0-x*0.5", {4, 6, 0}, {0, 0, -17});
+    const uint32_t boat = server.vehicles->add_record(make_rigid_transform(mooring, {})).id;
+    ASSERT_TRUE(session.server.platform.file_system.write_user_text_file_bin(
+        get_vehicle_file_path(boat), mm_string(extend_sample("boat", controls))));
+    ASSERT_TRUE(session.run_until([&] { return scene_of(ada).local_vehicles->find_vehicle(boat) != nullptr; }));
+
+    c_pseudo_object& captain = *server.dynamics->find_object(add_survivor(origin + mm_vec3d{3, 1, 0}));
+    captain.is_ai = true;
+    session.server.ask<c_client_to_server_request_attach_character_to_seat>(captain.id,
+                                                                            c_component_address{boat, 0, helm});
+    const auto& seen =
+        get_component<c_scene_vehicle_component_seat>(*scene_of(ada).local_vehicles->find_vehicle(boat), helm);
+    ASSERT_TRUE(session.run_until([&] { return seen.character != nullptr; }, 300));
+    session.run(30);
+    captain.ai.target_position = mooring + mm_vec3d{0, 0, 300};
+    captain.ai.state = 1;
+    ASSERT_TRUE(session.run_until([&] { return seen.button_inputs[0]; }, 60));
+    ASSERT_TRUE(session.run_until([&] { return captain.ai.state == 0; }, 6000));
+    session.run(300);
+
+    std::vector<std::pair<bool, bool>> buttons;
+    for (const auto* const event : observer.get_events<c_server_to_client_event_set_input_ai>())
+        buttons.emplace_back(event->ai_input[0], event->ai_input[1]);
+    EXPECT_EQ(buttons, (decltype(buttons){{0, 1}, {1, 0}, {0, 0}, {0, 1}}));
+    EXPECT_TRUE(seen.button_inputs[1]);
+}
