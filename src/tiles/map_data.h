@@ -1,6 +1,8 @@
 // What the map shows, as received from the server: islands, vehicles, scripts' marks and lines, and addon zones.
 #pragma once
 
+#include <optional>
+
 #include "foundation/containers/cell_tree.h"
 #include "foundation/containers/ring_queue.h"
 #include "foundation/math/matrix.h"
@@ -52,6 +54,8 @@ public:
     mm_ring_queue<c_map_object> map_objects;
     mm_ring_queue<c_map_line> map_lines;
     mm_ring_queue<c_map_addon_zone> map_addon_zones;
+    // The answer to a click on a vehicle, until the map screen takes it: the number of vehicles on its workbench.
+    std::optional<uint32_t> pending_vehicle_popup;
 
 private:
     mm_grid_quadtree<uint32_t> map_tile_indices;

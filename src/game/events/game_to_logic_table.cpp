@@ -23,7 +23,7 @@ struct game_to_logic_row
 constexpr game_to_logic_row game_to_logic_rows[] = {
     game_to_logic_row::handled<c_event_game_to_logic_set_is_simulation_paused>(),
     game_to_logic_row::handled<c_event_game_to_logic_save_scene>(),
-    game_to_logic_row::missing<c_event_game_to_logic_map_hover>(),
+    game_to_logic_row::handled<c_event_game_to_logic_map_hover>(),
     game_to_logic_row::handled<c_event_game_to_logic_set_is_photo_mode>(),
     game_to_logic_row::handled<c_event_game_to_logic_set_photo_mode_camera_parameters>(),
     game_to_logic_row::handled<c_event_game_to_logic_reset_photo_mode>(),

@@ -5,6 +5,8 @@
 #include "game_states/pause_menu/ui_pause_menu_main_panel.h"
 #include "platform/role.h"
 #include "platform/text/localization.h"
+#include "ui/screens/load/ui_main_menu_load_game_view.h"
+#include "ui/screens/settings/ui_main_menu_settings_view.h"
 #include "ui/widgets/containers/ui_element_dialog.h"
 #include "ui/widgets/display/ui_element_shapes.h"
 
@@ -13,6 +15,8 @@ namespace
 
 enum e_confirmation_text : uint32_t
 {
+    text_delete_save_title = 1203,
+    text_delete_save_question = 1204,
     text_quit_title = 1205,
     text_unsaved_title = 1207,
     text_save_before_quitting = 1208,
@@ -30,8 +34,8 @@ constexpr mm_vec2 chat_position = {0.05f, 0.14f}, chat_size = {1.28f, 0.6f};
 
 } // namespace
 
-c_ui_pause_menu_interface::c_ui_pause_menu_interface()
-    : c_ui_element_clip_container({}, size_of_parent, e_ui_anchor::centre)
+c_ui_pause_menu_interface::c_ui_pause_menu_interface(mm_file_system& files)
+    : c_ui_element_clip_container({}, size_of_parent, e_ui_anchor::centre), files(files)
 {
 }
 
@@ -44,6 +48,10 @@ void c_ui_pause_menu_interface::init(mm_ui_draw_context& ui)
         &add<c_ui_element_chat_box>(ui, chat_position, chat_size, e_ui_anchor::bottom_left, pause_action_send_chat);
     save_dialog =
         &add_child(ui, std::make_unique<c_ui_element_save_game_dialog>(pause_action_confirm_save, pause_action_back));
+    load_view = &add_child(ui, std::make_unique<c_ui_main_menu_load_game_view>(
+                                   files, pause_action_open_save, pause_action_delete_save, pause_action_back));
+    settings_view = &add_child(ui, std::make_unique<c_ui_main_menu_settings_view>(files, pause_action_apply_settings,
+                                                                                  pause_action_back, false));
     add_confirmations(ui);
 }
 
@@ -54,6 +62,8 @@ void c_ui_pause_menu_interface::add_confirmations(mm_ui_draw_context& ui)
         return &add_child(ui, std::make_unique<c_ui_element_confirm_cancel_dialog_basic>(get_localized_text(title),
                                                                                          message, confirm, cancel));
     };
+    delete_confirmation = add_dialog(text_delete_save_title, get_localized_text(text_delete_save_question),
+                                     pause_action_confirm_delete_save, pause_action_load);
     quit_confirmation = add_dialog(text_quit_title, "", pause_action_confirm_quit, pause_action_back);
     unsaved_confirmation = add_dialog(text_unsaved_title,
                                       get_localized_text(text_save_before_quitting) + "\n\n" +
@@ -67,7 +77,8 @@ void c_ui_pause_menu_interface::add_confirmations(mm_ui_draw_context& ui)
 
 bool c_ui_pause_menu_interface::is_confirming() const
 {
-    return quit_confirmation->is_open() || unsaved_confirmation->is_open() || addon_editor_confirmation->is_open();
+    return quit_confirmation->is_open() || unsaved_confirmation->is_open() || addon_editor_confirmation->is_open() ||
+           delete_confirmation->is_open() || (state == e_pause_menu_state::settings && settings_view->is_modal());
 }
 
 void c_ui_pause_menu_interface::set_state(mm_ui_draw_context& ui, e_pause_menu_state new_state)
@@ -82,6 +93,9 @@ void c_ui_pause_menu_interface::set_state(mm_ui_draw_context& ui, e_pause_menu_s
     background->set_shown(state != closed && state != chat_entry);
     main_panel->set_open(state == main_page, false);
     save_dialog->set_open(state == save_name, false);
+    load_view->set_open(state == load_game, false);
+    settings_view->set_open(state == settings, false);
+    delete_confirmation->set_open(state == confirm_delete_save, false);
     quit_confirmation->set_open(state == confirm_quit, false);
     unsaved_confirmation->set_open(state == confirm_unsaved_progress, false);
     addon_editor_confirmation->set_open(state == confirm_addon_editor, false);

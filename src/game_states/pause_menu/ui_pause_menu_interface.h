@@ -8,13 +8,19 @@ class c_ui_element_background;
 class c_ui_element_chat_box;
 class c_ui_element_confirm_cancel_dialog_basic;
 class c_ui_element_save_game_dialog;
+class c_ui_main_menu_load_game_view;
+class c_ui_main_menu_settings_view;
 class c_ui_pause_menu_main_panel;
+class mm_file_system;
 
 enum class e_pause_menu_state : int32_t
 {
     closed = 0,
     main_page = 1,
     save_name = 2,
+    load_game = 3,
+    settings = 4,
+    confirm_delete_save = 5,
     confirm_quit = 6,
     confirm_unsaved_progress = 7,
     confirm_addon_editor = 8,
@@ -27,7 +33,7 @@ public:
     static constexpr uint32_t chat_shown_updates = 300;
     static constexpr uint32_t chat_fade_updates = 60; // The fade takes the last part of chat_shown_updates.
 
-    c_ui_pause_menu_interface(); // Fills its parent.
+    explicit c_ui_pause_menu_interface(mm_file_system& files); // Fills its parent.
 
     e_pause_menu_state get_state() const { return state; }
     bool is_open() const { return state != e_pause_menu_state::closed; }
@@ -42,14 +48,18 @@ public:
     c_ui_pause_menu_main_panel* main_panel = nullptr;
     c_ui_element_save_game_dialog* save_dialog = nullptr;
     c_ui_element_chat_box* chat_box = nullptr;
+    c_ui_main_menu_load_game_view* load_view = nullptr;
+    c_ui_main_menu_settings_view* settings_view = nullptr;
 
 private:
     void add_confirmations(mm_ui_draw_context& ui);
     void fade_chat(mm_ui_draw_context& ui);
 
+    mm_file_system& files;
     e_pause_menu_state state = e_pause_menu_state::closed;
     c_ui_element_background* background = nullptr;
     c_ui_element_confirm_cancel_dialog_basic* quit_confirmation = nullptr;
     c_ui_element_confirm_cancel_dialog_basic* unsaved_confirmation = nullptr;
     c_ui_element_confirm_cancel_dialog_basic* addon_editor_confirmation = nullptr;
+    c_ui_element_confirm_cancel_dialog_basic* delete_confirmation = nullptr;
 };

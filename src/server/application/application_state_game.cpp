@@ -33,6 +33,7 @@
 #include "server/host/session_host.h"
 #include "server/input/input_router.h"
 #include "server/input/menu_controller.h"
+#include "ui/screens/map/mission_map.h"
 
 c_application_state_game::c_application_state_game()
     : resource_manager(std::make_unique<mm_resource_manager>()),
@@ -188,6 +189,8 @@ void c_application_state_game::apply_logic_to_game_events(const c_application_da
         if (on_logic_to_game_event)
             on_logic_to_game_event(*event);
         simulation->apply_logic_to_game_event(*event);
+        if (menus->mission_map)
+            menus->mission_map->apply_event(*event);
         if (event->is<c_event_logic_to_game_chat_message>())
             menus->show_new_chat_message(application_data);
     }

@@ -15,6 +15,7 @@
 #include "server/application/application_state_game.h"
 #include "server/input/character_controls.h"
 #include "server/input/menu_controller.h"
+#include "ui/screens/map/mission_map.h"
 
 c_game_state* c_input_router::get_input_state() const
 {
@@ -78,7 +79,8 @@ void c_input_router::on_key_repeat(int32_t key)
 
 void c_input_router::on_mouse_move(const mm_pointer_event& pointer, mm_vec2 moved, int32_t wheel_steps)
 {
-    if (menus.ui->handle_mouse_move(pointer.position, moved, wheel_steps))
+    if (menus.ui->handle_mouse_move(pointer.position, moved, wheel_steps) ||
+        menus.mission_map->handle_mouse_move(pointer.position, moved, wheel_steps))
         return;
     if (c_game_state* const state = get_input_state())
         state->on_mouse_move(application.get_state_context(), pointer, moved.x, moved.y, wheel_steps);
@@ -87,7 +89,8 @@ void c_input_router::on_mouse_move(const mm_pointer_event& pointer, mm_vec2 move
 void c_input_router::on_mouse_button(const mm_pointer_event& pointer, int32_t button, int32_t action)
 {
     const mm_ticket_lock world = application.lock_world();
-    const bool is_handled = menus.ui->handle_mouse_button(pointer.position, button, action);
+    const bool is_handled = menus.ui->handle_mouse_button(pointer.position, button, action) ||
+                            menus.mission_map->handle_mouse_button(pointer.position, button, action);
     if (c_game_state* const state = get_input_state(); state && !is_handled)
         state->on_mouse_button(application.get_state_context(), pointer, button, action);
     if (application.simulation->is_world_ready())
@@ -102,7 +105,12 @@ void c_input_router::on_gamepad_axes(const mm_joystick_state& gamepad)
     const auto& actions = get_input_action_table().actions;
     const mm_vec2 stick = {get_action_axis(devices, actions[action_axis_ui_navigate_x]),
                            get_action_axis(devices, actions[action_axis_ui_navigate_y])};
-    const bool is_handled = menus.ui->handle_gamepad_axes(stick);
+    const auto get_stick = [&](e_input_action x, e_input_action y) {
+        return mm_vec2{get_action_axis(devices, actions[x]), get_action_axis(devices, actions[y])};
+    };
+    const bool is_handled = menus.ui->handle_gamepad_axes(stick) ||
+                            menus.mission_map->handle_gamepad_axes(get_stick(action_axis_move_x, action_axis_move_y),
+                                                                   get_stick(action_axis_view_x, action_axis_view_y));
     if (c_game_state* const state = get_input_state(); state && !is_handled)
         state->on_gamepad_axes(application.get_state_context(), gamepad);
     update_character_input(
@@ -128,7 +136,8 @@ void c_input_router::on_gamepad_buttons(const mm_joystick_state& gamepad, int32_
 {
     const mm_ticket_lock world = application.lock_world();
     const uint32_t flags = get_ui_gamepad_flags({.pad = gamepad.id, .pad_button = button});
-    const bool is_handled = menus.ui->handle_gamepad_buttons(flags, gamepad.id, button, action);
+    const bool is_handled = menus.ui->handle_gamepad_buttons(flags, gamepad.id, button, action) ||
+                            menus.mission_map->handle_gamepad_buttons(gamepad.id, button, action);
     if (c_game_state* const state = get_input_state(); state && !is_handled)
         state->on_gamepad_buttons(application.get_state_context(), gamepad, button, action);
 

@@ -21,6 +21,9 @@
 #include "server/application/application_state_game.h"
 #include "server/client/session_client.h"
 #include "server/input/input_router.h"
+#include "ui/screens/load/ui_main_menu_load_game_view.h"
+#include "ui/screens/map/mission_map.h"
+#include "ui/screens/settings/ui_main_menu_settings_view.h"
 #include "ui/widgets/controls/ui_element_editbox.h"
 #include "ui/widgets/ui_helpers.h"
 #include "ui/widgets/ui_images.h"
@@ -47,7 +50,9 @@ void c_menu_controller::create_interface()
     mm_ui_draw_context& context = ui->context;
     register_sprites(session.platform.file_system, context);
 
-    pause_menu = &ui->add_child(context, std::make_unique<c_ui_pause_menu_interface>());
+    mission_map = std::make_unique<c_mission_map>(session.platform, *application.resource_manager,
+                                                  session.application_data, application.game_to_logic_queue);
+    pause_menu = &ui->add_child(context, std::make_unique<c_ui_pause_menu_interface>(session.platform.file_system));
     pause_menu->main_panel->set_audio_volumes(context, application_data.settings.volumes);
     if (!application_data.save_name.empty() && application_data.save_name != "autosave")
         pause_menu->save_dialog->name_box->set_text(context, application_data.save_name);
@@ -68,6 +73,7 @@ void c_menu_controller::release_interface()
 {
     application.simulation->widgets = {};
     pause_menu = nullptr;
+    mission_map.reset();
     ui.reset();
 }
 
@@ -79,6 +85,11 @@ void c_menu_controller::update_interface(uint32_t now_ms)
         handle_ui_actions();
     }
     ui->update(now_ms);
+    if (!mission_map->is_minimised())
+    {
+        const mm_ticket_lock world = application.lock_world();
+        mission_map->update(session.scene, now_ms);
+    }
     const c_ui_pause_menu_main_panel& page = *pause_menu->main_panel;
     if (page.is_open() && page.take_moved_volumes(session.application_data.settings.volumes))
         application.post_game_to_logic_set_audio_volumes(session.application_data);
@@ -116,8 +127,7 @@ void c_menu_controller::refresh_pause_menu_entries(const mm_network_api& network
         application.game_states->states[static_cast<uint32_t>(e_game_state::mission_editor)] != nullptr;
     const std::pair<e_pause_menu_action, bool> entries[] = {
         {pause_action_save, g_is_server}, // a client has only part of the world
-        {pause_action_load, false},       // the menu has no load or settings page
-        {pause_action_settings, false},
+        {pause_action_load, g_is_server},
         {pause_action_photo_mode, can_enter_photo_mode()},
         {pause_action_custom_menu, can_open_creative_menu()},
         {pause_action_addon_editor, has_addon_editor && can_open_creative_menu_as_host(network)}};
@@ -162,8 +172,8 @@ void c_menu_controller::close_pause_menu()
 
 void c_menu_controller::close_map()
 {
-    if (!application.simulation->is_world_ready())
-        post_event(application.game_to_logic_queue, c_event_game_to_logic_set_map_minimised{true});
+    if (!application.simulation->is_world_ready() || !mission_map->is_minimised())
+        mission_map->close();
 }
 
 void c_menu_controller::enter_photo_mode()
@@ -240,6 +250,27 @@ void c_menu_controller::handle_ui_action(uint32_t action)
         take_save_name();
         application.post_game_to_logic_save_scene();
         return show(e_pause_menu_state::main_page);
+    case pause_action_load:
+        pause_menu->load_view->refresh(ui->context);
+        return show(e_pause_menu_state::load_game);
+    case pause_action_open_save: // ends the session; the next one resumes the chosen save
+        if (const mm_string name = pause_menu->load_view->get_chosen_name(); !name.empty())
+        {
+            session.application_data.save_name = name;
+            session.application_data.is_exit_requested = true;
+        }
+        return;
+    case pause_action_delete_save:
+        return show(e_pause_menu_state::confirm_delete_save);
+    case pause_action_confirm_delete_save:
+        session.logic.wait_for_save(); // it may be writing the same folder
+        pause_menu->load_view->delete_chosen(ui->context);
+        return show(e_pause_menu_state::load_game);
+    case pause_action_settings:
+        pause_menu->settings_view->on_open(ui->context, session.application_data);
+        return show(e_pause_menu_state::settings);
+    case pause_action_apply_settings:
+        return apply_settings();
     case pause_action_photo_mode:
         return enter_photo_mode();
     case pause_action_custom_menu:
@@ -260,6 +291,13 @@ void c_menu_controller::handle_ui_action(uint32_t action)
             application.client->chat_lines.push_back(std::move(line));
         return;
     }
+}
+
+void c_menu_controller::apply_settings()
+{
+    pause_menu->settings_view->apply(session.application_data);
+    pause_menu->main_panel->set_audio_volumes(ui->context, session.application_data.settings.volumes);
+    application.post_game_to_logic_set_audio_volumes(session.application_data);
 }
 
 void c_menu_controller::take_save_name()

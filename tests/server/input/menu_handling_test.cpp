@@ -70,7 +70,7 @@ struct menus : testing::Test, player_at_machine
     size_t count_drawings() // excludes the version label, which is always drawn
     {
         application.menus->ui->render();
-        EXPECT_TRUE(shows("v1.8.8"));
+        EXPECT_TRUE(shows("v1.8.8 64Bit"));
         return application.menus->ui->context.drawings.size() - 1;
     }
 
@@ -179,7 +179,7 @@ TEST_F(menus, disable_entries_without_a_page)
 {
     network.local_player = &network.find_or_add_player(0, "Own", true, true, true);
     escape();
-    for (const e_pause_menu_action action : {pause_action_load, pause_action_settings, pause_action_addon_editor})
+    for (const e_pause_menu_action action : {pause_action_addon_editor})
     {
         EXPECT_FALSE(find_button(action)->is_enabled());
         click_button(action);
@@ -340,7 +340,7 @@ TEST_F(menus, can_be_navigated_with_a_gamepad)
     use(action_ui_back);
     EXPECT_EQ(page(), main_page);
 
-    for (int i = 0; i < 4; ++i) // past save, photo mode and the custom menu; disabled entries are skipped
+    for (int i = 0; i < 6; ++i) // to the quit button; disabled entries are skipped
         step_right();
     use(action_ui_select);
     EXPECT_EQ(page(), confirm_unsaved_progress);

@@ -1,0 +1,151 @@
+#include "game/map/map_hover.h"
+
+#include "game/events/game_to_logic_handlers.h"
+#include "platform/text/localization.h"
+#include "scene/events/game_to_logic_events.h"
+#include "scene/scene.h"
+#include "serialisation/game_settings.h"
+#include "tiles/map_data.h"
+#include "tiles/tile_grid.h"
+#include "tiles/tile_streaming_manager.h"
+#include "vehicle/assembly/vehicle_record_list.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
+
+namespace
+{
+constexpr float hover_radius_squared = 0.04f * 0.04f; // In screen units.
+
+float get_pointer_distance_squared(const c_event_game_to_logic_map_hover& request, const mm_vec3d& position)
+{
+    const mm_vec4d clip = request.view * mm_vec4d{position, 1};
+    const mm_vec2 projected = {static_cast<float>(clip.xyz.x / clip.w), static_cast<float>(clip.xyz.y / clip.w)};
+    return vec2_length_squared(projected - request.cursor);
+}
+
+c_map_hover_data make_hover(e_map_hover_kind kind, const mm_vec3d& position, const mm_string& title = {},
+                            const mm_string& text = {})
+{
+    return {.kind = kind, .position = position, .title = title, .text = text};
+}
+
+c_map_hover_data find_tile_point_under_pointer(c_scene& scene, const c_event_game_to_logic_map_hover& request)
+{
+    c_map_hover_data found;
+    float nearest = hover_radius_squared;
+    for (const c_map_data::map_tile& tile : scene.map_data->map_tiles)
+    {
+        const c_map_island& island = tile.island;
+        if (!scene.tiles->revealed_tiles.contains({island.tile_x, island.tile_y}))
+            continue;
+        for (const mm_vec3d& point : island.is_purchased ? island.fast_travel_points : island.purchase_points)
+        {
+            const float distance = get_pointer_distance_squared(request, point);
+            if (!(distance < nearest))
+                continue;
+            nearest = distance;
+            found = make_hover(island.is_purchased ? map_hover_fast_travel : map_hover_for_sale, point);
+            found.value = island.is_purchased ? 0 : island.purchase_cost;
+            const c_tile_inventory& stock = scene.tiles->get_tile_inventory({island.tile_x, island.tile_y});
+            found.values[2] = static_cast<int32_t>(stock.coal);
+            found.values[3] = static_cast<int32_t>(stock.uranium);
+            found.values[4] = static_cast<int32_t>(std::fmin(std::fmax(stock.diesel, 0.0f), 1e9f));
+            found.values[5] = static_cast<int32_t>(std::fmin(std::fmax(stock.jet_fuel, 0.0f), 1e9f));
+        }
+    }
+    return found;
+}
+
+mm_string describe_fuel_station(const c_map_fuel_station& station)
+{
+    constexpr uint32_t sell = 1018, buy = 1019, invalid = 1020, diesel = 1021, jet_fuel = 1022, oil = 1023,
+                       litre = 1024;
+    const int32_t type = station.fluid_type;
+    const uint32_t fluid = type == 1 ? diesel : type == 2 ? jet_fuel : type == 5 ? oil : invalid;
+    return "<1>" + get_localized_text(station.is_sell ? sell : buy) + " <0>" + get_localized_text(fluid) + "\n$" +
+           mm_string::from_float(station.price, "%.2f") + "<1>/" + get_localized_text(litre);
+}
+} // namespace
+
+mm_vec3d get_map_object_position(const c_scene& scene, const c_map_object& object)
+{
+    constexpr int32_t follows_vehicle = 1, follows_object = 2;
+    if (object.position_type == follows_vehicle)
+    {
+        for (const c_map_data::map_vehicle& vehicle : scene.map_data->map_vehicles)
+            if (vehicle.vehicle_id == object.vehicle_id)
+                return mat4d_get_translation(vehicle.transform);
+        if (const c_vehicle_record* const record = scene.vehicles->find_record(object.vehicle_id))
+            return record->get_position();
+    }
+    else if (object.position_type == follows_object)
+    {
+        if (const c_pseudo_object* const followed = scene.dynamics->find_object(object.object_id))
+            return followed->get_position();
+    }
+    return object.position;
+}
+
+c_map_hover_data resolve_map_hover(c_scene& scene, const c_event_game_to_logic_map_hover& request)
+{
+    const auto is_hit = [&](const mm_vec3d& position)
+    { return get_pointer_distance_squared(request, position) < hover_radius_squared; };
+    const c_map_data& map = *scene.map_data;
+    const auto& revealed = scene.tiles->revealed_tiles;
+
+    if (c_map_hover_data point = find_tile_point_under_pointer(scene, request); point.kind != map_hover_nothing)
+        return point;
+
+    for (const c_map_data::map_vehicle& vehicle : map.map_vehicles)
+    {
+        const mm_vec3d& position = mat4d_get_translation(vehicle.transform);
+        if (!get_difficulty_settings().map_show_vehicles || (vehicle.map_kind != 1 && vehicle.map_kind != 2) ||
+            !is_hit(position))
+            continue;
+        c_map_hover_data found = make_hover(map_hover_vehicle, position, "Vehicle");
+        found.flag_1 = vehicle.map_kind == 2;
+        found.flag_2 = vehicle.is_editable;
+        found.value_2 = static_cast<int32_t>(vehicle.vehicle_id);
+        return found;
+    }
+
+    for (const c_map_data::map_tile& tile : map.map_tiles)
+        for (const c_map_label& label : tile.island.labels)
+            if (is_hit(label.position) && revealed.contains(world_to_tile_index(label.position)))
+                return make_hover(map_hover_label, label.position, label.text);
+
+    for (const c_map_object& object : map.map_objects)
+        if (const mm_vec3d position = get_map_object_position(scene, object); is_hit(position))
+            return make_hover(map_hover_object, position, object.label, object.hover_label);
+
+    if (get_difficulty_settings().map_show_players)
+    {
+        if (scene.local_player && is_hit(scene.local_player->get_position()))
+            return make_hover(map_hover_local_player, scene.local_player->get_position());
+        for (const auto& object : scene.dynamics->objects)
+        {
+            if (object->type != e_dynamic_object_type::character || object->char_type != e_char_type::player ||
+                !is_hit(object->get_position()))
+                continue;
+            c_map_hover_data found = make_hover(map_hover_player, object->get_position(), object->network_name);
+            found.values[0] = static_cast<int32_t>(object->char_steam_id);
+            found.values[1] = static_cast<int32_t>(object->char_steam_id >> 32);
+            return found;
+        }
+    }
+
+    if (request.has_waypoint && is_hit(request.waypoint))
+        return make_hover(map_hover_waypoint, request.waypoint);
+
+    for (const c_map_data::map_tile& tile : map.map_tiles)
+        for (const c_map_fuel_station& station : tile.island.fuel_stations)
+            if (is_hit(station.position) && revealed.contains({tile.island.tile_x, tile.island.tile_y}))
+                return make_hover(map_hover_fuel, station.position, {}, describe_fuel_station(station));
+    return {};
+}
+
+void apply_event(const c_session& session, const c_event_game_to_logic_map_hover& event)
+{
+    post_event(session.logic_to_game,
+               c_event_logic_to_game_map_update_hover_data{resolve_map_hover(session.scene, event)});
+}

@@ -1,0 +1,350 @@
+#include "ui/screens/map/map_renderer.h"
+
+#include <numbers>
+
+#include "foundation/io/file_system.h"
+#include "render/base/opengl.h"
+#include "render/base/render_state.h"
+#include "render/base/resources/resource_manager.h"
+#include "render/base/resources/resource_texture.h"
+#include "render/base/ui/ui.h"
+#include "render/base/ui/ui_drawer.h"
+#include "ui/widgets/ui_style.h"
+
+namespace
+{
+constexpr float marker_pixels = 40, marker_margin = 30, label_box_width = 600;
+constexpr float max_labelled_height = 4000; // meters
+constexpr float map_tile_side = 1000, map_pi = std::numbers::pi_v<float>;
+constexpr mm_texture_modes map_texture_modes = {e_texture_filter::linear, e_texture_filter::linear,
+                                                e_texture_wrap::clamp};
+
+mm_vec2 get_half_pixels(const c_map_view_settings& view)
+{
+    return mm_vec2{view.camera.aspect, 1} * (view.pixel_height / 2);
+}
+
+mm_vec2 to_map_pixels(const c_map_view_settings& view, const mm_vec3d& position)
+{
+    const mm_vec2 point = view.camera.to_screen(position), half = get_half_pixels(view);
+    return {point.x * half.x, point.y * half.y};
+}
+
+bool is_near_view(const c_map_view_settings& view, mm_vec2 pixels, float reach)
+{
+    const mm_vec2 half = get_half_pixels(view);
+    return std::abs(pixels.x) < half.x + reach && std::abs(pixels.y) < half.y + reach;
+}
+
+bool is_tile_in_view(const c_map_view_settings& view, const c_map_render_data::tile& tile)
+{
+    return is_near_view(view, to_map_pixels(view, tile.centre), map_tile_side * view.pixel_height / view.camera.height);
+}
+
+mm_mat4 get_tile_matrix(const c_map_render_data::tile& tile)
+{
+    mm_mat4 world;
+    world.columns[3].xyz = {static_cast<float>(tile.centre.x), 0, static_cast<float>(tile.centre.z)};
+    return world;
+}
+
+void upload_map_texture(mm_resource_texture& texture, uint32_t side, const std::vector<mm_color8>& texels)
+{
+    constexpr uint32_t rgba_type = 2;
+    [[maybe_unused]] const bool is_complete = texture.set_texture_data(
+        rgba_type, side, side, mm_buffer(texels.data(), static_cast<uint32_t>(texels.size() * sizeof(mm_color8))));
+    mm_assert(is_complete);
+}
+} // namespace
+
+c_map_renderer::c_map_renderer(mm_ui& root) : root(root)
+{
+    const auto create = [&](const char* path)
+    { return root.context.resource_manager.create_texture(mm_file_root::rom, path, map_texture_modes); };
+    fog = create("");
+    overlay = create("");
+    solid_line = create("graphics/ui/map/map_solid_line_d.txtr");
+    dashed_line = create("graphics/ui/map/map_dashed_line_d.txtr");
+}
+
+c_map_renderer::~c_map_renderer()
+{
+    set_data(nullptr);
+    for (mm_resource_texture* const texture : {fog, overlay, solid_line, dashed_line})
+        root.context.resource_manager.textures.release_resource(texture);
+}
+
+// ---- Content ----
+
+void c_map_renderer::set_data(std::shared_ptr<c_map_render_data> new_data)
+{
+    data = std::move(new_data);
+    build_label_meshes();
+}
+
+void c_map_renderer::add_custom_labels(const c_map_render_data& added)
+{
+    if (!data)
+        return;
+    data->custom_labels.insert(data->custom_labels.end(), added.custom_labels.begin(), added.custom_labels.end());
+    build_label_meshes();
+}
+
+void c_map_renderer::remove_custom_labels(int32_t id)
+{
+    if (data && std::erase_if(data->custom_labels, [id](const c_map_text_label& label) { return label.id == id; }) != 0)
+        build_label_meshes();
+}
+
+// Keeps the meshes that are still used, adds the missing ones and releases the rest.
+void c_map_renderer::build_label_meshes()
+{
+    auto previous = std::exchange(label_meshes, {});
+    const auto build = [&](const std::vector<c_map_text_label>& labels)
+    {
+        for (const c_map_text_label& label : labels)
+        {
+            label_meshes.insert(previous.extract(label.text));
+            const auto [entry, is_new] = label_meshes.try_emplace(label.text);
+            if (!is_new)
+                continue;
+            mm_text_geometry& mesh = entry->second;
+            mesh.font = root.context.primary_font.get();
+            mesh.alignment = e_ui_anchor::left;
+            mesh.box = {label_box_width, marker_pixels};
+            mesh.scale = 0.16f;
+            mesh.styles[0].colour = ui_colour::black;
+            mesh.set_text(root.context.resource_manager, label.text);
+        }
+    };
+    if (data)
+    {
+        build(data->labels);
+        build(data->custom_labels);
+    }
+    for (auto& [text, mesh] : previous)
+        mesh.release(root.context.resource_manager);
+}
+
+void c_map_renderer::set_fog(const std::vector<mm_color8>& texels)
+{
+    upload_map_texture(*fog, fog_size, texels);
+}
+
+void c_map_renderer::set_overlay(const std::vector<mm_color8>& texels, const c_map_camera& area)
+{
+    upload_map_texture(*overlay, overlay_size, texels);
+    overlay_area = area;
+}
+
+// ---- Drawing records ----
+
+void c_map_renderer::add_bar(mm_vec2 centre, mm_vec2 size, float angle, mm_color8 colour)
+{
+    drawings.push_back({.position = centre - size * 0.5f, .size = size, .colour = colour, .angle = angle});
+}
+
+void c_map_renderer::add_sprite(const char* name, mm_vec2 centre, float scale, mm_color8 colour, float angle)
+{
+    const mm_ui_sprite* const sprite = name ? root.context.find_sprite(name) : nullptr;
+    if (!sprite)
+        return;
+    add_bar(centre, mm_vec2{marker_pixels, marker_pixels} * scale, angle, colour);
+    drawings.back().picture = sprite->picture;
+}
+
+void c_map_renderer::add_texture(const c_map_view_settings& view, const mm_resource_texture* texture,
+                                 const c_map_camera& area)
+{
+    const mm_vec2 low = to_map_pixels(view, area.to_world({-1, -1})), high = to_map_pixels(view, area.to_world({1, 1}));
+    drawings.push_back({.position = low, .size = high - low, .colour = ui_colour::pure_white, .picture = {texture}});
+}
+
+void c_map_renderer::add_grid(const c_map_view_settings& view)
+{
+    constexpr int32_t max_lines = 256; // For each direction; bounds the work for a view that a script chose.
+    double step = 8000;
+    while (step >= view.camera.height / 8.0)
+        step /= 2;
+    const mm_vec3d low = view.camera.to_world({-1, -1}), high = view.camera.to_world({1, 1});
+    const mm_vec2 extent = get_half_pixels(view) * 2;
+    for (const uint32_t axis : {0u, 2u})
+    {
+        const double first = std::floor(low[axis] / step);
+        for (int32_t i = 0; i < max_lines && (first + i) * step < high[axis]; ++i)
+        {
+            const double coordinate = (first + i) * step;
+            const mm_vec2 at = to_map_pixels(view, {coordinate, 0, coordinate});
+            const float width = std::fmod(first + i, 4.0) == 0 ? 2 : 1;
+            add_bar(axis == 0 ? mm_vec2{at.x, 0} : mm_vec2{0, at.y},
+                    axis == 0 ? mm_vec2{width, extent.y} : mm_vec2{extent.x, width}, 0, {0, 0, 0, 60});
+        }
+    }
+}
+
+void c_map_renderer::add_label(const c_map_view_settings& view, const c_map_text_label& label)
+{
+    constexpr const char* icons[] = {nullptr,        "iconcross",      "iconwreckage",   "iconterminal", "iconmilitary",
+                                     "iconheritage", "iconrig",        "iconindustrial", "iconhospital", "iconscience",
+                                     "iconairport",  "iconcoastguard", "iconlighthouse", "iconfuel",     "iconfuel"};
+    constexpr int32_t hospital = 8, fuel_buyer = 14;
+    const mm_vec2 at = to_map_pixels(view, label.position);
+    if (!is_near_view(view, at, label_box_width))
+        return;
+    if (static_cast<uint32_t>(label.icon) < std::size(icons))
+        add_sprite(icons[label.icon], at, 0.5f,
+                   label.icon == hospital     ? ui_colour::pure_white
+                   : label.icon == fuel_buyer ? mm_color8{60, 244, 130, 255}
+                                              : ui_colour::black);
+    const mm_text_geometry& mesh = label_meshes.at(label.text);
+    if (view.camera.height < max_labelled_height && mesh.geometry)
+        drawings.push_back({at + mm_vec2{marker_pixels, -marker_pixels} * 0.5f,
+                            mesh.box,
+                            ui_colour::pure_white,
+                            mesh.geometry,
+                            {root.context.primary_font_texture}});
+}
+
+void c_map_renderer::add_zone(const c_map_view_settings& view, const c_map_zone_marker& zone)
+{
+    constexpr mm_vec2 dash = {4, 10};
+    const float radius = zone.radius * view.pixel_height / view.camera.height;
+    const mm_vec2 centre = to_map_pixels(view, zone.position);
+    if (!std::isfinite(radius) || radius <= dash.y || !is_near_view(view, centre, radius + dash.y))
+        return;
+    const float step = 2 * std::asin(dash.y / radius);
+    if (step > map_pi / 4)
+        return;
+    const float count = std::min(std::floor(2 * map_pi / step), float{max_zone_dashes});
+    for (float i = 0; i < count; ++i)
+    {
+        const float angle = 2 * map_pi * i / count + static_cast<float>(view.counter) / 500;
+        add_bar(centre + mm_vec2{std::cos(angle), std::sin(angle)} * radius, dash, angle, zone.colour);
+    }
+}
+
+void c_map_renderer::add_marker(const c_map_view_settings& view, const c_map_marker& marker)
+{
+    using enum c_map_marker::e_style;
+    constexpr mm_color8 disc_colour = {22, 21, 19, 255};
+    mm_vec2 at = to_map_pixels(view, marker.position);
+    const float scale =
+        marker.scale * (marker.style == pulsing ? 1 + 0.05f * std::sin(static_cast<float>(view.counter) / 10) : 1);
+    if (marker.style == pulsing || marker.style == clamped)
+    {
+        const mm_vec2 half = get_half_pixels(view);
+        const float excess = std::max(std::abs(at.x) / std::max(half.x - marker_margin, 1.0f),
+                                      std::abs(at.y) / std::max(half.y - marker_margin, 1.0f));
+        if (excess > 1)
+        {
+            at /= excess;
+            add_sprite("playercircle", at, scale * 1.3f, marker.style == pulsing ? marker.colour : disc_colour,
+                       std::atan2(-at.x, at.y));
+        }
+    }
+    if (!is_near_view(view, at, marker_pixels))
+        return;
+    if (marker.style == pulsing)
+        add_sprite("targetcircle", at, scale, marker.colour);
+    else if (marker.style != plain)
+        add_sprite("circle", at, scale, disc_colour);
+    if (marker.style == heading)
+        add_sprite("playercircle", at, scale * 1.3f, marker.colour, -marker.heading);
+    const bool is_on_pointer = marker.style == heading;
+    add_sprite(marker.sprite, at, scale * (is_on_pointer ? 0.45f : 0.6f), is_on_pointer ? disc_colour : marker.colour);
+}
+
+const std::vector<mm_ui_drawing>& c_map_renderer::build_drawings(const c_map_view_settings& view)
+{
+    drawings.clear();
+    if (view.show_overlay)
+        add_texture(view, overlay, overlay_area);
+    if (data)
+        for (const auto* const labels : {&data->labels, &data->custom_labels})
+            for (const c_map_text_label& label : *labels)
+                add_label(view, label);
+    if (view.show_fog) // The tiles run from -128 to 127.
+        add_texture(view, fog, {{-map_tile_side / 2, 0, -map_tile_side / 2}, fog_size * map_tile_side});
+    for (const c_map_line_marker& line : view.lines)
+    {
+        const mm_vec2 start = to_map_pixels(view, line.start), way = to_map_pixels(view, line.end) - start;
+        add_bar(start + way * 0.5f, {std::hypot(way.x, way.y), 4 * line.width}, std::atan2(way.y, way.x), line.colour);
+    }
+    for (const c_map_zone_marker& zone : view.zones)
+        add_zone(view, zone);
+    for (const c_map_marker& marker : view.markers)
+        add_marker(view, marker);
+    return drawings;
+}
+
+// ---- OpenGL ----
+
+static void set_flat_render_state()
+{
+    mm_render_state::set_depth(false, false);
+    mm_render_state::set_cull_enabled(false);
+    mm_render_state::set_blend_enabled(true);
+    mm_render_state::set_blend_func(e_blend_factor::source_alpha, e_blend_factor::one_minus_source_alpha);
+}
+
+// `layers` are pairs of a tile layer and its tint slot.
+void c_map_renderer::draw_layers(const c_map_view_settings& view,
+                                 std::initializer_list<std::pair<uint32_t, uint32_t>> layers)
+{
+    const mm_material_basic& material = root.drawer->material_basic;
+    if (!data || !material.bind(mat4_init_from_mat4d(view.camera.get_view_projection())))
+        return;
+    set_flat_render_state();
+    for (const auto& [layer, tint] : layers)
+        for (const c_map_render_data::tile& tile : data->tiles)
+            if (const auto& mesh = tile.layers[layer].object; mesh && mesh->resource && is_tile_in_view(view, tile))
+                material.draw_indexed(*mesh->resource, get_tile_matrix(tile), 1, view.tints[tint]);
+    material.unbind();
+}
+
+void c_map_renderer::draw_contours(const c_map_view_settings& view)
+{
+    const mm_material_basic_texture& material = root.drawer->material_basic_texture;
+    if (!data || !material.bind(mat4_init_from_mat4d(view.camera.get_view_projection())))
+        return;
+    set_flat_render_state();
+    for (const c_map_render_data::tile& tile : data->tiles)
+        for (size_t i = 0; i < tile.contours.size(); ++i)
+            if (const auto& mesh = tile.contours[i].object; mesh && mesh->resource && is_tile_in_view(view, tile))
+                material.draw_indexed(*mesh->resource, i % 2 == 0 ? *solid_line : *dashed_line, get_tile_matrix(tile),
+                                      1, view.tints[0]);
+    material.unbind();
+}
+
+void c_map_renderer::draw_records(const c_map_view_settings& view)
+{
+    const mm_vec2 half = get_half_pixels(view);
+    mm_mat4 projection;
+    mat4_set_scale(projection, 1 / half.x, 1 / half.y, 1);
+    root.drawer->draw(drawings, projection);
+}
+
+void c_map_renderer::render(const c_map_view_settings& view, mm_color8 sea_colour)
+{
+    if (solid_line->gl_texture == 0) // The resource manager hasn't run with an OpenGL context yet.
+        return;
+    glClearColor(sea_colour.r / 255.0f, sea_colour.g / 255.0f, sea_colour.b / 255.0f, sea_colour.a / 255.0f);
+    glClear(GL_COLOR_BUFFER_BIT);
+    mm_render_state::clear_depth();
+    if (!std::isfinite(view.camera.height) || view.camera.height <= 0)
+        return;
+    draw_layers(view, {{10, 11}});
+    if (view.show_detail_layers)
+        draw_layers(view, {{9, 10}, {8, 9}, {7, 8}});
+    if (view.show_grid)
+    {
+        drawings.clear();
+        add_grid(view);
+        draw_records(view);
+    }
+    draw_layers(view, {{0, 6}, {2, 3}, {5, 4}, {6, 5}, {1, 2}, {4, 7}, {3, 8}});
+    if (view.show_line_pieces)
+        draw_contours(view);
+    build_drawings(view);
+    draw_records(view);
+}

@@ -1,0 +1,483 @@
+#include "ui/screens/map/mission_map.h"
+
+#include "environment/weather/scene_weather.h"
+#include "game/map/map_hover.h"
+#include "network/network_api.h"
+#include "network/requests/interaction_requests.h"
+#include "network/requests/player_requests.h"
+#include "network/requests/world_requests.h"
+#include "platform/application_data.h"
+#include "platform/input/input_action.h"
+#include "platform/input/key_codes.h"
+#include "platform/platform.h"
+#include "scene/events/game_to_logic_events.h"
+#include "scene/scene.h"
+#include "serialisation/game_data.h"
+#include "serialisation/game_settings.h"
+#include "tiles/map_data.h"
+#include "tiles/tile_grid.h"
+#include "tiles/tile_streaming_manager.h"
+#include "ui/screens/map/ui_element_hud_marker.h"
+#include "ui/screens/research/ui_map_research_view.h"
+#include "ui/widgets/display/ui_element_text_icon.h"
+#include "ui/widgets/ui_images.h"
+#include "vehicle/framework/definition/definition_library.h"
+
+namespace
+{
+constexpr float eased_zoom_blend = 0.2f, stick_dead_zone_squared = 0.09f;
+constexpr uint32_t text_waypoint = 424;
+} // namespace
+
+c_mission_map::c_mission_map(mm_platform& platform, mm_resource_manager& resources,
+                             c_application_data& application_data, c_game_to_logic_queue& game_to_logic)
+    : root(platform, resources, application_data),
+      renderer(root),
+      application_data(application_data),
+      game_to_logic(game_to_logic)
+{
+    mm_ui_draw_context& ui = root.context;
+    ui.load_atlas(platform.file_system, "graphics/ui/map/atlas_mapicons.xml");
+    register_main_ui_images(platform.file_system, ui);
+    waypoint_marker = &root.add_child(ui, std::make_unique<c_ui_element_hud_marker>(get_localized_text(text_waypoint)));
+    screen = &root.add_child(ui, std::make_unique<c_ui_element_map_interface>());
+    reticle =
+        &screen->add<c_ui_element_circle>(ui, {}, 0.03f, e_ui_anchor::centre, with_opacity(ui_colour::pure_white, 128));
+    screen->is_visible = waypoint_marker->is_visible = false;
+    view.show_detail_layers = view.show_line_pieces = view.show_fog = true;
+}
+
+template <class request, class... field> void c_mission_map::send(const field&... fields)
+{
+    record_sender<request>()(application_data.network->requests, fields...);
+}
+
+// ---- Opening and closing ----
+
+void c_mission_map::set_minimised(bool is_now_minimised)
+{
+    if (std::exchange(minimised, is_now_minimised) != is_now_minimised)
+        send<c_client_to_server_request_set_map_state>(!minimised);
+    post_event(game_to_logic, c_event_game_to_logic_set_map_minimised{minimised});
+    root.clear_interaction();
+    screen->context_menu->close();
+    screen->is_visible = !minimised;
+    hover = {};
+    is_dragging = false;
+    if (minimised)
+        return;
+    waypoint_marker->is_visible = false;
+    is_research_stale = true;
+    if (follow)
+    {
+        target_centre = player_position;
+        zoom_blend = 1;
+    }
+}
+
+void c_mission_map::toggle()
+{
+    set_minimised(!minimised);
+}
+
+void c_mission_map::close()
+{
+    set_minimised(true);
+    show(e_map_view::none, true);
+}
+
+void c_mission_map::show_vehicle_popup(bool is_workbench_occupied)
+{
+    constexpr uint32_t text_question = 436, text_occupied = 1916;
+    if (screen->get_view_mode() != e_map_view::none)
+        return;
+    screen->workbench_dialog->set_message(root.context,
+                                          get_localized_text(is_workbench_occupied ? text_occupied : text_question),
+                                          is_workbench_occupied ? mm_color8{255, 55, 0, 255} : ui_colour::light);
+    show(e_map_view::workbench);
+    screen->context_menu->close();
+}
+
+void c_mission_map::apply_event(const c_event_logic_to_game& event)
+{
+    if (const auto* camera = event.get_if<c_event_logic_to_game_set_map_camera_transforms>())
+    {
+        player_position = mat4d_get_translation(camera->transform);
+        player_heading = std::atan2(camera->rotation.columns[2].x, camera->rotation.columns[2].z);
+    }
+    else if (const auto* date = event.get_if<c_event_logic_to_game_set_time_and_date>())
+        screen->date_display->set_text(root.context, format_clock_date(date->time));
+    else if (const auto* hovered = event.get_if<c_event_logic_to_game_map_update_hover_data>())
+        hover = hovered->data;
+    else if (event.is<c_event_logic_to_game_toggle_map>())
+    {
+        if (minimised || screen->get_view_mode() == e_map_view::none)
+            toggle();
+        show(e_map_view::none, true);
+    }
+    else if (const auto* offer = event.get_if<c_event_logic_to_game_show_island_purchase_screen>())
+    {
+        set_minimised(false);
+        screen->purchase_view->set_values(root.context, offer->price, offer->currency);
+        purchase_tile = {offer->tile_x, offer->tile_z};
+        show(e_map_view::purchase, true);
+    }
+    else if (const auto* death = event.get_if<c_event_logic_to_game_set_is_death_screen>();
+             (death && death->shown) || event.is<c_event_logic_to_game_hide_map>())
+        close();
+    else if (const auto* content = event.get_if<c_event_logic_to_game_set_map_render_data>())
+    {
+        renderer.set_data(content->data);
+        fog_tile_count.reset();
+    }
+    else if (const auto* labels = event.get_if<c_event_logic_to_game_set_map_label_render_data>())
+        renderer.add_custom_labels(*labels->data);
+    else if (const auto* removal = event.get_if<c_event_logic_to_game_remove_map_label_render_data>())
+        renderer.remove_custom_labels(removal->label_id);
+    else if (event.is<c_event_logic_to_game_refresh_research_ui>())
+        is_research_stale = true;
+}
+
+// ---- The frame ----
+
+void c_mission_map::update(c_scene& scene, uint32_t now_ms)
+{
+    const mm_ring_queue<uint32_t> actions = std::move(root.context.actions);
+    for (const uint32_t action : actions)
+        handle_action(action);
+    if (!minimised)
+    {
+        if (const std::optional<uint32_t> popup = std::exchange(scene.map_data->pending_vehicle_popup, {}))
+            show_vehicle_popup(*popup != 0);
+        c_map_camera& camera = view.camera;
+        camera.aspect = root.context.platform.aspect_ratio;
+        camera.height += (target_view_height - camera.height) * zoom_blend;
+        camera.centre += (target_centre - camera.centre) * double{zoom_blend};
+        view.pixel_height = static_cast<float>(root.context.platform.get_window_height());
+        ++view.counter;
+        if (const std::optional<mm_vec2> pointer = std::exchange(hover_pointer, {}))
+            post_event(game_to_logic,
+                       c_event_game_to_logic_map_hover{*pointer, camera.get_view_projection(),
+                                                       waypoint.value_or(mm_vec3d{}), waypoint.has_value()});
+
+        collect_map_markers(scene, view);
+        if (get_difficulty_settings().map_show_players)
+            view.markers.push_back(
+                {player_position, nullptr, ui_colour::light, c_map_marker::e_style::heading, 0.8f, player_heading});
+        if (waypoint)
+            view.markers.push_back({*waypoint, "waypoint", ui_colour::light, c_map_marker::e_style::clamped});
+        screen->set_currency(root.context, scene.game_data->currency, scene.game_data->research_points);
+        read_research(scene);
+        read_fog(scene);
+        read_weather(scene);
+        show_hover_tooltip();
+        reticle->is_visible = is_gamepad_active && !is_modal();
+    }
+    root.update(now_ms);
+}
+
+void c_mission_map::read_research(const c_scene& scene)
+{
+    const c_vehicle_component_definition_library& library = *scene.tech_tree;
+    c_ui_map_research_view& research = *screen->research_view;
+    if (!std::exchange(is_research_populated, true))
+        research.populate(root.context, library);
+    if (std::exchange(is_research_stale, false))
+        research.refresh(root.context);
+    if (library.local_active_research.empty())
+        return research.set_active_research(root.context, nullptr, 0);
+    const c_active_research& active = library.local_active_research[0];
+    research.set_active_research(
+        root.context,
+        library.find_research_node(active.type, static_cast<uint32_t>(active.tech_id), active.component_name),
+        active.ticks);
+}
+
+void c_mission_map::read_fog(const c_scene& scene)
+{
+    constexpr uint32_t side = c_map_renderer::fog_size;
+    const auto& revealed = scene.tiles->revealed_tiles;
+    if (std::exchange(fog_tile_count, revealed.count()) == revealed.count())
+        return;
+    std::vector<mm_color8> texels(side * side, {52, 60, 66, 255});
+    revealed.for_each(
+        [&](const mm_vec2i& tile, bool)
+        {
+            texels[static_cast<uint32_t>(tile.y - min_tile_index) * side +
+                   static_cast<uint32_t>(tile.x - min_tile_index)]
+                .a = 0;
+        });
+    renderer.set_fog(texels);
+}
+
+// Samples the weather over the view.
+void c_mission_map::read_weather(const c_scene& scene)
+{
+    constexpr uint32_t side = c_map_renderer::overlay_size;
+    view.show_overlay = screen->overlay_mode != e_map_overlay::none;
+    if (!view.show_overlay)
+        return;
+    const auto to_byte = [](float value) { return static_cast<uint8_t>(std::clamp(value, 0.0f, 1.0f) * 255); };
+    const auto to_screen = [](uint32_t texel) { return (static_cast<float>(texel) + 0.5f) * 2 / side - 1; };
+    std::vector<mm_color8> texels(side * side);
+    for (uint32_t i = 0; i < texels.size(); ++i)
+    {
+        const mm_vec3d point = view.camera.to_world({to_screen(i % side), to_screen(i / side)});
+        const c_weather_sample weather = scene.weather->sample(point);
+        if (screen->overlay_mode == e_map_overlay::temperature)
+            texels[i] = {to_byte(weather.temp), 70, to_byte(1 - weather.temp), 130};
+        else if (screen->overlay_mode == e_map_overlay::rain)
+            texels[i] = {20, 50, 220, to_byte(0.7f * weather.rain)};
+        else if (screen->overlay_mode == e_map_overlay::fog)
+            texels[i] = {235, 235, 235, to_byte(0.7f * weather.fog)};
+        else
+            texels[i] = {244, 226, 60, to_byte(0.7f * weather.wind)};
+    }
+    renderer.set_overlay(texels, view.camera);
+}
+
+void c_mission_map::show_hover_tooltip()
+{
+    constexpr uint32_t text_fast_travel = 431, text_purchase = 1515;
+    mm_string title = hover.title, text = hover.text;
+    if (hover.kind == map_hover_fast_travel && get_difficulty_settings().fast_travel)
+        title = get_localized_text(text_fast_travel);
+    else if (hover.kind == map_hover_waypoint)
+        title = get_localized_text(text_waypoint);
+    else if (hover.kind == map_hover_for_sale)
+    {
+        title = get_localized_text(text_purchase);
+        text = mm_string::from_int(hover.value, "$ %d");
+    }
+    const mm_vec2 point = view.camera.to_screen(hover.position);
+    screen->set_tooltip(root.context,
+                        is_modal() ? mm_string() : title + (title.empty() || text.empty() ? "" : "\n<1>") + text,
+                        {point.x * view.camera.aspect, point.y});
+}
+
+void c_mission_map::place_waypoint_marker(const mm_camera& world_camera)
+{
+    waypoint_marker->is_visible = minimised && waypoint && get_difficulty_settings().show_3d_waypoints;
+    if (waypoint_marker->is_visible)
+        waypoint_marker->place(root.context, *waypoint, world_camera);
+}
+
+void c_mission_map::render()
+{
+    if (!minimised)
+        renderer.render(view, sea_colour);
+    root.render();
+}
+
+// ---- Actions ----
+
+void c_mission_map::handle_action(uint32_t action)
+{
+    constexpr uint32_t text_begin_question = 442;
+    const c_research_node* const research = screen->research_view->get_selected();
+    screen->context_menu->close();
+    switch (action)
+    {
+    case map_action_back:
+        if (screen->get_view_mode() == e_map_view::none)
+            screen->overlay_mode = e_map_overlay::none;
+        break;
+    case map_action_temperature:
+    case map_action_rain:
+    case map_action_fog:
+    case map_action_wind:
+        screen->overlay_mode = static_cast<e_map_overlay>(action - map_action_temperature + 1);
+        break;
+    case map_action_set_waypoint:
+        waypoint = context_menu_position;
+        break;
+    case map_action_remove_waypoint:
+        waypoint.reset();
+        break;
+    case map_action_centre_waypoint:
+    case map_action_centre_player:
+        follow = action == map_action_centre_player;
+        target_centre = follow ? player_position : waypoint.value_or(target_centre);
+        zoom_blend = 1;
+        break;
+    case map_action_teleport:
+        send<c_client_to_server_request_teleport>(context_menu_position);
+        break;
+    case map_action_fast_travel:
+        send<c_client_to_server_request_fast_travel>(fast_travel_target, false);
+        break;
+    case map_action_purchase:
+        send<c_client_to_server_request_purchase_island>(purchase_tile.x, purchase_tile.y, false);
+        break;
+    case map_action_vehicle_pressed:
+        send<c_client_to_server_request_map_vehicle_pressed>(teleport_vehicle_id);
+        break;
+    case map_action_take_to_workbench:
+    case map_action_clean_up_vehicle:
+        send<c_client_to_server_request_teleport_vehicle>(teleport_vehicle_id, action == map_action_clean_up_vehicle);
+        break;
+    case map_action_begin_research:
+        if (!research)
+            return;
+        screen->begin_research_dialog->set_message(
+            root.context, get_localized_text_arg(text_begin_question, research->name), ui_colour::light);
+        return show(e_map_view::begin_research);
+    case map_action_confirm_research:
+        if (research)
+            send<c_client_to_server_request_begin_research>(static_cast<uint32_t>(research->type), research->tech_id,
+                                                            research->component_name);
+        [[fallthrough]];
+    case map_action_research:
+    case map_action_cancel_research:
+        return show(e_map_view::research);
+    }
+    show(e_map_view::none);
+}
+
+// ---- Input ----
+
+bool c_mission_map::is_modal() const
+{
+    return screen->get_view_mode() != e_map_view::none || screen->context_menu->is_open();
+}
+
+void c_mission_map::pan(mm_vec2 meters)
+{
+    const mm_vec3d way = {meters.x, 0, meters.y};
+    view.camera.centre += way;
+    target_centre += way;
+    follow &= meters == mm_vec2{};
+}
+
+void c_mission_map::open_context_menu(mm_vec2 point)
+{
+    screen->context_menu->open(root.context, waypoint.has_value(), {point.x * view.camera.aspect, point.y});
+    context_menu_position = view.camera.to_world(point);
+}
+
+void c_mission_map::activate_hover()
+{
+    const c_difficulty_settings& rules = get_difficulty_settings();
+    const mm_network_peer_info* const player = application_data.network->local_player;
+    screen->context_menu->close();
+    if (screen->get_view_mode() != e_map_view::none)
+        return;
+    if (hover.kind == map_hover_fast_travel && rules.fast_travel)
+    {
+        fast_travel_target = hover.position;
+        show(e_map_view::fast_travel);
+    }
+    else if (hover.kind == map_hover_vehicle && !hover.flag_1 && hover.flag_2 && rules.teleport_vehicle && player &&
+             (player->is_admin || player->is_authorized))
+    {
+        teleport_vehicle_id = static_cast<uint32_t>(hover.value_2);
+        root.context.post_action(map_action_vehicle_pressed);
+    }
+}
+
+bool c_mission_map::handle_mouse_move(mm_vec2 pointer, mm_vec2 moved, int32_t wheel_steps)
+{
+    is_gamepad_active = false;
+    hover_pointer.reset();
+    if (minimised)
+        return false;
+    if (root.handle_mouse_move(pointer, moved, wheel_steps) || screen->get_view_mode() != e_map_view::none)
+        return true;
+    const c_map_camera& camera = view.camera;
+    const mm_vec2 point = {pointer.x, -pointer.y};
+    screen->set_coordinates(root.context, camera.to_world(point));
+    if (is_dragging)
+        pan(mm_vec2{-moved.x * camera.aspect, moved.y} * (camera.height / 2));
+    else
+        hover_pointer = point;
+    if (wheel_steps != 0)
+    {
+        // The point under the pointer stays there.
+        const float height = std::clamp(target_view_height * std::pow(0.9f, static_cast<float>(wheel_steps)),
+                                        min_view_height, max_view_height);
+        const float shift = (std::exchange(target_view_height, height) - height) / 2;
+        target_centre += mm_vec3d{point.x * camera.aspect * shift, 0, point.y * shift};
+        zoom_blend = eased_zoom_blend;
+    }
+    return true;
+}
+
+bool c_mission_map::handle_mouse_button(mm_vec2 pointer, int32_t button, int32_t action)
+{
+    constexpr int32_t right_button = 1;
+    if (minimised)
+        return false;
+    const bool is_taken = root.handle_mouse_button(pointer, button, action);
+    is_dragging = !is_taken && button == 0 && action == press_action;
+    if (is_taken || action == press_action || !root.context.actions.empty())
+        return true;
+    if (button == right_button && screen->get_view_mode() == e_map_view::none)
+        open_context_menu({pointer.x, -pointer.y});
+    else
+        activate_hover();
+    return true;
+}
+
+bool c_mission_map::handle_gamepad_axes(mm_vec2 left_stick, mm_vec2 right_stick)
+{
+    if (minimised)
+        return false;
+    if (is_modal())
+        return root.handle_gamepad_axes(left_stick);
+    if (vec2_length_squared(left_stick) > stick_dead_zone_squared)
+    {
+        is_gamepad_active = true;
+        pan(mm_vec2{left_stick.x, -left_stick.y} * (0.025f * target_view_height));
+    }
+    if (vec2_length_squared(right_stick) > stick_dead_zone_squared)
+    {
+        is_gamepad_active = true;
+        target_view_height = std::clamp(target_view_height * (1 + 0.05f * std::clamp(right_stick.y, -1.0f, 1.0f)),
+                                        min_view_height, max_view_height);
+        zoom_blend = eased_zoom_blend;
+    }
+    if (is_gamepad_active)
+    {
+        hover_pointer = mm_vec2{};
+        screen->set_coordinates(root.context, view.camera.centre);
+    }
+    return true;
+}
+
+bool c_mission_map::handle_gamepad_buttons(int32_t pad, int32_t button, int32_t action)
+{
+    is_gamepad_active = true;
+    if (minimised)
+        return false;
+    uint32_t flags = 0;
+    for (uint32_t i = action_ui_select; i <= action_ui_tab_right; ++i)
+        if (const mm_input_action& binding = get_input_action_table().actions[i];
+            binding.pad == pad && binding.pad_button == button)
+            flags |= 1 << (i - action_ui_select); // e_ui_gamepad_flag
+    const uint32_t pressed = action == press_action ? flags : 0;
+
+    if (pressed & (ui_gamepad_tab_left | ui_gamepad_tab_right))
+    {
+        const uint32_t count = get_game_mode_settings().unlock_all_components ? 5 : 6; // The last is research.
+        overlay_index = (overlay_index + (pressed & ui_gamepad_tab_left ? count - 1 : 1)) % count;
+        if (screen->get_view_mode() == e_map_view::research)
+            show(e_map_view::none);
+        root.context.post_action(c_ui_element_map_interface::button_actions[overlay_index]);
+    }
+    else if (is_modal())
+    {
+        if (!(pressed & ui_gamepad_back))
+            return root.handle_gamepad_buttons(flags, pad, button, action);
+        show(e_map_view::none, true);
+        screen->context_menu->close();
+    }
+    else if (pressed & ui_gamepad_select)
+        activate_hover();
+    else if (pressed & ui_gamepad_context)
+        open_context_menu({});
+    else if (pressed & ui_gamepad_back)
+        close();
+    else
+        return false;
+    return true;
+}

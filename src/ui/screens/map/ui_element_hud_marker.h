@@ -1,0 +1,29 @@
+// Marks a world position over the 3D view. It names its target and the distance near the screen's center, and stays at
+// the screen's edge, with an arrow, while the target is out of view.
+#pragma once
+
+#include "ui/screens/screen_parts.h"
+
+class c_ui_element_icon_rectangle;
+class c_ui_element_rotation_image;
+class mm_camera;
+
+class c_ui_element_hud_marker final : public c_ui_element_composite_ext
+{
+public:
+    explicit c_ui_element_hud_marker(const mm_string& label)
+        : c_ui_element_composite_ext({}, {}, e_ui_anchor::centre), label(label)
+    {
+    }
+
+    void place(mm_ui_draw_context& ui, const mm_vec3d& target, const mm_camera& camera); // Also advances the fades.
+    void init(mm_ui_draw_context& ui) override;
+
+    c_ui_element_rotation_image* arrow = nullptr;
+    c_ui_element_text* label_text = nullptr;
+
+private:
+    const mm_string label;
+    float icon_alpha = 1, label_alpha = 0;
+    c_ui_element_icon_rectangle *background = nullptr, *icon = nullptr;
+};

@@ -1,0 +1,204 @@
+#include "ui/screens/map/ui_element_map_interface.h"
+
+#include "platform/platform_api.h"
+#include "serialisation/game_settings.h"
+#include "ui/screens/research/ui_map_research_view.h"
+#include "ui/widgets/display/ui_element_text_icon.h"
+
+// ---- The purchase view ----
+
+void c_ui_map_purchase_view::init(mm_ui_draw_context& ui)
+{
+    constexpr uint32_t text_title = 1515, text_bank = 1516, text_cost = 712, text_total = 1517;
+    constexpr e_ui_anchor corner = e_ui_anchor::top_left;
+    const c_ui_text_look look = ui_look::plain(e_ui_anchor::left);
+    c_ui_screen_view::init(ui);
+    add_title(*page, ui, 0, get_localized_text(text_title));
+    add_line(*page, ui, -ui_size::below_title);
+    const auto add_row = [&](float y, uint32_t text_id, c_ui_element_text_icon*& value)
+    {
+        value = &page->add<c_ui_element_text_icon>(ui, {size.x / 3, y}, {size.x * 2 / 3, ui_size::row}, corner, "money",
+                                                   " ", e_circle_style::none, look);
+        value->set_colours(ui_colour::dark, ui_colour::light);
+        return &page->add<c_ui_element_text>(ui, {0, y}, {size.x / 3, ui_size::row}, corner,
+                                             get_localized_text(text_id), look);
+    };
+    add_row(-0.19f, text_bank, bank_value);
+    add_row(-0.315f, text_cost, cost_value);
+    total_label = add_row(-0.44f, text_total, total_value);
+    for (const float y : {-0.29f, -0.415f})
+        page->add<c_ui_element_rectangle>(ui, {0.14f, y}, {size.x - 0.28f, ui_size::line}, corner, ui_colour::dark);
+    prompt = &page->add<c_ui_element_text>(ui, {0, -0.565f}, {size.x, size.y - 0.755f}, corner, "", look);
+    add_line(*page, ui, ui_size::below_title - size.y);
+    cancel_button =
+        &add_cancel_button(*page, ui, {-ui_size::button, ui_size::button - size.y}, map_action_cancel_purchase);
+    confirm_button = &add_confirm_button(*page, ui, {ui_size::button, ui_size::button - size.y}, map_action_purchase);
+}
+
+void c_ui_map_purchase_view::set_values(mm_ui_draw_context& ui, int32_t cost, int32_t money)
+{
+    constexpr uint32_t text_infinite = 428, text_question = 429, text_cannot_afford = 430;
+    const bool is_infinite = get_game_mode_settings().infinite_money;
+    const auto format = [&](int32_t amount)
+    { return is_infinite ? get_localized_text(text_infinite) : mm_string::from_int(amount, "%d"); };
+    can_confirm = is_infinite || money >= cost;
+    cost_value->set_text(ui, mm_string::from_int(cost, "%d"));
+    bank_value->set_text(ui, format(money));
+    total_value->set_text(ui, format(money - cost));
+    const mm_color8 colour = can_confirm ? affordable_colour : ui_colour::error;
+    total_label->set_colour(ui, colour);
+    total_value->set_colours(ui_colour::dark, colour);
+    prompt->set_text(ui, get_localized_text(can_confirm ? text_question : text_cannot_afford));
+    cancel_button->position.x = can_confirm ? -ui_size::button : 0;
+    confirm_button->set_enabled(ui, can_confirm);
+}
+
+void c_ui_map_purchase_view::set_content_opacity(mm_ui_draw_context& ui, uint8_t opacity)
+{
+    c_ui_screen_view::set_content_opacity(ui, opacity);
+    if (!can_confirm)
+        confirm_button->set_visible(ui, 0);
+}
+
+// ---- The context menu ----
+
+void c_ui_element_map_context_menu::init(mm_ui_draw_context& ui)
+{
+    c_ui_screen_view::init(ui);
+    closed_offset = {0.01f, -0.01f};
+    background = &page->add<c_ui_element_rectangle>(ui, {}, size, e_ui_anchor::top_left, ui_colour::backdrop);
+}
+
+void c_ui_element_map_context_menu::open(mm_ui_draw_context& ui, bool is_waypoint_set, mm_vec2 pointer)
+{
+    constexpr float row_height = 0.1f;
+    for (c_ui_label_button* const entry : std::exchange(entries, {}))
+        page->remove_child(ui, *entry);
+    size.y = 0;
+    const auto add_entry = [&](bool is_offered, const mm_string& text, uint32_t action)
+    {
+        if (!is_offered)
+            return;
+        entries.push_back(&page->add<c_ui_label_button>(ui, {0, -size.y}, {size.x, row_height}, e_ui_anchor::top_left,
+                                                        text, action, ui_colour::none));
+        size.y += row_height;
+    };
+    constexpr uint32_t text_set = 1506, text_remove = 1507, text_centre = 1508, text_centre_player = 1511;
+    add_entry(true, get_localized_text(text_set), map_action_set_waypoint);
+    add_entry(is_waypoint_set, get_localized_text(text_remove), map_action_remove_waypoint);
+    add_entry(is_waypoint_set, get_localized_text(text_centre), map_action_centre_waypoint);
+    add_entry(get_difficulty_settings().map_show_players, get_localized_text(text_centre_player),
+              map_action_centre_player);
+    add_entry(get_game_mode_settings().dev_goto, "Teleport Here", map_action_teleport);
+    page->size = background->size = size;
+
+    // The menu hangs to the lower right of the pointer, unless it would leave the screen.
+    position = {pointer.x + (pointer.x + size.x > ui.platform.aspect_ratio ? -size.x : size.x) / 2,
+                pointer.y + (pointer.y - size.y < -1 ? size.y : -size.y) / 2};
+    set_open(true, false);
+}
+
+// ---- The root ----
+
+void c_ui_element_map_interface::init(mm_ui_draw_context& ui)
+{
+    using enum e_ui_anchor;
+    const auto add_counter = [&](const char* icon, e_ui_anchor from, mm_vec2 at, float width, mm_color8 tint)
+    {
+        auto& counter = add_child(ui, create_text_icon(icon, "", e_circle_style::none, from, at, width));
+        counter.set_colours(ui_colour::dark, tint);
+        counter.label->set_colour(ui, ui_colour::light);
+        return &counter;
+    };
+    const auto add_dialog = [&](uint32_t title_id, uint32_t confirm, uint32_t cancel)
+    {
+        // Each message follows its title in the text table.
+        return &add_child(ui, std::make_unique<c_ui_element_confirm_cancel_dialog_basic>(
+                                  get_localized_text(title_id), get_localized_text(title_id + 1), confirm, cancel));
+    };
+    constexpr uint32_t text_fast_travel = 431, text_workbench = 435, text_begin = 441;
+
+    coordinates = add_counter("map", bottom_right, {0, 0.05f}, 0.56f, ui_colour::light);
+    tooltip = &add<c_ui_element_rounded_rectangle>(ui, {}, {0.7f, 0.085f}, centre, ui_colour::dark);
+    tooltip_text = &add<c_ui_element_text>(ui, {}, {0.615f, 0.085f}, centre, "", ui_look::wrapped(centre));
+    tooltip_text->geometry.styles[1].colour = ui_colour::orange;
+    tooltip->is_visible = false;
+    background = &add<c_ui_element_background>(ui, {}, ui_size::beyond_screen, centre, ui_colour::backdrop, false);
+    research_view =
+        &add<c_ui_map_research_view>(ui, {0, -0.4f}, {size.x, size.y - 0.8f}, top_left, map_action_begin_research);
+    fast_travel_view = add_dialog(text_fast_travel, map_action_fast_travel, map_action_back);
+    workbench_dialog = add_dialog(text_workbench, map_action_take_to_workbench, map_action_back);
+    clean_up = &add<c_ui_screen_part>(ui, {-0.1f, 0}, {0.6f, 0.15f}, right);
+    clean_up->add<c_ui_element_point_button>(ui, {}, 0.15f, left, map_action_clean_up_vehicle, "activate");
+    clean_up->add<c_ui_element_text>(ui, {}, {0.42f, 0.15f}, right, "Cleanup Vehicle", ui_look::plain(left));
+    purchase_view = &add<c_ui_map_purchase_view>(ui, {}, {0.8f, 1}, centre);
+
+    constexpr std::pair<const char*, uint32_t> looks[] = {{"map", 444},  {"cold", 1924},    {"wet", 1161},
+                                                          {"fog", 1159}, {"tsunami", 1160}, {"research", 446}};
+    for (size_t i = 0; i < buttons.size(); ++i)
+    {
+        const float x = 0.19f * static_cast<float>(i);
+        bars[i] = &add<c_ui_element_capsule>(ui, {x, -0.19f}, {ui_size::button, 0.02f}, top_left, ui_colour::orange);
+        bars[i]->set_visible(ui, 0);
+        buttons[i] = &add_icon_button(*this, ui, looks[i].first, looks[i].second, button_actions[i], top_left,
+                                      {x, -0.05f}, e_ui_side::below);
+    }
+    begin_research_dialog = add_dialog(text_begin, map_action_confirm_research, map_action_cancel_research);
+    begin_research_dialog->set_title(ui, get_localized_text(text_begin), affordable_colour);
+    date_display = add_counter("calendar", top_right, {0, -0.05f}, 0.47f, ui_colour::light);
+    money_counter = add_counter("money", top_right, {-0.52f, -0.05f}, 0.47f, affordable_colour);
+    research_counter = add_counter("research", top_right, {-1.04f, -0.05f}, 0.33f, {244, 60, 160, 255});
+    context_menu = &add<c_ui_element_map_context_menu>(ui, {}, {0.45f, 0.5f}, centre);
+    set_view_mode(ui, e_map_view::none, true);
+}
+
+void c_ui_element_map_interface::update(mm_ui_draw_context& ui)
+{
+    c_ui_element_composite_ext::update(ui);
+    const c_game_mode_settings& rules = get_game_mode_settings();
+    money_counter->is_visible = !rules.infinite_money;
+    research_counter->is_visible = buttons.back()->is_visible = !rules.unlock_all_components;
+    const bool is_researching = !rules.unlock_all_components && view_mode == e_map_view::research;
+    const size_t highlighted = is_researching ? bars.size() - 1 : static_cast<size_t>(overlay_mode);
+    for (size_t i = 0; i < bars.size(); ++i)
+    {
+        bar_fades[i].is_shown = i == highlighted;
+        bars[i]->set_visible(ui, bar_fades[i].advance());
+    }
+}
+
+void c_ui_element_map_interface::set_view_mode(mm_ui_draw_context& ui, e_map_view mode, bool immediate)
+{
+    using enum e_map_view;
+    view_mode = mode;
+    background->set_shown(mode != none);
+    for (uint32_t i = 0; immediate && i < c_ui_element_background::fade_steps; ++i)
+        background->update(ui);
+    clean_up->is_visible = mode == workbench && get_game_mode_settings().cleanup_vehicle;
+    workbench_dialog->set_open(mode == workbench, immediate);
+    purchase_view->set_open(mode == purchase, immediate);
+    fast_travel_view->set_open(mode == fast_travel, immediate);
+    begin_research_dialog->set_open(mode == begin_research, immediate);
+    research_view->set_open(mode == research, immediate);
+}
+
+void c_ui_element_map_interface::set_currency(mm_ui_draw_context& ui, int32_t money, int32_t research_points)
+{
+    money_counter->set_text(ui, mm_string::from_int(money, "$ %d"));
+    research_counter->set_text(ui, mm_string::from_int(research_points, "%d"));
+    research_view->available_research_points = static_cast<uint32_t>(std::max(research_points, 0));
+}
+
+void c_ui_element_map_interface::set_coordinates(mm_ui_draw_context& ui, const mm_vec3d& point)
+{
+    coordinates->set_text(ui, mm_string::from_float(static_cast<float>(point.x), "X: %10.1f") +
+                                  mm_string::from_float(static_cast<float>(point.z), "\nY: %10.1f"));
+}
+
+void c_ui_element_map_interface::set_tooltip(mm_ui_draw_context& ui, const mm_string& text, mm_vec2 point)
+{
+    tooltip->is_visible = tooltip_text->is_visible = !text.empty();
+    tooltip_text->set_text(ui, text);
+    tooltip->set_size(ui, {tooltip->size.x, tooltip_text->size.y + ui_size::gap * 2});
+    tooltip->position = tooltip_text->position = {point.x, point.y + 0.06f + tooltip->size.y / 2};
+}

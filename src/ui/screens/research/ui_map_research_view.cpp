@@ -1,0 +1,291 @@
+#include "ui/screens/research/ui_map_research_view.h"
+
+#include "scene/world_clock.h"
+#include "ui/widgets/containers/ui_element_scroll_container.h"
+#include "ui/widgets/display/ui_element_indicators.h"
+#include "ui/widgets/display/ui_element_pictures.h"
+#include "ui/widgets/display/ui_element_text_icon.h"
+#include "vehicle/framework/definition/component_definition.h"
+#include "vehicle/framework/definition/definition_library.h"
+
+namespace
+{
+constexpr float research_cell = ui_size::button, tree_width = 1.04f, information_x = 1.44f, scroll_bar_width = 0.04f;
+constexpr uint32_t text_research = 1178, text_unlocks = 1805, text_research_path = 1806, text_begin_research = 1807;
+
+std::unique_ptr<c_ui_element_heading> make_research_heading(float y, float width, const mm_string& text)
+{
+    return std::make_unique<c_ui_element_heading>(mm_vec2{0, y}, width, e_ui_anchor::top_left, text, 0.0005f, 0.05f);
+}
+
+bool is_technology(const c_research_node& node)
+{
+    return node.type == e_research_node_type::technology;
+}
+} // namespace
+
+class c_ui_map_research_view::research_button final : public c_ui_screen_part
+{
+public:
+    explicit research_button(mm_vec2 position)
+        : c_ui_screen_part(position, {research_cell, research_cell}, e_ui_anchor::top_left), target(position)
+    {
+    }
+
+    void init(mm_ui_draw_context& ui) override
+    {
+        constexpr e_ui_anchor centre = e_ui_anchor::centre;
+        button = &add<c_ui_element_rectangle_button>(
+            ui, {}, size, centre, 0u, c_button_colours{ui_colour::dark, ui_colour::blue, ui_colour::orange}, false);
+        icon = &add<c_ui_element_icon_rectangle>(ui, {}, size.x * 0.6f, centre, "research", ui_colour::none);
+        padlock = &add<c_ui_element_icon_rectangle>(ui, {}, size.x * 0.9f, centre, "padlock", ui_colour::none);
+    }
+
+    void update(mm_ui_draw_context& ui) override
+    {
+        c_ui_screen_part::update(ui);
+        ease_towards(position.x, target.x);
+        ease_towards(position.y, target.y);
+    }
+
+    void set_node(mm_ui_draw_context& ui, const c_research_node* new_node)
+    {
+        node = new_node;
+        button->set_enabled(ui, node != nullptr);
+        if (node)
+        {
+            // A component shows the icon of its technology.
+            const c_research_node* const source = is_technology(*node) ? node : node->parent;
+            icon->set_icon(ui, source && !source->icon.empty() ? source->icon : mm_string("research"));
+            icon->size = size * (is_technology(*node) ? 0.6f : 0.4f);
+            button->set_tooltip(ui, node->name, {size.x / 2, 0}, e_ui_side::above, ui_size::tooltip_text);
+        }
+        apply_state(ui);
+    }
+
+    void apply_state(mm_ui_draw_context& ui)
+    {
+        using enum e_research_node_state;
+        const e_research_node_state state = !node || looks_available ? available : node->state;
+        button->colours[button_normal] = state == researched ? with_opacity(affordable_colour, 64) : ui_colour::dark;
+        button->apply_colours(ui);
+        padlock->colour = with_opacity(ui_colour::pure_white, state == locked ? 100 : 0);
+        icon->colour = !node             ? ui_colour::none
+                       : state == locked ? with_opacity(ui_colour::pure_white, 64)
+                                         : ui_colour::light;
+    }
+
+    const c_research_node* node = nullptr;
+    bool looks_available = false;
+    mm_vec2 target; // The button glides there.
+    c_ui_element_rectangle_button* button = nullptr;
+
+private:
+    c_ui_element_icon_rectangle *icon = nullptr, *padlock = nullptr;
+};
+
+c_ui_map_research_view::research_button& c_ui_map_research_view::add_button(mm_ui_draw_context& ui,
+                                                                            c_ui_element_composite_ext& parent,
+                                                                            mm_vec2 at, const c_research_node* node,
+                                                                            bool looks_available)
+{
+    research_button& added = parent.add_child(ui, std::make_unique<research_button>(at));
+    added.looks_available = looks_available;
+    added.set_node(ui, node);
+    added.button->callback = [this, &added](mm_ui_draw_context&)
+    {
+        if (added.node)
+            selected = added.node;
+    };
+    return added;
+}
+
+void c_ui_map_research_view::init(mm_ui_draw_context& ui)
+{
+    c_ui_screen_view::init(ui);
+    constexpr e_ui_anchor corner = e_ui_anchor::top_left, centre = e_ui_anchor::centre;
+    constexpr float list_top = 0.19f;
+    const float width = size.x - information_x;
+    c_ui_text_look title = ui_look::title;
+    title.colour = ui_colour::light;
+    const auto add_column = [&](float x, float column_width, const mm_string& text)
+    {
+        page->add<c_ui_element_rectangle>(ui, {x, -ui_size::below_title}, {column_width, ui_size::line}, corner,
+                                          ui_colour::dark);
+        return &page->add<c_ui_element_text>(ui, {x, 0}, {column_width, research_cell}, corner, text, title);
+    };
+    add_column(0, tree_width, get_localized_text(text_research));
+    selected_name_text = add_column(information_x, width, "");
+    tree_list =
+        &page->add<c_ui_element_scroll_container>(ui, {0, -list_top}, {tree_width, size.y - list_top}, corner, 0.05f);
+    grid = &tree_list->add_content(
+        ui, std::make_unique<c_ui_screen_part>(mm_vec2{}, mm_vec2{tree_width - scroll_bar_width, 0}, corner));
+    information = &page->add<c_ui_element_scroll_container>(ui, {information_x, -list_top}, {width, size.y - list_top},
+                                                            corner, ui_size::gap);
+
+    auto& panel = page->add<c_ui_screen_part>(ui, {information_x, 0.11625f}, {width, research_cell}, corner);
+    active_button = &add_button(ui, panel, {}, nullptr);
+    progress_bar = &panel.add<c_ui_element_percent_bar>(ui, {}, {width - 2 * research_cell, ui_size::row}, centre,
+                                                        ui_colour::grey, ui_colour::orange);
+    timer_text = &panel.add<c_ui_element_text>(ui, {}, {0.56f, ui_size::row}, centre, "",
+                                               ui_look::plain(centre, ui_colour::backdrop));
+    begin_button = &add_icon_button(panel, ui, "research", text_begin_research, begin_action, e_ui_anchor::right, {});
+}
+
+void c_ui_map_research_view::populate(mm_ui_draw_context& ui, const c_vehicle_component_definition_library& library)
+{
+    for (const auto& node : library.research_nodes)
+        if (!node->hidden)
+            buttons.push_back(&add_button(ui, *grid, {}, node.get()));
+    refresh(ui);
+    for (research_button* const button : buttons)
+        button->position = button->target;
+}
+
+const c_ui_element_composite_ext* c_ui_map_research_view::find_button(const c_research_node& node) const
+{
+    const auto found = std::ranges::find(buttons, &node, &research_button::node);
+    return found == buttons.end() ? nullptr : *found;
+}
+
+void c_ui_map_research_view::refresh(mm_ui_draw_context& ui)
+{
+    std::ranges::stable_sort(buttons, compare_research_nodes, &research_button::node);
+    layout_tree(ui);
+    rebuild_information(ui);
+    active_button->apply_state(ui);
+}
+
+void c_ui_map_research_view::layout_tree(mm_ui_draw_context& ui)
+{
+    for (c_ui_element_composite_ext* const heading : std::exchange(headings, {}))
+        grid->remove_child(ui, *heading);
+    const auto columns = static_cast<uint32_t>(grid->size.x / research_cell);
+    const float pitch = research_cell + std::fmod(grid->size.x, research_cell) / static_cast<float>(columns - 1);
+    float y = 0;
+    uint32_t column = 0;
+    const auto end_row = [&] { y -= std::exchange(column, 0) != 0 ? pitch : 0; };
+    const c_research_node* previous = nullptr;
+    for (research_button* const button : buttons)
+    {
+        button->apply_state(ui);
+        if (!previous || previous->state != button->node->state)
+        {
+            end_row();
+            y -= ui_size::gap;
+            headings.push_back(&grid->add_child(
+                ui, make_research_heading(y, grid->size.x, get_research_state_name(button->node->state))));
+            y -= headings.back()->size.y;
+        }
+        previous = button->node;
+        button->target = {static_cast<float>(column) * pitch, y};
+        if (++column == columns)
+            end_row();
+    }
+    end_row();
+    grid->size.y = -y;
+    tree_list->layout_children(ui);
+}
+
+void c_ui_map_research_view::rebuild_information(mm_ui_draw_context& ui)
+{
+    information->clear_content(ui);
+    cost = duration = nullptr;
+    described = selected;
+    if (!selected)
+        return;
+    selected_name_text->set_text(ui, selected->name);
+    const float width = information->size.x - scroll_bar_width;
+    if (is_technology(*selected))
+    {
+        const mm_vec2 extent = {width - 2 * research_cell, research_cell};
+        auto& details =
+            information->add_content(ui, std::make_unique<c_ui_screen_part>(mm_vec2{}, extent, e_ui_anchor::top));
+        const auto add_value = [&](const char* icon, const mm_string& text, e_ui_anchor side)
+        { return &details.add_child(ui, create_text_icon(icon, text, e_circle_style::none, side, {}, extent.x / 2)); };
+        cost = add_value("research", mm_string::from_int(selected->cost, "%d"), e_ui_anchor::top_left);
+        duration =
+            add_value("timer", format_duration_ticks(static_cast<int32_t>(selected->ticks)), e_ui_anchor::top_right);
+    }
+    else if (selected->definition)
+        information->add_content(ui, std::make_unique<c_ui_element_text>(mm_vec2{}, mm_vec2{width, research_cell},
+                                                                         e_ui_anchor::top_left,
+                                                                         selected->definition->get_description(),
+                                                                         ui_look::wrapped(e_ui_anchor::top_left)));
+    if (!selected->children.empty())
+        add_unlocks(ui, width);
+    add_path(ui, width);
+    information->layout_children(ui);
+}
+
+void c_ui_map_research_view::add_unlocks(mm_ui_draw_context& ui, float width)
+{
+    constexpr uint32_t columns = 6;
+    information->add_content(ui, make_research_heading(0, width, get_localized_text(text_unlocks)));
+    auto& group =
+        information->add_content(ui, std::make_unique<c_ui_screen_part>(mm_vec2{}, mm_vec2{}, e_ui_anchor::top));
+    uint32_t count = 0;
+    for (const c_research_node* const child : selected->children)
+    {
+        if (child->hidden)
+            continue;
+        const mm_vec2 cell =
+            mm_vec2{static_cast<float>(count % columns), static_cast<float>(count / columns)} * research_cell;
+        add_button(ui, group, {cell.x, -cell.y}, child, true);
+        group.size = {std::max(group.size.x, cell.x + research_cell), cell.y + research_cell};
+        ++count;
+    }
+}
+
+void c_ui_map_research_view::add_path(mm_ui_draw_context& ui, float width)
+{
+    information->add_content(ui, make_research_heading(0, width, get_localized_text(text_research_path)));
+    std::vector<const c_research_node*> path = {selected};
+    for (const c_research_node* node = selected->parent; node && node->depth != -1; node = node->parent)
+        path.insert(path.begin(), node);
+    auto& chain =
+        information->add_content(ui, std::make_unique<c_ui_screen_part>(mm_vec2{}, mm_vec2{}, e_ui_anchor::top));
+    mm_vec2 at;
+    for (const c_research_node* const node : path)
+    {
+        if (at.x + 2 * research_cell >= width)
+            at = {0, at.y - research_cell};
+        if (node != path.front())
+        {
+            const bool is_done = node->state == e_research_node_state::researched;
+            chain.add<c_ui_element_icon_rectangle>(ui, at, research_cell, e_ui_anchor::top_left, "arrow_right",
+                                                   is_done ? affordable_colour : ui_colour::grey);
+            at.x += research_cell;
+        }
+        add_button(ui, chain, at, node);
+        at.x += research_cell;
+        chain.size = {std::max(chain.size.x, at.x), research_cell - at.y};
+    }
+}
+
+void c_ui_map_research_view::set_active_research(mm_ui_draw_context& ui, const c_research_node* node,
+                                                 uint32_t ticks_done)
+{
+    active_ticks = ticks_done;
+    if (std::exchange(active, node) != node)
+        active_button->set_node(ui, node);
+}
+
+void c_ui_map_research_view::update(mm_ui_draw_context& ui)
+{
+    if (described != selected)
+        rebuild_information(ui);
+    const bool is_affordable = selected && static_cast<uint32_t>(selected->cost) <= available_research_points;
+    begin_button->set_enabled(ui, !active && is_affordable && is_technology(*selected) &&
+                                      selected->state == e_research_node_state::available);
+    const uint32_t total = active ? active->ticks : 0, done = std::min(active_ticks, total);
+    timer_text->set_text(ui, active ? format_duration_ticks(static_cast<int32_t>(total - done)) : mm_string());
+    progress_bar->fraction = total == 0 ? 0 : static_cast<float>(done) / static_cast<float>(total);
+    if (cost)
+    {
+        const mm_color8 colour = is_affordable ? affordable_colour : ui_colour::error;
+        cost->set_colours(ui_colour::dark, colour);
+        cost->label->set_colour(ui, colour);
+    }
+    c_ui_screen_view::update(ui);
+}

@@ -1,0 +1,198 @@
+#include "game/events/event_handlers.h"
+#include "game/map/map_hover.h"
+#include "network/events/map_events.h"
+#include "platform/input/key_codes.h"
+#include "platform/input/pointer_event.h"
+#include "platform/role.h"
+#include "serialisation/game_data.h"
+#include "server/input/menu_controller.h"
+#include "support/interface_on_screen.h"
+#include "support/off_screen.h"
+#include "support/simulated/simulated_session.h"
+#include "tiles/map_data.h"
+#include "tiles/tile_grid.h"
+#include "ui/screens/map/mission_map.h"
+#include "ui/screens/research/ui_map_research_view.h"
+#include "ui/widgets/display/ui_element_indicators.h"
+#include "ui/widgets/display/ui_element_text_icon.h"
+#include "vehicle/framework/definition/definition_library.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
+
+// A joined client with the map open, and a second client that watches.
+struct map_screen_slow : testing::Test
+{
+    map_screen_slow()
+    {
+        session.server.settings.mode.unlock_all_components = false;
+        session.server.settings.difficulty.map_show_players = true;
+        server.game_data->currency = 10000000;
+        server.game_data->research_points = 1000;
+        other = &session.start_client(3);
+        client = &session.start_client(2); // Started last, so that its role and rules are current between turns.
+        map = client->application.menus->mission_map.get();
+        open_wide_screen(client->platform);
+        EXPECT_TRUE(session.run_until(
+            [&] { return map->renderer.get_data() && !other->application.scene->map_data->map_tiles.empty(); }, 2000));
+        post_event(client->application.logic_to_game_queue, c_event_logic_to_game_toggle_map{});
+        wait();
+    }
+
+    void wait(uint32_t turns = 40)
+    {
+        for (uint32_t i = 0; i < turns; ++i)
+        {
+            session.run(1);
+            map->root.update(map->root.context); // The root's own updates follow the wall clock.
+        }
+        map->root.render();
+    }
+    template <class event, class... field> void receive(const field&... fields)
+    {
+        event received;
+        received.fields() = std::tie(fields...);
+        apply_event(*client->application.session, received);
+    }
+    void click_at(mm_vec2 pointer, int32_t button = 0)
+    {
+        client->application.on_mouse_move({pointer}, {}, 0);
+        wait(3);
+        client->application.on_mouse_button({pointer}, button, press_action);
+        client->application.on_mouse_button({pointer}, button, 0);
+        wait();
+    }
+    void click(const mm_ui_element& element) { click_at(get_pointer_over(map->root, element)); }
+    void confirm(mm_ui_element& dialog)
+    {
+        std::vector<c_ui_element_point_button*> buttons;
+        collect_visible(dialog, buttons);
+        ASSERT_FALSE(buttons.empty());
+        click(*buttons.back());
+    }
+
+    simulated_session session{60, 0, e_test_world::islands};
+    c_scene& server = *session.server.application.scene;
+    simulated_machine *client = nullptr, *other = nullptr;
+    c_mission_map* map = nullptr;
+};
+
+TEST_F(map_screen_slow, navigates_buys_travels_and_researches)
+{
+    ASSERT_FALSE(map->is_minimised());
+    off_screen display(client->platform, *client->application.resource_manager, 1280, 720);
+    const auto save = [&](const char* name)
+    {
+        display.begin_frame();
+        display.capture([&] { map->render(); }).save(name);
+    };
+
+    // Zooming keeps the point under the pointer, and dragging moves it with the pointer.
+    const mm_vec3d point = map->view.camera.to_world({0.5f, 0.25f});
+    client->application.on_mouse_move({{0.5f, -0.25f}}, {}, -5);
+    wait(60);
+    EXPECT_NEAR(map->view.camera.height, 1000 / std::pow(0.9f, 5), 1);
+    EXPECT_LT(vec2_length_squared(map->view.camera.to_screen(point) - mm_vec2{0.5f, 0.25f}), 1e-6f);
+    client->application.on_mouse_button({{0.5f, -0.25f}}, 0, press_action);
+    client->application.on_mouse_move({{0.25f, 0.25f}}, {-0.25f, 0.5f}, 0);
+    client->application.on_mouse_button({{0.25f, 0.25f}}, 0, 0);
+    EXPECT_LT(vec2_length_squared(map->view.camera.to_screen(point) - mm_vec2{0.25f, -0.25f}), 1e-6f);
+
+    click_at({0.25f, 0.25f}, 1);
+    ASSERT_FALSE(map->screen->context_menu->entries.empty());
+    click(*map->screen->context_menu->entries[0]);
+    ASSERT_TRUE(map->waypoint);
+    EXPECT_NEAR(map->waypoint->x, point.x, 2);
+
+    // Buying an island turns its marker into a fast travel point.
+    const auto& tiles = client->application.scene->map_data->map_tiles;
+    const auto for_sale = std::ranges::find_if(
+        tiles, [](const auto& tile) { return !tile.island.is_purchased && !tile.island.fast_travel_points.empty(); });
+    ASSERT_NE(for_sale, tiles.end());
+    const c_map_island island = for_sale->island;
+    const mm_vec2i tile = {island.tile_x, island.tile_y};
+    for (const int32_t money : {island.purchase_cost - 1, island.purchase_cost})
+    {
+        map->screen->purchase_view->set_values(map->root.context, island.purchase_cost, money);
+        EXPECT_EQ(map->screen->purchase_view->can_confirm, money == island.purchase_cost);
+    }
+    post_event(client->application.logic_to_game_queue,
+               c_event_logic_to_game_show_island_purchase_screen{island.purchase_cost, 10000000, tile.x, tile.y});
+    wait();
+    save("map_purchase");
+    click(*map->screen->purchase_view->confirm_button);
+    EXPECT_TRUE(other->application.scene->map_data->find_map_tile(tile)->island.is_purchased);
+
+    const mm_vec3d destination = island.fast_travel_points[0];
+    receive<c_server_to_client_event_reveal_tile>(tile.x, tile.y);
+    mm_ring_queue<c_map_script_label> labels;
+    labels.push_back({destination + mm_vec3d{100, 0, 150}, "Supply cache", 2, 7});
+    receive<c_server_to_client_event_set_map_label>(labels);
+    map->target_centre = destination;
+    wait(60);
+    ASSERT_EQ(map->renderer.get_data()->custom_labels.size(), 1u);
+    client->application.on_mouse_move({}, {}, 0);
+    wait(3);
+    EXPECT_EQ(map->hover.kind, map_hover_fast_travel);
+    save("map");
+    receive<c_server_to_client_event_remove_map_label>(7u);
+    click_at({});
+    EXPECT_TRUE(map->renderer.get_data()->custom_labels.empty());
+    ASSERT_EQ(map->screen->get_view_mode(), e_map_view::fast_travel);
+    confirm(*map->screen->fast_travel_view);
+    EXPECT_EQ(map->screen->get_view_mode(), e_map_view::none);
+    const auto has_arrived = [&](const auto& object)
+    {
+        const mm_vec3d way = object->get_position() - destination;
+        return object->char_steam_id == 2 && std::hypot(way.x, way.z) < 20;
+    };
+    EXPECT_TRUE(session.run_until([&] { return std::ranges::any_of(server.dynamics->objects, has_arrived); }, 300));
+
+    // A monitor shows land around the island, and only sea far from all islands.
+    const auto count_sea = [&](const mm_vec3d& centre)
+    {
+        const c_map_view_settings surface = {
+            .camera = {centre, 1000, 16.0f / 9}, .pixel_height = 720, .show_grid = false};
+        return display.capture(
+                          [&] {
+                              map->draw_map_to_video_surface(surface, {0, 0, 255, 255});
+                          })
+            .count({0, 0, 255, 255});
+    };
+    EXPECT_LT(count_sea(tile_index_to_world(tile)), 1280 * 720 * 19 / 20);
+    EXPECT_EQ(count_sea({500000, 0, 0}), 1280 * 720);
+
+    ASSERT_TRUE(map->is_minimised()); // Traveling closes the map.
+    map->toggle();
+    map->target_view_height = 20000;
+    wait();
+    save("map_fog");
+
+    c_ui_map_research_view& research = *map->screen->research_view;
+    const auto& nodes = client->application.scene->tech_tree->research_nodes;
+    const auto found = std::ranges::find_if(nodes,
+                                            [](const auto& node)
+                                            {
+                                                return !node->hidden &&
+                                                       node->type == e_research_node_type::technology &&
+                                                       node->state == e_research_node_state::available;
+                                            });
+    ASSERT_NE(found, nodes.end());
+    const c_research_node& node = **found;
+    click(*map->screen->buttons.back());
+    click(*research.find_button(node));
+    ASSERT_EQ(research.get_selected(), &node);
+    EXPECT_EQ(research.cost->label->text, mm_string::from_int(node.cost, "%d"));
+    EXPECT_EQ(research.cost->label->look.colour, affordable_colour);
+    click(*research.begin_button);
+    confirm(*map->screen->begin_research_dialog);
+    EXPECT_EQ(server.game_data->research_points, 1000 - node.cost);
+    EXPECT_EQ(other->application.scene->tech_tree->local_active_research.size(), 1u);
+    client->application.scene->tech_tree->advance_local_research(node.ticks / 2);
+    wait(2);
+    EXPECT_NEAR(research.progress_bar->fraction, 0.5f, 0.03f);
+    EXPECT_FALSE(research.begin_button->is_enabled());
+    save("map_research");
+
+    client->application.on_key(key_escape, press_action);
+    EXPECT_TRUE(map->is_minimised());
+}

@@ -1,0 +1,139 @@
+#include "game_states/pause_menu/pause_menu_actions.h"
+#include "game_states/pause_menu/ui_pause_menu_interface.h"
+#include "platform/input/key_codes.h"
+#include "server/player_at_machine.h"
+#include "support/test_folder.h"
+#include "ui/screens/load/ui_main_menu_load_game_view.h"
+#include "ui/screens/map/mission_map.h"
+#include "ui/screens/settings/ui_main_menu_settings_view.h"
+#include "ui/selection/ui_element_selector.h"
+#include "ui/widgets/containers/ui_element_tab_button_group.h"
+#include "ui/widgets/controls/ui_element_sliders.h"
+#include "ui/widgets/drawn_widgets.h"
+#include "ui/widgets/panels/ui_element_file_grid.h"
+
+struct scoped_user_folder
+{
+    ~scoped_user_folder() { server_directory_override() = before; }
+
+    const test_folder folder;
+    const mm_string before = std::exchange(server_directory_override(), mm_string(folder.path + "/"));
+};
+
+struct menu_pages : testing::Test, player_at_machine
+{
+    menu_pages() { spawn(); }
+    ~menu_pages() { get_input_action_table() = bindings_before; }
+
+    void post(e_pause_menu_action action)
+    {
+        application.menus->ui->context.post_action(action);
+        wait();
+        application.menus->ui->render();
+    }
+
+    const scoped_user_folder user_folder;
+    const mm_input_action_table bindings_before = get_input_action_table();
+    c_ui_pause_menu_interface& pause_menu = *application.menus->pause_menu;
+};
+
+TEST_F(menu_pages, settings_take_effect_when_applied)
+{
+    constexpr uint32_t bloom = 473, music = 505;
+    c_ui_main_menu_settings_view& view = *pause_menu.settings_view;
+    const auto& actions = get_input_action_table().actions;
+    post(pause_action_settings);
+    click(*static_cast<c_ui_element_named_selector<uint32_t>*>(view.controls.at(bloom))->selector->right_arrow);
+    static_cast<c_ui_element_named_slider*>(view.controls.at(music))
+        ->slider->set_value(application.menus->ui->context, 40);
+    click(*view.tab_bar->tabs[view.controls_tab]);
+    wait();
+
+    // The key belongs to another action, so it has to be pressed twice.
+    click(*view.key_rows[action_up]->key_button);
+    wait();
+    strike(key_a);
+    EXPECT_TRUE(view.key_target->is_capturing());
+    strike(key_a);
+    EXPECT_FALSE(view.key_target->is_capturing());
+    EXPECT_NE(actions[action_up].key, key_a);
+    wait();
+
+    click(*view.apply_button);
+    wait();
+    EXPECT_EQ(actions[action_up].key, key_a);
+    EXPECT_EQ(actions[action_left].key, no_key);
+    EXPECT_EQ(application_data.graphics.flags, graphics_flag_bloom);
+    EXPECT_FLOAT_EQ(application_data.settings.volumes[volume_music], 0.4f);
+    EXPECT_EQ(application_data.graphics.view_distance, 8000u);
+    EXPECT_NE(view.language_notice, nullptr);
+}
+
+TEST_F(menu_pages, load_page_deletes_only_the_chosen_save)
+{
+    mm_file_system& files = platform.file_system;
+    for (const char* path : {"saves/first/scene.xml", "saves/second/scene.xml", "vehicles/boat.xml"})
+        ASSERT_TRUE(files.write_user_text_file(path, "x"));
+    post(pause_action_load);
+    c_ui_element_file_grid& grid = *pause_menu.load_view->grid;
+    ASSERT_EQ(grid.get_thumbnails().size(), 2u);
+    click(*grid.find_thumbnail("saves/first")->delete_button);
+    wait();
+    EXPECT_TRUE(files.user_file_exists("saves/first/scene.xml"));
+    post(pause_action_confirm_delete_save);
+    EXPECT_FALSE(files.user_file_exists("saves/first/scene.xml"));
+    EXPECT_TRUE(files.user_file_exists("saves/second/scene.xml"));
+    EXPECT_TRUE(files.user_file_exists("vehicles/boat.xml"));
+
+    ASSERT_EQ(grid.get_thumbnails().size(), 1u);
+    click(*grid.get_thumbnails()[0]);
+    wait();
+    EXPECT_EQ(application_data.save_name, "second");
+    EXPECT_TRUE(application_data.is_exit_requested);
+}
+
+TEST_F(menu_pages, map_bounds_the_dashes_of_a_zone)
+{
+    for (const auto& [radius, dashes] :
+         {std::pair(-100.0f, 0u), {INFINITY, 0u}, {NAN, 0u}, {1e7f, c_map_renderer::max_zone_dashes}})
+    {
+        const c_map_view_settings view = {.pixel_height = 720, .zones = {{{}, ui_colour::light, radius}}};
+        EXPECT_EQ(application.menus->mission_map->renderer.build_drawings(view).size(), dashes) << radius;
+    }
+}
+
+using menu_page_sheets_slow = drawn_widgets;
+
+TEST_F(menu_page_sheets_slow, main_menu_changes_the_language)
+{
+    const scoped_user_folder user_folder;
+    mm_file_system& files = platform.file_system;
+    fill_localization_table(files);
+    get_input_action_table().read_display_texts();
+    ASSERT_TRUE(files.write_user_text_file("languages/french.tsv", "555\tRetour\n99999\tignored\nno id\n"));
+    ASSERT_TRUE(files.write_user_text_file("saves/Harbor/scene.xml", "x"));
+    auto& view = page->add_child(ui, std::make_unique<c_ui_main_menu_settings_view>(files, 1, 2, true));
+    view.set_open(true, true);
+    for (uint32_t tab = 0; tab < view.tab_count; ++tab)
+    {
+        view.tab_bar->select(tab);
+        wait(40);
+        capture().save("settings_" + std::to_string(tab));
+    }
+    ASSERT_EQ(view.language_buttons.size(), 2u);
+    for (const auto& [index, expected] : {std::pair(1u, "Retour"), {0u, "Back"}})
+    {
+        click(*view.language_buttons[index]);
+        wait(40);
+        click(*view.confirm_button);
+        wait(40);
+        EXPECT_EQ(get_localized_text(555), expected);
+    }
+
+    view.set_open(false, true);
+    auto& saves = page->add_child(ui, std::make_unique<c_ui_main_menu_load_game_view>(files, 1, 2, 3));
+    saves.refresh(ui);
+    saves.set_open(true, true);
+    wait(40);
+    capture().save("load_game");
+}
