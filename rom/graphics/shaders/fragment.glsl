@@ -1,0 +1,47 @@
+// The inputs and outputs of fragment stages. G-buffer programs are those that define VELOCITY_ENABLED.
+
+in vec3 v_position, v_normal, v_values;
+in vec4 v_color, v_clip, v_clip_prev, v_clip_next;
+in vec2 v_uv;
+
+#ifdef VELOCITY_ENABLED
+out vec4 gnormal_light_factor_out, gcolor_out;
+#if VELOCITY_ENABLED
+out vec2 gvelocity_out;
+#endif
+
+void write_gbuffer(vec3 normal, float lit, vec3 color)
+{
+    gnormal_light_factor_out = vec4(safe_normalize(normal), lit);
+    gcolor_out = vec4(color, 1);
+#if VELOCITY_ENABLED
+    gvelocity_out = min(v_clip_prev.w, v_clip_next.w) > 0.001 ? clamp(clip_to_uv(v_clip_next) - clip_to_uv(v_clip_prev), -1.0, 1.0) : vec2(0);
+#endif
+}
+#else
+out vec4 color_out;
+#endif
+
+void apply_clip_plane()
+{
+#if defined(CLIP_PLANE) && CLIP_PLANE
+    if (dot(clip_plane.xyz, v_position) < clip_plane.w)
+        discard;
+#endif
+}
+
+void apply_coverage(float coverage)
+{
+    if (coverage <= dither(gl_FragCoord.xy))
+        discard;
+}
+
+// Discards the fragments outside a sprite's ragged disc, which shrinks as `life` falls to 0. Returns the depth inside.
+float apply_dissolve(float life)
+{
+    float noise = texture(texture_noise0, v_uv * 0.4 + v_values.yz).r;
+    float inside = (1.0 - 2.0 * length(v_uv - 0.5)) - noise * 0.35 - (1.0 - life) * (0.3 + 0.7 * noise);
+    if (inside <= 0.0)
+        discard;
+    return inside;
+}

@@ -1,0 +1,13 @@
+#include "common.glsl"
+#include "vertex.glsl"
+
+uniform mat4 mat_world_to_weather_camera, mat_world_to_weather_camera_inverse;
+uniform sampler2D texture_depth;
+
+void main()
+{
+    vec2 clip = (mat_world_to_weather_camera * vec4(to_world(vertex_normal_in), 1)).xy;
+    float depth = textureLod(texture_depth, clip * 0.5 + 0.5, 0.0).r;
+    emit((mat_world_to_weather_camera_inverse * vec4(clip, depth * 2.0 - 1.0, 1)).xyz + vertex_position_in);
+    v_values = vec3(depth);
+}
