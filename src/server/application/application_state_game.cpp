@@ -24,6 +24,7 @@
 #include "render/base/ui/interface_fonts.h"
 #include "render/base/ui/ui.h"
 #include "render/scene/draw_lists/render_resource_set.h"
+#include "render/scene/renderer.h"
 #include "scene/events/game_to_logic_events.h"
 #include "scene/events/logic_to_game_events.h"
 #include "scene/scene.h"
@@ -42,6 +43,7 @@ c_application_state_game::c_application_state_game()
       render_resources(std::make_unique<c_render_resource_set>()),
       scene(std::make_unique<c_scene>()),
       game_states(std::make_unique<c_game_state_set>()),
+      renderer(std::make_unique<c_renderer>()),
       get_time_ms(get_time_milliseconds),
       is_ticket_valid([](std::span<const uint8_t> ticket, uint64_t account)
                       { return get_p2p_service().BeginAuthSession(ticket, account) == 0; })
@@ -75,6 +77,7 @@ void c_application_state_game::enter(mm_platform& platform, c_application_data& 
     { game_states->states[static_cast<uint32_t>(place)] = std::move(state); };
     add(e_game_state::simulation, std::move(simulation_state));
     add(e_game_state::spawning, std::move(spawning_state));
+    renderer->initialise(platform, application_data, *resource_manager, application_data.graphics);
     game_states->initialise(platform, *resource_manager, application_data, *scene, logic_to_game_queue);
     post_game_to_logic_set_audio_volumes(application_data);
     game_states->request_spawning_state();

@@ -14,6 +14,7 @@
 #include "foundation/threads/ticket_mutex.h"
 #include "game/session.h"
 
+class c_renderer;
 class c_game_state_simulation;
 class c_game_state_spawning;
 class c_input_router;
@@ -97,6 +98,7 @@ public:
 
     const std::unique_ptr<c_scene> scene;
     const std::unique_ptr<c_game_state_set> game_states;
+    const std::unique_ptr<c_renderer> renderer;    // Initialized by enter, also on a dedicated server.
     c_game_state_simulation* simulation = nullptr; // owned by game_states
     c_game_state_spawning* spawning = nullptr;     // owned by game_states
 

@@ -1,7 +1,10 @@
 #include "render/scene/renderer.h"
 
+#include <algorithm>
 #include <numbers>
 
+#include "characters/anim_mesh_data.h"
+#include "environment/particles/particle_draw_data.h"
 #include "platform/application_data.h"
 #include "render/base/resources/resource_program.h"
 #include "render/base/resources/resource_texture.h"
@@ -303,4 +306,69 @@ TEST(renderer_slow, every_program_builds_and_every_pass_draws_without_errors)
         EXPECT_EQ(frame.capture().count({255, 255, 255, 255}), 640 * 360);
         EXPECT_EQ(frame.renderer.pass_timings.size(), 20u);
     }
+}
+
+TEST(renderer_slow, night_scene_shows_a_spot_light_its_shadow_and_particles)
+{
+    drawn_frame frame;
+    c_draw_list_set& set = frame.set;
+    set.sky_color_horizon = set.sky_color_zenith = set.light_color = {0.004f, 0.006f, 0.012f};
+    set.ambient_color_low = set.ambient_color_high = {0, 0, 0, 255};
+    frame.look({0, 4, 0}, 0.3);
+    frame.add_box(set.opaque_items, {0, -1, 12}, {12, 1, 8});
+    const test_image dark = frame.capture();
+
+    frame.meshes.spot_cone = frame.make_mesh<mm_vf_pos_clr_normal>(
+        32,
+        [](int quad, mm_vec2 corner)
+        {
+            const float angle = (static_cast<float>(quad % 16) + corner.x / 2) * std::numbers::pi_v<float> / 8;
+            const bool is_base = quad >= 16;
+            if ((corner.y > 0) == is_base)
+                return mm_vf_pos_clr_normal{{0, 0, is_base ? 1.0f : 0.0f}};
+            return mm_vf_pos_clr_normal{{-std::cos(angle), std::sin(angle), 1}};
+        });
+    c_draw_spot_light& spot = set.spot_lights.emplace_back();
+    mat4_set_rotation_euler(spot.transform, std::numbers::pi_v<float> / 2, 0, 0);
+    mat4_get_translation(spot.transform) = {0, 6, 12};
+    spot.previous_transform = spot.transform;
+    spot.cone_transform = place({}, {6.6f, 6.6f, 12});
+    spot.bounds = {{-7, -6, 5}, {7, 6, 19}};
+    spot.range = 12;
+    spot.cone_angle = 0.5f;
+    spot.direction = {0, -1, 0};
+    spot.color = {3, 2.5f, 1.5f};
+    spot.has_volume = true;
+    frame.deferred.create_texture("graphics/effects/foam/foam_particle.txtr", spot.ies_texture,
+                                  e_texture_filter::linear);
+    const test_image lit = frame.capture();
+    EXPECT_GT(lit.at(320, 173).r, dark.at(320, 173).r + 100);
+    EXPECT_GT(lit.at(320, 290).r, dark.at(320, 290).r + 4); // The beam is faint in clear air.
+    EXPECT_EQ(lit.at(100, 173), dark.at(100, 173));
+
+    frame.deferred.create_target(256, 256, e_target_format::none, e_target_format::depth_comparison,
+                                 spot.shadow_target);
+    frame.add_box(set.shadow_casters, {0, 2, 12}, {0.5f, 0.1f, 0.5f}).rain_only = true;
+    EXPECT_LE(get_difference(frame.capture().at(320, 173), lit.at(320, 173)), 5);
+    set.shadow_casters.back().rain_only = false;
+
+    const auto get_uv = [](mm_vec2 corner) { return mm_vec2{corner.x / 2 + 0.5f, corner.y / 2 + 0.5f}; };
+    frame.add_box(set.fire_particles, {-5, 1, 12}).geometry = frame.make_mesh<c_particle_fire_vertex>(
+        1,
+        [&](int, mm_vec2 corner) {
+            return c_particle_fire_vertex{{corner.x, corner.y, 0}, get_uv(corner), {1, 0.3f, 0.6f}};
+        });
+    c_draw_skinned_item& skinned = frame.add_box(set.skinned_items, {5, 1, 12});
+    skinned.geometry = frame.make_mesh<mm_vf_skinned>(
+        1,
+        [&](int, mm_vec2 corner) {
+            return mm_vf_skinned{{corner.x, corner.y, 0}, {0, 0, 255, 255}, {}, {0, 0, -1}, {1, 0}, {1, 0}};
+        });
+    skinned.bones = {place({}), place({0, 3, 0})};
+    skinned.light_factor = 0;
+    const test_image image = frame.capture();
+    image.save("frame_night");
+    EXPECT_LT(image.at(320, 173).r, lit.at(320, 173).r - 60);
+    EXPECT_GT(image.at(187, 198).r, 200); // The flame.
+    EXPECT_GT(image.at(463, 282).b, 200); // The quad that its bone has lifted.
 }
