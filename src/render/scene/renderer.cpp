@@ -11,6 +11,19 @@
 #include "platform/platform.h"
 #include "render/base/resources/resource_target.h"
 #include "render/base/resources/resource_texture.h"
+#include "render/scene/draw_lists/render_resource_set.h"
+
+c_frame_meshes get_frame_meshes(const c_render_resource_set& resources)
+{
+    c_frame_meshes meshes = {resources.sky_sphere.get_first_piece().geometry, resources.spot_cone.get(),
+                             resources.light_quad.get()};
+    for (uint32_t kind = 0; kind < 3; ++kind)
+    {
+        for (uint32_t level = 0; level < 3; ++level)
+            meshes.foliage[kind][level] = c_mesh_slot::get_first_piece(resources.tree_mesh(kind, level)).geometry;
+    }
+    return meshes;
+}
 
 void c_render_target_set::create(mm_resource_manager& resources, const c_render_target_settings& settings)
 {

@@ -9,6 +9,7 @@
 
 class c_application_data;
 class c_draw_list_set;
+class c_render_resource_set;
 class mm_platform;
 class mm_resource_target_mipmapped;
 class mm_resource_target_multiple;
@@ -53,6 +54,8 @@ struct c_frame_meshes
     c_geometry_handle spot_cone, light_quad;
     c_geometry_handle foliage[3][3]; // By kind and level of detail.
 };
+
+c_frame_meshes get_frame_meshes(const c_render_resource_set& resources);
 
 struct c_pass_timing
 {
