@@ -64,6 +64,9 @@ float read_water_path(vec2 uv, float range)
 
 vec3 get_sky_color(vec3 direction) { return mix(sky_color_horizon, sky_color_zenith, sqrt(saturate(direction.y))); }
 
+// Seen from within, deep water is brighter towards the surface.
+vec3 get_water_color(vec3 direction) { return underwater_color * (is_underwater ? exp(direction.y * 1.8) : 1.0); }
+
 vec3 apply_fog(vec3 color, vec3 direction, float range)
 {
     color = mix(get_sky_color(direction), color, exp(-fog_density * range));

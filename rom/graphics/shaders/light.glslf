@@ -52,7 +52,7 @@ void main()
     }
     if (is_underwater)
         color = apply_fog(color, ray, range - water);
-    color = mix(underwater_color, color, exp(-WATER_ABSORPTION * water));
+    color = mix(get_water_color(ray), color, exp(-WATER_ABSORPTION * water));
     if (!is_underwater)
         color = apply_fog(color, ray, range - water);
     color_out = vec4(color, 1);

@@ -32,8 +32,8 @@ void main()
     float facing = saturate(abs(dot(ray, normal)));
     if (is_underwater)
     {
-        // Beyond the critical angle the surface mirrors the depths.
-        color_out = vec4(mix(underwater_color, refracted, smoothstep(0.45, 0.75, facing)), 1);
+        // At grazing angles the surface mirrors the water.
+        color_out = vec4(mix(get_water_color(ray), refracted, smoothstep(0.1, 0.7, facing)), 1);
         return;
     }
     vec3 mirrored = reflect(ray, normal);

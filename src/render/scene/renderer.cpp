@@ -61,6 +61,38 @@ void c_render_target_set::create(mm_resource_manager& resources, const c_render_
     heat_blur_target = make(512, 512, rgba16f, depth);
 }
 
+void c_render_target_set::release(mm_resource_manager& resources)
+{
+    resources.targets.release_resource(gbuffer);
+    resources.targets.release_resource(depth_pyramid);
+    for (mm_resource_target* target :
+         {light_target, history_target, post_target, ssao_target, ssao_blur_target, light_volume_target,
+          light_volume_blur_target, foam_depth_target, rain_depth_target, water_depth_target, water_height_target,
+          shadow_atlas, heat_target, heat_blur_target})
+        resources.targets.release_resource(target);
+    for (uint32_t i = 0; i < bloom_levels.size(); ++i)
+    {
+        resources.targets.release_resource(bloom_levels[i]);
+        resources.targets.release_resource(bloom_blur_levels[i]);
+    }
+    *this = {};
+}
+
+void c_renderer::release(mm_resource_manager& resources)
+{
+    for (c_scene_material& material : materials)
+        material.release(resources);
+    main_targets.release(resources);
+    secondary_targets.release(resources);
+    resources.targets.release_resource(std::exchange(no_shadow_target, nullptr));
+    for (mm_resource_texture** texture :
+         {&fractal_noise[0], &fractal_noise[1], &blue_noise, &white_noise, &foam_falloff, &ssao_noise})
+        resources.textures.release_resource(std::exchange(*texture, nullptr));
+    screen_quad.release(resources);
+    screen_quad_coloured.release(resources);
+    screen_quad_lit.release(resources);
+}
+
 void c_renderer::create_ssao_samples(mm_resource_manager& resources)
 {
     const auto random_unit = [] { return static_cast<float>(mm_rand()) / 32767; };

@@ -33,6 +33,7 @@ struct c_render_target_settings
 struct c_render_target_set : c_render_target_settings
 {
     void create(mm_resource_manager& resources, const c_render_target_settings& settings);
+    void release(mm_resource_manager& resources);
 
     mm_resource_target_multiple* gbuffer = nullptr; // Normal and light factor, color, velocity.
     mm_resource_target_mipmapped* depth_pyramid = nullptr;
@@ -68,6 +69,7 @@ class c_renderer
 public:
     void initialise(const mm_platform& platform, const c_application_data& application_data,
                     mm_resource_manager& resources, const c_persistent_data_graphics::data& graphics);
+    void release(mm_resource_manager& resources); // Returns everything that initialise created.
 
     // Marks the records that the camera sees, counts them and gathers the heat box.
     void cull_draw_list_set(const mm_platform& platform, c_draw_list_set& set,

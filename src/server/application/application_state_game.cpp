@@ -124,6 +124,7 @@ void c_application_state_game::leave(mm_platform& platform, c_application_data& 
     render_resources->release();
     menus->release_interface();
     release_interface_fonts(*resource_manager, application_data);
+    renderer->release(*resource_manager);
     platform.line_drawing = nullptr;
     line_drawing.reset();
     c_content_pack_mask content;
