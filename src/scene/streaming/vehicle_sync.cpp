@@ -131,7 +131,7 @@ private:
     // Work is counted in bytes written or copied; this many take a few milliseconds.
     static constexpr size_t max_work = 512 << 10;
     static constexpr size_t work_per_answer = 2 << 10;
-    static constexpr size_t work_per_snapshot_component = 2 << 10;
+    static constexpr size_t work_per_snapshot_component = 8 << 10;
 
     outgoing_state& get_state(c_scene_vehicle& vehicle)
     {
