@@ -123,7 +123,8 @@ def add_shed(tile, models, x, y, z):
 
 
 def add_fuel_station(tile, position, fluid, is_sell=False):
-    tile.add("edit_areas", position, id=f"fuel_{fluid}", size=(2, 2, 2), is_static=True, default_vehicle="fuel_station")
+    tile.add("edit_areas", position, id=f"fuel_{fluid}", size=(2, 2, 2), is_static=True,
+             default_vehicle="fuel_station" if is_sell else f"fuel_station_{fluid}")
     tile.add("tile_markers", position, marker_type=FUEL, fluid_type=fluid, fluid_is_sell=is_sell)
 
 
@@ -240,13 +241,18 @@ def make_volcano():
     tile.write()
 
 
-def make_fuel_station_vehicle():
-    """A hollow box with a pipe port. A fuel station trades with its largest compartment."""
+def make_fuel_station_vehicle(name, fluid=None):
+    """A hollow box with a pipe port. A fuel station trades with its largest compartment.
+
+    A station that sells `fluid` must start full, because the players pay for every refill.
+    """
     cells = [(x, y, z) for x in range(-2, 3) for y in range(5) for z in range(-2, 3) if 2 in (abs(x), abs(y - 2), abs(z))]
     parts = [f'<c><o r="1,0,0,0,1,0,0,0,1"><vp x="{x}" y="{y}" z="{z}"/></o></c>' for x, y, z in cells
              if (x, y, z) != (-2, 2, 0)]
     parts.append('<c d="fluid_port"><o r="0,-1,0,1,0,0,0,0,1"><vp x="-2" y="2"/></o></c>')  # opens into the box
-    write("data/debris/fuel_station.xml", DECLARATION + '<vehicle data_version="3"><bodies><body unique_id="1"><components>\n' +
+    if fluid is not None:
+        parts.append(f'<c d="fluid_spawner"><o r="1,0,0,0,1,0,0,0,1" fluid_type="{fluid}"><vp y="1"/></o></c>')
+    write(f"data/debris/{name}.xml", DECLARATION + '<vehicle data_version="3"><bodies><body unique_id="1"><components>\n' +
           "\n".join(parts) + "\n</components></body></bodies></vehicle>\n")
 
 
@@ -257,4 +263,6 @@ def make():
     make_refinery(models)
     make_oil_rig(models)
     make_volcano()
-    make_fuel_station_vehicle()
+    make_fuel_station_vehicle("fuel_station")
+    for fluid in (DIESEL, JET_FUEL):
+        make_fuel_station_vehicle(f"fuel_station_{fluid}", fluid)
