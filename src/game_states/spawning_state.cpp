@@ -17,8 +17,8 @@
 #include "ui/widgets/display/ui_element_shapes.h"
 #include "ui/widgets/ui_images.h"
 #include "ui/widgets/ui_style.h"
-#include "world_objects/pseudo_objects/pseudo_object_table.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 static constexpr uint32_t text_spawning = 411;
 
@@ -39,6 +39,11 @@ void c_game_state_spawning::initialise(mm_platform& platform, mm_resource_manage
     interface_root->add_child(ui, std::make_unique<c_ui_element_rectangle>(mm_vec2(), ui_size::beyond_screen,
                                                                            e_ui_anchor::centre, ui_colour::black));
     interface_root->add_child(ui, std::make_unique<c_ui_element_text_loading_icon>(get_localized_text(text_spawning)));
+}
+
+void c_game_state_spawning::unload(mm_platform& platform, c_application_data& application_data)
+{
+    interface_root.reset();
 }
 
 void c_game_state_spawning::enter(const c_game_state_context& context)

@@ -15,6 +15,7 @@ public:
 
     void initialise(mm_platform& platform, mm_resource_manager& resources, c_application_data& application_data,
                     c_scene& world, c_logic_to_game_queue& logic_to_game) override;
+    void unload(mm_platform& platform, c_application_data& application_data) override;
     void enter(const c_game_state_context& context) override;
     void update(const c_game_state_context& context, c_logic_to_game_queue& logic_to_game) override;
     void render(const c_game_state_context& context, c_renderer& renderer) override;

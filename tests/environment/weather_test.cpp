@@ -8,6 +8,7 @@
 #include "network/requests/equipment_requests.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
+#include "platform/p2p/p2p_service.h"
 #include "platform/role.h"
 #include "scene/world_clock.h"
 #include "serialisation/game_settings.h"

@@ -284,7 +284,9 @@ TEST_F(ticks, unlock_each_component_once)
     scene.game_data->unlocked_components = {"DOOR"};
     session->logic.unlock_all_components();
     EXPECT_TRUE(scene.tech_tree->find_definition("hatch")->unlocked);
-    EXPECT_EQ(scene.game_data->unlocked_components.size(), scene.tech_tree->definitions.size());
+    const auto is_door = [](const mm_string& name) { return name == "DOOR" || name == "door"; };
+    EXPECT_EQ(std::ranges::count_if(scene.game_data->unlocked_components, is_door), 1);
+    EXPECT_FALSE(scene.game_data->is_component_unlocked("winch_b")) << "a second half is never unlocked";
 }
 
 TEST_F(ticks, unlock_all_rule_leaves_research_unchanged)

@@ -17,6 +17,7 @@
 
 #include <netdb.h>
 
+#include "characters/character.h"
 #include "foundation/clock.h"
 #include "foundation/io/archive.h"
 #include "foundation/io/state_file.h"
@@ -197,8 +198,8 @@ bool act(const std::string& line, c_application_state_game& application)
     {
         mm_vec3d place;
         words >> place.x >> place.y >> place.z;
-        if (application.scene->local_player)
-            application.scene->dynamics->move_object(*application.scene->local_player, place);
+        if (c_scene_object_character* const character = application.scene->get_local_character())
+            character->set_position(*application.scene->physics, place);
         record_sender<c_client_to_server_request_set_authoritative_transform>()(network.requests, place, place, 0u, 0u);
     }
     else if (action == "travel")

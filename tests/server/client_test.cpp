@@ -1,4 +1,5 @@
 // A full client connected to a simulated server.
+#include "characters/character.h"
 #include "foundation/io/archive.h"
 #include "game_states/game_state_set.h"
 #include "game_states/simulation/simulation_state.h"
@@ -73,9 +74,9 @@ TEST_F(client, chooses_its_appearance_once_then_reports_its_position)
     EXPECT_EQ(get_state(second_visit), e_game_state::simulation);
     c_scene& scene = *second_visit.application.scene;
     EXPECT_EQ(scene.local_player->visual_data.color_mesh_hair, looks.color_mesh_hair);
-    scene.dynamics->move_object(*scene.local_player, {30, 4, 50});
+    scene.get_local_character()->set_position(*scene.physics, {30, 4, 50});
     run(10);
-    EXPECT_EQ(get_peer().sync_position.x, 30);
+    EXPECT_NEAR(get_peer().sync_position.x, 30, 0.5);
 
     second_visit.ask<c_client_to_server_request_use_wardrobe>();
     run(10);

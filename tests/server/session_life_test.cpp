@@ -97,7 +97,7 @@ TEST_F(session_life, adds_the_starting_bonus_to_what_the_settings_give)
     EXPECT_EQ(scene.game_data->currency, 1'000'500);
     EXPECT_EQ(scene.game_data->research_points, c_game_data().research_points + 1000);
     for (const c_vehicle_component_definition* definition : scene.tech_tree->definitions)
-        EXPECT_TRUE(definition->unlocked) << definition->name;
+        EXPECT_TRUE(definition->unlocked || definition->flags & component_flag_is_second_half) << definition->name;
 }
 
 TEST_F(session_life, mutes_the_world_outside_the_simulation_state)

@@ -81,9 +81,9 @@ TEST_F(events, respawn_the_local_player)
 TEST_F(events, move_and_remove_other_players_characters)
 {
     tell<c_server_to_client_event_set_peer_transform>(uint16_t(2), mm_vec3d{4, 5, 6}, 0u, 0u);
-    EXPECT_EQ(character_of(2).get_position(), (mm_vec3d{4, 5, 6}));
+    EXPECT_EQ(client.network.find_player(2)->world_position, (mm_vec3d{4, 5, 6}));
     tell<c_server_to_client_event_set_peer_transform>(uint16_t(2), mm_vec3d{1, 1, 1}, 77u, 0u); // an unknown vehicle
-    EXPECT_EQ(character_of(2).get_position(), (mm_vec3d{4, 5, 6}));
+    EXPECT_EQ(client.network.find_player(2)->world_position, (mm_vec3d{4, 5, 6}));
 
     tell<c_server_to_client_event_remove_object>(52u);
     tell<c_server_to_client_event_remove_object>(51u);

@@ -3,7 +3,21 @@
 #include "network/messages/messages.h"
 #include "network/network_api.h"
 #include "platform/p2p/p2p_sessions.h"
+#include "server/answers.h"
 #include "server/processes.h"
+#include "support/run_until.h"
+
+// A player falls into the sea and drifts, so the position is only approximate.
+static bool is_near(running_program& client, const std::string& question, const std::string& words, double x, double z)
+{
+    return answers(client, question, words,
+                   [&](std::istringstream answer)
+                   {
+                       mm_vec3d place;
+                       answer >> place.x >> place.y >> place.z;
+                       return std::hypot(place.x - x, place.z - z) < 30;
+                   });
+}
 
 static bool is_listed(const running_server& server, const std::string& list, const player_account& account)
 {
@@ -41,13 +55,14 @@ TEST(players, play_on_the_update_thread_until_kicked)
     second->say("dress");
     second->say("say dressed");
     ASSERT_TRUE(second->prints("chat Bob: dressed"));
+    ASSERT_TRUE(poll_until([&] { return second->has_thread("update"); }, [] {}))
+        << "it starts once the island is loaded";
 
     for (const std::string word : {"one", "two", "three"})
     {
         second->say("type " + word);
         EXPECT_TRUE(second->prints("chat Bob: " + word));
     }
-    EXPECT_TRUE(second->has_thread("update"));
     EXPECT_FALSE(server.program->has_thread("update"));
     first->say("say ?kick 2");
     EXPECT_TRUE(second->prints("disconnected: "));
@@ -137,8 +152,7 @@ TEST(players, come_back_with_the_second_try_after_a_crash)
     client->say("quit");
     EXPECT_EQ(client->wait(), 0);
     client = ada.enter(server, 1);
-    client->say("where");
-    EXPECT_TRUE(client->prints("at 120 3 -450"));
+    EXPECT_TRUE(is_near(*client, "where", "\nat ", 120, -450));
 }
 
 TEST(players, come_back_to_where_they_were)
@@ -154,8 +168,7 @@ TEST(players, come_back_to_where_they_were)
 
     server.start();
     client = ada.enter(server, 1);
-    client->say("where");
-    EXPECT_TRUE(client->prints("at 120 3 -450"));
+    EXPECT_TRUE(is_near(*client, "where", "\nat ", 120, -450));
 }
 
 TEST(players, obey_administrators_only)
@@ -214,12 +227,10 @@ TEST(players, share_one_world)
     ASSERT_TRUE(first->prints("chat Ada: one"));
     first->say("say two");
     ASSERT_TRUE(second->prints("chat Ada: two"));
-    second->say("find Ada");
-    EXPECT_TRUE(second->prints("Ada is at 100 5 -20"));
+    EXPECT_TRUE(is_near(*second, "find Ada", "Ada is at ", 100, -20));
     second->say("players");
     EXPECT_TRUE(second->prints("time 12:00 with"));
 
     ASSERT_TRUE(first->prints("chat Ada: two"));
-    first->say("where");
-    EXPECT_TRUE(first->prints("at 100 5 -20"));
+    EXPECT_TRUE(is_near(*first, "where", "\nat ", 100, -20));
 }
