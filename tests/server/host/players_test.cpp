@@ -19,6 +19,16 @@ static bool is_near(running_program& client, const std::string& question, const 
                    });
 }
 
+// The server moves a character to a reported position over five ticks, and each chat line takes at least one.
+static void wait_for_move(running_program& client)
+{
+    for (int line = 0; line < 7; ++line)
+    {
+        client.say("say step " + std::to_string(line));
+        ASSERT_TRUE(client.prints(": step " + std::to_string(line)));
+    }
+}
+
 static bool is_listed(const running_server& server, const std::string& list, const player_account& account)
 {
     const std::string settings = server.read("server_config.xml");
@@ -144,8 +154,7 @@ TEST(players, come_back_with_the_second_try_after_a_crash)
     const player_account ada("Ada");
     auto client = ada.enter(server, 1);
     client->say("go 120 3 -450");
-    client->say("say done");
-    ASSERT_TRUE(client->prints("chat Ada: done"));
+    wait_for_move(*client);
     client->signal(SIGKILL);
     client = ada.join(server);
     ASSERT_TRUE(client->prints("refused the connection, for reason 8"));
@@ -161,8 +170,7 @@ TEST(players, come_back_to_where_they_were)
     const player_account ada("Ada");
     auto client = ada.enter(server, 1);
     client->say("go 120 3 -450");
-    client->say("say done");
-    ASSERT_TRUE(client->prints("chat Ada: done"));
+    wait_for_move(*client);
     client->signal(SIGKILL);
     EXPECT_EQ(server.stop(), 0);
 

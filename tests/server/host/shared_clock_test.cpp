@@ -73,7 +73,9 @@ TEST(shared_clock_slow, is_the_same_for_all_whenever_they_join_on_a_bad_line)
             session.run(1);
             for (const auto& client : session.clients)
             {
-                if (!client->application.scene->local_player)
+                // The clock stands still on the loading screen.
+                if (!client->application.scene->local_player ||
+                    client->application.get_game_state() == e_game_state::spawning)
                     continue;
                 const auto [own, servers] = session.read(*client);
                 ++compared;
