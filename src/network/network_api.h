@@ -86,22 +86,6 @@ public:
         broadcast(make_event<event>(fields...), &copy_event<event>, true, &sender);
     }
 
-    template <class function> void tell_all(function tell)
-    {
-        for (const auto& peer : peers)
-            if (c_event_list* const events = peer->get_events())
-                tell(*events);
-            else if (peer->is_loopback)
-                tell(peer->waiting_events);
-    }
-    // For what the server has done already.
-    template <class function> void tell_remote_peers(function tell)
-    {
-        for (const auto& peer : peers)
-            if (c_event_list* const events = peer->is_loopback ? nullptr : peer->get_events())
-                tell(*events);
-    }
-
     // ---- Peers. The find functions return null if there is no match ----
 
     static constexpr uint32_t max_records_per_payload = 8192;
