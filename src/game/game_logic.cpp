@@ -285,7 +285,8 @@ void c_game_logic::update_dropped_equipment(c_pseudo_object& object)
 
     const c_item_definition& definition = get_item_definition(item.item);
     if (item.is_active && definition.duration > 0)
-        item.oxygen -= definition.full_amount / definition.duration * static_cast<float>(scene.clock->rate) / 60;
+        item.oxygen -=
+            definition.full_amount / definition.duration * static_cast<float>(scene.clock->rate) / ticks_per_second;
     item.oxygen = std::max(item.oxygen, 0.0f);
     item.is_active = item.is_active && item.oxygen > 0;
 

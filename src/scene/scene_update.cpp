@@ -60,7 +60,7 @@ static void update_precipitation(c_scene_weather_particles& particles, const c_w
     use(particles.pools[1], look.precipitation * look.snow_share);
     use(particles.pools[2], look.precipitation * look.snow_share);
     particles.burst_rate = truncate_to_i32(look.rain * max_splashes);
-    particles.wind = mm_vec3{look.wind.x, 0, look.wind.y} / 60;
+    particles.wind = mm_vec3{look.wind.x, 0, look.wind.y} / ticks_per_second;
 }
 
 // Applies water jets to the world's fires and sends visible changes to the players.
@@ -238,7 +238,7 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
     }
     ignite_trees_near_flares(*this);
     update_weapons(*this, network);
-    particles->update(weather->sample(viewer_position, true).wind_velocity / 60);
+    particles->update(weather->sample(viewer_position, true).wind_velocity / ticks_per_second);
 
     if (!g_is_server)
         local_vehicles->request_vehicle_states(network.requests);

@@ -1,5 +1,6 @@
 #include "tiles/map_data.h"
 
+#include "foundation/math/values.h"
 #include "network/events/map_events.h"
 #include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/vehicle_local_container.h"
@@ -74,7 +75,7 @@ void c_map_data::update_map_vehicles(const c_vehicle_local_container& vehicles)
             vehicle.blend = 1;
             continue;
         }
-        vehicle.blend = std::min(vehicle.blend + 1 / 60.0f, 1.0f);
+        vehicle.blend = std::min(vehicle.blend + 1 / ticks_per_second, 1.0f);
         quat_to_mat4d_rotation(quat_slerp(vehicle.previous_rotation, vehicle.target_rotation, vehicle.blend),
                                vehicle.transform);
         vehicle.transform.columns[3].xyz =

@@ -87,7 +87,7 @@ c_ocean_tsunami_sample::c_ocean_tsunami_sample(const c_ocean_tsunami& tsunami, u
     if (tsunami.type == e_tsunami_type::tsunami)
     {
         // The crest runs outwards at 20 m/s.
-        const float seconds = static_cast<float>(ocean_time - tsunami.base_time) / 60;
+        const float seconds = static_cast<float>(ocean_time - tsunami.base_time) / ticks_per_second;
         const float phase = 0.01f * distance - 0.2f * seconds;
         if (!(std::abs(phase) < pi - 0.1f))
             return;

@@ -1,6 +1,7 @@
 #include "environment/particles/particle_manager.h"
 
 #include "environment/expiring_records.h"
+#include "foundation/math/values.h"
 #include "platform/role.h"
 
 static constexpr const char* definition_files[c_particle_manager::definition_count] = {
@@ -129,7 +130,7 @@ bool c_particle_spark_set::update()
                  [&](c_particle_spark& spark)
                  {
                      spark.position += vec3d_init_from_vec3(spark.direction * spark.speed);
-                     spark.time_left -= 1 / 60.0f;
+                     spark.time_left -= 1 / ticks_per_second;
                      if (spark.time_left <= 0)
                          return true;
                      bounds_min = is_first ? spark.position : vec3d_min(bounds_min, spark.position);
@@ -153,7 +154,8 @@ void c_particle_manager::add_spark(const mm_shared_ptr<c_particle_spark_set>& se
     if (!set || g_is_dedicated_server)
         return;
     const mm_vec3 side = vec3_normalized(vec3_cross(direction, {0, 1, 0}));
-    set->sparks.push_back({position, direction, side, vec3_cross(direction, side), speed / 60, length, time});
+    set->sparks.push_back(
+        {position, direction, side, vec3_cross(direction, side), speed / ticks_per_second, length, time});
     if (!set->is_listed)
         spark_sets.push_back(set)->is_listed = true;
 }

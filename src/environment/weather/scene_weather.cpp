@@ -133,7 +133,7 @@ void c_scene_weather::update(uint32_t network_tick, const c_world_clock& clock, 
     for (uint32_t i = 0; i < tornadoes.size();)
     {
         c_weather_tornado& tornado = tornadoes[i];
-        const mm_vec3 wind = sample(tornado.top_pos, false).wind_velocity / 60;
+        const mm_vec3 wind = sample(tornado.top_pos, false).wind_velocity / ticks_per_second;
         tornado.update(network_tick, {wind.x, wind.z}, physics, ocean, requests);
         if (tornado.is_gone())
             tornadoes.remove_at(i);

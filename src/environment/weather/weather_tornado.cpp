@@ -89,7 +89,7 @@ void c_weather_tornado::update(uint32_t network_tick, const mm_vec2& wind, mm_ph
             continue;
         }
         piece.velocity = get_wind(piece.position);
-        piece.position += vec3d_init_from_vec3(piece.velocity / 60);
+        piece.position += vec3d_init_from_vec3(piece.velocity / ticks_per_second);
         ++i;
     }
 }

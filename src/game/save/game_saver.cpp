@@ -182,11 +182,9 @@ void c_game_saver::update(mm_file_system& files, mm_network_api& network, c_logi
         if (!g_is_dedicated_server) // a dedicated server keeps the save name it was started with
             post_event(logic_to_game, c_event_logic_to_game_set_resume_save_name{save_name});
         post_event(logic_to_game, c_event_logic_to_game_save_persistent_data{});
-        for (const auto& peer : network.peers)
-        {
-            if (c_event_list* const events = answers_players ? peer->get_events() : nullptr)
-                queue_event_chat_message(*events, "[Server]", succeeded ? "Saving Game.." : "Save failed");
-        }
+        if (answers_players)
+            network.send_to_all<c_server_to_client_event_chat_message>(
+                mm_string(succeeded ? "Saving Game.." : "Save failed"), mm_string("[Server]"));
         if (reloads_scripts)
         {
             scene.missions_global->load_addons(files, scene.game_data->active_playlists);

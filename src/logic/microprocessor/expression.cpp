@@ -397,7 +397,7 @@ static float operate_on_numbers(e_expression_token kind, const float* arguments)
 bool c_expression_evaluator::evaluate(const c_expression& postfix, float& result, float x, float y, float z, float w,
                                       float a, float b, float c, float d)
 {
-    const float operands[] = {x, y, z, w, a, b, c, d, 0, 3.1415927f, 6.2831855f};
+    const float operands[] = {x, y, z, w, a, b, c, d, 0, pi, 2 * pi};
     return evaluate_postfix(
         postfix, result, last_error,
         [&](const c_expression_token& token) {

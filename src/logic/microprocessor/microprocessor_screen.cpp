@@ -57,8 +57,6 @@ void c_screen_draw_list::add_rectangle_filled(mm_vec2 corner, mm_vec2 size, mm_c
     add_triangle({x1, y1}, {x2, y2}, {x1, y2}, colour);
 }
 
-static constexpr float full_turn = 6.2831855f;
-
 // Returns the points of a circle, with the first repeated at the end.
 static std::vector<mm_vec2> circle_points(mm_vec2 centre, float radius)
 {
@@ -67,7 +65,7 @@ static std::vector<mm_vec2> circle_points(mm_vec2 centre, float radius)
     std::vector<mm_vec2> points;
     for (uint32_t i = 0; i < count; ++i)
     {
-        const float angle = full_turn / static_cast<float>(count) * static_cast<float>(i);
+        const float angle = (2 * pi) / static_cast<float>(count) * static_cast<float>(i);
         points.push_back({centre.x + std::cos(angle) * radius, centre.y + std::sin(angle) * radius});
     }
     points.push_back(points.front());

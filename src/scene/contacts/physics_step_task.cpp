@@ -1,5 +1,6 @@
 #include "scene/contacts/physics_step_task.h"
 
+#include "foundation/math/values.h"
 #include "physics/physics_scene.h"
 #include "scene/contacts/contact_log.h"
 
@@ -7,7 +8,7 @@
 
 void c_scene::update_thread_task::run()
 {
-    physics.step(static_cast<float>(ticks) / 60, 1 / rate);
+    physics.step(static_cast<float>(ticks) / ticks_per_second, 1 / rate);
 }
 
 void c_scene::on_physics_substep(btDynamicsWorld* world, double time_step)

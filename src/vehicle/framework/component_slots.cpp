@@ -43,7 +43,7 @@ mm_string value_text(const c_vehicle_fluid_slot& slot)
 {
     if (!slot.network)
         return "-";
-    return mm_string::from_float(slot.moved * 60 * 10, "%.1fL/s") +
+    return mm_string::from_float(slot.moved * ticks_per_second * 10, "%.1fL/s") +
            mm_string::from_float(slot.network->contents.vol_total * 10, " / %.0fL");
 }
 

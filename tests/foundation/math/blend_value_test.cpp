@@ -107,7 +107,7 @@ TEST(blend_value, every_family_joins_start_and_target)
     }
 }
 
-TEST(blend_value, families_have_their_shapes)
+TEST(blend_value, each_easing_curve_gives_its_expected_value)
 {
     const struct
     {

@@ -39,7 +39,7 @@ TEST(connector, pulls_joins_survives_a_restart_and_parts)
     rig.tick(60);
     EXPECT_EQ(rig.sent<joined_event>().size(), 1u);
     EXPECT_EQ(connector(1).received_number.value, 7);
-    // The joint holds both as they came together.
+    // The joined bodies stay one voxel apart and keep their orientation.
     EXPECT_NEAR(place_of(*pair[1]).x - place_of(*pair[0]).x, 0.25, 0.01);
     for (const c_scene_vehicle* vehicle : pair)
         EXPECT_NEAR(object_of(*vehicle).transform.columns[0].xyz.x, 1, 0.01);

@@ -222,7 +222,7 @@ TEST_F(live_objects, chaff_bursts_once_after_half_a_second)
     EXPECT_FALSE(objects.find_object(id));
 }
 
-TEST_F(live_objects, a_fire_burns_and_its_record_follows)
+TEST_F(live_objects, a_fire_copies_its_magnitude_to_its_saved_record)
 {
     c_pseudo_object& lit = add(e_type::fire, at(0, 5, 0));
     const c_pseudo_object& unlit = add(e_type::fire, at(100, 5, 0),

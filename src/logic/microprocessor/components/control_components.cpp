@@ -7,7 +7,7 @@
 
 static uint32_t seconds_to_ticks(float seconds)
 {
-    return truncate_to_u32(seconds * 60);
+    return truncate_to_u32(seconds * ticks_per_second);
 }
 
 // ---- Memory register ----
@@ -262,7 +262,7 @@ void c_microprocessor_component_timer::serialize(mm_archive& archive, const c_ve
 
 bool c_microprocessor_component_timer::advance()
 {
-    elapsed += time_unit == seconds ? 1 / 60.0f : 1;
+    elapsed += time_unit == seconds ? 1 / ticks_per_second : 1;
     const bool is_over = elapsed >= duration.value;
     if (is_over)
         elapsed = duration.value;

@@ -2,6 +2,7 @@
 
 #include <numbers>
 
+#include "foundation/math/values.h"
 #include "platform/machine/file_dialog.h"
 #include "render/base/dev_ui/dev_ui.h"
 
@@ -285,7 +286,7 @@ public:
             if (!fields[i]->has_focus())
                 continue;
             mm_mat3 turn;
-            set_rotation[i](turn, parse_field<float>(*fields[i]) * std::numbers::pi_v<float> / 180);
+            set_rotation[i](turn, parse_field<float>(*fields[i]) * pi / 180);
             setter(context, transform ? turn * mat4d_get_rotation(*transform) : turn);
         }
         if (reset->take_press())

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "foundation/math/values.h"
 #include "platform/platform.h"
 
 void c_renderer::render_frame(const mm_platform& platform, c_draw_list_set& set, const c_frame_meshes& meshes,
@@ -37,7 +38,7 @@ void c_renderer::render_frame(const mm_platform& platform, c_draw_list_set& set,
         set.camera_underwater = false;
     previous_view_projection = previous_camera.view_projection;
     c_render_frame(*this, platform, set, meshes, targets, camera, previous_camera, next_camera).draw();
-    light_noise_time += 1.0f / 60;
+    light_noise_time += 1.0f / ticks_per_second;
 }
 
 c_render_frame::c_render_frame(c_renderer& renderer, const mm_platform& platform, const c_draw_list_set& set,
@@ -51,7 +52,7 @@ c_render_frame::c_render_frame(c_renderer& renderer, const mm_platform& platform
       targets(targets),
       screen(renderer.screen_camera),
       aspect(get_view_aspect(platform, set)),
-      time(static_cast<float>(set.frame_counter) / 60),
+      time(static_cast<float>(set.frame_counter) / ticks_per_second),
       view(make_view_camera(set, camera, aspect, renderer.debug_lift_view)),
       eye(mat4d_get_translation(view.transform)),
       previous_view_projection(make_view_camera(set, previous_camera, aspect, false).view_projection),

@@ -3,12 +3,13 @@
 #include <numbers>
 #include <type_traits>
 
+#include "foundation/math/values.h"
 #include "render/scene/passes/render_frame.h"
 
 // Returns an angle that completes a turn in `period` frames.
 static float get_frame_phase(uint32_t frame, uint32_t period)
 {
-    return static_cast<float>(frame % period) / static_cast<float>(period) * 2 * std::numbers::pi_v<float>;
+    return static_cast<float>(frame % period) / static_cast<float>(period) * 2 * pi;
 }
 
 // With `is_offset` the pass has its own polygon offset, and the item's flag is ignored.
@@ -111,9 +112,8 @@ void c_render_frame::draw_fish(e_material id, const mm_ring_queue<c_draw_fish>& 
         set_transforms(pass, fish.previous_transform, fish.transform);
         pass.set("light_factor", fish.light_factor);
         pass.set("animation_scale", fish.animation_scale);
-        pass.set("time_phase", rate > 0 ? std::fmod(static_cast<float>(set.frame_counter), 30 * rate) / 30 * rate * 2 *
-                                              std::numbers::pi_v<float>
-                                        : 0.0f);
+        pass.set("time_phase",
+                 rate > 0 ? std::fmod(static_cast<float>(set.frame_counter), 30 * rate) / 30 * rate * 2 * pi : 0.0f);
         pass.set("time_phase_offset", fish.time_phase_offset);
         pass.draw(fish);
     }

@@ -1,5 +1,6 @@
 // The depth of all water surfaces, the stencil mark that keeps the ocean out of hulls, and the ocean itself.
 
+#include "foundation/math/values.h"
 #include "render/scene/passes/render_frame.h"
 
 void c_render_frame::set_waves(c_material_pass& pass) const
@@ -9,7 +10,7 @@ void c_render_frame::set_waves(c_material_pass& pass) const
     pass.set_texture("texture_wave_height_scale", heights);
     pass.set("world_to_texture_scale", 1.0f / 256000);
     pass.set("graphics_offset", set.render_offset);
-    pass.set("wave_timer", static_cast<float>(set.tick_counter) / 60);
+    pass.set("wave_timer", static_cast<float>(set.tick_counter) / ticks_per_second);
     pass.set("wave_origin", set.wave_origin);
     pass.set("wave_magnitude", set.wave_magnitude);
     pass.set("whirlpool_factor", static_cast<float>(set.whirlpool_factor));

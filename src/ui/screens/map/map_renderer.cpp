@@ -3,6 +3,7 @@
 #include <numbers>
 
 #include "foundation/io/file_system.h"
+#include "foundation/math/values.h"
 #include "render/base/opengl.h"
 #include "render/base/render_state.h"
 #include "render/base/resources/resource_manager.h"
@@ -15,7 +16,7 @@ namespace
 {
 constexpr float marker_pixels = 40, marker_margin = 30, label_box_width = 600;
 constexpr float max_labelled_height = 4000; // meters
-constexpr float map_tile_side = 1000, map_pi = std::numbers::pi_v<float>;
+constexpr float map_tile_side = 1000;
 constexpr mm_texture_modes map_texture_modes = {e_texture_filter::linear, e_texture_filter::linear,
                                                 e_texture_wrap::clamp};
 
@@ -213,12 +214,12 @@ void c_map_renderer::add_zone(const c_map_view_settings& view, const c_map_zone_
     if (!std::isfinite(radius) || radius <= dash.y || !is_near_view(view, centre, radius + dash.y))
         return;
     const float step = 2 * std::asin(dash.y / radius);
-    if (step > map_pi / 4)
+    if (step > pi / 4)
         return;
-    const float count = std::min(std::floor(2 * map_pi / step), float{max_zone_dashes});
+    const float count = std::min(std::floor(2 * pi / step), float{max_zone_dashes});
     for (float i = 0; i < count; ++i)
     {
-        const float angle = 2 * map_pi * i / count + static_cast<float>(view.counter) / 500;
+        const float angle = 2 * pi * i / count + static_cast<float>(view.counter) / 500;
         add_bar(centre + mm_vec2{std::cos(angle), std::sin(angle)} * radius, dash, angle, zone.colour);
     }
 }

@@ -2,6 +2,7 @@
 
 #include "foundation/io/float_text.h"
 #include "foundation/math/matrix.h"
+#include "foundation/math/values.h"
 #include "logic/microprocessor/expression.h"
 #include "platform/text/localization.h"
 #include "ui/selection/ui_element_dropdown_list.h"
@@ -148,14 +149,13 @@ public:
 private:
     static mm_vec3 get_angles(const mm_mat4& rotation)
     {
-        constexpr float half_turn = std::numbers::pi_v<float>;
         mm_vec3 angles = {std::atan2(rotation(2, 1), rotation(2, 2)),
                           std::asin(std::clamp(-rotation(2, 0), -1.0f, 1.0f)),
                           std::atan2(rotation(1, 0), rotation(0, 0))};
-        if (std::abs(angles.x) == half_turn / 2)
+        if (std::abs(angles.x) == pi / 2)
         {
-            angles.y += angles.y > 0 ? -half_turn : half_turn;
-            angles.z += angles.z > 0 ? -half_turn : half_turn;
+            angles.y += angles.y > 0 ? -pi : pi;
+            angles.z += angles.z > 0 ? -pi : pi;
         }
         return angles;
     }

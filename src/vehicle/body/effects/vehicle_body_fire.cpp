@@ -90,7 +90,7 @@ void c_vehicle_body_fire_region::emit_fire_particles(c_particle_manager& particl
         const mm_vec3d position = object.transform * vec3d_init_from_vec3(place);
         const mm_vec3 arm = vec3_init_from_vec3d(position - object.transform.columns[3].xyz);
         const mm_vec3 velocity = object.linear_velocity + vec3_cross(object.angular_velocity, arm);
-        flames->emit(position, velocity / 60, 1.0f, voxel_size / 2, true,
+        flames->emit(position, velocity / ticks_per_second, 1.0f, voxel_size / 2, true,
                      max(1.0f, 0.33f * static_cast<float>(weight)));
         particle_accumulator -= cells_per_flame * static_cast<int32_t>(weight);
     }

@@ -1,5 +1,6 @@
 #include "vehicle/body/hull/hull_forces.h"
 
+#include "foundation/math/values.h"
 #include "vehicle/body/effects/vehicle_spray.h"
 
 static constexpr float air_density = 1.225f; // kg/m3
@@ -82,7 +83,7 @@ mm_vec3 c_hull_forces::water_force(const mm_vec3& normal, const mm_vec3& offset,
         }
     }
     // Limit the force to half of what would stop the body within one tick.
-    const float limit = motion.mass * speed * 0.5f / 60;
+    const float limit = motion.mass * speed * 0.5f / ticks_per_second;
     const float strength = vec3_length(result);
     return strength > limit ? result * (limit / strength) : result;
 }

@@ -2,6 +2,7 @@
 #include "environment/hazards/hazards.h"
 #include "environment/ocean/scene_ocean.h"
 #include "environment/oil/scene_oil_spill.h"
+#include "foundation/math/values.h"
 #include "vehicle/body/hull/vehicle_door_opening.h"
 #include "vehicle/body/hull/vehicle_hull.h"
 
@@ -30,7 +31,7 @@ struct doorway
         bottom = static_cast<float>(lowest) - 0.125f;
         top = std::max(static_cast<float>(highest) + 0.125f, bottom + 0.1f);
         // An opening that is one cell wide has an extent of 0 but still lets water through.
-        capacity = 15.625f / 60 * static_cast<float>(std::max(link.opening->extent_a, 1)) *
+        capacity = 15.625f / ticks_per_second * static_cast<float>(std::max(link.opening->extent_a, 1)) *
                    static_cast<float>(std::max(link.opening->extent_b, 1));
     }
 

@@ -1,5 +1,6 @@
 #include "vehicle/body/voxels/voxel_face_table.h"
 
+#include "foundation/math/values.h"
 #include "vehicle/body/voxels/voxel_grid.h"
 
 namespace
@@ -116,11 +117,10 @@ int32_t turn_between(const voxel_face_edge& a, const voxel_face_edge& b)
     const mm_vec3 normal_a = voxel_face_kind_unit_normal(a.kind);
     const mm_vec3 normal_b = voxel_face_kind_unit_normal(b.kind);
     const mm_vec3 along = vec3_normalized(vec3i_to_vec3(a.end - a.start));
-    constexpr float full_turn = 6.2831855f;
     float angle = std::acos(std::clamp(-vec3_dot(normal_a, normal_b), -1.0f, 1.0f));
     if (vec3_dot(vec3_cross(normal_a, along), normal_b) > 0)
-        angle = full_turn - angle;
-    const int32_t turn = static_cast<int32_t>(std::floor(angle / full_turn * 8 + 0.5f));
+        angle = (2 * pi) - angle;
+    const int32_t turn = static_cast<int32_t>(std::floor(angle / (2 * pi) * 8 + 0.5f));
     return turn == 0 ? 8 : turn;
 }
 

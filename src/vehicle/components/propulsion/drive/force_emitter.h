@@ -93,7 +93,7 @@ public:
     float blade_length = 0.5f; // 0 to 1, for 80% to 120% of the definition's length
 
     float prop_vel = 0;            // shaft speed
-    float render_rotation_vel = 0; // shaft speed before the last exchange with the network
+    float render_rotation_vel = 0; // shaft speed before the last torque exchange
     float prop_rot = 0;            // drawn angle, radians
     float previous_prop_rot = 0;
     mm_vec2 input_value; // cyclic, -1 to 1

@@ -1,4 +1,4 @@
-#include "game/rewards.h"
+#include "game/requests/rewards.h"
 
 #include "foundation/math/random.h"
 #include "game/events/event_handlers.h"
