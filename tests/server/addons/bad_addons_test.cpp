@@ -114,7 +114,9 @@ TEST_F(bad_addons, typo_in_a_callback_is_reported_once)
     EXPECT_EQ(evaluate("ticks"), "200");
 }
 
-TEST_F(bad_addons, no_arguments_harm_the_world)
+using bad_arguments_slow = script_session;
+
+TEST_F(bad_arguments_slow, leave_a_world_that_saves_and_loads)
 {
     get_content_pack_flags() = {true, true};
     ASSERT_NO_FATAL_FAILURE(spawn_test_rig());

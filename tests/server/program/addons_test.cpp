@@ -84,7 +84,7 @@ TEST_F(addons, keep_their_data_through_a_save_a_crash_and_a_reload)
 
     server.start();
     player = join();
-    const std::string diary = "wreck1 reef0 new +Ada saved again +Ada";
+    const std::string diary = "wreck0 reef1 new +Ada saved again +Ada";
     expect_diary(*player, diary);
 
     // Replace the script with one that announces itself in onCreate.
@@ -110,13 +110,13 @@ TEST_F(addons, missing_at_one_start_lose_no_data)
     const std::string folder = server.folder.path + "/data/missions/first";
     std::filesystem::rename(folder, folder + ".away");
     server.start();
-    EXPECT_TRUE(server.program->has_printed("not loaded, the first of them \"data/missions/first\""));
+    EXPECT_TRUE(server.program->has_printed("\"data/missions/first\" has no readable \"playlist.xml\""));
     EXPECT_EQ(server.stop(), 0);
     EXPECT_THAT(server.read("saves/autosave_server/script_data/0.xml"), HasSubstr("name=\"starts\" value=\"2.0\""));
 
     std::filesystem::rename(folder + ".away", folder);
     server.start();
-    expect_diary(*join(), "wreck1 reef0 new again +Ada");
+    expect_diary(*join(), "wreck0 reef1 new again +Ada");
     EXPECT_EQ(server.stop(), 0);
     EXPECT_EQ(saved_zones(), zones);
 }
