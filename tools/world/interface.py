@@ -282,6 +282,7 @@ IMAGES = {
     "ui/tooltip_arrow_up": "fill 0,24 24,24 12,0",
     "ui/tooltip_arrow_down": "fill 0,0 24,0 12,24",
     "ui/dot_d": "disc 12,12 11",
+    "effects/facemask_d": "box 0,0 24,24; -fill 5,3.2 19,3.2 21,5.5 21,18 19,20.8 5,20.8 3,18 3,5.5",
     "ui/map/map_solid_line_d": "box 0,0 24,24",
     "ui/map/map_dashed_line_d": "box 0,0 12,24",
     "placeholder_file": "width 0.5; rect 6,7 18,17; disc 9.5,10.2 1.1; fill 7,16 10.5,12.5 12,14 14.5,11 17,16",

@@ -59,8 +59,7 @@ void apply_event(const c_session& session, c_server_to_client_event_set_sleep& e
 {
     if (!g_is_server) // the server did this when it sent the event
         session.scene.clock->set_fast_forward(event.all_sleeping);
-    post_event(session.logic_to_game,
-               c_event_logic_to_game_set_multiplayer_sleep_text_visible{g_is_dedicated_server && !event.all_sleeping});
+    post_event(session.logic_to_game, c_event_logic_to_game_set_multiplayer_sleep_text_visible{!event.all_sleeping});
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_update_peer_data& event)

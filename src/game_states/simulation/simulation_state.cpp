@@ -1,18 +1,30 @@
 #include "game_states/simulation/simulation_state.h"
 
 #include "audio/audio_environment_manager.h"
+#include "environment/weather/scene_weather.h"
+#include "game_states/creative_menu/ui_creative_menu.h"
+#include "game_states/hud/ui_button_keypad_input.h"
+#include "game_states/hud/ui_element_hud_interface.h"
+#include "game_states/hud/ui_element_notification_system.h"
 #include "game_states/hud/ui_element_rogue_mode_end_screen.h"
 #include "game_states/pause_menu/ui_element_chat_box.h"
 #include "game_states/pause_menu/ui_pause_menu_multiplayer_waiting.h"
+#include "game_states/simulation/simulation_interface.h"
+#include "game_states/simulation/system_report.h"
 #include "network/network_api.h"
 #include "network/requests/world_requests.h"
 #include "platform/application_data.h"
 #include "platform/platform.h"
 #include "platform/role.h"
+#include "render/base/ui/ui_element_graphic.h"
 #include "scene/events/logic_to_game_events.h"
 #include "scene/save/working_folder.h"
 #include "scene/scene.h"
 #include "vehicle/framework/definition/definition_library.h"
+
+c_game_state_simulation::c_game_state_simulation(c_scene& scene) : game_logic(scene) {}
+
+c_game_state_simulation::~c_game_state_simulation() = default;
 
 void c_game_state_simulation::initialise(mm_platform& platform, mm_resource_manager& resources,
                                          c_application_data& application_data, c_scene& scene,
@@ -20,10 +32,43 @@ void c_game_state_simulation::initialise(mm_platform& platform, mm_resource_mana
 {
     session_data = &application_data;
     game_logic.initialise(platform, application_data);
+    if (!g_is_dedicated_server)
+        create_interface(platform, resources, application_data);
+}
+
+void c_game_state_simulation::create_interface(mm_platform& platform, mm_resource_manager& resources,
+                                               c_application_data& application_data)
+{
+    session_data = &application_data;
+    interface =
+        std::make_unique<c_simulation_interface>(platform, resources, *session_data, session_data->network->requests,
+                                                 game_logic.scene.clock->get_day_fraction());
+    const c_scene_weather& weather = *game_logic.scene.weather;
+    interface->creative_menu->set_weather_values(interface->ui, weather.fog_override.target,
+                                                 weather.rain_override.target, weather.wind_override.target,
+                                                 weather.wind_direction_override);
+    interface->hud->notifications->set_callback(
+        [this](int32_t kind)
+        {
+            if (in_bed && (kind == notification_new_mission || kind == notification_research))
+                set_sleeping(false);
+        });
+}
+
+void c_game_state_simulation::start_benchmark_report()
+{
+    mm_string folder;
+    folder.assign_wstring(get_user_data_folder());
+    interface->info_banner_text->set_text(interface->ui,
+                                          write_system_report(*session_data, folder, std::time(nullptr)));
+    interface->info_banner_background->is_visible = interface->info_banner_title->is_visible = true;
+    interface->info_banner_text->is_visible = true;
+    interface->crosshair_dot->is_visible = false;
 }
 
 void c_game_state_simulation::unload(mm_platform& platform, c_application_data& application_data)
 {
+    interface.reset();
     game_logic.wait_for_save(); // A save may still be copying the folder.
     if (g_is_server)            // a client may share its folder with a running server
         platform.file_system.delete_user_directory(working_folder::path);
@@ -37,7 +82,9 @@ void c_game_state_simulation::enter(const c_game_state_context& context)
         player_input.active = true;
     }
     context.platform.input.joystick_button_events.clear();
-    labels_detailed_held = false;
+    labels_detailed_held = secondary_mouse_held = false;
+    if (interface && context.application_data.is_benchmark)
+        start_benchmark_report();
     game_logic.scene.tech_tree->update_unlock_states(*game_logic.scene.game_data);
     game_logic.scene.environment_audio->set_stopped(false);
     if (!is_editor(context.states.current_index))
@@ -48,6 +95,11 @@ void c_game_state_simulation::enter(const c_game_state_context& context)
 
 void c_game_state_simulation::leave(const c_game_state_context& context)
 {
+    if (interface)
+    {
+        interface->keypad_input->hide(interface->ui);
+        interface->hide_target(true);
+    }
     const std::lock_guard guard(input_lock);
     player_input.active = false;
 }
@@ -67,6 +119,8 @@ void c_game_state_simulation::apply_logic_to_game_event(const c_event_logic_to_g
         death_screen_active = death->shown;
     else if (event.is<c_event_logic_to_game_rogue_mode_end>())
         rogue_mode_ended = true;
+    else if (const auto* bed = event.get_if<c_event_logic_to_game_set_is_in_bed>())
+        in_bed = bed->in_bed;
     if (widgets.ui)
         feed_widgets(event);
 }

@@ -7,8 +7,10 @@
 #include "foundation/threads/ticket_mutex.h"
 #include "game/game_logic.h"
 #include "game_states/game_state.h"
+#include "game_states/simulation/camera_controller.h"
 #include "serialisation/characters/character_input.h"
 
+class c_simulation_interface;
 class c_ui_element_chat_box;
 class c_ui_element_rogue_mode_end_screen;
 class c_ui_pause_menu_multiplayer_waiting;
@@ -17,13 +19,44 @@ struct mm_ui_draw_context;
 class c_game_state_simulation final : public c_game_state
 {
 public:
-    explicit c_game_state_simulation(c_scene& scene) : game_logic(scene) {}
+    explicit c_game_state_simulation(c_scene& scene);
+    ~c_game_state_simulation() override;
 
     void initialise(mm_platform& platform, mm_resource_manager& resources, c_application_data& application_data,
                     c_scene& scene, c_logic_to_game_queue& logic_to_game) override;
     void unload(mm_platform& platform, c_application_data& application_data) override;
     void enter(const c_game_state_context& context) override;
     void leave(const c_game_state_context& context) override;
+
+    // ---- Only for a process with a player. Keys and buttons arrive under the world lock ----
+
+    // Called by initialise.
+    void create_interface(mm_platform& platform, mm_resource_manager& resources, c_application_data& application_data);
+    bool on_char_input(const c_game_state_context& context, uint32_t character) override;
+    bool on_key(const c_game_state_context& context, int32_t key, int32_t action) override;
+    void on_key_repeat(const c_game_state_context& context, int32_t key) override;
+    void on_mouse_move(const c_game_state_context& context, const mm_pointer_event& pointer, float dx, float dy,
+                       int32_t wheel_steps) override;
+    void on_mouse_button(const c_game_state_context& context, const mm_pointer_event& pointer, int32_t button,
+                         int32_t action) override;
+    void on_gamepad_axes(const c_game_state_context& context, const mm_joystick_state& gamepad) override;
+    void on_gamepad_buttons(const c_game_state_context& context, const mm_joystick_state& gamepad, int32_t button,
+                            int32_t action) override;
+    void handle_ui_action(const c_game_state_context& context, uint32_t action) override; // Hold the world lock.
+    bool is_gameplay_input_enabled() const override;
+
+    // Animates the interface and carries out its actions. Takes the world lock.
+    void update_interface(const c_game_state_context& context, uint32_t now_ms);
+    // Moves the camera, reports it to the logic, and places name plates and popups. Call once for each drawn frame;
+    // `interpolation` runs from the previous tick (0) to the current one (1). Takes the world lock.
+    void update_view(const c_game_state_context& context, float interpolation);
+    void render_interface(); // Draws over the world, into the bound target.
+    void close_keypad(const c_game_state_context& context);
+
+    // Shows an event in the interface. Call after apply_logic_to_game_event, without the world lock.
+    void present_event(const c_game_state_context& context, const c_event_logic_to_game& event);
+
+    // ---- For every process ----
 
     // Applies an event on the main thread. Events arrive in the order they were posted.
     void apply_logic_to_game_event(const c_event_logic_to_game& event);
@@ -41,6 +74,20 @@ public:
     bool death_screen_active = false;
     bool rogue_mode_ended = false;
     bool creative_menu_visible = false;
+    bool in_bed = false;
+    bool pilot_seat_labels_visible = false;
+    bool photo_mode_free_camera = false; // The photo mode's panel is hidden.
+    mm_vec3d waypoint;                   // The point that the player marked on the map.
+
+    c_camera_controller player_camera;
+    std::unique_ptr<c_simulation_interface> interface; // Null on a dedicated server.
+
+    // ---- Switches of the developer panel and the debug key ----
+
+    uint32_t vehicle_debug_render_mode = 0; // 1 shows the vehicle physics.
+    uint32_t debug_draw_flags = 0;
+    std::array<bool, 60> component_debug_flags = {}; // By component type.
+    bool ocean_render_toggle = false;
 
     // Widgets of the application state that display logic events. All are null on a dedicated server.
     struct
@@ -53,6 +100,13 @@ public:
 
 private:
     void feed_widgets(const c_event_logic_to_game& event);
+    void start_benchmark_report();
+    void set_sleeping(bool is_sleeping);
+    void handle_binding(const c_game_state_context& context, const c_input_control& control, bool is_press);
+    c_camera_parameters get_camera_parameters() const;
 
+    bool secondary_mouse_held = false;
+    bool free_flight_active = false;
+    bool look_latch = false;                    // In a seat, the stick turns the view instead of steering.
     c_application_data* session_data = nullptr; // Set by initialise.
 };

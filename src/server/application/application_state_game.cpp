@@ -164,6 +164,8 @@ void c_application_state_game::tick(mm_platform& platform, c_application_data& a
     }
     if (menus->ui)
         menus->update_interface(get_time_milliseconds());
+    if (simulation->interface && game_states->current == simulation)
+        simulation->update_interface(context, get_time_milliseconds());
     apply_logic_to_game_events(application_data);
     control_update_thread();
     switch_game_state(context);
@@ -180,7 +182,7 @@ void c_application_state_game::logic_step()
         const mm_ticket_lock guard(measured_rate_lock);
         measured_tick_rate = client->measure_tick_rate().value_or(measured_tick_rate);
     }
-    if (g_is_dedicated_server && simulation->player_list_dirty)
+    if (simulation->player_list_dirty)
         post_event(logic_to_game_queue,
                    c_event_logic_to_game_refresh_player_list_ui{static_cast<int32_t>(get_network_tick_rate())});
     deferred_resources->discard(*resource_manager);
@@ -195,6 +197,8 @@ void c_application_state_game::apply_logic_to_game_events(const c_application_da
         simulation->apply_logic_to_game_event(*event);
         if (menus->mission_map)
             menus->mission_map->apply_event(*event);
+        if (simulation->interface)
+            simulation->present_event(get_state_context(), *event);
         if (event->is<c_event_logic_to_game_chat_message>())
             menus->show_new_chat_message(application_data);
     }

@@ -70,7 +70,7 @@ void remove_player(const c_session& session, uint16_t id)
     {
         if (player->character)
             release_player_character(session.scene, *player->character);
-        if (g_is_dedicated_server && !player->is_host)
+        if (!player->is_host)
             post_event(logic_to_game, c_event_logic_to_game_notification{get_localized_text(6),
                                                                          get_localized_text_arg(7, player->name), 6});
     }

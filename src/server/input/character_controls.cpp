@@ -28,14 +28,6 @@ static constexpr struct
                          {action_throttle_up, character_button_throttle_up},
                          {action_throttle_down, character_button_throttle_down}};
 
-bool c_input_control::is_bound_to(e_input_action action) const
-{
-    const mm_input_action& bound = get_input_action_table().actions[action];
-    return (key != no_key && bound.key == key) ||
-           (mouse_button != no_mouse_button && bound.mouse_button == mouse_button) ||
-           (pad_button != no_pad_button && bound.pad == pad && bound.pad_button == pad_button);
-}
-
 bool is_anything_held(const c_character_input& input)
 {
     return input.buttons != 0 || input.move != mm_vec2() ||

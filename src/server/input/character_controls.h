@@ -3,21 +3,10 @@
 // The character input is shared with the logic thread: hold its lock.
 #pragma once
 
-#include "platform/input/input_action.h"
+#include "platform/input/input_control.h"
 
 struct c_character_input;
 struct mm_platform_input;
-
-// One key, mouse button or gamepad button.
-struct c_input_control
-{
-    bool is_bound_to(e_input_action action) const;
-
-    int32_t key = no_key;
-    int32_t mouse_button = no_mouse_button;
-    int32_t pad = -1;
-    int32_t pad_button = no_pad_button;
-};
 
 bool is_anything_held(const c_character_input& input); // a button is down or a stick is off center
 

@@ -121,21 +121,10 @@ void c_input_router::on_gamepad_axes(const mm_joystick_state& gamepad)
         });
 }
 
-static uint32_t get_ui_gamepad_flags(const c_input_control& control)
-{
-    uint32_t flags = 0;
-    for (uint32_t i = action_ui_select; i <= action_ui_tab_right; ++i)
-    {
-        if (control.is_bound_to(static_cast<e_input_action>(i)))
-            flags |= 1 << (i - action_ui_select); // e_ui_gamepad_flag
-    }
-    return flags;
-}
-
 void c_input_router::on_gamepad_buttons(const mm_joystick_state& gamepad, int32_t button, int32_t action)
 {
     const mm_ticket_lock world = application.lock_world();
-    const uint32_t flags = get_ui_gamepad_flags({.pad = gamepad.id, .pad_button = button});
+    const uint32_t flags = c_input_control{.pad = gamepad.id, .pad_button = button}.get_ui_gamepad_flags();
     const bool is_handled = menus.ui->handle_gamepad_buttons(flags, gamepad.id, button, action) ||
                             menus.mission_map->handle_gamepad_buttons(gamepad.id, button, action);
     if (c_game_state* const state = get_input_state(); state && !is_handled)

@@ -25,6 +25,7 @@ static constexpr struct
     {"main_ui_logo", "graphics/ui/logo_d.txtr", 512},
     {"checkbox_empty", "graphics/ui/checkbox_empty_d.txtr", 128},
     {"checkbox_tick", "graphics/ui/checkbox_tick_d.txtr", 128},
+    {"checkbox_cross", "graphics/ui/checkbox_cross_d.txtr", 128},
     {"microprocessor", "graphics/ui/microprocessors/microprocessor_d.txtr", 128},
     {"logic_input", "graphics/ui/microprocessors/logic_input_d.txtr", 128},
     {"logic_output", "graphics/ui/microprocessors/logic_output_d.txtr", 128},

@@ -1,0 +1,295 @@
+#include "game_states/creative_menu/ui_creative_menu.h"
+
+#include "foundation/math/values.h"
+#include "network/creative_rules.h"
+#include "game_states/simulation/simulation_actions.h"
+#include "network/requests/world_requests.h"
+#include "platform/role.h"
+#include "platform/settings/content_packs.h"
+#include "platform/text/localization.h"
+#include "serialisation/game_settings.h"
+#include "ui/widgets/controls/ui_element_checkbox.h"
+#include "ui/widgets/display/ui_element_shapes.h"
+#include "ui/widgets/display/ui_element_text_icon.h"
+
+static constexpr float column_pitch = 0.6f, column_width = 0.5f, rule_pitch = 0.105f, menu_margin = 0.05f;
+
+c_ui_creative_menu::c_ui_creative_menu(c_request_queue& requests, float day_fraction)
+    : c_ui_element_composite_ext({}, {4 * column_pitch, 1.7f}, e_ui_anchor::centre),
+      requests(requests),
+      day_fraction(day_fraction)
+{
+}
+
+void c_ui_creative_menu::init(mm_ui_draw_context& ui)
+{
+    using enum e_ui_anchor;
+    constexpr float line_y = -menu_margin - ui_size::row - ui_size::gap, first_row = line_y - 0.04f;
+    add<c_ui_element_rounded_rectangle>(ui, {}, size, top_left, ui_colour::backdrop);
+    add_label(ui, {menu_margin, -menu_margin}, get_localized_text(1134), ui_look::plain(left, ui_colour::orange));
+    add<c_ui_element_rectangle>(ui, {menu_margin, line_y}, {size.x - 2 * menu_margin, ui_size::line}, top_left,
+                                ui_colour::faint);
+    add_environment_controls(ui, {menu_margin, first_row});
+    add_rules(ui, {menu_margin + column_pitch, first_row});
+    add_buttons(ui, {menu_margin + 3 * column_pitch, first_row});
+    set_time_values(ui, day_fraction);
+    set_hazards(false, false, false);
+}
+
+void c_ui_creative_menu::add_label(mm_ui_draw_context& ui, mm_vec2 place, const mm_string& text,
+                                   const c_ui_text_look& look)
+{
+    add<c_ui_element_text>(ui, place, {column_pitch, ui_size::row}, e_ui_anchor::top_left, text, look);
+}
+
+void c_ui_creative_menu::add_environment_controls(mm_ui_draw_context& ui, mm_vec2 place)
+{
+    using enum e_ui_anchor;
+    const auto next_row = [&](float height)
+    {
+        place.y -= height;
+        return mm_vec2{place.x, place.y + height};
+    };
+    const auto add_override = [&](override_switch& control, uint32_t text_id)
+    {
+        auto& named = add<c_ui_element_named_selector<bool>>(ui, next_row(0.15f), {column_width, ui_size::button},
+                                                             top_left, get_localized_text(text_id), 0u);
+        named.label_text->set_colour(ui, ui_colour::orange);
+        control.selector = named.selector;
+        control.selector->add_option(ui, false, get_localized_text(1156));
+        control.selector->add_option(ui, true, get_localized_text(1157));
+    };
+    const auto add_slider = [&](uint32_t text_id, const c_slider_range& range)
+    {
+        return add<c_ui_element_named_slider>(ui, next_row(0.15f), {column_width, ui_size::button}, top_left,
+                                              get_localized_text(text_id), range)
+            .slider;
+    };
+    const c_slider_range turn = {0, 1, 1 / 1440.0f, "%.2f"}, percent = {0, 100, 1, "%.f%%"};
+    add_override(time_override, 1135);
+    current_time_slider = add_slider(1155, turn);
+    day_length_slider = add_slider(1154, {1, 120, 10, "%.0f"});
+    add_label(ui, next_row(0.065f), get_localized_text(1153), ui_look::plain(left));
+    daylight_slider = &add<c_ui_element_slider_min_max>(ui, next_row(0.09f), {column_width, ui_size::row}, top_left,
+                                                        c_slider_range{0, 24, 1, "%02.0f:00"});
+    add_override(weather_override, 1158);
+    fog_slider = add_slider(1159, percent);
+    wind_slider = add_slider(1160, percent);
+    rain_slider = add_slider(get_seasonal_flags() & seasonal_flag_christmas ? 1162 : 1161, percent);
+    add_override(wind_override, 2222);
+    wind_direction_slider = &add<c_ui_element_slider>(ui, place, {column_width, ui_size::row}, top_left, turn);
+}
+
+void c_ui_creative_menu::add_rule(mm_ui_draw_context& ui, mm_vec2 place, float side, bool& setting)
+{
+    auto& checkbox = add<c_ui_element_checkbox>(ui, place, side, e_ui_anchor::top_left, false);
+    checkbox.hit_button->callback = [this, &setting](mm_ui_draw_context&)
+    {
+        setting = !setting;
+        post_settings_sync();
+    };
+    rules.push_back({&setting, &checkbox});
+}
+
+void c_ui_creative_menu::add_rules(mm_ui_draw_context& ui, mm_vec2 place)
+{
+    c_game_mode_settings& mode = get_game_mode_settings();
+    c_difficulty_settings& difficulty = get_difficulty_settings();
+    add_rule(ui, {place.x - 0.015f, -0.035f}, 0.1f, mode.host_lock);
+    add_label(ui, {place.x + 0.1f, -menu_margin}, get_localized_text(2223), {ui_colour::orange, 0.0006f, 0.8f});
+
+    const float first_row = place.y;
+    const auto add_rows = [&](const mm_string& prefix, std::initializer_list<std::pair<uint32_t, bool*>> rows)
+    {
+        for (const auto& [text_id, setting] : rows)
+        {
+            add_rule(ui, place, 0.07f, *setting);
+            add_label(ui, {place.x + 0.08f, place.y}, prefix + get_localized_text(text_id),
+                      ui_look::plain(e_ui_anchor::left));
+            place.y -= rule_pitch;
+        }
+    };
+    add_rows("", {{923, &difficulty.vehicle_damage},
+                  {927, &difficulty.npc_damage},
+                  {925, &difficulty.player_damage},
+                  {2187, &difficulty.sharks},
+                  {2163, &difficulty.megalodon},
+                  {2164, &difficulty.lightning},
+                  {1152, &mode.infinite_money},
+                  {1151, &mode.infinite_batteries},
+                  {945, &mode.unlock_all_components},
+                  {1150, &mode.infinite_fuel},
+                  {1147, &mode.engine_overheating}});
+    if (get_content_pack_flags().weapons_content_enabled)
+        add_rows("", {{1148, &mode.ceasefire}, {1149, &mode.infinite_ammo}});
+    place = {place.x + column_pitch, first_row};
+    add_rows("", {{1146, &difficulty.map_show_players},
+                  {1145, &difficulty.map_show_vehicles},
+                  {1144, &difficulty.show_3d_waypoints},
+                  {1926, &difficulty.third_person_vehicle},
+                  {488, &difficulty.third_person}});
+    add_rows(get_localized_text(1143), {{1142, &difficulty.show_name_plates},
+                                        {1141, &mode.no_clip},
+                                        {1140, &mode.dev_goto},
+                                        {935, &difficulty.fast_travel},
+                                        {933, &difficulty.teleport_vehicle},
+                                        {1139, &mode.vehicle_spawning},
+                                        {877, &mode.photo_mode},
+                                        {1138, &mode.respawning},
+                                        {1137, &mode.cleanup_vehicle}});
+}
+
+void c_ui_creative_menu::add_buttons(mm_ui_draw_context& ui, mm_vec2 place)
+{
+    // Adds a button and moves down by `pitch`.
+    const auto add_button = [&](uint32_t text_id, const char* icon, uint32_t action, float height, float pitch)
+    {
+        buttons.push_back(&add<c_ui_element_text_icon_button>(ui, place, {column_width, height}, e_ui_anchor::top_left,
+                                                              get_localized_text(text_id), icon, action));
+        place.y -= pitch;
+        return buttons.back();
+    };
+    constexpr float low = 0.084f, high = ui_size::button;
+    add_button(1136, "activate", sim_action_clear_vehicles, low, rule_pitch);
+    add_button(1981, "activate", sim_action_clear_radiation, low, rule_pitch);
+    add_button(1165, "activate", sim_action_reveal_map, low, rule_pitch);
+    add_button(946, "activate", sim_action_unlock_islands, low, rule_pitch + ui_size::gap);
+    hazard_pairs[0][0] = add_button(1163, "tsunami", sim_action_spawn_tsunami, high, 0);
+    hazard_pairs[0][1] = add_button(1164, "action_cross", sim_action_cancel_wave, high, high);
+    hazard_pairs[1][0] = add_button(2038, "whirlpool", sim_action_spawn_whirlpool, high, 0);
+    hazard_pairs[1][1] = add_button(2039, "action_cross", sim_action_cancel_wave, high, high);
+    hazard_pairs[2][0] = add_button(2040, "tornado", sim_action_spawn_tornado, high, 0);
+    hazard_pairs[2][1] = add_button(2041, "action_cross", sim_action_cancel_tornado, high, high);
+    add_button(2042, "meteor", sim_action_spawn_meteor, high, high);
+    add_button(2044, "volcanic_eruption", sim_action_spawn_eruption, high, high);
+    add_button(1105, "shark", sim_action_spawn_megalodon, high, high);
+    add_button(2160, "kraken", sim_action_spawn_kraken, high, high);
+}
+
+void c_ui_creative_menu::set_time_values(mm_ui_draw_context& ui, float fraction)
+{
+    if (!moved_handles.empty())
+        return;
+    const c_game_mode_settings& mode = get_game_mode_settings();
+    current_time_slider->set_value(ui, fraction, true);
+    day_length_slider->set_value(ui, static_cast<float>(mode.day_night_length), true);
+    daylight_slider->lower.set_value(daylight_slider->range, mode.sunrise * 24);
+    daylight_slider->upper.set_value(daylight_slider->range, mode.sunset * 24);
+    daylight_slider->update_labels(ui);
+}
+
+void c_ui_creative_menu::set_weather_values(mm_ui_draw_context& ui, float fog, float rain, float wind,
+                                            float wind_direction)
+{
+    if (!moved_handles.empty())
+        return;
+    fog_slider->set_value(ui, fog * 100, true);
+    rain_slider->set_value(ui, rain * 100, true);
+    wind_slider->set_value(ui, wind * 100, true);
+    wind_direction_slider->set_value(ui, (wind_direction + pi) / (2 * pi), true);
+}
+
+void c_ui_creative_menu::set_hazards(bool has_tsunami, bool has_whirlpool, bool has_tornado)
+{
+    const bool is_active[] = {has_tsunami, has_whirlpool, has_tornado};
+    for (uint32_t i = 0; i < std::size(is_active); ++i)
+    {
+        hazard_pairs[i][0]->is_visible = !is_active[i];
+        hazard_pairs[i][1]->is_visible = is_active[i];
+    }
+}
+
+void c_ui_creative_menu::post_settings_sync()
+{
+    queue_sync_creative_menu_settings(requests, get_creative_menu_settings());
+}
+
+// Requests the player's choice. The selector itself only follows the setting, which the server may refuse to change.
+template <class request>
+void c_ui_creative_menu::update_override(mm_ui_draw_context& ui, override_switch& control, bool setting,
+                                         bool is_enabled)
+{
+    if (control.selector->get_value() != control.shown)
+        record_sender<request>()(requests, !control.selector->get_value());
+    control.shown = setting;
+    control.selector->set_value(setting, false);
+    control.selector->enabled = is_enabled;
+    control.selector->set_visible(ui, 255);
+}
+
+void c_ui_creative_menu::note_held_handles()
+{
+    for (const c_slider_handle* handle :
+         {&current_time_slider->handle, &day_length_slider->handle, &daylight_slider->lower, &daylight_slider->upper,
+          &fog_slider->handle, &rain_slider->handle, &wind_slider->handle, &wind_direction_slider->handle})
+    {
+        if (handle->button->is_pressed && std::ranges::count(moved_handles, handle) == 0)
+            moved_handles.push_back(handle);
+    }
+}
+
+void c_ui_creative_menu::send_released_sliders()
+{
+    std::erase_if(
+        moved_handles,
+        [&](const c_slider_handle* handle)
+        {
+            if (handle->button->is_pressed)
+                return false;
+            if (handle == &current_time_slider->handle)
+                record_sender<c_client_to_server_request_set_time_of_day_percent>()(requests,
+                                                                                    current_time_slider->get_value());
+            else if (handle == &wind_direction_slider->handle)
+                record_sender<c_client_to_server_request_set_wind_direction>()(
+                    requests, wind_direction_slider->get_value() * 2 * pi - pi);
+            else if (handle == &fog_slider->handle || handle == &rain_slider->handle || handle == &wind_slider->handle)
+                record_sender<c_client_to_server_request_set_weather_parameters>()(
+                    requests, rain_slider->get_value() / 100, fog_slider->get_value() / 100,
+                    wind_slider->get_value() / 100);
+            else
+            {
+                const float first = daylight_slider->lower.get_value(daylight_slider->range) / 24;
+                const float second = daylight_slider->upper.get_value(daylight_slider->range) / 24;
+                record_sender<c_client_to_server_request_set_daylight_hours>()(
+                    requests, std::min(first, second), std::max(first, second),
+                    static_cast<uint32_t>(day_length_slider->get_value()));
+            }
+            return true;
+        });
+}
+
+void c_ui_creative_menu::update(mm_ui_draw_context& ui)
+{
+    c_ui_element_composite_ext::update(ui);
+    const c_game_mode_settings& mode = get_game_mode_settings();
+    const bool may_change = g_is_server || !mode.host_lock;
+    for (const auto& [setting, checkbox] : rules)
+    {
+        checkbox->set_enabled(ui, setting == &mode.host_lock ? g_is_server : may_change);
+        checkbox->ticked = *setting;
+    }
+    for (c_ui_element_text_icon_button* button : buttons)
+        button->set_enabled(ui, may_change);
+    update_override<c_client_to_server_request_set_time_of_day_stepping>(ui, time_override, mode.override_time,
+                                                                         may_change);
+    update_override<c_client_to_server_request_set_weather_stepping>(ui, weather_override, mode.override_weather,
+                                                                     may_change);
+    update_override<c_client_to_server_request_set_wind_direction_stepping>(ui, wind_override, mode.override_wind,
+                                                                            may_change);
+
+    for (c_slider_handle* handle :
+         {&current_time_slider->handle, &day_length_slider->handle, &daylight_slider->lower, &daylight_slider->upper})
+        handle->button->set_enabled(ui, may_change && mode.override_time);
+    for (c_ui_element_slider* slider : {fog_slider, rain_slider, wind_slider})
+        slider->handle.button->set_enabled(ui, may_change && mode.override_weather);
+    wind_direction_slider->handle.button->set_enabled(ui, may_change && mode.override_wind);
+    note_held_handles();
+    send_released_sliders();
+}
+
+// The panel takes the clicks between its controls, which would otherwise use the item in the character's hand.
+mm_ui_element* c_ui_creative_menu::find_element_at(mm_vec2 point)
+{
+    mm_ui_element* const control = c_ui_element_composite_ext::find_element_at(point);
+    return control ? control : contains(point) ? this : nullptr;
+}

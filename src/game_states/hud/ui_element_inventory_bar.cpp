@@ -1,0 +1,246 @@
+#include "game_states/hud/ui_element_inventory_bar.h"
+
+#include "game_states/hud/hud_style.h"
+#include "platform/input/input_action.h"
+#include "serialisation/characters/item_definition.h"
+#include "ui/widgets/containers/ui_element_tool_shelf.h"
+#include "ui/widgets/display/ui_element_pictures.h"
+#include "ui/widgets/display/ui_element_shapes.h"
+
+using inventory_slot_element = c_ui_element_inventory_bar::c_ui_element_inventory_slot;
+
+static constexpr float charge_bar_width = 0.125f;
+static constexpr float full_charge_hue = 0.37255f;
+static constexpr int32_t max_pips = 8;
+static constexpr mm_color8 full_charge_colour = {0, 178, 42, 255};
+
+mm_string get_item_icon_name(c_item_data::e_item item, uint32_t slot_index)
+{
+    // clang-format off
+    static constexpr const char* names[] = {
+        "", "outfit_deepdiver", "outfit_fire", "outfit_diver", "outfit_parachute", "outfit_arctic", "item_binocular",
+        "item_cable", "item_compass", "item_defib", "item_extinguisher", "item_firstaid", "item_flare",
+        "item_flaregun", "item_flaregun_ammo", "item_torch", "item_hose", "item_binocular_nv", "item_air",
+        "item_radio", "item_trans_finder", "item_remote", "item_rope", "item_strobe_light", "item_strobe_ir",
+        "item_strobe_trans", "item_welder_electric", "item_welder_gas", "item_coal", "outfit_hazmat",
+        "item_geiger_counter", "item_c4", "item_c4_detonator", "item_speargun", "item_speargun_ammo", "item_pistol",
+        "item_pistol_ammo", "item_smg", "item_smg_ammo", "item_rifle", "item_rifle_ammo", "item_grenade",
+        "item_ammo_xs", "item_ammo_xs", "item_ammo_xs", "item_ammo_xs", "item_ammo_xs", "item_ammo_s", "item_ammo_s",
+        "item_ammo_s", "item_ammo_s", "item_ammo_s", "item_ammo_v", "item_ammo_v", "item_ammo_v", "item_ammo_v",
+        "item_ammo_v", "item_ammo_m", "item_ammo_m", "item_ammo_m", "item_ammo_m", "item_ammo_m", "item_ammo_l",
+        "item_ammo_l", "item_ammo_l", "item_ammo_l", "item_ammo_l", "item_ammo_xl", "item_ammo_xl", "item_ammo_xl",
+        "item_ammo_xl", "item_ammo_xl", "item_glowstick", "item_whistle", "outfit_bomb_disposal", "outfit_chest_rig",
+        "outfit_black_hawk", "outfit_plate_vest", "outfit_armour_vest",
+    };
+    // clang-format on
+    static_assert(std::size(names) == c_item_data::item_count);
+    if (item > 0 && item < c_item_data::item_count)
+        return names[item];
+    return slot_index == 1 ? "item_large" : slot_index == 10 ? "outfit" : "item_small";
+}
+
+static bool has_action_mark(const c_item_data& item)
+{
+    switch (item.item)
+    {
+    case c_item_data::inventory_outfit_parachute:
+        return item.is_active;
+    case c_item_data::inventory_equipment_rope:
+        return !item.is_active;
+    case c_item_data::inventory_equipment_flaregun:
+    case c_item_data::inventory_equipment_speargun:
+    case c_item_data::inventory_equipment_pistol:
+    case c_item_data::inventory_equipment_smg:
+    case c_item_data::inventory_equipment_rifle:
+        return item.uses < get_item_definition(item.item).full_count;
+    case c_item_data::inventory_equipment_hose:
+    case c_item_data::inventory_equipment_radio:
+    case c_item_data::inventory_equipment_remote_control:
+    case c_item_data::inventory_equipment_strobe_light:
+    case c_item_data::inventory_equipment_strobe_light_infrared:
+    case c_item_data::inventory_equipment_transponder:
+        return true;
+    default:
+        return false;
+    }
+}
+
+static mm_string get_slot_label(const c_item_data& item, int32_t compass_heading)
+{
+    constexpr float rope_lengths[] = {40, 1, 2, 4, 8, 16};
+    switch (item.item)
+    {
+    case c_item_data::inventory_equipment_compass:
+        return mm_string::from_int(compass_heading, "[%03d]");
+    case c_item_data::inventory_equipment_hose:
+        return item.uses >= 1 ? "[Open]" : "";
+    case c_item_data::inventory_equipment_radio:
+    case c_item_data::inventory_equipment_remote_control:
+        return item.uses >= 0 ? mm_string::from_int(item.uses, "[CH:%d]") : mm_string("[OFF]");
+    case c_item_data::inventory_equipment_rope:
+        return mm_string::from_float(
+            rope_lengths[static_cast<uint32_t>(item.uses) < std::size(rope_lengths) ? item.uses : 0], "[%.1fm]");
+    case c_item_data::inventory_equipment_strobe_light:
+    case c_item_data::inventory_equipment_strobe_light_infrared:
+    case c_item_data::inventory_equipment_transponder:
+        return item.uses >= 1 ? "[MOB]" : "";
+    default:
+        const int32_t full_count = get_item_definition(item.item).full_count;
+        return full_count > max_pips ? mm_string::from_int(item.uses, "[%d/") + mm_string::from_int(full_count, "%d]")
+                                     : mm_string();
+    }
+}
+
+inventory_slot_element::c_ui_element_inventory_slot(uint32_t index)
+    : c_ui_element_composite_ext({}, {ui_size::button, ui_size::button}, e_ui_anchor::top_left), index(index)
+{
+}
+
+void inventory_slot_element::init(mm_ui_draw_context& ui)
+{
+    using enum e_ui_anchor;
+    background = &add<c_ui_element_rounded_rectangle>(ui, {}, size, centre, ui_colour::backdrop);
+    icon = &add<c_ui_element_icon_rectangle>(ui, {}, 0.09f, centre, "", ui_colour::pure_white);
+    drain_outline = &add<c_ui_element_rounded_rectangle>(ui, {}, size, centre, full_charge_colour, outline_sprite);
+    action_mark = &add<c_ui_element_icon>(ui, {0.015f, 0.015f}, 0.1f, top_right, "redo", ui_colour::light,
+                                          ui_colour::light, e_circle_style::none);
+    suppressed_mark = &add<c_ui_element_icon_rectangle>(ui, {}, size.x, centre, "checkbox_cross", ui_colour::error);
+    label_back = &add<c_ui_element_capsule>(ui, {0, 0.03f}, {charge_bar_width, 0.04f}, top, ui_colour::backdrop);
+    label = &add<c_ui_element_text>(ui, {0, 0.03f}, {2 * size.x, 0.04f}, top, "", ui_look::small(centre));
+    const auto add_bar = [&](mm_vec2 offset, float width)
+    {
+        return &add<c_ui_element_capsule>(ui, mm_vec2{0.0075f, -0.01f} + offset, {width, 0.015f}, bottom_left,
+                                          ui_colour::backdrop);
+    };
+    charge_back = add_bar({}, charge_bar_width);
+    charge_fill = add_bar({}, charge_bar_width);
+    for (int32_t i = 0; i < max_pips; ++i)
+        pips[i] = add_bar(mm_vec2{static_cast<float>(i % 4), static_cast<float>(-(i / 4))} * 0.032f, 0.03f);
+    set_item(ui, {}, 0);
+}
+
+void inventory_slot_element::set_item(mm_ui_draw_context& ui, const c_item_data& new_item, int32_t compass_heading)
+{
+    const bool is_empty = new_item.item <= 0 || new_item.item >= c_item_data::item_count;
+    is_draining = !is_empty && new_item.item == item.item && new_item.oxygen < item.oxygen;
+    item = is_empty ? c_item_data() : new_item;
+    icon->set_icon(ui, get_item_icon_name(item.item, index));
+    icon->colour = is_empty ? ui_colour::dark : item.is_surpressed ? ui_colour::grey : ui_colour::light;
+    if (const float full_amount = get_item_definition(item.item).full_amount; full_amount > 0 && item.oxygen > 0)
+    {
+        const float fraction = std::min(item.oxygen / full_amount, 1.0f);
+        charge_fill->colour = color8_from_hsv(fraction * full_charge_hue, 1, 0.7f);
+        charge_fill->set_width(fraction * charge_bar_width);
+    }
+    for (int32_t i = 0; i < max_pips; ++i)
+        pips[i]->colour = i < item.uses ? full_charge_colour : mm_color8{22, 21, 19, 255};
+    update_label(ui, compass_heading);
+}
+
+void inventory_slot_element::update_label(mm_ui_draw_context& ui, int32_t compass_heading)
+{
+    label->set_text(ui, get_slot_label(item, compass_heading));
+}
+
+void inventory_slot_element::apply_opacity(mm_ui_draw_context& ui, uint8_t opacity, uint8_t pulse)
+{
+    const c_item_definition& definition = get_item_definition(item.item);
+    const auto show = [&](c_ui_element_composite_ext* part, bool is_shown, bool pulses = false)
+    { part->set_visible(ui, combine_opacities(is_shown ? opacity : 0, pulses ? pulse : 255)); };
+    const bool has_charge = definition.full_amount > 0 && item.item != c_item_data::inventory_equipment_defibrillator;
+    set_all_visible(ui, opacity, {background, icon, label});
+    show(drain_outline, is_draining, true);
+    show(action_mark, has_action_mark(item));
+    show(suppressed_mark, item.is_surpressed);
+    show(label_back, !label->text.empty());
+    show(charge_back, has_charge);
+    show(charge_fill, has_charge && item.oxygen > 0, is_draining);
+    for (int32_t i = 0; i < max_pips; ++i)
+        show(pips[i], i < definition.full_count && definition.full_count <= max_pips);
+}
+
+void c_ui_element_inventory_bar::init(mm_ui_draw_context& ui)
+{
+    using enum e_ui_anchor;
+    name_capsule = &add<c_ui_element_capsule>(ui, {0, 0.21f}, {0.7f, 0.08f}, centre, ui_colour::backdrop);
+    name_text = &add<c_ui_element_text>(ui, {0, 0.21f}, {1.4f, 0.08f}, centre, "", ui_look::wrapped(centre));
+    auto& row = add<c_ui_element_tool_shelf>(ui, {0, 0.05f}, ui_size::button, centre);
+    shelf = &row;
+    for (uint32_t i = 1; i < slot_count; ++i)
+    {
+        if (i == 2 || i == slot_count - 1)
+            row.add_separator(ui, 0.05f);
+        slots[i] = &row.add_tool(ui, std::make_unique<c_ui_element_inventory_slot>(i));
+    }
+    select_slot(ui, 0);
+}
+
+void c_ui_element_inventory_bar::restart_fade(mm_ui_draw_context& ui)
+{
+    fade = 255;
+    display_timer = 120;
+    set_visible(ui, opacity);
+}
+
+void c_ui_element_inventory_bar::set_slot_item(mm_ui_draw_context& ui, uint32_t index, const c_item_data& item)
+{
+    if (index == 0 || index >= slot_count)
+        return;
+    slots[index]->set_item(ui, item, compass_heading);
+    restart_fade(ui);
+}
+
+void c_ui_element_inventory_bar::select_slot(mm_ui_draw_context& ui, uint32_t index)
+{
+    if (index >= slot_count)
+        return;
+    selected_index = index;
+    for (uint32_t i = 1; i < slot_count; ++i)
+        slots[i]->background->colour = i == index ? ui_colour::orange : ui_colour::backdrop;
+    mm_string name;
+    if (index != 0)
+    {
+        const c_item_data& item = slots[index]->item;
+        name = item.get_display_name(get_item_display_name(item.item));
+        const mm_string detail = expand_action_placeholders(item.get_detail_text(get_item_description(item.item)));
+        if (show_description && !detail.empty())
+            name += "\n" + detail;
+    }
+    name_text->set_text(ui, name);
+    name_capsule->set_height(name_text->size.y + 0.06f);
+    name_capsule->set_width(name_text->get_text_width() + 0.08f);
+    // Longer texts grow upwards, away from the slots.
+    name_capsule->position.y = name_text->position.y = 0.16f + name_capsule->size.y / 2;
+    restart_fade(ui);
+}
+
+void c_ui_element_inventory_bar::set_compass_heading(mm_ui_draw_context& ui, int32_t degrees)
+{
+    compass_heading = degrees;
+    for (uint32_t i = 1; i < slot_count; ++i)
+        slots[i]->update_label(ui, degrees);
+}
+
+void c_ui_element_inventory_bar::update(mm_ui_draw_context& ui)
+{
+    c_ui_element_composite_ext::update(ui);
+    const c_ui_element_inventory_slot* const selected = slots[selected_index];
+    if (!selected || selected->item.item == c_item_data::inventory_none || selected->item.is_surpressed)
+        display_timer -= display_timer > 0;
+    if (display_timer == 0 && fade > 0)
+        --fade;
+    ++pulse_counter;
+    set_visible(ui, opacity);
+}
+
+void c_ui_element_inventory_bar::set_visible(mm_ui_draw_context& ui, uint8_t new_opacity)
+{
+    opacity = new_opacity;
+    const uint8_t effective = combine_opacities(fade, opacity);
+    const auto pulse = static_cast<uint8_t>(128 + (std::cos(pulse_counter / 100.0) + 1) * 0.25 * 255);
+    shelf->set_visible(ui, effective);
+    set_all_visible(ui, name_text->text.empty() ? 0 : effective, {name_capsule, name_text});
+    for (uint32_t i = 1; i < slot_count; ++i)
+        slots[i]->apply_opacity(ui, effective, pulse);
+    is_visible = effective != 0;
+}

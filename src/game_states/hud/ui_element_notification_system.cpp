@@ -1,0 +1,155 @@
+#include "game_states/hud/ui_element_notification_system.h"
+
+#include "game_states/hud/hud_style.h"
+#include "platform/text/localization.h"
+#include "ui/widgets/display/ui_element_pictures.h"
+#include "ui/widgets/display/ui_element_shapes.h"
+#include "vehicle/framework/definition/definition_library.h"
+
+static constexpr float card_width = 0.7f, card_margin = 0.0425f, card_gap = 0.05f;
+static constexpr uint32_t card_slide_updates = 15, card_leaving_age = 485;
+
+struct c_card_style
+{
+    mm_color8 colour = ui_colour::pure_white;
+    const char* icon = "";
+    e_ui_anchor alignment = e_ui_anchor::top_left;
+};
+
+static c_card_style get_card_style(int32_t kind)
+{
+    static constexpr c_card_style styles[] = {{ui_colour::orange, "missions"},
+                                              {hud_colour::yellow, "missions"},
+                                              {ui_colour::error, "missions", e_ui_anchor::top},
+                                              {ui_colour::error, "missions", e_ui_anchor::top},
+                                              {hud_colour::green, "missions", e_ui_anchor::top},
+                                              {hud_colour::green, "network"},
+                                              {ui_colour::error, "network"},
+                                              {ui_colour::orange, "network"},
+                                              {ui_colour::orange, "messages"},
+                                              {hud_colour::green, "star"},
+                                              {ui_colour::error, "network"},
+                                              {hud_colour::pink, "research"}};
+    return static_cast<uint32_t>(kind) < std::size(styles) ? styles[kind] : c_card_style();
+}
+
+c_notification_row make_reward_row(int32_t kind, int32_t amount, const mm_string& component_name)
+{
+    if (kind == 0)
+        return {"blueprint", component_name.empty() ? get_localized_text(1177) : component_name.to_upper(),
+                get_localized_text(1928), ui_colour::orange, ui_colour::orange};
+    if (kind == 2)
+        return {"research", mm_string::from_int(amount, "%u"), "RESEARCH POINTS", hud_colour::pink, hud_colour::pink};
+    return {kind == 1 ? "money" : "", mm_string::from_int(amount, "$%u"), "CASH", hud_colour::green, hud_colour::green};
+}
+
+c_ui_element_notification::c_ui_element_notification(float y, const mm_string& title, const mm_string& body,
+                                                     int32_t kind, std::vector<c_notification_row> rows)
+    : c_ui_element_composite_ext({card_width, y}, {card_width, 0}, e_ui_anchor::bottom_left),
+      title(title),
+      body(body),
+      kind(kind),
+      rows(std::move(rows))
+{
+}
+
+void c_ui_element_notification::init(mm_ui_draw_context& ui)
+{
+    using enum e_ui_anchor;
+    const c_card_style style = get_card_style(kind);
+    const float width = size.x - 2 * card_margin;
+    auto& background = add<c_ui_element_rounded_rectangle>(ui, {}, size, top_left, ui_colour::backdrop);
+    const auto& heading = add<c_ui_element_text>(ui, {card_margin, -card_margin}, {width - ui_size::row, ui_size::row},
+                                                 top_left, title.to_upper(), ui_look::wrapped(top_left, style.colour));
+    add<c_ui_element_icon>(ui, {-card_margin, -card_margin}, ui_size::row, top_right, style.icon, style.colour,
+                           style.colour, e_circle_style::outline);
+    float y = -card_margin - std::max(heading.size.y, ui_size::row) - 2 * ui_size::gap;
+    add<c_ui_element_rectangle>(ui, {card_margin, y + ui_size::gap}, {width, ui_size::line}, top_left, ui_colour::dark);
+    const c_ui_text_look look = {ui_colour::light, 0.00045f, 0.72f, style.alignment, true};
+    y -= add<c_ui_element_text>(ui, {card_margin, y}, {width, ui_size::button}, top_left, body, look).size.y;
+    for (const c_notification_row& row : rows)
+        y -= add_row(ui, row, y) + ui_size::gap;
+    size.y = card_margin - y + (rows.empty() ? ui_size::gap : 0);
+    background.set_size(ui, size);
+    set_visible(ui, 0);
+}
+
+float c_ui_element_notification::add_row(mm_ui_draw_context& ui, const c_notification_row& row, float y)
+{
+    using enum e_ui_anchor;
+    constexpr float side = ui_size::button, text_x = card_margin + side + ui_size::gap;
+    add<c_ui_element_icon>(ui, {card_margin, y}, side, top_left, row.icon, row.icon_colour, ui_colour::grey,
+                           e_circle_style::filled);
+    const mm_vec2 box = {size.x - card_margin - text_x, side};
+    c_ui_text_look label_look = ui_look::small(left, row.label_colour);
+    label_look.fits_height = true;
+    auto& value = add<c_ui_element_text>(ui, {text_x, y}, box, top_left, row.value, ui_look::wrapped(left));
+    auto& label = add<c_ui_element_text>(ui, {text_x, y}, box, top_left, row.label, label_look);
+    const float height = std::max(side, value.size.y + label.size.y);
+    value.position.y -= (height - value.size.y - label.size.y) / 2;
+    label.position.y = value.position.y - value.size.y;
+    return height;
+}
+
+void c_ui_element_notification::set_visible(mm_ui_draw_context& ui, uint8_t opacity)
+{
+    set_children_visible(ui, opacity);
+    is_visible = opacity != 0;
+}
+
+void c_ui_element_notification_system::post_notification(mm_ui_draw_context& ui, const mm_string& title,
+                                                         const mm_string& text, int32_t kind,
+                                                         std::vector<c_notification_row> rows)
+{
+    if (cards.size() == max_cards)
+        remove_oldest(ui);
+    float stack_top = 0;
+    for (const c_ui_element_notification* card : cards)
+        stack_top += card->size.y + card_gap;
+    cards.push_back(
+        &add_child(ui, std::make_unique<c_ui_element_notification>(stack_top, title, text, kind, std::move(rows))));
+    if (on_posted)
+        on_posted(kind);
+}
+
+void c_ui_element_notification_system::post_reward_list(mm_ui_draw_context& ui, std::vector<c_notification_row> rewards)
+{
+    post_notification(ui, get_localized_text(1179), "", notification_reward, std::move(rewards));
+}
+
+void c_ui_element_notification_system::post_research_complete(mm_ui_draw_context& ui, const c_research_node* node)
+{
+    std::vector<c_notification_row> rows;
+    if (node && node->type == e_research_node_type::technology)
+        rows.push_back({node->icon, node->name, get_localized_text(1178), ui_colour::light, hud_colour::pink});
+    else if (node)
+        rows.push_back({"blueprint", node->name, get_localized_text(1928), ui_colour::orange, ui_colour::orange});
+    post_notification(ui, get_localized_text(1180), "", notification_research, std::move(rows));
+}
+
+void c_ui_element_notification_system::remove_oldest(mm_ui_draw_context& ui)
+{
+    remove_child(ui, *cards.front());
+    cards.erase(cards.begin());
+}
+
+void c_ui_element_notification_system::update(mm_ui_draw_context& ui)
+{
+    if (!cards.empty() && cards.front()->age > card_leaving_age + card_slide_updates)
+        remove_oldest(ui);
+    float slot_y = 0;
+    for (c_ui_element_notification* card : cards)
+    {
+        ease_towards(card->position.y, slot_y);
+        slot_y += card->size.y + card_gap;
+        const bool is_leaving = card->age > card_leaving_age;
+        if (is_leaving && (card != cards.front() || card->position.y >= 0.01f))
+            continue;
+        const uint32_t steps = ++card->age - (is_leaving ? card_leaving_age : 0);
+        const float progress = std::min(static_cast<float>(steps) / card_slide_updates, 1.0f);
+        const float shown = is_leaving ? 1 - progress : progress;
+        card->position.x = (1 - shown) * card_width;
+        card->set_visible(ui, static_cast<uint8_t>(shown * 255));
+    }
+    c_ui_element_composite_ext::update(ui);
+}

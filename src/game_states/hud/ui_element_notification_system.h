@@ -1,0 +1,70 @@
+// The stack of notification cards on the right of the screen. Cards slide in, stay, and leave one at a time.
+#pragma once
+
+#include <functional>
+
+#include "foundation/string.h"
+#include "ui/widgets/ui_element_composite_ext.h"
+
+struct c_research_node;
+
+// The kinds that have a meaning beyond their color and icon.
+enum e_notification_kind : int32_t
+{
+    notification_new_mission = 0,
+    notification_reward = 9,
+    notification_research = 11
+};
+
+// A row below a card's text: an icon, and a value above a colored label.
+struct c_notification_row
+{
+    mm_string icon, value, label;
+    mm_color8 icon_colour, label_colour;
+};
+
+// `kind` is 0 for a component, 1 for currency and 2 for research points.
+c_notification_row make_reward_row(int32_t kind, int32_t amount, const mm_string& component_name);
+
+class c_ui_element_notification final : public c_ui_element_composite_ext
+{
+public:
+    c_ui_element_notification(float y, const mm_string& title, const mm_string& body, int32_t kind,
+                              std::vector<c_notification_row> rows);
+
+    void init(mm_ui_draw_context& ui) override;
+    using c_ui_element_composite_ext::set_visible;
+    void set_visible(mm_ui_draw_context& ui, uint8_t opacity) override;
+
+    uint32_t age = 0; // In updates.
+
+private:
+    float add_row(mm_ui_draw_context& ui, const c_notification_row& row, float y); // Returns its height.
+
+    const mm_string title, body;
+    const int32_t kind;
+    const std::vector<c_notification_row> rows;
+};
+
+class c_ui_element_notification_system final : public c_ui_element_composite_ext
+{
+public:
+    static constexpr uint32_t max_cards = 64; // Scripts can post faster than cards leave; the oldest gives way.
+
+    using c_ui_element_composite_ext::c_ui_element_composite_ext;
+
+    void post_notification(mm_ui_draw_context& ui, const mm_string& title, const mm_string& text, int32_t kind,
+                           std::vector<c_notification_row> rows = {});
+    void post_reward_list(mm_ui_draw_context& ui, std::vector<c_notification_row> rewards);
+    void post_research_complete(mm_ui_draw_context& ui, const c_research_node* node);
+    void set_callback(std::function<void(int32_t kind)> posted) { on_posted = std::move(posted); }
+    const std::vector<c_ui_element_notification*>& get_cards() const { return cards; } // Oldest first.
+
+    void update(mm_ui_draw_context& ui) override;
+
+private:
+    void remove_oldest(mm_ui_draw_context& ui);
+
+    std::function<void(int32_t kind)> on_posted;
+    std::vector<c_ui_element_notification*> cards;
+};

@@ -1,0 +1,46 @@
+#include "game_states/hud/ui_tutorial_popup_interface.h"
+
+#include "platform/platform_api.h"
+#include "render/base/camera.h"
+#include "ui/widgets/display/ui_element_shapes.h"
+#include "ui/widgets/ui_style.h"
+
+mm_vec2 project_onto_screen(const mm_camera& camera, const mm_vec3d& point, float aspect_ratio)
+{
+    constexpr float border = 0.9f;
+    mm_vec2 projected = camera.project_to_screen(point);
+    if (!std::isfinite(projected.x) || !std::isfinite(projected.y))
+        projected = {};
+    const float extent = std::max(std::abs(projected.x), std::abs(projected.y));
+    if (vec3d_dot(point - camera.transform.columns[3].xyz, camera.transform.columns[2].xyz) < 0)
+        projected = extent > 0 ? projected * (-border / extent) : mm_vec2{-border, 0};
+    else if (extent > border)
+        projected = projected * (border / extent);
+    return {projected.x * aspect_ratio, projected.y};
+}
+
+void c_ui_tutorial_popup_interface::init(mm_ui_draw_context& ui)
+{
+    using enum e_ui_anchor;
+    box = &add<c_ui_element_rounded_rectangle>(ui, {}, size, centre, ui_colour::backdrop);
+    label = &add<c_ui_element_text>(ui, {}, {0.245f, 0.085f}, centre, "", ui_look::wrapped(centre));
+    is_visible = false;
+}
+
+void c_ui_tutorial_popup_interface::place(mm_ui_draw_context& ui, const mm_camera& camera, const mm_mat4d& attachment)
+{
+    const float aspect = ui.platform.aspect_ratio;
+    is_visible = is_shown;
+    if (is_in_world)
+    {
+        const mm_vec3d target = attachment * point;
+        position = project_onto_screen(camera, target, aspect);
+        position.y += c_ui_element_rounded_rectangle::min_size / 2;
+        is_visible &= render_distance == 0 || render_distance > vec3d_distance(camera.transform.columns[3].xyz, target);
+    }
+    else
+        position = {static_cast<float>(point.x) * std::max(aspect, 1.0f),
+                    static_cast<float>(point.z) / std::min(aspect, 1.0f)};
+    label->set_text(ui, text);
+    box->set_size(ui, label->size + mm_vec2{0.05f, 0.05f});
+}

@@ -1,0 +1,105 @@
+// The in-game state's work in each frame: its camera, and updating and drawing its interface.
+#include "characters/character.h"
+#include "game/characters/local_player.h"
+#include "game_states/creative_menu/ui_creative_menu.h"
+#include "game_states/hud/ui_network_hud.h"
+#include "game_states/hud/ui_tutorial_popup_interface.h"
+#include "game_states/simulation/simulation_interface.h"
+#include "game_states/simulation/simulation_state.h"
+#include "network/network_api.h"
+#include "platform/application_data.h"
+#include "platform/platform.h"
+#include "scene/scene.h"
+#include "serialisation/game_settings.h"
+#include "ui/widgets/panels/ui_driving_controls.h"
+#include "ui/widgets/panels/ui_photo_mode.h"
+#include "vehicle/assembly/vehicle_record_list.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
+
+void c_game_state_simulation::update_interface(const c_game_state_context& context, uint32_t now_ms)
+{
+    c_simulation_interface& view = *interface;
+    if (std::exchange(view.creative_menu->is_visible, creative_menu_visible) != creative_menu_visible)
+        view.interface_root.clear_interaction();
+    view.crosshair->is_visible = !photo_mode_active;
+    view.driving_controls->is_visible = pilot_seat_labels_visible && !photo_mode_active;
+    view.photo_mode->set_active(photo_mode_active, photo_mode_free_camera);
+    if (view.photo_mode->size != view.interface_root.size)
+        view.photo_mode->layout_frame(view.interface_root.size);
+
+    const mm_ticket_lock world(world_lock);
+    view.interface_root.update(now_ms);
+    view.hud_root.update(now_ms);
+    dispatch_ui_actions(context, view.ui.actions);
+    dispatch_ui_actions(context, view.developer_panel.root.resources.actions);
+}
+
+c_camera_parameters c_game_state_simulation::get_camera_parameters() const
+{
+    const c_local_view& view = game_logic.local_player->view;
+    const c_scene_object_character* const character = game_logic.scene.get_local_character();
+    return {.anchor = view.transform,
+            .previous_anchor = view.previous_transform,
+            .field_of_view =
+                photo_mode_active ? interface->photo_mode->field_of_view_slider->slider->get_value() : view.zoom_factor,
+            .max_distance = view.free_distance,
+            .is_look_limited = view.yaw_limits != mm_vec2(),
+            .is_in_seat = character && character->is_seated(),
+            .is_third_person = view.is_third_person,
+            .is_free_camera = photo_mode_active || free_flight_active,
+            .is_orbit = !character,
+            .is_fixed_field_of_view = photo_mode_active || view.is_zoomed,
+            .yaw_min = view.yaw_limits.x,
+            .yaw_max = view.yaw_limits.y,
+            .pitch_min = view.pitch_limits.x,
+            .pitch_max = view.pitch_limits.y};
+}
+
+static mm_mat4d get_popup_attachment(const c_scene& scene, const c_ui_tutorial_popup_interface& popup)
+{
+    if (const c_vehicle_record* const vehicle =
+            popup.vehicle_id ? scene.vehicles->find_record(popup.vehicle_id) : nullptr)
+        return vehicle->transform;
+    const c_pseudo_object* const object = popup.object_id ? scene.dynamics->find_object(popup.object_id) : nullptr;
+    return object ? object->transform : mm_mat4d();
+}
+
+void c_game_state_simulation::update_view(const c_game_state_context& context, float interpolation)
+{
+    constexpr float tick_seconds = 1 / 60.0f;
+    const c_user_settings& settings = context.application_data.settings;
+    const auto to_radians = [](uint32_t degrees) { return static_cast<float>(degrees) * pi / 180; };
+    player_camera.fov_first_person = to_radians(settings.fov_first_person);
+    player_camera.fov_seat = to_radians(settings.fov_first_person_vehicle);
+    player_camera.fov_third_person = to_radians(settings.fov_third_person);
+    player_camera.shake_scale = static_cast<float>(context.application_data.graphics.camera_shake) / 100;
+
+    const mm_ticket_lock world(world_lock);
+    player_camera.set_parameters(get_camera_parameters());
+    player_camera.update(tick_seconds, photo_mode_active && game_logic.is_photo_mode_paused);
+    player_camera.update_cameras(context.platform.aspect_ratio, interpolation);
+    player_camera.post_status(context.game_to_logic);
+
+    c_ui_network_hud& plates = *interface->network_hud;
+    plates.is_visible = true;
+    plates.hide_name_plates();
+    for (const auto& player : context.application_data.network->players)
+    {
+        if (player->character && get_difficulty_settings().show_name_plates)
+            plates.place_name_plate(interface->ui, player->peer_id, player->character->get_position(), false,
+                                    player_camera.view_camera);
+    }
+    for (c_ui_tutorial_popup_interface* popup : interface->popups)
+        popup->place(interface->ui, player_camera.view_camera, get_popup_attachment(game_logic.scene, *popup));
+}
+
+void c_game_state_simulation::render_interface()
+{
+    if (!photo_mode_active)
+        interface->hud_root.render();
+    if (is_world_ready())
+        interface->interface_root.render();
+    if (interface->developer_panel.is_shown())
+        interface->developer_panel.root.render();
+}

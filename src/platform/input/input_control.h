@@ -1,0 +1,32 @@
+// One key, mouse button or gamepad button, and the actions that it is bound to.
+#pragma once
+
+#include "platform/input/input_action.h"
+
+struct c_input_control
+{
+    bool is_bound_to(e_input_action action) const
+    {
+        const mm_input_action& bound = get_input_action_table().actions[action];
+        return (key != no_key && bound.key == key) ||
+               (mouse_button != no_mouse_button && bound.mouse_button == mouse_button) ||
+               (pad_button != no_pad_button && bound.pad == pad && bound.pad_button == pad_button);
+    }
+
+    // Returns the e_ui_gamepad_flag bits of the interface actions that it is bound to.
+    uint32_t get_ui_gamepad_flags() const
+    {
+        uint32_t flags = 0;
+        for (uint32_t i = action_ui_select; i <= action_ui_tab_right; ++i)
+        {
+            if (is_bound_to(static_cast<e_input_action>(i)))
+                flags |= 1 << (i - action_ui_select);
+        }
+        return flags;
+    }
+
+    int32_t key = no_key;
+    int32_t mouse_button = no_mouse_button;
+    int32_t pad = -1;
+    int32_t pad_button = no_pad_button;
+};

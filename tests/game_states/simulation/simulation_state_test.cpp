@@ -1,0 +1,355 @@
+#include "foundation/math/values.h"
+#include "game_states/creative_menu/ui_creative_menu.h"
+#include "game_states/hud/ui_button_keypad_input.h"
+#include "game_states/hud/ui_element_hud_interface.h"
+#include "game_states/hud/ui_element_inventory_bar.h"
+#include "game_states/hud/ui_element_notification_system.h"
+#include "game_states/hud/ui_element_sleep_menu.h"
+#include "game_states/hud/ui_network_hud.h"
+#include "game_states/simulation/simulation_actions.h"
+#include "game_states/simulation/simulation_interface.h"
+#include "game_states/simulation/simulation_state.h"
+#include "game_states/simulation/system_report.h"
+#include "network/network_api.h"
+#include "network/requests/interaction_requests.h"
+#include "network/requests/player_requests.h"
+#include "network/requests/world_requests.h"
+#include "platform/application_data.h"
+#include "platform/input/input_control.h"
+#include "platform/input/key_codes.h"
+#include "platform/input/pointer_event.h"
+#include "platform/role.h"
+#include "platform/text/localization.h"
+#include "render/base/ui/interface_fonts.h"
+#include "scene/events/game_to_logic_events.h"
+#include "scene/events/logic_to_game_events.h"
+#include "scene/scene.h"
+#include "serialisation/characters/item_definition.h"
+#include "serialisation/game_settings.h"
+#include "support/interface_on_screen.h"
+#include "support/off_screen.h"
+#include "support/process_state.h"
+#include "ui/widgets/controls/ui_element_checkbox.h"
+#include "ui/widgets/controls/ui_element_editbox.h"
+#include "vehicle/components/crew/button.h"
+
+namespace
+{
+
+struct in_game : testing::Test
+{
+    explicit in_game(bool has_real_fonts = false)
+    {
+        g_is_server = false;
+        open_wide_screen(platform);
+        fill_localization_table(platform.file_system);
+        if (has_real_fonts)
+            load_interface_fonts(platform.file_system, resources, application_data);
+        else
+            application_data.interface_font.font = make_even_font();
+        state.create_interface(platform, resources, application_data);
+        state.render_interface();
+    }
+
+    c_simulation_interface& view() { return *state.interface; }
+
+    template <class payload> void apply(payload event)
+    {
+        const c_event_logic_to_game::of<payload> posted(std::move(event));
+        state.apply_logic_to_game_event(posted);
+        state.present_event(context, posted);
+    }
+    void wait(uint32_t updates)
+    {
+        for (uint32_t i = 0; i < updates; ++i)
+            state.update_interface(context, now_ms += 2 * mm_ui::step_ms);
+    }
+    void click(const mm_ui_element& element)
+    {
+        const mm_pointer_event pointer = {get_pointer_over(view().interface_root, element)};
+        state.on_mouse_move(context, pointer, 0, 0, 0);
+        state.on_mouse_button(context, pointer, 0, press_action);
+        state.on_mouse_button(context, pointer, 0, 0);
+        wait(1);
+    }
+    void set_key(e_input_action action, bool is_down)
+    {
+        state.on_key(context, get_input_action_table().actions[action].key, is_down);
+    }
+
+    // Both empty their queue.
+    template <class request> std::vector<request> take_requests()
+    {
+        std::vector<request> found;
+        for (std::unique_ptr<c_client_to_server_request> sent; application_data.network->requests.pop(sent);)
+        {
+            if (sent->type_id == network_record_id<request>)
+                found.push_back(static_cast<request&>(*sent));
+        }
+        return found;
+    }
+    std::vector<int32_t> take_event_types()
+    {
+        std::vector<int32_t> types;
+        for (std::unique_ptr<c_event_game_to_logic> event; game_to_logic.pop(event);)
+            types.push_back(event->get_type());
+        return types;
+    }
+
+    const scoped_process_state process;
+    mm_platform platform;
+    mm_resource_manager resources;
+    uint64_t connect_target = 0;
+    c_application_data application_data{std::make_shared<mm_network_api>(), connect_target, nullptr};
+    c_scene scene;
+    c_game_state_simulation state{scene};
+    c_game_state_indices indices;
+    c_game_to_logic_queue game_to_logic;
+    const c_game_state_context context = {platform, application_data, indices, game_to_logic};
+    uint32_t now_ms = 0;
+};
+
+TEST_F(in_game, starts_with_three_visible_elements_and_survives_every_event_and_action)
+{
+    const auto& children = view().interface_root.get_children();
+    EXPECT_EQ(children.size(), 19u);
+    EXPECT_EQ(std::ranges::count_if(children, [](const auto& child) { return child->is_visible; }), 3);
+#define APPLY_EVENT(id, type) apply(type());
+    LOGIC_TO_GAME_EVENTS(APPLY_EVENT)
+#undef APPLY_EVENT
+    EXPECT_EQ(take_event_types(), std::vector{logic_event_id<c_event_game_to_logic_set_photo_mode_camera_parameters>});
+    for (uint32_t action = 0; action <= sim_action_oil_spill + 1; ++action)
+        state.handle_ui_action(context, action);
+    EXPECT_EQ(state.debug_draw_flags, 0x3fffffu);
+    wait(3);
+    state.update_view(context, 0.5f);
+    state.render_interface();
+}
+
+TEST_F(in_game, client_changes_rules_only_while_they_are_unlocked)
+{
+    using request = c_client_to_server_request_sync_creative_menu_settings;
+    state.creative_menu_visible = true;
+    wait(2);
+    const auto& rules = view().creative_menu->rules;
+    ASSERT_EQ(rules.size(), 26u);
+    const auto plates =
+        std::ranges::find(rules, &get_difficulty_settings().show_name_plates, &c_ui_creative_menu::rule::setting);
+    click(*plates->checkbox);
+    EXPECT_TRUE(take_requests<request>().empty());
+
+    get_game_mode_settings().host_lock = false;
+    wait(1);
+    click(*rules.front().checkbox); // Only the host may lock.
+    click(*plates->checkbox);
+    const auto sent = take_requests<request>();
+    ASSERT_EQ(sent.size(), 1u);
+    EXPECT_FALSE(sent[0].settings.show_name_plates || sent[0].settings.host_lock || plates->checkbox->ticked);
+    EXPECT_TRUE(take_event_types().empty()); // The clicks didn't use the held item.
+}
+
+TEST_F(in_game, weather_slider_sends_one_request_on_release)
+{
+    using request = c_client_to_server_request_set_weather_parameters;
+    g_is_server = state.creative_menu_visible = get_game_mode_settings().override_weather = true;
+    view().creative_menu->set_weather_values(view().ui, 0, 0.25f, 0.5f, 0);
+    wait(2);
+    mm_pointer_event pointer = {
+        get_pointer_over(view().interface_root, *view().creative_menu->fog_slider->handle.button)};
+    state.on_mouse_move(context, pointer, 0, 0, 0);
+    state.on_mouse_button(context, pointer, 0, press_action);
+    pointer.position.x += 0.5f;
+    state.on_mouse_move(context, pointer, 0.5f, 0, 0);
+    wait(2);
+    EXPECT_TRUE(take_requests<request>().empty());
+    state.on_mouse_button(context, pointer, 0, 0);
+    wait(3);
+    const auto sent = take_requests<request>();
+    ASSERT_EQ(sent.size(), 1u);
+    EXPECT_EQ(std::tuple(sent[0].fog, sent[0].rain, sent[0].wind), std::tuple(1.0f, 0.25f, 0.5f));
+}
+
+TEST_F(in_game, keypad_submits_both_fields_once)
+{
+    apply(c_event_logic_to_game_show_keypad_input{
+        {"Keypad", "A", "B"}, {}, static_cast<int32_t>(e_button_type::keypad_double), 7, 1, {1, 2, 3}});
+    wait(30);
+    EXPECT_FALSE(state.is_gameplay_input_enabled());
+    click(*view().keypad_input->boxes[0]);
+    for (const char character : std::string_view("12.5"))
+        state.on_char_input(context, static_cast<uint32_t>(character));
+    state.on_key(context, key_enter, press_action);
+    wait(3);
+    const auto sent = take_requests<c_client_to_server_request_set_vehicle_button_float_input>();
+    ASSERT_EQ(sent.size(), 2u);
+    EXPECT_EQ(std::tuple(sent[0].value, sent[0].input_index, sent[0].component.vehicle_id), std::tuple(12.5f, 0, 7u));
+    EXPECT_EQ(std::tuple(sent[1].value, sent[1].input_index), std::tuple(0.0f, 1));
+    EXPECT_TRUE(state.is_gameplay_input_enabled());
+}
+
+TEST_F(in_game, new_mission_wakes_the_sleeper_and_cards_leave_in_order)
+{
+    apply(c_event_logic_to_game_set_is_in_bed{true});
+    click(*view().sleep_menu->sleep_button);
+    apply(c_event_logic_to_game_notification{"Joined", "", 7});
+    apply(c_event_logic_to_game_notification{"Mission", "", notification_new_mission});
+    const auto sent = take_requests<c_client_to_server_request_set_sleep>();
+    ASSERT_EQ(sent.size(), 2u);
+    EXPECT_TRUE(sent[0].sleeping && !sent[1].sleeping);
+
+    const auto& cards = view().hud->notifications->get_cards();
+    wait(501);
+    EXPECT_EQ(cards.size(), 2u);
+    wait(1);
+    ASSERT_EQ(cards.size(), 1u);
+    EXPECT_EQ(cards[0]->age, 486u);
+    wait(60);
+    EXPECT_TRUE(cards.empty());
+}
+
+TEST_F(in_game, inventory_labels_follow_the_item_and_tolerate_any_values)
+{
+    const struct
+    {
+        int32_t item, uses;
+        const char* label;
+    } cases[] = {{35, 12, "[12/17]"}, {19, -1, "[OFF]"}, {19, 3, "[CH:3]"}, {22, 3, "[4.0m]"}, {22, 99, "[40.0m]"},
+                 {16, 0, ""},         {11, 2, ""},       {8, 0, "[007]"},   {500, 1, ""},      {-1, 1, ""}};
+    apply(c_event_logic_to_game_update_inventory_ui_compass{7});
+    for (const auto& [item, uses, label] : cases)
+    {
+        c_event_logic_to_game_update_inventory_ui event = {.items = {}, .active_slot = 2};
+        event.items[2] = {.item = static_cast<c_item_data::e_item>(item), .uses = uses};
+        apply(event);
+        EXPECT_STREQ(view().hud->inventory_bar->slots[2]->label->text.c_str(), label) << item;
+    }
+    wait(120 + 255);
+    EXPECT_FALSE(view().hud->inventory_bar->is_visible);
+}
+
+TEST_F(in_game, health_bar_closes_a_second_after_it_is_full_again)
+{
+    get_difficulty_settings().player_damage = true;
+    const c_ui_element_hud_stats& stats = *view().hud->stats;
+    apply(c_event_logic_to_game_update_health_ui{0b10001, 0.5f, 1, false, 0, 1});
+    wait(100);
+    EXPECT_TRUE(stats.health->is_open() && !stats.oxygen->is_open());
+    EXPECT_EQ(stats.active_debuffs.size(), 2u);
+    apply(c_event_logic_to_game_update_health_ui{0, 1, 1, false, 0, 1});
+    wait(59);
+    EXPECT_TRUE(stats.health->is_open());
+    wait(1);
+    EXPECT_FALSE(stats.health->is_open());
+}
+
+TEST_F(in_game, only_the_player_list_key_works_on_the_death_screen)
+{
+    set_key(action_interact_right, true);
+    EXPECT_EQ(take_event_types(), std::vector{logic_event_id<c_event_game_to_logic_key_action>});
+    apply(c_event_logic_to_game_set_is_death_screen{true});
+    take_event_types();
+    set_key(action_interact_right, true);
+    set_key(action_player_list, true);
+    EXPECT_TRUE(take_event_types().empty());
+    EXPECT_TRUE(view().player_list->is_visible);
+}
+
+TEST_F(in_game, system_report_needs_a_plain_name)
+{
+    const test_folder folder;
+    const mm_string prefix = mm_string(folder.path) + "/";
+    application_data.benchmark_name = "../run";
+    EXPECT_TRUE(write_system_report(application_data, prefix, 0).empty());
+    application_data.benchmark_name = "run1";
+    const mm_string path = write_system_report(application_data, prefix, 1709629623);
+    EXPECT_TRUE(path == prefix + "run1_05-03-2024_09-07-03.txt");
+    application_data.benchmark_report.reset();
+    std::string text;
+    std::getline(std::ifstream(path.c_str()), text, '\0');
+    EXPECT_NE(text.find("\n" + std::string(18, ' ') + "OS: \n"), std::string::npos);
+    EXPECT_TRUE(text.ends_with("\"run1\" Begin: 05-03-2024 09:07:03\n"));
+}
+
+TEST(camera_controller, leashed_camera_stops_at_80_meters)
+{
+    c_camera_controller camera;
+    camera.set_parameters({.anchor = {}, .previous_anchor = {}, .is_free_camera_leashed = true});
+    camera.update_hold_flags({.key = get_input_action_table().actions[action_up].key}, true);
+    for (uint32_t i = 0; i < 2400; ++i)
+        camera.update(1 / 60.0f, false);
+    camera.update_cameras(1, 1);
+    EXPECT_NEAR(camera.view_camera.transform.columns[3].xyz.z, 80, 1e-6);
+}
+
+TEST(camera_controller, leaving_a_seat_keeps_the_view_direction_even_straight_up)
+{
+    for (uint32_t i = 0; i < 200; ++i)
+    {
+        c_camera_controller camera;
+        const float pitch = i % 2 ? -pi / 2 : 0.3f, yaw = 0.015f * static_cast<float>(i);
+        c_camera_parameters seat;
+        seat.is_look_limited = true;
+        mat4d_set_rotation(seat.anchor, mat3_from_euler(pitch, yaw, 0));
+        seat.previous_anchor = seat.anchor;
+        camera.set_parameters(seat);
+        camera.update_cameras(1, 0.5f);
+        camera.set_parameters({});
+        EXPECT_NEAR(camera.pitch, pitch, 1e-3f);
+        EXPECT_NEAR(i % 2 ? yaw : camera.yaw, yaw, 1e-4f);
+    }
+}
+
+struct in_game_sheets_slow : in_game
+{
+    in_game_sheets_slow() : in_game(true) {}
+
+    void save_sheet(const char* name)
+    {
+        constexpr mm_color8 background = {70, 90, 105, 255};
+        wait(40);
+        state.update_view(context, 1);
+        const test_image image = screen.capture([this] { state.render_interface(); }, background);
+        image.save(name);
+        EXPECT_LT(image.count(background), 1600 * 900 * 0.98);
+    }
+
+    off_screen screen = {platform, resources, 1600, 900};
+};
+
+TEST_F(in_game_sheets_slow, hud_and_menus)
+{
+    get_difficulty_settings().player_damage = true;
+    c_event_logic_to_game_update_inventory_ui inventory = {.items = {}, .active_slot = 3};
+    for (const auto& [slot, item] : {std::pair(1, 10), {2, 35}, {3, 11}, {4, 15}, {5, 19}, {10, 3}})
+        inventory.items[slot] = make_full_item(static_cast<c_item_data::e_item>(item));
+    apply(inventory);
+    apply(c_event_logic_to_game_update_health_ui{0b10110, 0.7f, 0.4f, false, 0, 0.5f});
+    apply(c_event_logic_to_game_notification{"Player joined", "Ada has joined the game.", 5});
+    c_event_logic_to_game_add_reward_notification rewards;
+    rewards.rewards.push_back({1, "", 2500});
+    apply(rewards);
+    apply(c_event_logic_to_game_set_time_and_date{{}, 0.4f});
+    apply(c_event_logic_to_game_set_currency_display{30000});
+    apply(c_event_logic_to_game_show_currency_display{});
+    apply(c_event_logic_to_game_update_pilot_seat_labels{true, "Helm", "[a/d] Rudder\n[w/s] Throttle"});
+    apply(c_event_logic_to_game_set_popup{"", true, false, "Refuel here", {-0.6f, 0, 0.6f}});
+    apply(c_event_logic_to_game_update_interactable_tooltip{
+        {.text = "[e] Use###0Speed###10.5###11", .show_health = true, .health = 60}});
+    save_sheet("hud_on_foot");
+
+    apply(c_event_logic_to_game_add_peer_name{"Ada", 1, true});
+    application_data.network->find_or_add_player(1, "Ada", false, false, false).round_trip_ms = 110;
+    apply(c_event_logic_to_game_refresh_player_list_ui{60});
+    apply(c_event_logic_to_game_set_is_in_bed{true});
+    apply(c_event_logic_to_game_set_is_face_mask_visible{true});
+    set_key(action_player_list, true);
+    save_sheet("hud_player_list");
+
+    set_key(action_player_list, false);
+    apply(c_event_logic_to_game_set_is_in_bed{false});
+    apply(c_event_logic_to_game_set_is_face_mask_visible{false});
+    g_is_server = state.creative_menu_visible = true;
+    save_sheet("hud_creative_menu");
+}
+
+} // namespace
