@@ -265,8 +265,7 @@ IMAGES = {
     "main_ui/main_ui_fail_d": CROSS,
     "main_ui/main_ui_success_d": TICK,
     "main_ui/main_ui_progress_d": EDITOR_ICONS["other"],
-    "main_ui/main_ui_sundial_d": "width 0.8; ring 12,12 10; " + scaled(MENU_ICONS["wake"], 12, 6.5, 0.3) + "; "
-                                 + scaled(MENU_ICONS["snooze"], 12, 17.5, 0.25),
+    "main_ui/main_ui_sundial_d": "width 2; ring 12,12 9.2",
     "main_ui/main_ui_map_ring_d": "width 0.6; ring 12,12 11; rays 12,12 10 11 12",
     "main_ui/main_ui_map_compass_d": "fill 12,7 15,15 12,23 9,15; -fill 12,21 13.8,15.5 10.2,15.5; text 12,3.5 7 N",
     "main_ui/main_ui_semicircle_d": "disc 12,12 8.4; -box 0,12 24,24",

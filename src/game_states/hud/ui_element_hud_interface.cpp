@@ -20,7 +20,7 @@ public:
     }
     void render(mm_ui_draw_context& ui, mm_vec2 origin) override
     {
-        ui.draw({.position = origin, .size = parent->size, .colour = ui_colour::pure_white, .picture = picture});
+        ui.draw({.position = origin, .size = parent->size, .colour = ui_colour::backdrop, .picture = picture});
     }
 
 private:

@@ -98,6 +98,7 @@ struct c_event_presenter
     {
         view.sleep_menu->is_visible = event.in_bed;
         view.crosshair_dot->is_visible = !event.in_bed;
+        hud.inventory_bar->set_visible(hud_ui, event.in_bed ? 0 : 255); // The sleep menu takes its place.
         if (!event.in_bed)
             return;
         state.close_keypad(context);
@@ -114,14 +115,8 @@ struct c_event_presenter
         if (!event.shown)
             return;
         view.hide_target(true);
-        apply(c_event_logic_to_game_hide_map());
         state.close_keypad(context);
         view.incapacitated_menu->set_timer(ui, 60);
-    }
-    void apply(const c_event_logic_to_game_hide_map&)
-    {
-        if (!state.is_world_ready())
-            post_event(context.game_to_logic, c_event_game_to_logic_set_map_minimised{true});
     }
     void apply(const c_event_logic_to_game_set_incapacitated_timer& event)
     {

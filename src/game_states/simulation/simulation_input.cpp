@@ -159,8 +159,6 @@ void c_game_state_simulation::on_gamepad_buttons(const c_game_state_context& con
         flags & ui_gamepad_back && action == press_action && !ui.navigation_scope && !ui.is_text_entry_active;
     if (goes_back && photo_mode_active)
         ui.post_action(sim_action_photo_exit);
-    else if (goes_back && !is_world_ready())
-        post_event(context.game_to_logic, c_event_game_to_logic_set_map_minimised{true});
     else
         handle_binding(context, control, action == press_action);
 }

@@ -17,6 +17,7 @@
 #include "platform/platform.h"
 #include "platform/role.h"
 #include "render/base/ui/ui_element_graphic.h"
+#include "render/scene/draw_list_set.h"
 #include "scene/events/logic_to_game_events.h"
 #include "scene/save/working_folder.h"
 #include "scene/scene.h"
@@ -68,6 +69,7 @@ void c_game_state_simulation::start_benchmark_report()
 
 void c_game_state_simulation::unload(mm_platform& platform, c_application_data& application_data)
 {
+    current_frame.reset();
     interface.reset();
     game_logic.wait_for_save(); // A save may still be copying the folder.
     if (g_is_server)            // a client may share its folder with a running server

@@ -10,10 +10,13 @@
 #include "game_states/simulation/camera_controller.h"
 #include "serialisation/characters/character_input.h"
 
+class c_draw_list_set;
+class c_render_resource_set;
 class c_simulation_interface;
 class c_ui_element_chat_box;
 class c_ui_element_rogue_mode_end_screen;
 class c_ui_pause_menu_multiplayer_waiting;
+class mm_resource_target;
 struct mm_ui_draw_context;
 
 class c_game_state_simulation final : public c_game_state
@@ -48,9 +51,13 @@ public:
     // Animates the interface and carries out its actions. Takes the world lock.
     void update_interface(const c_game_state_context& context, uint32_t now_ms);
     // Moves the camera, reports it to the logic, and places name plates and popups. Call once for each drawn frame;
-    // `interpolation` runs from the previous tick (0) to the current one (1). Takes the world lock.
+    // `interpolation` runs from the previous tick (0) to the current one (1). Hold the world lock.
     void update_view(const c_game_state_context& context, float interpolation);
     void render_interface(); // Draws over the world, into the bound target.
+    // Calls update_view, then draws the world and the interface into `output` (null is the window). Takes the world
+    // lock.
+    void render_view(const c_game_state_context& context, c_renderer& renderer, const c_render_resource_set& resources,
+                     const mm_resource_target* output);
     void close_keypad(const c_game_state_context& context);
 
     // Shows an event in the interface. Call after apply_logic_to_game_event, without the world lock.
@@ -104,7 +111,11 @@ private:
     void set_sleeping(bool is_sleeping);
     void handle_binding(const c_game_state_context& context, const c_input_control& control, bool is_press);
     c_camera_parameters get_camera_parameters() const;
+    void build_frame(const c_application_data& application_data, const c_render_resource_set& resources);
 
+    std::unique_ptr<c_draw_list_set> current_frame;
+    uint64_t frame_step = 0; // The logic step that current_frame shows.
+    uint64_t frame_time = 0; // When it was built, in nanoseconds.
     bool secondary_mouse_held = false;
     bool free_flight_active = false;
     bool look_latch = false;                    // In a seat, the stick turns the view instead of steering.

@@ -29,6 +29,7 @@ void c_game_state_simulation::update_interface(const c_game_state_context& conte
         view.photo_mode->layout_frame(view.interface_root.size);
 
     const mm_ticket_lock world(world_lock);
+    game_logic.local_player->labels_detailed_held = labels_detailed_held;
     view.interface_root.update(now_ms);
     view.hud_root.update(now_ms);
     dispatch_ui_actions(context, view.ui.actions);
@@ -75,7 +76,6 @@ void c_game_state_simulation::update_view(const c_game_state_context& context, f
     player_camera.fov_third_person = to_radians(settings.fov_third_person);
     player_camera.shake_scale = static_cast<float>(context.application_data.graphics.camera_shake) / 100;
 
-    const mm_ticket_lock world(world_lock);
     player_camera.set_parameters(get_camera_parameters());
     player_camera.update(tick_seconds, photo_mode_active && game_logic.is_photo_mode_paused);
     player_camera.update_cameras(context.platform.aspect_ratio, interpolation);

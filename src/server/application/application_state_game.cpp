@@ -164,12 +164,35 @@ void c_application_state_game::tick(mm_platform& platform, c_application_data& a
     }
     if (menus->ui)
         menus->update_interface(get_time_milliseconds());
+    if (menus->mission_map)
+        simulation->waypoint = menus->mission_map->waypoint.value_or(mm_vec3d());
     if (simulation->interface && game_states->current == simulation)
         simulation->update_interface(context, get_time_milliseconds());
     apply_logic_to_game_events(application_data);
     control_update_thread();
     switch_game_state(context);
-    render_deferred_resources->discard(*resource_manager);
+    if (!has_graphics)
+        render_deferred_resources->discard(*resource_manager);
+}
+
+void c_application_state_game::render(const mm_resource_target* output)
+{
+    mm_assert(has_graphics);
+    const bool is_playing = game_states->current == simulation;
+    if (is_playing && menus->mission_map->is_minimised())
+    {
+        simulation->render_view(get_state_context(), *renderer, *render_resources, output);
+        menus->mission_map->place_waypoint_marker(simulation->player_camera.view_camera);
+    }
+    {
+        const mm_ticket_lock world = lock_world();
+        flush_deferred_resources();
+        resource_manager->create_pending(session->platform.file_system);
+        resource_manager->process_pending(session->platform.file_system);
+    }
+    if (is_playing && !simulation->photo_mode_active)
+        menus->mission_map->render();
+    menus->ui->render();
 }
 
 void c_application_state_game::logic_step()
@@ -185,7 +208,8 @@ void c_application_state_game::logic_step()
     if (simulation->player_list_dirty)
         post_event(logic_to_game_queue,
                    c_event_logic_to_game_refresh_player_list_ui{static_cast<int32_t>(get_network_tick_rate())});
-    deferred_resources->discard(*resource_manager);
+    if (!has_graphics)
+        deferred_resources->discard(*resource_manager);
 }
 
 void c_application_state_game::apply_logic_to_game_events(const c_application_data& application_data)

@@ -25,6 +25,7 @@ class c_session_client;
 class c_session_host;
 class mm_immediate_drawing;
 class mm_resource_manager;
+class mm_resource_target;
 struct c_game_state_context;
 struct c_game_state_set;
 struct mm_joystick_state;
@@ -52,6 +53,8 @@ public:
     // Runs one frame: the logic step (unless the update thread runs it), the logic's events and a requested state
     // switch.
     void tick(mm_platform& platform, c_application_data& application_data);
+    // Draws the map or the world, then the menus, into `output` (null is the window). Needs has_graphics.
+    void render(const mm_resource_target* output);
     void apply_logic_to_game_events(const c_application_data& application_data); // called by tick
 
     // Waits for the update thread's current step and keeps the next one from starting. The main thread may access the
@@ -87,6 +90,7 @@ public:
     void post_game_to_logic_save_scene() override;
 
     bool use_update_thread = true; // set before enter
+    bool has_graphics = false;     // set before enter if render will be called; keeps the logic's resource requests
     bool dedicated_server = false; // set before enter; makes leave start hosting again
 
     // Graphics resources. A dedicated server accepts the requests too, and discards them after each step.

@@ -1,0 +1,73 @@
+// Draws the world from the player's camera, with the interface over it.
+#include "foundation/clock.h"
+#include "game/characters/local_player.h"
+#include "game_states/simulation/simulation_interface.h"
+#include "game_states/simulation/simulation_state.h"
+#include "platform/application_data.h"
+#include "platform/platform.h"
+#include "render/base/resources/deferred_resources.h"
+#include "render/base/resources/resource_manager.h"
+#include "render/scene/draw_list_set.h"
+#include "render/scene/draw_lists/world_draw_lists.h"
+#include "render/scene/renderer.h"
+#include "scene/scene.h"
+#include "ui/widgets/panels/ui_photo_mode.h"
+
+// Call under the world lock, and at most once per logic step.
+void c_game_state_simulation::build_frame(const c_application_data& application_data,
+                                          const c_render_resource_set& resources)
+{
+    const c_local_player& player = *game_logic.local_player;
+    const mm_mat4d& camera = player_camera.tick_camera.transform;
+    const bool shows_player = photo_mode_active
+                                  ? interface->photo_mode->hide_player_selector->selector->get_value() == 0
+                                  : player.view.is_third_person || free_flight_active;
+    current_frame = std::make_unique<c_draw_list_set>();
+    current_frame->flags = render_flag_world_view | render_flag_draw_vehicles;
+    if (shows_player)
+        current_frame->flags |= render_flag_draw_local_character;
+    if (player.night_vision_active)
+        current_frame->flags |= render_flag_night_vision;
+    build_world_draw_lists(*game_logic.scene.resources, game_logic.scene,
+                           {.rotation = mat4d_get_rotation(camera),
+                            .position = camera.columns[3].xyz,
+                            .far_distance = static_cast<float>(application_data.graphics.view_distance),
+                            .camera_underwater = player.view.is_underwater,
+                            .undersurface = player.view.is_below_ocean_surface},
+                           player_camera.parameters, *current_frame, resources);
+}
+
+void c_game_state_simulation::render_view(const c_game_state_context& context, c_renderer& renderer,
+                                          const c_render_resource_set& resources, const mm_resource_target* output)
+{
+    constexpr float tick_nanoseconds = 16e6f;
+    mm_resource_manager& manager = interface->ui.resource_manager;
+    float interpolation;
+    {
+        const mm_ticket_lock world(world_lock);
+        const uint64_t now = get_time_nanoseconds(), step = game_logic.scene.logic_step_count;
+        const bool is_new_step = std::exchange(frame_step, step) != step || !current_frame;
+        if (is_new_step)
+            frame_time = now;
+        interpolation = std::min(static_cast<float>(now - frame_time) / tick_nanoseconds, 1.0f);
+        update_view(context, interpolation);
+        if (is_new_step)
+            build_frame(context.application_data, resources);
+        game_logic.scene.resources->flush(manager);
+        manager.create_pending(context.platform.file_system);
+        manager.process_pending(context.platform.file_system);
+    }
+
+    c_draw_list_set& frame = *current_frame;
+    frame.interpolation = interpolation;
+    frame.output = output;
+    if (photo_mode_active)
+        interface->photo_mode->read_post_process(frame.tonemap);
+    renderer.debug_lift_view = ocean_render_toggle;
+    renderer.debug_stop_stage = static_cast<int32_t>(interface->developer_panel.buoyancy_debug->get_value());
+    renderer.debug_volume_index = static_cast<int32_t>(interface->developer_panel.stencil_index->get_value());
+    renderer.cull_draw_list_set(context.platform, frame, player_camera.tick_camera);
+    renderer.render_frame(context.platform, frame, get_frame_meshes(resources), renderer.main_targets,
+                          player_camera.view_camera, player_camera.previous_camera, player_camera.tick_camera);
+    render_interface();
+}
