@@ -5,6 +5,7 @@
 #include "game_states/hud/ui_element_inventory_bar.h"
 #include "game_states/hud/ui_element_notification_system.h"
 #include "game_states/hud/ui_element_time_date_panel.h"
+#include "serialisation/game_settings.h"
 #include "ui/widgets/ui_helpers.h"
 
 // Stretches the middle of the mask's texture over its parent.
@@ -75,14 +76,11 @@ void c_ui_element_hud_interface::set_currency(mm_ui_draw_context& ui, int32_t am
 void c_ui_element_hud_interface::show_currency()
 {
     currency_timer = 180;
-    currency->set_open(true, false);
 }
 
 void c_ui_element_hud_interface::update(mm_ui_draw_context& ui)
 {
     c_ui_element_composite_ext::update(ui);
-    if (currency_timer > 0)
-        --currency_timer;
-    else
-        currency->set_open(false, false);
+    currency->set_open(currency_timer > 0 && !get_game_mode_settings().infinite_money, false);
+    currency_timer -= currency_timer > 0;
 }

@@ -234,8 +234,7 @@ void c_game_state_simulation::handle_ui_action(const c_game_state_context& conte
         keypad.boxes[1]->set_text(interface->ui, mm_string::from_float(static_cast<float>(waypoint.z), "%.2f"));
         return;
     case sim_action_buy_islands:
-        if (!get_game_mode_settings().infinite_money)
-            interface->hud->show_currency();
+        interface->hud->show_currency();
         return;
     case sim_action_reveal_map:
         get_game_mode_settings().clear_fow = true;

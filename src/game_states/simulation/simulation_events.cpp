@@ -61,12 +61,7 @@ struct c_event_presenter
             hud_ui, state.game_logic.scene.tech_tree->find_research_node(e_research_node_type::technology,
                                                                          static_cast<uint32_t>(event.tech_id), ""));
     }
-    void apply(const c_event_logic_to_game_show_currency_display&)
-    {
-        const mm_ticket_lock world(state.world_lock);
-        if (!get_game_mode_settings().infinite_money)
-            hud.show_currency();
-    }
+    void apply(const c_event_logic_to_game_show_currency_display&) { hud.show_currency(); }
     void apply(const c_event_logic_to_game_set_currency_display& event) { hud.set_currency(hud_ui, event.currency); }
 
     // ---- Players ----
@@ -84,6 +79,8 @@ struct c_event_presenter
     }
     void apply(const c_event_logic_to_game_refresh_player_list_ui& event)
     {
+        if (!view.player_list->is_visible) // Spares the wait for the lock; the event comes four times a second.
+            return;
         const mm_ticket_lock world(state.world_lock);
         view.player_list->refresh(ui, *context.application_data.network, event.network_tick_rate);
     }

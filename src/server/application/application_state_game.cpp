@@ -164,10 +164,6 @@ void c_application_state_game::tick(mm_platform& platform, c_application_data& a
     }
     if (menus->ui)
         menus->update_interface(get_time_milliseconds());
-    if (menus->mission_map)
-        simulation->waypoint = menus->mission_map->waypoint.value_or(mm_vec3d());
-    if (simulation->interface && game_states->current == simulation)
-        simulation->update_interface(context, get_time_milliseconds());
     apply_logic_to_game_events(application_data);
     control_update_thread();
     switch_game_state(context);
@@ -181,6 +177,8 @@ void c_application_state_game::render(const mm_resource_target* output)
     const bool is_playing = game_states->current == simulation;
     if (is_playing && menus->mission_map->is_minimised())
     {
+        simulation->waypoint = menus->mission_map->waypoint.value_or(mm_vec3d());
+        simulation->update_interface(get_state_context(), get_time_milliseconds());
         simulation->render_view(get_state_context(), *renderer, *render_resources, output);
         menus->mission_map->place_waypoint_marker(simulation->player_camera.view_camera);
     }
