@@ -318,15 +318,6 @@ TEST_F(ticks, post_research_progress_once_per_second)
     EXPECT_EQ(left, (std::vector<uint32_t>{41, 0}));
 }
 
-TEST_F(ticks, log_an_event_without_a_handler_once)
-{
-    const captured_log log;
-    tell(c_event_game_to_logic_map_hover{});
-    tell(c_event_game_to_logic_set_map_minimised{});
-    tell(c_event_game_to_logic_map_hover{});
-    EXPECT_EQ(log.text(), "Unhandled game-to-logic event: 4\n");
-}
-
 TEST_F(ticks, save_becomes_the_resume_save_except_on_a_dedicated_server)
 {
     for (const bool is_dedicated : {true, false})

@@ -20,7 +20,7 @@ namespace
 struct event_row
 {
     int32_t id;
-    void (*apply)(const c_session& session, c_server_to_client_event& event); // null: the handler is missing
+    void (*apply)(const c_session& session, c_server_to_client_event& event);
 };
 
 template <class event> constexpr event_row handled()
@@ -33,11 +33,6 @@ template <class event> constexpr event_row handled()
 template <class event> constexpr event_row ignored()
 {
     return {network_record_id<event>, [](const c_session&, c_server_to_client_event&) {}};
-}
-
-template <class event> constexpr event_row missing()
-{
-    return {network_record_id<event>, nullptr};
 }
 
 constexpr event_row event_rows[] = {
@@ -231,9 +226,6 @@ void apply_game_events(const c_session& session, const c_event_list& events)
         const auto id = static_cast<uint32_t>(events[i]->type_id);
         if (id == 0 || id > std::size(event_rows))
             continue;
-        if (const auto apply = event_rows[id - 1].apply)
-            apply(session, *events[i]);
-        else
-            log_once("Unhandled event: %s", get_event_name(id));
+        event_rows[id - 1].apply(session, *events[i]);
     }
 }

@@ -1,7 +1,6 @@
 // The table that dispatches game-to-logic events to their handlers.
 #include "game/events/game_to_logic_handlers.h"
 
-#include "foundation/log.h"
 #include "game/game_logic.h"
 
 namespace
@@ -14,10 +13,9 @@ struct game_to_logic_row
         return {logic_event_id<payload>, [](const c_session& session, const c_event_game_to_logic& event)
                 { apply_event(session, *event.get_if<payload>()); }};
     }
-    template <class payload> static constexpr game_to_logic_row missing() { return {logic_event_id<payload>, nullptr}; }
 
     int32_t id;
-    void (*apply)(const c_session& session, const c_event_game_to_logic& event); // null: the handler is missing
+    void (*apply)(const c_session& session, const c_event_game_to_logic& event);
 };
 
 constexpr game_to_logic_row game_to_logic_rows[] = {
@@ -82,8 +80,5 @@ GAME_TO_LOGIC_EVENTS(CHECK_ROW)
 
 void c_game_logic::handle_game_to_logic_event(const c_session& session, const c_event_game_to_logic& event)
 {
-    if (const auto apply = find_game_to_logic_row(event.get_type())->apply)
-        apply(session, event);
-    else
-        log_once("Unhandled game-to-logic event: %d", event.get_type());
+    find_game_to_logic_row(event.get_type())->apply(session, event);
 }

@@ -68,11 +68,6 @@ template <class request> constexpr c_request_row ignore()
                              [](const c_session&, mm_network_peer&, c_client_to_server_request&) {});
 }
 
-template <class request> constexpr c_request_row missing(e_request_right right = e_request_right::anyone)
-{
-    return make_row<request>(right, nullptr);
-}
-
 using enum e_request_right;
 
 constexpr c_request_row rows[] = {
@@ -267,10 +262,7 @@ void handle_client_request(const c_session& session, mm_network_peer& sender, co
         if (!row || !spend(session.network, sender, static_cast<uint32_t>(request->wire_size)) ||
             !is_allowed(sender, *row, *request))
             continue;
-        if (row->handle)
-            row->handle(session, sender, *request);
-        else
-            log_once("Unhandled request: %s", get_request_name(static_cast<uint32_t>(row->id)));
+        row->handle(session, sender, *request);
     }
 }
 
