@@ -107,7 +107,7 @@ TEST_F(environment_drawing, uploads_particles_and_releases_all_resources)
     EXPECT_NEAR(drawn->bursts.vertices[0].origin.x, 1000, 37.5f);
     EXPECT_NEAR(drawn->bursts.vertices[0].position.x, 0, 0.1f);
 
-    EXPECT_EQ(count(resources.textures), 10u);
+    EXPECT_EQ(count(resources.textures), 11u);
     drawn.reset();
     deferred.flush(resources);
     EXPECT_EQ(count(resources.textures), 0u);

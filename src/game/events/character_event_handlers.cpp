@@ -417,9 +417,13 @@ void apply_event(const c_session& session, c_server_to_client_event_use_wardrobe
 
 void apply_event(const c_session& session, c_server_to_client_event_leave_wardrobe& event)
 {
-    // A seat's hat also sends this event, in any game state.
-    if (event.peer_id == session.network.own_peer_id && session.host.get_game_state() != e_game_state::spawning)
-        session.host.request_game_state(e_game_state::simulation);
+    if (event.peer_id == session.network.own_peer_id)
+    {
+        session.scene.is_local_appearance_ready = true;
+        // A seat's hat also sends this event, in any game state.
+        if (session.host.get_game_state() != e_game_state::spawning)
+            session.host.request_game_state(e_game_state::simulation);
+    }
     c_pseudo_object* const record = find_player_record(session.network, event.peer_id);
     mm_archive archive(e_archive_format::binary, false);
     if (!record || !archive.load_buffer(event.outfit_data))

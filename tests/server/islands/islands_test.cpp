@@ -17,6 +17,7 @@
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_streaming_manager.h"
 #include "tiles/tree_manager.h"
+#include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 
@@ -83,6 +84,8 @@ TEST(islands_slow, clients_share_the_start_island_and_a_save_keeps_it)
     const uint32_t station = on_server.tiles->find_tile_at({})->fuel_stations.at(0).vehicle_id;
     ASSERT_TRUE(wait_for([&] { return on_server.local_vehicles->find_vehicle(station) != nullptr; }));
     on_server.game_data->currency = 100;
+    for (const auto& tank : on_server.local_vehicles->find_vehicle(station)->bodies[0]->simulation.compartments)
+        tank->contents.clear(); // the station refills it
     EXPECT_TRUE(session.run_until(
         [&] { return !observer.get_events<c_server_to_client_event_purchase_fuel_from_vehicle>().empty(); }, 100));
 

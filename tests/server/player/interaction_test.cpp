@@ -9,10 +9,12 @@
 #include "serialisation/characters/item_definition.h"
 #include "serialisation/game_data.h"
 #include "server/characters/shared_world.h"
+#include "server/input/menu_controller.h"
 #include "support/vehicle_rig.h"
 #include "tiles/definition/tile_definition.h"
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_streaming_manager.h"
+#include "ui/screens/map/mission_map.h"
 #include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "vehicle/components/crew/button.h"
@@ -254,6 +256,9 @@ TEST(island_interaction_slow, offers_an_island_for_sale_and_opens_its_workbench)
     ASSERT_TRUE(player.offer);
     EXPECT_EQ(player.offer->price, 20000);
     EXPECT_GT(player.offer->currency, 20000);
+    session.run(2);
+    EXPECT_FALSE(ada.application.menus->mission_map->is_minimised()) << "the offer opens on the map";
+    ada.application.menus->mission_map->close();
     EXPECT_EQ(walk_up_to("workbench"), "");
     ada.ask<c_client_to_server_request_purchase_island>(player.offer->tile_x, player.offer->tile_z, false);
     ASSERT_TRUE(session.run_until([&] { return tile.is_purchased; }, 100));

@@ -113,7 +113,7 @@ TEST(server_slow, shows_its_status_on_a_terminal_and_does_not_race_after_a_stall
     const int shown = std::stoi(screens.substr(screens.find("| ", screens.rfind("Uptime")) + 2));
     const auto start = std::chrono::steady_clock::now();
     server.program->signal(SIGCONT);
-    ASSERT_TRUE(server.program->prints(" | " + std::to_string(shown + 180) + " ticks"));
+    ASSERT_TRUE(server.program->prints(" | " + std::to_string(shown + 180) + " ticks")) << server.program->output();
     EXPECT_GT(std::chrono::steady_clock::now() - start, 110 * 16ms) << "120 turns at least, and few are made up for";
 }
 

@@ -46,8 +46,9 @@ TEST(dropped_items, float_or_sink_on_all_clients_and_survive_a_restart)
     const auto dropper = ada.enter(server, 1);
     const auto watcher = bob.enter(server, 2);
     ASSERT_TRUE(answers(*dropper, "where", "\nat ", [](const std::istringstream&) { return true; }));
-    dropper->say("drop " + std::to_string(compass) + " 100 8 0");
-    dropper->say("drop " + std::to_string(coal) + " -100 8 0");
+    // In the deep water south of the start island.
+    dropper->say("drop " + std::to_string(compass) + " 100 8 -600");
+    dropper->say("drop " + std::to_string(coal) + " -100 8 -600");
 
     constexpr double drift = 30, waves = 3; // meters
     const auto is_afloat = [&](const mm_vec3d& place)
