@@ -284,6 +284,7 @@ TEST_F(live_objects, a_drill_rod_is_as_long_as_its_segments)
 
 TEST_F(live_objects, states_are_sent_in_turn_and_correct_client_copies)
 {
+    network.joined_peers.push_back(&player);
     objects.unregister_object(*player.character);
     objects.make_live(scene, *player.character);
     // A player has no state to send, and keeps nobody waiting.
