@@ -1,0 +1,234 @@
+#include "editor/microcontroller/editor_panel.h"
+
+#include "editor/microcontroller/design_view.h"
+#include "editor/microcontroller/logic_palette.h"
+#include "editor/microcontroller/microprocessor_files.h"
+#include "editor/microcontroller/script_panel.h"
+#include "ui/screens/screen_parts.h"
+#include "ui/widgets/containers/ui_element_picture_dialog.h"
+#include "ui/widgets/containers/ui_element_scroll_container.h"
+#include "ui/widgets/containers/ui_element_tab_button_group.h"
+#include "ui/widgets/containers/ui_element_tool_shelf.h"
+#include "ui/widgets/controls/ui_element_editbox.h"
+#include "ui/widgets/panels/ui_element_file_grid.h"
+#include "ui/widgets/properties/ui_properties_panel.h"
+
+static constexpr struct
+{
+    e_microprocessor_action action;
+    const char* text;
+} microprocessor_toolbar[] = {{mc_action_request_new, "NEW"},    {mc_action_show_load, "LOAD"},
+                              {mc_action_show_save, "SAVE"},     {mc_action_request_update, "UPDATE"},
+                              {mc_action_show_design, "DESIGN"}, {mc_action_show_logic, "LOGIC"},
+                              {mc_action_undo, "UNDO"},          {mc_action_redo, "REDO"},
+                              {mc_action_copy, "COPY"},          {mc_action_cut, "CUT"},
+                              {mc_action_paste, "PASTE"}};
+
+c_ui_microprocessor_editor_panel::c_ui_microprocessor_editor_panel(mm_file_system& files,
+                                                                   c_microprocessor_definition& definition)
+    : c_ui_element_composite_ext({}, {2, 2}, e_ui_anchor::centre), files(files), definition(definition)
+{
+}
+
+c_ui_element_composite_ext&
+c_ui_microprocessor_editor_panel::add_page(mm_ui_draw_context& ui, e_microprocessor_screen screen, mm_vec2 page_size)
+{
+    return *(pages[screen] = &add<c_ui_element_composite_ext>(ui, {}, page_size, e_ui_anchor::centre));
+}
+
+void c_ui_microprocessor_editor_panel::init(mm_ui_draw_context& ui)
+{
+    const auto add_backdrop = [&]
+    {
+        auto& button = add<c_ui_element_rectangle_button>(
+            ui, {}, ui_size::beyond_screen, e_ui_anchor::centre, 0u,
+            c_button_colours{ui_colour::backdrop, ui_colour::backdrop, ui_colour::backdrop}, false);
+        button.is_navigable = false;
+        return &button;
+    };
+    pages[e_microprocessor_screen::design] = design_view =
+        &add_child(ui, std::make_unique<c_ui_vehicle_editor_microprocessor_design_view>(definition));
+    add_logic_page(ui);
+
+    constexpr float pitch = 0.26f;
+    toolbar = &add<c_ui_element_composite_ext>(ui, {0, -0.03f}, {pitch * std::size(microprocessor_toolbar), 0.09f},
+                                               e_ui_anchor::top);
+    float x = 0;
+    for (const auto& [action, text] : microprocessor_toolbar)
+        buttons[action] = &toolbar->add<c_ui_label_button>(ui, {std::exchange(x, x + pitch), 0}, {0.25f, 0.09f},
+                                                           e_ui_anchor::top_left, text, action, ui_colour::dark);
+
+    backdrop = add_backdrop();
+    pages[e_microprocessor_screen::script] = script_panel =
+        &add_child(ui, std::make_unique<c_ui_microprocessor_script_panel>());
+    add_file_pages(ui);
+    const auto add_dialog = [&](e_microprocessor_screen screen, const char* title, const char* text, uint32_t action)
+    {
+        auto& dialog = add_page(ui, screen, size)
+                           .add_child(ui, std::make_unique<c_ui_element_confirm_cancel_dialog>(title, text, action,
+                                                                                               mc_action_cancel));
+        dialog.set_open(true, true);
+        return &dialog;
+    };
+    add_dialog(e_microprocessor_screen::confirm_new, "NEW MICROCONTROLLER", "Unsaved changes will be lost.",
+               mc_action_confirm_new);
+    add_dialog(e_microprocessor_screen::confirm_update, "UPDATE MICROCONTROLLER",
+               "The placed microcontroller will be replaced by this design.", mc_action_confirm_update);
+    delete_dialog = add_dialog(e_microprocessor_screen::confirm_delete, "DELETE MICROCONTROLLER",
+                               "This file will be deleted permanently.", mc_action_confirm_delete_file);
+    overwrite_dialog = add_dialog(e_microprocessor_screen::confirm_overwrite, "OVERWRITE MICROCONTROLLER",
+                                  "This file will be replaced.", mc_action_confirm_overwrite);
+
+    message_backdrop = add_backdrop();
+    auto message = std::make_unique<c_ui_element_confirm_cancel_dialog_basic>("", "", mc_action_dismiss_message, 0u);
+    message->show_cancel = false;
+    message_dialog = &add_child(ui, std::move(message));
+    show_screen(ui, e_microprocessor_screen::inactive);
+}
+
+void c_ui_microprocessor_editor_panel::add_logic_page(mm_ui_draw_context& ui)
+{
+    c_ui_element_composite_ext& page = add_page(ui, e_microprocessor_screen::logic, size);
+    hint = &page.add<c_ui_element_text>(ui, {0, 0.2f}, {2, ui_size::row}, e_ui_anchor::bottom, "",
+                                        ui_look::plain(e_ui_anchor::centre, ui_colour::dark));
+    properties = &page.add<c_ui_properties_panel>(ui, {0.03f, -0.25f}, {0.9f, 1.5f}, e_ui_anchor::top_left);
+    inspector_buttons =
+        &page.add<c_ui_element_composite_ext>(ui, {0.03f, -0.16f}, {0.9f, ui_size::row}, e_ui_anchor::top_left);
+    buttons[mc_action_delete_inspected] = &inspector_buttons->add<c_ui_label_button>(
+        ui, {}, {0.44f, ui_size::row}, e_ui_anchor::left, "DELETE", mc_action_delete_inspected, ui_colour::dark);
+    buttons[mc_action_toggle_properties] = &inspector_buttons->add<c_ui_label_button>(
+        ui, {}, {0.44f, ui_size::row}, e_ui_anchor::right, "PROPERTIES", mc_action_toggle_properties, ui_colour::dark);
+    inspector_buttons->is_visible = false;
+    palette = &page.add_child(ui, std::make_unique<c_ui_logic_palette>());
+    node_tooltip = &page.add<c_ui_element_composite_ext>(ui, {}, {0.6f, 0}, e_ui_anchor::centre, ui_colour::backdrop);
+    node_tooltip_text = &node_tooltip->add<c_ui_element_text>(ui, {}, {0.55f, 0}, e_ui_anchor::centre, "",
+                                                              ui_look::wrapped(e_ui_anchor::centre));
+    node_tooltip->is_visible = false;
+}
+
+c_ui_element_file_grid& c_ui_microprocessor_editor_panel::add_file_grid(mm_ui_draw_context& ui,
+                                                                        c_ui_element_composite_ext& page,
+                                                                        uint32_t open_action, uint32_t new_action)
+{
+    auto& frame = page.add<c_ui_element_composite_ext>(ui, {0, -0.3f}, {page.size.x, 1.4f}, e_ui_anchor::top_left);
+    auto& shelf = frame.add<c_ui_element_tool_shelf>(ui, {}, ui_size::button, e_ui_anchor::top_left);
+    auto& scroll =
+        frame.add<c_ui_element_scroll_container>(ui, {0, -0.16f}, {page.size.x, 1.24f}, e_ui_anchor::top_left, 0.0f);
+    const c_file_grid_settings settings = {
+        &files, &shelf, &scroll, 5, {0.5f, 0.64f}, open_action, mc_action_request_delete_file, new_action};
+    return scroll.add_content(ui, std::make_unique<c_ui_element_file_grid>(mm_vec2(), e_ui_anchor::top_left, settings));
+}
+
+void c_ui_microprocessor_editor_panel::add_file_pages(mm_ui_draw_context& ui)
+{
+    const auto add_file_page = [&](e_microprocessor_screen screen, const char* title) -> c_ui_element_composite_ext&
+    {
+        c_ui_element_composite_ext& page = add_page(ui, screen, {2.56f, 1.85f});
+        add_title(page, ui, 0, title);
+        page.add<c_ui_label_button>(ui, {}, {0.3f, ui_size::row}, e_ui_anchor::bottom_right, "BACK", mc_action_close,
+                                    ui_colour::grey);
+        return page;
+    };
+    save_grid = &add_file_grid(ui, add_file_page(e_microprocessor_screen::save, "SAVE MICROCONTROLLER"),
+                               mc_action_request_overwrite, mc_action_show_save_as);
+
+    c_ui_element_composite_ext& load = add_file_page(e_microprocessor_screen::load, "LOAD MICROCONTROLLER");
+    load_tabs = &load.add<c_ui_element_tab_button_group>(ui, {0, -0.17f}, {load.size.x, 0.1f}, e_ui_anchor::top_left);
+    load_tabs->add_tab(ui, "Saved");
+    load_tabs->add_tab(ui, "Backups");
+    for (c_ui_element_file_grid*& grid : load_grids)
+        grid = &add_file_grid(ui, load, mc_action_load, 0);
+
+    c_ui_element_composite_ext& save_as = add_page(ui, e_microprocessor_screen::save_as, {1, 0.5f});
+    add_title(save_as, ui, 0, "SAVE AS");
+    name_box = &save_as.add<c_ui_element_editbox>(ui, {0, -0.2f}, {1, ui_size::row}, e_ui_anchor::top_left, "",
+                                                  mc_action_save_as);
+    add_cancel_button(save_as, ui, {-0.15f, -0.35f}, mc_action_cancel);
+    add_confirm_button(save_as, ui, {0.15f, -0.35f}, mc_action_save_as);
+}
+
+void c_ui_microprocessor_editor_panel::show_screen(mm_ui_draw_context& ui, e_microprocessor_screen screen)
+{
+    shown_screen = screen;
+    is_visible = screen != e_microprocessor_screen::inactive;
+    for (const auto& [page_screen, page] : pages)
+        page->is_visible = page_screen == screen;
+    toolbar->is_visible = screen == e_microprocessor_screen::design || screen == e_microprocessor_screen::logic;
+    backdrop->is_visible = !toolbar->is_visible;
+    for (const auto& [action, tab_screen] : {std::pair(mc_action_show_design, e_microprocessor_screen::design),
+                                             std::pair(mc_action_show_logic, e_microprocessor_screen::logic)})
+    {
+        buttons[action]->button->colours[button_normal] = screen == tab_screen ? ui_colour::orange : ui_colour::dark;
+        buttons[action]->button->apply_colours(ui);
+    }
+    hide_message();
+}
+
+void c_ui_microprocessor_editor_panel::set_enabled(mm_ui_draw_context& ui, e_microprocessor_action action,
+                                                   bool is_enabled)
+{
+    c_ui_label_button& button = *buttons.at(action);
+    button.button->set_enabled(ui, is_enabled);
+    button.label->set_colour(ui, is_enabled ? ui_colour::light : ui_colour::grey);
+}
+
+void c_ui_microprocessor_editor_panel::show_message(mm_ui_draw_context& ui, const mm_string& title,
+                                                    const mm_string& text)
+{
+    ui.set_focus(nullptr);
+    ui.set_hover(nullptr);
+    message_dialog->set_title(ui, title, ui_colour::orange);
+    message_dialog->set_message(ui, text, ui_colour::light);
+    message_dialog->set_open(true, true);
+    message_backdrop->is_visible = true;
+}
+
+void c_ui_microprocessor_editor_panel::hide_message()
+{
+    message_dialog->set_open(false, true);
+    message_backdrop->is_visible = false;
+}
+
+c_ui_element_file_grid& c_ui_microprocessor_editor_panel::get_load_grid() const
+{
+    return *load_grids[load_tabs->get_selected_index() == 1];
+}
+
+void c_ui_microprocessor_editor_panel::refresh_files(mm_ui_draw_context& ui)
+{
+    for (c_ui_element_file_grid* const grid : {save_grid, load_grids[0], load_grids[1]})
+    {
+        for (c_ui_element_file_thumbnail* const thumbnail : grid->get_thumbnails())
+            thumbnail->deleted = true;
+        const mm_string folder = grid == load_grids[1] ? microprocessor_backup_folder : saved_microprocessor_folder;
+        mm_ring_queue<c_file_directory_entry> entries;
+        list_user_directory(files, entries, "xml", false, false, folder.to_wstring());
+        for (const c_file_directory_entry& entry : entries)
+        {
+            const std::string_view file_name = entry.file_path.view().substr(entry.file_path.view().rfind('/') + 1);
+            const mm_string name = file_name.substr(0, file_name.rfind('.'));
+            grid->add_file(ui, name, entry.last_write_time, folder + file_name, folder + name + ".png",
+                           mm_file_root::user);
+        }
+        grid->refresh(ui);
+    }
+}
+
+void c_ui_microprocessor_editor_panel::update(mm_ui_draw_context& ui)
+{
+    size = parent->size;
+    pages[e_microprocessor_screen::logic]->size = size;
+    palette->size.y = size.y;
+    for (c_ui_element_file_grid* const grid : load_grids)
+        grid->settings.tool_shelf->parent->is_visible = grid == &get_load_grid();
+    c_ui_element_composite_ext::update(ui);
+
+    if (shown_screen != e_microprocessor_screen::save && shown_screen != e_microprocessor_screen::load)
+        return;
+    const c_ui_element_file_grid& grid = shown_screen == e_microprocessor_screen::save ? *save_grid : get_load_grid();
+    for (c_ui_element_file_thumbnail* const thumbnail : grid.get_thumbnails())
+    {
+        if (thumbnail->is_visible && !thumbnail->is_picture_shown())
+            return thumbnail->set_picture_shown(ui, true); // Decodes one file per update.
+    }
+}

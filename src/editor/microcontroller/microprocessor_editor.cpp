@@ -1,0 +1,456 @@
+#include "editor/microcontroller/microprocessor_editor.h"
+
+#include "editor/microcontroller/design_view.h"
+#include "editor/microcontroller/editor_panel.h"
+#include "editor/microcontroller/logic_palette.h"
+#include "editor/microcontroller/microprocessor_files.h"
+#include "editor/microcontroller/script_panel.h"
+#include "logic/microprocessor/components/microprocessor_component_lua_script.h"
+#include "render/base/ui/ui.h"
+#include "ui/widgets/containers/ui_element_picture_dialog.h"
+#include "ui/widgets/controls/ui_element_editbox.h"
+#include "ui/widgets/panels/ui_element_file_grid.h"
+#include "ui/widgets/properties/ui_properties_panel.h"
+#include "vehicle/framework/property_rows.h"
+
+c_microprocessor_editor::c_microprocessor_editor(mm_file_system& files, uint32_t& backup_slot)
+    : files(files), backup_slot(backup_slot)
+{
+    graph.before_removal = [this](uint32_t id) { forget_component(id); };
+}
+
+void c_microprocessor_editor::enter(mm_ui& root)
+{
+    mm_assert(!ui || ui == &root);
+    ui = &root;
+    if (!panel)
+        panel = &ui->add_child(ui->context, std::make_unique<c_ui_microprocessor_editor_panel>(files, definition));
+    set_screen(main_screen);
+}
+
+void c_microprocessor_editor::leave()
+{
+    if (!panel)
+        return;
+    set_screen(e_microprocessor_screen::inactive);
+    close_inspector();
+    graph.selection.clear();
+    is_left_held = is_middle_held = is_control_held = is_alt_held = is_shift_held = false;
+}
+
+void c_microprocessor_editor::release_resources()
+{
+    if (!panel)
+        return;
+    leave();
+    release_labels();
+    ui->remove_child(ui->context, *std::exchange(panel, nullptr));
+    ui = nullptr;
+}
+
+void c_microprocessor_editor::update(uint32_t now_ms)
+{
+    mm_ui_draw_context& context = ui->context;
+    time_ms = now_ms;
+    ui->update(now_ms);
+    panel->design_view->commit();
+    panel->properties->apply_values(context);
+    update_view();
+    update_hover();
+    update_labels();
+    update_node_tooltip();
+
+    panel->set_enabled(context, mc_action_undo, graph.can_undo() && !dragged);
+    panel->set_enabled(context, mc_action_redo, graph.can_redo() && !dragged);
+    panel->set_enabled(context, mc_action_request_update, is_editing_placed);
+    panel->set_enabled(context, mc_action_copy, !graph.selection.empty());
+    panel->set_enabled(context, mc_action_cut, !graph.selection.empty());
+    panel->set_enabled(context, mc_action_paste, graph.can_paste());
+    panel->hint->set_text(context, panel->palette->picked && !is_shift_held ? "Hold shift to place several"
+                                   : link_source && !is_control_held        ? "Hold control to make several links"
+                                                                            : "");
+}
+
+// ---- Screens ----
+
+static c_microprocessor_component_lua_script* find_script_component(c_microprocessor_definition& definition,
+                                                                    uint32_t id)
+{
+    return dynamic_cast<c_microprocessor_component_lua_script*>(definition.find_component(id));
+}
+
+void c_microprocessor_editor::set_screen(e_microprocessor_screen next)
+{
+    if (next == screen)
+        return;
+    panel->design_view->commit();
+    if (screen == e_microprocessor_screen::logic)
+    {
+        panel->palette->set_chooser_open(ui->context, false);
+        clear_pointer_state();
+        if (next != e_microprocessor_screen::script)
+            close_inspector();
+    }
+    if (auto* const script = find_script_component(definition, inspected);
+        script && screen == e_microprocessor_screen::script)
+    {
+        script->script_text = panel->script_panel->get_script();
+        inspect_component(inspected);
+    }
+    previous_screen = std::exchange(screen, next);
+    if (screen == e_microprocessor_screen::design || screen == e_microprocessor_screen::logic)
+        main_screen = screen;
+    labels_revision.reset(); // Bridges show their nodes' names.
+    ui->clear_interaction();
+    panel->show_screen(ui->context, screen);
+}
+
+void c_microprocessor_editor::go_back()
+{
+    using enum e_microprocessor_screen;
+    if (screen == load || screen == save || screen == script)
+        set_screen(main_screen);
+    else // The name entry is only opened from the save page, but a declined overwrite also returns to it.
+        set_screen(screen == save_as ? save : previous_screen);
+}
+
+void c_microprocessor_editor::reset_editing()
+{
+    c_microprocessor_definition empty;
+    edit_copy_of(empty);
+}
+
+void c_microprocessor_editor::edit_copy_of(c_microprocessor_definition& source)
+{
+    panel->design_view->clear(ui->context);
+    close_inspector();
+    clear_pointer_state();
+    graph.selection.clear();
+    graph.clear_history();
+    definition.copy_from(source);
+    graph.relink();
+    panel->design_view->rebuild(ui->context);
+}
+
+// ---- The inspector ----
+
+void c_microprocessor_editor::inspect_component(uint32_t id)
+{
+    close_inspector();
+    c_microprocessor_component_base* const component = definition.find_component(id);
+    if (!component)
+        return;
+    mm_ui_draw_context& context = ui->context;
+    panel->palette->set_chooser_open(context, false);
+    inspected = id;
+    c_property_rows rows;
+    component->build_property_panel(rows);
+    panel->inspector_buttons->is_visible = true;
+    panel->set_enabled(context, mc_action_delete_inspected, !component->is_bridge());
+    panel->set_enabled(context, mc_action_toggle_properties, !rows.empty());
+    if (!component->is_bridge())
+        panel->properties->add_title(context, get_microprocessor_catalogue()[component->get_type()].name.to_upper());
+    panel->properties->add_rows(context, rows);
+    if (show_property_panel_on_select && !rows.empty())
+        panel->properties->show();
+}
+
+void c_microprocessor_editor::close_inspector()
+{
+    if (!std::exchange(inspected, 0))
+        return;
+    panel->properties->apply_values(ui->context);
+    panel->properties->clear(ui->context);
+    panel->inspector_buttons->is_visible = false;
+    labels_revision.reset();
+}
+
+void c_microprocessor_editor::forget_component(uint32_t id)
+{
+    if (inspected == id)
+        close_inspector();
+    for (uint32_t* const reference : {&hovered, &pressed, &dragged})
+    {
+        if (*reference == id)
+            *reference = 0;
+    }
+    for (std::optional<c_graph_node>* const node : {&hovered_node, &link_source})
+    {
+        if (*node && (*node)->component_id == id)
+            node->reset();
+    }
+}
+
+// ---- Actions ----
+
+bool c_microprocessor_editor::handle_ui_action(uint32_t action)
+{
+    switch (action)
+    {
+    case mc_action_cancel:
+    case mc_action_close:
+    case mc_action_back:
+        go_back();
+        return true;
+    case mc_action_show_design:
+        set_screen(e_microprocessor_screen::design);
+        return true;
+    case mc_action_show_logic:
+        set_screen(e_microprocessor_screen::logic);
+        return true;
+    case mc_action_request_update:
+        if (is_editing_placed)
+            set_screen(e_microprocessor_screen::confirm_update);
+        return true;
+    case mc_action_dismiss_message:
+        ui->clear_interaction();
+        panel->hide_message();
+        return true;
+    default:
+        return handle_graph_action(action) || handle_design_action(action) || handle_file_action(action);
+    }
+}
+
+void c_microprocessor_editor::pick_component_type(const c_microprocessor_component_descriptor* type)
+{
+    panel->palette->picked = type;
+    if (type)
+        graph.selection.clear();
+}
+
+void c_microprocessor_editor::select_hotbar_slot(size_t slot)
+{
+    const c_microprocessor_component_descriptor* const type = panel->palette->hotbar[slot];
+    pick_component_type(type == panel->palette->picked ? nullptr : type);
+    graph.selection.clear();
+}
+
+void c_microprocessor_editor::toggle_chooser()
+{
+    if (screen != e_microprocessor_screen::logic)
+        return;
+    const bool open = !panel->palette->is_chooser_open();
+    if (open)
+    {
+        close_inspector();
+        is_box_selecting = false;
+        graph.selection.clear();
+    }
+    panel->palette->set_chooser_open(ui->context, open);
+}
+
+void c_microprocessor_editor::step_history(bool is_redo)
+{
+    if (!dragged)
+        is_redo ? graph.redo() : graph.undo();
+}
+
+void c_microprocessor_editor::paste(mm_vec2 position)
+{
+    if (!graph.can_paste() || dragged)
+        return;
+    close_inspector();
+    clear_pointer_state();
+    graph.paste(position);
+}
+
+bool c_microprocessor_editor::handle_graph_action(uint32_t action)
+{
+    c_ui_logic_palette& palette = *panel->palette;
+    switch (action)
+    {
+    case mc_action_drag_from_chooser:
+    case mc_action_drag_from_hotbar:
+        palette.arm_drag();
+        break;
+    case mc_action_pick_from_chooser:
+        pick_component_type(palette.clicked_item);
+        break;
+    case mc_action_put_on_hotbar:
+        palette.put_on_hotbar(palette.clicked_item);
+        pick_component_type(palette.clicked_item);
+        palette.set_chooser_open(ui->context, false);
+        break;
+    case mc_action_pick_from_hotbar:
+        select_hotbar_slot(palette.clicked_slot);
+        if (palette.is_chooser_open())
+            palette.highlighted_slot =
+                palette.highlighted_slot == palette.clicked_slot ? palette.no_slot : palette.clicked_slot;
+        break;
+    case mc_action_open_chooser:
+    case mc_action_close_chooser:
+        toggle_chooser();
+        break;
+    case mc_action_toggle_properties:
+        show_property_panel_on_select = !show_property_panel_on_select;
+        inspect_component(inspected);
+        break;
+    case mc_action_delete_inspected:
+        graph.remove({inspected});
+        break;
+    case mc_action_undo:
+    case mc_action_redo:
+        step_history(action == mc_action_redo);
+        break;
+    case mc_action_copy:
+    case mc_action_cut:
+        if (!graph.selection.empty())
+            graph.copy_selection(action == mc_action_cut);
+        break;
+    case mc_action_paste:
+        paste(view_position);
+        break;
+    case mc_action_edit_script:
+        if (const auto* const script = find_script_component(definition, inspected);
+            script && screen != e_microprocessor_screen::script)
+        {
+            panel->script_panel->open_script(ui->context, script->script_text);
+            set_screen(e_microprocessor_screen::script);
+        }
+        break;
+    default:
+        return false;
+    }
+    return true;
+}
+
+bool c_microprocessor_editor::handle_design_action(uint32_t action)
+{
+    c_ui_vehicle_editor_microprocessor_design_view& view = *panel->design_view;
+    switch (action)
+    {
+    case mc_action_add_node:
+        view.add_node(ui->context, definition.add_input_node());
+        break;
+    case mc_action_delete_node:
+        if (const c_microprocessor_definition_node* const node = view.node_to_delete)
+        {
+            view.remove_node(ui->context, *node);
+            std::erase(graph.selection, node->component_id);
+            if (node->bridge)
+                definition.remove_component(node->component_id);
+            std::erase_if(definition.nodes, [&](const auto& each) { return each.get() == node; });
+        }
+        break;
+    case mc_action_node_type:
+    case mc_action_node_mode:
+        for (const auto& widgets : view.nodes)
+        {
+            c_logic_node_definition& node = widgets.node->node;
+            if (action == mc_action_node_type && node.type != widgets.type->get_value())
+                node.type = widgets.type->get_value();
+            else if (action == mc_action_node_mode && node.mode != widgets.mode->get_value())
+                node.mode = widgets.mode->get_value();
+            else
+                continue;
+            std::erase(graph.selection, widgets.node->component_id);
+            definition.create_node_bridge(*widgets.node);
+            graph.clear_history();
+        }
+        break;
+    default:
+        return false;
+    }
+    graph.relink();
+    return true;
+}
+
+// ---- Files ----
+
+bool c_microprocessor_editor::save(const mm_string& name)
+{
+    panel->design_view->commit();
+    return save_microprocessor(files, definition, name, backup_slot);
+}
+
+bool c_microprocessor_editor::load(mm_file_root root, const mm_string& path)
+{
+    c_microprocessor_definition loaded;
+    if (!read_microprocessor(files, root, path, loaded))
+        return false;
+    edit_copy_of(loaded);
+    return true;
+}
+
+void c_microprocessor_editor::save_and_return(const mm_string& name)
+{
+    if (!save(name))
+        return panel->show_message(ui->context, "SAVE FAILED", "You may be out of disk space.");
+    pending_name = "";
+    set_screen(main_screen);
+}
+
+bool c_microprocessor_editor::handle_file_action(uint32_t action)
+{
+    mm_ui_draw_context& context = ui->context;
+    const bool is_load_page =
+        screen == e_microprocessor_screen::load ||
+        (screen == e_microprocessor_screen::confirm_delete && previous_screen == e_microprocessor_screen::load);
+    c_ui_element_file_grid& grid = is_load_page ? panel->get_load_grid() : *panel->save_grid;
+    const auto confirm_overwrite = [&](const c_ui_element_file_thumbnail& file)
+    {
+        pending_name = file.name;
+        panel->overwrite_dialog->set_picture(context, file.get_picture_file());
+        set_screen(e_microprocessor_screen::confirm_overwrite);
+    };
+    switch (action)
+    {
+    case mc_action_show_save:
+    case mc_action_show_load:
+        panel->refresh_files(context);
+        set_screen(action == mc_action_show_save ? e_microprocessor_screen::save : e_microprocessor_screen::load);
+        break;
+    case mc_action_show_save_as:
+        set_screen(e_microprocessor_screen::save_as);
+        context.set_focus(panel->name_box->content);
+        break;
+    case mc_action_save_as:
+    {
+        const mm_string name = panel->name_box->get_text().trim_right();
+        if (const auto* const existing = grid.find_thumbnail(saved_microprocessor_folder + name + ".xml"))
+            confirm_overwrite(*existing);
+        else
+            save_and_return(name);
+        break;
+    }
+    case mc_action_request_overwrite:
+        if (grid.last_clicked)
+            confirm_overwrite(*grid.last_clicked);
+        break;
+    case mc_action_confirm_overwrite:
+        save_and_return(pending_name);
+        break;
+    case mc_action_request_delete_file:
+        if (!grid.last_clicked)
+            break;
+        file_to_delete = grid.last_clicked->path;
+        panel->delete_dialog->set_picture(context, grid.last_clicked->get_picture_file());
+        set_screen(e_microprocessor_screen::confirm_delete);
+        break;
+    case mc_action_confirm_delete_file:
+        if (!grid.last_clicked || grid.last_clicked->path != file_to_delete.view())
+            break;
+        grid.last_clicked->delete_files(files);
+        go_back();
+        panel->refresh_files(context);
+        break;
+    case mc_action_load:
+        if (!grid.last_clicked)
+            break;
+        if (load(mm_file_root::user, grid.last_clicked->path))
+            set_screen(e_microprocessor_screen::design);
+        else
+            panel->show_message(context, "LOAD FAILED", "The file could not be read.");
+        break;
+    case mc_action_request_new:
+        set_screen(e_microprocessor_screen::confirm_new);
+        break;
+    case mc_action_confirm_new:
+        set_screen(e_microprocessor_screen::design);
+        reset_editing();
+        break;
+    default:
+        return false;
+    }
+    return true;
+}

@@ -1,0 +1,128 @@
+// The microcontroller editor. Its owner forwards updates, input and interface actions, and calls `render`.
+//
+// Main thread only. The interface is built by the first `enter`, and belongs to the owner's mm_ui.
+#pragma once
+
+#include <map>
+
+#include "editor/microcontroller/microprocessor_actions.h"
+#include "editor/microcontroller/node_graph.h"
+#include "render/base/camera.h"
+#include "render/base/ui/text_geometry.h"
+
+class c_ui_microprocessor_editor_panel;
+class mm_file_system;
+class mm_ui;
+enum class mm_file_root : uint8_t;
+
+class c_microprocessor_editor
+{
+public:
+    // `backup_slot` is c_application_data::microcontroller_backup_slot.
+    c_microprocessor_editor(mm_file_system& files, uint32_t& backup_slot);
+    c_microprocessor_editor(const c_microprocessor_editor&) = delete;
+
+    void enter(mm_ui& root); // The root must have the main sprites.
+    void leave();
+    void release_resources(); // Call before the root or the editor is destroyed.
+
+    void update(uint32_t now_ms); // Also updates the root.
+    void render();                // Draws the whole frame into the bound target.
+
+    // Pointer positions run from -1 to 1, with y downwards. Returning true consumes the event.
+    bool on_char_input(uint32_t character);
+    bool on_key(int32_t key, int32_t action);
+    void on_mouse_move(mm_vec2 position, mm_vec2 moved, int32_t wheel_steps);
+    bool on_mouse_button(int32_t button, int32_t action);
+    bool handle_ui_action(uint32_t action);
+
+    // ---- These require an earlier `enter` ----
+
+    void set_screen(e_microprocessor_screen next);
+    void reset_editing();
+    void edit_copy_of(c_microprocessor_definition& source); // Replaces the design and clears the history.
+    [[nodiscard]] bool save(const mm_string& name);
+    [[nodiscard]] bool load(mm_file_root root, const mm_string& path); // Keeps the design on failure.
+
+    mm_vec2 graph_to_screen(mm_vec2 point) const;
+
+    c_microprocessor_definition definition;
+    c_node_graph graph{definition};
+    bool is_editing_placed = false; // Set by the owner, which then handles mc_action_confirm_update.
+    c_ui_microprocessor_editor_panel* panel = nullptr;
+    e_microprocessor_screen screen = e_microprocessor_screen::inactive;
+    uint32_t inspected = 0; // The component whose properties are open.
+    mm_vec2 view_position, view_target;
+    float zoom = 1, zoom_target = 1;
+
+private:
+    struct component_label
+    {
+        mm_string name, summary;
+        mm_text_geometry name_mesh, summary_mesh;
+    };
+
+    // ---- microprocessor_editor.cpp ----
+
+    void go_back();
+    void inspect_component(uint32_t id);
+    void close_inspector();
+    void forget_component(uint32_t id);
+    void pick_component_type(const c_microprocessor_component_descriptor* type);
+    void select_hotbar_slot(size_t slot);
+    void toggle_chooser();
+    void step_history(bool is_redo);
+    void paste(mm_vec2 position);
+    bool handle_graph_action(uint32_t action);
+    bool handle_design_action(uint32_t action);
+    bool handle_file_action(uint32_t action);
+    void save_and_return(const mm_string& name);
+
+    // ---- graph_input.cpp ----
+
+    bool is_pointer_blocked() const;
+    bool is_in_selection(const c_microprocessor_component_base& component) const;
+    void clear_pointer_state();
+    void update_hover();
+    void update_drag();
+    void press_on_graph();
+    void release_on_graph();
+    void handle_shortcut(int32_t key);
+
+    // ---- graph_drawing.cpp ----
+
+    mm_vec2 get_view_half_size() const;
+    void update_view();
+    void update_labels();
+    void release_labels();
+    void update_node_tooltip();
+    void draw_graph();
+    void draw_component(const c_microprocessor_component_base& component);
+    void draw_links(const std::vector<c_microprocessor_component_base*>& boxes);
+    bool is_linked_to_hovered(const c_graph_node& node);
+
+    mm_file_system& files;
+    uint32_t& backup_slot;
+    mm_ui* ui = nullptr;
+    e_microprocessor_screen previous_screen = e_microprocessor_screen::design;
+    e_microprocessor_screen main_screen = e_microprocessor_screen::design; // DESIGN or LOGIC, whichever was last.
+    mm_string pending_name;                                                // Awaits the overwrite confirmation.
+    mm_string file_to_delete;
+    bool show_property_panel_on_select = true;
+
+    mm_vec2 screen_pointer, pointer; // `pointer` is in graph units.
+    mm_vec2 press_point, grab_offset, drag_origin;
+    float drag_distance = 0; // Pointer travel since the left button went down.
+    bool is_left_held = false, is_middle_held = false, is_control_held = false, is_alt_held = false,
+         is_shift_held = false;
+    bool is_graph_pressed = false; // The left button went down on the graph and placed nothing.
+    bool is_box_selecting = false;
+    uint32_t hovered = 0, pressed = 0, dragged = 0; // Component ids; 0 is none.
+    std::optional<c_graph_node> hovered_node, link_source;
+
+    mm_camera_orthographic camera;
+    float label_fade = 0; // 0 zoomed in, 1 zoomed out
+    uint32_t time_ms = 0;
+    std::map<uint32_t, component_label> labels;
+    std::optional<uint32_t> labels_revision;
+};

@@ -1,0 +1,79 @@
+#include "editor/microcontroller/microprocessor_files.h"
+
+#include "foundation/io/archive.h"
+#include "foundation/io/texture_file.h"
+#include "foundation/log.h"
+#include "logic/microprocessor/microprocessor_definition.h"
+#include "serialisation/vehicle_serialize_context.h"
+
+static constexpr c_vehicle_serialize_context design_file_context = {.flags = 1u << c_vehicle_serialize_context::design};
+
+static void backup_microprocessor_files(mm_file_system& files, const mm_string& stem, uint32_t& slot)
+{
+    constexpr uint32_t slot_count = 10;
+    const mm_string backup =
+        microprocessor_backup_folder + mm_string::from_int(static_cast<int32_t>(slot), "autosave%u");
+    bool is_copied = false;
+    for (const char* const extension : {".xml", ".png"})
+        is_copied |= files.copy_user_file(stem + extension, backup + extension);
+    if (is_copied)
+        slot = (slot + 1) % slot_count;
+}
+
+// Draws the framed symbol on a tile. This needs no OpenGL context.
+static void render_microprocessor_thumbnail(const c_microprocessor_definition& definition, mm_image& image)
+{
+    constexpr int32_t side = 512, tile_radius = 170, cell = 13, cells = c_microprocessor_definition::symbol_size;
+    constexpr mm_color8 background = {16, 16, 16, 255}, tile = {64, 64, 64, 255}, unset = {128, 128, 128, 255},
+                        set = {220, 220, 220, 255};
+    image.allocate(e_image_format::rgba, side, side);
+    for (int32_t y = 0; y < side; ++y)
+    {
+        for (int32_t x = 0; x < side; ++x)
+        {
+            const int32_t radius = std::max(std::abs(2 * x + 1 - side), std::abs(2 * y + 1 - side)) / 2;
+            mm_color8 color = radius < cell * (cells / 2 + 1) ? unset : radius < tile_radius ? tile : background;
+            constexpr int32_t first = (side - cell * cells) / 2;
+            if (radius < cell * cells / 2 && definition.symbol[(y - first) / cell] >> (x - first) / cell & 1)
+                color = set;
+            std::memcpy(image.data.data + y * image.row_stride + x * 4, &color, 4);
+        }
+    }
+}
+
+bool save_microprocessor(mm_file_system& files, c_microprocessor_definition& definition, const mm_string& name,
+                         uint32_t& backup_slot)
+{
+    if (name.empty() || name == "." || name == ".." ||
+        name.view().find_first_of(std::string_view("/\\\0", 3)) != std::string_view::npos)
+        return false;
+    const mm_string stem = saved_microprocessor_folder + name;
+    backup_microprocessor_files(files, stem, backup_slot);
+
+    mm_archive archive(e_archive_format::xml, true);
+    archive.serialize("microprocessor", definition, design_file_context);
+    mm_string text;
+    archive.get_output_text(text, true);
+    if (!files.write_user_text_file(stem + ".xml", text))
+        return false;
+    mm_image thumbnail;
+    render_microprocessor_thumbnail(definition, thumbnail);
+    if (!files.write_user_png(thumbnail, stem + ".png"))
+        log_line("Could not write the thumbnail %s.png", stem.c_str());
+    return true;
+}
+
+bool read_microprocessor(mm_file_system& files, mm_file_root root, const mm_string& path,
+                         c_microprocessor_definition& out)
+{
+    mm_string text;
+    const bool is_read =
+        root == mm_file_root::user ? files.read_user_text_file(path, text) : !files.read_text_file(root, path, text);
+    mm_archive archive(e_archive_format::xml, false);
+    if (!is_read || !archive.load_text(text) || !archive.begin_object("microprocessor"))
+        return false;
+    out.reset();
+    out.serialize(archive, design_file_context);
+    archive.end_object();
+    return true;
+}

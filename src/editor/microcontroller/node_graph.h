@@ -1,0 +1,104 @@
+// The program of a microcontroller as an editable graph: its geometry, selection, clipboard and undo history.
+//
+// Components are named by id, because undo and redo delete and recreate them. One grid cell is 0.25 units.
+#pragma once
+
+#include <functional>
+#include <optional>
+
+#include "logic/microprocessor/microprocessor_definition.h"
+
+inline constexpr float graph_cell = 0.25f;
+
+// A node that the graph shows. A bridge shows only the node that faces the program.
+struct c_graph_node
+{
+    bool is_same(const c_graph_node& other) const
+    {
+        return component_id == other.component_id && index == other.index && is_input == other.is_input;
+    }
+
+    uint32_t component_id = 0;
+    uint32_t index = 0;
+    bool is_input = false;
+    e_logic_node_type type = e_logic_node_type::on_off;
+    mm_vec2 position;
+};
+
+mm_vec2 snap_to_graph_grid(mm_vec2 position); // Returns the nearest grid point.
+mm_vec2 get_graph_cell_at(mm_vec2 position);  // Returns the cell's lower left corner.
+mm_vec2 get_microprocessor_component_size(const c_microprocessor_component_base& component);
+std::vector<c_graph_node> get_graph_nodes(const c_microprocessor_component_base& component);
+
+class c_node_graph
+{
+public:
+    explicit c_node_graph(c_microprocessor_definition& definition) : definition(definition) {}
+
+    std::vector<c_microprocessor_component_base*> get_boxes() const; // Components, then bridges, in drawing order.
+    const c_microprocessor_definition_node* find_bridge_node(uint32_t component_id) const;
+
+    // ---- Edits. Each is one step of the history ----
+
+    uint32_t place(uint32_t type, mm_vec2 position); // Returns the new id, or 0 if nothing was placed.
+    void remove(std::vector<uint32_t> ids);          // Bridges stay.
+    // Links an input to an output, or removes that link if it exists. Ignores nodes that don't fit together.
+    void toggle_link(const c_graph_node& a, const c_graph_node& b);
+    void record_move(const std::vector<uint32_t>& ids, mm_vec2 offset); // For components that have already moved.
+    void copy_selection(bool cut);
+    void paste(mm_vec2 position); // Selects the pasted components.
+    bool can_paste() const { return !clipboard.empty(); }
+
+    // ---- History ----
+
+    bool can_undo() const { return history_position > 0; }
+    bool can_redo() const { return history_position < history.size(); }
+    void undo();
+    void redo();
+    void clear_history();
+
+    void move(const std::vector<uint32_t>& ids, mm_vec2 offset); // Records nothing.
+    void relink();                                               // Call after changing the definition directly.
+    bool is_selected(uint32_t id) const;
+
+    std::vector<uint32_t> selection;
+    std::function<void(uint32_t id)> before_removal; // Lets the owner drop its references to a component.
+    uint32_t revision = 0;                           // Changes whenever components or links do.
+
+private:
+    struct snapshot
+    {
+        uint32_t id;
+        uint32_t type;
+        mm_buffer bytes;
+    };
+
+    struct edit_record
+    {
+        enum
+        {
+            place,
+            removal,
+            move,
+            link_change
+        } kind;
+        std::vector<uint32_t> ids = {};
+        std::vector<snapshot> snapshots = {};          // Filled while the components are out of the graph.
+        std::vector<c_microprocessor_link> links = {}; // The links from them, or a changed link before and after.
+        mm_vec2 offset = {};
+    };
+
+    std::vector<snapshot> take_snapshots(const std::vector<uint32_t>& ids) const;
+    c_microprocessor_component_base& restore(const snapshot& stored);
+    void take_out(edit_record& record);
+    void put_back(const edit_record& record);
+    void store_link(const c_microprocessor_link& link);
+    void apply(edit_record& record, bool is_redo);
+    void push(edit_record record);
+
+    c_microprocessor_definition& definition;
+    std::vector<edit_record> history;
+    size_t history_position = 0; // The records below it are done.
+    std::vector<snapshot> clipboard;
+    mm_vec2 clipboard_center;
+};

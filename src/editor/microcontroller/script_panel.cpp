@@ -1,0 +1,94 @@
+#include "editor/microcontroller/script_panel.h"
+
+#include <lauxlib.h>
+#include <lua.h>
+
+#include "editor/microcontroller/microprocessor_actions.h"
+#include "ui/screens/screen_parts.h"
+#include "ui/widgets/containers/ui_element_tab_button_group.h"
+#include "ui/widgets/text/ui_element_editbox_adv.h"
+
+static constexpr char default_microprocessor_script[] =
+    "-- Tick function that will be executed every logic tick\n"
+    "function onTick()\n"
+    "\tvalue = input.getNumber(1)\t\t\t -- Read the first number from the script's composite input\n"
+    "\toutput.setNumber(1, value * 10)\t\t-- Write a number to the script's composite output\n"
+    "end\n"
+    "\n"
+    "-- Draw function that will be executed when this script renders to a screen\n"
+    "function onDraw()\n"
+    "\tw = screen.getWidth()\t\t\t\t  -- Get the screen's width and height\n"
+    "\th = screen.getHeight()\t\t\t\t\t\n"
+    "\tscreen.setColor(0, 255, 0)\t\t\t -- Set draw color to green\n"
+    "\tscreen.drawCircleF(w / 2, h / 2, 30)   -- Draw a 30px radius circle in the center of the screen\n"
+    "end";
+
+static constexpr char microprocessor_script_help[] =
+    "-- onTick() runs once per logic tick. It reads and writes the composite channels 1 to 32:\n"
+    "input.getBool(channel)\ninput.getNumber(channel)\n"
+    "output.setBool(channel, value)\noutput.setNumber(channel, value)\n\n"
+    "-- Property components are read by their name:\n"
+    "property.getBool(name)\nproperty.getNumber(name)\nproperty.getText(name)\n\n"
+    "-- onDraw() runs for each monitor that the video output reaches:\n"
+    "screen.getWidth()\nscreen.getHeight()\nscreen.setColor(r, g, b, a)\nscreen.drawLine(x1, y1, x2, y2)\n"
+    "screen.drawRectF(x, y, width, height)\nscreen.drawCircleF(x, y, radius)\nscreen.drawText(x, y, text)";
+
+// Compiles the script without running it. Returns an empty string if it is valid.
+static mm_string find_syntax_error(const mm_string& script)
+{
+    const std::unique_ptr<lua_State, void (*)(lua_State*)> lua(luaL_newstate(), lua_close);
+    if (!lua)
+        return "not enough memory";
+    if (luaL_loadbufferx(lua.get(), script.c_str(), script.length(), "=line", "t") == LUA_OK)
+        return {};
+    return lua_tostring(lua.get(), -1);
+}
+
+c_ui_microprocessor_script_panel::c_ui_microprocessor_script_panel()
+    : c_ui_element_composite_ext({}, {2.6f, 1.85f}, e_ui_anchor::centre)
+{
+}
+
+void c_ui_microprocessor_script_panel::init(mm_ui_draw_context& ui)
+{
+    tabs = &add<c_ui_element_tab_button_group>(ui, {}, {size.x, 0.1f}, e_ui_anchor::top_left);
+    tabs->add_tab(ui, "Script");
+    tabs->add_tab(ui, "Help");
+    add<c_ui_label_button>(ui, {}, {0.3f, ui_size::row}, e_ui_anchor::bottom_right, "DONE", mc_action_back,
+                           ui_colour::grey);
+    code = &add<c_ui_element_editbox_adv>(ui, {0, -0.13f}, {size.x, 1.6f}, e_ui_anchor::top_left, true, false);
+    code->editor->max_length = c_ui_element_editbox_adv_text::microcontroller_max_length;
+    help = &add<c_ui_element_editbox_adv>(ui, code->position, code->size, e_ui_anchor::top_left, true, true);
+    help->editor->set_text(ui, microprocessor_script_help);
+    help->is_visible = false;
+    error_line = &add<c_ui_element_text>(ui, {}, {size.x - 0.35f, ui_size::row}, e_ui_anchor::bottom_left, "",
+                                         ui_look::plain(e_ui_anchor::left));
+}
+
+void c_ui_microprocessor_script_panel::open_script(mm_ui_draw_context& ui, const mm_string& script)
+{
+    tabs->select(0);
+    code->editor->set_text(ui, script.empty() ? mm_string(default_microprocessor_script) : script);
+    checked_script = get_script();
+    show_error(ui, {});
+}
+
+const mm_string& c_ui_microprocessor_script_panel::get_script() const
+{
+    return code->editor->get_text();
+}
+
+void c_ui_microprocessor_script_panel::show_error(mm_ui_draw_context& ui, const mm_string& error)
+{
+    error_line->set_text(ui, error.empty() ? mm_string("no errors detected") : error.replace_all("<", "<<"));
+    error_line->set_colour(ui, error.empty() ? ui_colour::light : ui_colour::error);
+}
+
+void c_ui_microprocessor_script_panel::update(mm_ui_draw_context& ui)
+{
+    code->is_visible = tabs->get_selected_index() == 0;
+    help->is_visible = !code->is_visible;
+    c_ui_element_composite_ext::update(ui);
+    if (get_script() != checked_script.view())
+        show_error(ui, find_syntax_error(checked_script = get_script()));
+}

@@ -1,0 +1,303 @@
+#include "editor/microcontroller/microprocessor_editor.h"
+
+#include "editor/microcontroller/design_view.h"
+#include "editor/microcontroller/editor_panel.h"
+#include "editor/microcontroller/microprocessor_files.h"
+#include "editor/microcontroller/script_panel.h"
+#include "logic/microprocessor/components/microprocessor_component_lua_script.h"
+#include "support/process_state.h"
+#include "ui/screens/screen_parts.h"
+#include "ui/widgets/controls/ui_element_editbox.h"
+#include "ui/widgets/controls/ui_element_sliders.h"
+#include "ui/widgets/drawn_widgets.h"
+#include "ui/widgets/panels/ui_element_file_grid.h"
+#include "ui/widgets/text/ui_element_editbox_adv.h"
+
+namespace
+{
+constexpr int32_t control_key = 97, z_key = 47, y_key = 46;
+using link_list = std::vector<std::pair<uint32_t, uint32_t>>; // Each component, and the source of its first input.
+
+// Drives the editor with the mouse and the keyboard, as its owner would.
+template <class widgets> struct editor_rig : widgets
+{
+    editor_rig()
+    {
+        editor.enter(this->root);
+        tick();
+    }
+    ~editor_rig() override { editor.release_resources(); }
+
+    void tick(int count = 1)
+    {
+        for (int i = 0; i < count; ++i)
+        {
+            for (const uint32_t action : this->take_actions())
+                EXPECT_TRUE(editor.handle_ui_action(action)) << action;
+            editor.update(now += 17);
+        }
+    }
+    void move_to(mm_vec2 position)
+    {
+        editor.on_mouse_move(position, position - this->pointer, 0);
+        this->pointer = position;
+        tick();
+    }
+    void stroke(mm_vec2 from, mm_vec2 to)
+    {
+        move_to(from);
+        editor.on_mouse_button(0, press_action);
+        tick();
+        move_to(to);
+        editor.on_mouse_button(0, 0);
+        tick();
+    }
+    void drag_graph(mm_vec2 from, mm_vec2 to) { stroke(editor.graph_to_screen(from), editor.graph_to_screen(to)); }
+    void click_graph(mm_vec2 point) { drag_graph(point, point); }
+    void click_on(const mm_ui_element& element)
+    {
+        stroke(get_pointer_over(this->root, element), get_pointer_over(this->root, element));
+    }
+    void click_text(const char* text)
+    {
+        for (const c_ui_label_button* const button : find_visible<c_ui_label_button>(this->root))
+        {
+            if (button->label->text == text)
+                return click_on(*button);
+        }
+        ADD_FAILURE() << "No button " << text;
+    }
+    void click_action(uint32_t action)
+    {
+        for (const c_ui_element_button* const button : find_visible<c_ui_element_button>(this->root))
+        {
+            if (button->click_action == action)
+                return click_on(*button);
+        }
+        ADD_FAILURE() << "No control for action " << action;
+    }
+    void key(int32_t code, bool with_control = false)
+    {
+        editor.on_key(control_key, with_control ? press_action : 0);
+        editor.on_key(code, press_action);
+        editor.on_key(code, 0);
+        editor.on_key(control_key, 0);
+        tick();
+    }
+    void place(const char* name, mm_vec2 corner)
+    {
+        key(key_tab);
+        tick(40); // Otherwise a second choice would be a double click.
+        click_text(name);
+        key(key_tab);
+        click_graph(corner + mm_vec2{0.1f, 0.1f});
+    }
+    void place_linked_gates()
+    {
+        click_text("LOGIC");
+        place("NOT", {-1, 0});
+        place("NOT", {1, 0});
+        drag_graph({0, 0.125f}, {1, 0.125f});
+    }
+    void save_as(const char* name)
+    {
+        click_text("SAVE");
+        click_action(mc_action_show_save_as);
+        editor.panel->name_box->set_text(this->ui, name);
+        click_action(mc_action_save_as);
+    }
+    static link_list get_links(const c_microprocessor_definition& design)
+    {
+        link_list links;
+        for (const auto& component : design.group.components)
+            links.emplace_back(component->id, component->inputs[0]->link_component_id);
+        return links;
+    }
+
+    const test_folder folder;
+    const scoped_process_state process{e_test_role::hosting_player, &folder};
+    mm_file_system& files = this->platform.file_system;
+    uint32_t backup_slot = 0, now = 0;
+    c_microprocessor_editor editor{files, backup_slot};
+    c_microprocessor_definition& design = editor.definition;
+};
+
+using microprocessor_editor = editor_rig<widgets_on_screen>;
+using microprocessor_editor_slow = editor_rig<drawn_widgets>;
+} // namespace
+
+TEST_F(microprocessor_editor, copy_paste_cut_and_undo_keep_ids_and_links_in_the_saved_file)
+{
+    place_linked_gates();
+    drag_graph({-1.5f, -0.5f}, {2.5f, 1});
+    key(key_c, true);
+    for (const float y : {1.5f, -1.5f})
+    {
+        move_to(editor.graph_to_screen({0, y}));
+        key(key_v, true);
+    }
+    drag_graph({-1.5f, -0.5f}, {2.5f, 1});
+    key(key_x, true);
+    EXPECT_EQ(design.group.components.size(), 4u);
+    key(z_key, true);
+    save_as("gates  ");
+
+    const link_list expected = {{3, 0}, {4, 3}, {5, 0}, {6, 5}, {1, 0}, {2, 1}};
+    c_microprocessor_definition saved;
+    ASSERT_TRUE(read_microprocessor(files, mm_file_root::user, "data/microprocessors/gates.xml", saved));
+    EXPECT_EQ(get_links(saved), expected);
+    EXPECT_EQ(saved.id_counter, 6u);
+    EXPECT_TRUE(files.user_file_exists("data/microprocessors/gates.png"));
+
+    for (int i = 0; i < 5; ++i)
+        key(z_key, true);
+    EXPECT_TRUE(design.group.components.empty());
+    for (int i = 0; i < 5; ++i)
+        key(y_key, true);
+    EXPECT_EQ(get_links(design), (link_list{{1, 0}, {2, 1}, {3, 0}, {4, 3}, {5, 0}, {6, 5}}));
+}
+
+TEST_F(microprocessor_editor, moves_deletions_and_unlinking_can_be_undone)
+{
+    place_linked_gates();
+    drag_graph({-0.5f, 0.3f}, {-0.8f, 1.4f});
+    EXPECT_TRUE(is_at(design.find_component(1)->position, {-1.25f, 1}));
+    click_text("UNDO");
+    EXPECT_TRUE(is_at(design.find_component(1)->position, {-1, 0}));
+
+    click_graph({-0.5f, 0.3f});
+    key(key_delete);
+    EXPECT_EQ(get_links(design), (link_list{{2, 0}}));
+    EXPECT_FALSE(editor.graph.can_redo());
+    click_text("UNDO");
+    EXPECT_EQ(get_links(design), (link_list{{2, 1}, {1, 0}}));
+
+    drag_graph({1, 0.125f}, {0, 0.125f});
+    EXPECT_EQ(get_links(design), (link_list{{2, 0}, {1, 0}}));
+    drag_graph({1, 0.125f}, {-1, 0.125f}); // Two inputs don't link.
+    click_text("UNDO");
+    EXPECT_EQ(get_links(design), (link_list{{2, 1}, {1, 0}}));
+}
+
+TEST_F(microprocessor_editor, script_page_keeps_a_long_script_and_reports_syntax_errors)
+{
+    click_text("LOGIC");
+    place("Lua Script", {0, 0});
+    mm_string& script = dynamic_cast<c_microprocessor_component_lua_script&>(*design.find_component(1)).script_text;
+    click_graph({0.5f, 0.6f});
+    const auto open_page = [&]
+    {
+        tick(40);
+        click_action(mc_action_edit_script);
+        EXPECT_EQ(editor.screen, e_microprocessor_screen::script);
+    };
+    open_page();
+    click_text("DONE");
+    EXPECT_EQ(script.length(), 600u);
+
+    const mm_string long_script = std::string(7999, '-') + "\n";
+    script = long_script;
+    open_page();
+    click_text("DONE");
+    EXPECT_TRUE(script == long_script.view());
+
+    open_page();
+    editor.panel->script_panel->code->editor->set_text(ui, "x = = 1");
+    tick(2);
+    EXPECT_TRUE(editor.panel->script_panel->error_line->text.view().starts_with("line:1:"));
+}
+
+TEST_F(microprocessor_editor, design_page_edits_nodes_and_keeps_an_oversized_width)
+{
+    c_microprocessor_definition wide;
+    wide.width = 10;
+    editor.edit_copy_of(wide);
+    auto& view = *editor.panel->design_view;
+    click_text("ADD NODE");
+    ASSERT_EQ(view.nodes.size(), 1u);
+    const mm_vec2 marker = get_pointer_over(root, *view.nodes[0].button);
+    stroke(marker, marker + mm_vec2{-0.5f, -0.14f});
+    EXPECT_EQ(design.nodes[0]->node.position, (mm_vec3i{-1, 0, 1}));
+    view.nodes[0].mode->set_value(ui, e_logic_node_mode::output);
+    editor.handle_ui_action(mc_action_node_mode);
+    EXPECT_TRUE(design.nodes[0]->bridge->is_output_bridge());
+
+    view.name_box->set_text(ui, "Pump");
+    view.length_slider->set_value(ui, 5);
+    const mm_vec2 pixel = get_pointer_over(root, *view.symbol_grid, {0.01f, 0.06f});
+    stroke(pixel, pixel);
+    EXPECT_TRUE(design.name == "Pump");
+    EXPECT_EQ(std::tuple(design.width, design.length, design.symbol[9]), std::tuple(10u, 5u, 1u << 8));
+
+    click_action(mc_action_delete_node);
+    EXPECT_TRUE(design.nodes.empty() && design.group.bridges.empty());
+}
+
+TEST_F(microprocessor_editor, file_pages_confirm_back_up_and_survive_failures)
+{
+    place_linked_gates();
+    for (const char* const name : {"", "..", "a/b"})
+        EXPECT_FALSE(editor.save(name)) << name;
+    save_as("gates");
+    EXPECT_EQ(backup_slot, 0u);
+    save_as("GATES");
+    click_action(mc_action_confirm_overwrite);
+    EXPECT_EQ(backup_slot, 1u);
+    EXPECT_TRUE(files.user_file_exists("data/backups/microprocessors/autosave0.xml"));
+
+    ASSERT_TRUE(files.write_user_text_file("broken.xml", "<microprocessor"));
+    EXPECT_FALSE(editor.load(mm_file_root::user, "broken.xml"));
+    EXPECT_TRUE(editor.graph.can_undo());
+
+    click_text("NEW");
+    click_action(mc_action_confirm_new);
+    EXPECT_TRUE(design.group.components.empty());
+    click_text("LOAD");
+    click_action(mc_action_load);
+    EXPECT_EQ(get_links(design), (link_list{{1, 0}, {2, 1}}));
+    click_text("LOAD");
+    click_action(mc_action_request_delete_file);
+    click_action(mc_action_confirm_delete_file);
+    EXPECT_FALSE(files.user_file_exists("data/microprocessors/gates.xml"));
+
+    click_text("BACK");
+    save_as("");
+    EXPECT_EQ(editor.screen, e_microprocessor_screen::save_as);
+    click_action(mc_action_dismiss_message);
+}
+
+TEST_F(microprocessor_editor_slow, draws_every_page)
+{
+    const auto picture = [&](const std::string& name)
+    {
+        tick(40);
+        while (resources.create_pending(files), resources.process_pending(files))
+            continue;
+        const test_image image = screen.capture([&] { editor.render(); });
+        image.save("microcontroller_" + name);
+        return image;
+    };
+    capture();
+    click_text("ADD NODE");
+    click_on(*editor.panel->design_view->symbol_grid);
+    picture("design");
+    design.nodes[0]->bridge->position = {-2, 1};
+    place_linked_gates();
+    place("Clamp", {1, -1.5f});
+    place("Lua Script", {2.5f, 1});
+    const mm_vec2 link = editor.graph_to_screen({0.5f, 0.125f});
+    EXPECT_EQ(picture("graph").at(static_cast<int32_t>(640 + link.x * 640), static_cast<int32_t>(360 - link.y * 360)),
+              get_logic_node_type_colour(e_logic_node_type::on_off));
+    click_graph({1.5f, -1.2f});
+    picture("inspector");
+    key(key_tab);
+    picture("chooser");
+    key(key_tab);
+    click_graph({3, 1.6f});
+    editor.handle_ui_action(mc_action_edit_script);
+    picture("script");
+    click_text("DONE");
+    save_as("gates");
+    click_text("LOAD");
+    picture("load");
+}
