@@ -259,12 +259,12 @@ void c_microprocessor_editor::draw_links(const std::vector<c_microprocessor_comp
 void c_microprocessor_editor::draw_graph()
 {
     mm_ui_draw_context& context = ui->context;
-    const float thickness = 0.008f * zoom;
+    const float thickness = 0.012f * zoom; // More than a pixel at 720 lines.
     for (float line = -graph_extent; line <= graph_extent; line += graph_cell)
     {
         const mm_color8 color = with_alpha(ui_colour::pure_white, line == std::floor(line) ? 0.3f : 0.12f);
-        context.draw({{line - thickness / 2, -graph_extent}, {thickness, 2 * graph_extent}, color});
-        context.draw({{-graph_extent, line - thickness / 2}, {2 * graph_extent, thickness}, color});
+        context.draw({{line, -graph_extent}, {thickness, 2 * graph_extent}, color});
+        context.draw({{-graph_extent, line}, {2 * graph_extent, thickness}, color});
     }
     const std::vector<c_microprocessor_component_base*> boxes = graph.get_boxes();
     for (const c_microprocessor_component_base* const component : boxes)
