@@ -14,8 +14,8 @@ struct c_ambient_sound_player
     void set_intensity(float new_intensity);
 
     float volume = 1;
-    float intensity = 0; // 0 to 1
-    uint32_t layer = 0;  // The layer that plays at this intensity.
+    float intensity = 0;     // 0 to 1
+    uint32_t layer = 0;      // The layer that plays at this intensity.
     float indoor_factor = 0; // Blends from the outdoor mix at 0 to the indoor mix at 1.
     bool is_stopped = false;
 };

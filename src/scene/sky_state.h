@@ -70,7 +70,7 @@ public:
 
     mm_ring_queue<c_sky_keyframe> keyframes; // sorted by time
     mm_vec3 colors[c_sky_keyframe::color_count];
-    mm_vec3 view_colour;       // of the distance: the horizon's color, pulled towards underwater_colour by the tint
+    mm_vec3 view_colour; // of the distance: the horizon's color, pulled towards underwater_colour by the tint
     mm_vec3 underwater_colour;
     float underwater_tint = 0;
     bool underwater_tint_active = false;

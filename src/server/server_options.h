@@ -12,8 +12,8 @@ struct c_server_options
     // number of "+script_http_port N". Ignores other arguments.
     c_server_options(int argc, const char* const* argv);
 
-    mm_string server_directory; // uses and ends in '/'; empty selects the user data folder
-    uint32_t bind_address = 0; // first octet in the top byte; 0 binds all addresses
+    mm_string server_directory;                // uses and ends in '/'; empty selects the user data folder
+    uint32_t bind_address = 0;                 // first octet in the top byte; 0 binds all addresses
     mm_ring_queue<uint32_t> script_http_ports; // local ports that players' scripts may send requests to
-    bool show_debug_output = false; // prints the scripts' debug.log output
+    bool show_debug_output = false;            // prints the scripts' debug.log output
 };

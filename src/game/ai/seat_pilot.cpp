@@ -312,10 +312,11 @@ void c_seat_pilot::aim_at(const c_scene_vehicle_component_base& aimed, const mm_
     const mm_vec3d &origin = mount.columns[3].xyz, &barrel = mount.columns[1].xyz;
     const bool is_gunner = seat.ai_type == c_scene_vehicle_component_seat::e_ai_type::gunner;
     mm_vec3d aim_point = target;
-    const bool may_fire = !is_gunner || (predict_weapon_aim_point(origin, target, vec3d_init_from_vec3(velocity),
-                                                                  static_cast<int32_t>(seat.linked_weapon->projectile_type),
-                                                                  projectile_speed, aim_point) &&
-                                         ai.fire_countdown < burst_ticks);
+    const bool may_fire =
+        !is_gunner || (predict_weapon_aim_point(origin, target, vec3d_init_from_vec3(velocity),
+                                                static_cast<int32_t>(seat.linked_weapon->projectile_type),
+                                                projectile_speed, aim_point) &&
+                       ai.fire_countdown < burst_ticks);
     const mm_vec3d wanted = vec3d_normalized(aim_point - origin);
     const float yaw_error = vec2_signed_angle(get_level_direction(wanted), get_level_direction(barrel));
     const float pitch_error = get_elevation(wanted.y) - get_elevation(barrel.y);

@@ -200,23 +200,23 @@ void update_parachute(const c_character_context& context, c_scene_object_charact
 void c_character_system::prepare_characters(const c_character_context& context)
 {
     update_local_player(context);
-    for_each_live_character(context.scene,
-                            [&](c_scene_object_character& character)
-                            {
-                                prepare_held_equipment(context, character);
-                                if (character.follow.gave_up)
-                                    stop_following(context.physics, character);
-                                if (character.visual_data.special_outfit_mesh !=
-                                    character.record->visual_data.special_outfit_mesh)
-                                    character.load_outfit_models(*context.scene.skeletons);
-                                if (character.is_driven)
-                                    follow_network_positions(context, character);
-if (g_is_server && character.record->is_ai && character.seat)
-update_ai_seat_pilot(context.scene, context.network, character, context.local_player.debug_flags);
-update_shelter(context, character);
-                                if (character.ground_snap_ticks > 0)
-                                    snap_to_ground(context, character);
-                            });
+    for_each_live_character(
+        context.scene,
+        [&](c_scene_object_character& character)
+        {
+            prepare_held_equipment(context, character);
+            if (character.follow.gave_up)
+                stop_following(context.physics, character);
+            if (character.visual_data.special_outfit_mesh != character.record->visual_data.special_outfit_mesh)
+                character.load_outfit_models(*context.scene.skeletons);
+            if (character.is_driven)
+                follow_network_positions(context, character);
+            if (g_is_server && character.record->is_ai && character.seat)
+                update_ai_seat_pilot(context.scene, context.network, character, context.local_player.debug_flags);
+            update_shelter(context, character);
+            if (character.ground_snap_ticks > 0)
+                snap_to_ground(context, character);
+        });
     if (context.logic.is_map_minimised)
         update_interaction_prompt(context);
     update_local_view(context);

@@ -241,7 +241,8 @@ void update_local_view(const c_character_context& context)
             pose == c_scene_vehicle_component_seat::pose_lying || pose == c_scene_vehicle_component_seat::pose_harness;
         view.transform = character->transform;
         view.yaw_limits = mm_vec2{-pi, pi} * (is_narrow ? 0.6f : 0.7f);
-        view.pitch_limits = mm_vec2{pose == c_scene_vehicle_component_seat::pose_lying ? -0.2f : -0.4f, is_narrow ? 0.2f : 0.4f} * pi;
+        view.pitch_limits =
+            mm_vec2{pose == c_scene_vehicle_component_seat::pose_lying ? -0.2f : -0.4f, is_narrow ? 0.2f : 0.4f} * pi;
     }
     view.transform.columns[3].xyz = character->get_head_position();
     view.free_distance = character->third_person_view ? measure_camera_clearance(context, *character) : FLT_MAX;

@@ -180,7 +180,8 @@ void apply_event(const c_session& session, const c_event_game_to_logic_debug_spa
 void apply_event(const c_session& session, const c_event_game_to_logic_debug_spawn_character& event)
 {
     using namespace std::chrono;
-    const auto color_seed = static_cast<int32_t>(duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count());
+    const auto color_seed =
+        static_cast<int32_t>(duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count());
     if (const std::optional<mm_vec3d> point = developer::get_point_ahead(session, developer::spawn_distance))
         developer::send<c_client_to_server_request_debug_spawn_character>(
             session, make_rigid_transform(*point, {}), mm_vec2(), event.value_1, color_seed, event.flag, event.value_2);

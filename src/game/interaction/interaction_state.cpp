@@ -25,7 +25,8 @@ c_scene_object* c_interaction_state::find_hover_object(const c_scene& scene) con
     if (!hover_tile_object)
         return scene.dynamics->find_live_object(hover_object_id);
     const c_pseudo_data_tile* const tile = scene.tiles->find_tile_at_index(hover_tile_object->tile);
-    return tile && tile->get_definition() ? tile->get_definition()->find_object(hover_tile_object->object_index) : nullptr;
+    return tile && tile->get_definition() ? tile->get_definition()->find_object(hover_tile_object->object_index)
+                                          : nullptr;
 }
 
 void c_interaction_state::clear_targets()
@@ -55,7 +56,8 @@ static void act_on_long_press(const c_character_context& context, c_interaction_
     c_scene_vehicle_component_base* const component = state.find_target_component(context.scene);
     if (!component || character.handle_1 || character.handle_2 || !can_hold_handle(character, *component))
         return;
-    queue_attach_to_handle(context.network.requests, *state.target_component, state.right.is_long_press(), /*attach*/ true, /*grip_flag*/ false);
+    queue_attach_to_handle(context.network.requests, *state.target_component, state.right.is_long_press(),
+                           /*attach*/ true, /*grip_flag*/ false);
     state.right.handle_grabbed |= state.right.is_long_press();
     state.left.handle_grabbed |= state.left.is_long_press();
 }
@@ -65,8 +67,8 @@ static void release_distant_buttons(const c_character_context& context, c_intera
 {
     const auto is_out_of_reach = [&](const c_scene_vehicle_component_base* button)
     {
-        return !button ||
-               vec3d_distance_squared(button->get_world_position(), character.get_head_position()) > c_interaction_state::button_reach_squared;
+        return !button || vec3d_distance_squared(button->get_world_position(), character.get_head_position()) >
+                              c_interaction_state::button_reach_squared;
     };
 
     if (state.keypad_button && is_out_of_reach(find_linked_component(context.scene, *state.keypad_button)))

@@ -49,7 +49,7 @@ struct c_interaction_state
     mm_vec3 target_point;                                // in its frame
     mm_vec3d target_world_position;
     uint32_t hover_object_id = 0;                     // the pseudo object under the crosshair, or 0
-    std::optional<tile_object> hover_tile_object; // or the interactable or ladder of a tile
+    std::optional<tile_object> hover_tile_object;     // or the interactable or ladder of a tile
     mm_vec3 hover_hit_position;                       // in its frame
     std::optional<c_component_address> keypad_button; // the keypad whose entry panel is open
 

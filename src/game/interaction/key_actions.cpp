@@ -210,7 +210,8 @@ void c_key_handler::press_button(c_interaction_state::key& key)
 // Returns whether the target is a component that takes or gives items.
 bool c_key_handler::exchange_items()
 {
-    const bool takes_items = target->as_inventory() || target->as_weapon() || target->as_steam() || target->as_rope_hook();
+    const bool takes_items =
+        target->as_inventory() || target->as_weapon() || target->as_steam() || target->as_rope_hook();
     if (!takes_items || !is_interactive_at(*target, state.target_point) || !start_cooldown())
         return false;
     if (target->as_inventory())
@@ -294,10 +295,9 @@ void c_key_handler::move_occupant(const c_scene_vehicle_component_seat& seat)
     else if (is_carrying_someone(character) && !seat.has_occupant() && can_place_carried_in(character, seat))
     {
         c_scene_object& carried = *character.carried_object;
-        queue_attach_character_to_seat(context.network.requests,
-                                       carried.as_character() ? carried.as_character()->record->id
-                                                              : carried.as_creature()->id,
-                                       address);
+        queue_attach_character_to_seat(
+            context.network.requests,
+            carried.as_character() ? carried.as_character()->record->id : carried.as_creature()->id, address);
     }
 }
 
@@ -341,10 +341,9 @@ void c_key_handler::use_interactable(const c_scene_object_interactable& interact
     if (needs_purchase(*tile, interactable))
     {
         if (type == c_scene_object_interactable::purchase)
-            post_event(context.logic_to_game,
-                       c_event_logic_to_game_show_island_purchase_screen{static_cast<int32_t>(tile->purchase_cost),
-                                                                         context.scene.game_data->currency,
-                                                                         tile->index.x, tile->index.y});
+            post_event(context.logic_to_game, c_event_logic_to_game_show_island_purchase_screen{
+                                                  static_cast<int32_t>(tile->purchase_cost),
+                                                  context.scene.game_data->currency, tile->index.x, tile->index.y});
     }
     else if (type == c_scene_object_interactable::mechanical)
         send<c_client_to_server_request_use_interactable>(static_cast<int32_t>(interactable.object_index), true);

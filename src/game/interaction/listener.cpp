@@ -105,7 +105,8 @@ static void post_map_camera(const c_character_context& context)
         return;
     const mm_vec3 direction = context.local_player.get_view_direction();
     mm_mat3 heading;
-    mat3_set_rotation_y(heading, std::hypot(direction.x, direction.z) > 1e-6f ? std::atan2(direction.x, direction.z) : 0);
+    mat3_set_rotation_y(heading,
+                        std::hypot(direction.x, direction.z) > 1e-6f ? std::atan2(direction.x, direction.z) : 0);
     post_event(context.logic_to_game,
                c_event_logic_to_game_set_map_camera_transforms{context.scene.local_player->transform, heading});
 }
@@ -142,9 +143,11 @@ static void post_environment_displays(const c_character_context& context, const 
                    .natural_weather = !is_set,
                    .wind_direction = settings.override_wind ? weather.wind_direction_override : sample.wind_direction,
                    .storm_active = weather.has_active_tornado()});
-    post_event(context.logic_to_game, c_event_logic_to_game_update_wave_data_ui{{ocean.target_amplitude, ocean.choppiness,
-                                                                                 ocean.get_wind().x, ocean.get_wind().y}});
-    post_event(context.logic_to_game, c_event_logic_to_game_set_time_and_date{clock.get_time(), clock.get_day_fraction()});
+    post_event(context.logic_to_game,
+               c_event_logic_to_game_update_wave_data_ui{
+                   {ocean.target_amplitude, ocean.choppiness, ocean.get_wind().x, ocean.get_wind().y}});
+    post_event(context.logic_to_game,
+               c_event_logic_to_game_set_time_and_date{clock.get_time(), clock.get_day_fraction()});
 }
 
 void update_listener(const c_character_context& context, bool is_running)
@@ -163,8 +166,8 @@ void update_listener(const c_character_context& context, bool is_running)
         context.local_player.start_fade(context.logic_to_game, fade_in_ticks, 1, 0);
     }
     if (is_running)
-        post_event(context.logic_to_game,
-                   c_event_logic_to_game_set_currency_display{scene.game_data->currency, scene.game_data->research_points});
+        post_event(context.logic_to_game, c_event_logic_to_game_set_currency_display{scene.game_data->currency,
+                                                                                     scene.game_data->research_points});
     else
         scene.weather_particles->wrap(logic.camera_position);
     if (logic.is_photo_mode)

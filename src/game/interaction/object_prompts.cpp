@@ -77,14 +77,15 @@ void c_prompt_composer::describe_character(const c_scene_object_character& other
 
     if (shows_hints && !character.seat)
     {
-        const mm_string pick_up =
-            both_keys + (name.empty() ? word(e_prompt_text::pick_up_character) : word(e_prompt_text::pick_up) + " " + name);
+        const mm_string pick_up = both_keys + (name.empty() ? word(e_prompt_text::pick_up_character)
+                                                            : word(e_prompt_text::pick_up) + " " + name);
         if (other.is_seated() && can_lift)
             text += pick_up;
         else if (other.is_following() || other.action_state == e_character_action::free)
         {
             if (other.char_type == e_char_type::npc)
-                text += both_keys + word(other.is_following() ? e_prompt_text::stop_following : e_prompt_text::follow) + "\n";
+                text += both_keys + word(other.is_following() ? e_prompt_text::stop_following : e_prompt_text::follow) +
+                        "\n";
             if (can_lift && !character.carried_object)
                 text += word(e_prompt_text::hold) + pick_up + "\n";
         }

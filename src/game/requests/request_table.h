@@ -23,7 +23,7 @@ struct c_request_row
 
     int32_t id = 0;
     e_request_right right = e_request_right::anyone;
-    function handle = nullptr;                                                         // null: the handler is missing
+    function handle = nullptr;
     uint32_t (*get_character_id)(const c_client_to_server_request& request) = nullptr; // null if it has none
 };
 

@@ -95,7 +95,8 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     make_room(session, &c_pseudo_object_live::light);
 }
 
-void handle_request(const c_session& session, mm_network_peer& sender, c_client_to_server_request_spawn_grenade& request)
+void handle_request(const c_session& session, mm_network_peer& sender,
+                    c_client_to_server_request_spawn_grenade& request)
 {
     throw_object(session, sender, e_type::grenade, point_along(request.position, request.velocity), request.velocity,
                  [](c_pseudo_object&) {});

@@ -1,8 +1,8 @@
 #include "game_states/creative_menu/ui_creative_menu.h"
 
 #include "foundation/math/values.h"
-#include "network/creative_rules.h"
 #include "game_states/simulation/simulation_actions.h"
+#include "network/creative_rules.h"
 #include "network/requests/world_requests.h"
 #include "platform/role.h"
 #include "platform/settings/content_packs.h"

@@ -41,7 +41,7 @@ public:
     mm_string resumed_save;               // the folder that the server's next start loads; may be empty
     mm_string named_save;                 // an extra copy requested by an operator; may be empty
     bool sets_aside = false;              // save_name may hold another world, which must be renamed first
-    bool lacks_script_data = false; // the rest is written, but the save counts as failed
+    bool lacks_script_data = false;       // the rest is written, but the save counts as failed
     bool reloads_scripts = false;
     bool answers_players = false; // the result is announced in the chat
 

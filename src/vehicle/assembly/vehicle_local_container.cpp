@@ -13,10 +13,10 @@
 #include "vehicle/assembly/coupling_matcher.h"
 #include "vehicle/assembly/scene_ropes_base.h"
 #include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_snapshot.h"
 #include "vehicle/components/machinery/machinery_registry.h"
 #include "vehicle/components/machinery/rx.h"
 #include "vehicle/components/machinery/weapons/weapon.h"
-#include "vehicle/assembly/vehicle_snapshot.h"
 #include "world_objects/pseudo_objects/detach.h"
 
 // Loads a vehicle from its file. No other thread touches the vehicle until the task has ended.

@@ -24,7 +24,7 @@ template <class function> static void in_folder(const test_folder& folder, funct
 }
 
 simulated_machine::simulated_machine(simulated_network& line, uint64_t account, const c_game_settings& rules,
-    uint32_t seed, e_test_world world)
+                                     uint32_t seed, e_test_world world)
     : carrier(line, account),
       settings(rules),
       application_data(network, network->connect_target_steam_id, std::make_shared<c_character_visual_data>())
