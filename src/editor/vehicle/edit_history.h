@@ -1,0 +1,56 @@
+// The vehicle editor's undo history. c_editor_document creates the records and applies them.
+#pragma once
+
+#include "editor/vehicle/editor_voxels.h"
+#include "vehicle/framework/component_construction_info.h"
+
+// Everything needed to find a component again or to recreate it.
+struct c_component_snapshot
+{
+    explicit c_component_snapshot(c_editor_component& component)
+        : info(component), cell(editing::get_cell(component)), body_transform(component.body->local_transform)
+    {
+    }
+
+    c_scene_object_construction_info_vehicle_component info;
+    c_editor_cell cell;
+    mm_mat4 body_transform;
+    std::shared_ptr<const c_component_snapshot> second_half; // set when the first half of a joint is removed
+};
+
+struct edit_history_record
+{
+    enum class e_kind
+    {
+        added = 2,
+        removed = 3,
+        states = 4,
+        merged = 5
+    };
+
+    e_kind kind = e_kind::added;
+    std::vector<c_component_snapshot> items;       // for `states`, as they were before the change
+    std::vector<c_component_snapshot> after_items; // only for `states`
+    c_scene_object_construction_info_merge_bodies merge;
+};
+
+class edit_history
+{
+public:
+    bool can_undo() const { return position > 0; }
+    bool can_redo() const { return position < records.size(); }
+    // Drops the records that were undone.
+    void push(edit_history_record record)
+    {
+        records.resize(position++);
+        records.push_back(std::make_unique<edit_history_record>(std::move(record)));
+    }
+    // Both return the record to apply, or null at the end of the history.
+    edit_history_record* step_back() { return can_undo() ? records[--position].get() : nullptr; }
+    edit_history_record* step_forward() { return can_redo() ? records[position++].get() : nullptr; }
+    void clear() { records.clear(), position = 0; }
+
+private:
+    std::vector<std::unique_ptr<edit_history_record>> records;
+    size_t position = 0; // the number of records in effect
+};

@@ -1,0 +1,416 @@
+#include "editor/vehicle/editor_document.h"
+
+#include "foundation/math/values.h"
+#include "serialisation/game_settings.h"
+#include "vehicle/assembly/vehicle_price.h"
+
+#include <unordered_set>
+
+std::optional<mm_vec3i> c_editor_plane::mirror(const mm_vec3i& voxel) const
+{
+    if (mode == 0 || voxel[get_axis()] == get_voxel()[get_axis()])
+        return {};
+    mm_vec3i mirrored = voxel;
+    mirrored[get_axis()] = 2 * get_voxel()[get_axis()] - voxel[get_axis()];
+    return mirrored;
+}
+
+c_editor_document::c_editor_document(c_vehicle_component_definition_library& library, c_vehicle_editor_options& options)
+    : library(library), options(options), vehicle(std::make_unique<c_scene_vehicle>(mm_mat4d{}))
+{
+}
+
+// ---- Queries ----
+
+c_editor_component* c_editor_document::find(const c_editor_cell& cell) const
+{
+    const c_scene_vehicle_body* const body = vehicle->find_body_by_id(cell.body_id);
+    return body ? body->find_component_at_voxel(cell.voxel) : nullptr;
+}
+
+c_editor_component* c_editor_document::find_mirrored_component(const c_editor_component& component) const
+{
+    const std::optional<mm_vec3i> voxel = symmetry.mirror(component.voxel_position);
+    return voxel ? vehicle->find_component_at_voxel(*voxel) : nullptr;
+}
+
+mm_mat4d c_editor_document::get_body_transform(uint32_t body_id) const
+{
+    const c_scene_vehicle_body* const body = vehicle->find_body_by_id(body_id);
+    return body ? vehicle->transform * mat4d_init_from_mat4(body->local_transform) : vehicle->transform;
+}
+
+mm_mat4d c_editor_document::get_transform(const c_editor_component& component) const
+{
+    return vehicle->transform * mat4d_init_from_mat4(component.body->local_transform * component.get_local_transform());
+}
+
+mm_vec3d c_editor_document::to_world(const c_editor_cell& cell) const
+{
+    return get_body_transform(cell.body_id) * editing::to_meters(cell.voxel);
+}
+
+bool c_editor_document::is_locked(const c_vehicle_component_definition& definition)
+{
+    return !definition.get_variant(0).unlocked && !get_game_mode_settings().unlock_all_components &&
+           !definition.is_microprocessor() &&
+           !(definition.flags & (component_flag_is_second_half | component_flag_not_researched));
+}
+
+// ---- The workbench ----
+
+bool c_editor_document::is_in_workbench(const mm_vec3i& voxel) const
+{
+    const mm_vec3d offset = get_vehicle_offset();
+    for (uint32_t axis = 0; axis < 3; ++axis)
+        if (!(std::abs(voxel[axis] + offset[axis] * 4) < (workbench.size[axis] * 4 - 2) / 2))
+            return false;
+    return c_scene_vehicle_body::is_in_grid(voxel);
+}
+
+bool c_editor_document::fits_workbench(const c_editor_component& component, const mm_vec3i& shift) const
+{
+    const c_voxel_box box = editing::get_box(component);
+    return is_in_workbench(box.min + shift) && is_in_workbench(box.max + shift);
+}
+
+bool c_editor_document::is_too_large(c_scene_vehicle& candidate) const
+{
+    const mm_aabb bounds = editing::get_bounds(candidate);
+    const mm_vec3d size = bounds.max - bounds.min;
+    return size.x > workbench.size.x || size.y > workbench.size.y || size.z > workbench.size.z;
+}
+
+mm_vec3d c_editor_document::get_half_range() const
+{
+    constexpr double margin = 1.5 * voxel_size;
+    return vec3d_init_from_vec3(workbench.size / 2) - mm_vec3d{margin, margin, margin};
+}
+
+void c_editor_document::move_vehicle(const mm_vec3d& offset)
+{
+    const mm_aabb bounds = editing::get_bounds(*vehicle);
+    const mm_vec3d half = get_half_range();
+    const mm_vec3d allowed = vec3d_min(vec3d_max(offset, -half - bounds.min), half - bounds.max);
+    mat4d_get_translation(vehicle->transform) = workbench.get_position() + allowed;
+    vehicle->editor_placement_offset = vec3_init_from_vec3d(allowed);
+}
+
+void c_editor_document::clamp_plane(c_editor_plane& plane) const
+{
+    mm_vec3d& position = mat4d_get_translation(plane.transform);
+    const mm_vec3d center = -get_vehicle_offset();
+    position = vec3d_min(vec3d_max(position, center - get_half_range()), center + get_half_range());
+}
+
+// ---- Changes ----
+
+void c_editor_document::replace_vehicle(std::unique_ptr<c_scene_vehicle> replacement)
+{
+    if (replacement != nullptr)
+    {
+        if (on_removing)
+            for (c_editor_component* const component : editing::list_components(*vehicle))
+                on_removing(*component);
+        release_resources(*vehicle);
+        vehicle = std::move(replacement);
+    }
+    history.clear();
+    changed_chunks = {};
+    vehicle->transform = {};
+    mat4d_get_translation(vehicle->transform) = workbench.get_position();
+    if (!vehicle->is_static)
+        move_vehicle(vec3d_init_from_vec3(vehicle->editor_placement_offset));
+    vehicle->is_static = workbench.is_static;
+    vehicle->for_each_dynamic_component(
+        [&](c_scene_vehicle_component_dynamic_base& component)
+        {
+            if (resources)
+                component.create_resources(*resources);
+            component.reset_slots();
+            component.reset();
+        });
+    for (c_editor_component* const component : editing::list_components(*vehicle))
+        component->set_damage(0);
+    rebuild_meshes(*vehicle);
+    commit();
+}
+
+void c_editor_document::remove_locked_components(c_component_count_list& removed)
+{
+    std::vector<c_editor_component*> locked;
+    for (c_editor_component* const component : editing::list_components(*vehicle))
+        if (is_locked(*component->definition) && &editing::get_owner(*component) == component)
+            locked.push_back(component);
+    for (c_editor_component* const component : locked)
+    {
+        removed.add(component->definition->get_display_name(), 1);
+        remove(*component);
+    }
+    commit();
+}
+
+c_editor_component* c_editor_document::add(std::unique_ptr<c_editor_component> component, const mm_mat4& body_transform,
+                                           std::unique_ptr<c_editor_component> second, const mm_mat4& second_transform)
+{
+    c_editor_component* const halves[] = {component.get(), second.get()};
+    for (const c_editor_component* const half : halves)
+    {
+        if (!half)
+            continue;
+        const c_scene_vehicle_body* const body = vehicle->find_body_by_id(half->body_id);
+        if (!(body ? body->has_room_for(*half) : c_scene_vehicle_body(0).has_room_for(*half)))
+            return nullptr;
+    }
+    if (!editing::provide_body(*vehicle, component->body_id, body_transform).add_component(component))
+        return nullptr;
+    if (second && editing::provide_body(*vehicle, second->body_id, second_transform).add_component(second))
+        halves[0]->as_dynamic()->pair_with_secondary(*halves[1]->as_dynamic());
+    for (c_editor_component* const half : {halves[0], editing::get_other_half(*halves[0])})
+    {
+        if (!half)
+            continue;
+        if (resources && half->as_dynamic())
+            half->as_dynamic()->create_resources(*resources);
+        mark_changed(*half);
+    }
+    return halves[0];
+}
+
+void c_editor_document::add_link(const c_vehicle_logic_node_link& link)
+{
+    const c_logic_node_definition* const from = editing::find_node(*vehicle, link.voxel_pos_0, link.type);
+    const c_logic_node_definition* const to = editing::find_node(*vehicle, link.voxel_pos_1, link.type);
+    if (!from || !to || !editing::can_link(*from, *to))
+        return;
+    const bool is_directed = !editing::is_transfer_type(link.type);
+    mm_vec3i first = link.voxel_pos_0, second = link.voxel_pos_1;
+    if (is_directed && from->mode == e_logic_node_mode::input)
+        std::swap(first, second);
+    for (const c_vehicle_logic_node_link& other : vehicle->logic_node_links)
+        if (other.type == link.type && other.voxel_pos_1 == second && (is_directed || other.voxel_pos_0 == first))
+            return;
+    vehicle->logic_node_links.push_back({.voxel_pos_0 = first, .voxel_pos_1 = second, .type = link.type});
+}
+
+c_component_snapshot c_editor_document::remove(c_editor_component& owner)
+{
+    c_component_snapshot snapshot(owner);
+    c_editor_component* const second = editing::get_other_half(owner);
+    if (second)
+        snapshot.second_half = std::make_shared<c_component_snapshot>(*second);
+    for (c_editor_component* const half : {&owner, second})
+    {
+        if (!half)
+            continue;
+        if (on_removing)
+            on_removing(*half);
+        mark_changed(*half);
+    }
+    c_vehicle_component_removal removal;
+    vehicle->remove_component(resources, &owner, removal);
+    snapshot.info.links = std::move(removal.links);
+    return snapshot;
+}
+
+void c_editor_document::record_added(const std::vector<c_editor_component*>& components)
+{
+    edit_history_record record = {edit_history_record::e_kind::added};
+    for (c_editor_component* const component : components)
+        record.items.emplace_back(*component);
+    if (!record.items.empty())
+        history.push(std::move(record));
+    commit();
+}
+
+void c_editor_document::remove_and_record(const std::vector<c_editor_component*>& components, bool is_one_step)
+{
+    std::unordered_set<c_editor_component*> seen;
+    std::vector<c_editor_component*> owners;
+    for (c_editor_component* const component : components)
+        if (c_editor_component* const owner = &editing::get_owner(*component); seen.insert(owner).second)
+            owners.push_back(owner);
+    edit_history_record record = {edit_history_record::e_kind::removed};
+    for (c_editor_component* const owner : owners)
+    {
+        record.items.push_back(remove(*owner));
+        if (!is_one_step)
+            history.push({record.kind, std::exchange(record.items, {})});
+    }
+    if (!record.items.empty())
+        history.push(std::move(record));
+    commit();
+}
+
+void c_editor_document::record_states(std::vector<c_component_snapshot> before)
+{
+    edit_history_record record = {edit_history_record::e_kind::states, std::move(before)};
+    for (const c_component_snapshot& item : record.items)
+        if (c_editor_component* const component = find(item.cell))
+            record.after_items.emplace_back(*component);
+    if (!record.items.empty())
+        history.push(std::move(record));
+    commit();
+}
+
+bool c_editor_document::merge(uint32_t body_id, uint32_t other_body_id)
+{
+    c_scene_vehicle_body* target = vehicle->find_body_by_id(body_id);
+    c_scene_vehicle_body* source = vehicle->find_body_by_id(other_body_id);
+    if (!target || !source || target == source || !c_scene_vehicle::are_bodies_touching(*target, *source))
+        return false;
+    if (source->get_index() < target->get_index())
+        std::swap(target, source);
+    edit_history_record record = {edit_history_record::e_kind::merged};
+    record.merge.body_id = target->unique_id;
+    record.merge.merged_body_id = source->unique_id;
+    for (const auto& component : source->components)
+        record.merge.merged_positions.push_back(editing::get_cell(*component).voxel);
+    if (!vehicle->merge_bodies(*target, *source))
+        return false;
+    history.push(std::move(record));
+    rebuild_meshes(*vehicle);
+    commit();
+    return true;
+}
+
+// ---- Undo and redo ----
+
+void c_editor_document::add_items(const std::vector<c_component_snapshot>& items)
+{
+    for (const c_component_snapshot& item : items)
+    {
+        if (is_locked(*item.info.definition))
+            continue;
+        if (const c_component_snapshot* const second = item.second_half.get())
+            add(item.info.make_component(), item.body_transform, second->info.make_component(), second->body_transform);
+        else
+            add(item.info.make_component(), item.body_transform);
+    }
+    for (const c_component_snapshot& item : items)
+        for (const c_vehicle_logic_node_link& link : item.info.links)
+            add_link(link);
+}
+
+// Takes new snapshots, since properties and links change without history records.
+void c_editor_document::remove_items(std::vector<c_component_snapshot>& items)
+{
+    for (c_component_snapshot& item : items)
+        if (c_editor_component* const component = find(item.cell))
+            item = remove(editing::get_owner(*component));
+}
+
+void c_editor_document::restore_items(const std::vector<c_component_snapshot>& items)
+{
+    for (const c_component_snapshot& item : items)
+        if (c_editor_component* const component = find(item.cell);
+            component && component->definition == item.info.definition)
+        {
+            editing::copy_design(*item.info.make_component(), *component);
+            mark_changed(*component);
+        }
+}
+
+void c_editor_document::split_bodies(const c_scene_object_construction_info_merge_bodies& record)
+{
+    c_scene_vehicle_body* const body = vehicle->find_body_by_id(record.body_id);
+    if (!body)
+        return;
+    std::unordered_set<const c_editor_component*> moved;
+    for (const mm_vec3i& voxel : record.merged_positions)
+        moved.insert(body->find_component_at_voxel(voxel));
+    body->voxel_map.clear();
+    body->dynamic_components.clear();
+    for (std::unique_ptr<c_editor_component>& component : std::exchange(body->components, {}))
+    {
+        const uint32_t id = moved.contains(component.get()) ? record.merged_body_id : record.body_id;
+        editing::provide_body(*vehicle, id, body->local_transform).add_component(component);
+    }
+}
+
+void c_editor_document::apply(edit_history_record* record, bool is_undo)
+{
+    using enum edit_history_record::e_kind;
+    if (!record)
+        return;
+    if (record->kind == states)
+        restore_items(is_undo ? record->items : record->after_items);
+    else if (record->kind == merged)
+    {
+        c_scene_vehicle_body* const target = vehicle->find_body_by_id(record->merge.body_id);
+        c_scene_vehicle_body* const source = vehicle->find_body_by_id(record->merge.merged_body_id);
+        if (is_undo)
+            split_bodies(record->merge);
+        else if (target && source)
+            vehicle->merge_bodies(*target, *source);
+        rebuild_meshes(*vehicle);
+    }
+    else if ((record->kind == added) == is_undo)
+        remove_items(record->items);
+    else
+        add_items(record->items);
+    commit();
+}
+
+void c_editor_document::undo()
+{
+    apply(history.step_back(), /*is_undo*/ true);
+}
+
+void c_editor_document::redo()
+{
+    apply(history.step_forward(), /*is_undo*/ false);
+}
+
+// ---- Derived data ----
+
+void c_editor_document::mark_changed(const c_editor_component& component)
+{
+    if (resources)
+        component.body->queue_component_chunks(component, changed_chunks);
+}
+
+void c_editor_document::rebuild_changed_meshes()
+{
+    if (resources)
+        rebuild_queued_chunks(*resources, changed_chunks, *vehicle, options.toggles[show_grid_lines]);
+    changed_chunks = {};
+}
+
+void c_editor_document::rebuild_meshes(c_scene_vehicle& target) const
+{
+    if (resources)
+        target.rebuild_geometry(*resources, options.toggles[show_grid_lines]);
+}
+
+void c_editor_document::release_resources(c_scene_vehicle& target) const
+{
+    if (resources)
+        target.for_each_dynamic_component([&](auto& component) { component.release_resources(*resources); });
+}
+
+// Counts from zero, because the counts are saved with the components and may be stale.
+void c_editor_document::notify_link_ends()
+{
+    vehicle->for_each_dynamic_component(
+        [](c_scene_vehicle_component_dynamic_base& component)
+        {
+            for (uint32_t i = 0; i < component.get_logic_slot_count(); ++i)
+                component.get_logic_slot(i)->editor_connected = 0;
+            for (uint32_t i = 0; i < component.get_electric_slot_count(); ++i)
+                component.get_electric_slot(i)->editor_connected = 0;
+            for (uint32_t i = 0; i < component.get_rope_slot_count(); ++i)
+                component.get_rope_slot(i)->editor_connected = 0;
+        });
+    for (const c_vehicle_logic_node_link& link : vehicle->logic_node_links)
+        for (const mm_vec3i& end : {link.voxel_pos_0, link.voxel_pos_1})
+            if (c_editor_component* const component = vehicle->find_component_at_voxel(end))
+                component->notify_link_changed(end, link.type, true);
+}
+
+void c_editor_document::commit()
+{
+    notify_link_ends();
+    rebuild_changed_meshes();
+    price = c_vehicle_bill(*vehicle).get_price();
+}

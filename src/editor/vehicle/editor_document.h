@@ -1,0 +1,120 @@
+// The vehicle under edit, on its workbench, with its history. All tools change the vehicle through this class.
+#pragma once
+
+#include "editor/vehicle/edit_history.h"
+#include "platform/settings/vehicle_editor_options.h"
+#include "vehicle/body/mesh/vehicle_body_meshes.h"
+
+// The values of an edit grid, copied because its tile can unload.
+struct c_editor_workbench
+{
+    mm_vec3d get_position() const { return mat4d_get_translation(transform); }
+
+    mm_string id;
+    mm_mat4d transform;
+    mm_vec3 size; // meters
+    bool is_static = false;
+    mm_string default_vehicle;
+};
+
+// Indices into c_vehicle_editor_options::toggles.
+enum e_editor_toggle : uint32_t
+{
+    show_centre_of_mass,
+    show_rotation_labels,
+    show_direction_arrows,
+    show_grid_lines,
+    show_measurements,
+    show_editor_warnings
+};
+
+// A symmetry or section plane, perpendicular to a vehicle axis.
+struct c_editor_plane
+{
+    explicit operator bool() const { return mode != 0; }
+    uint32_t get_axis() const { return mode - 1; }
+    mm_vec3i get_voxel() const { return position_to_voxel(mat4d_get_translation(transform)); }
+    // Returns nothing if the plane is off or the voxel lies in it.
+    std::optional<mm_vec3i> mirror(const mm_vec3i& voxel) const;
+
+    uint32_t mode = 0; // 0 off, 1 x, 2 y, 3 z
+    mm_mat4d transform;
+    bool is_widget_visible = false;
+};
+
+class c_editor_document
+{
+public:
+    c_editor_document(c_vehicle_component_definition_library& library, c_vehicle_editor_options& options);
+
+    // ---- Queries ----
+
+    c_editor_component* find(const c_editor_cell& cell) const;
+    c_editor_component* find_mirrored_component(const c_editor_component& component) const;
+    mm_mat4d get_body_transform(uint32_t body_id) const;               // to the world
+    mm_mat4d get_transform(const c_editor_component& component) const; // to the world
+    mm_vec3d to_world(const c_editor_cell& cell) const;
+    static bool is_locked(const c_vehicle_component_definition& definition);
+
+    // ---- The workbench ----
+
+    mm_vec3d get_vehicle_offset() const { return mat4d_get_translation(vehicle->transform) - workbench.get_position(); }
+    bool is_in_workbench(const mm_vec3i& voxel) const;
+    bool fits_workbench(const c_editor_component& component, const mm_vec3i& shift = {}) const;
+    bool is_too_large(c_scene_vehicle& candidate) const;
+    // Moves the vehicle as close to this offset from the workbench's center as the walls allow.
+    void move_vehicle(const mm_vec3d& offset);
+    void clamp_plane(c_editor_plane& plane) const;
+
+    // ---- Changes. The record functions, merge, undo and redo end with commit ----
+
+    // Takes over a vehicle, places it on the workbench and clears the history. Null keeps the current vehicle.
+    void replace_vehicle(std::unique_ptr<c_scene_vehicle> replacement);
+    void remove_locked_components(c_component_count_list& removed);
+    // Adds a component, and the second half of a joint, to the body with its body_id. Returns null if a voxel is taken.
+    c_editor_component* add(std::unique_ptr<c_editor_component> component, const mm_mat4& body_transform,
+                            std::unique_ptr<c_editor_component> second = {}, const mm_mat4& second_transform = {});
+    // Adds the link if both its nodes exist and match. Does nothing if it exists, or if its input is taken.
+    void add_link(const c_vehicle_logic_node_link& link);
+    void record_added(const std::vector<c_editor_component*>& components);
+    // Removes the components as one undo step, or one each. The list may hold duplicates and both halves of a joint.
+    void remove_and_record(const std::vector<c_editor_component*>& components, bool is_one_step = true);
+    void record_states(std::vector<c_component_snapshot> before);
+    // Merges two touching bodies into the one that comes first.
+    bool merge(uint32_t body_id, uint32_t other_body_id);
+    void undo();
+    void redo();
+
+    void mark_changed(const c_editor_component& component); // queues its mesh chunks
+    void rebuild_changed_meshes();
+    void rebuild_meshes(c_scene_vehicle& target) const;
+    void release_resources(c_scene_vehicle& target) const;
+    // Updates the meshes, the price and the components' link counts.
+    void commit();
+
+    c_vehicle_component_definition_library& library;
+    c_vehicle_editor_options& options;
+    c_resource_manager_deferred* resources = nullptr; // null without graphics
+    // Called before a component is destroyed, so that the interface can close its property rows and warning icon.
+    std::function<void(c_editor_component&)> on_removing;
+
+    c_editor_workbench workbench;
+    std::unique_ptr<c_scene_vehicle> vehicle; // never null
+    mm_string name;
+    edit_history history;
+    c_editor_plane symmetry; // its mode is the one in force
+    c_editor_plane section;
+    int64_t price = 0;
+
+private:
+    mm_vec3d get_half_range() const;
+    c_component_snapshot remove(c_editor_component& owner);
+    void add_items(const std::vector<c_component_snapshot>& items);
+    void remove_items(std::vector<c_component_snapshot>& items);
+    void restore_items(const std::vector<c_component_snapshot>& items);
+    void split_bodies(const c_scene_object_construction_info_merge_bodies& record);
+    void apply(edit_history_record* record, bool is_undo);
+    void notify_link_ends();
+
+    c_vehicle_chunk_queue changed_chunks;
+};

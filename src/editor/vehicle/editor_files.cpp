@@ -1,0 +1,166 @@
+#include "editor/vehicle/editor_files.h"
+
+#include "serialisation/vehicle_serialize_context.h"
+#include "vehicle/body/mesh/vehicle_body_drawing.h"
+
+#include <cstdio>
+
+namespace
+{
+mm_string get_backup_stem(uint32_t slot)
+{
+    return "data/backups/vehicles/autosave" + mm_string::from_int(slot % c_editor_files::backup_count, "%u");
+}
+
+class ply_writer
+{
+public:
+    // With `colours`, the vertices' paint keys are replaced.
+    void add(const std::vector<mm_vf_pos_clr_normal>& mesh_vertices, std::span<const uint16_t> indices,
+             const mm_mat4d& transform, const c_component_colours* colours)
+    {
+        char line[1400]; // holds any three doubles and three floats
+        for (const mm_vf_pos_clr_normal& vertex : mesh_vertices)
+        {
+            const mm_vec3d p = transform * vec3d_init_from_vec3(vertex.position);
+            const mm_vec3 n = vec3_normalized(mat4d_get_rotation(transform) * vertex.normal);
+            mm_color8 c = vertex.colour;
+            if (colours && std::abs(c.g - 125) < 3 && c.b < 3)
+                c = c.r > 252                 ? colours->a
+                    : std::abs(c.r - 155) < 3 ? colours->b
+                    : std::abs(c.r - 55) < 3  ? colours->c
+                                              : c;
+            std::snprintf(line, sizeof line, "%f %f %f %f %f %f %u %u %u\n", p.x, p.y, p.z, n.x, n.y, n.z, c.r, c.g,
+                          c.b);
+            vertices += line;
+        }
+        for (size_t i = 0; i + 2 < indices.size(); i += 3, ++face_count)
+        {
+            std::snprintf(line, sizeof line, "3 %zu %zu %zu\n", vertex_count + indices[i],
+                          vertex_count + indices[i + 1], vertex_count + indices[i + 2]);
+            faces += line;
+        }
+        vertex_count += mesh_vertices.size();
+    }
+
+    std::string get_text() const
+    {
+        return "ply\nformat ascii 1.0\nelement vertex " + std::to_string(vertex_count) +
+               "\nproperty float x\nproperty float y\nproperty float z\n"
+               "property float nx\nproperty float ny\nproperty float nz\n"
+               "property uchar red\nproperty uchar green\nproperty uchar blue\nelement face " +
+               std::to_string(face_count) + "\nproperty list uchar uint vertex_indices\nend_header\n" + vertices +
+               faces;
+    }
+
+private:
+    std::string vertices, faces;
+    size_t vertex_count = 0, face_count = 0;
+};
+} // namespace
+
+bool c_editor_files::is_valid_name(std::string_view name)
+{
+    return !name.empty() && name != "." && name != ".." &&
+           name.find_first_of(std::string_view("/\\\0", 3)) == name.npos;
+}
+
+mm_string c_editor_files::write_design(c_scene_vehicle& vehicle)
+{
+    return vehicle.write_text(1 << c_vehicle_serialize_context::design);
+}
+
+bool c_editor_files::exists(const mm_string& name) const
+{
+    return is_valid_name(name) && files.user_file_exists(get_vehicle_path(name));
+}
+
+void c_editor_files::remove(const mm_string& name)
+{
+    if (is_valid_name(name))
+        for (const char* const extension : {".xml", ".png"})
+            files.delete_user_path("data/vehicles/" + name + extension, /*recursive*/ false);
+}
+
+// Skips a file that equals the newest backup, so that an idle editor doesn't push the older ones out.
+void c_editor_files::back_up(const mm_string& stem)
+{
+    mm_buffer design, newest;
+    if (!files.read_user_file(stem + ".xml", design) ||
+        (files.read_user_file(get_backup_stem(backup_slot + backup_count - 1) + ".xml", newest) && newest == design))
+        return;
+    const mm_string backup = get_backup_stem(backup_slot);
+    if (!files.write_user_file(backup + ".xml", design))
+        return;
+    if (!files.user_file_exists(stem + ".png") || !files.copy_user_file(stem + ".png", backup + ".png"))
+        files.delete_user_path(backup + ".png", /*recursive*/ false); // it shows the slot's previous vehicle
+    backup_slot = (backup_slot + 1) % backup_count;
+}
+
+bool c_editor_files::write(c_scene_vehicle& vehicle, const mm_string& stem)
+{
+    if (!files.write_user_text_file(stem + ".xml", write_design(vehicle)))
+        return false;
+    if (save_thumbnail)
+        save_thumbnail(vehicle, stem + ".png");
+    return true;
+}
+
+bool c_editor_files::save(c_scene_vehicle& vehicle, const mm_string& name)
+{
+    if (!is_valid_name(name))
+        return false;
+    back_up("data/vehicles/" + name);
+    return write(vehicle, "data/vehicles/" + name);
+}
+
+bool c_editor_files::autosave(c_scene_vehicle& vehicle)
+{
+    const mm_string stem = "data/vehicles/tmp/autosave";
+    back_up(stem);
+    return editing::list_components(vehicle).size() <= 1 || write(vehicle, stem);
+}
+
+std::unique_ptr<c_scene_vehicle> c_editor_files::load(const mm_string& path, mm_file_root root,
+                                                      c_vehicle_component_definition_library& library,
+                                                      c_component_count_list& overlapping) const
+{
+    auto vehicle = std::make_unique<c_scene_vehicle>(mm_mat4d{});
+    if (!vehicle->load_from_file(files, path, root, library, overlapping))
+        return nullptr;
+    vehicle->drop_invalid_parts();
+    return vehicle->bodies.empty() ? nullptr : std::move(vehicle);
+}
+
+bool c_editor_files::export_mesh(c_scene_vehicle& vehicle, const mm_string& name)
+{
+    mm_ring_queue<mm_string> folders;
+    name.split("/", folders);
+    for (const mm_string& folder : folders)
+        if (!is_valid_name(folder))
+            return false;
+    ply_writer writer;
+    for (const auto& body : vehicle.bodies)
+    {
+        const mm_mat4d transform = mat4d_init_from_mat4(body->local_transform);
+        c_vehicle_chunk_queue chunks;
+        for (const auto& component : body->components)
+            body->queue_component_chunks(*component, chunks);
+        for (const c_vehicle_chunk_queue::entry& entry : chunks.entries)
+        {
+            const c_vehicle_body_chunk_mesh chunk =
+                build_main_chunk(*body, entry.get_origin(), /*editor_variant*/ false);
+            for (const c_vehicle_mesh_part& part : chunk.parts)
+                for (const uint32_t stream : {0, 2, 1})
+                    writer.add(part.streams[stream].vertices, part.streams[stream].indices, transform, nullptr);
+        }
+        c_mesh_render_list items;
+        render_body(*body, items, transform, transform, {.is_forced = true});
+        for (const c_mesh_render_instance& item : items)
+            if (item.mesh && size_t{item.first_index} + item.index_count <= item.mesh->indices.size())
+                writer.add(item.mesh->vertices,
+                           std::span(item.mesh->indices).subspan(item.first_index, item.index_count),
+                           item.world_transform, &item.colours);
+    }
+    return files.write_user_text_file(get_export_path(name), writer.get_text());
+}

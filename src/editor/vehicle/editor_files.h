@@ -1,0 +1,41 @@
+// The vehicle editor's files: saved vehicles, their backups, the autosave and mesh exports.
+#pragma once
+
+#include "editor/vehicle/editor_document.h"
+#include "foundation/io/file_system.h"
+
+class c_editor_files
+{
+public:
+    static constexpr uint32_t backup_count = 10;
+
+    c_editor_files(mm_file_system& files, uint32_t& backup_slot) : files(files), backup_slot(backup_slot) {}
+
+    static bool is_valid_name(std::string_view name); // one plain path component
+    static mm_string get_vehicle_path(const mm_string& name) { return "data/vehicles/" + name + ".xml"; }
+    static mm_string get_export_path(const mm_string& name) { return "export/" + name + ".ply"; }
+    static mm_string write_design(c_scene_vehicle& vehicle);
+
+    bool exists(const mm_string& name) const;
+    void remove(const mm_string& name);
+    // Moves the previous file of that name into the backups first.
+    [[nodiscard]] bool save(c_scene_vehicle& vehicle, const mm_string& name);
+    // Writes nothing for a vehicle of a single component.
+    [[nodiscard]] bool autosave(c_scene_vehicle& vehicle);
+    // Returns null if the file is unreadable or has no components. Overlapping components are dropped and listed.
+    std::unique_ptr<c_scene_vehicle> load(const mm_string& path, mm_file_root root,
+                                          c_vehicle_component_definition_library& library,
+                                          c_component_count_list& overlapping) const;
+    // Writes a colored triangle mesh as ASCII PLY. The name may include folders.
+    [[nodiscard]] bool export_mesh(c_scene_vehicle& vehicle, const mm_string& name);
+
+    // Renders the vehicle into a PNG file in the user data folder. Unset without graphics.
+    std::function<void(c_scene_vehicle&, const mm_string& path)> save_thumbnail;
+
+private:
+    void back_up(const mm_string& stem);
+    bool write(c_scene_vehicle& vehicle, const mm_string& stem);
+
+    mm_file_system& files;
+    uint32_t& backup_slot; // the next one to write
+};

@@ -1,0 +1,119 @@
+#include "editor/vehicle/editor_logic.h"
+
+#include "logic/microprocessor/vehicle_microprocessor.h"
+#include "vehicle/components/propulsion/rope_hook/rope_hook.h"
+
+const c_logic_node_definition* c_editor_logic::find(const std::optional<c_editor_node>& node) const
+{
+    const c_editor_component* const component = node ? document.find(node->cell) : nullptr;
+    if (!component || node->index >= component->get_logic_nodes().size())
+        return nullptr;
+    const c_logic_node_definition& found = component->get_logic_nodes()[node->index];
+    return component->to_body_voxel(found.position) == node->cell.voxel ? &found : nullptr;
+}
+
+void c_editor_logic::update_hover(const mm_ray_dir& ray)
+{
+    hovered.reset();
+    const c_logic_node_definition* const start = find(selected);
+    float nearest = c_editor_pick::max_distance;
+    for (const c_editor_component* const component : editing::list_components(*document.vehicle))
+        for (uint32_t i = 0; i < component->get_logic_nodes().size(); ++i)
+        {
+            const c_logic_node_definition& node = component->get_logic_nodes()[i];
+            const c_editor_node candidate = {{component->to_body_voxel(node.position), component->body_id}, i};
+            if (!bitset32_test({view_mask}, static_cast<uint32_t>(node.type)) ||
+                node.type == e_logic_node_type::power || node.type == e_logic_node_type::fluid ||
+                (start && candidate != *selected && !editing::can_link(*start, node)))
+                continue;
+            const float radius = node.mode == e_logic_node_mode::input ? node_size_transfer : node_size_output;
+            mm_ray_hit hit;
+            if (ray_dir_sphere_intersect(ray, {document.to_world(candidate.cell), radius}, hit) &&
+                hit.distance < nearest)
+            {
+                nearest = hit.distance;
+                hovered = candidate;
+            }
+        }
+}
+
+void c_editor_logic::press(bool is_series)
+{
+    if ((is_series && selected) || !hovered || hovered == selected)
+        return;
+    selected = hovered;
+    phase = 0;
+}
+
+void c_editor_logic::release(bool is_series)
+{
+    if (find(hovered) && find(selected) && hovered != selected && editing::can_link(*find(selected), *find(hovered)))
+        toggle_link(*selected, *hovered);
+    if (!is_series)
+        selected.reset();
+}
+
+// Removes the link if it exists. Otherwise adds it, in place of what occupied its input or its exclusive rope hooks.
+void c_editor_logic::toggle_link(c_editor_node from, c_editor_node to)
+{
+    const e_logic_node_type type = find(from)->type;
+    const c_scene_vehicle_component_rope_hook* const hook = document.find(from.cell)->as_rope_hook();
+    const c_scene_vehicle_component_rope_hook* const other_hook = document.find(to.cell)->as_rope_hook();
+    if (hook && other_hook && hook->kinds_conflict(*other_hook))
+        return;
+    const bool is_exclusive =
+        type == e_logic_node_type::rope && hook && other_hook && hook->either_has_kind(*other_hook);
+    const bool is_directed = !editing::is_transfer_type(type);
+    if (is_directed && find(from)->mode == e_logic_node_mode::input)
+        std::swap(from, to);
+
+    bool existed = false;
+    mm_ring_queue<c_vehicle_logic_node_link>& links = document.vehicle->logic_node_links;
+    for (const c_vehicle_logic_node_link& link : std::exchange(links, {}))
+    {
+        const auto touches = [&](const c_editor_node& node)
+        { return link.type == type && (link.voxel_pos_0 == node.cell.voxel || link.voxel_pos_1 == node.cell.voxel); };
+        const bool is_same = touches(from) && touches(to);
+        existed |= is_same;
+        if (!is_same && !(is_exclusive && (touches(from) || touches(to))) &&
+            !(is_directed && link.type == type && link.voxel_pos_1 == to.cell.voxel))
+            links.push_back(link);
+    }
+    if (!existed)
+        links.push_back({.voxel_pos_0 = from.cell.voxel, .voxel_pos_1 = to.cell.voxel, .type = type});
+    document.commit();
+}
+
+e_replacement_result replace_microcontroller(c_editor_document& document, c_editor_cell& cell,
+                                             c_microprocessor_definition& design)
+{
+    c_editor_component* const old = document.find(cell);
+    if (!old || !old->as_microprocessor())
+        return e_replacement_result::no_microcontroller;
+    std::unique_ptr<c_editor_component> fresh =
+        editing::copy_component(*old, *old->definition, old->voxel_position, old->rotation);
+    fresh->as_microprocessor()->set_design(design);
+    if (!document.fits_workbench(*fresh))
+        return e_replacement_result::does_not_fit;
+
+    std::vector<c_vehicle_logic_node_link> links;
+    for (const c_vehicle_logic_node_link& link : document.vehicle->logic_node_links)
+        if (document.vehicle->find_component_at_voxel(link.voxel_pos_0) == old ||
+            document.vehicle->find_component_at_voxel(link.voxel_pos_1) == old)
+            links.push_back(link);
+    std::vector<c_editor_component*> in_the_way = {old};
+    for (const c_vehicle_component_voxel& voxel : fresh->get_voxels())
+        if (auto* const other = document.vehicle->find_component_at_voxel(fresh->to_body_voxel(voxel.position)))
+            in_the_way.push_back(other);
+    const mm_mat4 body_transform = old->body->local_transform;
+    document.remove_and_record(in_the_way);
+
+    c_editor_component* const added = document.add(std::move(fresh), body_transform);
+    if (!added)
+        return e_replacement_result::refused;
+    for (const c_vehicle_logic_node_link& link : links)
+        document.add_link(link);
+    document.record_added({added});
+    cell = editing::get_cell(*added);
+    return e_replacement_result::replaced;
+}

@@ -1,0 +1,50 @@
+// The logic tool, which links nodes, and the replacement of a placed microcontroller's design.
+#pragma once
+
+#include "editor/vehicle/editor_camera.h"
+
+class c_microprocessor_definition;
+
+struct c_editor_node
+{
+    bool operator==(const c_editor_node&) const = default;
+
+    c_editor_cell cell; // where the node is
+    uint32_t index = 0; // in its component's logic nodes
+};
+
+// Link edits are not entered in the history.
+class c_editor_logic
+{
+public:
+    static constexpr float node_size_transfer = 0.07f, node_size_output = 0.04f, node_size_blocked = 0.02f;
+
+    explicit c_editor_logic(c_editor_document& document) : document(document) {}
+
+    const c_logic_node_definition* find(const std::optional<c_editor_node>& node) const; // null if it is gone
+    void update_hover(const mm_ray_dir& ray);
+    // With `is_series`, the selected node stays selected for further links.
+    void press(bool is_series);
+    void release(bool is_series);
+
+    uint32_t view_mask = 0x3; // a bit for each e_logic_node_type that is shown
+    std::optional<c_editor_node> hovered, selected;
+    float phase = 0; // of the highlight's pulse
+
+private:
+    void toggle_link(c_editor_node from, c_editor_node to);
+
+    c_editor_document& document;
+};
+
+enum class e_replacement_result
+{
+    replaced,
+    does_not_fit,
+    no_microcontroller,
+    refused
+};
+
+// Gives the microcontroller at `cell` another design and removes what is then in its way. Updates `cell`.
+e_replacement_result replace_microcontroller(c_editor_document& document, c_editor_cell& cell,
+                                             c_microprocessor_definition& design);

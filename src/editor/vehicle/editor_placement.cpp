@@ -1,0 +1,503 @@
+#include "editor/vehicle/editor_placement.h"
+
+#include "logic/microprocessor/vehicle_microprocessor.h"
+#include "vehicle/framework/component_factory.h"
+#include "vehicle/framework/component_list.h"
+#include "vehicle/framework/definition/definition_library.h"
+
+#include <set>
+
+namespace
+{
+constexpr uint32_t component_flag_stretches_x = 0x8; // the next two bits are y and z
+constexpr uint8_t surface_shape_round_port = 3;
+
+// By the side that a surface faces: the rotation that points a part's y axis that way.
+constexpr mm_mat3i surface_rotations[6] = {{{{0, 0, -1}, {1, 0, 0}, {0, -1, 0}}}, {{{0, 0, 1}, {-1, 0, 0}, {0, -1, 0}}},
+                                           {{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}},   {{{-1, 0, 0}, {0, -1, 0}, {0, 0, 1}}},
+                                           {{{1, 0, 0}, {0, 0, 1}, {0, -1, 0}}},  {{{1, 0, 0}, {0, 0, -1}, {0, 1, 0}}}};
+
+// By block type: the shape that alternates with a pyramid along a diagonal.
+constexpr const char* inverted_shapes[16] = {nullptr,
+                                             nullptr,
+                                             "04_invpyramid",
+                                             "03_pyramid",
+                                             nullptr,
+                                             "07_invpyramid_2",
+                                             "06_pyramid_2",
+                                             nullptr,
+                                             "10_invpyramid_4",
+                                             "09_pyramid_4",
+                                             "14_invpyramid_2x2",
+                                             "15_invpyramid_2x4",
+                                             "16_invpyramid_4x4",
+                                             "11_pyramid_2x2",
+                                             "12_pyramid_2x4",
+                                             "13_pyramid_4x4"};
+
+mm_vec3i absolute_voxel(const mm_vec3i& v)
+{
+    return {std::abs(v.x), std::abs(v.y), std::abs(v.z)};
+}
+
+mm_vec3i cross_voxels(const mm_vec3i& a, const mm_vec3i& b)
+{
+    return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
+}
+
+const c_vehicle_component_surface* find_facing_surface(const c_editor_component* component, const mm_vec3i& voxel,
+                                                       const mm_vec3i& direction)
+{
+    return component
+               ? component->find_surface_at(component->to_definition_voxel(voxel), vector_to_voxel_direction(direction))
+               : nullptr;
+}
+} // namespace
+
+void vehicle_editor_placement::begin_transition()
+{
+    transition_step = 0;
+    start_orientation = quat_from_mat3(mat3i_to_mat3(rotation));
+    rotation = base_rotation * user_rotation;
+    target_orientation = quat_from_mat3(mat3i_to_mat3(rotation));
+}
+
+uint32_t vehicle_editor_placement::step_transition()
+{
+    const float time = static_cast<float>(transition_step) / transition_steps, share = time * time * time;
+    mm_mat4d turn;
+    quat_to_mat4d_rotation(quat_slerp(start_orientation, target_orientation, share), turn);
+    shown_rotation = mat4d_get_rotation(turn);
+    shown_position = vec3_lerp(start_position, target_position, share);
+    return transition_step = std::min(transition_step + 1, transition_steps);
+}
+
+c_editor_placement::c_editor_placement(c_editor_document& document)
+    : microcontroller(std::make_unique<c_microprocessor_definition>()), document(document)
+{
+}
+
+c_editor_placement::~c_editor_placement() = default;
+
+// ---- The part to place ----
+
+void c_editor_placement::choose_definition(const c_vehicle_component_definition& chosen)
+{
+    definition = &chosen;
+    placement.user_rotation = {};
+    placement.begin_transition();
+    microcontroller->set_mirror(chosen.mirror_bits);
+}
+
+bool c_editor_placement::choose_microcontroller(c_microprocessor_definition& design)
+{
+    const c_vehicle_component_definition* const carrier = document.library.find_definition("microprocessor");
+    if (!carrier)
+        return false;
+    microcontroller->copy_from(design);
+    microcontroller->resolve_node_components();
+    microcontroller->build();
+    choose_definition(*carrier);
+    return true;
+}
+
+void c_editor_placement::rotate(const mm_mat3i& quarter_turn)
+{
+    placement.user_rotation = editing::transposed(placement.base_rotation) * quarter_turn * placement.rotation;
+    placement.begin_transition();
+}
+
+void c_editor_placement::flip(uint32_t axis)
+{
+    if (!definition)
+        return;
+    definition = &definition->get_variant(definition->mirror_bits ^ 1 << axis);
+    microcontroller->set_mirror(definition->mirror_bits);
+}
+
+// ---- Previews ----
+
+c_editor_cell c_editor_placement::get_placement_origin(const mm_vec3i& hit, const c_editor_cell& adjacent) const
+{
+    for (uint32_t i = 0; i < 3; ++i)
+    {
+        const mm_vec3i& axis = placement.rotation.columns[i];
+        if (const int32_t side = editing::dot(adjacent.voxel - hit, axis); side != 0)
+        {
+            const int32_t depth = (side > 0 ? definition->voxel_physics_min : definition->voxel_physics_max)[i];
+            return {adjacent.voxel - editing::scaled(axis, depth), adjacent.body_id};
+        }
+    }
+    return adjacent;
+}
+
+// Turns a transmission line so that one of its ends faces the direction. Returns false if none needs to or can turn.
+bool c_editor_placement::turn_line_toward(const mm_vec3i& direction)
+{
+    for (const c_vehicle_component_surface& surface : definition->surfaces)
+    {
+        const mm_vec3i facing = placement.rotation * voxel_direction_to_vector(surface.orientation);
+        if (editing::dot(facing, direction) < 0)
+            continue;
+        if (facing == direction)
+            return false;
+        const mm_vec3i axis = cross_voxels(facing, direction);
+        for (mm_vec3i& column : placement.base_rotation.columns)
+            column += cross_voxels(axis, column) + cross_voxels(axis, cross_voxels(axis, column));
+        return true;
+    }
+    return false;
+}
+
+// Aligns the part with the surface under the pointer, or else with the first one next to it.
+void c_editor_placement::orient(const c_vehicle_voxel_hit& hit)
+{
+    const bool is_line =
+        definition->type == static_cast<uint32_t>(e_component_type::c_scene_vehicle_component_transmission_line);
+    const mm_vec3i center = is_line ? hit.adjacent : placement.origin.voxel;
+    const auto try_surface = [&](const c_editor_component* component, const mm_vec3i& voxel, const mm_vec3i& facing)
+    {
+        const c_vehicle_component_surface* const surface = find_facing_surface(component, voxel, facing);
+        if (!surface || (is_line && (surface->shape != surface_shape_round_port || surface->trans_type == 0)))
+            return false;
+        const mm_mat3i& upright = surface_rotations[vector_to_voxel_direction(facing)];
+        if (is_line ? turn_line_toward(editing::scaled(facing, -1))
+                    : std::exchange(placement.base_rotation, upright) != upright)
+            placement.begin_transition();
+        return true;
+    };
+    if (try_surface(hit.component, hit.voxel, hit.adjacent - hit.voxel))
+        return;
+    for (uint32_t side = 0; side < 6; ++side)
+    {
+        const mm_vec3i step = voxel_direction_to_vector(side);
+        if (step != hit.voxel - hit.adjacent && try_surface(document.vehicle->find_component_at_voxel(center + step),
+                                                            center + step, editing::scaled(step, -1)))
+            return;
+    }
+}
+
+mm_vec3i c_editor_placement::get_stretch_mask() const
+{
+    mm_vec3i mask;
+    for (uint32_t i = 0; i < 3; ++i)
+        if (definition->flags & component_flag_stretches_x << i)
+            mask += absolute_voxel(placement.rotation.columns[i]);
+    return mask;
+}
+
+// A drag keeps its two longest axes.
+void c_editor_placement::drag_on_vehicle(const c_vehicle_voxel_hit& hit, const mm_vec3i& mask)
+{
+    const mm_vec3i travel = hit.voxel - drag_box_start.hit.voxel, size = absolute_voxel(travel);
+    const uint32_t shorter = size.y < size.x ? 1 : 0;
+    mm_vec3i kept = mask;
+    kept[size.z < size[shorter] ? 2 : shorter] = 0;
+    drag_box_end = drag_box_start;
+    drag_box_end.hit.voxel += travel * kept;
+    drag_box_end.origin.voxel += (hit.adjacent - drag_box_start.origin.voxel) * kept;
+}
+
+// Off the vehicle, the drag continues in the axis plane that faces the camera best.
+void c_editor_placement::drag_in_plane(const c_editor_pick& pick, bool is_plane_switched)
+{
+    uint32_t axis = 0;
+    for (uint32_t i = 1; i < 3; ++i)
+        if (std::abs(pick.camera.forward[i]) > std::abs(pick.camera.forward[axis]))
+            axis = i;
+    if (is_plane_switched)
+        axis = axis == 1 ? 2 : 1;
+    const mm_vec3d anchor = document.to_world(drag_box_start.origin);
+    const double distance = (anchor[axis] - pick.ray.origin[axis]) / pick.ray.direction[axis];
+    if (!(distance >= 0 && distance <= pick.max_distance))
+        return;
+    const mm_vec3d travel = pick.ray.origin + vec3d_init_from_vec3(pick.ray.direction) * distance - anchor;
+    const mm_vec3i voxel = drag_box_start.origin.voxel + position_to_voxel(travel) * get_stretch_mask();
+    if (c_scene_vehicle_body::is_in_grid(voxel))
+        drag_box_end.hit = drag_box_end.origin = {voxel, drag_box_start.hit.body_id};
+}
+
+void c_editor_placement::update_place(const c_editor_pick& pick, bool is_dragging, bool is_plane_switched)
+{
+    clear_preview();
+    if (!definition)
+        return;
+    const c_vehicle_voxel_hit* const hit = pick.hits.empty() ? nullptr : &pick.hits[0];
+    if (is_dragging)
+    {
+        if (hit && hit->body->unique_id == drag_box_start.hit.body_id)
+            drag_on_vehicle(*hit, get_stretch_mask());
+        else
+            drag_in_plane(pick, is_plane_switched);
+        return fill_drag_placement();
+    }
+    if (!hit)
+        return;
+    const uint32_t body_id = hit->body->unique_id;
+    const bool has_moved = hit->voxel != placement.hit.voxel || hit->adjacent != placement.adjacent.voxel;
+    const bool is_other_body = body_id != placement.hit.body_id;
+    placement.hit = {hit->voxel, body_id};
+    placement.adjacent = {hit->adjacent, body_id};
+    placement.origin = get_placement_origin(hit->voxel, placement.adjacent);
+    if (has_moved)
+    {
+        orient(*hit);
+        placement.origin = get_placement_origin(hit->voxel, placement.adjacent);
+    }
+    placement.target_position = vec3i_to_vec3(placement.origin.voxel);
+    if (is_other_body)
+        placement.shown_position = placement.target_position;
+    placement.start_position = placement.shown_position;
+    ghost_entries.push_back({placement.origin, definition});
+}
+
+void c_editor_placement::update_erase(const c_editor_pick& pick, bool is_dragging)
+{
+    clear_preview();
+    if (pick.hits.empty())
+        return;
+    const c_vehicle_voxel_hit& hit = pick.hits[0];
+    c_voxel_box box = {hit.voxel, hit.voxel};
+    if (is_dragging)
+    {
+        if (hit.body->unique_id != drag_box_start.hit.body_id)
+            return;
+        drag_on_vehicle(hit, {1, 1, 1});
+        box = c_voxel_box::between(drag_box_start.hit.voxel, drag_box_end.hit.voxel);
+    }
+    else
+    {
+        placement.hit = {hit.voxel, hit.body->unique_id};
+        placement.origin = {hit.adjacent, hit.body->unique_id};
+        placement.shown_position = placement.start_position = placement.target_position = vec3i_to_vec3(hit.adjacent);
+    }
+    std::set<const c_editor_component*> seen;
+    box.for_each(
+        [&](const mm_vec3i& voxel)
+        {
+            const c_editor_component* const component = document.vehicle->find_component_at_voxel(voxel);
+            if (component && seen.insert(component).second &&
+                !(document.workbench.is_static && component->definition->flags & component_flag_not_researched))
+                erase_targets.push_back({voxel, component->body_id});
+        });
+}
+
+// Repeats the part in both directions within the drag box, each time with an optional partner beside it.
+void c_editor_placement::fill_steps(const mm_vec3i& step, const c_vehicle_component_definition* partner,
+                                    const mm_vec3i& forward_offset, const mm_vec3i& backward_offset)
+{
+    const c_editor_cell& start = drag_box_start.origin;
+    const c_voxel_box box = c_voxel_box::between(start.voxel, drag_box_end.origin.voxel);
+    for (const int32_t sign : {1, -1})
+    {
+        const mm_vec3i stride = editing::scaled(step, sign);
+        for (mm_vec3i voxel = start.voxel + stride; box.contains(voxel); voxel += stride)
+        {
+            ghost_entries.push_back({{voxel, start.body_id}, definition});
+            if (partner)
+                ghost_entries.push_back(
+                    {{voxel + (sign > 0 ? forward_offset : backward_offset), start.body_id}, partner});
+        }
+    }
+}
+
+void c_editor_placement::fill_drag_placement()
+{
+    ghost_entries.clear();
+    const c_editor_cell& start = drag_box_start.origin;
+    const mm_vec3i travel = drag_box_end.origin.voxel - start.voxel;
+    const mm_vec3i moved = {travel.x != 0, travel.y != 0, travel.z != 0};
+    const mm_vec3i signs = definition->get_mirror_signs();
+    const mm_mat3i& rotation = placement.rotation;
+    const uint32_t type = definition->settings->block_type;
+    mm_vec3i size = definition->voxel_max - definition->voxel_min + mm_vec3i{1, 1, 1};
+    const mm_vec3i extent = size * signs;
+
+    if (type == 1 || type == 4 || type == 7) // wedges form a row or a stepped slope
+    {
+        ghost_entries.push_back({start, definition});
+        if (const mm_vec3i row = rotation * mm_vec3i{extent.x, 0, 0} * moved; row != mm_vec3i{})
+            return fill_steps(row, nullptr, {}, {});
+        return fill_steps(rotation * mm_vec3i{0, extent.y, extent.z},
+                          &definition->get_variant(definition->mirror_bits ^ 7),
+                          rotation * mm_vec3i{0, -extent.y, signs.z - extent.z}, rotation * mm_vec3i{0, 0, signs.z});
+    }
+    if (type < std::size(inverted_shapes) && inverted_shapes[type]) // pyramids form a diagonal
+    {
+        ghost_entries.push_back({start, definition});
+        const mm_vec3i d = rotation * (extent * mm_vec3i{-1, 1, -1}) * moved;
+        mm_vec3i step = d, forward = d, backward = d;
+        if (d.x == 0)
+            step = {0, -d.y, d.z}, forward = {0, d.y, 0}, backward = {0, 0, d.z};
+        if (d.y == 0)
+            step = {-d.x, 0, d.z}, forward = {d.x, 0, 0}, backward = {0, 0, d.z};
+        if (d.z == 0)
+            step = {d.x, -d.y, 0}, forward = {0, d.y, 0}, backward = {d.x, 0, 0};
+        if (const bool is_inverted = type == 3 || type == 6 || type == 9 || type >= 13; !is_inverted)
+            forward = editing::scaled(std::exchange(backward, editing::scaled(forward, -1)), -1);
+        const c_vehicle_component_definition* const partner = document.library.find_definition(inverted_shapes[type]);
+        if ((step.x != 0) + (step.y != 0) + (step.z != 0) >= 2)
+            fill_steps(step, partner ? &partner->get_variant(definition->mirror_bits) : nullptr, forward, backward);
+        return;
+    }
+    if (definition->is_microprocessor())
+        size = {static_cast<int32_t>(std::max(microcontroller->width, 1u)), 1,
+                static_cast<int32_t>(std::max(microcontroller->length, 1u))};
+    // The drag's start is already an origin, so the part rests on the clicked face in every cell.
+    c_voxel_box::between(start.voxel, drag_box_end.origin.voxel)
+        .for_each(
+            [&](const mm_vec3i& voxel)
+            {
+                if (!document.vehicle->find_component_at_voxel(voxel))
+                    ghost_entries.push_back({{voxel, start.body_id}, definition});
+            },
+            absolute_voxel(rotation * size));
+}
+
+std::unique_ptr<c_editor_component> c_editor_placement::make_component(const c_ghost_entry& entry) const
+{
+    std::unique_ptr<c_editor_component> component =
+        create_vehicle_component(*entry.definition, {entry.cell.voxel}, entry.cell.body_id);
+    if (!component)
+        return nullptr;
+    component->rotation = placement.rotation;
+    if (c_scene_vehicle_component_microprocessor* const carrier = component->as_microprocessor())
+        carrier->set_design(*microcontroller);
+    return component;
+}
+
+bool c_editor_placement::is_ghost_attached(const c_ghost_entry& entry) const
+{
+    const std::unique_ptr<c_editor_component> ghost = make_component(entry);
+    if (!ghost)
+        return false;
+    for (const c_vehicle_component_surface& surface : ghost->get_surfaces())
+    {
+        const mm_vec3i facing = ghost->rotation * voxel_direction_to_vector(surface.orientation);
+        const mm_vec3i beyond = ghost->to_body_voxel(surface.position) + facing;
+        if (can_surfaces_join(&surface, find_facing_surface(document.find({beyond, entry.cell.body_id}), beyond,
+                                                            editing::scaled(facing, -1))))
+            return true;
+    }
+    return false;
+}
+
+std::optional<c_ghost_entry> c_editor_placement::mirror_placement(const c_ghost_entry& entry) const
+{
+    const std::optional<mm_vec3i> voxel = document.symmetry.mirror(entry.cell.voxel);
+    if (!voxel)
+        return {};
+    c_ghost_entry twin = {
+        {*voxel, entry.cell.body_id},
+        &editing::get_mirror_variant(*entry.definition, placement.rotation, document.symmetry.get_axis())};
+    if (const std::unique_ptr<c_editor_component> ghost = make_component(twin))
+        for (const auto& body : document.vehicle->bodies)
+            for (const c_vehicle_component_surface& surface : ghost->get_surfaces())
+                if (body->find_component_at_voxel(
+                        ghost->to_body_voxel(surface.position + voxel_direction_to_vector(surface.orientation))))
+                {
+                    twin.cell.body_id = body->unique_id;
+                    return twin;
+                }
+    return twin;
+}
+
+// Returns the id of the body at the mirror image of the clicked face.
+std::optional<uint32_t> c_editor_placement::find_mirror_anchor(const mm_vec3i& hit, const mm_vec3i& adjacent) const
+{
+    if (const auto* const body = document.vehicle->find_body_at_voxel(document.symmetry.mirror(hit).value_or(hit)))
+        return body->unique_id;
+    const mm_vec3i center = document.symmetry.mirror(adjacent).value_or(adjacent);
+    for (const auto& body : document.vehicle->bodies)
+        for (uint32_t side = 0; side < 6; ++side)
+            if (body->find_component_at_voxel(center + voxel_direction_to_vector(side)))
+                return body->unique_id;
+    return {};
+}
+
+// ---- Commits ----
+
+// Does nothing if the part is locked, collides or leaves the workbench, or if its body is gone.
+void c_editor_placement::place(const c_ghost_entry& entry, mm_color8 color, std::vector<c_editor_component*>& placed)
+{
+    c_scene_vehicle& vehicle = *document.vehicle;
+    const c_scene_vehicle_body* const body = vehicle.find_body_by_id(entry.cell.body_id);
+    std::unique_ptr<c_editor_component> component = make_component(entry), second;
+    if (!body || !component || document.is_locked(*entry.definition))
+        return;
+    if (entry.definition->flags & component_flag_has_second_half)
+    {
+        const c_vehicle_component_definition* const child =
+            document.library.find_definition(entry.definition->settings->child_name);
+        if (child)
+            second = make_component(
+                {{component->to_body_voxel(entry.definition->voxel_location_child), vehicle.next_body_id + 1},
+                 &child->get_variant(entry.definition->mirror_bits)});
+        if (!second || !second->as_dynamic() || !component->as_dynamic())
+            return;
+    }
+    for (c_editor_component* const half : {component.get(), second.get()})
+    {
+        if (!half)
+            continue;
+        for (const c_vehicle_component_voxel& element : half->get_voxels())
+            if (const mm_vec3i voxel = half->to_body_voxel(element.position);
+                !document.is_in_workbench(voxel) || vehicle.find_component_at_voxel(voxel))
+                return;
+        half->set_colour(color);
+    }
+    if (c_editor_component* const added =
+            document.add(std::move(component), body->local_transform, std::move(second), body->local_transform))
+        placed.push_back(added);
+}
+
+void c_editor_placement::place_click(mm_color8 color)
+{
+    if (!definition)
+        return;
+    const c_ghost_entry entry = {get_placement_origin(placement.hit.voxel, placement.adjacent), definition};
+    std::optional<c_ghost_entry> twin = mirror_placement(entry);
+    if (twin)
+        twin->cell.body_id =
+            find_mirror_anchor(placement.hit.voxel, placement.adjacent.voxel).value_or(twin->cell.body_id);
+    std::vector<c_editor_component*> placed;
+    place(entry, color, placed);
+    if (twin && !placed.empty())
+        place(*twin, color, placed);
+    document.record_added(placed);
+}
+
+void c_editor_placement::place_drag(mm_color8 color)
+{
+    std::vector<c_editor_component*> placed;
+    for (const c_ghost_entry& entry : ghost_entries)
+        place(entry, color, placed);
+    for (size_t i = 0, count = placed.size(); i < count; ++i)
+    {
+        std::optional<c_ghost_entry> twin =
+            mirror_placement({{placed[i]->voxel_position, placed[i]->body_id}, placed[i]->definition});
+        if (!twin)
+            continue;
+        // Twins that land on the side of the press, beyond it, continue the pressed body.
+        const uint32_t axis = document.symmetry.get_axis();
+        const int32_t press = drag_box_start.hit.voxel[axis], side = press - document.symmetry.get_voxel()[axis];
+        if ((side == 0 || side * (twin->cell.voxel[axis] - press) > 0) &&
+            find_mirror_anchor(drag_box_start.hit.voxel, drag_box_start.origin.voxel))
+            twin->cell.body_id = drag_box_start.hit.body_id;
+        place(*twin, color, placed);
+    }
+    document.record_added(placed);
+}
+
+void c_editor_placement::erase()
+{
+    std::vector<c_editor_component*> erased;
+    for (const c_editor_cell& cell : erase_targets)
+        if (c_editor_component* const component = document.find(cell))
+        {
+            erased.push_back(component);
+            if (c_editor_component* const twin = document.find_mirrored_component(*component))
+                erased.push_back(twin);
+        }
+    document.remove_and_record(erased);
+}

@@ -1,0 +1,89 @@
+// The place and erase tools: the chosen part, its orientation, the cells of a click or drag, and their commit.
+#pragma once
+
+#include "editor/vehicle/editor_camera.h"
+
+class c_microprocessor_definition;
+
+// The pose of the part being placed. The shown pose eases toward the real one.
+struct vehicle_editor_placement
+{
+    static constexpr uint32_t transition_steps = 12;
+
+    void begin_transition(); // call after changing base_rotation or user_rotation
+    uint32_t step_transition();
+
+    c_editor_cell hit, adjacent, origin;
+    mm_mat3i base_rotation; // from the surface under the pointer
+    mm_mat3i user_rotation;
+    mm_mat3i rotation; // in force: the user's, then the base
+
+    mm_vec3 shown_position, start_position, target_position; // voxels
+    mm_mat3 shown_rotation;
+    mm_quat start_orientation, target_orientation;
+    uint32_t transition_step = 0;
+};
+
+struct c_ghost_entry
+{
+    c_editor_cell cell;
+    const c_vehicle_component_definition* definition = nullptr;
+};
+
+class c_editor_placement
+{
+public:
+    struct drag_end
+    {
+        c_editor_cell hit, origin;
+    };
+
+    explicit c_editor_placement(c_editor_document& document);
+    ~c_editor_placement();
+
+    // ---- The part to place ----
+
+    void choose_definition(const c_vehicle_component_definition& chosen);
+    bool choose_microcontroller(c_microprocessor_definition& design); // false if the library has no such component
+    void rotate(const mm_mat3i& quarter_turn);                        // about the vehicle's axes
+    void flip(uint32_t axis);
+
+    // ---- Previews, once per tick. They replace ghost_entries and erase_targets ----
+
+    void update_place(const c_editor_pick& pick, bool is_dragging, bool is_plane_switched);
+    void update_erase(const c_editor_pick& pick, bool is_dragging);
+    void begin_drag() { drag_box_start = drag_box_end = {placement.hit, placement.origin}; }
+    void clear_preview() { ghost_entries.clear(), erase_targets.clear(); }
+    c_editor_cell get_placement_origin(const mm_vec3i& hit, const c_editor_cell& adjacent) const;
+    void fill_drag_placement();
+    // Returns the entry's twin across the symmetry plane, in the body that it would attach to.
+    std::optional<c_ghost_entry> mirror_placement(const c_ghost_entry& entry) const;
+    bool is_ghost_attached(const c_ghost_entry& entry) const;
+
+    // ---- Commits. Each is one undo step and includes the mirror images ----
+
+    void place_click(mm_color8 color);
+    void place_drag(mm_color8 color);
+    void erase();
+
+    const c_vehicle_component_definition* definition = nullptr;
+    std::unique_ptr<c_microprocessor_definition> microcontroller; // never null
+    vehicle_editor_placement placement;
+    drag_end drag_box_start, drag_box_end;
+    std::vector<c_ghost_entry> ghost_entries;
+    std::vector<c_editor_cell> erase_targets;
+
+private:
+    std::unique_ptr<c_editor_component> make_component(const c_ghost_entry& entry) const;
+    void place(const c_ghost_entry& entry, mm_color8 color, std::vector<c_editor_component*>& placed);
+    std::optional<uint32_t> find_mirror_anchor(const mm_vec3i& hit, const mm_vec3i& adjacent) const;
+    void orient(const c_vehicle_voxel_hit& hit);
+    bool turn_line_toward(const mm_vec3i& direction);
+    mm_vec3i get_stretch_mask() const;
+    void drag_on_vehicle(const c_vehicle_voxel_hit& hit, const mm_vec3i& mask);
+    void drag_in_plane(const c_editor_pick& pick, bool is_plane_switched);
+    void fill_steps(const mm_vec3i& step, const c_vehicle_component_definition* partner, const mm_vec3i& forward_offset,
+                    const mm_vec3i& backward_offset);
+
+    c_editor_document& document;
+};

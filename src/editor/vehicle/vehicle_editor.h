@@ -1,0 +1,208 @@
+// The vehicle editor without its presentation: it routes input and panel actions to the tools and owns their state.
+//
+// Its owner offers each event to the panels and gizmos first, and draws and shows the public members.
+#pragma once
+
+#include "editor/vehicle/editor_files.h"
+#include "editor/vehicle/editor_logic.h"
+#include "editor/vehicle/editor_paint.h"
+#include "editor/vehicle/editor_placement.h"
+#include "editor/vehicle/selection_grid.h"
+
+enum class e_editor_tool : uint32_t
+{
+    place = 0,
+    erase = 1,
+    select = 2,
+    move = 3,
+    logic = 4,
+    merge = 5,
+    selection_grid = 8,
+    microcontroller = 9,
+    paint = 10
+};
+
+enum class e_editor_page : uint32_t
+{
+    none = 0,
+    main = 1,
+    load = 2,
+    save = 3,
+    confirm_delete = 4,
+    save_name = 5,
+    confirm_overwrite = 6,
+    export_name = 7,
+    export_complete = 18,
+    confirm_microcontroller = 19,
+    load_error = 20,
+    microcontroller_too_large = 22,
+    no_microcontroller = 23,
+    microcontroller_refused = 24,
+    missing_components = 25,
+    overlapping_components = 26,
+    spawn_blocked = 34
+};
+
+// The ids that the panel's controls report. A `first_` id starts a run with one id for each mode.
+enum class e_editor_action : uint32_t
+{
+    open_load = 2,
+    open_save = 3,
+    open_save_name = 4,
+    save_as = 5,
+    pick_save_file = 6,
+    export_mesh = 7,
+    overwrite = 8,
+    open_delete = 9,
+    delete_file = 10,
+    load = 11,
+    close_page = 12,
+    dismiss = 13,
+    open_export = 25,
+    new_vehicle = 26,
+    spawn_if_clear = 27,
+    exit = 28,
+    first_tool = 29, // select, erase, move, logic, merge, paint, selection grid
+    first_symmetry = 38,
+    toggle_symmetry_widget = 42,
+    first_section = 44,
+    toggle_section_widget = 48,
+    first_paint_mode = 51,
+    undo = 55,
+    redo = 56,
+    first_toggle = 57, // center of mass, rotation labels, measurements, warnings, direction arrows, grid lines
+    clear_vehicle = 71,
+    store_camera = 72,
+    restore_camera = 73,
+    frame_vehicle = 76,
+    free_camera = 77,
+    orbit_camera = 78,
+    grid_move = 80,
+    grid_resize = 81,
+    grid_reset = 82,
+    grid_cut = 83,
+    grid_copy = 84,
+    grid_paste = 85,
+    grid_clear = 86,
+    grid_save = 87,
+    grid_load = 88,
+    grid_drop_links = 89,
+    spawn = 139
+};
+
+// The contents of the spawn message.
+struct c_editor_spawn
+{
+    mm_mat4d transform;
+    mm_buffer vehicle_data; // compressed XML
+    mm_string edit_grid_id;
+    mm_vec3d edit_grid_position;
+    mm_string vehicle_name;
+};
+
+// What the editor needs to know about the session and the player's settings. Its owner keeps it up to date.
+struct c_editor_surroundings
+{
+    float aspect = 1;
+    int32_t money = 0;
+    bool is_workbench_blocked = false; // by another vehicle
+    bool is_pointer_blocked = false;   // by the inventory or the property panel
+    bool holds_autosave = false;
+    mm_vec2 look_signs = {1, 1};
+    float free_look_speed = 0, horizontal_look_factor = 1;
+};
+
+class c_vehicle_editor
+{
+public:
+    static constexpr uint32_t autosave_interval = 18000; // ticks
+
+    c_vehicle_editor(c_vehicle_component_definition_library& library, c_vehicle_editor_options& options,
+                     mm_file_system& file_system, uint32_t& backup_slot);
+
+    // `design` is XML. If it is empty, the vehicle of the last visit stays unless it was spawned.
+    void enter(const c_editor_workbench& workbench, const mm_buffer& design);
+    void leave();
+    void update();
+
+    void on_key(int32_t key, bool is_press);
+    void on_mouse_move(mm_vec2 position, mm_vec2 delta, int32_t wheel_steps);
+    void on_mouse_button(int32_t button, bool is_press);
+    // Returns false for an id that only concerns the panels.
+    bool handle_action(e_editor_action action);
+
+    void set_tool(e_editor_tool new_tool);
+    void set_symmetry(uint32_t mode);
+    void set_page(e_editor_page new_page);
+    // Gives the selected microcontroller an edited design, and shows the outcome.
+    void apply_microcontroller(c_microprocessor_definition& design);
+
+    c_editor_document document;
+    c_editor_camera camera;
+    c_editor_placement placement;
+    c_editor_logic logic;
+    c_editor_paint paint;
+    c_selection_grid grid;
+    c_editor_files files;
+    c_editor_surroundings surroundings;
+
+    e_editor_tool tool = e_editor_tool::place;
+    uint32_t symmetry_choice = 0; // only in force in the place, erase and paint tools
+    std::optional<c_editor_cell> hovered_component, selected_component;
+    std::optional<uint32_t> merge_body;
+    bool ctrl_down = false, alt_down = false, shift_down = false;
+
+    // ---- Set by the panels before they report an action ----
+
+    mm_string file_name; // typed, or of the chosen file
+    mm_string load_path;
+    mm_file_root load_root = mm_file_root::user;
+
+    // ---- For the panels to show. They clear the lists and the message ----
+
+    e_editor_page page = e_editor_page::main;
+    bool pages_use_grid = false; // the load and save pages work on the selection grid's content
+    c_component_count_list missing_components, overlapping_components;
+    mm_string message_title, message;
+
+    // ---- For the owner to act on ----
+
+    std::optional<c_editor_spawn> spawn_request;
+    bool wants_to_leave = false;
+
+private:
+    bool is_building_tool() const;
+    bool is_pointer_blocked() const { return surroundings.is_pointer_blocked || page != e_editor_page::main; }
+    bool is_dragging() const { return is_tool_pressed && press_travel > 1e-10f; }
+    c_editor_pick pick() const;
+    void update_tool();
+    void press_tool();
+    void release_tool();
+    void click_merge();
+    void choose_hotbar_slot(uint32_t slot);
+    void focus_on_pointer();
+    void on_shortcut(int32_t key);
+    void end_gesture();
+    void refresh_grid();
+
+    bool handle_file_action(e_editor_action action);
+    void replace_vehicle(std::unique_ptr<c_scene_vehicle> replacement);
+    void new_vehicle(const mm_buffer& design);
+    void load();
+    void save(const mm_string& name);
+    void show_save_failure();
+    void autosave();
+    void request_spawn(const mm_vec3d& offset);
+    void spawn();
+    void exit();
+    void clear_vehicle();
+
+    e_editor_page previous_page = e_editor_page::main;
+    mm_string pending_file_name;
+    mm_vec2 pointer_position;
+    float press_travel = 0;
+    bool buttons_down[3] = {};    // left, right, middle
+    bool is_tool_pressed = false; // the left button started an edit
+    bool rebuild_on_enter = true;
+    uint32_t autosave_ticks = 0;
+};

@@ -1,0 +1,338 @@
+// The editor's visits, panel actions and file pages.
+#include "editor/vehicle/vehicle_editor.h"
+
+#include "foundation/io/state_file.h"
+#include "serialisation/game_settings.h"
+
+// ---- Visits ----
+
+void c_vehicle_editor::replace_vehicle(std::unique_ptr<c_scene_vehicle> replacement)
+{
+    if (replacement && std::exchange(replacement->is_incomplete, false))
+        missing_components.add("Unknown component", 1);
+    document.replace_vehicle(std::move(replacement));
+    document.remove_locked_components(missing_components);
+    hovered_component = selected_component = std::nullopt;
+    logic.hovered = logic.selected = std::nullopt;
+    merge_body.reset();
+    camera.frame_vehicle(*document.vehicle);
+    refresh_grid();
+}
+
+void c_vehicle_editor::new_vehicle(const mm_buffer& design)
+{
+    auto vehicle = std::make_unique<c_scene_vehicle>(mm_mat4d{});
+    vehicle->load_for_editing(nullptr, document.library, design);
+    replace_vehicle(std::move(vehicle));
+    document.name = "";
+    set_page(e_editor_page::main);
+}
+
+void c_vehicle_editor::enter(const c_editor_workbench& workbench, const mm_buffer& design)
+{
+    ctrl_down = alt_down = shift_down = wants_to_leave = false;
+    std::ranges::fill(buttons_down, false);
+    std::ranges::fill(camera.move_keys, false);
+    autosave_ticks = 0;
+    spawn_request.reset();
+    set_tool(e_editor_tool::place);
+    set_page(e_editor_page::main);
+    document.workbench = workbench;
+    if (std::exchange(rebuild_on_enter, false) || !design.empty() || document.vehicle->bodies.empty())
+        new_vehicle(design);
+    else
+        replace_vehicle(nullptr);
+    if (document.is_too_large(*document.vehicle))
+    {
+        autosave(); // the server has already taken it out of the world
+        new_vehicle({});
+        set_page(e_editor_page::load_error);
+    }
+    document.clamp_plane(document.symmetry);
+    camera.update(workbench, surroundings.aspect, /*is_slow*/ false);
+}
+
+void c_vehicle_editor::leave()
+{
+    end_gesture();
+    document.history.clear();
+}
+
+void c_vehicle_editor::request_spawn(const mm_vec3d& offset)
+{
+    const c_editor_workbench& workbench = document.workbench;
+    const mm_string text = files.write_design(*document.vehicle);
+    spawn_request = c_editor_spawn{workbench.transform, {}, workbench.id, workbench.get_position(), document.name};
+    mat4d_get_translation(spawn_request->transform) = workbench.transform * offset;
+    compress_buffer(mm_buffer(text.data(), text.length()), spawn_request->vehicle_data);
+    rebuild_on_enter = true;
+}
+
+void c_vehicle_editor::spawn()
+{
+    set_page(e_editor_page::main);
+    if (!get_game_mode_settings().infinite_money && document.price > surroundings.money)
+        return;
+    wants_to_leave = rebuild_on_enter = true;
+    if (document.vehicle->bodies.empty())
+        return;
+    autosave();
+    request_spawn(document.get_vehicle_offset());
+}
+
+// A workbench with a default vehicle gets that vehicle back.
+void c_vehicle_editor::exit()
+{
+    autosave();
+    wants_to_leave = true;
+    if (document.workbench.default_vehicle.empty())
+        return;
+    if (auto vehicle = files.load("data/debris/" + document.workbench.default_vehicle + ".xml", mm_file_root::rom,
+                                  document.library, overlapping_components))
+    {
+        replace_vehicle(std::move(vehicle));
+        request_spawn({});
+    }
+}
+
+// Removes components from the top down, one undo step each, and keeps the last one.
+void c_vehicle_editor::clear_vehicle()
+{
+    std::vector<c_editor_component*> owners = editing::list_components(*document.vehicle);
+    std::erase_if(owners, [](c_editor_component* component) { return &editing::get_owner(*component) != component; });
+    std::ranges::sort(owners, {},
+                      [](const c_editor_component* component)
+                      {
+                          const c_voxel_box box = editing::get_box(*component);
+                          return std::tuple(-box.max.y, box.min.x, box.min.z);
+                      });
+    if (!owners.empty())
+        owners.pop_back();
+    document.remove_and_record(owners, /*is_one_step*/ false);
+}
+
+// ---- Files ----
+
+void c_vehicle_editor::set_page(e_editor_page new_page)
+{
+    if (new_page != page)
+        previous_page = std::exchange(page, new_page);
+}
+
+void c_vehicle_editor::show_save_failure()
+{
+    message_title = "SAVE FAILED";
+    message = "You may be out of disk space.";
+}
+
+void c_vehicle_editor::autosave()
+{
+    autosave_ticks = 0;
+    if (!files.autosave(*document.vehicle))
+        show_save_failure();
+}
+
+void c_vehicle_editor::save(const mm_string& name)
+{
+    if (files.save(pages_use_grid ? *grid.content : *document.vehicle, name))
+        set_page(e_editor_page::main);
+    else
+        show_save_failure();
+}
+
+void c_vehicle_editor::load()
+{
+    c_component_count_list overlapping;
+    std::unique_ptr<c_scene_vehicle> loaded = files.load(load_path, load_root, document.library, overlapping);
+    if (!loaded || document.is_too_large(*loaded))
+        return set_page(e_editor_page::load_error);
+    overlapping_components = std::move(overlapping);
+    missing_components = {};
+    if (pages_use_grid)
+    {
+        if (loaded->is_incomplete)
+            missing_components.add("Unknown component", 1);
+        grid.take_loaded(std::move(loaded));
+    }
+    else
+    {
+        replace_vehicle(std::move(loaded));
+        document.name = file_name;
+    }
+    set_page(!overlapping_components.entries.empty() ? e_editor_page::overlapping_components
+             : !missing_components.entries.empty()   ? e_editor_page::missing_components
+                                                     : e_editor_page::main);
+}
+
+bool c_vehicle_editor::handle_file_action(e_editor_action action)
+{
+    using id = e_editor_action;
+    const mm_string name = file_name.trim_right();
+    switch (action)
+    {
+    case id::open_load:
+    case id::open_save:
+        pages_use_grid = false;
+        set_page(action == id::open_load ? e_editor_page::load : e_editor_page::save);
+        break;
+    case id::grid_load:
+    case id::grid_save:
+        if (grid.has_content != (action == id::grid_save))
+            break;
+        pages_use_grid = true;
+        set_page(action == id::grid_load ? e_editor_page::load : e_editor_page::save);
+        break;
+    case id::open_save_name:
+        set_page(e_editor_page::save_name);
+        break;
+    case id::save_as:
+    case id::pick_save_file:
+        pending_file_name = name;
+        if (files.exists(name))
+            set_page(e_editor_page::confirm_overwrite);
+        else
+            save(name);
+        break;
+    case id::overwrite:
+        save(pending_file_name);
+        break;
+    case id::open_export:
+        set_page(e_editor_page::export_name);
+        break;
+    case id::export_mesh:
+        if (!files.export_mesh(*document.vehicle, name))
+        {
+            show_save_failure();
+            break;
+        }
+        message.assign_wstring(get_user_data_folder());
+        message = "Your vehicle was exported to " + message + files.get_export_path(name);
+        set_page(e_editor_page::export_complete);
+        break;
+    case id::open_delete:
+        set_page(e_editor_page::confirm_delete);
+        break;
+    case id::delete_file:
+        files.remove(file_name);
+        [[fallthrough]];
+    case id::close_page:
+    case id::dismiss:
+        if (page == e_editor_page::confirm_delete || page == e_editor_page::confirm_overwrite)
+            set_page(previous_page);
+        else if (page == e_editor_page::overlapping_components && !missing_components.entries.empty())
+            set_page(e_editor_page::missing_components);
+        else
+            set_page(page == e_editor_page::save_name ? e_editor_page::save : e_editor_page::main);
+        break;
+    case id::load:
+        load();
+        break;
+    default:
+        return false;
+    }
+    return true;
+}
+
+// ---- Panel actions ----
+
+bool c_vehicle_editor::handle_action(e_editor_action action)
+{
+    using id = e_editor_action;
+    constexpr e_editor_tool tools[] = {e_editor_tool::select,        e_editor_tool::erase, e_editor_tool::move,
+                                       e_editor_tool::logic,         e_editor_tool::merge, e_editor_tool::paint,
+                                       e_editor_tool::selection_grid};
+    constexpr e_editor_toggle toggles[] = {show_centre_of_mass,  show_rotation_labels,  show_measurements,
+                                           show_editor_warnings, show_direction_arrows, show_grid_lines};
+    uint32_t index = 0;
+    const auto is_in_run = [&](id first, size_t count)
+    { return (index = static_cast<uint32_t>(action) - static_cast<uint32_t>(first)) < count; };
+
+    end_gesture();
+    if (is_in_run(id::first_tool, std::size(tools)))
+    {
+        if (tools[index] != e_editor_tool::move || !document.workbench.is_static)
+            set_tool(tool == tools[index] ? e_editor_tool::place : tools[index]);
+    }
+    else if (is_in_run(id::first_symmetry, 4))
+        set_symmetry(index);
+    else if (is_in_run(id::first_section, 4))
+        document.section = {index, {}, document.section.is_widget_visible};
+    else if (is_in_run(id::first_paint_mode, 4))
+        document.options.paint_mode = index;
+    else if (is_in_run(id::first_toggle, std::size(toggles)))
+    {
+        document.options.toggles[toggles[index]] ^= true;
+        if (toggles[index] == show_grid_lines)
+            document.rebuild_meshes(*document.vehicle);
+    }
+    else
+        switch (action)
+        {
+        case id::toggle_symmetry_widget:
+            document.symmetry.is_widget_visible ^= true;
+            break;
+        case id::toggle_section_widget:
+            document.section.is_widget_visible ^= true;
+            break;
+        case id::undo:
+        case id::redo:
+            merge_body.reset();
+            selected_component.reset();
+            action == id::undo ? document.undo() : document.redo();
+            autosave_ticks = std::max(autosave_ticks, 300u);
+            refresh_grid();
+            break;
+        case id::new_vehicle:
+            new_vehicle({});
+            break;
+        case id::clear_vehicle:
+            clear_vehicle();
+            break;
+        case id::spawn_if_clear:
+        case id::spawn:
+            if (action == id::spawn_if_clear && surroundings.is_workbench_blocked)
+                set_page(e_editor_page::spawn_blocked);
+            else
+                spawn();
+            break;
+        case id::exit:
+            exit();
+            break;
+        case id::store_camera:
+            camera.saved = camera.current;
+            break;
+        case id::restore_camera:
+            camera.current = camera.target = camera.saved;
+            break;
+        case id::frame_vehicle:
+            camera.frame_vehicle(*document.vehicle);
+            break;
+        case id::free_camera:
+        case id::orbit_camera:
+            camera.set_free(action == id::free_camera);
+            break;
+        case id::grid_move:
+        case id::grid_resize:
+            grid.is_resizing = action == id::grid_resize;
+            break;
+        case id::grid_reset:
+            grid.reset();
+            break;
+        case id::grid_cut:
+        case id::grid_copy:
+            grid.take(/*cuts*/ action == id::grid_cut);
+            break;
+        case id::grid_paste:
+            grid.paste();
+            break;
+        case id::grid_clear:
+            grid.clear();
+            break;
+        case id::grid_drop_links:
+            grid.external_links.clear();
+            break;
+        default:
+            return handle_file_action(action);
+        }
+    return true;
+}

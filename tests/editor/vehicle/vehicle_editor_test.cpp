@@ -1,0 +1,240 @@
+#include "editor/vehicle/vehicle_editor.h"
+
+#include "foundation/io/state_file.h"
+#include "support/process_state.h"
+#include "support/vehicle_rig.h"
+#include "vehicle/framework/definition/definition_library.h"
+
+#include <filesystem>
+#include <gtest/gtest.h>
+#include <random>
+
+namespace
+{
+constexpr mm_color8 red_paint = {255, 0, 0, 255};
+using action = e_editor_action;
+
+struct vehicle_editor : testing::Test
+{
+    vehicle_editor()
+    {
+        library.load_definitions(files);
+        enter(vehicle_design().add("01_block", {}));
+    }
+    void enter(const vehicle_design& design)
+    {
+        const std::string text = design.to_xml();
+        editor.enter({"bench", {}, {8, 8, 8}}, mm_buffer(text.data(), text.size()));
+        editor.on_key(13, true); // "1" chooses the block
+    }
+    void point_at(const mm_vec3i& voxel, double height = 0.12)
+    {
+        const mm_vec2 point =
+            editor.camera.camera.project_to_screen(editing::to_meters(voxel) + mm_vec3d{0, height, 0});
+        editor.on_mouse_move({point.x, -point.y}, {0.1f, 0}, 0);
+        editor.update();
+    }
+    void click()
+    {
+        editor.on_mouse_button(0, true);
+        editor.update();
+        editor.on_mouse_button(0, false);
+    }
+    void click(const mm_vec3i& voxel) { point_at(voxel), click(); }
+    void drag(const mm_vec3i& from, const mm_vec3i& to, double height)
+    {
+        point_at(from, height);
+        editor.on_mouse_button(0, true);
+        point_at(to, height);
+        editor.on_mouse_button(0, false);
+    }
+    c_scene_vehicle& vehicle() { return *editor.document.vehicle; }
+    size_t count() { return editing::list_components(vehicle()).size(); }
+    std::multiset<std::string> describe()
+    {
+        std::multiset<std::string> parts;
+        for (c_editor_component* component : editing::list_components(vehicle()))
+        {
+            const c_component_snapshot snapshot(*component);
+            parts.insert(std::string(component->definition->name) + std::to_string(component->definition->mirror_bits) +
+                         std::to_string(component->body->unique_id) +
+                         std::string(snapshot.info.state.begin(), snapshot.info.state.end()));
+        }
+        return parts;
+    }
+
+    test_folder folder;
+    scoped_process_state state{e_test_role::client, &folder};
+    mm_file_system files;
+    c_vehicle_component_definition_library library;
+    c_vehicle_editor_options options;
+    uint32_t backup_slot = 0;
+    c_vehicle_editor editor{library, options, files, backup_slot};
+};
+} // namespace
+
+TEST_F(vehicle_editor, spawns_the_block_placed_in_the_middle_of_the_screen)
+{
+    click();
+    editor.surroundings.money = 3;
+    editor.handle_action(action::spawn);
+    EXPECT_FALSE(editor.spawn_request);
+    editor.surroundings.money = 4;
+    editor.handle_action(action::spawn);
+    mm_buffer text;
+    ASSERT_TRUE(editor.spawn_request && decompress_buffer(editor.spawn_request->vehicle_data, text));
+    EXPECT_NE(std::string(text.begin(), text.end()).find("<vp y=\"1\"/>"), std::string::npos);
+    EXPECT_EQ(count(), 2u);
+}
+
+TEST_F(vehicle_editor, bad_files_keep_the_vehicle_and_its_history)
+{
+    for (int32_t y = 0; y < 5; ++y)
+        click({0, y, 0});
+    ASSERT_TRUE(files.write_user_text_file("text.xml", "no <XML"));
+    ASSERT_TRUE(files.write_user_text_file("long.xml", vehicle_design().fill({}, {32, 0, 0}).to_xml()));
+    for (const char* path : {"text.xml", "missing.xml", "long.xml"})
+    {
+        editor.load_path = path;
+        editor.handle_action(action::load);
+        EXPECT_EQ(editor.page, e_editor_page::load_error) << path;
+        editor.handle_action(action::dismiss);
+    }
+    for (size_t left = 6; left > 1; --left, editor.handle_action(action::undo))
+        EXPECT_EQ(count(), left);
+    EXPECT_EQ(count(), 1u);
+}
+
+TEST_F(vehicle_editor, redo_restores_paint_that_a_placement_followed)
+{
+    const auto top_color = [&] { return std::ranges::count(get_component(vehicle(), {}).surface_colors, red_paint); };
+    editor.paint.colour = red_paint;
+    editor.set_tool(e_editor_tool::paint);
+    click({});
+    editor.set_tool(e_editor_tool::place);
+    click({});
+    editor.document.undo(), editor.document.undo();
+    EXPECT_EQ(top_color(), 0);
+    editor.document.redo();
+    EXPECT_EQ(top_color(), 1);
+    EXPECT_EQ(count(), 1u);
+    editor.document.redo();
+    EXPECT_EQ(count(), 2u);
+}
+
+TEST_F(vehicle_editor, saves_and_exports_only_under_plain_names)
+{
+    editor.handle_action(action::open_save_name);
+    for (const char* name : {"", "../x", "a/b"})
+    {
+        editor.file_name = name;
+        editor.handle_action(action::save_as);
+        EXPECT_EQ(editor.page, e_editor_page::save_name);
+        EXPECT_TRUE(editor.message_title == "SAVE FAILED");
+    }
+    EXPECT_FALSE(editor.files.export_mesh(vehicle(), "../x"));
+    EXPECT_TRUE(std::filesystem::is_empty(folder.path));
+
+    editor.file_name = "boat  ";
+    for (const action step :
+         {action::save_as, action::save_as, action::overwrite, action::overwrite, action::export_mesh})
+        editor.handle_action(step);
+    EXPECT_EQ(backup_slot, 1u); // the second backup would equal the first
+    mm_string mesh;
+    ASSERT_TRUE(files.read_user_text_file("export/boat.ply", mesh));
+    EXPECT_GE(mesh.find_last("element face 12\n"), 0);
+}
+
+TEST_F(vehicle_editor, mirrored_drag_is_one_undo_step)
+{
+    c_vehicle_component_definition stretching = *library.find_definition("01_block");
+    stretching.flags |= 0x38;
+    enter(vehicle_design().fill({-3, 0, 0}, {3, 0, 2}));
+    editor.placement.choose_definition(stretching);
+    editor.set_symmetry(1);
+    drag({1, 0, 0}, {3, 0, 1}, 0.12);
+    EXPECT_EQ(count(), 21u + 12);
+    EXPECT_TRUE(vehicle().find_component_at_voxel({-3, 1, 1}));
+    editor.document.undo();
+    EXPECT_EQ(count(), 21u);
+}
+
+TEST_F(vehicle_editor, links_toggle_and_survive_a_cut_turn_and_paste)
+{
+    enter(vehicle_design().add("gate_not", {}).add("gate_not", {3, 0, 0}));
+    editor.set_tool(e_editor_tool::logic);
+    for (const uint32_t links : {1, 0, 1})
+    {
+        drag({3, 0, 1}, {}, 0);
+        ASSERT_EQ(vehicle().logic_node_links.size(), links);
+    }
+    editor.grid.fit_to(get_component(vehicle(), {3, 0, 0}), false);
+    editor.grid.take(true);
+    editor.grid.rotate({{{0, 0, 1}, {0, 1, 0}, {-1, 0, 0}}});
+    editor.grid.paste();
+    ASSERT_EQ(vehicle().logic_node_links.size(), 1u);
+    EXPECT_TRUE(vehicle().logic_node_links[0].voxel_pos_1 == (mm_vec3i{2, 0, 0}));
+}
+
+TEST_F(vehicle_editor, random_edits_undo_and_redo_completely)
+{
+    constexpr uint32_t seed = 7;
+    SCOPED_TRACE(seed);
+    std::mt19937 random(seed);
+    const char* const parts[] = {"01_block", "02_wedge", "multibody_pivot_a", "microprocessor", "sign", "gate_not"};
+    enter(vehicle_design().fill({-2, 0, -2}, {2, 0, 2}));
+    const auto first = describe();
+    for (int i = 0; i < 10000; ++i)
+    {
+        const auto components = editing::list_components(vehicle());
+        c_editor_component& target = *components[random() % components.size()];
+        const uint32_t kind = components.size() < 10 ? 0 : components.size() > 40 ? 1 : random() % 5;
+        constexpr e_editor_tool tools[] = {e_editor_tool::place, e_editor_tool::erase, e_editor_tool::paint};
+        if (kind < 3)
+        {
+            editor.set_tool(tools[kind]);
+            editor.set_symmetry(random() % 4);
+            editor.placement.choose_definition(*library.find_definition(parts[random() % 6]));
+            editor.paint.colour = {uint8_t(random()), 0, 0, 255};
+            options.paint_mode = random() % 4;
+            click(target.voxel_position);
+        }
+        else if (kind == 3)
+            editor.document.merge(target.body_id, components[random() % components.size()]->body_id);
+        else
+        {
+            editor.grid.fit_to(target, false);
+            editor.grid.take(random() % 2);
+            editor.grid.flip(random() % 3);
+            editor.grid.content_transform.columns[3].xyz[random() % 3] = random() % 2 ? 0.25 : -0.25;
+            editor.grid.paste();
+            editor.grid.clear();
+        }
+    }
+    const auto last = describe();
+    int steps = 0;
+    for (; editor.document.history.can_undo(); ++steps)
+        editor.document.undo();
+    EXPECT_GT(steps, 3000);
+    EXPECT_TRUE(describe() == first);
+    while (editor.document.history.can_redo())
+        editor.document.redo();
+    EXPECT_TRUE(describe() == last);
+}
+
+TEST_F(vehicle_editor, survives_every_key_and_action_during_a_drag)
+{
+    for (uint32_t id = 0; id < 141; ++id)
+    {
+        editor.set_page(e_editor_page::main);
+        editor.wants_to_leave = false;
+        drag({}, {1, 0, 0}, 0.12);
+        editor.on_mouse_button(0, true);
+        editor.on_key(id, true);
+        editor.handle_action(static_cast<action>(id));
+        editor.on_key(id, false);
+        editor.on_mouse_button(0, false);
+    }
+    editor.handle_action(action::new_vehicle);
+    EXPECT_EQ(count(), 1u);
+}
