@@ -38,6 +38,7 @@ struct character_editor : wardrobe_resources, live_world
 
     c_scene_object_character& spawn()
     {
+        objects.unregister_object(*player.character);
         objects.make_live(scene, *player.character);
         scene.local_player = player.character;
         c_scene_object_character& character = *scene.get_local_character();

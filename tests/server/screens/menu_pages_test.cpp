@@ -22,7 +22,13 @@ struct scoped_user_folder
 
 struct menu_pages : testing::Test, player_at_machine
 {
-    menu_pages() { spawn(); }
+    menu_pages()
+    {
+        // A client's loading screen would ask the network for tiles, and this machine has none.
+        const bool was_server = std::exchange(g_is_server, true);
+        spawn();
+        g_is_server = was_server;
+    }
     ~menu_pages() { get_input_action_table() = bindings_before; }
 
     void post(e_pause_menu_action action)
