@@ -1,16 +1,32 @@
 #include "support/simulated/simulated_session.h"
 
+#include "foundation/threads/task_thread.h"
+#include "foundation/threads/thread_task.h"
 #include "platform/role.h"
 #include "serialisation/characters/character_visual_data.h"
 #include "support/run_until.h"
+#include "vehicle/assembly/vehicle_local_container.h"
 
 static constexpr uint32_t simulated_turn_ms = 16;
 
+static void wait_until_idle(mm_task_thread* thread)
+{
+    if (!thread)
+        return;
+    mm_thread_task marker;
+    thread->push_task(&marker);
+    marker.wait();
+}
+
+// The role, the settings and the user folder are globals that all machines share. A machine's file threads read them
+// too, so they must be idle before the next machine runs.
 template <class function> void simulated_machine::run(function work)
 {
     g_is_server = g_is_dedicated_server = carrier.account == simulated_session::server_account;
     get_game_settings() = settings;
     work();
+    wait_until_idle(application.scene->local_vehicles->save_thread.get());
+    wait_until_idle(application.scene->streaming_thread.get());
     settings = get_game_settings();
 }
 
@@ -46,13 +62,13 @@ simulated_machine::simulated_machine(simulated_network& line, uint64_t account, 
         network->client = mm_shared_ptr<mm_network_object_client>(new mm_network_object_client(carrier));
         network->client->post_connect(simulated_session::server_account);
     }
-    run([&] { in_folder(folder, [&] { application.enter(platform, application_data); }); });
+    in_folder(folder, [&] { run([&] { application.enter(platform, application_data); }); });
 }
 
 simulated_machine::~simulated_machine()
 {
     const mm_shared_ptr<mm_network_object_client> link = network->client;
-    run([&] { in_folder(folder, [&] { application.leave(platform, application_data); }); });
+    in_folder(folder, [&] { run([&] { application.leave(platform, application_data); }); });
     if (link)
         static_cast<void>(link->tick(static_cast<uint32_t>(carrier.network.time)));
 }
