@@ -9,24 +9,25 @@
 
 static constexpr uint32_t simulated_turn_ms = 16;
 
-static void wait_until_idle(mm_task_thread* thread)
+// The role, the settings and the user folder are globals that all machines share. A machine's file threads read them
+// too, so they must be idle before another machine runs.
+static void wait_for_file_threads(const simulated_machine& machine)
 {
-    if (!thread)
-        return;
-    mm_thread_task marker;
-    thread->push_task(&marker);
-    marker.wait();
+    const c_scene& scene = *machine.application.scene;
+    for (mm_task_thread* const thread : {scene.local_vehicles->save_thread.get(), scene.streaming_thread.get()})
+    {
+        mm_thread_task marker;
+        thread->push_task(&marker);
+        marker.wait();
+    }
 }
 
-// The role, the settings and the user folder are globals that all machines share. A machine's file threads read them
-// too, so they must be idle before the next machine runs.
 template <class function> void simulated_machine::run(function work)
 {
     g_is_server = g_is_dedicated_server = carrier.account == simulated_session::server_account;
     get_game_settings() = settings;
     work();
-    wait_until_idle(application.scene->local_vehicles->save_thread.get());
-    wait_until_idle(application.scene->streaming_thread.get());
+    wait_for_file_threads(*this);
     settings = get_game_settings();
 }
 
@@ -68,6 +69,7 @@ simulated_machine::simulated_machine(simulated_network& line, uint64_t account, 
 simulated_machine::~simulated_machine()
 {
     const mm_shared_ptr<mm_network_object_client> link = network->client;
+    wait_for_file_threads(*this);
     in_folder(folder, [&] { run([&] { application.leave(platform, application_data); }); });
     if (link)
         static_cast<void>(link->tick(static_cast<uint32_t>(carrier.network.time)));
@@ -171,6 +173,7 @@ bare_client& simulated_session::join(uint64_t account)
 
 void simulated_session::run(uint32_t turns)
 {
+    wait_for_file_threads(server); // the test may have given them work
     for (; turns > 0; --turns)
     {
         line.time += simulated_turn_ms;
