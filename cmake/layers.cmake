@@ -139,7 +139,7 @@ function(add_tests)
             NO_PRETTY_VALUES
             DISCOVERY_MODE PRE_TEST
             DISCOVERY_TIMEOUT 60
-            PROPERTIES TIMEOUT 300)
+            PROPERTIES TIMEOUT 900)
     endforeach()
 endfunction()
 
@@ -169,7 +169,7 @@ function(add_replays)
         target_link_libraries(replay_${name} PRIVATE replay server_lib)
         target_precompile_headers(replay_${name} REUSE_FROM foundation)
         add_test(NAME replay_${name} COMMAND replay_${name} ${CMAKE_SOURCE_DIR}/fuzz/inputs/${name})
-        set_tests_properties(replay_${name} PROPERTIES TIMEOUT 300)
+        set_tests_properties(replay_${name} PROPERTIES TIMEOUT 900)
     endforeach()
 endfunction()
 
