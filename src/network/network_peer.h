@@ -104,7 +104,7 @@ struct mm_network_peer : mm_network_peer_info
     c_network_message_list list_queue;   // to be sent together
     c_network_message_list single_queue; // sent one by one on channel 1, so that they don't delay updates
     c_network_message_server_to_client_update* update_message = nullptr; // in list_queue
-    c_event_list waiting_events; // of the server's own player, for his next update: see mm_network_api::send_to_all
+    c_event_list waiting_events; // of the server's own player, for its next update: see mm_network_api::send_to_all
 
     // Bytes of payload.
     uint32_t bytes_received = 0;
