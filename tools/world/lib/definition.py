@@ -32,14 +32,7 @@ ON_OFF, NUMBER, POWER, FLUID, ELECTRIC, COMPOSITE, VIDEO, AUDIO, ROPE = range(9)
 POWER_PORT, FLUID_PORT = 1, 2
 
 # Surface shapes.
-INVISIBLE, FULL, HALF, PORT, SLOPE, CORNER = 0, 1, 2, 3, 6, 7
-# The normal and the corners of each unrotated shape, in a voxel that spans -1 to 1.
-SHAPES = {
-    FULL: ((0, 1, 0), [(-1, 1, -1), (1, 1, -1), (1, 1, 1), (-1, 1, 1)]),
-    HALF: ((0, 1, 0), [(-1, 1, -1), (1, 1, -1), (-1, 1, 1)]),
-    SLOPE: ((0, 1, 1), [(-1, 1, -1), (1, 1, -1), (1, -1, 1), (-1, -1, 1)]),
-    CORNER: ((-1, 1, 1), [(-1, -1, -1), (1, 1, -1), (1, -1, 1)]),
-}
+INVISIBLE, FULL, PORT = 0, 1, 3
 
 Node = collections.namedtuple("Node", "voxel side mode type label description flags", defaults=[0])
 
@@ -73,16 +66,6 @@ def rotate_surface_point(orientation, rotation, point):
     for _ in range(rotation):
         x, z = z, -x
     return [(y, -x, z), (-y, x, z), (x, y, z), (-x, -y, z), (x, -z, y), (x, z, -y)][orientation]
-
-
-def surface_of(normal, polygon):
-    """Returns the shape, orientation and rotation of the surface that covers a polygon of a voxel."""
-    for shape, orientation, rotation in itertools.product(SHAPES, range(6), range(4)):
-        shape_normal, corners = SHAPES[shape]
-        if (rotate_surface_point(orientation, rotation, shape_normal) == normal and
-                {rotate_surface_point(orientation, rotation, corner) for corner in corners} == set(polygon)):
-            return shape, orientation, rotation
-    raise ValueError(polygon)
 
 
 def surface(voxel, shape, orientation, rotation=0, trans_type=0):
