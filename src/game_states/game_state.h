@@ -5,6 +5,8 @@
 #include <atomic>
 #include <cstdint>
 
+#include "foundation/math/vector.h"
+#include "foundation/string.h"
 #include "game/game_state_id.h"
 #include "scene/events/logic_event_queues.h"
 
@@ -16,12 +18,21 @@ class mm_resource_manager;
 struct mm_joystick_state;
 struct mm_pointer_event;
 
+// The workbench to open and the vehicle taken into it.
+struct c_edit_request
+{
+    mm_vec3d position; // on the workbench's tile
+    uint32_t edit_grid_key = 0;
+    mm_buffer design; // XML. If it is empty, the editor keeps the vehicle of the last visit
+};
+
 // A state or the logic requests a switch by writing `requested_index`. During `enter`, `current_index` still names the
 // previous state.
 struct c_game_state_indices
 {
     e_game_state current_index = e_game_state::simulation;
     std::atomic<e_game_state> requested_index = e_game_state::simulation;
+    c_edit_request edit_request; // Set before the vehicle editor is requested.
 };
 
 struct c_game_state_context

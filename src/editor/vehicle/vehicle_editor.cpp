@@ -151,12 +151,12 @@ void c_vehicle_editor::update_tool()
 
 // ---- The mouse ----
 
-void c_vehicle_editor::on_mouse_move(mm_vec2 position, mm_vec2 delta, int32_t wheel_steps)
+void c_vehicle_editor::on_mouse_move(mm_vec2 position, mm_vec2 delta, int32_t wheel_steps, bool is_taken)
 {
     pointer_position = position;
     if (buttons_down[0])
         press_travel += std::abs(delta.x) + std::abs(delta.y);
-    if (page != e_editor_page::main)
+    if (is_taken || page != e_editor_page::main)
         return;
     if (buttons_down[1] || (buttons_down[0] && shift_down && !is_tool_pressed))
         camera.look({delta.x * surroundings.look_signs.x, delta.y * surroundings.look_signs.y},
@@ -167,13 +167,15 @@ void c_vehicle_editor::on_mouse_move(mm_vec2 position, mm_vec2 delta, int32_t wh
         camera.zoom(wheel_steps);
 }
 
-void c_vehicle_editor::on_mouse_button(int32_t button, bool is_press)
+void c_vehicle_editor::on_mouse_button(int32_t button, bool is_press, bool is_taken)
 {
     if (button < 0 || button >= std::ssize(buttons_down))
         return;
-    buttons_down[button] = is_press;
+    buttons_down[button] = is_press && !is_taken;
     if (button != 0 || tool == e_editor_tool::microcontroller)
         return;
+    if (is_taken)
+        return end_gesture();
     if (is_press)
     {
         end_gesture();

@@ -63,6 +63,7 @@ enum class e_editor_action : uint32_t
     spawn_if_clear = 27,
     exit = 28,
     first_tool = 29, // select, erase, move, logic, merge, paint, selection grid
+    open_microcontroller_editor = 36,
     first_symmetry = 38,
     toggle_symmetry_widget = 42,
     first_section = 44,
@@ -87,6 +88,12 @@ enum class e_editor_action : uint32_t
     grid_save = 87,
     grid_load = 88,
     grid_drop_links = 89,
+    toggle_inventory = 96, // for the panels
+    edit_placed_microcontroller = 98,
+    confirm_microcontroller = 99,
+    cancel_microcontroller = 100,
+    close_microcontroller_editor = 101,
+    apply_microcontroller = 103,
     spawn = 139
 };
 
@@ -126,8 +133,10 @@ public:
     void update();
 
     void on_key(int32_t key, bool is_press);
-    void on_mouse_move(mm_vec2 position, mm_vec2 delta, int32_t wheel_steps);
-    void on_mouse_button(int32_t button, bool is_press);
+    // `is_taken` marks an event that a panel or a gizmo has handled: it moves no camera and starts no edit.
+    void on_mouse_move(mm_vec2 position, mm_vec2 delta, int32_t wheel_steps, bool is_taken = false);
+    void on_mouse_button(int32_t button, bool is_press, bool is_taken = false);
+    bool is_turning_free_camera() const { return buttons_down[1] && camera.is_free(); }
     // Returns false for an id that only concerns the panels.
     bool handle_action(e_editor_action action);
 

@@ -29,6 +29,7 @@
 #include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_price.h"
+#include "vehicle/assembly/vehicle_queries.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "vehicle/assembly/vehicle_snapshot.h"
 #include "vehicle/body/voxels/voxel_grid.h"
@@ -49,14 +50,12 @@ std::vector<c_vehicle_record*> find_vehicles_on(const c_scene& scene, const c_sc
 {
     const mm_vec3d half_size = vec3d_init_from_vec3(grid.size / 2);
     std::vector<c_vehicle_record*> found;
-    for (const std::unique_ptr<c_vehicle_record>& record : scene.vehicles->records)
+    for (const c_vehicle_local_container_entry* const entry :
+         find_vehicles_in(*scene.local_vehicles, {grid.transform, {-half_size, half_size}}))
     {
-        if (record->remove_requested || !record->entry || !record->entry->is_ready())
-            continue;
-        mm_oriented_box box = {record->entry->vehicle->transform};
-        record->entry->vehicle->get_bounds(box.local_box);
-        if (oriented_box_overlap({grid.transform, {-half_size, half_size}}, box))
-            found.push_back(record.get());
+        if (c_vehicle_record* const record = scene.vehicles->find_record(entry->vehicle_id);
+            record && !record->remove_requested)
+            found.push_back(record);
     }
     return found;
 }

@@ -4,6 +4,7 @@
 
 #include "audio/audio_environment_manager.h"
 #include "audio/sound_bank.h"
+#include "editor/vehicle/vehicle_editor_state.h"
 #include "foundation/clock.h"
 #include "foundation/math/random.h"
 #include "game_states/game_state_set.h"
@@ -76,6 +77,8 @@ void c_application_state_game::enter(mm_platform& platform, c_application_data& 
     const auto add = [this](e_game_state place, std::unique_ptr<c_game_state> state)
     { game_states->states[static_cast<uint32_t>(place)] = std::move(state); };
     add(e_game_state::simulation, std::move(simulation_state));
+    add(e_game_state::vehicle_editor,
+        std::make_unique<c_game_state_vehicle_editor>(*render_deferred_resources, *render_resources));
     add(e_game_state::spawning, std::move(spawning_state));
     renderer->initialise(platform, application_data, *resource_manager, application_data.graphics);
     game_states->initialise(platform, *resource_manager, application_data, *scene, logic_to_game_queue);

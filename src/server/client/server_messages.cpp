@@ -7,19 +7,25 @@
 #include "foundation/io/archive.h"
 #include "foundation/log.h"
 #include "game/game_logic.h"
+#include "game_states/game_state_set.h"
 #include "game_states/simulation/simulation_state.h"
 #include "network/events/session_events.h"
 #include "network/messages/messages.h"
 #include "network/network_api.h"
+#include "network/peer_data.h"
 #include "platform/role.h"
 #include "platform/settings/content_packs.h"
 #include "platform/text/localization.h"
 #include "scene/events/logic_to_game_events.h"
+#include "scene/objects/area_objects.h"
 #include "scene/scene.h"
 #include "scene/sky_state.h"
 #include "scene/world_clock.h"
 #include "serialisation/game_settings.h"
 #include "server/application/application_state_game.h"
+#include "server/input/input_router.h"
+#include "tiles/definition/tile_definition.h"
+#include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 
@@ -175,8 +181,8 @@ void c_session_client::handle_server_messages()
             return network.end_session(content.mask);
         }
         case network_record_id<c_network_message_server_to_client_set_vehicle_data>:
-            received_vehicle_messages.push_back(
-                take_message<c_network_message_server_to_client_set_vehicle_data>(message));
+        case network_record_id<c_network_message_server_to_client_use_workbench>:
+            received_vehicle_messages.push_back(std::move(message));
             break;
         default:
             break;
@@ -187,6 +193,28 @@ void c_session_client::handle_server_messages()
 void c_session_client::handle_vehicle_messages()
 {
     while (!received_vehicle_messages.empty())
-        session.scene.local_vehicles->set_vehicle_data(*received_vehicle_messages.pop_front(),
-                                                       *session.scene.tech_tree);
+    {
+        std::unique_ptr<c_network_message> message = received_vehicle_messages.pop_front();
+        if (message->type_id == network_record_id<c_network_message_server_to_client_use_workbench>)
+            open_workbench(static_cast<const c_network_message_server_to_client_use_workbench&>(*message));
+        else
+            session.scene.local_vehicles->set_vehicle_data(
+                static_cast<c_network_message_server_to_client_set_vehicle_data&>(*message), *session.scene.tech_tree);
+    }
+}
+
+// Opens the vehicle editor. The main thread switches in its next frame.
+void c_session_client::open_workbench(const c_network_message_server_to_client_use_workbench& message)
+{
+    const mm_network_peer_info* const player = session.network.find_player(message.peer_id);
+    const c_scene_tile_definition* const tile = session.scene.tiles->find_simulating_definition(message.position);
+    c_scene_object* const object = tile ? tile->find_object(message.edit_grid_key) : nullptr;
+    if (!player || !player->character || !object || !object->as_edit_grid())
+        return;
+    mm_buffer design;
+    if (!decompress_peer_data(message.data, design))
+        return log_line("The vehicle on the workbench is unreadable");
+    application.game_states->edit_request = {message.position, message.edit_grid_key, std::move(design)};
+    application.game_states->requested_index = e_game_state::vehicle_editor;
+    application.input->reset_character_input();
 }

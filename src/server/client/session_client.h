@@ -12,8 +12,9 @@
 
 class c_application_state_game;
 class c_scene_object_character;
-struct c_network_message_server_to_client_set_vehicle_data;
+struct c_network_message;
 struct c_network_message_server_to_client_update;
+struct c_network_message_server_to_client_use_workbench;
 
 class c_session_client
 {
@@ -29,6 +30,7 @@ public:
     void send_local_player_requests();
     void handle_server_messages();
     void apply_received_updates();
+    void handle_vehicle_messages();
     std::optional<uint32_t> measure_tick_rate() const; // updates received per second; none before the second update
 
     // ---- The local player's chat and voice, sent with the next step. Other threads must lock the world ----
@@ -54,7 +56,7 @@ private:
     void record_step();
 
     // ---- server_messages.cpp ----
-    void handle_vehicle_messages();
+    void open_workbench(const c_network_message_server_to_client_use_workbench& message);
     void receive_update(std::unique_ptr<c_network_message_server_to_client_update> update);
     void drop_queued_join(uint16_t peer_id);
     void record_arrival(uint32_t network_tick);
@@ -68,7 +70,7 @@ private:
     const c_session& session;
     bool loaded_sent = false;
     record_list<c_network_message_server_to_client_update> received_update_lists; // not yet played, sorted by tick
-    record_list<c_network_message_server_to_client_set_vehicle_data> received_vehicle_messages;
+    record_list<c_network_message> received_vehicle_messages;
     mm_ring_queue<update_arrival> update_arrivals; // the latest 180
     float mean_arrival_interval = 16;              // milliseconds
     uint32_t playback_mark_ms = 0;                 // the time up to which updates were played

@@ -101,6 +101,7 @@ void c_session_host::server_network_update()
         if (mm_network_peer* const sender = network.find_joined_peer(message->peer_id))
             handle_client_request(session, *sender, message->requests);
     }
+    application.client->handle_vehicle_messages();
     while (!received_spawn_vehicle_messages.empty())
     {
         const auto message = received_spawn_vehicle_messages.pop_front();

@@ -15,6 +15,7 @@ public:
     explicit c_vehicle_bill(const c_scene_vehicle& vehicle); // on any thread
 
     static bool is_for_sale(const c_vehicle_component_definition& definition);
+    const auto& get_counts() const { return counts; }
     int64_t get_price() const;
     bool has_locked_component() const; // logic thread only, since research unlocks components
 

@@ -1,0 +1,330 @@
+#include "editor/vehicle/vehicle_editor_state.h"
+
+#include "editor/microcontroller/microprocessor_editor.h"
+#include "editor/panels/vehicle/vehicle_editor_panels.h"
+#include "editor/vehicle/vehicle_editor.h"
+#include "editor/vehicle/view/vehicle_editor_view.h"
+#include "foundation/clock.h"
+#include "logic/microprocessor/vehicle_microprocessor.h"
+#include "network/messages/messages.h"
+#include "network/network_api.h"
+#include "platform/application_data.h"
+#include "platform/input/input_control.h"
+#include "platform/input/key_codes.h"
+#include "platform/input/pointer_event.h"
+#include "platform/platform.h"
+#include "render/base/ui/ui.h"
+#include "scene/objects/area_objects.h"
+#include "scene/scene.h"
+#include "serialisation/game_data.h"
+#include "tiles/definition/tile_definition.h"
+#include "tiles/tile_streaming_manager.h"
+#include "ui/widgets/ui_images.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/assembly/vehicle_price.h"
+#include "vehicle/assembly/vehicle_queries.h"
+
+c_game_state_vehicle_editor::c_game_state_vehicle_editor(c_resource_manager_deferred& deferred_resources,
+                                                         const c_render_resource_set& render_resources)
+    : deferred_resources(deferred_resources), render_resources(render_resources)
+{
+}
+
+c_game_state_vehicle_editor::~c_game_state_vehicle_editor() = default;
+
+void c_game_state_vehicle_editor::initialise(mm_platform& platform, mm_resource_manager& resources,
+                                             c_application_data& application_data, c_scene& world,
+                                             c_logic_to_game_queue& logic_to_game)
+{
+    resource_manager = &resources;
+    scene = &world;
+    editor = std::make_unique<c_vehicle_editor>(*world.tech_tree, application_data.settings.editor_options,
+                                                platform.file_system, application_data.vehicle_backup_slot);
+    microcontroller =
+        std::make_unique<c_microprocessor_editor>(platform.file_system, application_data.microcontroller_backup_slot);
+}
+
+void c_game_state_vehicle_editor::unload(mm_platform& platform, c_application_data& application_data)
+{
+    if (!ui)
+        return;
+    view.reset();
+    panels.reset();
+    microcontroller->release_resources();
+    editor->document.release_resources(*editor->document.vehicle);
+    editor->document.resources = nullptr;
+    ui.reset();
+}
+
+void c_game_state_vehicle_editor::create_presentation(const c_game_state_context& context)
+{
+    ui = std::make_unique<mm_ui>(context.platform, *resource_manager, context.application_data);
+    register_main_ui_images(context.platform.file_system, ui->context);
+    editor->document.resources = &deferred_resources;
+    const c_vehicle_editor_services services = {*editor,
+                                                *microcontroller,
+                                                *ui,
+                                                *scene,
+                                                context.platform,
+                                                context.application_data,
+                                                *resource_manager,
+                                                deferred_resources,
+                                                render_resources};
+    panels = std::make_unique<c_vehicle_editor_panels>(services);
+    view = std::make_unique<c_vehicle_editor_view>(services);
+}
+
+// ---- Visits ----
+
+// Returns the previous workbench without its default vehicle if the tile has been unloaded.
+static c_editor_workbench find_workbench(const c_scene& scene, const c_edit_request& request,
+                                         const c_editor_workbench& previous)
+{
+    const c_scene_tile_definition* const tile = scene.tiles->find_simulating_definition(request.position);
+    c_scene_object* const object = tile ? tile->find_object(request.edit_grid_key) : nullptr;
+    if (const c_scene_object_edit_grid* const grid = object ? object->as_edit_grid() : nullptr)
+        return {grid->id, grid->transform, grid->size, grid->is_static, grid->default_vehicle};
+    c_editor_workbench workbench = previous;
+    workbench.default_vehicle = "";
+    return workbench;
+}
+
+void c_game_state_vehicle_editor::enter(const c_game_state_context& context)
+{
+    if (!ui)
+        create_presentation(context);
+    update_surroundings(context);
+    const c_edit_request request = std::exchange(context.states.edit_request, {});
+    editor->enter(find_workbench(*scene, request, editor->document.workbench), request.design);
+    panels->enter();
+    view->enter();
+}
+
+void c_game_state_vehicle_editor::leave(const c_game_state_context& context)
+{
+    if (!ui)
+        return;
+    microcontroller->leave();
+    editor->leave();
+    ui->clear_interaction();
+    ui->context.actions.clear();
+}
+
+// Returns whether a vehicle stands on the workbench. Static workbenches also count the static ones.
+static bool is_workbench_blocked(const c_scene& scene, const c_editor_workbench& workbench)
+{
+    const mm_vec3d half_size = vec3d_init_from_vec3(workbench.size / 2);
+    const mm_oriented_box area = {workbench.transform, {-half_size, half_size}};
+    return std::ranges::any_of(find_vehicles_in(*scene.local_vehicles, area),
+                               [&](const c_vehicle_local_container_entry* entry)
+                               { return workbench.is_static || !entry->vehicle->is_static; });
+}
+
+void c_game_state_vehicle_editor::update_surroundings(const c_game_state_context& context)
+{
+    const c_user_settings& settings = context.application_data.settings;
+    c_editor_surroundings& surroundings = editor->surroundings;
+    surroundings.aspect = context.platform.aspect_ratio;
+    surroundings.money = scene->game_data->currency;
+    surroundings.is_pointer_blocked = panels->is_pointer_blocked();
+    surroundings.look_signs = {settings.input_flags & input_flag_invert_mouse_x ? -1.0f : 1.0f,
+                               settings.input_flags & input_flag_invert_mouse_y ? -1.0f : 1.0f};
+    surroundings.free_look_speed = settings.mouse_sensitivity;
+    surroundings.horizontal_look_factor = settings.mouse_aspect;
+}
+
+bool c_game_state_vehicle_editor::is_editing_microcontroller() const
+{
+    return editor->tool == e_editor_tool::microcontroller;
+}
+
+void c_game_state_vehicle_editor::update(const c_game_state_context& context, c_logic_to_game_queue& logic_to_game)
+{
+    const uint32_t now = get_time_milliseconds();
+    panels->update();
+    if (is_editing_microcontroller())
+        microcontroller->update(now);
+    else
+        ui->update(now);
+    dispatch_ui_actions(context, ui->context.actions);
+    act_on_requests(context);
+    if (is_editing_microcontroller() || context.states.requested_index != e_game_state::vehicle_editor)
+        return;
+    update_surroundings(context);
+    editor->update();
+    view->update();
+}
+
+static mm_ring_queue<c_spawn_vehicle_entry> list_components(const c_scene_vehicle& vehicle)
+{
+    mm_ring_queue<c_spawn_vehicle_entry> entries;
+    for (const auto& [definition, count] : c_vehicle_bill(vehicle).get_counts())
+        entries.push_back({definition->name, static_cast<int32_t>(count)});
+    return entries;
+}
+
+// Sends the spawn message and leaves, once the editor asks for that.
+void c_game_state_vehicle_editor::act_on_requests(const c_game_state_context& context)
+{
+    mm_network_api& network = *context.application_data.network;
+    if (const auto spawn = std::exchange(editor->spawn_request, std::nullopt); spawn && network.host_peer)
+        queue_message_client_to_server_request_spawn_vehicle(
+            network.pending_single_messages, spawn->transform, spawn->edit_grid_id, spawn->edit_grid_position,
+            spawn->vehicle_data, list_components(*editor->document.vehicle), network.own_peer_id, spawn->vehicle_name);
+    if (editor->wants_to_leave)
+        context.states.requested_index = e_game_state::simulation;
+}
+
+void c_game_state_vehicle_editor::render(const c_game_state_context& context, c_renderer& renderer)
+{
+    if (is_editing_microcontroller())
+        return microcontroller->render();
+    view->render(renderer, output);
+    ui->render();
+}
+
+// ---- Panel actions ----
+
+void c_game_state_vehicle_editor::open_microcontroller_editor(c_microprocessor_definition* placed)
+{
+    if (is_editing_microcontroller())
+        return;
+    editor->set_tool(e_editor_tool::microcontroller);
+    microcontroller->enter(*ui);
+    microcontroller->is_editing_placed = placed != nullptr;
+    if (placed)
+        microcontroller->edit_copy_of(*placed);
+}
+
+// Opens the editor for the selected microcontroller or for stored ones, and returns from it.
+bool c_game_state_vehicle_editor::handle_microcontroller_action(e_editor_action action)
+{
+    const std::optional<c_editor_cell> selected = editor->selected_component;
+    c_editor_component* const component = selected ? editor->document.find(*selected) : nullptr;
+    c_scene_vehicle_component_microprocessor* const carrier = component ? component->as_microprocessor() : nullptr;
+    switch (action)
+    {
+    case e_editor_action::open_microcontroller_editor:
+        open_microcontroller_editor(nullptr);
+        return true;
+    case e_editor_action::edit_placed_microcontroller:
+        if (carrier)
+            editor->set_page(e_editor_page::confirm_microcontroller);
+        return true;
+    case e_editor_action::confirm_microcontroller:
+        if (carrier)
+            open_microcontroller_editor(&carrier->design);
+        return true;
+    case e_editor_action::cancel_microcontroller:
+    case e_editor_action::close_microcontroller_editor:
+        microcontroller->leave();
+        editor->set_tool(carrier ? e_editor_tool::select : e_editor_tool::place);
+        editor->set_page(e_editor_page::main);
+        if (carrier)
+            editor->selected_component = selected;
+        return true;
+    case e_editor_action::apply_microcontroller:
+        microcontroller->leave();
+        editor->apply_microcontroller(microcontroller->definition);
+        return true;
+    default:
+        return false;
+    }
+}
+
+void c_game_state_vehicle_editor::handle_ui_action(const c_game_state_context& context, uint32_t action)
+{
+    if (!ui || (is_editing_microcontroller() && microcontroller->handle_ui_action(action)))
+        return;
+    const auto id = static_cast<e_editor_action>(action);
+    if (id == e_editor_action::spawn_if_clear)
+        editor->surroundings.is_workbench_blocked = is_workbench_blocked(*scene, editor->document.workbench);
+    if (!panels->handle_action(action) && !handle_microcontroller_action(id))
+        editor->handle_action(id);
+}
+
+// ---- Input ----
+
+bool c_game_state_vehicle_editor::on_char_input(const c_game_state_context& context, uint32_t character)
+{
+    if (!ui)
+        return false;
+    if (is_editing_microcontroller())
+        return microcontroller->on_char_input(character);
+    mm_ui_element* const focus = ui->context.focus_element;
+    if (focus)
+        focus->handle_char(ui->context, character);
+    return focus != nullptr;
+}
+
+void c_game_state_vehicle_editor::on_key_repeat(const c_game_state_context& context, int32_t key)
+{
+    if (mm_ui_element* const focus = ui ? ui->context.focus_element : nullptr)
+        focus->handle_key_repeat(ui->context, key);
+}
+
+bool c_game_state_vehicle_editor::on_key(const c_game_state_context& context, int32_t key, int32_t action)
+{
+    if (!ui)
+        return false;
+    if (is_editing_microcontroller())
+        return microcontroller->on_key(key, action);
+    const bool is_press = action == press_action;
+    if (is_press && key == key_tab && editor->page == e_editor_page::main)
+        ui->context.actions.push_back(static_cast<uint32_t>(e_editor_action::toggle_inventory));
+    // An edit box consumes every key, and a missed release would leave one held.
+    if (!is_press)
+        editor->on_key(key, false);
+    if (mm_ui_element* const focus = ui->context.focus_element; focus && focus->handle_key(ui->context, key, action))
+        return true;
+    if (panels->on_key(key, action))
+        return true;
+    if (is_press)
+        editor->on_key(key, true);
+    return false;
+}
+
+void c_game_state_vehicle_editor::on_mouse_move(const c_game_state_context& context, const mm_pointer_event& pointer,
+                                                float dx, float dy, int32_t wheel_steps)
+{
+    if (!ui)
+        return;
+    const mm_vec2 moved = {dx, dy};
+    if (is_editing_microcontroller())
+        return microcontroller->on_mouse_move(pointer.position, moved, wheel_steps);
+    panels->on_mouse_move(pointer.position, moved);
+    const bool is_taken = ui->handle_mouse_move(pointer.position, moved, wheel_steps);
+    editor->on_mouse_move(pointer.position, moved, wheel_steps, is_taken);
+    if (!is_taken && editor->page == e_editor_page::main)
+        view->on_mouse_move(pointer.position, moved);
+}
+
+void c_game_state_vehicle_editor::on_mouse_button(const c_game_state_context& context, const mm_pointer_event& pointer,
+                                                  int32_t button, int32_t action)
+{
+    if (!ui)
+        return;
+    if (is_editing_microcontroller())
+    {
+        microcontroller->on_mouse_button(button, action);
+        return;
+    }
+    panels->on_mouse_button(button, action);
+    const bool is_taken =
+        ui->handle_mouse_button(pointer.position, button, action) || view->on_mouse_button(button, action);
+    update_surroundings(context);
+    editor->on_mouse_button(button, action == press_action, is_taken);
+}
+
+void c_game_state_vehicle_editor::on_gamepad_buttons(const c_game_state_context& context,
+                                                     const mm_joystick_state& gamepad, int32_t button, int32_t action)
+{
+    if (ui && action == press_action &&
+        c_input_control{.pad = gamepad.id, .pad_button = button}.is_bound_to(action_ui_back))
+        ui->context.actions.push_back(static_cast<uint32_t>(e_editor_action::exit));
+}
+
+bool c_game_state_vehicle_editor::is_gameplay_input_enabled() const
+{
+    return editor && editor->is_turning_free_camera();
+}
