@@ -1,6 +1,7 @@
 // The state of one build of the world's draw lists, shared by the files of this folder.
 #pragma once
 
+#include "foundation/math/transforms.h"
 #include "foundation/math/values.h"
 #include "render/scene/draw_lists/mesh_submission.h"
 #include "render/scene/draw_lists/render_resource_set.h"
@@ -56,25 +57,6 @@ struct c_world_build
     mm_color8 particle_tint = {};
     mm_mat4d surface_offset = {}; // Moves foam and the sea slightly away from the camera.
 };
-
-inline mm_mat4d make_translation(const mm_vec3d& position)
-{
-    mm_mat4d transform;
-    mat4d_get_translation(transform) = position;
-    return transform;
-}
-
-inline mm_mat4d make_scaling(double x, double y, double z)
-{
-    mm_mat4d transform;
-    mat4d_set_scale(transform, x, y, z);
-    return transform;
-}
-
-inline mm_mat4d make_scaling(double scale)
-{
-    return make_scaling(scale, scale, scale);
-}
 
 inline mm_mat4d make_euler_transform(const mm_vec3d& position, const mm_vec3& angles)
 {
