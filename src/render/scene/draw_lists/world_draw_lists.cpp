@@ -228,6 +228,8 @@ void build_world_draw_lists(c_resource_manager_deferred& deferred, c_scene& scen
     draw_placement_preview(build);
     if (build.is_world_view)
         draw_world(build);
+    else if (view.editor_world_visible)
+        draw_ocean_patches(build);
     draw_sky_dome(build);
     set.sort_by_distance();
 }

@@ -83,7 +83,10 @@
     X(depth_cheap, "depth_cheap", mesh, color, "")                                                                     \
     X(depth_anim_cheap, "depth_anim_cheap", skinned, color, "")                                                        \
     X(depth_instanced_cheap, "depth_instanced_cheap", mesh, color, "")                                                 \
-    X(depth_ocean_cheap, "depth_ocean_cheap", patch, gbuffer, "")
+    X(depth_ocean_cheap, "depth_ocean_cheap", patch, gbuffer, "")                                                      \
+    X(editor, "editor", mesh, color, "")                                                                               \
+    X(opaque_solid_color, "editor_overlay", mesh, color, "SHADED=0")                                                   \
+    X(selection_widget, "editor_overlay", mesh, color, "SHADED=1")
 
 enum class e_material : uint32_t
 {

@@ -1,0 +1,3 @@
+#include "common.glsl"
+#include "vertex.glsl"
+#include "mesh.glsl"
