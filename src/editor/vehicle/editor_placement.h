@@ -59,6 +59,8 @@ public:
     // Returns the entry's twin across the symmetry plane, in the body that it would attach to.
     std::optional<c_ghost_entry> mirror_placement(const c_ghost_entry& entry) const;
     bool is_ghost_attached(const c_ghost_entry& entry) const;
+    // Returns the part in no body, unpainted; null if its definition has no component class.
+    std::unique_ptr<c_editor_component> make_component(const c_ghost_entry& entry) const;
 
     // ---- Commits. Each is one undo step and includes the mirror images ----
 
@@ -74,7 +76,6 @@ public:
     std::vector<c_editor_cell> erase_targets;
 
 private:
-    std::unique_ptr<c_editor_component> make_component(const c_ghost_entry& entry) const;
     void place(const c_ghost_entry& entry, mm_color8 color, std::vector<c_editor_component*>& placed);
     std::optional<uint32_t> find_mirror_anchor(const mm_vec3i& hit, const mm_vec3i& adjacent) const;
     void orient(const c_vehicle_voxel_hit& hit);

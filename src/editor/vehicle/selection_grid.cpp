@@ -59,13 +59,19 @@ void c_selection_grid::update_cells()
         copy_box(/*cuts*/ false);
 }
 
-void c_selection_grid::fit_to(c_editor_component& component, bool keeps_box)
+c_voxel_box c_selection_grid::get_box_around(c_editor_component& component, bool keeps_box) const
 {
     c_voxel_box bounds = keeps_box ? cells : editing::get_box(component);
     for (const c_editor_component* const half : {&component, editing::get_other_half(component)})
         if (half)
             bounds = {c_voxel_box::between(bounds.min, editing::get_box(*half).min).min,
                       c_voxel_box::between(bounds.max, editing::get_box(*half).max).max};
+    return bounds;
+}
+
+void c_selection_grid::fit_to(c_editor_component& component, bool keeps_box)
+{
+    const c_voxel_box bounds = get_box_around(component, keeps_box);
     transform = {};
     set_cells(bounds);
     copy_box(/*cuts*/ false);

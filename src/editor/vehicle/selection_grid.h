@@ -28,6 +28,8 @@ public:
 
     void update_cells(); // call after changing `box` or `transform`
     void fit_to(c_editor_component& component, bool keeps_box);
+    // Returns the box that fit_to would select.
+    c_voxel_box get_box_around(c_editor_component& component, bool keeps_box) const;
     void copy_box(bool cuts); // updates `content` without freezing it
     void take(bool cuts);
     void take_loaded(std::unique_ptr<c_scene_vehicle> loaded);

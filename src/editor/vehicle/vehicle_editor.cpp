@@ -38,6 +38,14 @@ bool c_vehicle_editor::is_building_tool() const
     return tool == e_editor_tool::place || tool == e_editor_tool::erase || tool == e_editor_tool::paint;
 }
 
+bool c_vehicle_editor::is_drag_measured() const
+{
+    const bool has_preview =
+        tool == e_editor_tool::place ? !placement.ghost_entries.empty() : tool == e_editor_tool::erase;
+    return document.options.toggles[show_measurements] && has_preview && is_dragging() &&
+           placement.drag_box_start.origin.voxel != placement.drag_box_end.origin.voxel;
+}
+
 // Records a paint stroke and abandons a drag, before something else changes the vehicle or the tool.
 void c_vehicle_editor::end_gesture()
 {

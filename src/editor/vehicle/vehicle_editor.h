@@ -146,6 +146,11 @@ public:
     // Gives the selected microcontroller an edited design, and shows the outcome.
     void apply_microcontroller(c_microprocessor_definition& design);
 
+    bool is_building_tool() const;                      // place, erase or paint
+    bool is_pressed() const { return is_tool_pressed; } // the left button started an edit
+    bool is_drag_measured() const;                      // a drag spans several voxels, and measurements are on
+    mm_vec2 get_pointer() const { return pointer_position; }
+
     c_editor_document document;
     c_editor_camera camera;
     c_editor_placement placement;
@@ -180,7 +185,6 @@ public:
     bool wants_to_leave = false;
 
 private:
-    bool is_building_tool() const;
     bool is_pointer_blocked() const { return surroundings.is_pointer_blocked || page != e_editor_page::main; }
     bool is_dragging() const { return is_tool_pressed && press_travel > 1e-10f; }
     c_editor_pick pick() const;

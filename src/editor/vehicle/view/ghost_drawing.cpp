@@ -1,0 +1,248 @@
+// What the place and erase tools are about to change: ghosts of the new parts, and red marks on what is in the way.
+#include "editor/vehicle/view/editor_frame.h"
+#include "foundation/math/transforms.h"
+#include "render/scene/draw_lists/mesh_submission.h"
+#include "vehicle/framework/component_list.h"
+
+#include <map>
+#include <set>
+
+namespace
+{
+constexpr mm_color8 blocked_color = {255, 0, 0, 100}, unavailable_color = {255, 0, 0, 50};
+
+// The parts being placed, one component for each definition, however many cells a drag has.
+class ghost_parts
+{
+public:
+    explicit ghost_parts(const c_editor_frame& frame) : frame(frame) {}
+
+    // Returns null if the definition has no component class.
+    c_editor_component* find(const c_vehicle_component_definition& definition)
+    {
+        const auto [entry, is_new] = components.try_emplace(&definition);
+        if (is_new)
+            entry->second = frame.editor.placement.make_component({{}, &definition});
+        if (is_new && entry->second)
+            entry->second->set_colour(frame.editor.paint.colour);
+        return entry->second.get();
+    }
+
+private:
+    const c_editor_frame& frame;
+    std::map<const c_vehicle_component_definition*, std::unique_ptr<c_editor_component>> components;
+};
+
+std::optional<c_ghost_entry> get_mirrored(const c_editor_frame& frame, const c_ghost_entry& entry)
+{
+    const c_editor_document& document = frame.editor.document;
+    const std::optional<mm_vec3i> voxel = document.symmetry.mirror(entry.cell.voxel);
+    if (!voxel)
+        return {};
+    return c_ghost_entry{{*voxel, entry.cell.body_id},
+                         &editing::get_mirror_variant(*entry.definition, frame.editor.placement.placement.rotation,
+                                                      document.symmetry.get_axis())};
+}
+
+bool is_in_drag_box(const c_editor_frame& frame, const mm_vec3i& voxel)
+{
+    const c_editor_placement& placement = frame.editor.placement;
+    return frame.editor.is_pressed() &&
+           c_voxel_box::between(placement.drag_box_start.origin.voxel, placement.drag_box_end.origin.voxel)
+               .contains(voxel);
+}
+
+// Returns the pose in which a ghost is shown. A single one eases toward its cell.
+mm_mat4d get_ghost_transform(const c_editor_frame& frame, const c_ghost_entry& entry, bool is_eased)
+{
+    const vehicle_editor_placement& placement = frame.editor.placement.placement;
+    const mm_vec3d position =
+        is_eased ? vec3d_init_from_vec3(placement.shown_position * voxel_size) : editing::to_meters(entry.cell.voxel);
+    mm_mat4d rotation;
+    mat4d_set_rotation(rotation, placement.shown_rotation);
+    return frame.editor.document.get_body_transform(entry.cell.body_id) * make_translation(position) * rotation;
+}
+
+void add_ghost(const c_editor_frame& frame, const c_editor_component& part, const mm_mat4d& transform)
+{
+    const bool has_outline = frame.editor.document.options.toggles[show_grid_lines];
+    for (const c_mesh_render_instance& piece : frame.build_component(part, transform, has_outline))
+    {
+        const c_draw_placement at = get_placement(piece);
+        const c_draw_style style = {.light_factor = editor_light_factor,
+                                    .color_1 = piece.colours.a,
+                                    .color_2 = piece.colours.b,
+                                    .color_3 = piece.colours.c,
+                                    .opacity = piece.value,
+                                    .cull_front = piece.cull_front};
+        if (piece.layer == mesh_material_glass)
+            frame.set.add_glass_item(frame.get_eye(), frame.get_range(piece), at,
+                                     {.color_1 = glass_color, .cull_front = piece.cull_front});
+        else if (piece.layer == mesh_material_additive)
+            frame.set.add_sorted_mesh_instance(frame.get_eye(), frame.get_range(piece), at, style);
+        else
+            frame.set.add_mesh_instance(frame.get_range(piece), at, style);
+    }
+}
+
+void add_mirrored_ghost(const c_editor_frame& frame, const c_editor_component& part, const mm_mat4d& transform)
+{
+    const mm_color8 paint = frame.editor.paint.colour;
+    const auto darken = [](uint8_t channel) { return static_cast<uint8_t>(channel - channel * 0.9f); };
+    const mm_color8 color = {darken(paint.r), darken(paint.g), darken(paint.b), 150};
+    for (const c_mesh_render_instance& piece : frame.build_component(part, transform))
+        frame.set.add_glass_item(
+            frame.get_eye(), frame.get_range(piece), get_placement(piece),
+            {.light_factor = editor_light_factor, .color_1 = color, .cull_front = piece.cull_front});
+}
+
+// ---- Voxel faces ----
+
+void draw_voxel_face(const c_editor_frame& frame, const mm_mat4d& body, const mm_vec3i& voxel,
+                     const mm_vec3i& direction, mm_color8 color, bool is_on_top)
+{
+    mm_mat4d turn;
+    mat4d_set_rotation_z_to_direction(turn, vec3i_to_vec3(direction));
+    frame.overlays.add({.mesh = mesh_plane,
+                        .transform = body * make_translation(editing::to_meters(voxel)) * turn *
+                                     make_translation({0, 0, voxel_size / 2}),
+                        .color = color,
+                        .is_on_top = is_on_top});
+}
+
+// Draws the faces between the voxels and all others.
+void draw_voxel_hull(const c_editor_frame& frame, const mm_mat4d& body, const std::set<c_editor_cell>& voxels,
+                     mm_color8 color, bool is_on_top)
+{
+    for (const c_editor_cell& cell : voxels)
+        for (uint32_t side = 0; side < 6; ++side)
+            if (const mm_vec3i direction = voxel_direction_to_vector(side); !voxels.contains({cell.voxel + direction}))
+                draw_voxel_face(frame, body, cell.voxel, direction, color, is_on_top);
+}
+
+void draw_voxel_outline(const c_editor_frame& frame, const mm_mat4d& body, const c_editor_component& component,
+                        mm_color8 color)
+{
+    std::set<c_editor_cell> voxels;
+    for (const c_vehicle_component_voxel& voxel : component.get_voxels())
+        voxels.insert({component.to_body_voxel(voxel.position)});
+    draw_voxel_hull(frame, body, voxels, color, /*is_on_top*/ false);
+}
+
+// Returns true if the part is taken by another one or outside the workbench at this voxel.
+bool is_blocked(const c_editor_document& document, const mm_vec3i& voxel)
+{
+    return document.vehicle->find_component_at_voxel(voxel) || !document.is_in_workbench(voxel);
+}
+
+// Marks the voxels where a part can't be, and its faces that touch others without joining any.
+void draw_ghost(const c_editor_frame& frame, const c_editor_component& ghost, const mm_mat4d& body)
+{
+    const c_editor_document& document = frame.editor.document;
+    std::set<c_editor_cell> blocked;
+    const auto mark_blocked = [&](std::span<const c_vehicle_component_voxel> voxels, const mm_vec3i& offset)
+    {
+        for (const c_vehicle_component_voxel& voxel : voxels)
+            if (const mm_vec3i at = ghost.to_body_voxel(voxel.position + offset); is_blocked(document, at))
+                blocked.insert({at});
+    };
+    mark_blocked(ghost.get_voxels(), {});
+    if (ghost.definition->flags & component_flag_has_second_half)
+        if (const auto* const child = document.library.find_definition(ghost.definition->settings->child_name))
+            mark_blocked(child->get_variant(ghost.definition->mirror_bits).voxels,
+                         ghost.definition->voxel_location_child);
+    draw_voxel_hull(frame, body, blocked, blocked_color, /*is_on_top*/ true);
+
+    std::vector<std::pair<mm_vec3i, mm_vec3i>> unmatched;
+    for (const c_vehicle_component_surface& surface : ghost.get_surfaces())
+    {
+        const mm_vec3i voxel = ghost.to_body_voxel(surface.position);
+        const mm_vec3i facing = ghost.rotation * voxel_direction_to_vector(surface.orientation);
+        const c_editor_component* const other = document.vehicle->find_component_at_voxel(voxel + facing);
+        if (!other)
+            continue;
+        if (can_surfaces_join(&surface, other->find_surface_at(other->to_definition_voxel(voxel + facing),
+                                                               vector_to_voxel_direction(editing::scaled(facing, -1)))))
+            return;
+        unmatched.emplace_back(voxel, facing);
+    }
+    for (const auto& [voxel, facing] : unmatched)
+        draw_voxel_face(frame, body, voxel, facing, blocked_color, /*is_on_top*/ true);
+}
+
+// `ghost` is moved to the entry's cell.
+void draw_ghost_entry(const c_editor_frame& frame, const c_ghost_entry& entry, c_editor_component& ghost)
+{
+    const mm_mat4d body = frame.editor.document.get_body_transform(entry.cell.body_id);
+    ghost.voxel_position = entry.cell.voxel;
+    if (c_editor_document::is_locked(*entry.definition))
+        draw_voxel_outline(frame, body, ghost, unavailable_color);
+    else
+        draw_ghost(frame, ghost, body);
+}
+
+// Colors the face that a single part is placed against.
+void draw_attachment_face(const c_editor_frame& frame, const c_ghost_entry& entry)
+{
+    constexpr mm_color8 attached_color = {0, 255, 255, 100};
+    const vehicle_editor_placement& placement = frame.editor.placement.placement;
+    const mm_vec3i direction = placement.adjacent.voxel - placement.hit.voxel;
+    if (frame.editor.document.find(placement.hit) && editing::dot(direction, direction) == 1)
+        draw_voxel_face(frame, frame.editor.document.get_body_transform(placement.hit.body_id), placement.hit.voxel,
+                        direction, frame.editor.placement.is_ghost_attached(entry) ? attached_color : blocked_color,
+                        /*is_on_top*/ true);
+}
+} // namespace
+
+void add_ghosts(const c_editor_frame& frame)
+{
+    const std::vector<c_ghost_entry>& entries = frame.editor.placement.ghost_entries;
+    ghost_parts parts(frame);
+    for (const c_ghost_entry& entry : entries)
+    {
+        if (const c_editor_component* const part = parts.find(*entry.definition))
+            add_ghost(frame, *part, get_ghost_transform(frame, entry, entries.size() == 1));
+        const std::optional<c_ghost_entry> mirrored = get_mirrored(frame, entry);
+        if (mirrored && !is_in_drag_box(frame, mirrored->cell.voxel))
+            if (const c_editor_component* const part = parts.find(*mirrored->definition))
+                add_mirrored_ghost(frame, *part, get_ghost_transform(frame, *mirrored, false));
+    }
+}
+
+void draw_ghost_overlays(const c_editor_frame& frame)
+{
+    const std::vector<c_ghost_entry>& entries = frame.editor.placement.ghost_entries;
+    ghost_parts parts(frame);
+    for (const c_ghost_entry& entry : entries)
+        if (c_editor_component* const part = parts.find(*entry.definition))
+            draw_ghost_entry(frame, entry, *part);
+    if (!entries.empty())
+        draw_attachment_face(frame, entries[0]);
+}
+
+void draw_mirrored_ghosts(const c_editor_frame& frame)
+{
+    ghost_parts parts(frame);
+    for (const c_ghost_entry& entry : frame.editor.placement.ghost_entries)
+        if (const std::optional<c_ghost_entry> mirrored = get_mirrored(frame, entry))
+            if (c_editor_component* const part = parts.find(*mirrored->definition))
+                draw_ghost_entry(frame, *mirrored, *part);
+}
+
+void draw_erase_preview(const c_editor_frame& frame)
+{
+    const c_editor_document& document = frame.editor.document;
+    std::set<const c_editor_component*> erased;
+    for (const c_editor_cell& cell : frame.editor.placement.erase_targets)
+    {
+        const c_editor_component* const target = document.find(cell);
+        if (!target)
+            continue;
+        erased.insert(target);
+        if (const c_editor_component* const mirrored = document.find_mirrored_component(*target))
+            erased.insert(mirrored);
+    }
+    for (const c_editor_component* const component : erased)
+        draw_voxel_outline(frame, document.get_body_transform(component->body->unique_id), *component,
+                           unavailable_color);
+}

@@ -1,0 +1,118 @@
+#include "editor/vehicle/vehicle_editor.h"
+#include "editor/vehicle/vehicle_editor_state.h"
+#include "editor/vehicle/view/vehicle_editor_view.h"
+#include "platform/application_data.h"
+#include "platform/input/pointer_event.h"
+#include "render/scene/draw_lists/render_resource_set.h"
+#include "render/scene/renderer.h"
+#include "scene/sky_state.h"
+#include "support/off_screen.h"
+#include "support/process_state.h"
+#include "support/vehicle_rig.h"
+#include "vehicle/framework/definition/definition_library.h"
+
+namespace
+{
+using action = e_editor_action;
+constexpr mm_vec3d bench_position = {300, 20, -200};
+
+// A boat with a deck house, some machinery and links, on a workbench of 8 m.
+vehicle_design make_boat()
+{
+    return vehicle_design()
+        .shell({-3, 0, -6}, {3, 3, 6})
+        .add("seat_helm", {0, 4, -2})
+        .add("battery_small", {-2, 4, 3})
+        .add("motor_small", {2, 4, 3})
+        .add("button_toggle", {0, 4, 2})
+        .link({-2, 4, 3}, {2, 4, 3}, e_logic_node_type::electric)
+        .next_body()
+        .fill({-2, 4, 5}, {2, 5, 5});
+}
+
+struct vehicle_editor_picture_slow : testing::Test
+{
+    vehicle_editor_picture_slow()
+    {
+        renderer.initialise(platform, application_data, manager, {.shadow_resolution = e_graphics_quality::low});
+        rig.scene.create_resources(rig.files, deferred);
+        render_resources.load(rig.files, deferred);
+        rig.scene.sky_state->sample_keyframes(0.5f, {}, 0);
+        rig.scene.sky_state->update_sun_and_moon(0.5f);
+        states.current_index = states.requested_index = e_game_state::vehicle_editor;
+        state.output = screen.target;
+        state.initialise(platform, manager, application_data, rig.scene, logic_to_game);
+        state.editor->document.workbench = {"bench", {}, {8, 8, 8}};
+        mat4d_get_translation(state.editor->document.workbench.transform) = bench_position;
+        enter(make_boat());
+    }
+    ~vehicle_editor_picture_slow() override { state.unload(platform, application_data); }
+
+    void enter(const vehicle_design& design)
+    {
+        const std::string text = design.to_xml();
+        states.edit_request.design = mm_buffer(text.data(), text.size());
+        state.enter(context);
+        state.on_key(context, 13, 1); // "1" chooses the block
+    }
+    void point_at(const mm_vec3i& voxel, double height = 0.12)
+    {
+        c_vehicle_editor& editor = *state.editor;
+        const mm_vec2 point = editor.camera.camera.project_to_screen(
+            editor.document.vehicle->transform * (editing::to_meters(voxel) + mm_vec3d{0, height, 0}));
+        pointer.position = {point.x, -point.y};
+        state.on_mouse_move(context, pointer, 0.1f, 0, 0);
+        for (int tick = 0; tick < 15; ++tick) // the ghost eases to its place
+            state.update(context, logic_to_game);
+    }
+    void press(bool is_press = true) { state.on_mouse_button(context, pointer, 0, is_press); }
+    void choose(action id) { state.handle_ui_action(context, static_cast<uint32_t>(id)); }
+    test_image capture(const char* name)
+    {
+        state.update(context, logic_to_game);
+        state.render(context, renderer); // requests the resources
+        while (manager.process_pending(platform.file_system))
+            continue;
+        const test_image image = screen.capture([&] { state.render(context, renderer); });
+        image.save(std::string("vehicle_editor_") + name);
+        return image;
+    }
+
+    const scoped_process_state process{e_test_role::hosting_player};
+    mm_platform platform;
+    uint64_t connect_target = 0;
+    c_application_data application_data{nullptr, connect_target, nullptr};
+    mm_resource_manager manager;
+    c_resource_manager_deferred deferred, state_resources;
+    c_render_resource_set render_resources;
+    vehicle_rig rig;
+    off_screen screen = {platform, manager, 1280, 720};
+    c_renderer renderer;
+    c_game_state_indices states;
+    c_game_to_logic_queue game_to_logic;
+    c_logic_to_game_queue logic_to_game;
+    c_game_state_context context = {platform, application_data, states, game_to_logic};
+    c_game_state_vehicle_editor state{state_resources, render_resources};
+    mm_pointer_event pointer;
+};
+} // namespace
+
+TEST_F(vehicle_editor_picture_slow, each_tool_has_its_own_picture)
+{
+    std::vector<test_image> images;
+    for (const auto& [tool, name] : {std::pair(e_editor_tool::place, "place"),
+                                     {e_editor_tool::erase, "erase"},
+                                     {e_editor_tool::select, "select"},
+                                     {e_editor_tool::logic, "logic"},
+                                     {e_editor_tool::merge, "merge"},
+                                     {e_editor_tool::move, "move"},
+                                     {e_editor_tool::selection_grid, "grid"},
+                                     {e_editor_tool::paint, "paint"}})
+    {
+        state.editor->set_tool(tool);
+        point_at({0, 3, 6});
+        images.push_back(capture(name));
+        for (size_t i = 0; i + 1 < images.size(); ++i)
+            EXPECT_FALSE(images[i] == images.back()) << name;
+    }
+}
