@@ -159,6 +159,14 @@ void c_vehicle_editor::update_tool()
 
 // ---- The mouse ----
 
+void c_vehicle_editor::release_input()
+{
+    end_gesture();
+    ctrl_down = alt_down = shift_down = false;
+    std::ranges::fill(buttons_down, false);
+    std::ranges::fill(camera.move_keys, false);
+}
+
 void c_vehicle_editor::on_mouse_move(mm_vec2 position, mm_vec2 delta, int32_t wheel_steps, bool is_taken)
 {
     pointer_position = position;

@@ -30,9 +30,8 @@ void c_vehicle_editor::new_vehicle(const mm_buffer& design)
 
 void c_vehicle_editor::enter(const c_editor_workbench& workbench, const mm_buffer& design)
 {
-    ctrl_down = alt_down = shift_down = wants_to_leave = false;
-    std::ranges::fill(buttons_down, false);
-    std::ranges::fill(camera.move_keys, false);
+    release_input();
+    wants_to_leave = false;
     autosave_ticks = 0;
     spawn_request.reset();
     set_tool(e_editor_tool::place);

@@ -324,6 +324,12 @@ void c_game_state_vehicle_editor::on_gamepad_buttons(const c_game_state_context&
         ui->context.actions.push_back(static_cast<uint32_t>(e_editor_action::exit));
 }
 
+void c_game_state_vehicle_editor::release_input()
+{
+    if (editor)
+        editor->release_input();
+}
+
 bool c_game_state_vehicle_editor::is_gameplay_input_enabled() const
 {
     return editor && editor->is_turning_free_camera();

@@ -46,6 +46,7 @@ public:
     void on_gamepad_buttons(const c_game_state_context& context, const mm_joystick_state& gamepad, int32_t button,
                             int32_t action) override;
     void handle_ui_action(const c_game_state_context& context, uint32_t action) override;
+    void release_input() override;
     bool is_gameplay_input_enabled() const override; // True while the mouse turns the free camera.
 
     // Declared in the order in which they depend on each other. The first two exist from initialise to unload, the

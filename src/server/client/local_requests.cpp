@@ -21,12 +21,10 @@ void c_session_client::collect_local_requests(mm_network_api& network, c_request
     session.logic.local_player->is_in_vehicle_editor = state == e_game_state::vehicle_editor;
     if (character) // it stands still unless collect_input gives it the player's input
         character->input.clear();
-    if (state == e_game_state::simulation)
-    {
+    if (state == e_game_state::simulation || is_editor(state)) // in an editor, the player has released all controls
         collect_input(out);
-        if (character)
-            collect_movement(network, *character, out);
-    }
+    if (state == e_game_state::simulation && character)
+        collect_movement(network, *character, out);
     for (const mm_string& line : chat_lines)
         queue_send_chat_message(out, line);
     chat_lines.clear();

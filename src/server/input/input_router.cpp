@@ -192,7 +192,8 @@ void c_input_router::handle_global_pad_button(int32_t pad, int32_t button, int32
 
 template <class mapper> void c_input_router::update_character_input(mapper map)
 {
-    const bool is_blocked = menus.pause_menu->is_open() || application.simulation->is_character_blocked();
+    const bool is_blocked = menus.pause_menu->is_open() || application.simulation->is_character_blocked() ||
+                            is_editor(application.game_states->current_index);
     const std::lock_guard guard(application.simulation->input_lock);
     c_character_input& input = application.simulation->player_input;
     if (!is_blocked)

@@ -140,6 +140,8 @@ void c_menu_controller::refresh_pause_menu_entries(const mm_network_api& network
 void c_menu_controller::toggle_pause_menu()
 {
     ui->clear_interaction();
+    if (application.game_states->current)
+        application.game_states->current->release_input();
     if (!application.simulation->is_world_ready())
         return close_map();
 

@@ -1,0 +1,89 @@
+// The editors' game states in a process without a display.
+#include "editor/character/character_editor_state.h"
+#include "editor/vehicle/vehicle_editor.h"
+#include "editor/vehicle/vehicle_editor_state.h"
+#include "platform/application_data.h"
+#include "platform/input/pointer_event.h"
+#include "render/base/resources/deferred_resources.h"
+#include "render/base/resources/resource_manager.h"
+#include "render/scene/draw_lists/render_resource_set.h"
+#include "support/interface_on_screen.h"
+#include "support/live_world.h"
+
+namespace
+{
+// Owns what the scene's graphics resources refer to, so it must outlive the scene.
+struct editor_resources
+{
+    mm_resource_manager manager;
+    c_resource_manager_deferred deferred;
+    c_render_resource_set render_resources;
+};
+
+struct editor_states : editor_resources, live_world
+{
+    editor_states()
+    {
+        g_is_dedicated_server = false;
+        open_wide_screen(platform);
+        scene.tech_tree->load_definitions(files);
+    }
+
+    void send_every_input(c_game_state& state)
+    {
+        const e_game_state shown = states.requested_index;
+        mm_joystick_state gamepad;
+        for (int32_t code = 0; code < 140; ++code)
+            for (const int32_t action : {1, 0})
+            {
+                state.on_key(context, code, action);
+                state.on_key_repeat(context, code);
+                state.on_char_input(context, code);
+                state.on_mouse_move(context, {{code / 70.0f - 1, 0.1f}}, 0.1f, 0, code % 3 - 1);
+                state.on_mouse_button(context, {{code / 70.0f - 1, 0.1f}}, code % 4, action);
+                state.on_gamepad_axes(context, gamepad);
+                state.on_gamepad_buttons(context, gamepad, code, action);
+                state.handle_ui_action(context, code);
+                state.update(context, logic_to_game);
+                if (states.requested_index != shown) // the action left the editor
+                {
+                    state.leave(context);
+                    states.requested_index = shown;
+                    state.enter(context);
+                }
+            }
+    }
+    template <class function> void visit(function make_state, int times)
+    {
+        for (int i = 0; i < times; ++i)
+        {
+            const std::unique_ptr<c_game_state> state = make_state();
+            state->initialise(platform, manager, application_data, scene, logic_to_game);
+            if (i == 0)
+            {
+                state->enter(context);
+                send_every_input(*state);
+                state->leave(context);
+            }
+            state->unload(platform, application_data);
+        }
+    }
+
+    mm_platform platform;
+    uint64_t connect_target = 0;
+    const std::shared_ptr<mm_network_api> link = std::make_shared<mm_network_api>();
+    c_application_data application_data{link, connect_target, std::make_shared<c_character_visual_data>()};
+    c_game_state_indices states;
+    c_game_to_logic_queue game_to_logic;
+    c_logic_to_game_queue logic_to_game;
+    const c_game_state_context context = {platform, application_data, states, game_to_logic};
+};
+} // namespace
+
+TEST_F(editor_states, survive_every_input_and_action_without_graphics)
+{
+    states.requested_index = e_game_state::vehicle_editor;
+    visit([&] { return std::make_unique<c_game_state_vehicle_editor>(deferred, render_resources); }, 100);
+    states.requested_index = e_game_state::character_editor;
+    visit([&] { return std::make_unique<c_game_state_character_editor>(render_resources); }, 100);
+}

@@ -1,0 +1,116 @@
+// A joined player who edits vehicles at an island's workbench, from the request to the vehicle in the water.
+#include "editor/vehicle/vehicle_editor.h"
+#include "editor/vehicle/vehicle_editor_state.h"
+#include "foundation/math/rigid_transform.h"
+#include "network/requests/interaction_requests.h"
+#include "network/requests/world_requests.h"
+#include "platform/input/pointer_event.h"
+#include "render/base/ui/ui.h"
+#include "scene/objects/area_objects.h"
+#include "serialisation/game_data.h"
+#include "server/characters/shared_world.h"
+#include "support/vehicle_rig.h"
+#include "tiles/definition/tile_definition.h"
+#include "tiles/pseudo_data_tile.h"
+#include "tiles/tile_streaming_manager.h"
+#include "vehicle/assembly/vehicle_files.h"
+#include "vehicle/assembly/vehicle_record_list.h"
+
+#include <gmock/gmock.h>
+
+namespace
+{
+struct vehicle_editing_slow : testing::Test
+{
+    vehicle_editing_slow()
+    {
+        EXPECT_TRUE(session.run_until([&] { return seen.get_local_character() != nullptr; }));
+        seen.is_local_appearance_ready = true;
+        EXPECT_TRUE(session.run_until([&] { return get_state() == e_game_state::simulation; }));
+        tile = seen.tiles->find_tile_at(shared_world::own(ada).get_position());
+        EXPECT_TRUE(session.run_until([&] { return tile->is_simulating(); }));
+        session.network.joined_peers[1]->is_authorized = ada.network->local_player->is_authorized = true;
+        ada.ask<c_client_to_server_request_purchase_island>(tile->index.x, tile->index.y, false);
+        EXPECT_TRUE(session.run_until([&] { return tile->is_purchased; }, 100));
+        const mm_vec3d terminal = tile->get_definition()->find_object_by_id("workbench")->get_position();
+        ada.ask<c_client_to_server_request_teleport>(terminal + mm_vec3d{-1, 0.5, 1.5});
+        session.run(90);
+    }
+
+    e_game_state get_state() const { return ada.application.get_game_state(); }
+    const c_scene_object_edit_grid& get_workbench() const
+    {
+        return *tile->get_definition()->find_object_by_id("island12_area")->as_edit_grid();
+    }
+    // Returns the vehicle that was last spawned from the workbench, or null.
+    const c_vehicle_record* find_spawned() const
+    {
+        const c_vehicle_record* found = nullptr;
+        for (const auto& record : server.vehicles->records)
+            if (record->edit_grid_id == get_workbench().id)
+                found = record.get();
+        return found;
+    }
+    int32_t& money() { return server.game_data->currency; }
+    void open_workbench()
+    {
+        ada.ask<c_client_to_server_request_use_workbench>(static_cast<int32_t>(get_workbench().object_index));
+        ASSERT_TRUE(session.run_until([&] { return get_state() == e_game_state::vehicle_editor; }, 600));
+        session.run(10);
+    }
+
+    void tap(int32_t key)
+    {
+        for (const int32_t action : {1, 0})
+            ada.application.on_key(key, action);
+        session.run(2);
+    }
+    void click(mm_vec2 point)
+    {
+        ada.application.on_mouse_move({point}, {}, 0);
+        session.run(1);
+        for (const int32_t action : {1, 0})
+            ada.application.on_mouse_button({point}, 0, action);
+        session.run(1);
+    }
+    void act(e_editor_action action)
+    {
+        state.ui->context.actions.push_back(static_cast<uint32_t>(action));
+        session.run(2);
+    }
+
+    simulated_session session{60, 0, e_test_world::islands};
+    simulated_machine& ada = session.start_client(11);
+    c_scene& seen = *ada.application.scene;
+    c_scene& server = *session.server.application.scene;
+    c_pseudo_data_tile* tile = nullptr;
+    c_game_state_vehicle_editor& state = static_cast<c_game_state_vehicle_editor&>(
+        *ada.application.game_states->states[static_cast<uint32_t>(e_game_state::vehicle_editor)]);
+};
+} // namespace
+
+TEST_F(vehicle_editing_slow, returns_a_vehicle_with_one_more_block_and_charges_for_both)
+{
+    constexpr int32_t key_digit_1 = 13, block_price = 2;
+    const int32_t before = money();
+    const uint32_t first = server.vehicles->add_record(get_workbench().transform).id;
+    ASSERT_TRUE(session.server.platform.file_system.write_user_text_file_bin(
+        get_vehicle_file_path(first), mm_string(vehicle_design().add("01_block", {}).to_xml())));
+    server.vehicles->find_record(first)->is_editable = true;
+    ASSERT_TRUE(session.run_until([&] { return seen.local_vehicles->find_vehicle(first) != nullptr; }));
+
+    open_workbench();
+    EXPECT_FALSE(server.vehicles->find_record(first));
+    EXPECT_EQ(money(), before + block_price);
+    tap(key_digit_1);
+    click({});
+    act(e_editor_action::spawn);
+    ASSERT_TRUE(session.run_until([&] { return find_spawned() != nullptr; }, 600));
+    EXPECT_EQ(get_state(), e_game_state::simulation);
+    EXPECT_EQ(money(), before - block_price);
+
+    mm_string text;
+    ASSERT_TRUE(
+        session.server.platform.file_system.read_user_text_file_bin(get_vehicle_file_path(find_spawned()->id), text));
+    EXPECT_THAT(text.c_str(), testing::HasSubstr("<vp y=\"1\"/>"));
+}
