@@ -157,8 +157,9 @@ void c_game_state_vehicle_editor::update(const c_game_state_context& context, c_
 
 static mm_ring_queue<c_spawn_vehicle_entry> list_components(const c_scene_vehicle& vehicle)
 {
+    const c_vehicle_bill bill(vehicle);
     mm_ring_queue<c_spawn_vehicle_entry> entries;
-    for (const auto& [definition, count] : c_vehicle_bill(vehicle).get_counts())
+    for (const auto& [definition, count] : bill.get_counts())
         entries.push_back({definition->name, static_cast<int32_t>(count)});
     return entries;
 }
