@@ -204,13 +204,12 @@ void c_editor_frame::add_mesh(e_editor_mesh mesh, const mm_mat4d& transform, mm_
                               {.light_factor = light_factor, .color_1 = color, .is_force_color = true});
 }
 
-c_mesh_render_list c_editor_frame::build_component(const c_editor_component& component, const mm_mat4d& transform,
-                                                   bool is_outlined) const
+c_mesh_render_list c_editor_frame::build_component(const c_editor_component& component, const mm_mat4d& transform) const
 {
     const c_vehicle_component_definition& definition = *component.definition;
     const c_component_colours colours = {component.color_base, component.color_base_2, component.color_base_3};
     c_mesh_render_list pieces;
-    component.build_static_geometry(pieces, transform, is_outlined, colours);
+    component.build_static_geometry(pieces, transform, /*use_outlined*/ false, colours);
     const c_vehicle_component_definition* const child =
         definition.flags & component_flag_has_second_half
             ? editor.document.library.find_definition(definition.settings->child_name)
@@ -218,7 +217,7 @@ c_mesh_render_list c_editor_frame::build_component(const c_editor_component& com
     if (child)
         build_component_geometry(child->get_variant(definition.mirror_bits), pieces,
                                  transform * make_translation(editing::to_meters(definition.voxel_location_child)),
-                                 is_outlined, colours);
+                                 /*use_outlined*/ false, colours);
     return pieces;
 }
 

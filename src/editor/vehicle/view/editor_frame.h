@@ -17,8 +17,7 @@ struct c_editor_frame
     // Adds every piece of an editor mesh in one color, whatever the mesh's own.
     void add_mesh(e_editor_mesh mesh, const mm_mat4d& transform, mm_color8 color, float light_factor) const;
     // Returns a component in its rest pose, together with the second half of a joint.
-    c_mesh_render_list build_component(const c_editor_component& component, const mm_mat4d& transform,
-                                       bool is_outlined = false) const;
+    c_mesh_render_list build_component(const c_editor_component& component, const mm_mat4d& transform) const;
     c_draw_range get_range(const c_mesh_render_instance& piece) const;
 
     c_vehicle_editor& editor;
@@ -56,6 +55,7 @@ void add_highlight(const c_editor_frame& frame, const c_editor_component& compon
 void add_ghosts(const c_editor_frame& frame);
 void draw_ghost_overlays(const c_editor_frame& frame);
 void draw_mirrored_ghosts(const c_editor_frame& frame);
+void draw_rotation_labels(const c_editor_frame& frame);
 void draw_erase_preview(const c_editor_frame& frame);
 
 // ---- The logic tool (logic_drawing.cpp) ----

@@ -1,6 +1,7 @@
 // What the place and erase tools are about to change: ghosts of the new parts, and red marks on what is in the way.
 #include "editor/vehicle/view/editor_frame.h"
 #include "foundation/math/transforms.h"
+#include "foundation/math/values.h"
 #include "render/scene/draw_lists/mesh_submission.h"
 #include "vehicle/framework/component_list.h"
 
@@ -65,8 +66,7 @@ mm_mat4d get_ghost_transform(const c_editor_frame& frame, const c_ghost_entry& e
 
 void add_ghost(const c_editor_frame& frame, const c_editor_component& part, const mm_mat4d& transform)
 {
-    const bool has_outline = frame.editor.document.options.toggles[show_grid_lines];
-    for (const c_mesh_render_instance& piece : frame.build_component(part, transform, has_outline))
+    for (const c_mesh_render_instance& piece : frame.build_component(part, transform))
     {
         const c_draw_placement at = get_placement(piece);
         const c_draw_style style = {.light_factor = editor_light_factor,
@@ -74,6 +74,7 @@ void add_ghost(const c_editor_frame& frame, const c_editor_component& part, cons
                                     .color_2 = piece.colours.b,
                                     .color_3 = piece.colours.c,
                                     .opacity = piece.value,
+                                    .is_force_color = piece.is_coloured, // plain surfaces have no color of their own
                                     .cull_front = piece.cull_front};
         if (piece.layer == mesh_material_glass)
             frame.set.add_glass_item(frame.get_eye(), frame.get_range(piece), at,
@@ -89,7 +90,7 @@ void add_mirrored_ghost(const c_editor_frame& frame, const c_editor_component& p
 {
     const mm_color8 paint = frame.editor.paint.colour;
     const auto darken = [](uint8_t channel) { return static_cast<uint8_t>(channel - channel * 0.9f); };
-    const mm_color8 color = {darken(paint.r), darken(paint.g), darken(paint.b), 150};
+    const mm_color8 color = {darken(paint.r), darken(paint.g), darken(paint.b), 255};
     for (const c_mesh_render_instance& piece : frame.build_component(part, transform))
         frame.set.add_glass_item(
             frame.get_eye(), frame.get_range(piece), get_placement(piece),
@@ -227,6 +228,35 @@ void draw_mirrored_ghosts(const c_editor_frame& frame)
         if (const std::optional<c_ghost_entry> mirrored = get_mirrored(frame, entry))
             if (c_editor_component* const part = parts.find(*mirrored->definition))
                 draw_ghost_entry(frame, *mirrored, *part);
+}
+
+// Draws a marker for each axis next to a single part, on the side that faces the camera. The panels name the keys.
+void draw_rotation_labels(const c_editor_frame& frame)
+{
+    const c_vehicle_editor& editor = frame.editor;
+    const c_editor_placement& placement = editor.placement;
+    if (!editor.document.options.toggles[show_rotation_labels] || placement.ghost_entries.size() != 1)
+        return;
+    const c_ghost_entry& entry = placement.ghost_entries[0];
+    const mm_vec3d center = editor.document.to_world(entry.cell);
+    const double distance = vec3d_distance(center, frame.get_eye());
+    const c_voxel_box box = c_voxel_box::between(placement.placement.rotation * entry.definition->voxel_min,
+                                                 placement.placement.rotation * entry.definition->voxel_max);
+    for (uint32_t axis = 0; axis < 3; ++axis)
+    {
+        const bool is_positive = editor.camera.camera.forward[axis] <= 0;
+        const double offset = (std::abs((is_positive ? box.max : box.min)[axis]) + 0.5) * voxel_size;
+        mm_vec3 direction;
+        direction[axis] = is_positive ? 1.0f : -1.0f;
+        mm_mat4d turn, quarter_turn;
+        mat4d_set_rotation_z_to_direction(turn, direction);
+        mat4d_set_rotation_x(quarter_turn, pi_f64 / 2); // the marker points along y
+        frame.overlays.add({.mesh = mesh_rotation_marker,
+                            .transform = make_translation(center + vec3d_init_from_vec3(direction) * offset) * turn *
+                                         quarter_turn * make_scaling(0.5 * distance, 0.1 * distance, 0.5 * distance),
+                            .color = get_palette_color(palette_slot_gizmo_red + axis),
+                            .is_on_top = true});
+    }
 }
 
 void draw_erase_preview(const c_editor_frame& frame)

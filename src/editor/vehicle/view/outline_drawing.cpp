@@ -42,10 +42,16 @@ void add_edge_line(const c_editor_frame& frame, mm_color8 color, const mm_vec3d&
     for (double offset = 0; offset < length - segment / 2 || offset == 0; offset += step)
     {
         const mm_vec3d position = start + along * offset;
-        if (vec3d_distance_squared(position, frame.get_eye()) > clear_distance * clear_distance)
-            frame.add_mesh(mesh_unit_line,
-                           make_line_frame(position, direction) * quarter_turn * make_scaling(0.06, segment, 0.06),
-                           color, 0.5f);
+        if (vec3d_distance_squared(position, frame.get_eye()) <= clear_distance * clear_distance)
+            continue;
+        const mm_mat4d bar = make_line_frame(position, direction) * quarter_turn * make_scaling(0.06, segment, 0.06);
+        if (!frame.is_world_visible)
+            frame.add_mesh(mesh_unit_line, bar, color, 0.5f);
+        else // a glow, since the world may be dark
+            for (const c_resource_submesh& piece : frame.meshes.get_mesh(mesh_unit_line).submeshes)
+                frame.set.add_sorted_mesh_instance(frame.get_eye(), {piece.geometry},
+                                                   {bar, bar, aabb_transform(bar, piece.bounds)},
+                                                   {.color_1 = color, .is_force_color = true});
     }
 }
 

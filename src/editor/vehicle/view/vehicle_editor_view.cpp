@@ -112,7 +112,10 @@ void c_vehicle_editor_view::build_scene_draw_list(uint32_t time_ms, c_draw_list_
     set.sort_by_distance();
 
     if (tool == e_editor_tool::place)
+    {
         draw_ghost_overlays(frame);
+        draw_rotation_labels(frame);
+    }
     else if (tool == e_editor_tool::erase)
         draw_erase_preview(frame);
     else if (tool == e_editor_tool::logic)

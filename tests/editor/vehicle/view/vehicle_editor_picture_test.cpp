@@ -3,6 +3,7 @@
 #include "editor/vehicle/view/vehicle_editor_view.h"
 #include "platform/application_data.h"
 #include "platform/input/pointer_event.h"
+#include "render/scene/draw_list_set.h"
 #include "render/scene/draw_lists/render_resource_set.h"
 #include "render/scene/renderer.h"
 #include "scene/sky_state.h"
@@ -26,6 +27,8 @@ vehicle_design make_boat()
         .add("motor_small", {2, 4, 3})
         .add("button_toggle", {0, 4, 2})
         .link({-2, 4, 3}, {2, 4, 3}, e_logic_node_type::electric)
+        .add("gate_not", {0, 4, 3})
+        .link({0, 4, 2}, {0, 4, 3}, e_logic_node_type::on_off)
         .next_body()
         .fill({-2, 4, 5}, {2, 5, 5});
 }
@@ -57,9 +60,12 @@ struct vehicle_editor_picture_slow : testing::Test
     }
     void point_at(const mm_vec3i& voxel, double height = 0.12)
     {
-        c_vehicle_editor& editor = *state.editor;
-        const mm_vec2 point = editor.camera.camera.project_to_screen(
-            editor.document.vehicle->transform * (editing::to_meters(voxel) + mm_vec3d{0, height, 0}));
+        point_at_position(editing::to_meters(voxel) + mm_vec3d{0, height, 0});
+    }
+    void point_at_position(const mm_vec3d& position) // in the vehicle
+    {
+        const mm_vec2 point =
+            state.editor->camera.camera.project_to_screen(state.editor->document.vehicle->transform * position);
         pointer.position = {point.x, -point.y};
         state.on_mouse_move(context, pointer, 0.1f, 0, 0);
         for (int tick = 0; tick < 15; ++tick) // the ghost eases to its place
@@ -78,7 +84,8 @@ struct vehicle_editor_picture_slow : testing::Test
         return image;
     }
 
-    const scoped_process_state process{e_test_role::hosting_player};
+    test_folder folder;
+    const scoped_process_state process{e_test_role::hosting_player, &folder};
     mm_platform platform;
     uint64_t connect_target = 0;
     c_application_data application_data{nullptr, connect_target, nullptr};
@@ -115,4 +122,87 @@ TEST_F(vehicle_editor_picture_slow, each_tool_has_its_own_picture)
         for (size_t i = 0; i + 1 < images.size(); ++i)
             EXPECT_FALSE(images[i] == images.back()) << name;
     }
+}
+
+// Returns the number of pixels in which red prevails.
+static int32_t count_red(const test_image& image)
+{
+    return static_cast<int32_t>(std::ranges::count_if(image.pixels, [](mm_color8 pixel)
+                                                      { return pixel.r > pixel.g + 80 && pixel.r > pixel.b + 80; }));
+}
+
+TEST_F(vehicle_editor_picture_slow, edits_show_before_and_after_they_are_made)
+{
+    c_vehicle_editor& editor = *state.editor;
+    const int32_t plain = count_red(capture("plain"));
+    editor.paint.colour = {220, 60, 40, 255};
+    point_at({2, 3, -1});
+    press();
+    point_at({2, 3, 1});
+    EXPECT_GT(count_red(capture("drag")), plain + 500);
+    press(false);
+    point_at({0, 3, 6});
+    const int32_t built = count_red(capture("built"));
+    EXPECT_GT(built, plain + 500);
+
+    choose(action(static_cast<uint32_t>(action::first_section) + 3)); // hides the side towards the camera
+    choose(action::toggle_section_widget);
+    const test_image cut = capture("section");
+    EXPECT_GT(std::ranges::count_if(cut.pixels, [](mm_color8 pixel) { return pixel.r + pixel.g + pixel.b < 90; }),
+              2000);
+    choose(action::first_section);
+
+    editor.set_tool(e_editor_tool::logic);
+    point_at({0, 4, 2}, 0);
+    press();
+    point_at({2, 4, 1}, 0);
+    capture("link_drag");
+    press(false);
+
+    editor.set_tool(e_editor_tool::selection_grid);
+    editor.grid.box = {{-0.75, 1, -0.5}, {0.75, 1.5, 1.25}};
+    editor.grid.update_cells();
+    choose(action::grid_resize);
+    capture("grid_resize");
+    choose(action::grid_copy);
+    mat4d_get_translation(editor.grid.content_transform) = {0, 1, 0};
+    editor.grid.update_open_face_markers();
+    capture("grid_content");
+}
+
+TEST_F(vehicle_editor_picture_slow, mouse_moves_the_symmetry_plane_and_edits_nothing)
+{
+    const c_vehicle_editor& editor = *state.editor;
+    const size_t count = editing::list_components(*editor.document.vehicle).size();
+    choose(action(static_cast<uint32_t>(action::first_symmetry) + 1));
+    choose(action::toggle_symmetry_widget);
+    point_at_position({0.7, 0, 0}); // on the arrow along the x axis
+    capture("symmetry");
+    press();
+    point_at_position({1.2, 0, 0});
+    press(false);
+    EXPECT_EQ(editor.document.symmetry.get_voxel(), (mm_vec3i{2, 0, 0}));
+    EXPECT_EQ(editing::list_components(*editor.document.vehicle).size(), count);
+}
+
+TEST_F(vehicle_editor_picture_slow, saved_vehicle_has_a_picture)
+{
+    state.editor->paint.colour = {220, 60, 40, 255};
+    point_at({2, 3, 0});
+    press(), press(false);
+    capture("before_saving");
+    state.editor->file_name = "boat";
+    choose(action::save_as);
+    mm_buffer pixels;
+    uint32_t width = 0, height = 0;
+    ASSERT_TRUE(
+        platform.file_system.load_png_image("data/vehicles/boat.png", pixels, width, height, mm_file_root::user));
+    EXPECT_EQ(width, 512u);
+    test_image picture = {512, 512, std::vector<mm_color8>(size_t{512} * 512)};
+    ASSERT_EQ(pixels.size, picture.pixels.size() * sizeof(mm_color8));
+    std::memcpy(picture.pixels.data(), pixels.data, pixels.size);
+    picture.save("vehicle_editor_thumbnail");
+    EXPECT_EQ(picture.at(0, 0), (mm_color8{16, 16, 16, 255}));
+    EXPECT_GT(count_red(picture), 200);
+    EXPECT_LT(picture.count({16, 16, 16, 255}), 512 * 512 * 3 / 4);
 }
