@@ -10,6 +10,7 @@ from world.lib.xml import element, vector
 WATER, SINGLE_INPUT, REACTION_TORQUE = 2, 4, 0x40000000
 AIR_LIFT = 0x8000
 VECTORING = 1 << 21
+ARROW = (240, 200, 40)
 
 
 def make_engine(name, title, force, mass, value):
@@ -29,6 +30,14 @@ def make_engine(name, title, force, mass, value):
          extra=[sounds(engine=150, starter=40)])
 
 
+def thrust_arrow(is_upward):
+    """Returns the arrow that the editor shows above a propeller."""
+    shaft = Mesh().add_cylinder((0, 0.75, 0), 1, 0.02, 0.3, ARROW)
+    if is_upward:
+        return shaft.add_cylinder((0, 0.97, 0), 1, 0.07, 0.14, ARROW, top_radius=0.002)
+    return shaft.add_cylinder((0, 0.53, 0), 1, 0.002, 0.14, ARROW, top_radius=0.07)
+
+
 def make_screw(name, title, description, radius, force, efficiency, flags, mass, value, **settings):
     """Writes a propeller whose blades are part of its hub mesh. It pushes toward its mount, along -y."""
     hub = Mesh().add_cylinder((0, 0.25, 0), 1, 0.06, 0.25, METAL)
@@ -36,9 +45,10 @@ def make_screw(name, title, description, radius, force, efficiency, flags, mass,
     hub.add_box((-radius / 5, 0.24, -radius), (radius / 5, 0.26, radius), METAL)
     has_pitch = not flags & WATER
     part(name, title, description, type=2, category=PROPULSION, mass=mass, value=value, flags=flags,
-         passable_cells=[UP], meshes={"mesh_0": hub}, force_dir=(0, -1, 0), force_emitter_max_force=force,
-         force_emitter_default_pitch=int(not has_pitch), force_emitter_blade_physics_length=radius,
-         force_emitter_blade_efficiency=efficiency, compartment_sample_pos=UP,
+         passable_cells=[UP], meshes={"mesh_0": hub, "mesh_editor_only": thrust_arrow(False)}, force_dir=(0, -1, 0),
+         force_emitter_max_force=force, force_emitter_default_pitch=int(not has_pitch),
+         force_emitter_blade_physics_length=radius, force_emitter_blade_efficiency=efficiency,
+         compartment_sample_pos=UP,
          nodes=[node_in(POWER, "Power", "The drive shaft.", side=DOWN)] +
                [node_in(NUMBER, "Pitch", "Blade pitch, from -1 to 1.")] * has_pitch,
          extra=[sounds(force_emitter=150) if has_pitch else sounds(low=30, mid=40, high=60)], **settings)
@@ -48,7 +58,8 @@ def make_rotor(name, title, description, length, force, flags, mass, value):
     blade = Mesh().add_box((-length, -0.015, -0.12), (0, 0.015, 0.12), DARK)
     part(name, title, description, type=2, category=PROPULSION, mass=mass, value=value,
          flags=HAS_PHYSICS | CAN_RENAME | flags, cells=span((0, -2, 0), ORIGIN), passable_cells=[UP],
-         meshes={"mesh_0": Mesh().add_cylinder((0, 0.3, 0), 1, 0.25, 0.12, METAL), "mesh_1": blade},
+         meshes={"mesh_0": Mesh().add_cylinder((0, 0.3, 0), 1, 0.25, 0.12, METAL), "mesh_1": blade,
+                 "mesh_editor_only": thrust_arrow(True)},
          force_dir=UP, force_emitter_max_force=force, force_emitter_blade_height=0.3,
          force_emitter_blade_physics_length=length, compartment_sample_pos=(0, 2, 0),
          nodes=[node_in(NUMBER, "Roll", "Cyclic along x, from -1 to 1."),

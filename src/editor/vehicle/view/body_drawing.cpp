@@ -170,14 +170,12 @@ void add_body(const c_editor_frame& frame, c_scene_vehicle_body& body, uint32_t 
             for (const c_vehicle_body_mesh_record& record : chunk.records)
                 add_body_record(frame, record, transform, look);
 
-    c_mesh_render_list parts, arrows;
     const bool has_arrows =
         frame.editor.document.options.toggles[show_direction_arrows] && frame.editor.tool != e_editor_tool::select;
-    render_body(body, parts, transform, transform, {.is_forced = true}, has_arrows ? &arrows : nullptr);
+    c_mesh_render_list parts;
+    render_body(body, parts, transform, transform, {.is_forced = true}, has_arrows ? &parts : nullptr);
     for (const c_mesh_render_instance& part : parts)
         add_moving_part(frame, part, look);
-    for (const c_mesh_render_instance& arrow : arrows)
-        add_moving_part(frame, arrow, look);
 }
 } // namespace
 

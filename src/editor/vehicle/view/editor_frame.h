@@ -57,6 +57,7 @@ void draw_ghost_overlays(const c_editor_frame& frame);
 void draw_mirrored_ghosts(const c_editor_frame& frame);
 void draw_rotation_labels(const c_editor_frame& frame);
 void draw_erase_preview(const c_editor_frame& frame);
+void draw_open_face_markers(const c_editor_frame& frame); // of the selection grid's content
 
 // ---- The logic tool (logic_drawing.cpp) ----
 

@@ -3,7 +3,7 @@
 #include "foundation/math/transforms.h"
 #include "foundation/math/values.h"
 #include "render/scene/draw_lists/mesh_submission.h"
-#include "vehicle/framework/component_list.h"
+#include "vehicle/framework/mesh/component_geometry.h"
 
 #include <map>
 #include <set>
@@ -66,7 +66,10 @@ mm_mat4d get_ghost_transform(const c_editor_frame& frame, const c_ghost_entry& e
 
 void add_ghost(const c_editor_frame& frame, const c_editor_component& part, const mm_mat4d& transform)
 {
-    for (const c_mesh_render_instance& piece : frame.build_component(part, transform))
+    c_mesh_render_list pieces = frame.build_component(part, transform);
+    if (frame.editor.document.options.toggles[show_direction_arrows])
+        render_editor_mesh(*part.definition, pieces, transform);
+    for (const c_mesh_render_instance& piece : pieces)
     {
         const c_draw_placement at = get_placement(piece);
         const c_draw_style style = {.light_factor = editor_light_factor,
@@ -275,4 +278,11 @@ void draw_erase_preview(const c_editor_frame& frame)
     for (const c_editor_component* const component : erased)
         draw_voxel_outline(frame, document.get_body_transform(component->body->unique_id), *component,
                            unavailable_color);
+}
+
+void draw_open_face_markers(const c_editor_frame& frame)
+{
+    for (const c_selection_grid::face_marker& marker : frame.editor.grid.open_face_markers)
+        draw_voxel_face(frame, frame.editor.document.vehicle->transform, marker.voxel, marker.direction, blocked_color,
+                        /*is_on_top*/ true);
 }

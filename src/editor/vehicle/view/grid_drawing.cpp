@@ -96,7 +96,8 @@ void add_grid_content(const c_editor_frame& frame)
                             add_content_piece(frame, {record.geometry[layer].get()}, at, layer, is_see_through, false);
                 }
         c_mesh_render_list parts;
-        render_body(*body, parts, transform, transform, {.is_forced = true});
+        render_body(*body, parts, transform, transform, {.is_forced = true},
+                    frame.editor.document.options.toggles[show_direction_arrows] ? &parts : nullptr);
         for (const c_mesh_render_instance& part : parts)
             add_content_piece(frame, frame.get_range(part), get_placement(part), part.layer, is_see_through,
                               part.cull_front);

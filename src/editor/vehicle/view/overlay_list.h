@@ -23,7 +23,7 @@ enum e_editor_mesh : uint32_t
     editor_mesh_count
 };
 
-// Where the gaze from the camera makes an overlay more transparent, in meters. Without an end it doesn't.
+// The distances from the camera over which an overlay becomes more transparent, in meters. An end of 0 disables it.
 struct c_overlay_fade
 {
     float start = 0, end = 0;

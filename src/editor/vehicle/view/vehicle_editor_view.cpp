@@ -120,6 +120,8 @@ void c_vehicle_editor_view::build_scene_draw_list(uint32_t time_ms, c_draw_list_
         draw_erase_preview(frame);
     else if (tool == e_editor_tool::logic)
         draw_logic_overlay(frame);
+    else if (tool == e_editor_tool::selection_grid && editor.grid.has_content)
+        draw_open_face_markers(frame);
     gizmos.render_vehicle_widget(overlays);
     draw_section_plane(frame);
     draw_mirrored_ghosts(frame);

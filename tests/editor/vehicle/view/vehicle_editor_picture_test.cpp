@@ -29,6 +29,7 @@ vehicle_design make_boat()
         .link({-2, 4, 3}, {2, 4, 3}, e_logic_node_type::electric)
         .add("gate_not", {0, 4, 3})
         .link({0, 4, 2}, {0, 4, 3}, e_logic_node_type::on_off)
+        .add("propeller", {-2, 4, 0})
         .next_body()
         .fill({-2, 4, 5}, {2, 5, 5});
 }
@@ -165,9 +166,10 @@ TEST_F(vehicle_editor_picture_slow, edits_show_before_and_after_they_are_made)
     choose(action::grid_resize);
     capture("grid_resize");
     choose(action::grid_copy);
+    const int32_t unmoved = count_red(capture("grid_overlap"));
     mat4d_get_translation(editor.grid.content_transform) = {0, 1, 0};
     editor.grid.update_open_face_markers();
-    capture("grid_content");
+    EXPECT_LT(count_red(capture("grid_content")), unmoved - 2000); // nothing is in the way above
 }
 
 TEST_F(vehicle_editor_picture_slow, mouse_moves_the_symmetry_plane_and_edits_nothing)
