@@ -9,8 +9,8 @@ import itertools
 import pathlib
 import re
 
-from world.lib.definition import (BACK, DOWN, FRONT, LEFT, RIGHT, UP, rotate_surface_point, solid, surface,
-                                  write_definition)
+from world.lib.definition import (BACK, DOWN, FRONT, FULL, LEFT, ORIGIN, RIGHT, SIDES, UP, closed,
+                                  rotate_surface_point, solid, surface, write_definition)
 
 BODY = pathlib.Path(__file__).parents[3] / "src/vehicle"
 STRETCHES = 0x38  # a drag in the vehicle editor fills all three axes with blocks
@@ -61,6 +61,15 @@ def cut_voxel(normal, distance):
     return vertices
 
 
+def make_long_hull(cells, thick_cells):
+    """Returns the watertight faces of a slope over several voxels, which the hull can't represent exactly.
+
+    It becomes a block where the slope fills most of a voxel, and elsewhere the wall at the bottom.
+    """
+    walls = [surface(cell, FULL, SIDES.index(DOWN)) for cell in cells if cell not in thick_cells]
+    return closed(thick_cells) + walls
+
+
 def make_block(block_type, name, length_x, length_z):
     is_wedge, is_inverted = "wedge" in name, "inv" in name
     title = "Inverted pyramid" if is_inverted else name.split("_")[1].capitalize()
@@ -73,12 +82,15 @@ def make_block(block_type, name, length_x, length_z):
     # The plane passes through the upper edge or corner of the first voxel's +z side, or for an inverted pyramid through
     # the lower corner at the far ends.
     point = (1 - 2 * length_x, -1, 1 - 2 * length_z) if is_inverted else (1, 1, 1)
-    voxels, surfaces = [], []
+    voxels, surfaces, cells, thick_cells = [], [], [], []
     for x, z in itertools.product(range(length_x), range(length_z)):
         distance = dot(normal, point) - dot(normal, (-2 * x, 0, -2 * z))
         if distance <= min(dot(normal, corner) for corner in CORNERS):
             continue
         cell = (-x, 0, -z)
+        cells.append(cell)
+        if distance >= 0 or cell == ORIGIN:  # at least half of the voxel is solid
+            thick_cells.append(cell)
         is_full = distance >= max(dot(normal, corner) for corner in CORNERS)
         voxels.append(solid(cell, 0 if is_full else find_physics_shape(normal, distance)))
         vertices = cut_voxel(normal, distance)
@@ -93,7 +105,7 @@ def make_block(block_type, name, length_x, length_z):
             surfaces.append(surface(cell, *find_surface(normal, cut)))
     write_definition(name, title, f"A{'n' * is_inverted} {title.lower()} of the hull.",
                      {"mass": len(voxels), "value": 2 * len(voxels), "block_type": block_type, "flags": STRETCHES},
-                     voxels, surfaces)
+                     voxels, surfaces, buoyancy=make_long_hull(cells, thick_cells) if length_z > 1 else None)
 
 
 def make():

@@ -52,7 +52,12 @@ TEST(own_definitions, are_watertight_and_solid_in_all_their_mirror_images)
             const float solid = get_solid_volume(*variant);
             if (!variant->buoyancy_surfaces.empty())
             {
-                EXPECT_NEAR(get_hull_volume(*variant), solid, 0.01f) << definition->name << int(variant->mirror_bits);
+                // The hull can only approximate the long slopes and the inverted pyramids.
+                const bool is_approximate = definition->settings->block_type > 2;
+                const float volume = get_hull_volume(*variant);
+                EXPECT_GE(volume, is_approximate ? 0.49f : solid - 0.01f) << definition->name << +variant->mirror_bits;
+                EXPECT_LE(volume, is_approximate ? variant->voxels.size() + 0.01f : solid + 0.01f)
+                    << definition->name << +variant->mirror_bits;
             }
             EXPECT_EQ(!definition->settings->mesh_data_name.empty(), definition->mesh_data->loaded) << definition->name;
             // An advanced wheel's name for mesh 0 is the stem of its own meshes.
