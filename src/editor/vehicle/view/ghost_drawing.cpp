@@ -64,20 +64,34 @@ mm_mat4d get_ghost_transform(const c_editor_frame& frame, const c_ghost_entry& e
     return frame.editor.document.get_body_transform(entry.cell.body_id) * make_translation(position) * rotation;
 }
 
-void add_ghost(const c_editor_frame& frame, const c_editor_component& part, const mm_mat4d& transform)
+// Returns true for a whole side of a block that another cell of the drag covers.
+bool is_between_ghosts(const c_mesh_render_instance& piece, const c_ghost_entry& entry,
+                       const std::set<c_editor_cell>& cells)
 {
+    constexpr uint32_t whole_side = 1;
+    const mm_vec3d& facing = piece.world_transform.columns[1].xyz;
+    const mm_vec3i direction = {round_to_int(facing.x), round_to_int(facing.y), round_to_int(facing.z)};
+    return piece.surface_shape == whole_side && cells.contains({entry.cell.voxel + direction, entry.cell.body_id});
+}
+
+void add_ghost(const c_editor_frame& frame, const c_editor_component& part, const c_ghost_entry& entry,
+               const std::set<c_editor_cell>& cells)
+{
+    const mm_mat4d transform = get_ghost_transform(frame, entry, cells.empty());
     c_mesh_render_list pieces = frame.build_component(part, transform);
     if (frame.editor.document.options.toggles[show_direction_arrows])
         render_editor_mesh(*part.definition, pieces, transform);
     for (const c_mesh_render_instance& piece : pieces)
     {
+        if (is_between_ghosts(piece, entry, cells))
+            continue;
         const c_draw_placement at = get_placement(piece);
         const c_draw_style style = {.light_factor = editor_light_factor,
                                     .color_1 = piece.colours.a,
                                     .color_2 = piece.colours.b,
                                     .color_3 = piece.colours.c,
                                     .opacity = piece.value,
-                                    .is_force_color = piece.is_coloured, // plain surfaces have no color of their own
+                                    .is_force_color = !piece.mesh, // surfaces have no color of their own
                                     .cull_front = piece.cull_front};
         if (piece.layer == mesh_material_glass)
             frame.set.add_glass_item(frame.get_eye(), frame.get_range(piece), at,
@@ -202,10 +216,14 @@ void add_ghosts(const c_editor_frame& frame)
 {
     const std::vector<c_ghost_entry>& entries = frame.editor.placement.ghost_entries;
     ghost_parts parts(frame);
+    std::set<c_editor_cell> cells; // of a drag
+    for (const c_ghost_entry& entry : entries)
+        if (entries.size() > 1)
+            cells.insert(entry.cell);
     for (const c_ghost_entry& entry : entries)
     {
         if (const c_editor_component* const part = parts.find(*entry.definition))
-            add_ghost(frame, *part, get_ghost_transform(frame, entry, entries.size() == 1));
+            add_ghost(frame, *part, entry, cells);
         const std::optional<c_ghost_entry> mirrored = get_mirrored(frame, entry);
         if (mirrored && !is_in_drag_box(frame, mirrored->cell.voxel))
             if (const c_editor_component* const part = parts.find(*mirrored->definition))
