@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
 
 #include "foundation/math/vector.h"
 #include "foundation/string.h"
@@ -11,10 +12,12 @@
 #include "scene/events/logic_event_queues.h"
 
 class c_application_data;
+class c_render_resource_set;
 class c_renderer;
 class c_scene;
 class mm_platform;
 class mm_resource_manager;
+class mm_resource_target;
 struct mm_joystick_state;
 struct mm_pointer_event;
 
@@ -43,6 +46,20 @@ struct c_game_state_context
     c_game_to_logic_queue& game_to_logic;
 };
 
+// Where and with what a state draws a frame.
+struct c_frame_output
+{
+    c_renderer& renderer;
+    const c_render_resource_set& resources;
+    const mm_resource_target* target; // Null is the window.
+    uint64_t time_ns;                 // Of the clock that animates the interface and the view.
+    // Creates the graphics resources that the world and the interface have requested. Call it under the world lock,
+    // after building the draw lists and before drawing them.
+    std::function<void()> create_resources;
+
+    uint32_t get_time_ms() const { return static_cast<uint32_t>(time_ns / 1000000); }
+};
+
 class c_game_state
 {
 public:
@@ -63,7 +80,8 @@ public:
     virtual void main_thread_update(const c_game_state_context& context) {} // Called every frame of the main loop.
     // Called every tick.
     virtual void update(const c_game_state_context& context, c_logic_to_game_queue& logic_to_game) {}
-    virtual void render(const c_game_state_context& context, c_renderer& renderer) {}
+    // Draws the world and the state's interface. Leaves the target bound, so that others can draw over them.
+    virtual void render(const c_game_state_context& context, const c_frame_output& frame) {}
 
     // Input handlers. Returning true consumes the event.
     virtual bool on_char_input(const c_game_state_context& context, uint32_t character) { return false; }

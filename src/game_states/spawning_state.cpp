@@ -11,6 +11,7 @@
 #include "platform/role.h"
 #include "platform/text/localization.h"
 #include "render/base/ui/ui.h"
+#include "render/scene/renderer.h"
 #include "scene/scene.h"
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_streaming_manager.h"
@@ -104,7 +105,9 @@ void c_game_state_spawning::update(const c_game_state_context& context, c_logic_
     }
 }
 
-void c_game_state_spawning::render(const c_game_state_context& context, c_renderer& renderer)
+void c_game_state_spawning::render(const c_game_state_context& context, const c_frame_output& frame)
 {
+    frame.create_resources();
+    bind_frame_target(context.platform, frame.target);
     interface_root->render();
 }

@@ -18,7 +18,7 @@ public:
     void unload(mm_platform& platform, c_application_data& application_data) override;
     void enter(const c_game_state_context& context) override;
     void update(const c_game_state_context& context, c_logic_to_game_queue& logic_to_game) override;
-    void render(const c_game_state_context& context, c_renderer& renderer) override;
+    void render(const c_game_state_context& context, const c_frame_output& frame) override;
 
     void notify_ready_to_spawn(); // Called when the server allows the spawn.
     bool is_done() const { return spawn_phase == e_phase::done; }

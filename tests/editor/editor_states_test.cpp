@@ -85,5 +85,5 @@ TEST_F(editor_states, survive_every_input_and_action_without_graphics)
     states.requested_index = e_game_state::vehicle_editor;
     visit([&] { return std::make_unique<c_game_state_vehicle_editor>(deferred, render_resources); }, 100);
     states.requested_index = e_game_state::character_editor;
-    visit([&] { return std::make_unique<c_game_state_character_editor>(render_resources); }, 100);
+    visit([&] { return std::make_unique<c_game_state_character_editor>(); }, 100);
 }

@@ -21,8 +21,7 @@
 #include "ui/widgets/panels/ui_character_creator.h"
 #include "ui/widgets/ui_images.h"
 
-c_game_state_character_editor::c_game_state_character_editor(const c_render_resource_set& render_resources)
-    : render_resources(render_resources)
+c_game_state_character_editor::c_game_state_character_editor()
 {
     female_defaults.is_male = false;
     female_defaults.set_random_defaults();
@@ -136,7 +135,7 @@ void c_game_state_character_editor::update(const c_game_state_context& context, 
     dispatch_ui_actions(context, ui->context.actions);
 }
 
-void c_game_state_character_editor::render(const c_game_state_context& context, c_renderer& renderer)
+void c_game_state_character_editor::render(const c_game_state_context& context, const c_frame_output& frame)
 {
     mm_platform& platform = context.platform;
     camera.update(platform.aspect_ratio);
@@ -144,14 +143,12 @@ void c_game_state_character_editor::render(const c_game_state_context& context, 
     set.flags = render_flag_draw_local_character | render_flag_local_character_only;
     build_world_draw_lists(*scene->resources, *scene,
                            {.position = mat4d_get_translation(camera.transform), .far_distance = 5000},
-                           {.field_of_view = camera.field_of_view}, set, render_resources);
-    set.output = output;
-    scene->resources->flush(*resource_manager);
-    resource_manager->create_pending(platform.file_system);
-    resource_manager->process_pending(platform.file_system);
-    renderer.cull_draw_list_set(platform, set, camera);
-    renderer.render_frame(platform, set, get_frame_meshes(render_resources), renderer.main_targets, camera, camera,
-                          camera);
+                           {.field_of_view = camera.field_of_view}, set, frame.resources);
+    set.output = frame.target;
+    frame.create_resources();
+    frame.renderer.cull_draw_list_set(platform, set, camera);
+    frame.renderer.render_frame(platform, set, get_frame_meshes(frame.resources), frame.renderer.main_targets, camera,
+                                camera, camera);
     ui->render();
 }
 

@@ -11,16 +11,14 @@
 #include "render/base/camera.h"
 #include "serialisation/characters/character_visual_data.h"
 
-class c_render_resource_set;
 class c_scene_object_character;
 class c_ui_character_creator;
-class mm_resource_target;
 class mm_ui;
 
 class c_game_state_character_editor final : public c_game_state
 {
 public:
-    explicit c_game_state_character_editor(const c_render_resource_set& render_resources);
+    c_game_state_character_editor();
     ~c_game_state_character_editor() override;
 
     void initialise(mm_platform& platform, mm_resource_manager& resources, c_application_data& application_data,
@@ -30,7 +28,7 @@ public:
     void leave(const c_game_state_context& context) override;
     void main_thread_update(const c_game_state_context& context) override;
     void update(const c_game_state_context& context, c_logic_to_game_queue& logic_to_game) override;
-    void render(const c_game_state_context& context, c_renderer& renderer) override;
+    void render(const c_game_state_context& context, const c_frame_output& frame) override;
 
     bool on_char_input(const c_game_state_context& context, uint32_t character) override;
     bool on_key(const c_game_state_context& context, int32_t key, int32_t action) override;
@@ -45,7 +43,6 @@ public:
 
     std::unique_ptr<mm_ui> ui; // Built by the first `enter`, with the creator.
     c_ui_character_creator* creator = nullptr;
-    const mm_resource_target* output = nullptr; // Null is the window.
     mm_camera_perspective camera;
     c_math_blend_value<float> zoom_blend{20, 0, 3}; // 0 full body, 1 head
     float yaw = 0;
@@ -67,7 +64,6 @@ private:
     void apply_picker_colour(c_scene_object_character& character, bool live);
     void apply_preset(c_scene_object_character& character, int32_t key);
 
-    const c_render_resource_set& render_resources;
     mm_resource_manager* resource_manager = nullptr;
     c_scene* scene = nullptr;
     const c_scene_object_character* bound = nullptr; // Only compared, never dereferenced.

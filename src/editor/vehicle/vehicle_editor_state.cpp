@@ -14,6 +14,7 @@
 #include "platform/input/pointer_event.h"
 #include "platform/platform.h"
 #include "render/base/ui/ui.h"
+#include "render/scene/renderer.h"
 #include "scene/objects/area_objects.h"
 #include "scene/scene.h"
 #include "serialisation/game_data.h"
@@ -176,11 +177,15 @@ void c_game_state_vehicle_editor::act_on_requests(const c_game_state_context& co
         context.states.requested_index = e_game_state::simulation;
 }
 
-void c_game_state_vehicle_editor::render(const c_game_state_context& context, c_renderer& renderer)
+void c_game_state_vehicle_editor::render(const c_game_state_context& context, const c_frame_output& frame)
 {
+    frame.create_resources();
     if (is_editing_microcontroller())
+    {
+        bind_frame_target(context.platform, frame.target);
         return microcontroller->render();
-    view->render(renderer, output);
+    }
+    view->render(frame.renderer, frame.target);
     ui->render();
 }
 

@@ -16,7 +16,6 @@ class c_resource_manager_deferred;
 class c_vehicle_editor;
 class c_vehicle_editor_panels;
 class c_vehicle_editor_view;
-class mm_resource_target;
 class mm_ui;
 enum class e_editor_action : uint32_t;
 
@@ -34,7 +33,7 @@ public:
     void enter(const c_game_state_context& context) override;
     void leave(const c_game_state_context& context) override;
     void update(const c_game_state_context& context, c_logic_to_game_queue& logic_to_game) override;
-    void render(const c_game_state_context& context, c_renderer& renderer) override;
+    void render(const c_game_state_context& context, const c_frame_output& frame) override;
 
     bool on_char_input(const c_game_state_context& context, uint32_t character) override;
     bool on_key(const c_game_state_context& context, int32_t key, int32_t action) override;
@@ -56,8 +55,6 @@ public:
     std::unique_ptr<mm_ui> ui;
     std::unique_ptr<c_vehicle_editor_panels> panels;
     std::unique_ptr<c_vehicle_editor_view> view;
-
-    const mm_resource_target* output = nullptr; // Null is the window.
 
 private:
     void create_presentation(const c_game_state_context& context);

@@ -1,12 +1,9 @@
 // Draws the world from the player's camera, with the interface over it.
-#include "foundation/clock.h"
 #include "game/characters/local_player.h"
 #include "game_states/simulation/simulation_interface.h"
 #include "game_states/simulation/simulation_state.h"
 #include "platform/application_data.h"
 #include "platform/platform.h"
-#include "render/base/resources/deferred_resources.h"
-#include "render/base/resources/resource_manager.h"
 #include "render/scene/draw_list_set.h"
 #include "render/scene/draw_lists/world_draw_lists.h"
 #include "render/scene/renderer.h"
@@ -37,37 +34,41 @@ void c_game_state_simulation::build_frame(const c_application_data& application_
                            player_camera.parameters, *current_frame, resources);
 }
 
-void c_game_state_simulation::render_view(const c_game_state_context& context, c_renderer& renderer,
-                                          const c_render_resource_set& resources, const mm_resource_target* output)
+void c_game_state_simulation::render(const c_game_state_context& context, const c_frame_output& output)
 {
     constexpr float tick_nanoseconds = 16e6f;
-    mm_resource_manager& manager = interface->ui.resource_manager;
+    if (!is_world_ready()) // The map covers the world.
+    {
+        const mm_ticket_lock world(world_lock);
+        output.create_resources();
+        return bind_frame_target(context.platform, output.target);
+    }
+    update_interface(context, output.get_time_ms());
     float interpolation;
     {
         const mm_ticket_lock world(world_lock);
-        const uint64_t now = get_time_nanoseconds(), step = game_logic.scene.logic_step_count;
+        const uint64_t step = game_logic.scene.logic_step_count;
         const bool is_new_step = std::exchange(frame_step, step) != step || !current_frame;
         if (is_new_step)
-            frame_time = now;
-        interpolation = std::min(static_cast<float>(now - frame_time) / tick_nanoseconds, 1.0f);
+            frame_time = output.time_ns;
+        interpolation = std::min(static_cast<float>(output.time_ns - frame_time) / tick_nanoseconds, 1.0f);
         update_view(context, interpolation);
         if (is_new_step)
-            build_frame(context.application_data, resources);
-        game_logic.scene.resources->flush(manager);
-        manager.create_pending(context.platform.file_system);
-        manager.process_pending(context.platform.file_system);
+            build_frame(context.application_data, output.resources);
+        output.create_resources();
     }
 
     c_draw_list_set& frame = *current_frame;
     frame.interpolation = interpolation;
-    frame.output = output;
+    frame.output = output.target;
     if (photo_mode_active)
         interface->photo_mode->read_post_process(frame.tonemap);
+    c_renderer& renderer = output.renderer;
     renderer.debug_lift_view = ocean_render_toggle;
     renderer.debug_stop_stage = static_cast<int32_t>(interface->developer_panel.buoyancy_debug->get_value());
     renderer.debug_volume_index = static_cast<int32_t>(interface->developer_panel.stencil_index->get_value());
     renderer.cull_draw_list_set(context.platform, frame, player_camera.tick_camera);
-    renderer.render_frame(context.platform, frame, get_frame_meshes(resources), renderer.main_targets,
+    renderer.render_frame(context.platform, frame, get_frame_meshes(output.resources), renderer.main_targets,
                           player_camera.view_camera, player_camera.previous_camera, player_camera.tick_camera);
     render_interface();
 }

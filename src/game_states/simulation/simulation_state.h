@@ -16,7 +16,6 @@ class c_simulation_interface;
 class c_ui_element_chat_box;
 class c_ui_element_rogue_mode_end_screen;
 class c_ui_pause_menu_multiplayer_waiting;
-class mm_resource_target;
 struct mm_ui_draw_context;
 
 class c_game_state_simulation final : public c_game_state
@@ -54,10 +53,9 @@ public:
     // `interpolation` runs from the previous tick (0) to the current one (1). Hold the world lock.
     void update_view(const c_game_state_context& context, float interpolation);
     void render_interface(); // Draws over the world, into the bound target.
-    // Calls update_view, then draws the world and the interface into `output` (null is the window). Takes the world
-    // lock.
-    void render_view(const c_game_state_context& context, c_renderer& renderer, const c_render_resource_set& resources,
-                     const mm_resource_target* output);
+    // Updates the interface and the view, and draws them. Only binds the target while the map covers the world. Takes
+    // the world lock.
+    void render(const c_game_state_context& context, const c_frame_output& output) override;
     void close_keypad(const c_game_state_context& context);
 
     // Shows an event in the interface. Call after apply_logic_to_game_event, without the world lock.

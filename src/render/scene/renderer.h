@@ -58,6 +58,9 @@ struct c_frame_meshes
 
 c_frame_meshes get_frame_meshes(const c_render_resource_set& resources);
 
+// Binds and clears a frame's target; null is the window.
+void bind_frame_target(const mm_platform& platform, const mm_resource_target* target);
+
 struct c_pass_timing
 {
     mm_string name;

@@ -46,6 +46,7 @@ c_application_state_game::c_application_state_game()
       game_states(std::make_unique<c_game_state_set>()),
       renderer(std::make_unique<c_renderer>()),
       get_time_ms(get_time_milliseconds),
+      get_time_ns(get_time_nanoseconds),
       is_ticket_valid([](std::span<const uint8_t> ticket, uint64_t account)
                       { return get_p2p_service().BeginAuthSession(ticket, account) == 0; })
 {
@@ -166,7 +167,7 @@ void c_application_state_game::tick(mm_platform& platform, c_application_data& a
             game_states->current->main_thread_update(context);
     }
     if (menus->ui)
-        menus->update_interface(get_time_milliseconds());
+        menus->update_interface(get_time_ms());
     apply_logic_to_game_events(application_data);
     control_update_thread();
     switch_game_state(context);
@@ -174,25 +175,26 @@ void c_application_state_game::tick(mm_platform& platform, c_application_data& a
         render_deferred_resources->discard(*resource_manager);
 }
 
+void c_application_state_game::create_requested_resources()
+{
+    flush_deferred_resources();
+    resource_manager->create_pending(session->platform.file_system);
+    resource_manager->process_pending(session->platform.file_system);
+}
+
 void c_application_state_game::render(const mm_resource_target* output)
 {
-    mm_assert(has_graphics);
+    mm_assert(has_graphics && game_states->current);
     const bool is_playing = game_states->current == simulation;
-    if (is_playing && menus->mission_map->is_minimised())
-    {
-        simulation->waypoint = menus->mission_map->waypoint.value_or(mm_vec3d());
-        simulation->update_interface(get_state_context(), get_time_milliseconds());
-        simulation->render_view(get_state_context(), *renderer, *render_resources, output);
-        menus->mission_map->place_waypoint_marker(simulation->player_camera.view_camera);
-    }
-    {
-        const mm_ticket_lock world = lock_world();
-        flush_deferred_resources();
-        resource_manager->create_pending(session->platform.file_system);
-        resource_manager->process_pending(session->platform.file_system);
-    }
+    simulation->waypoint = menus->mission_map->waypoint.value_or(mm_vec3d());
+    game_states->current->render(get_state_context(), {*renderer, *render_resources, output, get_time_ns(),
+                                                       [this] { create_requested_resources(); }});
     if (is_playing && !simulation->photo_mode_active)
+    {
+        if (menus->mission_map->is_minimised())
+            menus->mission_map->place_waypoint_marker(simulation->player_camera.view_camera);
         menus->mission_map->render();
+    }
     menus->ui->render();
 }
 

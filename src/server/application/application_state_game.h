@@ -53,8 +53,12 @@ public:
     // Runs one frame: the logic step (unless the update thread runs it), the logic's events and a requested state
     // switch.
     void tick(mm_platform& platform, c_application_data& application_data);
-    // Draws the map or the world, then the menus, into `output` (null is the window). Needs has_graphics.
+    // Draws the current state, the map and the menus into `output` (null is the window). Needs has_graphics, a current
+    // OpenGL context and a state, which the first tick brings.
     void render(const mm_resource_target* output);
+    // Hands the queued resource requests to the resource manager, which `render` does too. Call it under the world lock
+    // now and then if has_graphics is set and frames are rarely drawn, or the queues grow.
+    void flush_deferred_resources();
     void apply_logic_to_game_events(const c_application_data& application_data); // called by tick
 
     // Waits for the update thread's current step and keeps the next one from starting. The main thread may access the
@@ -119,6 +123,7 @@ public:
 
     // The clock and the ticket check, which a simulated session replaces.
     std::function<uint32_t()> get_time_ms;
+    std::function<uint64_t()> get_time_ns; // Animates the drawn frames.
     std::function<bool(std::span<const uint8_t> ticket, uint64_t account)> is_ticket_valid;
     // Optional observer: receives each of the logic's events in tick, before the simulation state does.
     std::function<void(const c_event_logic_to_game& event)> on_logic_to_game_event;
@@ -128,7 +133,7 @@ private:
 
     void logic_step();
     void switch_game_state(const c_game_state_context& context);
-    void flush_deferred_resources();
+    void create_requested_resources();
 
     // ---- update_thread.cpp ----
     void start_update_thread();

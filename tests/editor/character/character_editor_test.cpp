@@ -71,7 +71,7 @@ struct character_editor : wardrobe_resources, live_world
     c_logic_to_game_queue logic_to_game;
     const c_game_state_context context = {platform, application_data, states, game_to_logic};
     c_render_resource_set render_resources;
-    c_game_state_character_editor editor{render_resources};
+    c_game_state_character_editor editor;
 };
 using character_editor_slow = character_editor;
 } // namespace
@@ -137,7 +137,6 @@ TEST_F(character_editor_slow, draws_the_character_beside_the_creator)
     scene.sky_state->sample_keyframes(0.5f, {}, 0);
     scene.sky_state->update_sun_and_moon(0.5f);
     spawn().set_position(*scene.physics, {0, 10, 0});
-    editor.output = screen.target;
     editor.enter(context);
 
     const auto picture = [&](const char* name, int32_t preset_key)
@@ -145,10 +144,16 @@ TEST_F(character_editor_slow, draws_the_character_beside_the_creator)
         editor.on_key(context, preset_key, press_action);
         editor.update(context, logic_to_game);
         editor.main_thread_update(context);
-        deferred.flush(manager);
-        while (manager.create_pending(files), manager.process_pending(files))
-            continue;
-        const test_image image = screen.capture([&] { editor.render(context, renderer); });
+        const auto create_resources = [&]
+        {
+            deferred.flush(manager);
+            while (manager.create_pending(files), manager.process_pending(files))
+                continue;
+        };
+        const test_image image = screen.capture(
+            [&] {
+                editor.render(context, {renderer, render_resources, screen.target, 0, create_resources});
+            });
         image.save(name);
         return image;
     };

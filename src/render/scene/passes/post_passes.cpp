@@ -3,10 +3,10 @@
 #include "platform/platform.h"
 #include "render/scene/passes/render_frame.h"
 
-void c_render_frame::bind_output() const
+void bind_frame_target(const mm_platform& platform, const mm_resource_target* target)
 {
-    if (set.output)
-        set.output->bind();
+    if (target)
+        target->bind();
     else
     {
         glBindFramebuffer(GL_FRAMEBUFFER, 0);
@@ -16,6 +16,11 @@ void c_render_frame::bind_output() const
     glDepthMask(GL_TRUE);
     glClearColor(2.0f / 3, 2.0f / 3, 2.0f / 3, 1);
     glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+}
+
+void c_render_frame::bind_output() const
+{
+    bind_frame_target(platform, set.output);
 }
 
 void c_render_frame::draw_depth_pyramid(uint32_t depth_texture) const

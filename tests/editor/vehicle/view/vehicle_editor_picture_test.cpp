@@ -44,7 +44,6 @@ struct vehicle_editor_picture_slow : testing::Test
         rig.scene.sky_state->sample_keyframes(0.5f, {}, 0);
         rig.scene.sky_state->update_sun_and_moon(0.5f);
         states.current_index = states.requested_index = e_game_state::vehicle_editor;
-        state.output = screen.target;
         state.initialise(platform, manager, application_data, rig.scene, logic_to_game);
         state.editor->document.workbench = {"bench", {}, {8, 8, 8}};
         mat4d_get_translation(state.editor->document.workbench.transform) = bench_position;
@@ -77,10 +76,11 @@ struct vehicle_editor_picture_slow : testing::Test
     test_image capture(const char* name)
     {
         state.update(context, logic_to_game);
-        state.render(context, renderer); // requests the resources
+        const c_frame_output frame = {renderer, render_resources, screen.target, 0, [] {}};
+        state.render(context, frame); // requests the resources
         while (manager.process_pending(platform.file_system))
             continue;
-        const test_image image = screen.capture([&] { state.render(context, renderer); });
+        const test_image image = screen.capture([&] { state.render(context, frame); });
         image.save(std::string("vehicle_editor_") + name);
         return image;
     }
