@@ -9,6 +9,10 @@
 // "despawn ID", "vehicle ID" and "money". "type TEXT" enters a chat line through the keyboard.
 // Items: "drop ITEM X Y Z", which creates the item first, and "item ITEM".
 // A new player stays in the wardrobe until "dress". Outside it the logic runs on the update thread.
+// The screen: "screenshot FILE" draws a frame into a PNG file of 1600 x 900 pixels and prints "saved FILE". It needs
+// EGL, which nothing else loads. Input: "key NAME [down|up]", "text TEXT", "pointer X Y", "button lmb|rmb|mmb
+// [down|up]", "look DX DY" and "wheel STEPS", with positions in pixels of the screenshot. Without "down" or "up" a key
+// or button is pressed and released.
 #include <atomic>
 #include <fstream>
 #include <iostream>
@@ -40,6 +44,7 @@
 #include "serialisation/game_data.h"
 #include "server/application/application_state_game.h"
 #include "server/client/session_client.h"
+#include "support/player_screen.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
@@ -177,7 +182,60 @@ void type(const std::string& text, c_application_state_game& application)
     strike_enter();
 }
 
-bool act(const std::string& line, c_application_state_game& application)
+// Handles the lines of the screen, the keyboard and the mouse. Returns false for any other.
+bool use_screen(const std::string& line, player_screen& screen)
+{
+    std::istringstream words(line);
+    std::string action, name, change;
+    mm_vec2 point;
+    words >> action;
+    bool is_done = true;
+    if (action == "screenshot" && words >> name)
+    {
+        is_done = screen.save(name);
+        if (is_done)
+            std::printf("saved %s\n", name.c_str());
+    }
+    else if (action == "key" && std::getline(words >> std::ws, name)) // A name may contain spaces.
+    {
+        for (const char* const wanted : {" down", " up"})
+        {
+            if (name.ends_with(wanted) && get_key_code(name) == no_key)
+            {
+                name.resize(name.size() - std::strlen(wanted));
+                change = wanted + 1;
+            }
+        }
+        is_done = (change == "up" || screen.set_key(name, true)) && (change == "down" || screen.set_key(name, false));
+    }
+    else if (action == "text")
+        screen.enter_text(line.substr(5));
+    else if (action == "pointer" && words >> point.x >> point.y)
+        screen.move_pointer(point);
+    else if (action == "look" && words >> point.x >> point.y)
+        screen.look(point);
+    else if (int32_t steps; action == "wheel" && words >> steps)
+        screen.turn_wheel(steps);
+    else if (action == "button" && words >> name)
+    {
+        int32_t button = 2;
+        while (button >= 0 && get_mouse_button_name(button) != name.c_str())
+            --button;
+        words >> change;
+        is_done = button >= 0;
+        if (is_done && change != "up")
+            screen.set_button(button, true);
+        if (is_done && change != "down")
+            screen.set_button(button, false);
+    }
+    else
+        return false;
+    if (!is_done)
+        std::printf("failed: %s\n", line.c_str());
+    return true;
+}
+
+bool act(const std::string& line, c_application_state_game& application, player_screen& screen)
 {
     const c_session& session = *application.session;
     mm_network_api& network = session.network;
@@ -189,6 +247,8 @@ bool act(const std::string& line, c_application_state_game& application)
         type(line.substr(5), application);
         return true;
     }
+    if (use_screen(line, screen))
+        return true;
     const mm_ticket_lock world = application.lock_world();
     if (action == "say")
         application.client->chat_lines.push_back(line.substr(4));
@@ -308,6 +368,7 @@ int main(int argc, char** argv)
                                         std::make_shared<c_character_visual_data>());
     c_application_state_game application;
     application.on_logic_to_game_event = print;
+    player_screen screen(platform, application);
     application.enter(platform, application_data);
     network->password = argc > 4 ? argv[4] : "";
     network->session_active = true;
@@ -321,13 +382,14 @@ int main(int argc, char** argv)
         const uint32_t start = get_time_milliseconds();
         service.RunCallbacks();
         for (const std::string& line : input.take())
-            is_running = is_running && act(line, application);
+            is_running = is_running && act(line, application, screen);
         is_running = is_running && !input.is_closed;
         application.tick(platform, application_data);
         {
             const mm_ticket_lock world = application.lock_world();
             print_vehicles(*application.scene->local_vehicles, shown_vehicles);
         }
+        screen.update();
         const uint32_t used = get_time_milliseconds() - start;
         if (used < 16)
             std::this_thread::sleep_for(std::chrono::milliseconds(16 - used));

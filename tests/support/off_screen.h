@@ -3,52 +3,16 @@
 // Give suites that use it a name ending in _slow: the sanitizers skip those, and would report leaks in Mesa.
 #pragma once
 
-#include <EGL/egl.h>
-#include <EGL/eglext.h>
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
 
 #include "foundation/io/texture_file.h"
 #include "platform/platform.h"
-#include "render/base/opengl.h"
 #include "render/base/resources/resource_manager.h"
 #include "render/base/resources/resource_target.h"
+#include "support/gl_context.h"
 #include "support/test_folder.h"
-
-// A context without a window, current while the object lives.
-class gl_context
-{
-public:
-    gl_context() : display(eglGetPlatformDisplay(EGL_PLATFORM_SURFACELESS_MESA, EGL_DEFAULT_DISPLAY, nullptr))
-    {
-        if (!eglInitialize(display, nullptr, nullptr) || !eglBindAPI(EGL_OPENGL_API))
-            return;
-        const EGLint attributes[] = {
-            EGL_CONTEXT_MAJOR_VERSION,           3,       EGL_CONTEXT_MINOR_VERSION, 3, EGL_CONTEXT_OPENGL_PROFILE_MASK,
-            EGL_CONTEXT_OPENGL_CORE_PROFILE_BIT, EGL_NONE};
-        context = eglCreateContext(display, EGL_NO_CONFIG_KHR, EGL_NO_CONTEXT, attributes);
-        is_ready = context != EGL_NO_CONTEXT && eglMakeCurrent(display, EGL_NO_SURFACE, EGL_NO_SURFACE, context) &&
-                   initialise_opengl(eglGetProcAddress);
-    }
-
-    ~gl_context()
-    {
-        eglMakeCurrent(display, EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
-        eglDestroyContext(display, context);
-        eglTerminate(display);
-    }
-
-    gl_context(const gl_context&) = delete;
-    gl_context& operator=(const gl_context&) = delete;
-
-    bool is_current() const { return is_ready; }
-
-private:
-    EGLDisplay display;
-    EGLContext context = EGL_NO_CONTEXT;
-    bool is_ready = false;
-};
 
 // Pixels read back from a framebuffer. Rows count from the bottom, and alpha is always 255.
 struct test_image
@@ -137,7 +101,7 @@ public:
     // Draws one frame, checks for OpenGL errors and returns the image.
     test_image capture(const std::function<void()>& draw, mm_color8 background = {0, 0, 0, 255})
     {
-        if (!context.is_current())
+        if (!context.is_usable())
         {
             ADD_FAILURE() << "No OpenGL 3.3 context is available through EGL";
             return {};

@@ -8,7 +8,7 @@ class off_screen_test : public testing::Test
 protected:
     static constexpr uint32_t side = 8;
 
-    void SetUp() override { ASSERT_TRUE(screen.context.is_current()); }
+    void SetUp() override { ASSERT_TRUE(screen.context.is_usable()); }
     void TearDown() override { EXPECT_EQ(glGetError(), 0u); }
 
     void bind_target() { screen.begin_frame(); } // Also creates the pending resources.

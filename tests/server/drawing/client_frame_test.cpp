@@ -1,3 +1,10 @@
+#include <cstring>
+#include <filesystem>
+#include <functional>
+#include <numeric>
+#include <set>
+
+#include "network/requests/world_requests.h"
 #include "render/scene/draw_list_set.h"
 #include "render/scene/draw_lists/world_draw_lists.h"
 #include "support/simulated/simulated_session.h"
@@ -32,4 +39,38 @@ TEST(client_frame_slow, joined_client_draws_the_start_island)
     EXPECT_TRUE(set.wave_height_texture.object);
     for (const c_draw_list_item& item : set.opaque_items)
         EXPECT_TRUE(item.geometry.object);
+}
+
+TEST(client_frame_slow, player_sees_the_island_and_opens_the_pause_menu)
+{
+    simulated_session session(60, 3, e_test_world::islands);
+    simulated_machine& client = session.start_client(2, /*has_screen*/ true);
+    ASSERT_TRUE(session.run_until(
+        [&]
+        {
+            client.application.scene->is_local_appearance_ready = true; // Skips the character editor.
+            return client.application.get_game_state() == e_game_state::simulation;
+        },
+        100000));
+    session.server.ask<c_client_to_server_request_set_time_of_day_percent>(0.5f);
+    session.run(60);
+
+    const std::string folder = program_folder() + "/images/";
+    std::filesystem::create_directories(folder);
+    const auto take_picture = [&](const std::string& name)
+    {
+        client.play([&](player_screen& screen) { EXPECT_TRUE(screen.save(folder + name + ".png")); });
+        EXPECT_EQ(glGetError(), 0u);
+        const mm_buffer& bytes = client.screen->image.data;
+        std::vector<uint32_t> pixels(bytes.size / sizeof(uint32_t));
+        std::memcpy(pixels.data(), bytes.data, bytes.size);
+        return pixels;
+    };
+    const std::vector<uint32_t> world = take_picture("client_on_the_island");
+    EXPECT_GT(std::set(world.begin(), world.end()).size(), 1000u);
+    client.play([&](player_screen& screen) { EXPECT_TRUE(screen.press_key("escape")); });
+    session.run(60);
+    const std::vector<uint32_t> menu = take_picture("client_in_the_menu");
+    EXPECT_GT(std::inner_product(world.begin(), world.end(), menu.begin(), 0, std::plus(), std::not_equal_to()),
+              player_screen::width * player_screen::height / 10);
 }

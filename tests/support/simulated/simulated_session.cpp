@@ -41,7 +41,7 @@ template <class function> static void in_folder(const test_folder& folder, funct
 }
 
 simulated_machine::simulated_machine(simulated_network& line, uint64_t account, const c_game_settings& rules,
-                                     uint32_t seed, e_test_world world)
+                                     uint32_t seed, e_test_world world, bool has_screen)
     : carrier(line, account),
       settings(rules),
       application_data(network, network->connect_target_steam_id, std::make_shared<c_character_visual_data>())
@@ -50,7 +50,10 @@ simulated_machine::simulated_machine(simulated_network& line, uint64_t account, 
     application_data.is_bare_ocean = world == e_test_world::bare_ocean;
     application.use_update_thread = false; // the thread would follow the real clock
     application.get_time_ms = [&line] { return static_cast<uint32_t>(line.time); };
+    application.get_time_ns = [&line] { return line.time * 1000000; };
     application.is_ticket_valid = [](std::span<const uint8_t>, uint64_t) { return true; };
+    if (has_screen)
+        screen = std::make_unique<player_screen>(platform, application);
     network->session_active = true;
     if (account == simulated_session::server_account)
     {
@@ -83,8 +86,19 @@ void simulated_machine::step()
         static_cast<void>(network->host ? network->host->tick(now) : network->client && network->client->tick(now));
     };
     carry();
-    run([&] { application.tick(platform, application_data); });
+    run(
+        [&]
+        {
+            application.tick(platform, application_data);
+            if (screen)
+                screen->update();
+        });
     carry();
+}
+
+void simulated_machine::play(const std::function<void(player_screen& screen)>& act)
+{
+    run([&] { act(*screen); });
 }
 
 std::vector<uint16_t> simulated_machine::get_player_ids() const
@@ -145,9 +159,10 @@ simulated_session::simulated_session(uint32_t day_night_length, uint32_t seed, e
     EXPECT_TRUE(run_until([&] { return !network.joined_peers.empty(); }));
 }
 
-simulated_machine& simulated_session::start_client(uint64_t account)
+simulated_machine& simulated_session::start_client(uint64_t account, bool has_screen)
 {
-    return *clients.emplace_back(std::make_unique<simulated_machine>(line, account, make_rules(60), /*seed*/ 0, world));
+    return *clients.emplace_back(
+        std::make_unique<simulated_machine>(line, account, make_rules(60), /*seed*/ 0, world, has_screen));
 }
 
 void simulated_session::stop_client(simulated_machine& client)

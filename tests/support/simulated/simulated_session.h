@@ -10,6 +10,7 @@
 #include "scene/scene.h"
 #include "serialisation/game_settings.h"
 #include "server/application/application_state_game.h"
+#include "support/player_screen.h"
 #include "support/process_state.h"
 #include "support/simulated/simulated_network.h"
 #include "support/test_folder.h"
@@ -24,10 +25,12 @@ enum class e_test_world
 struct simulated_machine
 {
     simulated_machine(simulated_network& line, uint64_t account, const c_game_settings& rules, uint32_t seed = 0,
-                      e_test_world world = e_test_world::bare_ocean);
+                      e_test_world world = e_test_world::bare_ocean, bool has_screen = false);
     ~simulated_machine();
 
     void step(); // runs one frame of the main loop
+    // Uses the screen, keyboard and mouse of a client that was started with them.
+    void play(const std::function<void(player_screen& screen)>& act);
 
     template <class request, class... field> void ask(const field&... fields)
     {
@@ -42,6 +45,7 @@ struct simulated_machine
     const std::shared_ptr<mm_network_api> network = std::make_shared<mm_network_api>();
     c_application_data application_data;
     c_application_state_game application;
+    std::unique_ptr<player_screen> screen;
 
 private:
     template <class function> void run(function work);
@@ -81,7 +85,7 @@ public:
     explicit simulated_session(uint32_t day_night_length = 60, uint32_t seed = 0,
                                e_test_world test_world = e_test_world::bare_ocean);
 
-    simulated_machine& start_client(uint64_t account);
+    simulated_machine& start_client(uint64_t account, bool has_screen = false);
     void stop_client(simulated_machine& client); // sends a disconnect, which may get lost
     bare_client& connect(uint64_t account);      // returns once it is connected
     bare_client& join(uint64_t account);         // returns once it has joined the world

@@ -25,7 +25,7 @@ TEST(resource_manager, shares_textures_with_equal_path_and_modes)
 class resource_manager_slow : public testing::Test
 {
 protected:
-    void SetUp() override { ASSERT_TRUE(context.is_current()); }
+    void SetUp() override { ASSERT_TRUE(context.is_usable()); }
     void TearDown() override { EXPECT_EQ(glGetError(), 0u); }
 
     void pass()

@@ -1,0 +1,143 @@
+// The screen, keyboard and mouse of a player without a window: draws an application's frames off-screen, through its
+// own render operation, and calls its input operations.
+#pragma once
+
+#include <fstream>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "foundation/io/texture_file.h"
+#include "game_states/simulation/simulation_state.h"
+#include "platform/input/input_action.h"
+#include "platform/input/key_codes.h"
+#include "platform/input/pointer_event.h"
+#include "platform/platform.h"
+#include "render/base/resources/resource_manager.h"
+#include "render/base/resources/resource_target.h"
+#include "server/application/application_state_game.h"
+#include "support/gl_context.h"
+
+// Returns no_key for an unknown name.
+inline int32_t get_key_code(std::string_view name)
+{
+    for (int32_t key = 0; get_key_name(key) != "invalid_key"; ++key)
+    {
+        if (get_key_name(key) == name)
+            return key;
+    }
+    return no_key;
+}
+
+class player_screen
+{
+public:
+    static constexpr int32_t width = 1600, height = 900;
+
+    // Construct it before the application's enter.
+    player_screen(mm_platform& platform, c_application_state_game& application)
+        : platform(platform), application(application)
+    {
+        platform.window_width = platform.framebuffer_width = width;
+        platform.window_height = platform.framebuffer_height = height;
+        platform.aspect_ratio = static_cast<float>(width) / static_cast<float>(height);
+        application.has_graphics = true;
+    }
+
+    // ---- The screen ----
+
+    // Does a frame's work except for the drawing: animates the interface and moves the camera. Call it after each tick.
+    void update()
+    {
+        c_game_state_simulation& simulation = *application.simulation;
+        const bool is_shown = application.get_game_state() == e_game_state::simulation && simulation.is_world_ready();
+        const uint64_t now = application.get_time_ns();
+        if (is_shown)
+            simulation.update_interface(application.get_state_context(), static_cast<uint32_t>(now / 1000000));
+        const mm_ticket_lock world = application.lock_world();
+        if (is_shown)
+            simulation.update_view(application.get_state_context(), 1);
+        application.flush_deferred_resources(); // They would pile up between the drawn frames.
+    }
+
+    // Draws a frame into `image`. Returns false if OpenGL is not available.
+    [[nodiscard]] bool draw()
+    {
+        if (!context)
+            context = std::make_unique<gl_context>();
+        if (!context->is_usable() || !context->make_current())
+            return false;
+        if (!target)
+        {
+            target = application.resource_manager->create_target(width, height, e_target_format::rgba8,
+                                                                 e_target_format::depth_stencil, "screen");
+            application.resource_manager->create_pending(platform.file_system);
+        }
+        application.render(target);
+        target->bind();
+        image.allocate(e_image_format::rgba, width, height);
+        glReadPixels(0, 0, width, height, GL_RGBA, GL_UNSIGNED_BYTE, image.data.data);
+        return true;
+    }
+
+    // Draws a frame and writes it as a PNG file. Returns false if OpenGL is not available or the file can't be written.
+    [[nodiscard]] bool save(const std::string& path)
+    {
+        if (!draw())
+            return false;
+        mm_buffer png;
+        mm_image::encode_png(image, png);
+        std::ofstream file(path, std::ios::binary);
+        file.write(reinterpret_cast<const char*>(png.data), png.size);
+        return !png.empty() && file.flush();
+    }
+    mm_image image; // The last frame, as RGBA. Rows count from the bottom.
+
+    // ---- The keyboard. Keys have the names of get_key_name ----
+
+    // Returns false for an unknown name.
+    [[nodiscard]] bool set_key(std::string_view name, bool is_down)
+    {
+        const int32_t key = get_key_code(name);
+        if (key != no_key)
+            application.on_key(key, is_down ? press_action : 0);
+        return key != no_key;
+    }
+    [[nodiscard]] bool press_key(std::string_view name) { return set_key(name, true) && set_key(name, false); }
+    void enter_text(std::string_view text)
+    {
+        for (const char character : text)
+            application.on_char_input(static_cast<uint8_t>(character));
+    }
+
+    // ---- The mouse. Positions are pixels from the top left corner ----
+
+    void move_pointer(mm_vec2 position)
+    {
+        const mm_vec2 next = {2 * position.x / width - 1, 2 * position.y / height - 1};
+        const mm_vec2 moved = next - pointer.position;
+        pointer.position = next;
+        application.on_mouse_move(pointer, moved, 0);
+    }
+    // Turns the view: moves the mouse by pixels, but not the pointer.
+    void look(mm_vec2 moved) { application.on_mouse_move(pointer, {2 * moved.x / width, 2 * moved.y / height}, 0); }
+    void turn_wheel(int32_t steps) { application.on_mouse_move(pointer, {}, steps); }
+    // 0 left, 1 right, 2 middle.
+    void set_button(int32_t button, bool is_down)
+    {
+        application.on_mouse_button(pointer, button, is_down ? press_action : 0);
+    }
+    void click(mm_vec2 position, int32_t button = 0)
+    {
+        move_pointer(position);
+        set_button(button, true);
+        set_button(button, false);
+    }
+
+private:
+    mm_platform& platform;
+    c_application_state_game& application;
+    std::unique_ptr<gl_context> context; // Made for the first frame.
+    mm_resource_target* target = nullptr;
+    mm_pointer_event pointer;
+};
