@@ -1,4 +1,4 @@
-"""Four sample vehicles. Their controls are stored input values, and they need unlimited fuel and batteries."""
+"""Five sample vehicles. Their controls are stored input values, and they need unlimited fuel and batteries."""
 
 from world.lib.definition import NUMBER, span
 from world.lib.output import write
@@ -25,10 +25,10 @@ class Body:
         self.parts.append(element("c", {"d": definition, "t": mirror}, [state]))
         self.taken.add(voxel)
 
-    def fill(self, cells, definition="01_block"):
+    def fill(self, cells, definition="01_block", color=None):
         for cell in cells:
             if cell not in self.taken:
-                self.add(definition, cell)
+                self.add(definition, cell, **({"bc": color} if color else {}))
 
     def add_engine(self, voxel, rps, rotation=UPRIGHT):
         self.add("engine", voxel, rotation, inputs=(1, True), max_force_scale=1, rps_limit=rps)
@@ -58,6 +58,49 @@ def build_boat():
     boat.fill(span((0, 1, -17), (0, 1, -14)))
     boat.add("rudder", (0, 0, -17), UPSIDE_DOWN)
     return boat
+
+
+def make_fishing_boat():
+    """A boat with a pointed bow and a wheelhouse. The helm's axes 1 and 2 steer it and set its speed."""
+    red, blue, white, wood, dark = "8C3A30", "2F5F8F", "F0F0EA", "B58C5F", "3A3D42"
+    stern, bow, deck = -20, 22, 6
+
+    def half_width(z, y):
+        end = bow - 3 + y // 2  # The stem leans forward.
+        return 7 if z < 6 else round(7 * max(0, 1 - ((z - 6) / (end - 5)) ** 2) ** 0.6) if z <= end else -1
+
+    boat = Body()
+    outline = {(x, y, z) for y in range(deck + 1) for z in range(stern, bow + 1)
+               for x in range(-half_width(z, y), half_width(z, y) + 1)}
+    sides = [(1, 0, 0), (-1, 0, 0), (0, 1, 0), (0, -1, 0), (0, 0, 1), (0, 0, -1)]
+    hull = sorted(cell for cell in outline if any(tuple(map(sum, zip(cell, side))) not in outline for side in sides))
+    is_edge = lambda x, z: any((x + i, deck, z + j) not in outline for i, j in ((1, 0), (-1, 0), (0, 1), (0, -1)))
+    for x, y, z in hull:
+        boat.fill([(x, y, z)], color=red if y < 2 else blue if y < 5 else wood if y == deck and not is_edge(x, z) else white)
+    boat.fill([(x, deck + 1, z) for x, y, z in hull if y == deck and is_edge(x, z) and z > -14], color=white)
+
+    # The wheelhouse is open behind the helm, and has windows at eye level.
+    helm, roof = (0, deck + 1, 4), deck + 10
+    boat.add("seat_helm", helm)
+    boat.taken |= set(span((-1, deck + 1, 3), (1, deck + 4, 5)))
+    walls = [(x, y, z) for x, y, z in span((-4, deck + 1, -3), (4, roof - 1, 8))
+             if (abs(x) == 4 or z == 8) and (not deck + 5 <= y <= deck + 7 or (abs(x) == 4 and z in (-3, 3, 8)))]
+    boat.fill(walls, color=white)
+    boat.fill(span((-5, roof, -4), (5, roof, 9)), color=red)
+    boat.fill(span((0, roof + 1, 0), (0, roof + 8, 0)) + span((-2, roof + 6, 0), (2, roof + 6, 0)), color=dark)
+    for lamp in ((0, roof + 9, 0), (-3, roof + 6, 0), (3, roof + 6, 0), (0, roof - 1, -3)):
+        boat.add("light_small", lamp, inputs=(True,))
+
+    engine, rudder = (0, deck + 2, -9), (0, 0, stern - 5)
+    boat.add("engine", engine, inputs=(0, True), max_force_scale=1, rps_limit=12)
+    boat.taken |= set(span((-1, deck + 1, -10), (1, deck + 3, -8)))
+    boat.fill(span((0, deck + 2, stern), (0, deck + 2, -11)), "trans_straight")
+    boat.fill(span((0, -1, stern - 1), (0, deck + 2, stern - 1)), "trans_omni")
+    boat.add("propeller", (0, -1, stern - 2), Y_ASTERN)
+    boat.fill(span((0, 1, stern - 5), (0, 1, stern - 2)), color=red)
+    boat.add("rudder", rudder, UPSIDE_DOWN)
+    axis_2 = (-1, deck + 1, 3)
+    write_vehicle("fishing_boat", [boat], [(helm, rudder, NUMBER), (axis_2, engine, NUMBER)])
 
 
 def make_car():
@@ -96,6 +139,7 @@ def make_crane():
 
 def make():
     write_vehicle("boat", [build_boat()])
+    make_fishing_boat()
     make_car()
     make_helicopter()
     make_crane()

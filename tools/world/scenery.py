@@ -30,14 +30,31 @@ def add_ellipsoid(mesh, center, radii, color, rings=4, sides=7, roughness=0, see
     return mesh
 
 
+def add_puff(mesh, center, radius, rings=7, sides=12):
+    """Adds a smooth sphere."""
+    def point(ring, side):
+        latitude, longitude = math.pi * (ring / rings - 0.5), 2 * math.pi * (side % sides) / sides
+        unit = (math.cos(latitude) * math.cos(longitude), math.sin(latitude), math.cos(latitude) * math.sin(longitude))
+        return tuple(round(c + radius * u, 4) + 0.0 for c, u in zip(center, unit))
+
+    triangles = []
+    for ring in range(rings):
+        for side in range(sides):
+            a, b, c, d = point(ring, side), point(ring, side + 1), point(ring + 1, side + 1), point(ring + 1, side)
+            triangles += [corners for corners in ((a, b, c), (a, c, d)) if len(set(corners)) == 3]
+    return mesh.add_surface(triangles, lambda position, normal: WHITE)
+
+
 def make_sky():
     add_ellipsoid(Mesh(), (0, 0, 0), (1, 1, 1), WHITE, 12, 24, inward=True).write("meshes/sky_sphere.mesh")
+    # Clouds roll around their z axis, so they are long on it and look alike from all sides of it.
     for number in range(2, 9):
         dice, cloud = random.Random(number), Mesh()
-        for puff in range(5):
-            size = 1.1 - 0.24 * abs(puff - 2) + 0.3 * dice.random()
-            center = (0.76 * (puff - 2), 0, dice.random() - 0.5)
-            add_ellipsoid(cloud, center, (size, size * 0.6, size), WHITE, 5, 8, 0.08, number * 10 + puff, lowest=-0.4)
+        for puff in range(9):
+            along = puff / 4 - 1
+            size = (0.62 - 0.3 * along * along) * (0.8 + 0.4 * dice.random())
+            angle, offset = 2 * math.pi * dice.random(), 0.35 * dice.random() * (1 - abs(along) / 2)
+            add_puff(cloud, (offset * math.cos(angle), offset * math.sin(angle), 1.7 * along), size)
         cloud.write(f"meshes/cloud_0{number}.mesh")
     for number in range(1, 4):
         dice, bolt, top = random.Random(number), Mesh(), (0, 0, 0)

@@ -20,6 +20,25 @@ class Mesh:
         self.vertices = []
         self.indices = []
 
+    def add_surface(self, triangles, get_color):
+        """Adds a smooth surface: corners at the same position share a normal, and get_color(position, normal)."""
+        normals = {}
+        for corners in triangles:
+            (ax, ay, az), b, c = corners
+            (ux, uy, uz), (vx, vy, vz) = ((q[0] - ax, q[1] - ay, q[2] - az) for q in (c, b))
+            for corner in corners:
+                total = normals.setdefault(tuple(corner), [0, 0, 0])
+                for axis, value in enumerate((uy * vz - uz * vy, uz * vx - ux * vz, ux * vy - uy * vx)):
+                    total[axis] += value
+        places = {}
+        for corner, total in normals.items():
+            length = math.sqrt(sum(n * n for n in total)) or 1
+            normal = [n / length for n in total]
+            places[corner] = len(self.vertices)
+            self.vertices.append((corner, get_color(corner, normal), normal))
+        self.indices += [places[tuple(corner)] for corners in triangles for corner in corners]
+        return self
+
     def add_polygon(self, corners, color):
         a, b, c = corners[:3]
         u, v = ([q - p for p, q in zip(a, other)] for other in (c, b))

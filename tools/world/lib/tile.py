@@ -44,6 +44,14 @@ def rolling_noise(seed, wavelength):
                             for i, (angle, phase, frequency) in enumerate(waves))
 
 
+def get_ground_color(position, normal):
+    """Blends from sand at the shore to grass, and to rock on steep slopes. Patches of grass differ in brightness."""
+    x, y, z = position
+    grass = 1 + 0.1 * math.sin(0.07 * x + 2 * math.sin(0.05 * z)) * math.sin(0.06 * z)
+    green, stony = smoothstep(1, 2, y), smoothstep(0.12, 0.2, 1 - normal[1])
+    return tuple(round((s + (g * grass - s) * green) * (1 - stony) + r * stony) for s, g, r in zip(SAND, GRASS, ROCK))
+
+
 def write_collision(path, parts):
     """Writes a physics mesh. Each part is a triangle list, or the points of a convex hull."""
     data = struct.pack("<4sHH", b"PHYS", 1, len(parts))
@@ -112,12 +120,11 @@ class Tile:
         triangles = [[points[x + i * step, z + j * step] for i, j in corners]
                      for x in lines[:-1] for z in lines[:-1]
                      for corners in (((0, 0), (1, 0), (0, 1)), ((1, 0), (1, 1), (0, 1)))]
-        mesh = Mesh()
         for triangle in triangles:
             heights = [y for _, y, _ in triangle]
             ground = SAND if min(heights) < 1.5 else ROCK if max(heights) - min(heights) > 0.45 * step else GRASS
-            mesh.add_polygon(triangle, color or ground)
             self.draw_on_map(triangle, ROCK if color else ground)
+        mesh = Mesh().add_surface(triangles, lambda position, normal: color or get_ground_color(position, normal))
         path = f"meshes/tiles/{self.name}_terrain"
         mesh.write(path + ".mesh")
         write_collision(path + ".phys", [[point for triangle in triangles for point in triangle]])
