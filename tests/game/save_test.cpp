@@ -10,6 +10,7 @@
 #include "scripting/host/script_instance.h"
 #include "serialisation/game_data.h"
 #include "support/captured_log.h"
+#include "support/full_disk.h"
 #include "support/test_folder.h"
 #include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/vehicle_record_list.h"
@@ -20,7 +21,6 @@
 #include <filesystem>
 #include <fstream>
 #include <random>
-#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -58,27 +58,6 @@ protected:
     }
 
     test_folder folder;
-};
-
-// Limits this process's files to one kilobyte while it exists.
-class full_disk
-{
-public:
-    full_disk() : old_handler(std::signal(SIGXFSZ, SIG_IGN))
-    {
-        getrlimit(RLIMIT_FSIZE, &old_limit);
-        const rlimit limit = {1024, old_limit.rlim_max};
-        setrlimit(RLIMIT_FSIZE, &limit);
-    }
-    ~full_disk()
-    {
-        setrlimit(RLIMIT_FSIZE, &old_limit);
-        std::signal(SIGXFSZ, old_handler);
-    }
-
-private:
-    const sighandler_t old_handler;
-    rlimit old_limit;
 };
 
 } // namespace

@@ -37,6 +37,21 @@ void c_editor_logic::update_hover(const mm_ray_dir& ray)
         }
 }
 
+void c_editor_logic::update_port_hover(const c_vehicle_voxel_hit& hit)
+{
+    const c_editor_component& component = *hit.component;
+    const mm_vec3i voxel = component.to_definition_voxel(hit.voxel);
+    const c_vehicle_component_surface* const surface =
+        component.find_surface_at(voxel, vector_to_voxel_direction(hit.adjacent - hit.voxel));
+    if (!surface || surface->trans_type == 0)
+        return;
+    const std::span<const c_logic_node_definition> nodes = component.get_logic_nodes();
+    for (uint32_t i = 0; i < nodes.size() && !hovered; ++i)
+        if ((nodes[i].type == e_logic_node_type::power || nodes[i].type == e_logic_node_type::fluid) &&
+            nodes[i].position == voxel && nodes[i].orientation == surface->orientation)
+            hovered = {{hit.voxel, component.body_id}, i};
+}
+
 void c_editor_logic::press(bool is_series)
 {
     if ((is_series && selected) || !hovered || hovered == selected)

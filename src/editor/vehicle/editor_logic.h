@@ -23,6 +23,8 @@ public:
 
     const c_logic_node_definition* find(const std::optional<c_editor_node>& node) const; // null if it is gone
     void update_hover(const mm_ray_dir& ray);
+    // Outside the logic tool: hovers the power or fluid node behind the port that the pointer is on.
+    void update_port_hover(const c_vehicle_voxel_hit& hit);
     // With `is_series`, the selected node stays selected for further links.
     void press(bool is_series);
     void release(bool is_series);

@@ -137,7 +137,11 @@ void c_vehicle_editor::update_tool()
     if (!result.hits.empty())
         hovered_component = editing::get_cell(*result.hits[0].component);
     if (tool == e_editor_tool::place)
+    {
         placement.update_place(result, is_dragging(), shift_down);
+        if (!result.hits.empty() && !is_dragging() && placement.definition)
+            logic.update_port_hover(result.hits[0]);
+    }
     else if (tool == e_editor_tool::erase)
         placement.update_erase(result, is_dragging());
     else if (tool == e_editor_tool::logic)

@@ -206,10 +206,10 @@ void c_session_client::handle_vehicle_messages()
 // Opens the vehicle editor. The main thread switches in its next frame.
 void c_session_client::open_workbench(const c_network_message_server_to_client_use_workbench& message)
 {
-    const mm_network_peer_info* const player = session.network.find_player(message.peer_id);
+    const mm_network_peer_info* const player = session.network.local_player;
     const c_scene_tile_definition* const tile = session.scene.tiles->find_simulating_definition(message.position);
     c_scene_object* const object = tile ? tile->find_object(message.edit_grid_key) : nullptr;
-    if (!player || !player->character || !object || !object->as_edit_grid())
+    if (!player || player->peer_id != message.peer_id || !player->character || !object || !object->as_edit_grid())
         return;
     mm_buffer design;
     if (!decompress_peer_data(message.data, design))

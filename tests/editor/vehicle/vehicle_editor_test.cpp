@@ -1,6 +1,7 @@
 #include "editor/vehicle/vehicle_editor.h"
 
 #include "foundation/io/state_file.h"
+#include "support/full_disk.h"
 #include "support/process_state.h"
 #include "support/vehicle_rig.h"
 #include "vehicle/framework/definition/definition_library.h"
@@ -145,12 +146,44 @@ TEST_F(vehicle_editor, saves_and_exports_only_under_plain_names)
     EXPECT_GE(mesh.find_last("element face 12\n"), 0);
 }
 
+TEST_F(vehicle_editor, full_disk_keeps_the_old_file_and_the_page)
+{
+    enter(vehicle_design().fill({}, {0, 4, 20}));
+    editor.file_name = "boat";
+    editor.handle_action(action::open_save_name);
+    editor.handle_action(action::save_as);
+    mm_string before, after;
+    ASSERT_TRUE(files.read_user_text_file("data/vehicles/boat.xml", before));
+
+    editor.document.remove_and_record({editing::list_components(vehicle())[0]});
+    editor.handle_action(action::save_as);
+    {
+        const full_disk disk;
+        editor.handle_action(action::overwrite);
+    }
+    EXPECT_EQ(editor.page, e_editor_page::confirm_overwrite);
+    EXPECT_TRUE(editor.message_title == "SAVE FAILED" && editor.message == "You may be out of disk space.");
+    ASSERT_TRUE(files.read_user_text_file("data/vehicles/boat.xml", after));
+    EXPECT_EQ(after, before);
+    editor.handle_action(action::overwrite);
+    ASSERT_TRUE(files.read_user_text_file("data/vehicles/boat.xml", after));
+    EXPECT_LT(after.length(), before.length());
+}
+
+TEST_F(vehicle_editor, saves_a_vehicle_that_does_not_fit_before_removing_it)
+{
+    enter(vehicle_design().fill({}, {32, 0, 0}));
+    EXPECT_EQ(editor.page, e_editor_page::load_error);
+    EXPECT_EQ(count(), 1u);
+    editor.load_path = "data/vehicles/tmp/autosave.xml";
+    editor.document.workbench.size = {10, 10, 10};
+    editor.handle_action(action::load);
+    EXPECT_EQ(count(), 33u);
+}
+
 TEST_F(vehicle_editor, mirrored_drag_is_one_undo_step)
 {
-    c_vehicle_component_definition stretching = *library.find_definition("01_block");
-    stretching.flags |= 0x38;
     enter(vehicle_design().fill({-3, 0, 0}, {3, 0, 2}));
-    editor.placement.choose_definition(stretching);
     editor.set_symmetry(1);
     drag({1, 0, 0}, {3, 0, 1}, 0.12);
     EXPECT_EQ(count(), 21u + 12);

@@ -9,6 +9,9 @@
 #include "scene/objects/area_objects.h"
 #include "serialisation/game_data.h"
 #include "server/characters/shared_world.h"
+#include "server/lone_session.h"
+#include "support/interface_on_screen.h"
+#include "support/run_until.h"
 #include "support/vehicle_rig.h"
 #include "tiles/definition/tile_definition.h"
 #include "tiles/pseudo_data_tile.h"
@@ -113,4 +116,51 @@ TEST_F(vehicle_editing_slow, returns_a_vehicle_with_one_more_block_and_charges_f
     ASSERT_TRUE(
         session.server.platform.file_system.read_user_text_file_bin(get_vehicle_file_path(find_spawned()->id), text));
     EXPECT_THAT(text.c_str(), testing::HasSubstr("<vp y=\"1\"/>"));
+}
+
+namespace
+{
+// The same for a player who hosts the session.
+struct hosted_editing_slow : lone_session
+{
+    hosted_editing_slow()
+    {
+        g_is_dedicated_server = false;
+        application_data.no_save_on_return = true;
+        application.use_update_thread = false;
+        application.get_time_ms = [this] { return time_ms += c_application_state_game::frame_ms + 1; };
+        open_wide_screen(platform);
+        network->reset_host();
+        network->start_session(0);
+        enter();
+    }
+
+    [[nodiscard]] bool tick_until(const std::function<bool()>& is_reached)
+    {
+        return poll_until(is_reached, [&] { tick(); });
+    }
+
+    uint32_t time_ms = 0;
+};
+} // namespace
+
+TEST_F(hosted_editing_slow, opens_the_workbench_and_spawns_from_it)
+{
+    scene.is_local_appearance_ready = true;
+    ASSERT_TRUE(tick_until([&] { return !network->joined_peers.empty(); }));
+    mm_network_peer& host = *network->joined_peers[0];
+    host.world_position = scene.tiles->spawn_position;
+    scene.local_player = &scene.assign_player_character(host, 0, scene.tiles->spawn_position);
+    c_pseudo_data_tile& tile = *scene.tiles->find_tile_at(scene.tiles->spawn_position);
+    ASSERT_TRUE(tick_until([&] { return tile.is_simulating(); }));
+    const c_scene_object* const workbench = tile.get_definition()->find_object_by_id("island12_area");
+    ASSERT_TRUE(workbench);
+    record_sender<c_client_to_server_request_use_workbench>()(network->requests,
+                                                              static_cast<int32_t>(workbench->object_index));
+    ASSERT_TRUE(tick_until([&] { return application.get_game_state() == e_game_state::vehicle_editor; }));
+    auto& state = static_cast<c_game_state_vehicle_editor&>(*application.game_states->current);
+    state.handle_ui_action(application.get_state_context(), static_cast<uint32_t>(e_editor_action::spawn));
+    const auto is_spawned = [&](const auto& record) { return record->edit_grid_id == workbench->id; };
+    EXPECT_TRUE(tick_until([&] { return std::ranges::any_of(scene.vehicles->records, is_spawned); }));
+    EXPECT_EQ(application.get_game_state(), e_game_state::simulation);
 }
