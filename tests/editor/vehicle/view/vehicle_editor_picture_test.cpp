@@ -3,7 +3,8 @@
 #include "editor/vehicle/view/vehicle_editor_view.h"
 #include "platform/application_data.h"
 #include "platform/input/pointer_event.h"
-#include "render/scene/draw_list_set.h"
+#include "platform/text/localization.h"
+#include "render/base/ui/interface_fonts.h"
 #include "render/scene/draw_lists/render_resource_set.h"
 #include "render/scene/renderer.h"
 #include "scene/sky_state.h"
@@ -38,6 +39,8 @@ struct vehicle_editor_picture_slow : testing::Test
 {
     vehicle_editor_picture_slow()
     {
+        fill_localization_table(platform.file_system);
+        load_interface_fonts(platform.file_system, manager, application_data);
         renderer.initialise(platform, application_data, manager, {.shadow_resolution = e_graphics_quality::low});
         rig.scene.create_resources(rig.files, deferred);
         render_resources.load(rig.files, deferred);
@@ -194,7 +197,7 @@ TEST_F(vehicle_editor_picture_slow, saved_vehicle_has_a_picture)
     press(), press(false);
     capture("before_saving");
     state.editor->file_name = "boat";
-    choose(action::save_as);
+    state.editor->handle_action(action::save_as);
     mm_buffer pixels;
     uint32_t width = 0, height = 0;
     ASSERT_TRUE(
