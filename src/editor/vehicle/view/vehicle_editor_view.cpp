@@ -90,6 +90,8 @@ void c_vehicle_editor_view::build_scene_draw_list(uint32_t time_ms, c_draw_list_
                            {.field_of_view = camera.field_of_view}, set, services.render_resources);
     if (is_world_visible)
         add_world(set);
+    else
+        set.tonemap.exposure = 1.5f; // shows the editor's sky in its nominal color
 
     c_editor_frame frame = {editor, gizmos,   drawer,           *scene.component_resources,
                             set,    overlays, is_world_visible, time_ms};
