@@ -297,6 +297,9 @@ void mm_physics_scene::event_destroy_constraint_cone_twist::apply(mm_physics_sce
 void mm_physics_scene::event_create_constraint_slider::apply(mm_physics_scene& physics)
 {
     physics.build_constraint<btSliderConstraint>(physics.slider_constraints, constraint, true);
+    // Bullet leaves the position uninitialized until the next step.
+    if (btTypedConstraint* const created = physics.slider_constraints.back()->constraint.get())
+        static_cast<btSliderConstraint*>(created)->testLinLimits();
 }
 
 void mm_physics_scene::event_destroy_constraint_slider::apply(mm_physics_scene& physics)

@@ -268,6 +268,15 @@ TEST_F(floating_boxes, joints_report_position_angle_and_load)
     EXPECT_EQ(loose->get_value(), 0);
 }
 
+TEST_F(floating_boxes, a_new_slider_reports_its_position_before_the_first_step)
+{
+    const mm_physics_constraint* const slider =
+        world.physics.create_constraint_slider(make(0), make(3), {}, {}, /*disable_collisions*/ true);
+    world.physics.apply_commands();
+    world.physics.sync_from_world();
+    EXPECT_NEAR(slider->get_value(), 3, 1e-5);
+}
+
 TEST_F(floating_boxes, init_resets_the_world_and_drops_posted_commands)
 {
     auto* old = make(0);
