@@ -1,5 +1,6 @@
 #include "support/simulated/simulated_session.h"
 
+#include "foundation/math/random.h"
 #include "foundation/threads/task_thread.h"
 #include "foundation/threads/thread_task.h"
 #include "platform/role.h"
@@ -48,6 +49,7 @@ simulated_machine::simulated_machine(simulated_network& line, uint64_t account, 
 {
     application_data.seed = seed;
     application_data.is_bare_ocean = world == e_test_world::bare_ocean;
+    application_data.physics_rate = 180;   // the automatic rate follows the machine's speed
     application.use_update_thread = false; // the thread would follow the real clock
     application.get_time_ms = [&line] { return static_cast<uint32_t>(line.time); };
     application.get_time_ns = [&line] { return line.time * 1000000; };
@@ -67,6 +69,7 @@ simulated_machine::simulated_machine(simulated_network& line, uint64_t account, 
         network->client->post_connect(simulated_session::server_account);
     }
     in_folder(folder, [&] { run([&] { application.enter(platform, application_data); }); });
+    mm_srand(static_cast<uint32_t>(account)); // the application has seeded it with the time
 }
 
 simulated_machine::~simulated_machine()
