@@ -23,13 +23,13 @@ struct idle_game_host final : c_game_host
 struct game_session
 {
     explicit game_session(const char* save_name, uint32_t seed = 1,
-                          const mm_ring_queue<c_server_playlist_entry>& playlists = {})
+                          const mm_ring_queue<c_server_playlist_entry>& playlists = {}, bool is_bare_ocean = true)
     {
         get_game_settings().reset(false);
         application_data.save_name = save_name;
         application_data.seed = seed;
         application_data.playlists = playlists;
-        application_data.is_bare_ocean = true;
+        application_data.is_bare_ocean = is_bare_ocean;
         scene.start_session(platform.file_system, application_data);
         logic.initialise(platform, application_data);
     }

@@ -6,6 +6,7 @@
 #include "network/events/vehicle_events.h"
 #include "network/requests/interaction_requests.h"
 #include "network/requests/player_requests.h"
+#include "network/requests/world_requests.h"
 #include "scene/objects/area_objects.h"
 #include "scene/objects/logic_objects.h"
 #include "scene/scene.h"
@@ -92,4 +93,37 @@ TEST(islands_slow, clients_share_the_start_island_and_a_save_keeps_it)
     session.server.application.post_game_to_logic_save_scene();
     mm_file_system& files = session.server.platform.file_system;
     EXPECT_TRUE(wait_for([&] { return files.user_file_exists("saves/autosave_server/tiles/tile_0000_0000.bin"); }));
+}
+
+// Positions far outside the world, a flood of state requests for a tile that nobody loaded, and the use of an object on
+// a tile that is still loading.
+TEST(islands_slow, hostile_client_does_not_disturb_the_islands)
+{
+    simulated_session session(60, 1, e_test_world::islands);
+    const c_tile_streaming_manager& tiles = *session.server.application.scene->tiles;
+    session.join(10);
+    ASSERT_TRUE(session.run_until([&] { return tiles.find_simulating_definition({}) != nullptr; }));
+    bare_client& hostile = session.join(11);
+    const uint32_t tile_count = tiles.tiles.size();
+    const auto report = [&](const mm_vec3d& position)
+    {
+        record_sender<c_client_to_server_request_set_authoritative_transform>()(hostile.requests(), position, position,
+                                                                                0, 0);
+        record_sender<c_client_to_server_request_use_interactable>()(hostile.requests(), 1, true);
+    };
+    for (const mm_vec3d& position : {mm_vec3d{1e300, 0, 0}, mm_vec3d{127600, 0, 0}, mm_vec3d{0, 0, -5e8}})
+    {
+        for (int update = 0; update < 30; ++update)
+        {
+            report(position);
+            c_request_list& flood = hostile.requests();
+            for (int i = 0; i < 1000; ++i)
+                record_sender<c_client_to_server_request_update_tile_state>()(flood, 90, 90);
+            session.run(1);
+            ASSERT_NE(tiles.find_simulating_definition({}), nullptr);
+        }
+    }
+    EXPECT_LE(tiles.state_requests.size(), 1u);
+    EXPECT_LE(tiles.tiles.size(), tile_count + 3 * 25); // at most a block of tiles around each position
+    EXPECT_TRUE(tiles.active_tiles.size() <= 2 * 25);
 }
