@@ -10,6 +10,9 @@
 #include "scene/streaming/world_sync.h"
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_streaming_manager.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/assembly/vehicle_record_list.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
@@ -33,7 +36,7 @@ static bool report(const char* name, double value, double limit, const char* uni
 static bool measure()
 {
     constexpr uint16_t player_count = 32;
-    constexpr uint32_t ticks = 5 * 60 * 60, warm_up_ticks = 120;
+    constexpr uint32_t ticks = 5 * 60 * 60, warm_up_ticks = 120, spawn_ticks = 120;
     g_is_server = g_is_dedicated_server = true;
     mm_platform platform;
     uint64_t connect_target = 0;
@@ -50,22 +53,36 @@ static bool measure()
     bool is_good =
         report("islands: starting a new world, all threads", get_cpu_ms(CLOCK_PROCESS_CPUTIME_ID) - start, 2000, "ms");
 
-    for (uint16_t id = 1; id <= player_count; ++id)
+    const auto join = [&](uint16_t id)
     {
         mm_network_peer& peer = network.add_peer(id, id);
         peer.state = mm_network_peer::joined;
         network.joined_peers.push_back(&peer);
         scene.assign_player_character(peer, id, {0, 300, 0});
-    }
+    };
+    for (uint16_t id = 1; id <= player_count; ++id)
+        join(id);
 
     double longest = 0, total = 0;
+    uint32_t late_vehicle_id = 0;
     uint32_t ticks_without_ground = 0;
     for (uint32_t tick = 1; tick <= ticks; ++tick)
     {
         network.network_tick = tick;
+        if (tick == ticks - spawn_ticks) // another player joins and spawns a vehicle where nobody has been for long
+        {
+            join(player_count + 1);
+            mm_mat4d at_start;
+            at_start.columns[3].xyz = {10, 5, 0};
+            late_vehicle_id =
+                scene.vehicles
+                    ->load_vehicle_file(platform.file_system, "data/vehicles/boat.xml", at_start, mm_file_root::rom)
+                    .id;
+        }
         for (const auto& peer : network.peers)
         {
-            const double heading = 2 * pi_f64 * peer->peer_id / player_count, distance = tick * 100.0 / 60;
+            const double heading = 2 * pi_f64 * peer->peer_id / player_count;
+            const double distance = peer->peer_id > player_count ? 0 : tick * 100.0 / 60;
             peer->world_position =
                 peer->sync_position = {distance * std::cos(heading), 300, distance * std::sin(heading)};
             scene.dynamics->move_object(*peer->character, peer->sync_position);
@@ -73,7 +90,8 @@ static bool measure()
             peer->update_message = nullptr;
             peer->open_update(tick, 16);
             const c_pseudo_data_tile* const ground = scene.tiles->find_tile_at(peer->sync_position);
-            ticks_without_ground += tick > warm_up_ticks && !(ground && ground->is_simulating());
+            ticks_without_ground +=
+                tick > warm_up_ticks && peer->peer_id <= player_count && !(ground && ground->is_simulating());
         }
         const double before = get_cpu_ms(CLOCK_THREAD_CPUTIME_ID);
         logic.tick(platform, network, logic_to_game, application_data);
@@ -85,6 +103,8 @@ static bool measure()
     is_good &= report("islands: 32 players flying apart, longest tick", longest, 16, "ms");
     is_good &= report("islands: 32 players flying apart, mean tick", total / ticks, 4, "ms");
     is_good &= report("islands: a player's tile wasn't simulating", ticks_without_ground, 0, "ticks");
+    is_good &= report("islands: vehicles that weren't there within 2 s of their spawning",
+                      !scene.local_vehicles->find_vehicle(late_vehicle_id), 0, "");
     return is_good;
 }
 

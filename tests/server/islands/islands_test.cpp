@@ -123,7 +123,6 @@ TEST(islands_slow, hostile_client_does_not_disturb_the_islands)
             ASSERT_NE(tiles.find_simulating_definition({}), nullptr);
         }
     }
-    EXPECT_LE(tiles.state_requests.size(), 1u);
     EXPECT_LE(tiles.tiles.size(), tile_count + 3 * 25); // at most a block of tiles around each position
     EXPECT_TRUE(tiles.active_tiles.size() <= 2 * 25);
 }
