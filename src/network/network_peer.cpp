@@ -7,7 +7,9 @@ mm_network_peer::~mm_network_peer() = default;
 
 c_event_list* mm_network_peer::get_events()
 {
-    return update_message ? &update_message->events : nullptr;
+    if (update_message)
+        return &update_message->events;
+    return state == joined ? &waiting_events : nullptr;
 }
 
 void mm_network_peer::open_update(uint32_t network_tick, uint32_t elapsed_ms)

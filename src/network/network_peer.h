@@ -74,9 +74,10 @@ struct mm_network_peer : mm_network_peer_info
     mm_network_peer();
     ~mm_network_peer();
 
-    // Returns the events of this tick's update, or null if none is open or the peer hasn't joined.
+    // Returns the events of this tick's update, or of the next one if none is open. Returns null if the peer hasn't
+    // joined.
     c_event_list* get_events();
-    // Adds an event to this tick's update, from its fields in wire order. Does nothing before the peer has joined.
+    // Adds an event to the peer's next update, from its fields in wire order. Does nothing before the peer has joined.
     template <class event, class... field> void send(const field&... fields)
     {
         if (c_event_list* const events = get_events())
@@ -104,7 +105,7 @@ struct mm_network_peer : mm_network_peer_info
     c_network_message_list list_queue;   // to be sent together
     c_network_message_list single_queue; // sent one by one on channel 1, so that they don't delay updates
     c_network_message_server_to_client_update* update_message = nullptr; // in list_queue
-    c_event_list waiting_events; // of the server's own player, for its next update: see mm_network_api::send_to_all
+    c_event_list waiting_events; // sent while no update is open, for the next one
 
     // Bytes of payload.
     uint32_t bytes_received = 0;

@@ -1,5 +1,7 @@
 #include "network/network_api.h"
 
+#include "network/events/session_events.h"
+#include "network/messages/messages.h"
 #include "network/transport/network_object_client.h"
 #include "network/transport/network_object_host.h"
 #include "platform/p2p/p2p_peers.h"
@@ -67,4 +69,37 @@ TEST(network_api, carries_payloads_and_closes_unreferenced_hosts)
     EXPECT_EQ(sent_back, payload_count);
     EXPECT_EQ(received, payload_count);
     EXPECT_EQ(reason, e_disconnect_reason::by_server);
+}
+
+// The server also sends events while it handles the transport's events, when no update is open.
+TEST(network_api, events_between_updates_go_out_with_the_next_one)
+{
+    mm_p2p_service service;
+    mm_network_api network(service);
+    const auto add_peer = [&](uint16_t id, int32_t state) -> mm_network_peer&
+    {
+        mm_network_peer& peer = network.add_peer(id, id);
+        peer.state = state;
+        return peer;
+    };
+    mm_network_peer& ada = add_peer(1, mm_network_peer::joined);
+    mm_network_peer& bob = add_peer(2, mm_network_peer::joined);
+    mm_network_peer& loading = add_peer(3, mm_network_peer::accepted);
+    ada.send<c_server_to_client_event_set_sleep>(true);
+    network.send_to_remote_peers<c_server_to_client_event_set_sleep>(false);
+    network.send_to_others<c_server_to_client_event_set_sleep>(ada, true);
+    for (mm_network_peer* const peer : {&ada, &bob, &loading})
+        peer->open_update(1, 16);
+    ada.send<c_server_to_client_event_set_sleep>(true);
+
+    const auto get_values = [](const mm_network_peer& peer)
+    {
+        std::vector<bool> values;
+        for (const std::unique_ptr<c_server_to_client_event>& event : peer.update_message->events)
+            values.push_back(static_cast<const c_server_to_client_event_set_sleep&>(*event).all_sleeping);
+        return values;
+    };
+    EXPECT_EQ(get_values(ada), (std::vector<bool>{true, false, true}));
+    EXPECT_EQ(get_values(bob), (std::vector<bool>{false, true}));
+    EXPECT_TRUE(get_values(loading).empty()) << "joining sends the whole world";
 }

@@ -188,7 +188,7 @@ void c_session_host::sync_new_peer(mm_network_peer& joining)
 
     record_sender<c_network_message_server_to_client_set_network_tick>()(
         joining.list_queue, network.network_tick - 1, static_cast<uint32_t>(session.scene.clock->total_ticks));
-    if (!joining.get_events())
+    if (!joining.update_message)
         joining.open_update(network.network_tick, 0);
     c_event_list& events = *joining.get_events();
     queue_event_set_currency(events, session.scene.game_data->currency, session.scene.game_data->research_points);

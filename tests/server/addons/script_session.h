@@ -53,9 +53,6 @@ protected:
 
     std::string evaluate(const std::string& expression)
     {
-        for (mm_network_peer* const peer : session.network.joined_peers)
-            if (!peer->get_events()) // scripts really run during an update
-                peer->open_update(session.network.network_tick, 0);
         const std::string result = addon.evaluate(expression);
         session.server.settings = get_game_settings();
         return result;
