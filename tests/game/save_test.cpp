@@ -319,7 +319,7 @@ TEST_F(saves, oversized_addon_data_fails_the_save)
 {
     game_session world("autosave_server");
     world.scene.scripts->add_script().script.start(
-        "g_savedata = {} local text = ('x'):rep(1e7) for i = 1, 1000 do g_savedata[i] = text end");
+        "g_savedata = {} local text = ('x'):rep(8e6) for i = 1, 1000 do g_savedata[i] = text end");
     world.logic.start_save(world.platform.file_system, "");
     EXPECT_FALSE(world.logic.wait_for_save());
 }

@@ -29,15 +29,20 @@ c_lua_script& c_lua_script::get_script(lua_State* lua)
 void* c_lua_script::allocate(void* owner, void* block, size_t old_size, size_t new_size)
 {
     c_lua_script& script = *static_cast<c_lua_script*>(owner);
+    const bool is_string = !block && old_size == LUA_TSTRING;
     if (!block)
         old_size = 0; // for a new block, Lua passes the object type here
     if (new_size == 0)
     {
+        script.collision_guard.on_free(block, old_size);
         std::free(block);
         script.memory_used -= old_size;
         return nullptr;
     }
     if (new_size > old_size && !script.reserve_memory(new_size - old_size))
+        return nullptr;
+    if (!script.collision_guard.can_create_block(block || is_string ? 0 : new_size) ||
+        (is_string && new_size > max_string_size))
         return nullptr;
     void* const result = std::realloc(block, new_size);
     if (!result)
@@ -45,6 +50,8 @@ void* c_lua_script::allocate(void* owner, void* block, size_t old_size, size_t n
     script.memory_used += new_size - old_size;
     if (new_size > script.largest_block * 2)
         script.watch_large_block(new_size);
+    if (is_string && new_size >= c_lua_collision_guard::min_long_string_size)
+        script.watch_long_string(static_cast<const char*>(result), new_size);
     return result;
 }
 
@@ -69,7 +76,16 @@ void c_lua_script::watch_large_block(size_t size)
     largest_block = max(size, size_t(32) << 10);
     if (state)
         lua_sethook(state, on_hook, LUA_MASKCOUNT,
-                    clamped(int((size_t(32) << 20) / largest_block), 1, instructions_between_tests));
+                    clamped(int((size_t(16) << 20) / largest_block), 1, instructions_between_tests));
+}
+
+void c_lua_script::watch_long_string(const char* block, size_t size)
+{
+    constexpr size_t bytes_compared_per_byte_processed = 8;
+    collision_guard.add_long_string(block, size);
+    const size_t equivalent_block = collision_guard.get_string_memory() / bytes_compared_per_byte_processed;
+    if (equivalent_block > largest_block * 2)
+        watch_large_block(equivalent_block);
 }
 
 // ---- Time ----
@@ -180,6 +196,7 @@ void c_lua_script::close_state()
         lua_close(std::exchange(state, nullptr));
     release_memory(std::exchange(memory_reserved, 0));
     memory_used = largest_block = steps_since_test = 0;
+    collision_guard = {};
 }
 
 bool c_lua_script::run_source(const mm_string& source)

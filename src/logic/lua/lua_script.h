@@ -10,6 +10,7 @@
 #include "foundation/containers/ring_queue.h"
 #include "foundation/math/matrix.h"
 #include "foundation/string.h"
+#include "logic/lua/collision_guard.h"
 
 struct luaL_Reg;
 struct lua_Debug;
@@ -76,6 +77,8 @@ template <class... value_types> mm_ring_queue<c_lua_script_argument> make_script
 class c_lua_script
 {
 public:
+    static constexpr size_t max_string_size = 8 << 20; // bytes; one instruction can process a whole string
+
     c_lua_script(const c_lua_script&) = delete;
     c_lua_script& operator=(const c_lua_script&) = delete;
     virtual ~c_lua_script(); // a class that overrides close_state must call it in its own destructor
@@ -103,7 +106,7 @@ public:
     }
 
     // Records one table lookup or string creation. With colliding keys either can walk the whole of a table.
-    void count_lookup() { count_steps(8 + largest_block / 1024); }
+    void count_lookup() { count_steps(8 + (largest_block + collision_guard.get_string_memory()) / 1024); }
 
     // Checks the time limit now, after work whose cost can't be estimated.
     void count_many_steps();
@@ -143,6 +146,7 @@ private:
     static void* allocate(void* owner, void* block, size_t old_size, size_t new_size);
     bool reserve_memory(size_t growth);
     void watch_large_block(size_t size);
+    void watch_long_string(const char* block, size_t size);
     static void on_hook(lua_State* lua, lua_Debug* record);
     void report_error();
 
@@ -150,7 +154,8 @@ private:
     const size_t max_memory;
     size_t memory_used = 0;
     size_t memory_reserved = 0; // obtained from take_memory in large steps
-    size_t largest_block = 0;
+    size_t largest_block = 0;   // or the size of one that takes as long to process as all long strings
+    c_lua_collision_guard collision_guard;
     uint64_t steps_since_test = 0;
 };
 

@@ -6,7 +6,7 @@
 struct luaL_Reg;
 struct lua_State;
 
-extern const luaL_Reg script_string_functions[]; // find, match, gmatch, gsub, rep
+extern const luaL_Reg script_string_functions[]; // find, match, gmatch, gsub, rep, upper, lower, reverse
 extern const luaL_Reg script_table_functions[];  // insert, remove, move, sort, concat, unpack
 extern const luaL_Reg script_math_functions[];   // random, randomseed
 

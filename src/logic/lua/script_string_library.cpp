@@ -3,6 +3,7 @@
 #include "logic/lua/script_pattern.h"
 
 #include <algorithm>
+#include <cctype>
 #include <cstring>
 
 #include <lauxlib.h>
@@ -236,6 +237,8 @@ static int script_string_rep(lua_State* lua)
     if (piece >= static_cast<size_t>(LUA_MAXINTEGER) / static_cast<size_t>(count))
         return luaL_error(lua, "resulting string too large");
     const size_t total = piece * static_cast<size_t>(count) - separator_length;
+    if (total > c_lua_script::max_string_size)
+        return luaL_error(lua, "not enough memory");
     luaL_Buffer buffer;
     char* const out = luaL_buffinitsize(lua, &buffer, total);
     c_lua_script::get_script(lua).count_steps(total / 16);
@@ -249,9 +252,45 @@ static int script_string_rep(lua_State* lua)
     return 1;
 }
 
-const luaL_Reg script_string_functions[] = {{"find", script_string_find},     {"match", script_string_match},
-                                            {"gmatch", script_string_gmatch}, {"gsub", script_string_gsub},
-                                            {"rep", script_string_rep},       {nullptr, nullptr}};
+// Fills a new string of the same length from the given one in pieces, so that the time limit is checked in between.
+template <class function> static int convert_text(lua_State* lua, function convert)
+{
+    constexpr size_t piece = 64 << 10, steps_per_byte = 4;
+    const std::string_view text = check_text(lua, 1);
+    luaL_Buffer buffer;
+    char* const out = luaL_buffinitsize(lua, &buffer, text.size());
+    for (size_t start = 0; start < text.size(); start += piece)
+    {
+        const size_t end = std::min(start + piece, text.size());
+        for (size_t i = start; i < end; ++i)
+            out[i] = convert(text, i);
+        c_lua_script::get_script(lua).count_steps((end - start) * steps_per_byte);
+    }
+    luaL_pushresultsize(&buffer, text.size());
+    return 1;
+}
+
+static int script_string_upper(lua_State* lua)
+{
+    return convert_text(lua, [](std::string_view text, size_t i)
+                        { return static_cast<char>(std::toupper(static_cast<unsigned char>(text[i]))); });
+}
+
+static int script_string_lower(lua_State* lua)
+{
+    return convert_text(lua, [](std::string_view text, size_t i)
+                        { return static_cast<char>(std::tolower(static_cast<unsigned char>(text[i]))); });
+}
+
+static int script_string_reverse(lua_State* lua)
+{
+    return convert_text(lua, [](std::string_view text, size_t i) { return text[text.size() - 1 - i]; });
+}
+
+const luaL_Reg script_string_functions[] = {
+    {"find", script_string_find},   {"match", script_string_match},     {"gmatch", script_string_gmatch},
+    {"gsub", script_string_gsub},   {"rep", script_string_rep},         {"upper", script_string_upper},
+    {"lower", script_string_lower}, {"reverse", script_string_reverse}, {nullptr, nullptr}};
 
 // ---- Stock functions with any number of arguments ----
 

@@ -10,7 +10,10 @@ namespace
 
 struct time_limited_script final : c_lua_script
 {
-    time_limited_script() : c_lua_script(64 << 20) { EXPECT_TRUE(create_script_state()); }
+    explicit time_limited_script(size_t max_memory = 64 << 20) : c_lua_script(max_memory)
+    {
+        EXPECT_TRUE(create_script_state());
+    }
 
     void test_time(lua_State* lua) override
     {
@@ -27,7 +30,7 @@ TEST(script_time_limit_slow, library_calls_end_within_a_tenth_of_a_second_of_the
 {
     constexpr uint64_t limit = 20'000'000, allowance = 100'000'000; // nanoseconds
     // Multiples of the table's size share one chain, which a lookup of an absent multiple walks completely.
-    const char* const colliding = "t = {} for i = 1, 8000 do t[-i * 8192] = 1 end";
+    const char* const colliding = "t = {} for i = 1, 900 do t[-i * 8192] = 1 end";
     const char* const long_strings = "s = ('0'):rep(4e6) .. '1' t = {} for i = 1, 2000 do t[i] = s end";
     const struct
     {
@@ -45,9 +48,9 @@ TEST(script_time_limit_slow, library_calls_end_within_a_tenth_of_a_second_of_the
         {long_strings, "('%.1s'):rep(2000):format(table.unpack(t))", "too long"},
         {"t = {} for i = 1, 1e5 do t[i] = 1e308 end", "('%99.99f'):rep(1e5):format(table.unpack(t))", "too many"},
         {"s = ('\\1'):rep(4e6)", "('%q'):format(s)", "too long"},
-        {"s = '[' .. ('a'):rep(9e6) .. ']?'",
+        {"s = '[' .. ('a'):rep(8e6) .. ']?'",
          "(''):find(('.-'):rep(3) .. s .. 'b'); ('b'):rep(1e4):find('b*' .. s .. 'c')", "out of time"},
-        {"s = '.*[' .. ('a'):rep(9e6) .. ']'", "while true do (''):find(s) end", "out of time"},
+        {"s = '.*[' .. ('a'):rep(8e6) .. ']'", "while true do (''):find(s) end", "out of time"},
         {colliding, "while true do table.unpack(t, 1, 9e5) end", "out of time"},
         {colliding, "table.move(t, 1, 1e12, 1, {})", "out of time"},
     };
@@ -62,4 +65,65 @@ TEST(script_time_limit_slow, library_calls_end_within_a_tenth_of_a_second_of_the
         EXPECT_NE(script.errors.back().view().find(attack.error), std::string_view::npos)
             << attack.call << ": " << script.errors.back().c_str();
     }
+}
+
+// A single instruction can't be interrupted, so the strings and chains that it can work on are limited.
+TEST(script_time_limit_slow, instructions_end_within_a_tenth_of_a_second_of_the_limit)
+{
+    constexpr uint64_t limit = 20'000'000, allowance = 100'000'000; // nanoseconds
+    // All of these keys collide, since Lua doesn't hash the digits.
+    const char* const long_keys = "s = ('a'):rep(4000) t = {} for i = 1, 400 do t[s .. i + 10000 .. 'x'] = i end "
+                                  "k = s .. 'bbbbbx'";
+    const char* const large_string = "s = '\\0' for i = 1, 22 do s = s .. s end u = s .. '1'";
+    const struct
+    {
+        const char* setup;
+        const char* call;
+        const char* error;
+    } attacks[] = {
+        {long_keys, "while true do t[k] = nil end", "out of time"},
+        {long_keys, "u = {} for i = 1, 1e4 do u[i] = k end while true do ('b'):gsub('b', {b = t[k]}) end",
+         "out of time"},
+        {long_keys, "for i = 401, 1e6 do t[s .. i + 10000 .. 'x'] = i end", ""},
+        {large_string, "while true do local b = s < u end", "out of time"},
+        {large_string, "while true do s:upper() end", "out of time"},
+        {large_string, "while true do s = s .. s end", "not enough memory"},
+        {large_string, "s = s:rep(12)", "not enough memory"},
+    };
+    for (const auto& attack : attacks)
+    {
+        time_limited_script script(256 << 20);
+        ASSERT_TRUE(script.run_source(attack.setup)) << attack.setup << script.errors.back().c_str();
+        const uint64_t start = get_thread_time_nanoseconds();
+        script.deadline = start + limit;
+        EXPECT_FALSE(script.run_source(attack.call)) << attack.call;
+        EXPECT_LT(get_thread_time_nanoseconds() - start, limit + allowance) << attack.call;
+        EXPECT_NE(script.errors.back().view().find(attack.error), std::string_view::npos)
+            << attack.call << ": " << script.errors.back().c_str();
+    }
+}
+
+// Growing such a table is one instruction, and a script could spread the work of filling it over many calls.
+TEST(script_time_limit_slow, tables_of_colliding_keys_stop_growing)
+{
+    for (const char* const key : {"n << 40", "s .. n + 100000 .. 'x'"})
+    {
+        time_limited_script script;
+        ASSERT_TRUE(script.run_source(
+            ("s, t, n = ('a'):rep(200), {}, 0 function add() n = n + 1 t[" + std::string(key) + "] = n end").c_str()));
+        uint64_t longest = 0;
+        for (bool is_added = true; is_added;)
+        {
+            const uint64_t start = get_thread_time_nanoseconds();
+            is_added = script.call_function("add");
+            longest = std::max(longest, get_thread_time_nanoseconds() - start);
+        }
+        EXPECT_EQ(script.errors.back(), "not enough memory");
+        EXPECT_LT(longest, 300'000'000u) << key;
+        EXPECT_TRUE(script.run_source("u = {} for i = 1, 200 do u[i + 0.5] = i end")) << "small tables still work";
+    }
+    time_limited_script honest;
+    EXPECT_TRUE(honest.run_source("t = {} for x = 1, 300 do for y = 1, 300 do t[x .. ',' .. y] = x end end "
+                                  "for i = 1, 3000 do t[('text '):rep(20) .. i] = i .. ('text '):rep(20) end"))
+        << honest.errors.back().c_str();
 }
