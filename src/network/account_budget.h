@@ -40,7 +40,7 @@ struct c_account_budget
 {
     static constexpr uint32_t bytes_per_request = 256;   // a longer request counts as several
     static constexpr uint32_t bytes_per_chat_line = 100; // charged in addition to the text
-    static constexpr uint32_t max_loose_objects = 128;
+    static constexpr uint32_t max_loose_objects = 128;   // without drill rods that a rig holds
     static constexpr uint32_t refusal_wait_ticks = 63;
 
     // Returns whether the budget is the same as a new one, so that it needn't be kept.

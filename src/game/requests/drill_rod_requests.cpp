@@ -1,6 +1,7 @@
 // Requests and events for drill rods: welding, cutting, taking one from a storage, and the rigs that hold them. The
 // server uses the rods' actual lengths, not those in a request.
 #include "game/events/event_handlers.h"
+#include "game/requests/object_budget.h"
 #include "game/requests/request_handlers.h"
 
 #include "environment/hazards/scene_emitter_registry.h"
@@ -133,19 +134,22 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         uint32_t{request.segments_kept} + request.segments_split != rod->drill_segments)
         return;
     const double side = request.keeps_far_end ? 1 : -1;
+    c_pseudo_object* const split =
+        add_player_object(scene, session.network, sender, shift_center(rod->transform, -side * request.segments_kept),
+                          e_dynamic_object_type::drill_rod);
+    if (!split)
+        return;
+    split->drill_segments = request.segments_split;
+    split->movable_velocity = rod->movable_velocity;
     const double cut =
         side * (rod->drill_segments / 2.0 - request.segments_kept) * get_segment_length(); // along the rod
     const rod_links moved = take_rod_links(session, *rod,
                                            [&](const c_scene_vehicle_component_oil_rig& rig)
                                            { return side * (cut - rig.get_drill_position()) > 0; });
-    c_pseudo_object& split = scene.dynamics->add_object(shift_center(rod->transform, -side * request.segments_kept),
-                                                        e_dynamic_object_type::drill_rod);
-    split.drill_segments = request.segments_split;
-    split.movable_velocity = rod->movable_velocity;
     reshape_rod(session, *rod, shift_center(rod->transform, side * request.segments_split), request.segments_kept);
-    scene.add_live_object(session.network, split);
+    scene.add_live_object(session.network, *split);
     for (const c_env_vehicle_constraint& link : moved)
-        change_rod_link(session, rod_link_add, split.id, link);
+        change_rod_link(session, rod_link_add, split->id, link);
 }
 
 void handle_request(const c_session& session, mm_network_peer& sender,

@@ -117,3 +117,35 @@ TEST_F(object_requests, weld_and_cut_drill_rods_by_their_own_lengths)
     EXPECT_EQ(newest().drill_rod->p1.z, 10);
     EXPECT_EQ(newest().drill_rod->p2.z, 50);
 }
+
+TEST_F(object_requests, pieces_of_drill_rods_count_as_the_players_objects)
+{
+    const c_pseudo_object& rod = add(e_type::drill_rod, at(0, 0, 10), 250);
+    const auto cut = [&](uint32_t count)
+    {
+        for (; count > 0; --count)
+        {
+            const auto kept = static_cast<uint8_t>(rod.drill_segments - 1);
+            ask<c_client_to_server_request_unweld_drill_rods>(player, rod.id, false, kept, uint8_t{1});
+        }
+    };
+    const auto count_pieces = [&]
+    {
+        return std::ranges::count_if(objects.objects,
+                                     [](const auto& object) {
+                                         return object->type == e_type::drill_rod && !object->is_marked_for_removal();
+                                     }) -
+               1;
+    };
+    cut(100);
+    EXPECT_EQ(count_pieces(), 64) << "at once";
+    EXPECT_EQ(rod.drill_segments, 250u - 64) << "a refused cut leaves the rod whole";
+
+    newest().drill_rod->vehicle_constraints.push_back({}); // held by a rig
+    for (int round = 0; round < 2; ++round)
+    {
+        network.network_tick += 64 * 15;
+        cut(64);
+    }
+    EXPECT_EQ(count_pieces(), 129) << "loose ones, and the one in the rig";
+}
