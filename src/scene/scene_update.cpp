@@ -63,7 +63,8 @@ static void update_precipitation(c_scene_weather_particles& particles, const c_w
     particles.wind = mm_vec3{look.wind.x, 0, look.wind.y} / ticks_per_second;
 }
 
-// Applies water jets to the world's fires and sends visible changes to the players.
+// Applies water jets to the world's fires and sends visible changes to the players. A client does the same to the
+// tiles' fires, which have no id on the wire.
 static void extinguish_fires(c_scene& scene, mm_network_api& network)
 {
     static constexpr float visible_change = 0.01f;
@@ -71,7 +72,8 @@ static void extinguish_fires(c_scene& scene, mm_network_api& network)
     mm_ring_queue<mm_vec3d> extinguished; // reported after the loop, because scripts may add and remove fires
     for (const mm_shared_ptr<c_scene_fire_source>& fire : scene.env_data->fire_sources)
     {
-        if (!fire->is_lit)
+        const bool has_id = fire->owner_id >= 0;
+        if (!fire->is_lit || (has_id && !g_is_server))
             continue;
         const float magnitude_before = fire->magnitude;
         const bool by_vehicle = scene.local_vehicles->douse_world_fire(*fire);
@@ -79,7 +81,7 @@ static void extinguish_fires(c_scene& scene, mm_network_api& network)
             extinguished.push_back(fire->position);
         fire->is_lit = fire->magnitude > 0;
         fire->lost_to_water += magnitude_before - fire->magnitude;
-        if (fire->owner_id < 0) // a tile's fire, which has no id on the wire
+        if (!has_id)
             continue;
         if (fire->is_lit && !(std::abs(fire->magnitude - magnitude_before) > visible_change))
             continue;
@@ -231,11 +233,9 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
     flares_and_lights->prune_flares_and_lights();
     water_trails->update(*physics);
     local_vehicles->extinguish_at_hits(*water_trails);
+    extinguish_fires(*this, network);
     if (g_is_server)
-    {
-        extinguish_fires(*this, network);
         extinguish_trees(*this);
-    }
     ignite_trees_near_flares(*this);
     update_weapons(*this, network);
     particles->update(weather->sample(viewer_position, true).wind_velocity / ticks_per_second);

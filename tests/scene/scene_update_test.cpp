@@ -103,3 +103,31 @@ TEST(scene_update, announces_fires_and_explosions)
     dynamic_cast<c_server_to_client_event_spawn_emp&>(*events[3]);
     EXPECT_EQ(dynamic_cast<c_server_to_client_event_spawn_explosion&>(*events[4]).magnitude, 50);
 }
+
+// A tile's fire has no id on the wire, so each machine puts it out by itself.
+TEST(scene_update, water_puts_out_an_islands_fire_on_a_client_too)
+{
+    mm_platform platform;
+    mm_p2p_service service;
+    mm_network_api network{service};
+    c_scene scene;
+    scene.clock->prepare();
+    scene.physics->init(nullptr, nullptr);
+    scene.env_data->particles = scene.particles.get();
+    const mm_shared_ptr<c_scene_fire_source> island_fire = scene.env_data->create_fire_effect(1);
+    const mm_shared_ptr<c_scene_fire_source> object_fire = scene.env_data->create_fire_effect(1);
+    object_fire->owner_id = 42; // the server sends its magnitude
+    for (c_scene_fire_source* const fire : {&*island_fire, &*object_fire})
+    {
+        fire->position.y = 10;
+        fire->magnitude = 0.1f;
+    }
+    const mm_shared_ptr<c_particle_water_trail> jet = scene.water_trails->add_trail(false);
+    for (int i = 0; i < 4; ++i)
+    {
+        jet->push({0, 10, 0}, {}, false, {}, 1);
+        scene.update(platform, network, 0);
+    }
+    EXPECT_FALSE(island_fire->is_lit);
+    EXPECT_TRUE(object_fire->is_lit);
+}
