@@ -24,10 +24,11 @@ void apply_event(const c_session& session, c_server_to_client_event_load_oil_spi
     session.scene.oil_spill->serialize_data(stream);
 }
 
+// An empty state changes nothing.
 template <class function> static void read_state(const mm_buffer& state, function serialize)
 {
     mm_archive archive(e_archive_format::binary, false);
-    if (archive.load_buffer(state))
+    if (!state.empty() && archive.load_buffer(state))
         serialize(archive);
 }
 
@@ -35,7 +36,7 @@ void apply_event(const c_session& session, c_server_to_client_event_load_env_sta
 {
     const c_scene& scene = session.scene;
     read_state(event.hazards, [&](mm_archive& archive) { scene.env_data->serialize_env_data(archive); });
-    read_state(event.ropes, [&](mm_archive& archive) { scene.ropes->serialize(archive); });
+    read_state(event.ropes, [&](mm_archive& archive) { scene.ropes->read_all(*scene.physics, archive); });
     read_state(event.wildlife, [&](mm_archive& archive) { scene.wildlife->serialize(archive, *scene.physics); });
     read_state(event.volcanoes, [&](mm_archive& archive) { scene.volcano_manager->serialize(archive); });
     read_state(event.minerals, [&](mm_archive& archive) { scene.mineral_manager->serialize(archive); });

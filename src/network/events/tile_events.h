@@ -33,7 +33,7 @@ struct c_server_to_client_event_update_tree_dynamic final : event_record<c_serve
     auto fields() { return std::tie(mode, tree_id, tree_state); }
 };
 
-// Each buffer is an XML document.
+// Each buffer is a binary archive. An empty one leaves that part of the world as it is.
 struct c_server_to_client_event_load_env_state final : event_record<c_server_to_client_event_load_env_state>
 {
     mm_buffer hazards;

@@ -5,6 +5,7 @@
 #include "foundation/io/file_system.h"
 #include "network/events/map_events.h"
 #include "network/events/object_events.h"
+#include "network/events/tile_events.h"
 #include "network/network_api.h"
 #include "scene/scene.h"
 #include "scene/streaming/vehicle_streaming.h"
@@ -40,6 +41,17 @@ bool is_read(const c_scene& scene, const c_stream_batch& batch)
     return std::all_of(batch.vehicles.begin(), batch.vehicles.end(), is_vehicle_read);
 }
 
+void send_script_ropes(const c_scene& scene, mm_network_api& network)
+{
+    if (!std::exchange(scene.ropes->has_unsent_ropes, false))
+        return;
+    mm_archive archive(e_archive_format::binary, true);
+    scene.ropes->serialize(archive);
+    c_server_to_client_event_load_env_state event;
+    archive.get_output_buffer(event.ropes);
+    network.send_to_remote_peers<c_server_to_client_event_load_env_state>(event);
+}
+
 // Visits the batch's vehicles that still exist.
 template <class function> void for_each_vehicle(const c_scene& scene, const c_stream_batch& batch, function visit)
 {
@@ -66,6 +78,7 @@ void c_world_sync::update(c_scene& scene, mm_file_system& files, mm_network_api&
     sync_map_zones(scene, network);
     sync_map_vehicles(scene, files, network);
     remove_marked_objects(scene, network);
+    send_script_ropes(scene, network);
     answer_vehicle_requests(scene, files, network);
     sync_next_state(scene, network);
 }

@@ -187,6 +187,7 @@ void c_script_operators::spawn_vehicle_rope(const c_script_component_key& a, con
     if (!scene.local_vehicles->find_vehicle(a.vehicle_id) || !scene.local_vehicles->find_vehicle(b.vehicle_id))
     {
         ropes.add_pending_rope(a.vehicle_id, a.voxel, b.vehicle_id, b.voxel, type, length);
+        ropes.has_unsent_ropes = true;
         return;
     }
     const auto find_free_hook = [&](const c_script_component_key& key)
@@ -196,6 +197,6 @@ void c_script_operators::spawn_vehicle_rope(const c_script_component_key& a, con
         return hook && !ropes.find_rope_attached_to(*hook) ? hook : nullptr;
     };
     c_scene_vehicle_component_rope_hook *const hook_a = find_free_hook(a), *const hook_b = find_free_hook(b);
-    if (hook_a && hook_b && hook_a != hook_b)
-        ropes.create_rope(*scene.physics, *hook_a, *hook_b, type, length, /*activate*/ true);
+    if (hook_a && hook_b && ropes.create_rope(*scene.physics, *hook_a, *hook_b, type, length, /*activate*/ true))
+        ropes.has_unsent_ropes = true;
 }

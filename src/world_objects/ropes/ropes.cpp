@@ -473,6 +473,13 @@ bool c_scene_ropes::get_vehicle_rope_bounds(mm_aabb& bounds, uint32_t vehicle_id
     return is_found;
 }
 
+void c_scene_ropes::read_all(mm_physics_scene& physics, mm_archive& archive)
+{
+    while (!active.empty())
+        deactivate_rope(physics, active.size() - 1);
+    serialize(archive);
+}
+
 void c_scene_ropes::serialize(mm_archive& archive)
 {
     if (!archive.is_writing())

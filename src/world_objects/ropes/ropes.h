@@ -144,10 +144,13 @@ public:
                 const mm_ring_queue<const c_vehicle_hull*>& hulls);
     // Reading requires that no rope is active, and makes all ropes inactive until their vehicles are loaded.
     void serialize(mm_archive& archive);
+    // Replaces the ropes of a running session by those in the archive.
+    void read_all(mm_physics_scene& physics, mm_archive& archive);
 
     mm_ring_queue<std::unique_ptr<c_rope>> active;
     mm_ring_queue<std::unique_ptr<c_rope>> inactive;
     c_resource_manager_deferred* resources = nullptr; // for the tube meshes; null on the dedicated server
+    bool has_unsent_ropes = false; // on the server: a script has added ropes that the clients don't have
 
 private:
     template <class predicate> void destroy_ropes_if(mm_physics_scene& physics, predicate matches);

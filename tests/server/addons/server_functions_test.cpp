@@ -201,6 +201,16 @@ TEST_F(server_functions, vehicle_components)
     EXPECT_THAT(addon.take_calls("onCharacter"), ElementsAre("onCharacterSit 2 1 helm", "onCharacterUnsit 2 1 helm"));
 }
 
+TEST_F(server_functions, ropes_reach_clients_that_have_the_vehicle)
+{
+    ASSERT_NO_FATAL_FAILURE(spawn_test_rig());
+    const c_scene& seen = *session.start_client(2).application.scene;
+    ASSERT_TRUE(wait_until([&] { return seen.local_vehicles->find_vehicle(1) != nullptr; }));
+    run("spawnVehicleRope(v, 70, 0, 0, v, 75, 0, 0, 7, 0)");
+    ASSERT_TRUE(wait_until([&] { return seen.ropes->active.size() == 1; }));
+    EXPECT_EQ(seen.ropes->active[0]->rope_length, scene.ropes->active[0]->rope_length);
+}
+
 TEST_F(server_functions, addons_locations_and_zones)
 {
     const std::string bounds = R"(<spawn_bounds><min x="-5" y="-5" z="-5"/><max x="5" y="5" z="5"/></spawn_bounds>)";
