@@ -170,7 +170,7 @@ const char* c_vehicle_spawner::find_objection(const order& spawn) const
         if (record->spawner_account == spawn.account && !record->remove_requested && !record->is_unreadable &&
             (record->entry || record->is_first_spawn))
             body_count += record->spawned_body_count;
-    if (body_count > max_body_count && !spawn.is_admin)
+    if (body_count > c_vehicle_record_list::max_bodies_per_account && !spawn.is_admin)
         return "the player's vehicles have too many bodies";
 
     const c_game_mode_settings& rules = get_game_mode_settings();

@@ -18,9 +18,7 @@ class c_vehicle_spawner
 {
 public:
     static constexpr uint32_t max_waiting_spawns = 4; // per account
-    // Per vehicle, and for all loaded vehicles of an account that isn't an administrator's. Loading and ticking grow
-    // with the number of pairs of bodies.
-    static constexpr uint32_t max_body_count = 1024;
+    static constexpr uint32_t max_body_count = 1024;  // per vehicle
     // The parser needs about 100 bytes for each element and 60 for each attribute.
     static constexpr uint32_t max_xml_elements = 1000000;
     static constexpr uint32_t max_xml_attributes = 3000000;

@@ -1,5 +1,8 @@
 #include "scene/streaming/stream_search.h"
 
+#include <cinttypes>
+
+#include "foundation/log.h"
 #include "network/network_api.h"
 #include "scene/scene.h"
 #include "scene/streaming/vehicle_streaming.h"
@@ -105,7 +108,7 @@ void merge_stream_batches(c_stream_batch_list& batches)
 }
 
 c_stream_search::c_stream_search(c_scene& world, mm_file_system& file_system, const mm_network_api& network)
-    : scene(world), files(file_system)
+    : scene(world), files(file_system), network(network)
 {
     for (const auto& peer : network.peers)
     {
@@ -117,6 +120,8 @@ c_stream_search::c_stream_search(c_scene& world, mm_file_system& file_system, co
     }
     for (const std::unique_ptr<c_vehicle_record>& record : scene.vehicles->records)
     {
+        if (record->entry)
+            loaded_bodies[record->spawner_account] += record->spawned_body_count;
         if (!record->entry || record->entry->state != e_vehicle_entry_state::ready)
             continue;
         if (!record->is_no_sleep)
@@ -151,8 +156,24 @@ void c_stream_search::load(c_pseudo_object& object, c_stream_batch& batch)
     batch.add_object(object);
 }
 
+bool c_stream_search::take_body_allowance(const c_vehicle_record& record)
+{
+    uint32_t& loaded = loaded_bodies[record.spawner_account];
+    if (loaded + record.spawned_body_count > c_vehicle_record_list::max_bodies_per_account &&
+        record.spawner_account != 0 && !network.settings.is_admin(record.spawner_account))
+    {
+        log_once("Vehicle %u stays unloaded while other vehicles of account %" PRIu64 " have too many bodies.",
+                 record.id, record.spawner_account);
+        return false;
+    }
+    loaded += record.spawned_body_count;
+    return true;
+}
+
 void c_stream_search::load(c_vehicle_record& record, c_stream_batch& batch)
 {
+    if (!take_body_allowance(record))
+        return; // later searches try again
     record.sync_distance = get_nearest_loader_distance_sq(record.get_position());
     if (start_vehicle_load(scene, files, record)) // on failure the next search retries
         batch.add_vehicle_record(record, *scene.ropes);

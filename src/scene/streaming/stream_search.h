@@ -6,6 +6,7 @@
 
 #include <cfloat>
 #include <memory>
+#include <unordered_map>
 
 #include "foundation/containers/ring_queue.h"
 #include "foundation/math/geometry.h"
@@ -62,9 +63,14 @@ private:
     void unload_touching(c_stream_batch& batch);
     void keep_what_is_near(c_stream_batch& batch);
 
+    // Returns false if the vehicle's buyer would have too many bodies loaded.
+    bool take_body_allowance(const c_vehicle_record& record);
+
     c_scene& scene;
     mm_file_system& files;
-    mm_ring_queue<mm_vec3d> loaders;                  // positions of the players and of vehicles that never unload
-    mm_ring_queue<mm_aabb> zones;                     // areas around the loaders' tiles, which limit batch growth
-    mm_ring_queue<c_vehicle_record*> loaded_vehicles; // vehicles that may unload and aren't in a batch yet
+    const mm_network_api& network;
+    std::unordered_map<uint64_t, uint32_t> loaded_bodies; // of the vehicles that each account has bought
+    mm_ring_queue<mm_vec3d> loaders;                      // positions of the players and of vehicles that never unload
+    mm_ring_queue<mm_aabb> zones;                         // areas around the loaders' tiles, which limit batch growth
+    mm_ring_queue<c_vehicle_record*> loaded_vehicles;     // vehicles that may unload and aren't in a batch yet
 };

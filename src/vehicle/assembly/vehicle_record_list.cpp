@@ -34,6 +34,9 @@ void c_vehicle_record::serialize(mm_archive& archive)
     archive.serialize("parent_mission_path", parent_mission_path);
     archive.serialize("parent_mission_component_id", parent_mission_component_id);
     archive.serialize_list("active_transponders", "transponder", active_transponders);
+    archive.serialize("source_path", source_path, "Error");
+    archive.serialize("spawner_account", spawner_account);
+    archive.serialize("spawned_body_count", spawned_body_count);
 }
 
 c_vehicle_record& c_vehicle_record_list::add_record(const mm_mat4d& transform, uint32_t reserved_id)

@@ -48,8 +48,8 @@ struct c_vehicle_record
     float sync_distance = 0;                          // squared distance to the player that it was loaded for
     uint32_t file_size = 0;                           // bytes of its text, when it was last loaded
     mm_string source_path = "Error";                  // the file that it was created from
-    uint64_t spawner_account = 0;                     // this and the next are set for vehicles bought in this session
-    uint32_t spawned_body_count = 0;
+    uint64_t spawner_account = 0;                     // of the player who bought it
+    uint32_t spawned_body_count = 0;                  // its bodies, if a player bought it
     mm_string addon_tags;
     mm_string parent_mission_path;
     uint32_t parent_mission_component_id = UINT32_MAX;
@@ -59,6 +59,10 @@ struct c_vehicle_record
 class c_vehicle_record_list
 {
 public:
+    // For the loaded vehicles that one account has bought, unless it is an administrator's. Loading and ticking grow
+    // with the number of pairs of bodies.
+    static constexpr uint32_t max_bodies_per_account = 1024;
+
     uint32_t reserve_id() { return ++vehicle_counter; }
     c_vehicle_record& add_record(const mm_mat4d& transform) { return add_record(transform, reserve_id()); }
     c_vehicle_record& add_record(const mm_mat4d& transform, uint32_t reserved_id);
