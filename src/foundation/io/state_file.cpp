@@ -119,16 +119,6 @@ bool mm_file_system::read_user_text_file_bin(const mm_string& path, mm_string& o
 
 // ---- Deltas ----
 
-void pad_buffer(mm_buffer& buffer, uint32_t size)
-{
-    if (buffer.size >= size)
-        return;
-    mm_buffer padded;
-    padded.resize(size);
-    std::fill(std::copy_n(buffer.data, buffer.size, padded.data), padded.data + size, 0);
-    buffer = std::move(padded);
-}
-
 void encode_buffer_delta(const mm_buffer& old_bytes, const mm_buffer& new_bytes, mm_buffer& out)
 {
     constexpr size_t max_size = 1 << 20;

@@ -30,8 +30,6 @@ void compress_buffer(const mm_buffer& source, mm_buffer& out);
 // bytes, {u8 1, u32 length, bytes} for changed ones. The delta is cut at 1 MiB, so the sender must compute its next
 // baseline with apply_buffer_delta, as the receiver does.
 void encode_buffer_delta(const mm_buffer& old_bytes, const mm_buffer& new_bytes, mm_buffer& out);
-// Appends zeros to a buffer that is shorter than `size`.
-void pad_buffer(mm_buffer& buffer, uint32_t size);
 // Applies a delta; `out` may be `base`. Stops at a run that would pass the end of the base.
 void apply_buffer_delta(const mm_buffer& base, const uint8_t* delta, uint32_t delta_length, mm_buffer& out);
 

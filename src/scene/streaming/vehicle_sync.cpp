@@ -41,16 +41,15 @@ class outgoing_state
 public:
     explicit outgoing_state(mm_buffer written) : state(std::move(written)) {}
 
-    bool is_known_to(const c_peer_vehicle& known) const
-    {
-        return known.baseline.size >= state.size && std::equal(state.begin(), state.end(), known.baseline.begin());
-    }
+    // Only states of the same length can be compared field by field.
+    bool has_delta_for(const c_peer_vehicle& known) const { return known.baseline.size == state.size; }
+    bool is_known_to(const c_peer_vehicle& known) const { return known.baseline == state; }
 
     // Returns the delta for the peer and applies it to the baseline. The rest of a very large change follows with the
-    // next delta. A baseline never shrinks, since the client's reader ignores the bytes after the state.
+    // next delta.
     const mm_buffer& advance_baseline(c_peer_vehicle& known)
     {
-        pad_buffer(known.baseline, state.size);
+        mm_assert(has_delta_for(known));
         if (!(known.baseline == encoded_for))
         {
             encode_buffer_delta(known.baseline, state, delta);
@@ -65,6 +64,25 @@ public:
 private:
     mm_buffer encoded_for, delta;
 };
+
+void send_announcement(const c_vehicle_local_container_entry& entry, c_event_list& events)
+{
+    const c_scene_vehicle& vehicle = *entry.vehicle;
+    queue_event_add_vehicle(events, vehicle.transform, entry.edit_grid_id, entry.custom_tooltip,
+                            entry.edit_grid_position, entry.vehicle_id, static_cast<uint32_t>(entry.map_mode),
+                            vehicle.is_static, entry.is_render_vehicle, entry.is_first_spawn, entry.is_editable,
+                            vehicle.is_invulnerable);
+}
+
+// Has the peer load the vehicle again, from a new design and baseline. No delta leads from its baseline to a state of
+// another length.
+void restart_download(c_vehicle_local_container_entry& entry, c_peer_vehicle& known, c_event_list& events)
+{
+    entry.sent_design = std::make_shared<c_vehicle_sent_design>();
+    queue_event_remove_vehicle(events, entry.vehicle_id);
+    send_announcement(entry, events);
+    known = {.vehicle_id = entry.vehicle_id};
+}
 
 // Sends what the state doesn't hold: the couplings, the grippers and trains on rails, and the seals of door frames.
 void send_links(c_scene_vehicle& vehicle, mm_network_peer& peer)
@@ -119,7 +137,7 @@ public:
             if (!record || !record->entry || !record->entry->is_ready())
                 continue;
             if (!known.wants_data)
-                send_state(*record->entry->vehicle, known, peer);
+                send_state(*record->entry, known, peer);
             else if (!send_data(*record, known, peer))
                 continue;
             --known.answers_left;
@@ -199,13 +217,23 @@ private:
         return true;
     }
 
-    void send_state(c_scene_vehicle& vehicle, c_peer_vehicle& known, mm_network_peer& peer)
+    void send_state(c_vehicle_local_container_entry& entry, c_peer_vehicle& known, mm_network_peer& peer)
     {
+        c_scene_vehicle& vehicle = *entry.vehicle;
         const uint32_t id = vehicle.vehicle_id;
+        outgoing_state& state = get_state(vehicle);
+        if (!state.has_delta_for(known))
+        {
+            if (known.baseline.empty()) // the request was sent before the latest announcement arrived
+                known.wants_state = false;
+            else
+                restart_download(entry, known, *peer.get_events());
+            return;
+        }
         mm_buffer& physics_state = physics_states[id];
         if (physics_state.empty())
             physics_state = compress(write_state(scene, vehicle, c_vehicle_serialize_context::physics));
-        peer.send<c_server_to_client_event_set_initial_vehicle_state>(id, get_state(vehicle).advance_baseline(known));
+        peer.send<c_server_to_client_event_set_initial_vehicle_state>(id, state.advance_baseline(known));
         peer.send<c_server_to_client_event_sync_vehicle_physics>(id, physics_state);
         send_links(vehicle, peer);
         known.has_baseline = true;
@@ -248,13 +276,9 @@ uint32_t get_state_weight(const mm_network_api& network, const c_scene_vehicle& 
 void announce_vehicle(const c_vehicle_local_container_entry& entry, mm_network_peer& peer)
 {
     c_event_list* const events = peer.is_loopback ? nullptr : peer.get_events();
-    const c_scene_vehicle& vehicle = *entry.vehicle;
-    if (!events || vehicle.bodies.empty())
+    if (!events || entry.vehicle->bodies.empty())
         return;
-    queue_event_add_vehicle(*events, vehicle.transform, entry.edit_grid_id, entry.custom_tooltip,
-                            entry.edit_grid_position, entry.vehicle_id, static_cast<uint32_t>(entry.map_mode),
-                            vehicle.is_static, entry.is_render_vehicle, entry.is_first_spawn, entry.is_editable,
-                            vehicle.is_invulnerable);
+    send_announcement(entry, *events);
     peer.add_loaded_vehicle(entry.vehicle_id);
 }
 
@@ -311,6 +335,11 @@ uint32_t send_vehicle_state_delta(const c_scene& scene, c_vehicle_local_containe
         if (!events || !known || !known->has_baseline || state.is_known_to(*known) ||
             !(get_distance_squared(*peer, *entry.vehicle) < state_range * state_range))
             continue;
+        if (!state.has_delta_for(*known))
+        {
+            restart_download(entry, *known, *events);
+            continue;
+        }
         const auto& sent = record_sender<c_server_to_client_event_delta_update_vehicle_state>()(
             *events, entry.vehicle_id, state.advance_baseline(*known));
         size = size ? size : sent.state.size;

@@ -11,27 +11,10 @@
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
-#include <cstring>
 
 static void report_unreadable(uint32_t vehicle_id)
 {
     log_line("Vehicle %u from the server is unreadable and is left out.", vehicle_id);
-}
-
-// A state can become longer. Both ends then pad their baseline with zeros, and the delta's runs cover the new length.
-static void grow_for_delta(mm_buffer& baseline, const mm_buffer& delta)
-{
-    constexpr uint32_t header_size = 5; // the kind of the run, and its length
-    uint64_t covered = 0;
-    for (uint64_t offset = 0; offset + header_size <= delta.size;)
-    {
-        uint32_t length;
-        std::memcpy(&length, delta.data + offset + 1, sizeof(length));
-        offset += header_size + (delta.data[offset] == 1 ? uint64_t{length} : 0);
-        covered += length;
-    }
-    if (covered <= max_peer_data_size)
-        pad_buffer(baseline, static_cast<uint32_t>(covered));
 }
 
 void c_vehicle_local_container::add_vehicle(const c_server_to_client_event_add_vehicle& event)
@@ -98,7 +81,6 @@ void c_vehicle_local_container::apply_state_delta(uint32_t vehicle_id, const mm_
     if (!vehicle)
         return;
     mm_buffer& state = find_entry(vehicle_id)->state_buffer;
-    grow_for_delta(state, delta);
     apply_buffer_delta(state, delta.data, delta.size, state);
     vehicle->read_state({&definitions, &physics, 1 << c_vehicle_serialize_context::running}, state);
 }

@@ -4,6 +4,7 @@
 #include "network/events/component_events.h"
 #include "network/requests/equipment_requests.h"
 #include "scene/contacts/contact_log.h"
+#include "scripting/operators/script_operators.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "server/vehicles/vehicle_session.h"
 #include "support/near.h"
@@ -209,6 +210,38 @@ TEST_F(vehicles, reach_a_client_with_their_current_state)
     EXPECT_TRUE(client.scene.physics->compound_shapes.empty());
 }
 
+// Neither a delta nor the answer to a request can turn one length into another.
+TEST_F(vehicles, a_state_of_another_length_comes_with_a_new_download)
+{
+    rules.infinite_money = true;
+    spawn(vehicle_text(
+        {row_of_blocks(1) + part("battery_small", 8) + part("battery_small", 14) + part("battery_small", 20)}));
+    const auto lose_a_battery = [&] { EXPECT_TRUE(body(0).remove_component(body(0).components.back().get())); };
+    const auto expect_the_same_vehicle = [&](uint32_t component_count)
+    {
+        for (int step = 0; step < 6; ++step)
+            exchange();
+        ASSERT_TRUE(copies.find_vehicle(1));
+        ASSERT_EQ(copied_body(0).components.size(), component_count);
+        EXPECT_EQ(copied_body(0).components.back()->damage, body(0).components.back()->damage);
+    };
+    update_world(2);
+    exchange();
+    lose_a_battery(); // while the client reads the design
+    body(0).components.back()->damage = 1;
+    expect_the_same_vehicle(3);
+
+    lose_a_battery();
+    body(0).components.back()->damage = 2;
+    update_world(63);
+    EXPECT_TRUE(take<delta_event>(ada).empty());
+    expect_the_same_vehicle(2);
+
+    body(0).components.back()->damage = 3;
+    update_world(63);
+    EXPECT_EQ(take<delta_event>(ada).size(), 1u) << "deltas continue from the new baseline";
+}
+
 TEST_F(vehicles, downloads_need_an_announcement_and_are_limited)
 {
     spawn(two_bodies);
@@ -261,6 +294,46 @@ TEST_F(vehicles, spawns_are_limited_per_account)
     EXPECT_EQ(scene.vehicles->records.size(), 4u) << "one body too many";
     spawn(vehicle_text(std::vector(1020, row_of_blocks(1))));
     EXPECT_EQ(scene.vehicles->records.size(), 5u);
+}
+
+// Otherwise a player could buy vehicles in different places, and bring them together.
+TEST_F(vehicles, bodies_loaded_per_account_stay_limited_after_a_restart)
+{
+    rules.infinite_money = true;
+    ada.steam_id = 76561198012345678;
+    ada.sync_position = {5000, 5, 0}; // no vehicle loads yet
+    for (int i = 0; i < 3; ++i)
+    {
+        spawn(vehicle_text(std::vector(500, row_of_blocks(1))), {10, 5, 300.0 * i});
+        scene.vehicles->records.back()->is_first_spawn = false; // it was loaded and left behind
+    }
+    scene.vehicles->records[0]->source_path = "data/vehicles/raft.xml";
+    mm_archive written(e_archive_format::xml, true);
+    written.serialize("vehicles", *scene.vehicles);
+    mm_string text;
+    written.get_output_text(text, false);
+    mm_archive read(e_archive_format::xml, false);
+    ASSERT_TRUE(read.load_buffer(mm_buffer(text.data(), text.length())));
+    read.serialize("vehicles", *scene.vehicles);
+    ASSERT_EQ(scene.vehicles->records.size(), 3u);
+    EXPECT_EQ(c_script_operators::get_vehicle_name(*scene.vehicles->records[0]), "raft");
+
+    const auto count_loaded = [&]
+    { return std::ranges::count_if(scene.vehicles->records, [](const auto& record) { return record->entry; }); };
+    ada.sync_position = {10, 5, 0};
+    update_world(130);
+    EXPECT_EQ(count_loaded(), 2);
+    scene.vehicles->records[0]->request_removal();
+    update_world(130);
+    EXPECT_EQ(count_loaded(), 2) << "the third one has taken its place";
+    spawn(vehicle_text(std::vector(100, row_of_blocks(1))));
+    EXPECT_EQ(scene.vehicles->records.size(), 2u);
+
+    network.settings.admins.push_back(ada.steam_id);
+    ada.is_admin = true;
+    spawn(vehicle_text(std::vector(100, row_of_blocks(1))));
+    update_world(130);
+    EXPECT_EQ(count_loaded(), 3);
 }
 
 TEST_F(vehicles, two_buyers_cannot_spend_the_same_money)
