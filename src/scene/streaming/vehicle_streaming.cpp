@@ -5,6 +5,7 @@
 #include "foundation/io/archive.h"
 #include "foundation/io/file_system.h"
 #include "foundation/log.h"
+#include "foundation/math/rigid_transform.h"
 #include "network/network_api.h"
 #include "scene/scene.h"
 #include "scene/streaming/first_spawn_fill.h"
@@ -71,10 +72,23 @@ void remove(c_scene& scene, mm_network_api& network, c_vehicle_record& record)
     record.entry = nullptr;
 }
 
+// A script may have moved the vehicle's record while it was unloaded. It is built where it was saved, so that the final
+// set_transform also moves the physics objects whose state isn't saved.
+void read_saved_transform(mm_archive& state, c_scene_vehicle& vehicle)
+{
+    if (!state.begin_object("vehicle_state"))
+        return;
+    state.serialize("transform", vehicle.transform);
+    vehicle.transform = make_rigid_transform(vehicle.transform);
+    state.end_object();
+}
+
 void put_into_world(c_scene& scene, mm_network_api& network, c_vehicle_record& record)
 {
     c_scene_vehicle& vehicle = *record.entry->vehicle;
     const bool is_first_spawn = record.is_first_spawn;
+    if (record.entry->saved_state && !is_first_spawn)
+        read_saved_transform(*record.entry->saved_state, vehicle);
     scene.local_vehicles->make_ready(*record.entry, get_vehicle_build_services(scene, network), is_first_spawn);
     if (vehicle.is_incomplete)
         log_line("Vehicle %u has components without a definition. Its files are kept as they are.", record.id);
