@@ -36,6 +36,8 @@ static void add_motion_snapshot(const c_scene& scene, uint32_t object_id, uint32
                                 const c_motion_ground& ground)
 {
     const c_pseudo_object* const object = scene.dynamics->find_object(object_id);
+    if (object && object->live && object->live->movable)
+        object->live->movable->start_following_snapshots(*scene.physics);
     if (c_animated_mesh_state* const motion = object && object->live ? object->live->get_motion() : nullptr)
         motion->snapshots.add(tick, transform, ground);
 }

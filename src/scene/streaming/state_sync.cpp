@@ -5,17 +5,18 @@
 #include "scene/scene.h"
 #include "scene/streaming/vehicle_sync.h"
 #include "scene/streaming/world_sync.h"
+#include "world_objects/movables/scene_object_movable.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
-// Returns null if all objects are up to date. Skips drill rods, which use motion snapshots.
+// Returns null if all objects are up to date. Skips loose objects that use motion snapshots.
 static c_pseudo_object* find_stalest_object(const c_pseudo_object_table& objects, uint32_t tick, uint32_t& staleness)
 {
     c_pseudo_object* stalest = nullptr;
     for (c_pseudo_object* const object : objects.live_objects)
     {
         if (tick - object->last_sync_tick <= staleness || !object->live->has_state() ||
-            object->type == e_dynamic_object_type::drill_rod)
+            (object->live->movable && object->live->movable->uses_snapshots()))
             continue;
         stalest = object;
         staleness = tick - object->last_sync_tick;

@@ -17,6 +17,7 @@
 #include "vehicle/assembly/vehicle_snapshot.h"
 #include "vehicle/components/machinery/plants/train.h"
 #include "vehicle/components/propulsion/couplings/connector.h"
+#include "vehicle/components/propulsion/couplings/magall.h"
 #include <unordered_map>
 
 namespace
@@ -84,7 +85,8 @@ void restart_download(c_vehicle_local_container_entry& entry, c_peer_vehicle& kn
     known = {.vehicle_id = entry.vehicle_id};
 }
 
-// Sends what the state doesn't hold: the couplings, the grippers and trains on rails, and the seals of door frames.
+// Sends what the state doesn't hold: the couplings, the grippers and trains on rails, the magnets' grips, and the seals
+// of door frames.
 void send_links(c_scene_vehicle& vehicle, mm_network_peer& peer)
 {
     const auto send_connection = [&](const c_scene_vehicle_component_base& a, const c_scene_vehicle_component_base& b)
@@ -104,6 +106,10 @@ void send_links(c_scene_vehicle& vehicle, mm_network_peer& peer)
                 train && train->slider_constraint)
                 peer.send<c_server_to_client_event_set_train_connector_state>(
                     vehicle.vehicle_id, train->voxel_position, train->track_point, train->track_direction, true);
+            if (const c_scene_vehicle_component_magall* const magnet = component.as_magall(); magnet && magnet->joint)
+                peer.send<c_server_to_client_event_update_magall_state>(
+                    magnet->voxel_position, vehicle.vehicle_id, magnet->body->unique_id, true,
+                    static_cast<uint32_t>(magnet->force_output.value));
         });
     for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
         for (uint32_t i = 0; i < body->door_openings.size(); ++i)

@@ -119,6 +119,25 @@ static float sample_water(const mm_vec3d& position, const c_scene_ocean& ocean,
     return ocean.get_surface_height_and_velocity(position, velocity);
 }
 
+void c_scene_object_movable::start_following_snapshots(mm_physics_scene& physics)
+{
+    constexpr uint32_t longest_pause = 60; // ticks between two snapshots at a distance of 550 m
+    if (type != e_movable_type::drill_rod && snapshot_ticks == 0)
+    {
+        physics.set_collision_flags(body, body->get_collision_flags() | physics_flag_driven);
+        physics.set_transform_kinematic(body, body->transform);
+    }
+    snapshot_ticks = longest_pause;
+}
+
+void c_scene_object_movable::count_down_snapshots(mm_physics_scene& physics)
+{
+    if (snapshot_ticks == 0 || --snapshot_ticks > 0 || g_is_server || type == e_movable_type::drill_rod)
+        return;
+    motion.reset();
+    physics.set_collision_flags(body, body->get_collision_flags() & ~physics_flag_driven);
+}
+
 void c_scene_object_movable::update_in_water(mm_physics_scene& physics, c_particle_group_list& splashes,
                                              const c_scene_ocean& ocean,
                                              const mm_ring_queue<const c_vehicle_hull*>& hulls)
@@ -129,6 +148,7 @@ void c_scene_object_movable::update_in_water(mm_physics_scene& physics, c_partic
     constexpr float splashing_speed = 2;
     constexpr uint32_t ticks_between_splashes = 30;
 
+    count_down_snapshots(physics);
     transform = body->transform;
     mm_vec3 water_velocity;
     const float level = sample_water(get_position(), ocean, hulls, water_velocity);

@@ -66,9 +66,15 @@ public:
     c_scene_object* carrier = nullptr; // a character or a creature
     mm_vec3 grab_offset;               // where it is held, in its own frame
     std::unique_ptr<c_owned_mesh> mesh;
-    c_animated_mesh_state motion; // used by drill rods only
+    // Clients simulate loose objects themselves, except for drill rods and what a magnet holds: these follow the
+    // server's motion snapshots. For the latter, the server keeps the countdown above 0, and so do the snapshots.
+    bool uses_snapshots() const { return type == e_movable_type::drill_rod || snapshot_ticks > 0; }
+    void start_following_snapshots(mm_physics_scene& physics); // on a client, for each snapshot
+    uint32_t snapshot_ticks = 0;
+    c_animated_mesh_state motion;
 
 private:
+    void count_down_snapshots(mm_physics_scene& physics);
     void create_physics(mm_physics_scene& physics);
 
     c_physics_user_record physics_user;

@@ -346,7 +346,7 @@ c_animated_mesh_state* c_pseudo_object_live::get_motion() const
 {
     if (creature) // one that is held moves with its holder in every process
         return creature->seat || creature->carrier ? nullptr : &creature->animated_mesh_state;
-    return animal ? &animal->mesh_state : get_drill_rod() ? &movable->motion : nullptr;
+    return animal ? &animal->mesh_state : movable && movable->uses_snapshots() ? &movable->motion : nullptr;
 }
 
 c_scene_object_movable* c_pseudo_object_live::get_drill_rod() const

@@ -55,7 +55,7 @@ struct propulsion_rig : vehicle_rig
     }
 
     mm_network_peer& player = network.add_peer(1, 42);
-    c_physics_user_record crate_record = {e_physics_user::movable};
+    c_physics_user_record crate_record = {e_physics_user{6}}; // magnetic, and not one of the world's objects
 };
 
 inline mm_physics_scene_object& object_of(const c_scene_vehicle& vehicle, uint32_t body = 0)

@@ -5,6 +5,7 @@
 #include "physics/physics_ghost_object.h"
 #include "vehicle/components/propulsion/component_support.h"
 #include "vehicle/components/propulsion/couplings/magnetic_pull.h"
+#include "world_objects/movables/scene_object_movable.h"
 
 using namespace propulsion;
 
@@ -81,6 +82,15 @@ void c_scene_vehicle_component_magall::place_sensor(mm_physics_scene& physics) c
     physics.set_transform_ghost(sensor, body->physics_object->transform * make_frame({}, get_magnet_body_point(*this)));
 }
 
+// Clients simulate loose objects themselves, and don't have the magnet's joint. This also lets them see the object
+// fall.
+static void send_motion_of(const mm_physics_scene_object& object)
+{
+    constexpr uint32_t ticks_after_release = 120;
+    if (object.owner && object.owner->kind == e_physics_user::movable)
+        static_cast<c_scene_object_movable*>(object.owner->owner)->snapshot_ticks = ticks_after_release;
+}
+
 void c_scene_vehicle_component_magall::update(const c_component_tick& context)
 {
     constexpr float max_load = 200;
@@ -102,6 +112,8 @@ void c_scene_vehicle_component_magall::update(const c_component_tick& context)
             seek_grip(context);
     }
 
+    if (g_is_server && held_object)
+        send_motion_of(*held_object);
     force_output.value = joint ? std::abs(joint->applied_impulse) : 0;
     if (joint && force_output.value > max_load * electric_slot.get_power_factor())
     {
