@@ -9,6 +9,7 @@ from world.lib.xml import element, vector
 
 WATER, SINGLE_INPUT, REACTION_TORQUE = 2, 4, 0x40000000
 AIR_LIFT = 0x8000
+NO_ROTOR_BODY = 0x80000  # two opposed rotors put no torque on the vehicle
 VECTORING = 1 << 21
 ARROW = (240, 200, 40)
 
@@ -139,7 +140,8 @@ def make():
                SINGLE_INPUT, 6, 200)
     make_screw("tail_rotor", "Tail Rotor", "Counters the torque of a main rotor.", 0.6, 500, 0.003, SINGLE_INPUT, 3, 120)
     make_rotor("large_rotor", "Rotor", "A main rotor. Its torque has to be countered.", 3, 8000, REACTION_TORQUE, 20, 600)
-    make_rotor("rotor_coaxial_light", "Coaxial Rotor", "A main rotor without net torque.", 3, 8000, 0, 30, 900)
+    make_rotor("rotor_coaxial_light", "Coaxial Rotor", "A main rotor without net torque.", 3, 8000,
+               NO_ROTOR_BODY, 30, 900)
 
     make_surface("rudder", "Rudder", "Steers a boat.", 3, 0.02, 0, 4, 30)
     make_surface("control_surface_medium", "Control Surface", "Steers an aircraft.", 4, 1, AIR_LIFT, 4, 60)
