@@ -44,7 +44,7 @@ TEST_F(bad_addons, five_of_them_leave_a_good_one_running)
          {"function onTick() while true do end end", "function onTick() s = 'x' while true do s = s .. s end end",
           despawns, despawns,
           "function onVehicleTeleport(id, _, x) server.setVehiclePos(id, matrix.translation(x, 0, 0)) end"})
-        connect(bad.emplace_back(*scene.scripts, source));
+        connect_addon(session, bad.emplace_back(*scene.scripts, source));
     bad[0].script.slow_call_ms = 20;
     bad[0].script.max_call_time_ms = 200;
     bad[1].script.slow_call_ms = bad[1].script.max_call_time_ms = 100'000; // it must run out of memory first

@@ -25,12 +25,27 @@ struct script_case
     const char* expected;
 };
 
+// Lets an addon change the running server.
+inline void connect_addon(simulated_session& session, test_addon& addon)
+{
+    c_application_state_game& application = session.server.application;
+    addon.script.context = {&session.server.application_data, &application.simulation->game_logic.script_operators,
+                            &session.server.platform};
+}
+
+inline std::string evaluate_on_server(simulated_session& session, test_addon& addon, const std::string& expression)
+{
+    const std::string result = addon.evaluate(expression);
+    session.server.settings = get_game_settings();
+    return result;
+}
+
 class script_session : public testing::Test
 {
 protected:
     explicit script_session(e_test_world world = e_test_world::bare_ocean) : session(60, 0, world)
     {
-        connect(addon);
+        connect_addon(session, addon);
         scene.scripts->scripts[0]->path = addon.script.path;
         run(R"lua(
             for name, f in pairs(server) do _ENV[name] = f end
@@ -41,22 +56,12 @@ protected:
         session.run(5);
     }
 
-    void connect(test_addon& added)
-    {
-        added.script.context = {&session.server.application_data, &logic.script_operators, &session.server.platform};
-    }
-
     void run(const std::string& statements)
     {
         EXPECT_EQ(evaluate("(function() " + statements + " end)()"), "") << statements;
     }
 
-    std::string evaluate(const std::string& expression)
-    {
-        const std::string result = addon.evaluate(expression);
-        session.server.settings = get_game_settings();
-        return result;
-    }
+    std::string evaluate(const std::string& expression) { return evaluate_on_server(session, addon, expression); }
 
     void check(std::initializer_list<script_case> cases)
     {

@@ -110,48 +110,6 @@ TEST_F(working_machinery, storage_holds_its_rod_until_it_is_released)
     EXPECT_TRUE(rod.drill_rod->vehicle_constraints.empty());
 }
 
-TEST_F(working_machinery, rods_are_welded_and_cut_by_their_real_lengths)
-{
-    const auto add_rod = [&](double z, uint32_t segments)
-    {
-        c_pseudo_object& rod =
-            server.dynamics->add_object(make_rigid_transform({5, 60, z}, {}), e_dynamic_object_type::drill_rod);
-        rod.drill_segments = segments;
-        server.dynamics->register_object(rod);
-        return rod.id;
-    };
-    const auto expect_rods = [&](const std::vector<std::pair<uint32_t, double>>& expected)
-    {
-        session.run(10);
-        for (const c_scene* const scene : {&server, &client})
-        {
-            const std::vector<c_pseudo_object*> rods = get_rods(*scene);
-            ASSERT_EQ(rods.size(), expected.size());
-            for (size_t i = 0; i < rods.size(); ++i)
-            {
-                EXPECT_EQ(rods[i]->drill_segments, expected[i].first);
-                EXPECT_NEAR(rods[i]->get_position().z, expected[i].second, 0.1);
-            }
-        }
-    };
-    const auto weld = [&](uint32_t a, uint32_t b)
-    { session.server.ask<c_client_to_server_request_weld_drill_rods>(mm_mat4d(), a, b, uint8_t{200}, uint8_t{200}); };
-    const auto cut = [&](uint32_t rod, uint8_t kept, uint8_t split)
-    { session.server.ask<c_client_to_server_request_unweld_drill_rods>(rod, false, kept, split); };
-
-    const uint32_t a = add_rod(0, 2), b = add_rod(25, 3);
-    ASSERT_TRUE(session.run_until([&] { return get_rods(client).size() == 2; }, 200));
-    weld(a, a);
-    expect_rods({{2, 0}, {3, 25}});
-    weld(a, b);
-    expect_rods({{5, 15}});
-    cut(a, 2, 200);
-    cut(a, 0, 5);
-    expect_rods({{5, 15}});
-    cut(a, 2, 3);
-    expect_rods({{2, 0}, {3, 25}});
-}
-
 TEST_F(working_machinery, tool_presses_a_button_and_survives_its_despawn)
 {
     const c_scene_vehicle& arm = spawn(vehicle_design().add("tool_presser", {}));

@@ -45,22 +45,44 @@ inline std::string hollow_box(int width, int height, int length)
 class world_session : public testing::Test, public simulated_session
 {
 protected:
-    world_session()
+    explicit world_session(e_test_world test_world = e_test_world::bare_ocean)
+        : simulated_session(60, /*seed*/ 0, test_world)
     {
         run(5); // the server first applies the settings that it has sent to itself
         get_content_pack_flags().arid_content_enabled = get_content_pack_flags().weapons_content_enabled = true;
         c_difficulty_settings& rules = server.settings.difficulty;
         rules.vehicle_damage = rules.npc_damage = rules.sharks = rules.megalodon = true;
-        server.settings.mode.override_weather = true; // no wind
-        scene.weather->wind_override = {};
-        client = &start_client(2);
-        EXPECT_TRUE(run_until([&] { return seen().local_player != nullptr; }));
-        get_player().is_admin = true;
+        join_player();
         const mm_vec2i tile = scene.tiles->find_ocean_tile_in_range(0, 3000, {30000, 0, -30000}).value();
         sea = {tile.x * 1000.0, 0, tile.y * 1000.0};
         teleport_player(sea);
     }
     ~world_session() override { get_content_pack_flags() = saved_packs; }
+
+    void join_player()
+    {
+        server.settings.mode.override_weather = true; // no wind
+        scene.weather->wind_override = {};
+        for (const auto& [center, half_size] : walls)
+            scene.physics->create_box(center, half_size, 0, 0, 0, false, false);
+        client = &start_client(2);
+        for (const auto& [center, half_size] : walls)
+            seen().physics->create_box(center, half_size, 0, 0, 0, false, false);
+        EXPECT_TRUE(run_until([&] { return seen().local_player != nullptr; }));
+        get_player().is_admin = true;
+    }
+    // Saves the world, restarts the server and lets the player join again, at the same place.
+    void restart()
+    {
+        server.save();
+        restart_server();
+        join_player();
+    }
+    // Returns once the vehicle is in both worlds.
+    void wait_for_vehicle(uint32_t id)
+    {
+        EXPECT_TRUE(run_until([&] { return find_vehicle(scene, id) && find_vehicle(seen(), id); }, 100000));
+    }
 
     c_scene& seen() const { return *client->application.scene; } // the client's copy of the world
     mm_network_peer& get_player() const { return *network.joined_peers.back(); }
@@ -79,7 +101,7 @@ protected:
     {
         const uint32_t id = scene.vehicles->add_record(placed_at(position)).id;
         EXPECT_TRUE(server.platform.file_system.write_user_text_file_bin(get_vehicle_file_path(id), text));
-        EXPECT_TRUE(run_until([&] { return find_vehicle(scene, id) && find_vehicle(seen(), id); }, 100000));
+        wait_for_vehicle(id);
         return id;
     }
     static c_scene_vehicle* find_vehicle(const c_scene& world, uint32_t id)
@@ -90,9 +112,10 @@ protected:
     {
         return *find_vehicle(scene, vehicle_id)->bodies[0]->physics_object;
     }
-    // Adds a static box to both worlds.
+    // Adds a static box to both worlds, also after a restart.
     void add_wall(const mm_vec3d& center, const mm_vec3& half_size)
     {
+        walls.push_back({center, half_size});
         for (const c_scene* const world : {&scene, &seen()})
             world->physics->create_box(center, half_size, 0, 0, 0, false, false);
     }
@@ -107,4 +130,5 @@ protected:
     c_pseudo_object_table& objects = *scene.dynamics;
     simulated_machine* client = nullptr;
     mm_vec3d sea; // open water, where the player is
+    std::vector<std::pair<mm_vec3d, mm_vec3>> walls;
 };

@@ -3,6 +3,7 @@
 #include "foundation/math/random.h"
 #include "foundation/threads/task_thread.h"
 #include "foundation/threads/thread_task.h"
+#include "game_states/simulation/simulation_state.h"
 #include "platform/role.h"
 #include "serialisation/characters/character_visual_data.h"
 #include "support/run_until.h"
@@ -58,11 +59,7 @@ simulated_machine::simulated_machine(simulated_network& line, uint64_t account, 
         screen = std::make_unique<player_screen>(platform, application);
     network->session_active = true;
     if (account == simulated_session::server_account)
-    {
-        network->host = mm_shared_ptr<mm_network_object_host>(new mm_network_object_host(carrier));
-        network->host->post_start();
-        network->start_session(0);
-    }
+        start_hosting();
     else
     {
         network->client = mm_shared_ptr<mm_network_object_client>(new mm_network_object_client(carrier));
@@ -79,6 +76,34 @@ simulated_machine::~simulated_machine()
     in_folder(folder, [&] { run([&] { application.leave(platform, application_data); }); });
     if (link)
         static_cast<void>(link->tick(static_cast<uint32_t>(carrier.network.time)));
+}
+
+void simulated_machine::start_hosting()
+{
+    network->host = mm_shared_ptr<mm_network_object_host>(new mm_network_object_host(carrier));
+    network->host->post_start();
+    network->start_session(0);
+}
+
+void simulated_machine::save()
+{
+    run(
+        [&]
+        {
+            c_game_logic& logic = application.simulation->game_logic;
+            EXPECT_TRUE(logic.wait_for_save());
+            logic.start_save(platform.file_system, "");
+            EXPECT_TRUE(logic.wait_for_save());
+        });
+}
+
+void simulated_machine::restart()
+{
+    run([&] { application.leave(platform, application_data); });
+    network->network_tick = 0;
+    start_hosting();
+    application_data.save_name = "autosave_server";
+    run([&] { application.enter(platform, application_data); });
 }
 
 void simulated_machine::step()
@@ -187,6 +212,14 @@ bare_client& simulated_session::join(uint64_t account)
     client.set_loaded();
     EXPECT_TRUE(run_until([&] { return !client.heard.empty(); }));
     return client;
+}
+
+void simulated_session::restart_server()
+{
+    clients.clear();
+    bare_clients.clear();
+    server.restart();
+    EXPECT_TRUE(run_until([&] { return !network.joined_peers.empty(); }));
 }
 
 void simulated_session::run(uint32_t turns)

@@ -31,6 +31,9 @@ struct simulated_machine
     void step(); // runs one frame of the main loop
     // Uses the screen, keyboard and mouse of a client that was started with them.
     void play(const std::function<void(player_screen& screen)>& act);
+    // These two are for the server. A restart continues from the last save, like a server that was killed.
+    void save();
+    void restart();
 
     template <class request, class... field> void ask(const field&... fields)
     {
@@ -49,6 +52,7 @@ struct simulated_machine
 
 private:
     template <class function> void run(function work);
+    void start_hosting();
 };
 
 // A client without a game: sends whatever the test wants and records everything it receives.
@@ -89,6 +93,9 @@ public:
     void stop_client(simulated_machine& client); // sends a disconnect, which may get lost
     bare_client& connect(uint64_t account);      // returns once it is connected
     bare_client& join(uint64_t account);         // returns once it has joined the world
+
+    // Ends all clients and restarts the server from its last save. Its scene and network objects stay the same.
+    void restart_server();
 
     void run(uint32_t turns);
     [[nodiscard]] bool run_until(const std::function<bool()>& is_reached, uint32_t most_turns = 10000);

@@ -1,4 +1,6 @@
 // One small vehicle for each kind of machinery, with limited fuel and power.
+#include "plant_designs.h"
+
 #include "environment/hazards/hazards.h"
 #include "environment/hazards/scene_emitter_registry.h"
 #include "scene/track_graph.h"
@@ -21,16 +23,11 @@
 namespace
 {
 
-using enum e_logic_node_type;
 using water_part = c_scene_vehicle_component_water;
 using electric_part = c_scene_vehicle_component_electric;
 using weapon_part = c_scene_vehicle_component_weapon;
 
-// Rotations, as the images of the x, y and z axes.
-constexpr const char* turned_around = "-1,0,0,0,1,0,0,0,-1";
-constexpr const char* upside_down = "1,0,0,0,-1,0,0,0,-1";
-constexpr const char* top_to_front = "1,0,0,0,0,1,0,-1,0";
-constexpr const char* top_to_back = "1,0,0,0,0,-1,0,1,0";
+using namespace plants;
 constexpr mm_vec3d in_the_air = {0, 20, 0};
 
 struct machinery : testing::Test, vehicle_rig
@@ -71,16 +68,7 @@ TEST_F(machinery, tank_spawns_with_its_fill_level_except_for_fuel_and_unknown_fl
 
 TEST_F(machinery, pump_moves_fluid_between_tanks_without_losing_any_across_a_reload)
 {
-    c_scene_vehicle* vehicle = &spawn(vehicle_design()
-                                          .add("fluid_tank_medium", {0, 0, -1})
-                                          .turn(top_to_back)
-                                          .add("fluid_pump", {})
-                                          .add("fluid_tank_medium", {0, 0, 2}, R"(fill_fraction="0")")
-                                          .turn(top_to_front)
-                                          .add("battery_small", {-1, 0, 0})
-                                          .link({-1, 0, 0}, {}, electric)
-                                          .make_static(),
-                                      in_the_air);
+    c_scene_vehicle* vehicle = &spawn(make_pumped_tanks(), in_the_air);
     const auto get_level = [&](int z) { return get_component<water_part>(*vehicle, {0, 0, z}).contents.vol_total; };
     tick(200);
     EXPECT_LT(get_level(2), 1);
@@ -97,19 +85,7 @@ TEST_F(machinery, pump_moves_fluid_between_tanks_without_losing_any_across_a_rel
 
 TEST_F(machinery, pump_empties_a_flooded_compartment)
 {
-    // The port in the wall faces the compartment; the pump outside pushes the water through a second port.
-    c_scene_vehicle& vehicle = spawn(vehicle_design()
-                                         .add("fluid_port", {2, 1, 0})
-                                         .turn(top_to_front)
-                                         .add("fluid_pump", {2, 1, -1})
-                                         .turn(turned_around)
-                                         .add("fluid_port", {2, 1, -3})
-                                         .turn(top_to_back)
-                                         .add("battery_small", {1, 1, -1})
-                                         .link({1, 1, -1}, {2, 1, -1}, electric)
-                                         .shell({0, 0, 0}, {4, 4, 4})
-                                         .make_static(),
-                                     in_the_air);
+    c_scene_vehicle& vehicle = spawn(make_bilge_pump(), in_the_air);
     c_vehicle_compartment* const compartment = get_component<water_part>(vehicle, {2, 1, 0}).compartment;
     ASSERT_TRUE(compartment);
     compartment->contents.vol[fluid_sea_water] = compartment->contents.vol_total = 30;
@@ -147,21 +123,7 @@ TEST_F(machinery, motor_drives_a_generator_through_a_gearbox_and_charges_another
 
 TEST_F(machinery, tank_feeds_an_engine_whose_generator_charges_a_battery_across_a_reload)
 {
-    c_scene_vehicle* vehicle = &spawn(vehicle_design()
-                                          .add("engine", {}, R"(max_force_scale="1" rps_limit="12")")
-                                          .add("fluid_tank_medium", {-2, 0, 0}, R"(fill_fraction="0")")
-                                          .turn("0,1,0,-1,0,0,0,0,1")
-                                          .add("fluid_port", {0, 2, 0})
-                                          .add("fluid_port", {2, 0, -1})
-                                          .turn("0,-1,0,1,0,0,0,0,1")
-                                          .add("generator_small", {0, 0, -2})
-                                          .turn(turned_around)
-                                          .add("battery_large", {0, -3, 0})
-                                          .add("battery_small", {1, 0, -2})
-                                          .link({0, -3, 0}, {}, electric)
-                                          .link({1, 0, -2}, {0, 0, -2}, electric)
-                                          .make_static(),
-                                      in_the_air);
+    c_scene_vehicle* vehicle = &spawn(make_generator_set(), in_the_air);
     const auto get_fuel = [&] { return get_component<water_part>(*vehicle, {-2, 0, 0}).contents.vol[fluid_diesel]; };
     const auto get_charge = [&] { return get_component<electric_part>(*vehicle, {1, 0, -2}).get_charge(); };
     get_component<water_part>(*vehicle, {-2, 0, 0}).set_level(50, fluid_diesel);
@@ -201,14 +163,7 @@ TEST_F(machinery, breaker_shares_charge_only_while_closed)
 
 TEST_F(machinery, coal_raises_steam_that_turns_a_shaft_across_a_reload)
 {
-    c_scene_vehicle* vehicle = &spawn(vehicle_design()
-                                          .add("steam_firebox", {0, -1, 0})
-                                          .add("coal_duct", {1, -1, 0})
-                                          .add("steam_boiler", {})
-                                          .add("steam_piston", {0, 2, 2})
-                                          .add("shaft_meter", {0, 3, 3})
-                                          .make_static(),
-                                      in_the_air);
+    c_scene_vehicle* vehicle = &spawn(make_steam_engine(), in_the_air);
     ASSERT_EQ(vehicle->coal_islands.size(), 1u);
     EXPECT_EQ(vehicle->coal_islands[0]->capacity, 11u);
     set_input(*vehicle, {0, -1, 0}, true);
@@ -242,8 +197,7 @@ TEST_F(machinery, furnace_smelts_one_ingot_in_600_ticks)
 
 TEST_F(machinery, fuel_rod_heats_its_compartment_unless_shut_down)
 {
-    c_scene_vehicle* vehicle = &spawn(
-        vehicle_design().add("reactor_fuel_rod", {2, 0, 2}).shell({0, 0, 0}, {4, 4, 4}).make_static(), in_the_air);
+    c_scene_vehicle* vehicle = &spawn(make_reactor(), in_the_air);
     const auto get_rod = [&]() -> auto&
     {
         return get_component<c_scene_vehicle_component_nuclear>(*vehicle, {2, 0, 2});
@@ -265,20 +219,7 @@ TEST_F(machinery, fuel_rod_heats_its_compartment_unless_shut_down)
 
 TEST_F(machinery, modular_engine_starts_runs_on_diesel_and_stops_without_it)
 {
-    c_scene_vehicle* vehicle = &spawn(vehicle_design()
-                                          .add("engine_starter", {0, 0, -1})
-                                          .add("engine_crankshaft", {})
-                                          .add("engine_drive", {0, 0, 1})
-                                          .add("shaft_meter", {0, 0, 2})
-                                          .add("engine_cylinder", {0, 1, 0})
-                                          .add("engine_air_intake", {-1, 1, 0})
-                                          .add("fluid_port", {-1, 2, 0})
-                                          .add("engine_fuel_intake", {1, 1, 0})
-                                          .add("fluid_tank_medium", {1, 2, 0}, R"(fluid_type="1")")
-                                          .add("battery_small", {1, 0, -1})
-                                          .link({1, 0, -1}, {0, 0, -1}, electric)
-                                          .make_static(),
-                                      in_the_air);
+    c_scene_vehicle* vehicle = &spawn(make_modular_engine(), in_the_air);
     ASSERT_EQ(vehicle->engine_islands.size(), 1u);
     ASSERT_EQ(vehicle->manifold_islands.size(), 1u);
     EXPECT_EQ(vehicle->manifold_islands[0]->capacity, 41);
@@ -362,13 +303,7 @@ TEST_F(machinery, train_follows_the_switched_branch_and_leaves_the_rails_at_thei
 TEST_F(machinery, well_head_feeds_its_pumpjack_from_a_deposit)
 {
     add_oil_deposit(in_the_air, *scene.env_data, 100, 50);
-    c_scene_vehicle& vehicle = spawn(vehicle_design()
-                                         .add("oil_rig_well_head", {0, -2, 0})
-                                         .add("oil_rig_pumpjack_a", {})
-                                         .next_body()
-                                         .add("oil_rig_pumpjack_b", {0, 3, 0})
-                                         .make_static(),
-                                     in_the_air);
+    c_scene_vehicle& vehicle = spawn(make_pumpjack(), in_the_air);
     tick(120);
     const float pumped = get_component<c_scene_vehicle_component_multibody>(vehicle, {}).reservoir.vol[fluid_oil];
     EXPECT_GT(pumped, 0.05f);
@@ -377,14 +312,7 @@ TEST_F(machinery, well_head_feeds_its_pumpjack_from_a_deposit)
 
 TEST_F(machinery, gun_fires_its_drum_empty_across_a_reload)
 {
-    c_scene_vehicle* vehicle = &spawn(vehicle_design()
-                                          .add("weapon_autocannon_light", {})
-                                          .add("weapon_barrel", {0, 5, 0})
-                                          .add("weapon_muzzle", {0, 9, 0})
-                                          .add("weapon_belt", {1, 0, 0})
-                                          .add("weapon_drum", {2, 0, 0}, R"(property_ammo_damage="3")")
-                                          .make_static(),
-                                      in_the_air);
+    c_scene_vehicle* vehicle = &spawn(make_gun(), in_the_air);
     const auto get_weapon = [&](int x) -> auto&
     {
         return get_component<weapon_part>(*vehicle, {x, 0, 0});
@@ -431,11 +359,7 @@ TEST_F(machinery, ammunition_is_bought_only_as_far_as_the_money_goes)
 
 TEST_F(machinery, radio_carries_data_to_another_vehicle_on_its_channel)
 {
-    const vehicle_design design = vehicle_design()
-                                      .add("radio_small", {})
-                                      .add("battery_small", {1, 0, 0})
-                                      .link({1, 0, 0}, {}, electric)
-                                      .make_static();
+    const vehicle_design design = make_radio_post();
     c_scene_vehicle& sender = spawn(design, {0, 10, 0});
     c_vehicle_logic_data_composite data;
     data.channels[4] = 42;

@@ -1,0 +1,144 @@
+// Vehicles with joints between them, and with cables of their own, in a server's world that clients join and leave.
+#include "server/addons/script_session.h"
+#include "server/world/world_session.h"
+#include "vehicle/components/propulsion/couplings/connector.h"
+#include "vehicle/propulsion/propulsion_rig.h"
+
+namespace
+{
+
+class coupled_vehicles_slow : public world_session
+{
+protected:
+    coupled_vehicles_slow() { server.settings.mode.infinite_fuel = server.settings.mode.infinite_batteries = true; }
+
+    // A hollow hull of a thousand blocks with a connector on one side.
+    static mm_string make_barge(const mm_vec3i& connector, const char* rotation)
+    {
+        return vehicle_design()
+            .add("connector_large", connector)
+            .turn(rotation)
+            .shell({0, 0, 0}, {13, 8, 19})
+            .to_xml()
+            .c_str();
+    }
+    static constexpr mm_vec3i right = {14, 4, 10}, left = {-1, 4, 10};
+
+    bool are_joined(const c_scene& world) const
+    {
+        const auto get = [&](uint32_t id, const mm_vec3i& voxel) -> auto&
+        {
+            return get_component<c_scene_vehicle_component_connector>(*find_vehicle(world, id), voxel);
+        };
+        const auto &a = get(first, right), &b = get(second, left);
+        EXPECT_EQ(a.partner == &b, b.partner == &a);
+        return a.partner == &b;
+    }
+
+    uint32_t first = 0, second = 0;
+};
+
+} // namespace
+
+TEST_F(coupled_vehicles_slow, joiners_see_the_coupling_also_after_a_restart_and_all_see_it_part)
+{
+    first = add_vehicle_file(make_barge(right, turned::y_to_x), sea + mm_vec3d{0, -0.06, 0});
+    second = add_vehicle_file(make_barge(left, turned::y_to_minus_x), sea + mm_vec3d{4.5, -0.06, 0});
+    vehicle_rig::set_input(*find_vehicle(scene, first), right, true);
+    vehicle_rig::set_input(*find_vehicle(scene, second), left, true);
+    ASSERT_TRUE(run_until([&] { return get_body(first).linear_velocity.x > 0.1f; }, 10));
+    EXPECT_NEAR(get_body(first).linear_velocity.x, 1.27f, 0.25f);
+    EXPECT_NEAR(get_body(second).linear_velocity.x, -1.27f, 0.25f);
+    ASSERT_TRUE(run_until([&] { return are_joined(scene) && are_joined(seen()); }, 100));
+
+    const auto join_another_client = [&]() -> c_scene&
+    {
+        c_scene& world = *start_client(3).application.scene;
+        EXPECT_TRUE(run_until([&] { return find_vehicle(world, first) && find_vehicle(world, second); }, 100000));
+        run(30);
+        return world;
+    };
+    EXPECT_TRUE(are_joined(join_another_client()));
+
+    restart();
+    wait_for_vehicle(first);
+    wait_for_vehicle(second);
+    run(30);
+    const c_scene& other = join_another_client();
+    EXPECT_TRUE(are_joined(scene) && are_joined(seen()) && are_joined(other));
+    vehicle_rig::set_input(*find_vehicle(scene, first), right, false);
+    run(30);
+    EXPECT_FALSE(are_joined(scene) || are_joined(seen()) || are_joined(other));
+}
+
+TEST_F(coupled_vehicles_slow, ship_that_was_moved_while_unloaded_lies_still_with_its_cable)
+{
+    vehicle_design design;
+    design.shell({-10, -3, -12}, {10, 4, 8})
+        .fill({0, 5, 8}, {0, 16, 8})
+        .add("large_rotor", {0, 19, 0})
+        .add("winch_a", {0, 16, 10}, R"(input_velocity="5")")
+        .turn(turned::z_down)
+        .next_body()
+        .add("winch_b", {0, 14, 10})
+        .turn(turned::z_down);
+    const uint32_t id = add_vehicle_file(design.to_xml().c_str(), sea + mm_vec3d{0, -0.5, 0});
+    const auto get_cable_length = [&]
+    {
+        const c_scene_vehicle& ship = *find_vehicle(scene, id);
+        return vec3d_distance(get_component(ship, {0, 16, 10}).get_world_position(), place_of(ship, 1));
+    };
+    vehicle_rig::set_input(*find_vehicle(scene, id), {-1, 16, 10}, true);
+    run(60);
+    vehicle_rig::set_input(*find_vehicle(scene, id), {-1, 16, 10}, false);
+    run(300);
+    const mm_vec3d target = place_of(*find_vehicle(scene, id)) + mm_vec3d{5000, 0, 0};
+    const double length = get_cable_length();
+    EXPECT_NEAR(length, 1.7, 0.3);
+
+    teleport_player(sea + mm_vec3d{20000, 0, 0});
+    ASSERT_TRUE(run_until([&] { return !find_vehicle(scene, id); }, 100000));
+    test_addon addon(*scene.scripts);
+    connect_addon(*this, addon);
+    EXPECT_EQ(evaluate_on_server(*this, addon,
+                                     "server.setVehiclePos(" + std::to_string(id) + ", matrix.translation(" +
+                                         std::to_string(target.x) + ", " + std::to_string(target.y) + ", " +
+                                         std::to_string(target.z) + "))"),
+              "true");
+    teleport_player(target);
+    wait_for_vehicle(id);
+    for (int i = 0; i < 300; ++i, run(1))
+    {
+        const mm_vec3& velocity = get_body(id).linear_velocity;
+        ASSERT_LT(std::hypot(velocity.x, velocity.z), 1) << i; // it may heave in the swell
+    }
+    EXPECT_LT(vec3d_distance(place_of(*find_vehicle(scene, id)), target), 10);
+    EXPECT_NEAR(get_cable_length(), length, 0.25); // the hook swings
+    EXPECT_LT(vec3d_distance(place_of(*find_vehicle(seen(), id), 1), place_of(*find_vehicle(scene, id), 1)), 1.5);
+}
+
+TEST_F(coupled_vehicles_slow, hostile_settings_disturb_neither_the_server_nor_its_neighbors)
+{
+    constexpr const char* settings = R"(prev_rotation="nan" wheel_size="-8" max_force_scale="1e38")";
+    const mm_vec3d floor = sea + mm_vec3d{0, 50, 0};
+    add_wall(floor, {20, 1, 20});
+    const c_pseudo_object& box =
+        *scene.dynamics->spawn_object(placed_at(floor + mm_vec3d{3, 1.3, 0}), e_dynamic_object_type{38});
+    run(120);
+    const mm_vec3d place = box.get_position();
+    mm_string text = vehicle_design()
+                         .add("wheel_advanced_3_sus", {0, 1, 0}, settings)
+                         .turn("9,9,9,9,9,9,9,9,9")
+                         .add("wheel_advanced_3_sus", {3, 1, 0}, settings)
+                         .turn(turned::as_wheel)
+                         .add("wheel_medium", {-3, 1, 0}, settings)
+                         .turn(turned::as_wheel)
+                         .add("engine", {0, 3, 3}, settings)
+                         .fill({-2, 0, -2}, {2, 0, 2})
+                         .to_xml()
+                         .c_str();
+    const uint32_t id = add_vehicle_file(text, floor + mm_vec3d{0, 1.5, 0});
+    run(300);
+    EXPECT_LT(vec3d_distance(box.get_position(), place), 0.1);
+    EXPECT_TRUE(std::isfinite(get_body(id).linear_velocity.x) && std::isfinite(place_of(*find_vehicle(scene, id)).x));
+}

@@ -1,0 +1,136 @@
+// One small vehicle for each kind of machinery. Each is static and has its own limited fuel and power.
+#pragma once
+
+#include "support/vehicle_rig.h"
+
+// Rotations, as the images of the x, y and z axes.
+namespace rotated
+{
+inline constexpr const char* turned_around = "-1,0,0,0,1,0,0,0,-1";
+inline constexpr const char* upside_down = "1,0,0,0,-1,0,0,0,-1";
+inline constexpr const char* top_to_front = "1,0,0,0,0,1,0,-1,0";
+inline constexpr const char* top_to_back = "1,0,0,0,0,-1,0,1,0";
+} // namespace rotated
+
+namespace plants
+{
+using namespace rotated;
+using enum e_logic_node_type;
+
+// Moves water from the tank at z = -1 to the one at z = 2 while the pump is on.
+inline vehicle_design make_pumped_tanks()
+{
+    return vehicle_design()
+        .add("fluid_tank_medium", {0, 0, -1})
+        .turn(top_to_back)
+        .add("fluid_pump", {})
+        .add("fluid_tank_medium", {0, 0, 2}, R"(fill_fraction="0")")
+        .turn(top_to_front)
+        .add("battery_small", {-1, 0, 0})
+        .link({-1, 0, 0}, {}, electric)
+        .make_static();
+}
+
+// The port in the wall faces the compartment; the pump outside pushes the water through a second port.
+inline vehicle_design make_bilge_pump()
+{
+    return vehicle_design()
+        .add("fluid_port", {2, 1, 0})
+        .turn(top_to_front)
+        .add("fluid_pump", {2, 1, -1})
+        .turn(turned_around)
+        .add("fluid_port", {2, 1, -3})
+        .turn(top_to_back)
+        .add("battery_small", {1, 1, -1})
+        .link({1, 1, -1}, {2, 1, -1}, electric)
+        .shell({0, 0, 0}, {4, 4, 4})
+        .make_static();
+}
+
+// A diesel tank, an engine with a starter battery, and a generator that charges the battery at (1, 0, -2).
+inline vehicle_design make_generator_set()
+{
+    return vehicle_design()
+        .add("engine", {}, R"(max_force_scale="1" rps_limit="12")")
+        .add("fluid_tank_medium", {-2, 0, 0}, R"(fill_fraction="0")")
+        .turn("0,1,0,-1,0,0,0,0,1")
+        .add("fluid_port", {0, 2, 0})
+        .add("fluid_port", {2, 0, -1})
+        .turn("0,-1,0,1,0,0,0,0,1")
+        .add("generator_small", {0, 0, -2})
+        .turn(turned_around)
+        .add("battery_large", {0, -3, 0})
+        .add("battery_small", {1, 0, -2})
+        .link({0, -3, 0}, {}, electric)
+        .link({1, 0, -2}, {0, 0, -2}, electric)
+        .make_static();
+}
+
+// The meter at (0, 3, 3) shows the speed of the piston's shaft.
+inline vehicle_design make_steam_engine()
+{
+    return vehicle_design()
+        .add("steam_firebox", {0, -1, 0})
+        .add("coal_duct", {1, -1, 0})
+        .add("steam_boiler", {})
+        .add("steam_piston", {0, 2, 2})
+        .add("shaft_meter", {0, 3, 3})
+        .make_static();
+}
+
+// A fuel rod in a closed compartment.
+inline vehicle_design make_reactor()
+{
+    return vehicle_design().add("reactor_fuel_rod", {2, 0, 2}).shell({0, 0, 0}, {4, 4, 4}).make_static();
+}
+
+// The meter at (0, 0, 2) shows its speed.
+inline vehicle_design make_modular_engine()
+{
+    return vehicle_design()
+        .add("engine_starter", {0, 0, -1})
+        .add("engine_crankshaft", {})
+        .add("engine_drive", {0, 0, 1})
+        .add("shaft_meter", {0, 0, 2})
+        .add("engine_cylinder", {0, 1, 0})
+        .add("engine_air_intake", {-1, 1, 0})
+        .add("fluid_port", {-1, 2, 0})
+        .add("engine_fuel_intake", {1, 1, 0})
+        .add("fluid_tank_medium", {1, 2, 0}, R"(fluid_type="1")")
+        .add("battery_small", {1, 0, -1})
+        .link({1, 0, -1}, {0, 0, -1}, electric)
+        .make_static();
+}
+
+inline vehicle_design make_pumpjack()
+{
+    return vehicle_design()
+        .add("oil_rig_well_head", {0, -2, 0})
+        .add("oil_rig_pumpjack_a", {})
+        .next_body()
+        .add("oil_rig_pumpjack_b", {0, 3, 0})
+        .make_static();
+}
+
+// An autocannon that aims upward, with a drum at (2, 0, 0).
+inline vehicle_design make_gun()
+{
+    return vehicle_design()
+        .add("weapon_autocannon_light", {})
+        .add("weapon_barrel", {0, 5, 0})
+        .add("weapon_muzzle", {0, 9, 0})
+        .add("weapon_belt", {1, 0, 0})
+        .add("weapon_drum", {2, 0, 0}, R"(property_ammo_damage="3")")
+        .make_static();
+}
+
+inline vehicle_design make_radio_post()
+{
+    return vehicle_design()
+        .add("radio_small", {})
+        .add("battery_small", {1, 0, 0})
+        .link({1, 0, 0}, {}, electric)
+        .make_static();
+}
+
+} // namespace plants
