@@ -8,6 +8,7 @@
 #include "server/world/world_session.h"
 #include "support/run_until.h"
 #include "vehicle/components/propulsion/couplings/connector.h"
+#include "vehicle/components/propulsion/drive/engine.h"
 #include "vehicle/framework/definition/component_definition.h"
 #include "vehicle/framework/definition/definition_library.h"
 #include "vehicle/propulsion/propulsion_rig.h"
@@ -113,7 +114,7 @@ TEST_F(coming_and_going_slow, a_thousand_trucks_leave_nothing_behind)
                                      .add("connector_large", {}, "", switched_on)
                                      .turn(turned::y_to_minus_x)
                                      .add("coal_hopper", {1, 0, 0})
-                                     .add("engine", {1, 3, 0}, R"(max_force_scale="1" rps_limit="12")", running)
+                                     .add("engine", {2, 4, 0}, R"(max_force_scale="1" rps_limit="12")", running)
                                      .fill({2, 0, 0}, {4, 0, 0});
     const std::vector<uint32_t> trailers = add_row(trailer, 0);
     run(60);
@@ -132,7 +133,10 @@ TEST_F(coming_and_going_slow, a_thousand_trucks_leave_nothing_behind)
             60))
             << round;
         for (const uint32_t id : trucks)
+        {
+            ASSERT_GT(get_component<c_scene_vehicle_component_engine>(*find_vehicle(scene, id), {2, 4, 0}).rps, 0);
             scene.vehicles->find_record(id)->request_removal();
+        }
         ASSERT_TRUE(run_until(
             [&]
             {
