@@ -185,6 +185,19 @@ EDITOR_ICONS = {
     "composite": "line 2,4 8,4 14,12 22,12; line 2,12 14,12; line 2,20 8,20 14,12",
     "property": "line 9,5 22,5; line 9,12 22,12; line 9,19 22,19; disc 4,5 2; disc 4,12 2; disc 4,19 2",
     "other": "disc 4,12 2.5; disc 12,12 2.5; disc 20,12 2.5",
+    "select": "fill 5,1 20,14 12.5,14.5 16,21.5 12.5,23 9.3,16 5,19.5",
+    "erase": "poly 9,5 21,13 14,21 3,13; line 7.5,8.5 18,16.5; line 3,22 21,22",
+    "microcontroller": CHIP,
+    "merge": "rect 2,2 15,15; rect 9,9 22,22; box 9,9 15,15",
+    "selection_grid": "width 1.8; rect 4,4 20,20; box 2,2 6,6; box 18,2 22,6; box 2,18 6,22; box 18,18 22,22",
+    "export": "line 3,15 3,21 21,21 21,15; arrow 12,15 12,2",
+    "clear": "line 3,20 21,20; box 9,12 15,18; width 1.4; rect 9,2 15,8; line 4,11 7,14; line 20,11 17,14",
+    "copy": "width 1.8; rect 3,3 15,16; rect 9,8 21,21",
+    "cut": "ring 6,18 3.5; ring 18,18 3.5; line 8,15 17,2; line 16,15 7,2",
+    "paste": "rect 4,4 20,22; box 8,1 16,6; width 1.6; line 8,11 16,11; line 8,15 16,15",
+    "resize": "arrow 12,12 21,3; arrow 12,12 3,21; width 1.4; rect 2,2 22,22",
+    "unlink": "width 1.8; ring 6,18 4; ring 18,6 4; line 9,15 10.5,13.5; line 13.5,10.5 15,9; line 5,5 19,19",
+    "visible": "width 1.8; fill 1,12 7,6 12,4.5 17,6 23,12 17,18 12,19.5 7,18; -disc 12,12 5; disc 12,12 2.8",
 }
 
 LOGIC_ICONS = {

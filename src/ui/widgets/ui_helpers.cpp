@@ -1,6 +1,8 @@
 #include "ui/widgets/ui_helpers.h"
 
 #include "platform/machine/crash_handler.h"
+#include "platform/platform_api.h"
+#include "render/base/camera.h"
 
 std::unique_ptr<c_ui_element_point_button> create_point_button_with_tooltip(const c_ui_tooltip_button_style& style,
                                                                             mm_ui_draw_context& ui, e_ui_anchor anchor,
@@ -37,4 +39,16 @@ std::unique_ptr<c_ui_element_text> create_version_label()
     constexpr c_ui_text_look look = {.scale = 0.00035f, .line_spacing = 1.1f, .alignment = e_ui_anchor::bottom_left};
     const mm_string text = mm_string(g_application_version) + (sizeof(void*) == 4 ? " 32Bit" : " 64Bit");
     return std::make_unique<c_ui_element_text>(position, size, e_ui_anchor::bottom_left, text, look);
+}
+
+bool place_at_world_point(const mm_ui_draw_context& ui, mm_ui_element& element, const mm_camera& camera,
+                          const mm_vec3d& point)
+{
+    if (vec3d_dot(vec3d_init_from_vec3(camera.forward), point - mat4d_get_translation(camera.transform)) <= 0)
+        return false;
+    const mm_vec2 on_screen = camera.project_to_screen(point);
+    const float aspect = ui.platform.aspect_ratio;
+    element.position =
+        aspect > 1 ? mm_vec2{on_screen.x * aspect, on_screen.y} : mm_vec2{on_screen.x, on_screen.y / aspect};
+    return true;
 }

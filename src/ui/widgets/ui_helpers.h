@@ -6,6 +6,8 @@
 #include "ui/widgets/display/ui_element_text_icon.h"
 #include "ui/widgets/ui_style.h"
 
+class mm_camera;
+
 struct c_ui_tooltip_button_style
 {
     mm_string icon_name;
@@ -25,3 +27,8 @@ std::unique_ptr<c_ui_element_text_icon> create_text_icon(const mm_string& icon_n
                                                          e_circle_style style, e_ui_anchor anchor, mm_vec2 position,
                                                          float width);
 std::unique_ptr<c_ui_element_text> create_version_label(); // For the bottom left corner of the screen.
+
+// Moves an element that is anchored to the screen's center over a point of the world. Returns false, and leaves it
+// alone, if the point is beside or behind the camera.
+bool place_at_world_point(const mm_ui_draw_context& ui, mm_ui_element& element, const mm_camera& camera,
+                          const mm_vec3d& point);

@@ -30,12 +30,22 @@ void c_ui_element_button::set_visible(mm_ui_draw_context& ui, uint8_t new_opacit
 c_ui_element_text& c_ui_element_button::set_tooltip(mm_ui_draw_context& ui, const mm_string& text, mm_vec2 point,
                                                     e_ui_side side, float text_width)
 {
+    return add_tooltip(ui, ui_colour::orange, point, side)
+        .set_content(ui, std::make_unique<c_ui_element_text>(mm_vec2(), mm_vec2{text_width, 0}, e_ui_anchor::top_left,
+                                                             text, ui_look::wrapped(e_ui_anchor::centre)));
+}
+
+c_ui_element_capsule_tooltip& c_ui_element_button::add_tooltip(mm_ui_draw_context& ui, mm_color8 colour, mm_vec2 point,
+                                                               e_ui_side side)
+{
+    remove_tooltip(ui);
+    return *(tooltip = &add_child(ui, std::make_unique<c_ui_element_capsule_tooltip>(point, mm_vec2(), colour, side)));
+}
+
+void c_ui_element_button::remove_tooltip(mm_ui_draw_context& ui)
+{
     if (tooltip)
-        remove_child(ui, *tooltip);
-    tooltip = &add_child(ui, std::make_unique<c_ui_element_capsule_tooltip>(point, mm_vec2(), ui_colour::orange, side));
-    return tooltip->set_content(ui, std::make_unique<c_ui_element_text>(mm_vec2(), mm_vec2{text_width, 0},
-                                                                        e_ui_anchor::top_left, text,
-                                                                        ui_look::wrapped(e_ui_anchor::centre)));
+        remove_child(ui, *std::exchange(tooltip, nullptr));
 }
 
 void c_ui_element_button::update(mm_ui_draw_context& ui)

@@ -44,6 +44,9 @@ public:
     // Sets or replaces the tooltip shown on hover. Returns its text element.
     c_ui_element_text& set_tooltip(mm_ui_draw_context& ui, const mm_string& text, mm_vec2 point, e_ui_side side,
                                    float text_width);
+    // Replaces the tooltip by an empty one, for any content.
+    c_ui_element_capsule_tooltip& add_tooltip(mm_ui_draw_context& ui, mm_color8 colour, mm_vec2 point, e_ui_side side);
+    void remove_tooltip(mm_ui_draw_context& ui);
     c_ui_element_capsule_tooltip* get_tooltip() const { return tooltip; }
 
     void update(mm_ui_draw_context& ui) override;

@@ -1,28 +1,14 @@
 #include "ui/widgets/display/ui_component_warning.h"
 
-#include "platform/platform_api.h"
-#include "render/base/camera.h"
 #include "ui/widgets/display/ui_element_capsule_tooltip.h"
 #include "ui/widgets/display/ui_element_pictures.h"
+#include "ui/widgets/ui_helpers.h"
 #include "ui/widgets/ui_style.h"
 #include "vehicle/framework/component_base.h"
 
 static constexpr mm_color8 warning_yellow = {255, 235, 0, 255}, warning_black = {0, 0, 0, 255};
 static constexpr float warning_size = 0.1f;
 static constexpr mm_vec2 error_point = {0.05f, -0.0525f}, error_size = {0.6f, 0.1f};
-
-// Returns interface units from the screen center.
-static mm_vec2 project_to_interface(const mm_camera& camera, const mm_vec3d& position, float aspect)
-{
-    const mm_vec2 point = camera.project_to_screen(position);
-    return aspect > 1 ? mm_vec2{point.x * aspect, point.y} : mm_vec2{point.x, point.y / aspect};
-}
-
-// Points beside or behind the camera have no screen position.
-static bool is_ahead(const mm_camera& camera, const mm_vec3d& position)
-{
-    return vec3d_dot(vec3d_init_from_vec3(camera.forward), position - mat4d_get_translation(camera.transform)) > 0;
-}
 
 void c_ui_component_warning::update_warning_icon(mm_ui_draw_context& ui, mm_ui_element_composite& container,
                                                  const c_scene_vehicle_component_base& component,
@@ -36,9 +22,7 @@ void c_ui_component_warning::update_warning_icon(mm_ui_draw_context& ui, mm_ui_e
                                                     warning_yellow, warning_black, e_circle_style::filled));
     if (!warning_icon)
         return;
-    warning_icon->is_visible = is_wanted && is_ahead(camera, position);
-    if (warning_icon->is_visible)
-        warning_icon->position = project_to_interface(camera, position, ui.platform.aspect_ratio);
+    warning_icon->is_visible = is_wanted && place_at_world_point(ui, *warning_icon, camera, position);
     if (!error_tooltip)
         return;
     if (warning_icon->is_visible && is_hovered && !error_text->text.empty())
