@@ -1,9 +1,14 @@
 #include "editor/microcontroller/editor_panel.h"
 
 #include "editor/microcontroller/design_view.h"
-#include "editor/microcontroller/logic_palette.h"
 #include "editor/microcontroller/microprocessor_files.h"
 #include "editor/microcontroller/script_panel.h"
+#include "editor/panels/component_chooser.h"
+#include "editor/panels/component_hotbar.h"
+#include "editor/panels/component_pictures.h"
+#include "editor/panels/editor_tooltips.h"
+#include "foundation/containers/array.h"
+#include "logic/microprocessor/microprocessor_catalogue.h"
 #include "ui/screens/screen_parts.h"
 #include "ui/widgets/containers/ui_element_picture_dialog.h"
 #include "ui/widgets/containers/ui_element_scroll_container.h"
@@ -22,13 +27,19 @@ static constexpr struct
                               {mc_action_show_design, "DESIGN"}, {mc_action_show_logic, "LOGIC"},
                               {mc_action_undo, "UNDO"},          {mc_action_redo, "REDO"},
                               {mc_action_copy, "COPY"},          {mc_action_cut, "CUT"},
-                              {mc_action_paste, "PASTE"}};
+                              {mc_action_paste, "PASTE"},        {mc_action_leave, "EXIT"}};
 
 c_ui_microprocessor_editor_panel::c_ui_microprocessor_editor_panel(mm_file_system& files,
-                                                                   c_microprocessor_definition& definition)
-    : c_ui_element_composite_ext({}, {2, 2}, e_ui_anchor::centre), files(files), definition(definition)
+                                                                   c_microprocessor_definition& definition,
+                                                                   mm_array<mm_string>& hotbar_keys)
+    : c_ui_element_composite_ext({}, {2, 2}, e_ui_anchor::centre),
+      files(files),
+      definition(definition),
+      hotbar_keys(hotbar_keys)
 {
 }
+
+c_ui_microprocessor_editor_panel::~c_ui_microprocessor_editor_panel() = default;
 
 c_ui_element_composite_ext&
 c_ui_microprocessor_editor_panel::add_page(mm_ui_draw_context& ui, e_microprocessor_screen screen, mm_vec2 page_size)
@@ -50,17 +61,17 @@ void c_ui_microprocessor_editor_panel::init(mm_ui_draw_context& ui)
         &add_child(ui, std::make_unique<c_ui_vehicle_editor_microprocessor_design_view>(definition));
     add_logic_page(ui);
 
-    constexpr float pitch = 0.26f;
+    constexpr float pitch = 0.22f;
     toolbar = &add<c_ui_element_composite_ext>(ui, {0, -0.03f}, {pitch * std::size(microprocessor_toolbar), 0.09f},
                                                e_ui_anchor::top);
     float x = 0;
     for (const auto& [action, text] : microprocessor_toolbar)
-        buttons[action] = &toolbar->add<c_ui_label_button>(ui, {std::exchange(x, x + pitch), 0}, {0.25f, 0.09f},
+        buttons[action] = &toolbar->add<c_ui_label_button>(ui, {std::exchange(x, x + pitch), 0}, {pitch - 0.01f, 0.09f},
                                                            e_ui_anchor::top_left, text, action, ui_colour::dark);
 
     backdrop = add_backdrop();
     pages[e_microprocessor_screen::script] = script_panel =
-        &add_child(ui, std::make_unique<c_ui_microprocessor_script_panel>());
+        &add_child(ui, std::make_unique<c_ui_microprocessor_script_panel>(microprocessor_script_settings));
     add_file_pages(ui);
     const auto add_dialog = [&](e_microprocessor_screen screen, const char* title, const char* text, uint32_t action)
     {
@@ -89,7 +100,7 @@ void c_ui_microprocessor_editor_panel::init(mm_ui_draw_context& ui)
 void c_ui_microprocessor_editor_panel::add_logic_page(mm_ui_draw_context& ui)
 {
     c_ui_element_composite_ext& page = add_page(ui, e_microprocessor_screen::logic, size);
-    hint = &page.add<c_ui_element_text>(ui, {0, 0.2f}, {2, ui_size::row}, e_ui_anchor::bottom, "",
+    hint = &page.add<c_ui_element_text>(ui, {0, 0.28f}, {2, ui_size::row}, e_ui_anchor::bottom, "",
                                         ui_look::plain(e_ui_anchor::centre, ui_colour::dark));
     properties = &page.add<c_ui_properties_panel>(ui, {0.03f, -0.25f}, {0.9f, 1.5f}, e_ui_anchor::top_left);
     inspector_buttons =
@@ -99,10 +110,23 @@ void c_ui_microprocessor_editor_panel::add_logic_page(mm_ui_draw_context& ui)
     buttons[mc_action_toggle_properties] = &inspector_buttons->add<c_ui_label_button>(
         ui, {}, {0.44f, ui_size::row}, e_ui_anchor::right, "PROPERTIES", mc_action_toggle_properties, ui_colour::dark);
     inspector_buttons->is_visible = false;
-    palette = &page.add_child(ui, std::make_unique<c_ui_logic_palette>());
-    node_tooltip = &page.add<c_ui_element_composite_ext>(ui, {}, {0.6f, 0}, e_ui_anchor::centre, ui_colour::backdrop);
-    node_tooltip_text = &node_tooltip->add<c_ui_element_text>(ui, {}, {0.55f, 0}, e_ui_anchor::centre, "",
-                                                              ui_look::wrapped(e_ui_anchor::centre));
+
+    pictures = std::make_unique<c_component_pictures>(ui.resource_manager);
+    hotbar = &page.add_child(
+        ui, std::make_unique<c_ui_component_hotbar>(mm_vec2{0, 0.03f}, e_ui_anchor::bottom, hotbar_keys, *pictures));
+    page.add<c_ui_label_button>(ui, {0, 0.19f}, {0.5f, 0.06f}, e_ui_anchor::bottom, "COMPONENTS [tab]",
+                                mc_action_open_chooser, ui_colour::dark);
+    chooser = &page.add_child(ui, std::make_unique<c_ui_component_chooser>(mm_vec2{0, 0.03f}, mm_vec2{2.5f, 1.5f},
+                                                                           e_ui_anchor::centre, mc_action_close_chooser,
+                                                                           *pictures));
+    for (const c_microprocessor_component_descriptor& type : get_microprocessor_catalogue())
+        chooser->add_item(ui, {.descriptor = &type});
+    chooser->refresh(ui);
+    hotbar->restore_items(ui, *chooser);
+    drag_icon = &page.add_child(ui, std::make_unique<c_ui_component_drag_icon>(*hotbar, *pictures));
+    node_tooltip = &page.add_child(ui, std::make_unique<c_ui_vehicle_editor_logic_tooltip_content>(0.6f));
+    node_tooltip->anchor = e_ui_anchor::centre;
+    node_tooltip->fill = ui_colour::backdrop;
     node_tooltip->is_visible = false;
 }
 
@@ -218,7 +242,6 @@ void c_ui_microprocessor_editor_panel::update(mm_ui_draw_context& ui)
 {
     size = parent->size;
     pages[e_microprocessor_screen::logic]->size = size;
-    palette->size.y = size.y;
     for (c_ui_element_file_grid* const grid : load_grids)
         grid->settings.tool_shelf->parent->is_visible = grid == &get_load_grid();
     c_ui_element_composite_ext::update(ui);

@@ -7,7 +7,11 @@
 #include "foundation/string.h"
 #include "ui/widgets/ui_element_composite_ext.h"
 
+class c_component_pictures;
 class c_microprocessor_definition;
+class c_ui_component_chooser;
+class c_ui_component_drag_icon;
+class c_ui_component_hotbar;
 class c_ui_element_confirm_cancel_dialog;
 class c_ui_element_confirm_cancel_dialog_basic;
 class c_ui_element_editbox;
@@ -15,16 +19,18 @@ class c_ui_element_file_grid;
 class c_ui_element_tab_button_group;
 class c_ui_element_text;
 class c_ui_label_button;
-class c_ui_logic_palette;
 class c_ui_microprocessor_script_panel;
 class c_ui_properties_panel;
+class c_ui_vehicle_editor_logic_tooltip_content;
 class c_ui_vehicle_editor_microprocessor_design_view;
 class mm_file_system;
 
 class c_ui_microprocessor_editor_panel final : public c_ui_element_composite_ext
 {
 public:
-    c_ui_microprocessor_editor_panel(mm_file_system& files, c_microprocessor_definition& definition);
+    c_ui_microprocessor_editor_panel(mm_file_system& files, c_microprocessor_definition& definition,
+                                     mm_array<mm_string>& hotbar_keys);
+    ~c_ui_microprocessor_editor_panel() override;
 
     void show_screen(mm_ui_draw_context& ui, e_microprocessor_screen screen);
     void set_enabled(mm_ui_draw_context& ui, e_microprocessor_action action, bool is_enabled); // For toolbar buttons.
@@ -37,7 +43,9 @@ public:
     void update(mm_ui_draw_context& ui) override;
 
     c_ui_vehicle_editor_microprocessor_design_view* design_view = nullptr;
-    c_ui_logic_palette* palette = nullptr;
+    c_ui_component_chooser* chooser = nullptr;
+    c_ui_component_hotbar* hotbar = nullptr;
+    c_ui_component_drag_icon* drag_icon = nullptr;
     c_ui_properties_panel* properties = nullptr;
     c_ui_element_composite_ext* inspector_buttons = nullptr;
     c_ui_microprocessor_script_panel* script_panel = nullptr;
@@ -45,8 +53,8 @@ public:
     c_ui_element_editbox* name_box = nullptr;
     c_ui_element_confirm_cancel_dialog *delete_dialog = nullptr, *overwrite_dialog = nullptr;
     c_ui_element_confirm_cancel_dialog_basic* message_dialog = nullptr;
-    c_ui_element_text *hint = nullptr, *node_tooltip_text = nullptr;
-    c_ui_element_composite_ext* node_tooltip = nullptr;
+    c_ui_element_text* hint = nullptr;
+    c_ui_vehicle_editor_logic_tooltip_content* node_tooltip = nullptr;
 
 private:
     c_ui_element_composite_ext& add_page(mm_ui_draw_context& ui, e_microprocessor_screen screen, mm_vec2 page_size);
@@ -57,6 +65,8 @@ private:
 
     mm_file_system& files;
     c_microprocessor_definition& definition;
+    mm_array<mm_string>& hotbar_keys;
+    std::unique_ptr<c_component_pictures> pictures;
     e_microprocessor_screen shown_screen = e_microprocessor_screen::inactive;
     std::map<e_microprocessor_screen, c_ui_element_composite_ext*> pages;
     std::map<uint32_t, c_ui_label_button*> buttons; // By action.

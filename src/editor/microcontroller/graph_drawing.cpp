@@ -2,8 +2,8 @@
 #include <algorithm>
 
 #include "editor/microcontroller/editor_panel.h"
-#include "editor/microcontroller/logic_palette.h"
 #include "editor/microcontroller/microprocessor_editor.h"
+#include "editor/panels/editor_tooltips.h"
 #include "foundation/math/values.h"
 #include "logic/microprocessor/microprocessor_factory.h"
 #include "platform/platform_api.h"
@@ -149,20 +149,15 @@ void c_microprocessor_editor::update_node_tooltip()
 {
     const c_microprocessor_component_base* const component =
         hovered_node ? definition.find_component(hovered_node->component_id) : nullptr;
-    c_ui_element_composite_ext& tooltip = *panel->node_tooltip;
+    c_ui_vehicle_editor_logic_tooltip_content& tooltip = *panel->node_tooltip;
     tooltip.is_visible = component != nullptr;
     if (!component)
         return;
-    mm_string text = get_logic_node_type_name(hovered_node->type) + "\n";
     if (const c_microprocessor_definition_node* const node = graph.find_bridge_node(component->id))
-        text += node->node.label + "\n" + node->node.description;
+        tooltip.set_component_node(ui->context, "", node->node, nullptr, 0);
     else if (!component->is_bridge())
-    {
-        const c_microprocessor_component_descriptor& type = get_microprocessor_catalogue()[component->get_type()];
-        text += (hovered_node->is_input ? type.inputs : type.outputs)[hovered_node->index].label;
-    }
-    panel->node_tooltip_text->set_text(ui->context, text.replace_all("<", "<<"));
-    tooltip.size.y = panel->node_tooltip_text->size.y + 2 * ui_size::gap;
+        tooltip.set_microprocessor_node(ui->context, get_microprocessor_catalogue()[component->get_type()],
+                                        hovered_node->index, hovered_node->is_input);
     const mm_vec2 at = graph_to_screen(hovered_node->position);
     tooltip.position = {at.x * ui->size.x / 2, -at.y * ui->size.y / 2};
     const float side = tooltip.position.y + tooltip.size.y > 0.86f ? -1.0f : 1.0f;
@@ -185,7 +180,7 @@ bool c_microprocessor_editor::is_linked_to_hovered(const c_graph_node& node)
 void c_microprocessor_editor::draw_component(const c_microprocessor_component_base& component)
 {
     mm_ui_draw_context& context = ui->context;
-    const bool is_selected = is_in_selection(component), is_picking = panel->palette->picked != nullptr;
+    const bool is_selected = is_in_selection(component), is_picking = picked != nullptr;
     const bool is_dimmed = (dragged && dragged != component.id && !is_selected) ||
                            (inspected && inspected != component.id) ||
                            ((is_box_selecting || !graph.selection.empty()) && !is_selected);
@@ -243,8 +238,8 @@ void c_microprocessor_editor::draw_links(const std::vector<c_microprocessor_comp
             {
                 if (from.is_input || from.index != source->index)
                     continue;
-                const bool is_lit = hovered_node && !panel->palette->picked &&
-                                    (hovered_node->is_same(from) || hovered_node->is_same(to));
+                const bool is_lit =
+                    hovered_node && !picked && (hovered_node->is_same(from) || hovered_node->is_same(to));
                 draw_graph_link(ui->context, from.position, to.position,
                                 is_lit ? ui_colour::pure_white : get_logic_node_type_colour(to.type), time_ms);
             }
@@ -271,7 +266,7 @@ void c_microprocessor_editor::draw_graph()
         draw_component(*component);
     draw_links(boxes);
 
-    if (const c_microprocessor_component_descriptor* const type = panel->palette->picked)
+    if (const c_microprocessor_component_descriptor* const type = get_picked_type())
     {
         const auto preview = create_microprocessor_component(type->type);
         preview->position = get_graph_cell_at(pointer);

@@ -1,7 +1,8 @@
 // Pointer and keyboard input of the microcontroller editor.
 #include "editor/microcontroller/editor_panel.h"
-#include "editor/microcontroller/logic_palette.h"
 #include "editor/microcontroller/microprocessor_editor.h"
+#include "editor/panels/component_chooser.h"
+#include "editor/panels/component_hotbar.h"
 #include "platform/input/key_codes.h"
 #include "render/base/ui/ui.h"
 #include "ui/widgets/properties/ui_properties_panel.h"
@@ -18,7 +19,7 @@ constexpr float click_travel = 0.01f; // A press that travels further is a drag.
 
 bool c_microprocessor_editor::is_pointer_blocked() const
 {
-    return screen != e_microprocessor_screen::logic || panel->palette->is_chooser_open() ||
+    return screen != e_microprocessor_screen::logic || panel->chooser->is_open() ||
            (panel->properties->is_open() &&
             panel->properties->contains_screen_point(ui->context.platform, screen_pointer));
 }
@@ -79,8 +80,8 @@ void c_microprocessor_editor::on_mouse_move(mm_vec2 position, mm_vec2 moved, int
     screen_pointer = position;
     if (is_left_held && !is_alt_held)
         drag_distance += std::abs(moved.x) + std::abs(moved.y);
-    if (is_left_held && drag_distance > click_travel / 2)
-        panel->palette->drag_to(position);
+    if (is_left_held)
+        panel->drag_icon->on_pointer_move(ui->context, position, moved);
     const bool is_captured = ui->handle_mouse_move(position, moved, wheel_steps);
     update_hover();
     if (is_captured || screen != e_microprocessor_screen::logic)
@@ -99,8 +100,8 @@ void c_microprocessor_editor::update_drag()
     const c_microprocessor_component_base* const component = pressed ? definition.find_component(pressed) : nullptr;
     if (!component)
     {
-        is_box_selecting |= graph.selection.empty() && !hovered_node && !link_source && !panel->palette->picked &&
-                            !is_pointer_blocked();
+        is_box_selecting |=
+            graph.selection.empty() && !hovered_node && !link_source && !picked && !is_pointer_blocked();
         return;
     }
     if (!dragged)
@@ -126,7 +127,7 @@ bool c_microprocessor_editor::on_mouse_button(int32_t button, int32_t action)
         if (is_press)
             drag_distance = 0;
         else
-            panel->palette->drop(ui->context.platform, screen_pointer);
+            panel->drag_icon->drop(ui->context, screen_pointer);
     }
     const bool is_captured = ui->handle_mouse_button(screen_pointer, button, action);
     if (button != left_mouse_button || screen != e_microprocessor_screen::logic)
@@ -140,10 +141,10 @@ bool c_microprocessor_editor::on_mouse_button(int32_t button, int32_t action)
 
 void c_microprocessor_editor::press_on_graph()
 {
-    if (const c_microprocessor_component_descriptor* const type = panel->palette->picked)
+    if (const c_microprocessor_component_descriptor* const type = get_picked_type())
     {
         if (graph.place(type->type, get_graph_cell_at(pointer)) != 0 && !is_shift_held)
-            pick_component_type(nullptr);
+            pick_item(nullptr);
         return;
     }
     is_graph_pressed = true;
@@ -236,8 +237,8 @@ void c_microprocessor_editor::handle_shortcut(int32_t key)
         handle_graph_action(key == key_c ? mc_action_copy : mc_action_cut);
     else if (!inspected && key >= key_digit_0 && key <= key_digit_9)
     {
-        const auto slot = static_cast<size_t>(key == key_digit_0 ? 9 : key - key_digit_0 - 1);
-        if (panel->palette->hotbar[slot])
+        const auto slot = static_cast<uint32_t>(key == key_digit_0 ? 9 : key - key_digit_0 - 1);
+        if (panel->hotbar->get_item(slot))
             select_hotbar_slot(slot);
     }
 }

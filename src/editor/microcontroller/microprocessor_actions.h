@@ -14,6 +14,7 @@ enum e_microprocessor_action : uint32_t
     mc_action_pick_from_hotbar = 94,
     mc_action_open_chooser = 95,
     mc_action_close_chooser = 96,
+    mc_action_leave = 101, // Handled by the editor's owner.
     mc_action_request_update = 102,
     mc_action_confirm_update = 103, // Handled by the editor's owner.
     mc_action_back = 104,

@@ -2,9 +2,10 @@
 
 #include "editor/microcontroller/design_view.h"
 #include "editor/microcontroller/editor_panel.h"
-#include "editor/microcontroller/logic_palette.h"
 #include "editor/microcontroller/microprocessor_files.h"
 #include "editor/microcontroller/script_panel.h"
+#include "editor/panels/component_chooser.h"
+#include "editor/panels/component_hotbar.h"
 #include "logic/microprocessor/components/microprocessor_component_lua_script.h"
 #include "render/base/ui/ui.h"
 #include "ui/widgets/containers/ui_element_picture_dialog.h"
@@ -13,8 +14,9 @@
 #include "ui/widgets/properties/ui_properties_panel.h"
 #include "vehicle/framework/property_rows.h"
 
-c_microprocessor_editor::c_microprocessor_editor(mm_file_system& files, uint32_t& backup_slot)
-    : files(files), backup_slot(backup_slot)
+c_microprocessor_editor::c_microprocessor_editor(mm_file_system& files, uint32_t& backup_slot,
+                                                 mm_array<mm_string>& hotbar_keys)
+    : files(files), backup_slot(backup_slot), hotbar_keys(hotbar_keys)
 {
     graph.before_removal = [this](uint32_t id) { forget_component(id); };
 }
@@ -24,7 +26,8 @@ void c_microprocessor_editor::enter(mm_ui& root)
     mm_assert(!ui || ui == &root);
     ui = &root;
     if (!panel)
-        panel = &ui->add_child(ui->context, std::make_unique<c_ui_microprocessor_editor_panel>(files, definition));
+        panel = &ui->add_child(ui->context,
+                               std::make_unique<c_ui_microprocessor_editor_panel>(files, definition, hotbar_keys));
     set_screen(main_screen);
 }
 
@@ -66,9 +69,9 @@ void c_microprocessor_editor::update(uint32_t now_ms)
     panel->set_enabled(context, mc_action_copy, !graph.selection.empty());
     panel->set_enabled(context, mc_action_cut, !graph.selection.empty());
     panel->set_enabled(context, mc_action_paste, graph.can_paste());
-    panel->hint->set_text(context, panel->palette->picked && !is_shift_held ? "Hold shift to place several"
-                                   : link_source && !is_control_held        ? "Hold control to make several links"
-                                                                            : "");
+    panel->hint->set_text(context, picked && !is_shift_held          ? "Hold shift to place several"
+                                   : link_source && !is_control_held ? "Hold control to make several links"
+                                                                     : "");
 }
 
 // ---- Screens ----
@@ -86,7 +89,7 @@ void c_microprocessor_editor::set_screen(e_microprocessor_screen next)
     panel->design_view->commit();
     if (screen == e_microprocessor_screen::logic)
     {
-        panel->palette->set_chooser_open(ui->context, false);
+        set_chooser_open(false);
         clear_pointer_state();
         if (next != e_microprocessor_screen::script)
             close_inspector();
@@ -141,7 +144,7 @@ void c_microprocessor_editor::inspect_component(uint32_t id)
     if (!component)
         return;
     mm_ui_draw_context& context = ui->context;
-    panel->palette->set_chooser_open(context, false);
+    set_chooser_open(false);
     inspected = id;
     c_property_rows rows;
     component->build_property_panel(rows);
@@ -211,32 +214,39 @@ bool c_microprocessor_editor::handle_ui_action(uint32_t action)
     }
 }
 
-void c_microprocessor_editor::pick_component_type(const c_microprocessor_component_descriptor* type)
+void c_microprocessor_editor::pick_item(const component_chooser_item* item)
 {
-    panel->palette->picked = type;
-    if (type)
+    picked = item;
+    panel->chooser->select(ui->context, item);
+    if (item)
         graph.selection.clear();
 }
 
-void c_microprocessor_editor::select_hotbar_slot(size_t slot)
+void c_microprocessor_editor::select_hotbar_slot(uint32_t slot)
 {
-    const c_microprocessor_component_descriptor* const type = panel->palette->hotbar[slot];
-    pick_component_type(type == panel->palette->picked ? nullptr : type);
+    const component_chooser_item* const item = panel->hotbar->get_item(slot);
+    pick_item(item == picked ? nullptr : item);
     graph.selection.clear();
+}
+
+void c_microprocessor_editor::set_chooser_open(bool open)
+{
+    panel->chooser->open(ui->context, open);
+    panel->hotbar->selected_slot.reset();
 }
 
 void c_microprocessor_editor::toggle_chooser()
 {
     if (screen != e_microprocessor_screen::logic)
         return;
-    const bool open = !panel->palette->is_chooser_open();
+    const bool open = !panel->chooser->is_open();
     if (open)
     {
         close_inspector();
         is_box_selecting = false;
         graph.selection.clear();
     }
-    panel->palette->set_chooser_open(ui->context, open);
+    set_chooser_open(open);
 }
 
 void c_microprocessor_editor::step_history(bool is_redo)
@@ -256,26 +266,29 @@ void c_microprocessor_editor::paste(mm_vec2 position)
 
 bool c_microprocessor_editor::handle_graph_action(uint32_t action)
 {
-    c_ui_logic_palette& palette = *panel->palette;
+    c_ui_component_hotbar& hotbar = *panel->hotbar;
+    component_chooser_item* const chosen = panel->chooser->active_item;
     switch (action)
     {
     case mc_action_drag_from_chooser:
+        panel->drag_icon->arm(chosen);
+        break;
     case mc_action_drag_from_hotbar:
-        palette.arm_drag();
+        panel->drag_icon->arm(hotbar.get_item(hotbar.pressed_slot), hotbar.pressed_slot);
         break;
     case mc_action_pick_from_chooser:
-        pick_component_type(palette.clicked_item);
+        pick_item(chosen);
         break;
     case mc_action_put_on_hotbar:
-        palette.put_on_hotbar(palette.clicked_item);
-        pick_component_type(palette.clicked_item);
-        palette.set_chooser_open(ui->context, false);
+        if (chosen)
+            hotbar.put_item(ui->context, *chosen);
+        pick_item(chosen);
+        set_chooser_open(false);
         break;
     case mc_action_pick_from_hotbar:
-        select_hotbar_slot(palette.clicked_slot);
-        if (palette.is_chooser_open())
-            palette.highlighted_slot =
-                palette.highlighted_slot == palette.clicked_slot ? palette.no_slot : palette.clicked_slot;
+        select_hotbar_slot(hotbar.pressed_slot);
+        if (panel->chooser->is_open())
+            hotbar.toggle_selection(hotbar.pressed_slot);
         break;
     case mc_action_open_chooser:
     case mc_action_close_chooser:

@@ -7,6 +7,7 @@
 
 #include "editor/microcontroller/microprocessor_actions.h"
 #include "editor/microcontroller/node_graph.h"
+#include "editor/panels/component_item.h"
 #include "render/base/camera.h"
 #include "render/base/ui/text_geometry.h"
 
@@ -18,8 +19,8 @@ enum class mm_file_root : uint8_t;
 class c_microprocessor_editor
 {
 public:
-    // `backup_slot` is c_application_data::microcontroller_backup_slot.
-    c_microprocessor_editor(mm_file_system& files, uint32_t& backup_slot);
+    // `backup_slot` is c_application_data::microcontroller_backup_slot, `hotbar_keys` the editor options' slot_codes.
+    c_microprocessor_editor(mm_file_system& files, uint32_t& backup_slot, mm_array<mm_string>& hotbar_keys);
     c_microprocessor_editor(const c_microprocessor_editor&) = delete;
 
     void enter(mm_ui& root); // The root must have the main sprites.
@@ -68,9 +69,14 @@ private:
     void inspect_component(uint32_t id);
     void close_inspector();
     void forget_component(uint32_t id);
-    void pick_component_type(const c_microprocessor_component_descriptor* type);
-    void select_hotbar_slot(size_t slot);
+    const c_microprocessor_component_descriptor* get_picked_type() const
+    {
+        return picked ? picked->descriptor : nullptr;
+    }
+    void pick_item(const component_chooser_item* item);
+    void select_hotbar_slot(uint32_t slot);
     void toggle_chooser();
+    void set_chooser_open(bool open);
     void step_history(bool is_redo);
     void paste(mm_vec2 position);
     bool handle_graph_action(uint32_t action);
@@ -103,6 +109,8 @@ private:
 
     mm_file_system& files;
     uint32_t& backup_slot;
+    mm_array<mm_string>& hotbar_keys;
+    const component_chooser_item* picked = nullptr; // What a click on the graph places.
     mm_ui* ui = nullptr;
     e_microprocessor_screen previous_screen = e_microprocessor_screen::design;
     e_microprocessor_screen main_screen = e_microprocessor_screen::design; // DESIGN or LOGIC, whichever was last.

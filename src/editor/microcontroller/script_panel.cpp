@@ -44,8 +44,12 @@ static mm_string find_syntax_error(const mm_string& script)
     return lua_tostring(lua.get(), -1);
 }
 
-c_ui_microprocessor_script_panel::c_ui_microprocessor_script_panel()
-    : c_ui_element_composite_ext({}, {2.6f, 1.85f}, e_ui_anchor::centre)
+const c_script_panel_settings microprocessor_script_settings = {
+    default_microprocessor_script, microprocessor_script_help,
+    c_ui_element_editbox_adv_text::microcontroller_max_length, mc_action_back};
+
+c_ui_microprocessor_script_panel::c_ui_microprocessor_script_panel(const c_script_panel_settings& settings)
+    : c_ui_element_composite_ext({}, {2.6f, 1.85f}, e_ui_anchor::centre), settings(settings)
 {
 }
 
@@ -54,12 +58,12 @@ void c_ui_microprocessor_script_panel::init(mm_ui_draw_context& ui)
     tabs = &add<c_ui_element_tab_button_group>(ui, {}, {size.x, 0.1f}, e_ui_anchor::top_left);
     tabs->add_tab(ui, "Script");
     tabs->add_tab(ui, "Help");
-    add<c_ui_label_button>(ui, {}, {0.3f, ui_size::row}, e_ui_anchor::bottom_right, "DONE", mc_action_back,
+    add<c_ui_label_button>(ui, {}, {0.3f, ui_size::row}, e_ui_anchor::bottom_right, "DONE", settings.done_action,
                            ui_colour::grey);
     code = &add<c_ui_element_editbox_adv>(ui, {0, -0.13f}, {size.x, 1.6f}, e_ui_anchor::top_left, true, false);
-    code->editor->max_length = c_ui_element_editbox_adv_text::microcontroller_max_length;
+    code->editor->max_length = settings.max_length;
     help = &add<c_ui_element_editbox_adv>(ui, code->position, code->size, e_ui_anchor::top_left, true, true);
-    help->editor->set_text(ui, microprocessor_script_help);
+    help->editor->set_text(ui, settings.help);
     help->is_visible = false;
     error_line = &add<c_ui_element_text>(ui, {}, {size.x - 0.35f, ui_size::row}, e_ui_anchor::bottom_left, "",
                                          ui_look::plain(e_ui_anchor::left));
@@ -68,7 +72,7 @@ void c_ui_microprocessor_script_panel::init(mm_ui_draw_context& ui)
 void c_ui_microprocessor_script_panel::open_script(mm_ui_draw_context& ui, const mm_string& script)
 {
     tabs->select(0);
-    code->editor->set_text(ui, script.empty() ? mm_string(default_microprocessor_script) : script);
+    code->editor->set_text(ui, script.empty() ? mm_string(settings.default_script) : script);
     checked_script = get_script();
     show_error(ui, {});
 }

@@ -1,4 +1,4 @@
-// The page on which a Lua script component is edited, with a syntax check and a short reference.
+// A page on which a Lua script is edited, with a syntax check and a short reference.
 #pragma once
 
 #include "foundation/string.h"
@@ -8,10 +8,20 @@ class c_ui_element_editbox_adv;
 class c_ui_element_tab_button_group;
 class c_ui_element_text;
 
+struct c_script_panel_settings
+{
+    const char* default_script; // shown in place of an empty one
+    const char* help;
+    uint32_t max_length; // bytes
+    uint32_t done_action;
+};
+
+extern const c_script_panel_settings microprocessor_script_settings;
+
 class c_ui_microprocessor_script_panel final : public c_ui_element_composite_ext
 {
 public:
-    c_ui_microprocessor_script_panel();
+    explicit c_ui_microprocessor_script_panel(const c_script_panel_settings& settings);
 
     void open_script(mm_ui_draw_context& ui, const mm_string& script); // Shows the default script for an empty one.
     const mm_string& get_script() const;
@@ -23,6 +33,7 @@ public:
     c_ui_element_text* error_line = nullptr;
 
 private:
+    const c_script_panel_settings settings;
     void show_error(mm_ui_draw_context& ui, const mm_string& error);
 
     c_ui_element_tab_button_group* tabs = nullptr;

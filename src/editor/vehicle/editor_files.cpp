@@ -1,7 +1,7 @@
 #include "editor/vehicle/editor_files.h"
 
+#include "editor/vehicle/triangle_mesh.h"
 #include "serialisation/vehicle_serialize_context.h"
-#include "vehicle/body/mesh/vehicle_body_drawing.h"
 
 #include <cstdio>
 
@@ -12,51 +12,27 @@ mm_string get_backup_stem(uint32_t slot)
     return "data/backups/vehicles/autosave" + mm_string::from_int(slot % c_editor_files::backup_count, "%u");
 }
 
-class ply_writer
+std::string write_ply(const c_triangle_mesh& mesh)
 {
-public:
-    // With `colours`, the vertices' paint keys are replaced.
-    void add(const std::vector<mm_vf_pos_clr_normal>& mesh_vertices, std::span<const uint16_t> indices,
-             const mm_mat4d& transform, const c_component_colours* colours)
+    std::string text = "ply\nformat ascii 1.0\nelement vertex " + std::to_string(mesh.vertices.size()) +
+                       "\nproperty float x\nproperty float y\nproperty float z\n"
+                       "property float nx\nproperty float ny\nproperty float nz\n"
+                       "property uchar red\nproperty uchar green\nproperty uchar blue\nelement face " +
+                       std::to_string(mesh.indices.size() / 3) +
+                       "\nproperty list uchar uint vertex_indices\nend_header\n";
+    char line[1400]; // holds any three doubles and three floats
+    for (const auto& [p, n, c] : mesh.vertices)
     {
-        char line[1400]; // holds any three doubles and three floats
-        for (const mm_vf_pos_clr_normal& vertex : mesh_vertices)
-        {
-            const mm_vec3d p = transform * vec3d_init_from_vec3(vertex.position);
-            const mm_vec3 n = vec3_normalized(mat4d_get_rotation(transform) * vertex.normal);
-            mm_color8 c = vertex.colour;
-            if (colours && std::abs(c.g - 125) < 3 && c.b < 3)
-                c = c.r > 252                 ? colours->a
-                    : std::abs(c.r - 155) < 3 ? colours->b
-                    : std::abs(c.r - 55) < 3  ? colours->c
-                                              : c;
-            std::snprintf(line, sizeof line, "%f %f %f %f %f %f %u %u %u\n", p.x, p.y, p.z, n.x, n.y, n.z, c.r, c.g,
-                          c.b);
-            vertices += line;
-        }
-        for (size_t i = 0; i + 2 < indices.size(); i += 3, ++face_count)
-        {
-            std::snprintf(line, sizeof line, "3 %zu %zu %zu\n", vertex_count + indices[i],
-                          vertex_count + indices[i + 1], vertex_count + indices[i + 2]);
-            faces += line;
-        }
-        vertex_count += mesh_vertices.size();
+        std::snprintf(line, sizeof line, "%f %f %f %f %f %f %u %u %u\n", p.x, p.y, p.z, n.x, n.y, n.z, c.r, c.g, c.b);
+        text += line;
     }
-
-    std::string get_text() const
+    for (size_t i = 0; i + 2 < mesh.indices.size(); i += 3)
     {
-        return "ply\nformat ascii 1.0\nelement vertex " + std::to_string(vertex_count) +
-               "\nproperty float x\nproperty float y\nproperty float z\n"
-               "property float nx\nproperty float ny\nproperty float nz\n"
-               "property uchar red\nproperty uchar green\nproperty uchar blue\nelement face " +
-               std::to_string(face_count) + "\nproperty list uchar uint vertex_indices\nend_header\n" + vertices +
-               faces;
+        std::snprintf(line, sizeof line, "3 %u %u %u\n", mesh.indices[i], mesh.indices[i + 1], mesh.indices[i + 2]);
+        text += line;
     }
-
-private:
-    std::string vertices, faces;
-    size_t vertex_count = 0, face_count = 0;
-};
+    return text;
+}
 } // namespace
 
 bool c_editor_files::is_valid_name(std::string_view name)
@@ -139,28 +115,5 @@ bool c_editor_files::export_mesh(c_scene_vehicle& vehicle, const mm_string& name
     for (const mm_string& folder : folders)
         if (!is_valid_name(folder))
             return false;
-    ply_writer writer;
-    for (const auto& body : vehicle.bodies)
-    {
-        const mm_mat4d transform = mat4d_init_from_mat4(body->local_transform);
-        c_vehicle_chunk_queue chunks;
-        for (const auto& component : body->components)
-            body->queue_component_chunks(*component, chunks);
-        for (const c_vehicle_chunk_queue::entry& entry : chunks.entries)
-        {
-            const c_vehicle_body_chunk_mesh chunk =
-                build_main_chunk(*body, entry.get_origin(), /*editor_variant*/ false);
-            for (const c_vehicle_mesh_part& part : chunk.parts)
-                for (const uint32_t stream : {0, 2, 1})
-                    writer.add(part.streams[stream].vertices, part.streams[stream].indices, transform, nullptr);
-        }
-        c_mesh_render_list items;
-        render_body(*body, items, transform, transform, {.is_forced = true});
-        for (const c_mesh_render_instance& item : items)
-            if (item.mesh && size_t{item.first_index} + item.index_count <= item.mesh->indices.size())
-                writer.add(item.mesh->vertices,
-                           std::span(item.mesh->indices).subspan(item.first_index, item.index_count),
-                           item.world_transform, &item.colours);
-    }
-    return files.write_user_text_file(get_export_path(name), writer.get_text());
+    return files.write_user_text_file(get_export_path(name), write_ply(build_triangle_mesh(vehicle)));
 }

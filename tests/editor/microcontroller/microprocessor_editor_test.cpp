@@ -4,7 +4,9 @@
 #include "editor/microcontroller/editor_panel.h"
 #include "editor/microcontroller/microprocessor_files.h"
 #include "editor/microcontroller/script_panel.h"
+#include "editor/panels/component_chooser.h"
 #include "logic/microprocessor/components/microprocessor_component_lua_script.h"
+#include "platform/settings/vehicle_editor_options.h"
 #include "support/process_state.h"
 #include "ui/screens/screen_parts.h"
 #include "ui/widgets/controls/ui_element_editbox.h"
@@ -87,8 +89,12 @@ template <class widgets> struct editor_rig : widgets
     void place(const char* name, mm_vec2 corner)
     {
         key(key_tab);
+        for (const char* letter = name; *letter; ++letter)
+            editor.on_char_input(static_cast<uint8_t>(*letter));
         tick(40); // Otherwise a second choice would be a double click.
-        click_text(name);
+        for (const c_ui_component_chooser::component_button* const choice : editor.panel->chooser->buttons)
+            if (choice->is_visible && choice->item.get_name() == name)
+                click_on(*choice);
         key(key_tab);
         click_graph(corner + mm_vec2{0.1f, 0.1f});
     }
@@ -118,7 +124,8 @@ template <class widgets> struct editor_rig : widgets
     const scoped_process_state process{e_test_role::hosting_player, &folder};
     mm_file_system& files = this->platform.file_system;
     uint32_t backup_slot = 0, now = 0;
-    c_microprocessor_editor editor{files, backup_slot};
+    c_vehicle_editor_options options;
+    c_microprocessor_editor editor{files, backup_slot, options.slot_codes};
     c_microprocessor_definition& design = editor.definition;
 };
 

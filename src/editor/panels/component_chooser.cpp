@@ -1,0 +1,214 @@
+#include "editor/panels/component_chooser.h"
+
+#include "editor/panels/component_info_panel.h"
+#include "logic/microprocessor/microprocessor_catalogue.h"
+#include "logic/microprocessor/microprocessor_definition_store.h"
+#include "ui/widgets/containers/ui_element_scroll_container.h"
+#include "ui/widgets/controls/ui_element_editbox.h"
+#include "ui/widgets/display/ui_element_pictures.h"
+#include "vehicle/framework/definition/component_definition.h"
+
+static constexpr float chooser_button_size = 0.17f, chooser_spacing = 0.02f, chooser_margin = 0.05f,
+                       chooser_info_width = 0.85f;
+static constexpr uint32_t text_group_none = 791, text_group_category = 792, text_group_a_to_z = 793,
+                          text_results_for = 796, text_close = 715, text_inventory = 1292;
+
+// ---- Buttons ----
+
+c_ui_component_chooser::component_button::component_button(c_ui_component_chooser& chooser,
+                                                           component_chooser_item& item)
+    : c_ui_screen_part({}, {chooser_button_size, chooser_button_size}, e_ui_anchor::top_left),
+      item(item),
+      chooser(chooser)
+{
+}
+
+void c_ui_component_chooser::component_button::init(mm_ui_draw_context& ui)
+{
+    button = &add<c_ui_element_rectangle_button>(
+        ui, {}, size, e_ui_anchor::top_left, chooser_action_choose,
+        c_button_colours{ui_colour::none, with_opacity(ui_colour::blue, 64), ui_colour::orange}, false);
+    button->press_action = chooser_action_press;
+    button->double_action = chooser_action_put_on_hotbar;
+    button->set_tooltip(ui, item.get_name(), {size.x / 2, 0}, e_ui_side::above, ui_size::tooltip_text);
+    add_child(
+        ui, std::make_unique<c_ui_component_picture>(mm_vec2(), size.x * 0.85f, e_ui_anchor::centre, chooser.pictures))
+        .set_item(ui, &item);
+    outline = &add<c_ui_element_icon_rectangle>(ui, {}, size.x, e_ui_anchor::centre, "main_ui_rectangle_outline",
+                                                ui_colour::none);
+}
+
+void c_ui_component_chooser::component_button::update(mm_ui_draw_context& ui)
+{
+    c_ui_screen_part::update(ui);
+    highlight.is_shown = chooser.selected_item == &item;
+    outline->colour = with_opacity(ui_colour::orange, highlight.advance());
+}
+
+void c_ui_component_chooser::component_button::on_child_clicked(mm_ui_draw_context& ui,
+                                                                c_ui_element_composite_ext& child, uint32_t flag)
+{
+    chooser.active_item = &item;
+}
+
+// ---- The chooser ----
+
+void c_ui_component_chooser::init(mm_ui_draw_context& ui)
+{
+    c_ui_screen_view::init(ui);
+    constexpr e_ui_anchor corner = e_ui_anchor::top_left;
+    // An inert button as the background keeps clicks from reaching the view.
+    page->add<c_ui_element_rectangle_button>(
+            ui, {}, size, corner, 0u, c_button_colours{ui_colour::backdrop, ui_colour::backdrop, ui_colour::backdrop},
+            false)
+        .is_navigable = false;
+    const float grid_width = size.x - chooser_info_width - 3 * chooser_margin;
+    c_ui_text_look title = ui_look::title;
+    page->add<c_ui_element_text>(ui, {chooser_margin, -chooser_margin}, {grid_width, ui_size::button}, corner,
+                                 get_localized_text(text_inventory), title);
+
+    constexpr struct
+    {
+        const char* icon;
+        uint32_t text;
+    } groupings[] = {{"group_none", text_group_none}, {"tags", text_group_category}, {"group_atoz", text_group_a_to_z}};
+    float x = chooser_margin + grid_width - ui_size::button * (std::size(groupings) + 1);
+    for (uint32_t i = 0; i < std::size(groupings); ++i, x += ui_size::button)
+        add_icon_button(*page, ui, groupings[i].icon, groupings[i].text, 0, corner, {x, -chooser_margin}).callback =
+            [this, i](mm_ui_draw_context& context)
+        {
+            grouping = static_cast<e_chooser_grouping>(i);
+            refresh(context);
+        };
+    add_icon_button(*page, ui, "action_cross", text_close, close_action, corner, {x, -chooser_margin});
+
+    const float search_y = -chooser_margin - ui_size::below_title;
+    search_box =
+        &page->add<c_ui_element_editbox>(ui, {chooser_margin, search_y}, {grid_width, ui_size::row}, corner, "", 0u);
+    const float list_y = search_y - ui_size::row - ui_size::gap;
+    scroll = &page->add<c_ui_element_scroll_container>(ui, {chooser_margin, list_y},
+                                                       {grid_width, size.y + list_y - chooser_margin}, corner, 0.0f);
+    grid =
+        &scroll->add_content(ui, std::make_unique<c_ui_screen_part>(mm_vec2(), mm_vec2{grid_width - 0.04f, 0}, corner));
+    info = &page->add_child(
+        ui, std::make_unique<c_ui_component_info_panel>(mm_vec2{-chooser_margin, -chooser_margin},
+                                                        mm_vec2{chooser_info_width, size.y - 2 * chooser_margin},
+                                                        e_ui_anchor::top_right, pictures));
+}
+
+component_chooser_item& c_ui_component_chooser::add_item(mm_ui_draw_context& ui, const component_chooser_item& item)
+{
+    for (const auto& known : items)
+        if (known->definition == item.definition && known->descriptor == item.descriptor &&
+            known->microcontroller == item.microcontroller)
+            return *known;
+    component_chooser_item& added = *items.emplace_back(std::make_unique<component_chooser_item>(item));
+    buttons.push_back(&grid->add_child(ui, std::make_unique<component_button>(*this, added)));
+    return added;
+}
+
+component_chooser_item* c_ui_component_chooser::find_item(std::string_view hotbar_key) const
+{
+    for (const auto& item : items)
+        if (!hotbar_key.empty() && item->get_hotbar_key() == hotbar_key)
+            return item.get();
+    return nullptr;
+}
+
+static std::string_view get_first_character(std::string_view text)
+{
+    size_t length = 1;
+    while (length < text.size() && (static_cast<uint8_t>(text[length]) & 0xc0) == 0x80)
+        ++length;
+    return text.substr(0, length);
+}
+
+void c_ui_component_chooser::refresh(mm_ui_draw_context& ui)
+{
+    for (c_ui_element_text* const heading : headings)
+        grid->remove_child(ui, *heading);
+    headings.clear();
+
+    std::vector<std::pair<std::tuple<uint32_t, uint32_t, mm_string>, component_button*>> sorted;
+    for (component_button* const button : buttons)
+    {
+        const component_chooser_item& item = button->item;
+        button->is_visible = item.is_available() && item.matches_filter(filter);
+        const bool by_name = grouping == e_chooser_grouping::a_to_z;
+        sorted.push_back({{by_name ? 0 : static_cast<uint32_t>(item.get_kind()), by_name ? 0 : item.get_category(),
+                           item.get_name().to_lower()},
+                          button});
+    }
+    std::ranges::stable_sort(
+        sorted, {}, [](const auto& entry) -> const auto& { return entry.first; });
+    buttons.clear();
+    for (const auto& [key, button] : sorted)
+        buttons.push_back(button);
+
+    constexpr float pitch = chooser_button_size + chooser_spacing;
+    const auto columns = std::max(static_cast<uint32_t>((grid->size.x + chooser_spacing) / pitch), 1u);
+    uint32_t column = 0;
+    float y = 0; // of the current row
+    const auto add_heading = [&](const mm_string& text)
+    {
+        if (std::exchange(column, 0) != 0)
+            y -= pitch;
+        c_ui_text_look look = ui_look::small(e_ui_anchor::bottom_left, ui_colour::orange);
+        look.fits_height = true;
+        headings.push_back(&grid->add<c_ui_element_text>(ui, {0, y}, {grid->size.x, ui_size::row},
+                                                         e_ui_anchor::top_left, text.to_upper(), look));
+        y -= headings.back()->size.y;
+    };
+    if (!filter.empty())
+        add_heading(get_localized_text(text_results_for) + " \"" + filter + "\"");
+    std::optional<mm_string> last_group;
+    grid->size.y = 0;
+    for (component_button* const button : buttons)
+    {
+        if (!button->is_visible)
+            continue;
+        const component_chooser_item& item = button->item;
+        const mm_string group = grouping == e_chooser_grouping::category ? item.get_category_name()
+                                : grouping == e_chooser_grouping::a_to_z
+                                    ? mm_string(get_first_character(item.get_name().view()))
+                                    : mm_string();
+        if (!group.empty() && last_group != group)
+            add_heading(*(last_group = group));
+        button->position = {static_cast<float>(column) * pitch, y};
+        grid->size.y = chooser_button_size - y;
+        if (++column == columns)
+        {
+            column = 0;
+            y -= pitch;
+        }
+    }
+    scroll->layout_children(ui);
+}
+
+void c_ui_component_chooser::select(mm_ui_draw_context& ui, const component_chooser_item* item)
+{
+    selected_item = item;
+    if (item && info->get_item() != item)
+        info->show_item(ui, item);
+}
+
+void c_ui_component_chooser::open(mm_ui_draw_context& ui, bool opens)
+{
+    if (is_open() == opens)
+        return;
+    set_open(opens, false);
+    if (opens)
+        ui.set_focus(search_box->content);
+    else
+        search_box->unfocus(ui);
+}
+
+void c_ui_component_chooser::update(mm_ui_draw_context& ui)
+{
+    c_ui_screen_view::update(ui);
+    if (const mm_string typed = search_box->get_text().to_lower(); typed != filter)
+    {
+        filter = typed;
+        refresh(ui);
+    }
+}

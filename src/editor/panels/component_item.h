@@ -1,0 +1,39 @@
+// Something that the editors' component chooser offers, with the texts that describe it.
+#pragma once
+
+#include "foundation/string.h"
+
+struct c_microprocessor_component_descriptor;
+struct c_microprocessor_store_entry;
+struct c_vehicle_component_definition;
+
+enum class e_chooser_item_kind : uint32_t
+{
+    component,
+    program_component, // of microcontrollers
+    microcontroller    // one that the player has saved
+};
+
+// Exactly one of the pointers is set. The library, the catalogue and the store never delete what they point to.
+struct component_chooser_item
+{
+    e_chooser_item_kind get_kind() const
+    {
+        return definition   ? e_chooser_item_kind::component
+               : descriptor ? e_chooser_item_kind::program_component
+                            : e_chooser_item_kind::microcontroller;
+    }
+    bool is_available() const; // to the player, by research and the game settings
+    uint32_t get_category() const;
+    mm_string get_category_name() const;
+    mm_string get_name() const;
+    mm_string get_short_description() const;
+    mm_string get_icon_name() const; // empty if it has a picture instead
+    mm_string get_hotbar_key() const;
+    // Searches the name, the category and the tags. The filter must be in lower case; an empty one matches everything.
+    bool matches_filter(const mm_string& filter) const;
+
+    const c_vehicle_component_definition* definition = nullptr;
+    const c_microprocessor_component_descriptor* descriptor = nullptr;
+    c_microprocessor_store_entry* microcontroller = nullptr;
+};

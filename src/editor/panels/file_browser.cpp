@@ -1,0 +1,77 @@
+#include "editor/panels/file_browser.h"
+
+#include "ui/widgets/containers/ui_element_scroll_container.h"
+#include "ui/widgets/containers/ui_element_tool_shelf.h"
+#include "ui/widgets/panels/ui_element_file_grid.h"
+
+void c_ui_file_browser::init(mm_ui_draw_context& ui)
+{
+    constexpr e_ui_anchor corner = e_ui_anchor::top_left;
+    constexpr uint32_t columns = 5;
+    constexpr float shelf_height = 0.16f;
+    auto& shelf = add<c_ui_element_tool_shelf>(ui, {}, ui_size::button, corner);
+    auto& scroll =
+        add<c_ui_element_scroll_container>(ui, {0, -shelf_height}, {size.x, size.y - shelf_height}, corner, 0.0f);
+    const float cell = (size.x - 0.04f) / columns;
+    const c_file_grid_settings grid_settings = {&settings.files,
+                                                &shelf,
+                                                &scroll,
+                                                columns,
+                                                {cell, cell + 0.14f},
+                                                settings.open_action,
+                                                settings.delete_action,
+                                                settings.new_action};
+    grid = &scroll.add_content(ui, std::make_unique<c_ui_element_file_grid>(mm_vec2(), corner, grid_settings));
+}
+
+void c_ui_file_browser::refresh(mm_ui_draw_context& ui)
+{
+    for (c_ui_element_file_thumbnail* const thumbnail : grid->get_thumbnails())
+        thumbnail->deleted = true;
+    mm_ring_queue<c_file_directory_entry> entries;
+    const mm_string extension = settings.lists_folders ? "" : "xml";
+    if (settings.root == mm_file_root::user)
+        list_user_directory(settings.files, entries, extension, false, settings.lists_folders,
+                            settings.folder.to_wstring());
+    else
+        settings.files.list_directory(entries, extension, false, settings.lists_folders, "rom/" + settings.folder);
+    for (const c_file_directory_entry& entry : entries)
+    {
+        if (settings.lists_folders && !entry.is_directory)
+            continue;
+        const std::string_view file_path = entry.file_path.view();
+        const mm_string file_name = file_path.substr(file_path.rfind('/') + 1);
+        const mm_string name =
+            settings.lists_folders ? file_name : mm_string(file_name.view().substr(0, file_name.view().rfind('.')));
+        const mm_string picture = settings.folder + name + (settings.lists_folders ? "/thumbnail.png" : ".png");
+        if (c_ui_element_file_thumbnail* const known = grid->find_thumbnail(settings.folder + file_name))
+        {
+            known->deleted = false;
+            if (known->get_time() == entry.last_write_time)
+                continue;
+            known->set_picture_path(ui, picture, settings.root);
+            known->set_time(ui, entry.last_write_time);
+        }
+        else
+            grid->add_file(ui, name, entry.last_write_time, settings.folder + file_name, picture, settings.root);
+    }
+    grid->refresh(ui);
+}
+
+c_ui_element_file_thumbnail* c_ui_file_browser::get_clicked() const
+{
+    return grid->last_clicked;
+}
+
+c_ui_element_file_thumbnail* c_ui_file_browser::find(const mm_string& name) const
+{
+    return grid->find_thumbnail(settings.folder + name + (settings.lists_folders ? "" : ".xml"));
+}
+
+void c_ui_file_browser::update(mm_ui_draw_context& ui)
+{
+    c_ui_screen_part::update(ui);
+    for (c_ui_element_file_thumbnail* const thumbnail : grid->get_thumbnails())
+        if (thumbnail->is_visible && !thumbnail->is_picture_shown())
+            return thumbnail->set_picture_shown(ui, true); // Decodes one file per update.
+}
