@@ -413,4 +413,7 @@ void c_editor_document::commit()
     notify_link_ends();
     rebuild_changed_meshes();
     price = c_vehicle_bill(*vehicle).get_price();
+    mass = 0;
+    for (const c_editor_component* const component : editing::list_components(*vehicle))
+        mass += component->get_mass();
 }

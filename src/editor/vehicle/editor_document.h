@@ -89,7 +89,7 @@ public:
     void rebuild_changed_meshes();
     void rebuild_meshes(c_scene_vehicle& target) const;
     void release_resources(c_scene_vehicle& target) const;
-    // Updates the meshes, the price and the components' link counts.
+    // Updates the meshes, the price, the mass and the components' link counts.
     void commit();
 
     c_vehicle_component_definition_library& library;
@@ -105,6 +105,7 @@ public:
     c_editor_plane symmetry; // its mode is the one in force
     c_editor_plane section;
     int64_t price = 0;
+    float mass = 0;
 
 private:
     mm_vec3d get_half_range() const;

@@ -42,7 +42,8 @@ void c_game_state_vehicle_editor::initialise(mm_platform& platform, mm_resource_
     editor = std::make_unique<c_vehicle_editor>(*world.tech_tree, application_data.settings.editor_options,
                                                 platform.file_system, application_data.vehicle_backup_slot);
     microcontroller =
-        std::make_unique<c_microprocessor_editor>(platform.file_system, application_data.microcontroller_backup_slot);
+        std::make_unique<c_microprocessor_editor>(platform.file_system, application_data.microcontroller_backup_slot,
+                                                  application_data.settings.editor_options.slot_codes);
 }
 
 void c_game_state_vehicle_editor::unload(mm_platform& platform, c_application_data& application_data)
@@ -153,6 +154,7 @@ void c_game_state_vehicle_editor::update(const c_game_state_context& context, c_
         return;
     update_surroundings(context);
     editor->update();
+    view->is_world_visible = panels->shows_world();
     view->update();
 }
 

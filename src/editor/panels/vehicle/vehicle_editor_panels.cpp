@@ -1,28 +1,131 @@
 #include "editor/panels/vehicle/vehicle_editor_panels.h"
 
-c_vehicle_editor_panels::c_vehicle_editor_panels(const c_vehicle_editor_services& services) : services(services) {}
+#include "editor/panels/component_chooser.h"
+#include "editor/panels/component_hotbar.h"
+#include "editor/panels/component_info_panel.h"
+#include "editor/panels/component_pictures.h"
+#include "editor/panels/vehicle/vehicle_editor_overlay.h"
+#include "editor/panels/vehicle/vehicle_editor_pages.h"
+#include "editor/panels/vehicle/vehicle_editor_panel.h"
+#include "logic/microprocessor/microprocessor_definition_store.h"
+#include "platform/input/key_codes.h"
+#include "platform/platform.h"
+#include "render/base/ui/ui.h"
+#include "scene/scene.h"
+#include "vehicle/framework/definition/definition_library.h"
 
-c_vehicle_editor_panels::~c_vehicle_editor_panels() = default;
+c_vehicle_editor_panels::c_vehicle_editor_panels(const c_vehicle_editor_services& services)
+    : services(services), pictures(std::make_unique<c_component_pictures>(services.resource_manager))
+{
+    mm_ui& root = services.ui;
+    c_vehicle_editor& editor = services.editor;
+    overlay = &root.add_child(root.context, std::make_unique<c_ui_vehicle_editor_overlay>(editor));
+    panel = &root.add_child(root.context, std::make_unique<c_ui_vehicle_editor_panel>(editor, *pictures));
+    pages = &root.add_child(root.context,
+                            std::make_unique<c_ui_vehicle_editor_pages>(editor, services.platform.file_system));
+    editor.document.on_removing = [this](c_editor_component& component)
+    {
+        if (panel->inspected == &component)
+            panel->close_properties(this->services.ui.context);
+        overlay->forget_component(this->services.ui.context, component);
+    };
+}
 
-void c_vehicle_editor_panels::enter() {}
+c_vehicle_editor_panels::~c_vehicle_editor_panels()
+{
+    services.editor.document.on_removing = nullptr;
+    for (const mm_ui_element* const element : std::initializer_list<const mm_ui_element*>{pages, panel, overlay})
+        services.ui.remove_child(services.ui.context, *element);
+}
 
-void c_vehicle_editor_panels::update() {}
+void c_vehicle_editor_panels::enter()
+{
+    mm_ui_draw_context& ui = services.ui.context;
+    for (const c_vehicle_component_definition* const definition : services.editor.document.library.definitions)
+        if (!(definition->flags & (component_flag_is_second_half | component_flag_is_hidden)) &&
+            !definition->is_microprocessor())
+            panel->chooser->add_item(ui, {.definition = definition});
+    refresh_microcontrollers();
+    panel->hotbar->restore_items(ui, *panel->chooser);
+    panel->set_inventory_open(ui, false);
+    is_left_held = false;
+}
+
+void c_vehicle_editor_panels::refresh_microcontrollers()
+{
+    mm_ui_draw_context& ui = services.ui.context;
+    c_microprocessor_definition_store& store = *services.scene.microprocessors;
+    store.refresh(services.platform.file_system);
+    for (const auto& entry : store.entries)
+    {
+        const component_chooser_item& item = panel->chooser->add_item(ui, {.microcontroller = entry.get()});
+        if (!std::exchange(entry->definition.loaded, false))
+            continue;
+        pictures->forget(item);
+        panel->hotbar->refresh_item(ui, item);
+        if (panel->chooser->info->get_item() == &item)
+            panel->chooser->info->show_item(ui, &item);
+    }
+    panel->chooser->refresh(ui);
+}
+
+void c_vehicle_editor_panels::update()
+{
+    mm_ui_draw_context& ui = services.ui.context;
+    const bool is_editing = services.editor.tool == e_editor_tool::microcontroller;
+    if (std::exchange(was_editing_microcontroller, is_editing) && !is_editing)
+        refresh_microcontrollers(); // The player may have saved some.
+    pictures->begin_update();
+    overlay->show_state(ui);
+    panel->show_state(ui);
+    pages->show_state(ui);
+}
 
 bool c_vehicle_editor_panels::handle_action(uint32_t action)
 {
-    return false;
+    mm_ui_draw_context& ui = services.ui.context;
+    return pages->prepare_action(ui, action) || panel->handle_action(ui, action);
 }
 
 bool c_vehicle_editor_panels::on_key(int32_t key, int32_t action)
 {
-    return false;
+    constexpr int32_t key_digit_0 = 12, key_f11 = 58;
+    if (action != press_action || services.editor.page != e_editor_page::main)
+        return false;
+    if (key == key_f11)
+    {
+        services.editor.set_page(e_editor_page::statistics);
+        return true;
+    }
+    if (key < key_digit_0 || key >= key_digit_0 + 10)
+        return false;
+    services.editor.set_tool(e_editor_tool::place);
+    panel->choose_item(services.ui.context, panel->hotbar->get_item(static_cast<uint32_t>(key - key_digit_0 + 9) % 10));
+    return true;
 }
 
-void c_vehicle_editor_panels::on_mouse_move(mm_vec2 position, mm_vec2 moved) {}
+void c_vehicle_editor_panels::on_mouse_move(mm_vec2 position, mm_vec2 moved)
+{
+    pointer = position;
+    if (is_left_held)
+        panel->drag_icon->on_pointer_move(services.ui.context, position, moved);
+}
 
-void c_vehicle_editor_panels::on_mouse_button(int32_t button, int32_t action) {}
+void c_vehicle_editor_panels::on_mouse_button(int32_t button, int32_t action)
+{
+    if (button != 0)
+        return;
+    is_left_held = action == press_action;
+    if (!is_left_held)
+        panel->drag_icon->drop(services.ui.context, pointer);
+}
 
 bool c_vehicle_editor_panels::is_pointer_blocked() const
 {
-    return false;
+    return panel->chooser->is_open() || services.ui.context.hover_element != nullptr;
+}
+
+bool c_vehicle_editor_panels::shows_world() const
+{
+    return panel->shows_world;
 }

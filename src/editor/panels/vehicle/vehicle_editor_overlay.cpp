@@ -1,0 +1,230 @@
+#include "editor/panels/vehicle/vehicle_editor_overlay.h"
+
+#include "editor/panels/editor_tooltips.h"
+#include "platform/input/input_action.h"
+#include "platform/platform_api.h"
+#include "platform/settings/palette.h"
+#include "vehicle/framework/component_base.h"
+
+namespace
+{
+// Hints with a key name it instead of listing actions.
+constexpr struct
+{
+    uint32_t text;
+    const char* key = nullptr;
+    uint32_t first_action = 0, action_count = 0;
+} hint_rows[] = {{1556, nullptr, action_editor_camera_set_origin, 1},
+                 {1558, nullptr, action_editor_camera_set_origin, 1},
+                 {1557, nullptr, action_editor_camera_set_origin, 1},
+                 {1555, "ctrl"},
+                 {1560, nullptr, action_editor_rotate_x, 3},
+                 {1561, nullptr, action_editor_flip_x, 3},
+                 {1562, nullptr, action_editor_show_hide_vehicle, 1},
+                 {1563, "ctrl"},
+                 {1564, "ctrl"},
+                 {1565, "ctrl"},
+                 {1566, "shift"},
+                 {1559, "shift"}};
+
+mm_string get_key_text(uint32_t action)
+{
+    return "[" + get_input_action_table().actions[action].get_binding_text() + "]";
+}
+} // namespace
+
+mm_string format_block_length(int32_t blocks, const mm_string& prefix)
+{
+    return prefix + mm_string::from_int(blocks, "%d") + " (" +
+           mm_string::from_float(static_cast<float>(blocks) * 0.25f, "%.2fm") + ")";
+}
+
+void c_ui_vehicle_editor_overlay::init(mm_ui_draw_context& ui)
+{
+    constexpr e_ui_anchor centre = e_ui_anchor::centre;
+    const auto add_text = [&](mm_vec2 extent, e_ui_anchor anchor, const c_ui_text_look& look)
+    {
+        auto& text = add<c_ui_element_text>(ui, {}, extent, anchor, "", look);
+        text.is_visible = false;
+        return &text;
+    };
+    for (size_t i = 0; i < std::size(hint_rows); ++i)
+        hints.push_back(add_text({1.2f, 0.045f}, e_ui_anchor::bottom_left, ui_look::small(e_ui_anchor::left)));
+
+    dimensions = add_text({1.2f, ui_size::row}, e_ui_anchor::bottom, ui_look::plain(centre));
+    dimensions->position.y = 0.2f;
+    for (uint32_t axis = 0; axis < 3; ++axis)
+    {
+        dimensions->geometry.styles[axis + 1].colour = get_palette_color(palette_slot_gizmo_red + axis);
+        rotation_keys[axis] = add_text({0.3f, 0.1f}, centre, ui_look::small(centre));
+        rotation_keys[axis]->look.colour = get_palette_color(palette_slot_gizmo_red + axis);
+    }
+    placement_count = add_text({0.3f, ui_size::row}, centre, ui_look::plain(centre));
+
+    node_anchor = &add<c_ui_element_composite_ext>(ui, {}, mm_vec2(), centre);
+    node_tooltip = &node_anchor->add_child(
+        ui, std::make_unique<c_ui_element_capsule_tooltip>(mm_vec2(), mm_vec2(), ui_colour::dark, e_ui_side::above));
+    node_texts = &node_tooltip->set_content(ui, std::make_unique<c_ui_vehicle_editor_logic_tooltip_content>(0.5f));
+}
+
+void c_ui_vehicle_editor_overlay::show_state(mm_ui_draw_context& ui)
+{
+    is_visible = editor.page == e_editor_page::main;
+    show_hints(ui);
+    show_sizes(ui);
+    show_rotation_keys(ui);
+    show_logic_node(ui);
+    show_warnings(ui);
+}
+
+void c_ui_vehicle_editor_overlay::forget_component(mm_ui_draw_context& ui, const c_editor_component& removed)
+{
+    const auto warning = warnings.find(&removed);
+    if (warning == warnings.end())
+        return;
+    warning->second.remove(ui);
+    warnings.erase(warning);
+}
+
+void c_ui_vehicle_editor_overlay::show_hints(mm_ui_draw_context& ui)
+{
+    using enum e_editor_tool;
+    bool has_logic = false, can_select = false;
+    editor.document.vehicle->for_each_dynamic_component(
+        [&](const c_scene_vehicle_component_dynamic_base& component)
+        {
+            has_logic |= !component.definition->logic_nodes.empty();
+            can_select |= component.can_rename();
+        });
+    const e_editor_tool tool = editor.tool;
+    const bool is_grid = tool == selection_grid, is_empty_grid = is_grid && !editor.grid.has_content,
+               is_filled_grid = is_grid && editor.grid.has_content;
+    const bool shown[] = {tool == place || tool == erase || tool == paint,
+                          tool == select && can_select,
+                          tool == logic && has_logic,
+                          tool == logic && editor.logic.selected && !editor.ctrl_down,
+                          is_filled_grid,
+                          is_filled_grid,
+                          is_empty_grid,
+                          tool == place && !editor.ctrl_down,
+                          tool == paint && !editor.ctrl_down,
+                          is_empty_grid && !editor.ctrl_down,
+                          is_empty_grid && (!editor.shift_down || editor.ctrl_down),
+                          tool == place && editor.placement.ghost_entries.size() > 4 && !editor.shift_down};
+    static_assert(std::size(shown) == std::size(hint_rows));
+    float y = 0.2f;
+    for (size_t i = 0; i < std::size(hint_rows); ++i)
+    {
+        hints[i]->is_visible = shown[i];
+        if (!shown[i])
+            continue;
+        const auto& [text, key, first_action, action_count] = hint_rows[i];
+        mm_string keys = key ? mm_string("[") + key + "]" : mm_string();
+        for (uint32_t action = first_action; action < first_action + action_count; ++action)
+            keys += get_key_text(action);
+        hints[i]->set_text(ui, get_localized_text_arg(text, keys));
+        hints[i]->position = {0.03f, y};
+        y += hints[i]->size.y;
+    }
+}
+
+void c_ui_vehicle_editor_overlay::show_sizes(mm_ui_draw_context& ui)
+{
+    constexpr uint32_t updates_until_shown = 15, updates_until_hidden = 120;
+    const c_editor_placement& placement = editor.placement;
+    const size_t count = placement.ghost_entries.size();
+    const mm_vec3i drag = placement.drag_box_end.origin.voxel - placement.drag_box_start.origin.voxel;
+    dimensions->is_visible = editor.is_drag_measured();
+    if (dimensions->is_visible)
+        dimensions->set_text(ui, format_block_length(std::abs(drag.x) + 1, "<1>") + " <0>x " +
+                                     format_block_length(std::abs(drag.y) + 1, "<2>") + " <0>x " +
+                                     format_block_length(std::abs(drag.z) + 1, "<3>"));
+
+    if (count <= 4)
+    {
+        placement_count->is_visible = false;
+        return;
+    }
+    const c_editor_cell& first = placement.ghost_entries.front().cell;
+    const c_editor_cell& last = placement.ghost_entries.back().cell;
+    const mm_vec3i middle = {(first.voxel.x + last.voxel.x) / 2, (first.voxel.y + last.voxel.y) / 2,
+                             (first.voxel.z + last.voxel.z) / 2};
+    place_at_world_point(ui, *placement_count, editor.camera.camera, editor.document.to_world({middle, first.body_id}));
+    const bool is_still = placement_count->position == std::exchange(last_count_position, placement_count->position);
+    still_updates = is_still ? still_updates + 1 : 0;
+    placement_count->is_visible =
+        !editor.shift_down && still_updates > updates_until_shown && still_updates < updates_until_hidden;
+    placement_count->set_text(ui, mm_string::from_int(static_cast<int32_t>(count), "%d"));
+}
+
+// Names the keys that turn and mirror the part, next to it, on the side that faces the camera.
+void c_ui_vehicle_editor_overlay::show_rotation_keys(mm_ui_draw_context& ui)
+{
+    constexpr float distance_factor = 0.13f, block = 0.25f;
+    const c_editor_placement& placement = editor.placement;
+    const bool is_shown = editor.document.options.toggles[show_rotation_labels] &&
+                          editor.tool == e_editor_tool::place && placement.ghost_entries.size() == 1 &&
+                          placement.definition;
+    for (c_ui_element_text* const text : rotation_keys)
+        text->is_visible = is_shown;
+    if (!is_shown)
+        return;
+    const mm_camera& camera = editor.camera.camera;
+    const mm_vec3d center = editor.document.to_world(placement.ghost_entries[0].cell);
+    const auto distance = static_cast<float>(vec3d_length(center - editor.camera.get_position()));
+    const c_voxel_box box = c_voxel_box::between(placement.placement.rotation * placement.definition->voxel_min,
+                                                 placement.placement.rotation * placement.definition->voxel_max);
+    for (uint32_t axis = 0; axis < 3; ++axis)
+    {
+        const float facing = -(&camera.forward.x)[axis];
+        const int32_t side = facing >= 0 ? (&box.max.x)[axis] : (&box.min.x)[axis];
+        const float offset = std::abs(static_cast<float>(side)) * block + block / 2 + distance_factor * distance;
+        mm_vec3d point = center;
+        (&point.x)[axis] += facing >= 0 ? offset : -offset;
+        rotation_keys[axis]->is_visible = place_at_world_point(ui, *rotation_keys[axis], camera, point);
+        rotation_keys[axis]->set_text(ui, get_localized_text(1352) + " " + get_key_text(action_editor_rotate_x + axis) +
+                                              "\n" + get_localized_text(1350) + " " +
+                                              get_key_text(action_editor_flip_x + axis));
+    }
+}
+
+void c_ui_vehicle_editor_overlay::show_logic_node(mm_ui_draw_context& ui)
+{
+    const std::optional<c_editor_node>& hovered = editor.logic.hovered;
+    const c_logic_node_definition* const node = editor.logic.find(hovered);
+    const c_editor_component* const component = node ? editor.document.find(hovered->cell) : nullptr;
+    if (!component)
+    {
+        shown_node.reset();
+        return node_tooltip->hide(false);
+    }
+    place_at_world_point(ui, *node_anchor, editor.camera.camera, editor.document.to_world(hovered->cell));
+    if (shown_node != hovered)
+    {
+        shown_node = hovered;
+        node_texts->set_component_node(ui, component->definition->get_display_name().to_upper(), *node,
+                                       component->definition, hovered->index);
+        node_tooltip->update_layout(ui);
+    }
+    node_tooltip->show();
+}
+
+void c_ui_vehicle_editor_overlay::show_warnings(mm_ui_draw_context& ui)
+{
+    const bool is_shown = is_visible && editor.document.options.toggles[show_editor_warnings];
+    const c_editor_component* const hovered =
+        editor.hovered_component ? editor.document.find(*editor.hovered_component) : nullptr;
+    editor.document.vehicle->for_each_dynamic_component(
+        [&](c_scene_vehicle_component_dynamic_base& component)
+        {
+            const bool is_warned = is_shown && component.has_missing_input();
+            if (!is_warned && !warnings.contains(&component))
+                return;
+            c_ui_component_warning& warning = warnings[&component];
+            const mm_vec3d position = mat4d_get_translation(editor.document.get_transform(component));
+            warning.update_warning_icon(ui, *this, component, position, editor.camera.camera, &component == hovered,
+                                        is_shown);
+            if (&component == hovered)
+                warning.update_error_tooltip(ui, component);
+        });
+}

@@ -1,0 +1,49 @@
+// What the vehicle editor writes over the view: key hints, sizes, rotation keys, logic nodes and warnings.
+#pragma once
+
+#include "editor/vehicle/vehicle_editor.h"
+#include "ui/widgets/display/ui_component_warning.h"
+#include "ui/widgets/ui_element_composite_ext.h"
+
+#include <unordered_map>
+
+class c_ui_element_capsule_tooltip;
+class c_ui_element_text;
+class c_ui_vehicle_editor_logic_tooltip_content;
+
+class c_ui_vehicle_editor_overlay final : public c_ui_element_composite_ext
+{
+public:
+    explicit c_ui_vehicle_editor_overlay(c_vehicle_editor& editor)
+        : c_ui_element_composite_ext({}, {-1, -1}, e_ui_anchor::top_left), editor(editor)
+    {
+    }
+
+    void show_state(mm_ui_draw_context& ui);                                          // Call before each update.
+    void forget_component(mm_ui_draw_context& ui, const c_editor_component& removed); // before it is deleted
+
+    void init(mm_ui_draw_context& ui) override;
+
+    std::vector<c_ui_element_text*> hints;
+    c_ui_element_text *dimensions = nullptr, *placement_count = nullptr;
+    c_ui_element_capsule_tooltip* node_tooltip = nullptr;
+
+private:
+    void show_hints(mm_ui_draw_context& ui);
+    void show_sizes(mm_ui_draw_context& ui);
+    void show_rotation_keys(mm_ui_draw_context& ui);
+    void show_logic_node(mm_ui_draw_context& ui);
+    void show_warnings(mm_ui_draw_context& ui);
+
+    c_vehicle_editor& editor;
+    c_ui_element_text* rotation_keys[3] = {};
+    c_ui_element_composite_ext* node_anchor = nullptr;
+    c_ui_vehicle_editor_logic_tooltip_content* node_texts = nullptr;
+    std::optional<c_editor_node> shown_node;
+    std::unordered_map<const c_editor_component*, c_ui_component_warning> warnings;
+    mm_vec2 last_count_position;
+    uint32_t still_updates = 0;
+};
+
+// For example "4 (1.00m)". A block is 0.25 m long.
+mm_string format_block_length(int32_t blocks, const mm_string& prefix);

@@ -1,0 +1,301 @@
+#include "editor/panels/vehicle/vehicle_editor_pages.h"
+
+#include "serialisation/game_settings.h"
+#include "ui/widgets/containers/ui_element_picture_dialog.h"
+#include "ui/widgets/containers/ui_element_tab_button_group.h"
+#include "ui/widgets/controls/ui_element_editbox.h"
+#include "ui/widgets/display/ui_vehicle_component_data_table.h"
+#include "ui/widgets/panels/ui_element_file_grid.h"
+
+namespace
+{
+using enum e_editor_page;
+
+constexpr uint32_t to_id(e_editor_action action)
+{
+    return static_cast<uint32_t>(action);
+}
+
+constexpr uint32_t text_cancel_page = 555, text_loading_failed = 746, text_upload_failed = 349,
+                   text_update_failed = 757, text_too_large_buy_island = 750;
+
+// The dialogs that only report something. Their titles and messages are text ids.
+constexpr struct
+{
+    e_editor_page page;
+    uint32_t title, message;
+    mm_color8 colour = ui_colour::error;
+} message_pages[] = {{upload_failed, text_upload_failed, 753},
+                     {upload_update_failed, text_upload_failed, 755},
+                     {load_error, text_loading_failed, 751},
+                     {file_not_found, text_loading_failed, 752},
+                     {microcontroller_too_large, text_update_failed, 758},
+                     {no_microcontroller, text_update_failed, 759},
+                     {microcontroller_refused, text_update_failed, 760},
+                     {missing_components, 711, 766, ui_colour::orange},
+                     {overlapping_components, 350, 767, ui_colour::orange},
+                     {upload_needs_name, text_upload_failed, 761},
+                     {upload_has_too_many_tags, text_upload_failed, 762},
+                     {upload_is_too_small, text_upload_failed, 764},
+                     {upload_needs_tag, text_upload_failed, 763},
+                     {upload_has_bad_picture, text_upload_failed, 765},
+                     {upload_complete, 776, 777, affordable_colour},
+                     {upload_update_complete, 780, 781, affordable_colour},
+                     {export_complete, 784, 786, affordable_colour}};
+} // namespace
+
+c_ui_screen_part& c_ui_vehicle_editor_pages::add_page(mm_ui_draw_context& ui, e_editor_page page, mm_vec2 page_size,
+                                                      const mm_string& title)
+{
+    class page_view final : public c_ui_screen_view
+    {
+    public:
+        using c_ui_screen_view::c_ui_screen_view;
+        c_ui_screen_part& get_page() { return *page; }
+    };
+    auto& view = add<page_view>(ui, {}, page_size, e_ui_anchor::centre);
+    pages[page] = &view;
+    add_title(view.get_page(), ui, 0, title);
+    add_line(view.get_page(), ui, -ui_size::below_title);
+    return view.get_page();
+}
+
+c_ui_element_editbox& c_ui_vehicle_editor_pages::add_name_page(mm_ui_draw_context& ui, e_editor_page page,
+                                                               uint32_t text, uint32_t action)
+{
+    constexpr uint32_t text_enter_name = 732;
+    c_ui_screen_part& part = add_page(ui, page, {1, 0.6f}, get_localized_text(text));
+    part.add<c_ui_element_text>(ui, {0, -0.2f}, {1, ui_size::row}, e_ui_anchor::top_left,
+                                get_localized_text(text_enter_name), ui_look::plain(e_ui_anchor::left));
+    auto& box = part.add<c_ui_element_editbox>(ui, {0, -0.3f}, {1, ui_size::row}, e_ui_anchor::top_left, "", action);
+    add_cancel_button(part, ui, {-0.15f, -0.42f}, to_id(e_editor_action::close_page));
+    add_confirm_button(part, ui, {0.15f, -0.42f}, action);
+    return box;
+}
+
+void c_ui_vehicle_editor_pages::add_load_page(mm_ui_draw_context& ui)
+{
+    using id = e_editor_action;
+    constexpr uint32_t text_load_vehicle = 724, text_my_vehicles = 725, text_examples = 727, text_autosaves = 728;
+    constexpr float tabs_y = -0.18f, browser_y = -0.3f;
+    c_ui_screen_part& part = add_page(ui, e_editor_page::load, {2.5f, 1.85f}, get_localized_text(text_load_vehicle));
+    load_tabs = &part.add<c_ui_element_tab_button_group>(ui, {0, tabs_y}, {part.size.x, 0.1f}, e_ui_anchor::top_left);
+    const struct
+    {
+        uint32_t text;
+        c_file_browser_settings settings;
+    } tabs[] = {
+        {text_my_vehicles, {files, "data/vehicles/", mm_file_root::user, to_id(id::load), to_id(id::open_delete)}},
+        {text_autosaves, {files, "data/backups/vehicles/", mm_file_root::user, to_id(id::load)}},
+        {text_examples, {files, "data/vehicles/", mm_file_root::rom, to_id(id::load)}}};
+    for (size_t i = 0; i < std::size(tabs); ++i)
+    {
+        load_tabs->add_tab(ui, get_localized_text(tabs[i].text));
+        load_browsers[i] = &part.add_child(
+            ui, std::make_unique<c_ui_file_browser>(mm_vec2{0, browser_y},
+                                                    mm_vec2{part.size.x, part.size.y + browser_y - ui_size::button},
+                                                    e_ui_anchor::top_left, tabs[i].settings));
+    }
+}
+
+void c_ui_vehicle_editor_pages::init(mm_ui_draw_context& ui)
+{
+    using id = e_editor_action;
+    constexpr uint32_t text_save_vehicle = 413, text_export = 1308, text_workshop = 1310;
+    const auto add_backdrop = [&]
+    {
+        auto& button = add<c_ui_element_rectangle_button>(
+            ui, {}, ui_size::beyond_screen, e_ui_anchor::centre, 0u,
+            c_button_colours{ui_colour::backdrop, ui_colour::backdrop, ui_colour::backdrop}, false);
+        button.is_visible = button.is_navigable = false;
+        return &button;
+    };
+    backdrop = add_backdrop();
+
+    add_load_page(ui);
+    c_ui_screen_part& save = add_page(ui, e_editor_page::save, {2.5f, 1.85f}, "");
+    save_title = &add_title(save, ui, 0, get_localized_text(text_save_vehicle));
+    save_browser = &save.add_child(
+        ui, std::make_unique<c_ui_file_browser>(
+                mm_vec2{0, -0.18f}, mm_vec2{save.size.x, save.size.y - 0.18f - ui_size::button}, e_ui_anchor::top_left,
+                c_file_browser_settings{files, "data/vehicles/", mm_file_root::user, to_id(id::pick_save_file),
+                                        to_id(id::open_delete), to_id(id::open_save_name)}));
+    save_name_box = &add_name_page(ui, save_name, text_save_vehicle, to_id(id::save_as));
+    export_name_box = &add_name_page(ui, export_name, text_export, to_id(id::export_mesh));
+    export_name_box->content->accepted_characters += "/-.";
+    c_ui_screen_part& workshop = add_page(ui, workshop_upload, {1.2f, 0.5f}, get_localized_text(text_workshop));
+    workshop.add<c_ui_element_text>(ui, {0, -0.2f}, {1.2f, ui_size::row}, e_ui_anchor::top_left,
+                                    "This game has no connection to a workshop.", ui_look::plain(e_ui_anchor::left));
+    for (const e_editor_page page : {e_editor_page::load, e_editor_page::save, workshop_upload})
+        add_icon_button(static_cast<c_ui_element_composite_ext&>(*pages[page]), ui, "arrow_left", text_cancel_page,
+                        to_id(id::close_page), e_ui_anchor::bottom_left, {});
+
+    c_ui_screen_part& statistics_part = add_page(ui, statistics, {1, 0.8f}, get_localized_text(402).to_upper());
+    statistics_table =
+        &statistics_part.add_child(ui, std::make_unique<c_ui_vehicle_component_data_table>(mm_vec2{0, -0.22f}, 1.0f));
+    statistics_table->columns = 1;
+    statistics_table->badge_width = 0.4f;
+    add_cancel_button(statistics_part, ui, {0, -0.62f}, to_id(id::close_page));
+
+    const auto add_dialog = [&](e_editor_page page, uint32_t title, uint32_t message, id confirm, id cancel)
+    {
+        auto& dialog =
+            add_child(ui, std::make_unique<c_ui_element_confirm_cancel_dialog>(
+                              get_localized_text(title), get_localized_text(message), to_id(confirm), to_id(cancel)));
+        pages[page] = &dialog;
+        return &dialog;
+    };
+    delete_dialog = add_dialog(confirm_delete, 738, 739, id::delete_file, id::close_page);
+    overwrite_dialog = add_dialog(confirm_overwrite, 734, 735, id::overwrite, id::close_page);
+    add_dialog(confirm_microcontroller, 742, 743, id::confirm_microcontroller, id::cancel_microcontroller);
+    add_dialog(spawn_blocked, 747, 771, id::spawn, id::close_page)
+        ->confirm_button->set_tooltip(ui, "Spawn Anyway", e_ui_side::below);
+
+    const auto add_message = [&](uint32_t action)
+    {
+        auto dialog = std::make_unique<c_ui_element_confirm_cancel_dialog_basic>("", "", action, 0u);
+        dialog->show_cancel = false;
+        return &add_child(ui, std::move(dialog));
+    };
+    error_dialog = add_message(to_id(id::dismiss));
+    info_dialog = add_message(to_id(id::dismiss));
+    message_backdrop = add_backdrop();
+    failure_dialog = add_message(dismiss_message_action);
+}
+
+c_ui_file_browser& c_ui_vehicle_editor_pages::get_load_browser() const
+{
+    return *load_browsers[std::min(load_tabs->get_selected_index(), std::size(load_browsers) - 1)];
+}
+
+// ---- Messages ----
+
+// Returns the lines for the most frequent components, and empties the list.
+mm_string c_ui_vehicle_editor_pages::take_list(c_component_count_list& list) const
+{
+    constexpr uint32_t max_lines = 10;
+    std::vector<component_with_count> entries(list.entries.begin(), list.entries.end());
+    list.entries.clear();
+    std::ranges::stable_sort(entries, std::greater(), &component_with_count::count);
+    const size_t shown = entries.size() <= max_lines + 1 ? entries.size() : max_lines;
+    mm_string text;
+    for (const component_with_count& entry : std::span(entries).first(shown))
+        text += mm_string::from_int(entry.count, "\n\t- %u x ") + entry.name;
+    if (shown < entries.size())
+        text += mm_string::from_int(static_cast<int32_t>(entries.size() - shown), "\n\t and %u others");
+    return text;
+}
+
+void c_ui_vehicle_editor_pages::show_message(mm_ui_draw_context& ui, e_editor_page page)
+{
+    error_dialog->set_open(false, false);
+    info_dialog->set_open(false, false);
+    const auto found = std::ranges::find(message_pages, page, [](const auto& row) { return row.page; });
+    if (found == std::end(message_pages))
+        return;
+    const bool asks_for_island = page == load_error && !get_game_mode_settings().unlock_all_islands;
+    mm_string message = get_localized_text(asks_for_island ? text_too_large_buy_island : found->message);
+    if (page == missing_components)
+        message += take_list(editor.missing_components);
+    else if (page == overlapping_components)
+        message += take_list(editor.overlapping_components);
+    else if (page == export_complete && !editor.message.empty())
+        message = std::exchange(editor.message, "");
+    auto& dialog = found->colour == affordable_colour ? *info_dialog : *error_dialog;
+    dialog.set_title(ui, get_localized_text(found->title), found->colour);
+    dialog.set_message(ui, message, ui_colour::light);
+    dialog.set_open(true, false);
+}
+
+// ---- Pages ----
+
+void c_ui_vehicle_editor_pages::show_page(mm_ui_draw_context& ui)
+{
+    shown_page = editor.page;
+    ui.set_focus(nullptr);
+    ui.set_hover(nullptr);
+    for (const auto& [page, view] : pages)
+        view->set_open(page == shown_page, false);
+    backdrop->is_visible = shown_page != none && shown_page != main;
+    show_message(ui, shown_page);
+
+    if (shown_page == e_editor_page::save || shown_page == e_editor_page::load)
+        for (c_ui_file_browser* const browser : {save_browser, load_browsers[0], load_browsers[1], load_browsers[2]})
+            browser->refresh(ui);
+    if (shown_page == e_editor_page::save)
+    {
+        constexpr uint32_t text_save_selection = 412, text_save_vehicle = 413;
+        save_title->set_text(ui, get_localized_text(editor.pages_use_grid ? text_save_selection : text_save_vehicle));
+    }
+    focus_name_box(ui);
+    if (shown_page == statistics)
+    {
+        constexpr uint32_t text_mass = 1362, text_cost = 1364, text_components = 1366;
+        statistics_table->clear(ui);
+        const auto add_row = [&](uint32_t text, const mm_string& value)
+        { statistics_table->add_entry(ui, get_localized_text(text), value, ui_colour::grey, ui_colour::light); };
+        const size_t count = editing::list_components(*editor.document.vehicle).size();
+        add_row(text_mass, mm_string::from_float(editor.document.mass, "%.1f"));
+        add_row(text_cost, "$" + std::to_string(editor.document.price));
+        add_row(text_components, std::to_string(count));
+    }
+    if (shown_page == confirm_overwrite)
+        if (const auto* const file = save_browser->find(editor.file_name.trim_right()))
+            overwrite_dialog->set_picture(ui, file->get_picture_file());
+}
+
+void c_ui_vehicle_editor_pages::focus_name_box(mm_ui_draw_context& ui)
+{
+    if (shown_page == save_name || shown_page == export_name)
+        ui.set_focus((shown_page == save_name ? save_name_box : export_name_box)->content);
+}
+
+void c_ui_vehicle_editor_pages::show_state(mm_ui_draw_context& ui)
+{
+    if (editor.page != shown_page)
+        show_page(ui);
+    for (c_ui_file_browser* const browser : load_browsers)
+        browser->is_visible = browser == &get_load_browser();
+    if (editor.message_title.empty())
+        return;
+    failure_dialog->set_title(ui, std::exchange(editor.message_title, ""), ui_colour::error);
+    failure_dialog->set_message(ui, std::exchange(editor.message, ""), ui_colour::light);
+    failure_dialog->set_open(true, false);
+    message_backdrop->is_visible = true;
+}
+
+bool c_ui_vehicle_editor_pages::prepare_action(mm_ui_draw_context& ui, uint32_t action)
+{
+    const c_ui_file_browser& browser = editor.page == e_editor_page::load ? get_load_browser() : *save_browser;
+    const c_ui_element_file_thumbnail* const file = browser.get_clicked();
+    switch (static_cast<e_editor_action>(action))
+    {
+    case e_editor_action::save_as:
+        editor.file_name = save_name_box->get_text();
+        return false;
+    case e_editor_action::export_mesh:
+        editor.file_name = export_name_box->get_text();
+        return false;
+    case e_editor_action::pick_save_file:
+    case e_editor_action::load:
+    case e_editor_action::open_delete:
+        if (!file)
+            return true;
+        editor.file_name = file_to_delete = file->name;
+        editor.load_path = file->path;
+        editor.load_root = browser.settings.root;
+        if (action == to_id(e_editor_action::open_delete))
+            delete_dialog->set_picture(ui, file->get_picture_file());
+        return false;
+    case e_editor_action::delete_file:
+        editor.file_name = file_to_delete;
+        return false;
+    default:
+        if (action != dismiss_message_action)
+            return false;
+        failure_dialog->set_open(false, false);
+        message_backdrop->is_visible = false;
+        focus_name_box(ui);
+        return true;
+    }
+}

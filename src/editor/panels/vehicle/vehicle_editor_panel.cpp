@@ -1,0 +1,525 @@
+#include "editor/panels/vehicle/vehicle_editor_panel.h"
+
+#include "editor/panels/component_chooser.h"
+#include "editor/panels/component_hotbar.h"
+#include "editor/panels/editor_tooltips.h"
+#include "logic/microprocessor/microprocessor_definition_store.h"
+#include "logic/microprocessor/vehicle_microprocessor.h"
+#include "serialisation/game_settings.h"
+#include "ui/widgets/controls/ui_element_checkbox.h"
+#include "ui/widgets/controls/ui_element_editbox.h"
+#include "ui/widgets/controls/ui_element_toggle.h"
+#include "ui/widgets/panels/ui_color_picker.h"
+#include "ui/widgets/properties/ui_properties_panel.h"
+#include "vehicle/framework/property_rows.h"
+
+// A round button: its action and icon, and the id of its title, which the description follows. Some have only a title.
+struct c_ui_vehicle_editor_panel::control
+{
+    uint32_t action;
+    const char* icon;
+    uint32_t text = 0;
+    const char* title = nullptr; // instead of `text`
+    bool ends_group = false;
+};
+
+namespace
+{
+constexpr float tool_size = 0.125f, tool_pitch = 0.125f, group_gap = 0.03f, edge = 0.03f;
+
+constexpr uint32_t id(e_editor_action action, uint32_t offset = 0)
+{
+    return static_cast<uint32_t>(action) + offset;
+}
+
+constexpr uint32_t tool_action(uint32_t index)
+{
+    return id(e_editor_action::first_tool, index);
+}
+constexpr uint32_t toggle_action(uint32_t index)
+{
+    return id(e_editor_action::first_toggle, index);
+}
+
+c_ui_element_composite_ext& add_panel_background(mm_ui_draw_context& ui, c_ui_element_composite_ext& parent)
+{
+    auto& background = parent.add<c_ui_element_rectangle_button>(
+        ui, {}, parent.size, e_ui_anchor::top_left, 0u,
+        c_button_colours{ui_colour::backdrop, ui_colour::backdrop, ui_colour::backdrop}, true);
+    background.is_navigable = false;
+    return background;
+}
+} // namespace
+
+c_ui_vehicle_editor_panel::c_ui_vehicle_editor_panel(c_vehicle_editor& editor, c_component_pictures& pictures)
+    : c_ui_element_composite_ext({}, {-1, -1}, e_ui_anchor::top_left), editor(editor), pictures(pictures)
+{
+}
+
+// ---- Construction ----
+
+c_ui_element_point_button& c_ui_vehicle_editor_panel::add_control(mm_ui_draw_context& ui,
+                                                                  c_ui_element_composite_ext& parent,
+                                                                  const control& row, mm_vec2 position,
+                                                                  e_ui_anchor anchor, e_ui_side side)
+{
+    constexpr float tooltip_width = 0.56f, disc_margin = 0.15f;
+    auto& button = parent.add<c_ui_element_point_button>(ui, position, tool_size, anchor, row.action, row.icon);
+    const mm_vec2 direction = get_direction(side) * (1 - 2 * disc_margin);
+    const mm_vec2 point = {tool_size * (direction.x + 1) / 2, tool_size * (direction.y - 1) / 2};
+    if (row.title)
+        button.set_tooltip(ui, mm_string(row.title), point, side, ui_size::tooltip_text);
+    else
+        button.add_tooltip(ui, ui_colour::dark, point, side)
+            .set_content(ui, std::make_unique<c_ui_vehicle_editor_basic_tool_tooltip>(
+                                 tooltip_width, get_localized_text(row.text), get_localized_text(row.text + 1)));
+    buttons.emplace(row.action, &button);
+    return button;
+}
+
+// Adds a column of buttons below the toolbar, at the left edge.
+c_ui_element_composite_ext& c_ui_vehicle_editor_panel::add_column(mm_ui_draw_context& ui, std::span<const control> rows)
+{
+    const mm_vec2 column_size = {tool_size, tool_pitch * static_cast<float>(rows.size())};
+    auto& column = add<c_ui_element_composite_ext>(ui, {edge, 0.05f}, column_size, e_ui_anchor::left);
+    float y = 0;
+    for (const control& row : rows)
+        add_control(ui, column, row, {0, std::exchange(y, y - tool_pitch)}, e_ui_anchor::top_left, e_ui_side::right);
+    return column;
+}
+
+c_ui_element_composite_ext& c_ui_vehicle_editor_panel::add_popup(mm_ui_draw_context& ui, uint32_t action,
+                                                                 mm_vec2 popup_size)
+{
+    // Beside the column that holds its button.
+    const bool is_left = action == panel_action_paint_mode_popup || action == panel_action_colour_popup;
+    const float x = edge + tool_size + group_gap;
+    auto& popup = add<c_ui_element_composite_ext>(ui, {is_left ? x : -x, 0.05f}, popup_size,
+                                                  is_left ? e_ui_anchor::left : e_ui_anchor::right);
+    add_panel_background(ui, popup);
+    popup.is_visible = false;
+    popups[action] = &popup;
+    return popup;
+}
+
+void c_ui_vehicle_editor_panel::add_checkbox(mm_ui_draw_context& ui, c_ui_element_composite_ext& popup, float y,
+                                             uint32_t action, const mm_string& label)
+{
+    checkboxes[action] = &popup.add<c_ui_element_checkbox>(ui, {edge, y}, ui_size::row, e_ui_anchor::top_left, false);
+    checkboxes[action]->hit_button->click_action = action;
+    popup.add<c_ui_element_text>(ui, {0.13f, y}, {popup.size.x - 0.15f, ui_size::row}, e_ui_anchor::top_left, label,
+                                 ui_look::small(e_ui_anchor::left));
+}
+
+void c_ui_vehicle_editor_panel::add_plane_popup(mm_ui_draw_context& ui, uint32_t action, e_editor_action first,
+                                                e_editor_action toggle_widget, const char* icon)
+{
+    constexpr uint32_t text_disabled = 414; // The three planes follow.
+    constexpr const char* planes[] = {"_off", "_yz", "_xz", "_xy"};
+    auto& popup = add_popup(ui, action, {4 * tool_pitch + 2 * edge, tool_pitch + ui_size::row + 3 * edge});
+    for (uint32_t i = 0; i < std::size(planes); ++i)
+    {
+        const mm_string sprite = mm_string(icon) + planes[i], text = get_localized_text(text_disabled + i);
+        add_control(ui, popup, {.action = id(first, i), .icon = sprite.c_str(), .title = text.c_str()},
+                    {edge + static_cast<float>(i) * tool_pitch, -edge}, e_ui_anchor::top_left, e_ui_side::above);
+    }
+    add_checkbox(ui, popup, -tool_pitch - 2 * edge, id(toggle_widget), "Show the plane");
+}
+
+void c_ui_vehicle_editor_panel::add_camera_popup(mm_ui_draw_context& ui)
+{
+    constexpr control cameras[] = {{id(e_editor_action::orbit_camera), "orbit", 0, "Orbit Camera"},
+                                   {id(e_editor_action::free_camera), "move_axis", 0, "Free Camera"},
+                                   {id(e_editor_action::frame_vehicle), "visible", 1328},
+                                   {id(e_editor_action::store_camera), "save", 0, "Store View"},
+                                   {id(e_editor_action::restore_camera), "load", 0, "Restore View"}};
+    const std::pair<uint32_t, mm_string> options[] = {{toggle_action(0), get_localized_text(1314)},
+                                                      {toggle_action(1), get_localized_text(1316)},
+                                                      {toggle_action(2), get_localized_text(1322)},
+                                                      {toggle_action(3), get_localized_text(1324)},
+                                                      {toggle_action(4), get_localized_text(1318)},
+                                                      {toggle_action(5), get_localized_text(1320)},
+                                                      {panel_action_world_view, "WORLD"}};
+    constexpr float row = ui_size::row + 0.01f;
+    auto& popup =
+        add_popup(ui, panel_action_camera_popup,
+                  {std::size(cameras) * tool_pitch + 2 * edge, tool_pitch + std::size(options) * row + 3 * edge});
+    for (size_t i = 0; i < std::size(cameras); ++i)
+        add_control(ui, popup, cameras[i], {edge + static_cast<float>(i) * tool_pitch, -edge}, e_ui_anchor::top_left,
+                    e_ui_side::above);
+    float y = -tool_pitch - 2 * edge;
+    for (const auto& [action, label] : options)
+        add_checkbox(ui, popup, std::exchange(y, y - row), action, label);
+}
+
+void c_ui_vehicle_editor_panel::add_paint_popups(mm_ui_draw_context& ui)
+{
+    constexpr control columns[] = {{panel_action_colour_popup, filled_sprite, 0, "Paint Color"},
+                                   {panel_action_paint_mode_popup, "paint_mode", 0, "Paint Mode"}};
+    paint_column = &add_column(ui, columns);
+
+    constexpr control modes[] = {{id(e_editor_action::first_paint_mode, 0), "paint_mode", 1330},
+                                 {id(e_editor_action::first_paint_mode, 1), "paint_replace", 1332},
+                                 {id(e_editor_action::first_paint_mode, 2), "paint_fill", 1334},
+                                 {id(e_editor_action::first_paint_mode, 3), "paint_add", 1336}};
+    auto& mode_popup =
+        add_popup(ui, panel_action_paint_mode_popup, {std::size(modes) * tool_pitch + 2 * edge, tool_pitch + 2 * edge});
+    for (size_t i = 0; i < std::size(modes); ++i)
+        add_control(ui, mode_popup, modes[i], {edge + static_cast<float>(i) * tool_pitch, -edge}, e_ui_anchor::top_left,
+                    e_ui_side::above);
+
+    constexpr uint32_t custom_count = 8;
+    constexpr float swatch = 0.08f, custom_height = 0.16f;
+    constexpr mm_color8 palette[] = {
+        {255, 255, 255, 255}, {150, 150, 150, 255}, {70, 70, 70, 255},   {20, 20, 20, 255},
+        {180, 30, 25, 255},   {220, 120, 30, 255},  {235, 200, 50, 255}, {60, 130, 60, 255},
+        {40, 90, 160, 255},   {30, 50, 90, 255},    {110, 70, 45, 255},  {200, 180, 150, 255},
+        {120, 60, 130, 255},  {230, 130, 160, 255}, {80, 170, 180, 255}, {170, 190, 90, 255}};
+    auto& popup = add_popup(ui, panel_action_colour_popup, {0.7f, 0});
+    popup.remove_child(ui, *popup.get_children()[0]); // The picker has a background.
+    picker = &popup.add_child(ui, std::make_unique<c_ui_color_picker>(mm_vec2(), panel_action_colour_popup));
+    for (const mm_color8 colour : palette)
+        picker->palette_boxes[2]->add_color(ui, colour);
+    picker->visible_sections = c_ui_color_picker::section_palette_3 | c_ui_color_picker::section_sliders;
+    picker->layout_sections(ui);
+    picker->apply_button->click_action = panel_action_picker_colour;
+    popup.size.y = picker->background->size.y + custom_height;
+
+    auto& custom = popup.add<c_ui_element_composite_ext>(ui, {0, 0}, {0.7f, custom_height}, e_ui_anchor::bottom);
+    add_panel_background(ui, custom);
+    mm_ring_queue<mm_color8>& stored = editor.document.options.custom_colours;
+    while (stored.size() < custom_count)
+        stored.push_back(ui_colour::pure_white);
+    for (uint32_t i = 0; i < custom_count; ++i)
+    {
+        auto& button =
+            custom.add<c_ui_color_button>(ui, {0.02f + static_cast<float>(i % 8) * 0.065f, -0.04f}, {swatch, swatch},
+                                          e_ui_anchor::top_left, get_localized_text(1340), panel_action_custom_colour);
+        button.set_color(stored[i]);
+        button.button->callback = [this, i](mm_ui_draw_context&) { clicked_custom_colour = i; };
+        buttons.emplace(panel_action_custom_colour, button.button);
+        custom_colours.push_back(&button);
+    }
+    add_control(ui, custom, {panel_action_edit_custom_colours, "save", 1340}, {-0.01f, -0.02f}, e_ui_anchor::top_right,
+                e_ui_side::below);
+}
+
+void c_ui_vehicle_editor_panel::add_logic_column(mm_ui_draw_context& ui)
+{
+    using enum e_logic_node_type;
+    constexpr struct
+    {
+        uint32_t view_mask;
+        e_logic_node_type type;
+    } rows[] = {{0x3, on_off}, {0x20, composite}, {0x10, electric}, {0x40, video}, {0x80, audio}, {0x100, rope}};
+    logic_column = &add<c_ui_element_composite_ext>(ui, {edge, 0.05f}, {tool_size, std::size(rows) * tool_pitch},
+                                                    e_ui_anchor::left);
+    float y = 0;
+    for (const auto& [view_mask, type] : rows)
+    {
+        auto& button =
+            logic_column->add<c_ui_element_point_button_toggle>(ui, {0, std::exchange(y, y - tool_pitch)}, tool_size,
+                                                                e_ui_anchor::top_left, 0u, "network", e_ui_side::left);
+        button.set_tooltip(ui, get_logic_node_type_name(type), e_ui_side::right);
+        button.callback = [this, view_mask](mm_ui_draw_context&) { editor.logic.view_mask ^= view_mask; };
+        link_type_buttons.emplace_back(view_mask, &button);
+        button.background_colours = {get_logic_node_type_colour(type), ui_colour::blue, ui_colour::orange};
+        button.apply_colours(ui);
+    }
+}
+
+void c_ui_vehicle_editor_panel::init(mm_ui_draw_context& ui)
+{
+    using enum e_editor_action;
+    constexpr control tools[] = {{tool_action(0), "select", 1276},
+                                 {tool_action(1), "erase", 1278},
+                                 {tool_action(2), "move_axis", 1280},
+                                 {tool_action(3), "network", 1282},
+                                 {tool_action(4), "merge", 1284},
+                                 {tool_action(5), "paint_mode", 1288},
+                                 {tool_action(6), "selection_grid", 1286},
+                                 {tool_action(7), "microcontroller", 1290, nullptr, true},
+                                 {id(undo), "undo", 1298},
+                                 {id(redo), "redo", 1300, nullptr, true},
+                                 {id(new_vehicle), "new", 1306},
+                                 {id(clear_vehicle), "clear", 0, "Clear down to one component"},
+                                 {id(open_load), "load", 1304},
+                                 {id(open_save), "save", 1302},
+                                 {id(open_export), "export", 1308},
+                                 {panel_action_open_workshop, "steam", 1310}};
+    constexpr control views[] = {{panel_action_symmetry_popup, "symmetry_yz", 1294},
+                                 {panel_action_section_popup, "section_plane_yz", 1296},
+                                 {panel_action_camera_popup, "camera", 1312}};
+    constexpr control empty_grid[] = {{id(grid_move), "move_axis", 0, "Move the grid"},
+                                      {id(grid_resize), "resize", 0, "Resize the grid"},
+                                      {id(grid_reset), "rotate", 1360},
+                                      {id(grid_copy), "copy", 1342},
+                                      {id(grid_cut), "cut", 1344},
+                                      {id(grid_load), "load", 1356}};
+    constexpr control filled_grid[] = {{id(grid_reset), "rotate", 1360},
+                                       {id(grid_paste), "paste", 1346},
+                                       {id(grid_clear), "trash", 0, "Discard the selection"},
+                                       {id(grid_save), "save", 0, "Save the selection"},
+                                       {id(grid_drop_links), "unlink", 0, "Drop links to the rest of the vehicle"}};
+
+    toolbar = &add<c_ui_element_composite_ext>(ui, {0, -edge / 2}, {0, tool_size}, e_ui_anchor::top);
+    for (const control& row : tools)
+    {
+        add_control(ui, *toolbar, row, {toolbar->size.x, 0}, e_ui_anchor::top_left, e_ui_side::below);
+        toolbar->size.x += tool_pitch + (row.ends_group ? group_gap : 0);
+    }
+    view_column = &add<c_ui_element_composite_ext>(ui, {-edge, 0.05f}, {tool_size, std::size(views) * tool_pitch},
+                                                   e_ui_anchor::right);
+    for (size_t i = 0; i < std::size(views); ++i)
+        add_control(ui, *view_column, views[i], {0, -static_cast<float>(i) * tool_pitch}, e_ui_anchor::top_left,
+                    e_ui_side::left);
+    empty_grid_column = &add_column(ui, empty_grid);
+    filled_grid_column = &add_column(ui, filled_grid);
+    add_logic_column(ui);
+    add_plane_popup(ui, panel_action_symmetry_popup, first_symmetry, toggle_symmetry_widget, "symmetry");
+    add_plane_popup(ui, panel_action_section_popup, first_section, toggle_section_widget, "section_plane");
+    add_camera_popup(ui);
+    add_paint_popups(ui);
+
+    constexpr control spawn_row = {id(spawn_if_clear), "resume", 1348}, exit_row = {id(exit), "mainmenu", 1372},
+                      inventory_row = {panel_action_toggle_inventory_and_place, "component", 1292};
+    add_control(ui, *this, spawn_row, {-edge, edge}, e_ui_anchor::bottom_right, e_ui_side::above);
+    add_control(ui, *this, exit_row, {-edge - tool_pitch, edge}, e_ui_anchor::bottom_right, e_ui_side::above);
+    money = &add<c_ui_element_text_icon>(ui, {-edge, 2 * edge + tool_size}, {0.42f, ui_size::row},
+                                         e_ui_anchor::bottom_right, "money", "", e_circle_style::none,
+                                         ui_look::plain(e_ui_anchor::right));
+
+    properties = &add<c_ui_properties_panel>(ui, {edge, -0.27f}, {0.85f, 1.35f}, e_ui_anchor::top_left);
+    edit_microcontroller = &add<c_ui_label_button>(ui, {edge, -0.18f}, {0.85f, ui_size::row}, e_ui_anchor::top_left,
+                                                   get_localized_text(742), 98u, ui_colour::blue);
+
+    constexpr mm_vec2 chooser_size = {2.5f, 1.5f};
+    chooser =
+        &add_child(ui, std::make_unique<c_ui_component_chooser>(mm_vec2{0, 0.03f}, chooser_size, e_ui_anchor::centre,
+                                                                panel_action_toggle_inventory, pictures));
+    hotbar = &add_child(ui, std::make_unique<c_ui_component_hotbar>(mm_vec2{0, edge}, e_ui_anchor::bottom,
+                                                                    editor.document.options.slot_names, pictures));
+    add_control(ui, *this, inventory_row, {-hotbar->size.x / 2 - tool_size / 2 - edge / 2, edge}, e_ui_anchor::bottom,
+                e_ui_side::above);
+    drag_icon = &add_child(ui, std::make_unique<c_ui_component_drag_icon>(*hotbar, pictures));
+}
+
+// ---- Following the editor ----
+
+void c_ui_vehicle_editor_panel::mark(mm_ui_draw_context& ui, uint32_t action, bool is_on)
+{
+    const mm_color8 colour = is_on ? ui_colour::orange : ui_colour::blue;
+    for (auto [button, end] = buttons.equal_range(action); button != end; ++button)
+        if (std::exchange(button->second->background_colours[button_normal], colour) != colour)
+            button->second->apply_colours(ui);
+}
+
+void c_ui_vehicle_editor_panel::set_enabled(mm_ui_draw_context& ui, uint32_t action, bool is_enabled)
+{
+    for (auto [button, end] = buttons.equal_range(action); button != end; ++button)
+        button->second->set_enabled(ui, is_enabled);
+}
+
+void c_ui_vehicle_editor_panel::show_tool(mm_ui_draw_context& ui)
+{
+    using enum e_editor_tool;
+    constexpr e_editor_tool tools[] = {select, erase, e_editor_tool::move, logic,
+                                       merge,  paint, selection_grid,      microcontroller};
+    const e_editor_tool tool = editor.tool;
+    for (uint32_t i = 0; i < std::size(tools); ++i)
+        mark(ui, tool_action(i), tool == tools[i]);
+    logic_column->is_visible = tool == logic;
+    empty_grid_column->is_visible = tool == selection_grid && !editor.grid.has_content;
+    filled_grid_column->is_visible = tool == selection_grid && editor.grid.has_content;
+    paint_column->is_visible = tool == place || tool == paint;
+    if (!paint_column->is_visible)
+        popups[panel_action_colour_popup]->is_visible = false;
+    if (tool != paint)
+        popups[panel_action_paint_mode_popup]->is_visible = false;
+    for (const auto& [view_mask, button] : link_type_buttons)
+        button->set_toggled(editor.logic.view_mask & view_mask);
+
+    const edit_history& history = editor.document.history;
+    set_enabled(ui, id(e_editor_action::undo), history.can_undo());
+    set_enabled(ui, id(e_editor_action::redo), history.can_redo());
+    set_enabled(ui, tool_action(2), !editor.document.workbench.is_static);
+    set_enabled(ui, id(e_editor_action::grid_drop_links), !editor.grid.external_links.empty());
+    set_enabled(ui, panel_action_paint_mode_popup, tool == paint);
+    mark(ui, id(e_editor_action::grid_move), !editor.grid.is_resizing);
+    mark(ui, id(e_editor_action::grid_resize), editor.grid.is_resizing);
+}
+
+void c_ui_vehicle_editor_panel::show_paint(mm_ui_draw_context& ui)
+{
+    for (uint32_t i = 0; i < 4; ++i)
+        mark(ui, id(e_editor_action::first_paint_mode, i), editor.document.options.paint_mode == i);
+    // The sliders and the eyedropper both change the color.
+    if (popups[panel_action_colour_popup]->is_visible && picker->color != shown_colour)
+        editor.paint.colour = picker->color;
+    else if (editor.paint.colour != shown_colour)
+        picker->set_color(ui, editor.paint.colour, /*set_previous*/ true);
+    shown_colour = editor.paint.colour;
+    c_ui_element_point_button& button = *buttons.find(panel_action_colour_popup)->second;
+    if (std::exchange(button.icon_colours[button_normal], shown_colour) != shown_colour)
+        button.apply_colours(ui);
+    mark(ui, panel_action_edit_custom_colours, is_storing_custom_colour);
+}
+
+void c_ui_vehicle_editor_panel::close_properties(mm_ui_draw_context& ui)
+{
+    if (std::exchange(inspected, nullptr))
+        properties->clear(ui);
+}
+
+void c_ui_vehicle_editor_panel::show_properties(mm_ui_draw_context& ui)
+{
+    c_editor_component* const selected =
+        editor.selected_component ? editor.document.find(*editor.selected_component) : nullptr;
+    if (selected != inspected)
+    {
+        close_properties(ui);
+        inspected = selected;
+        if (selected)
+        {
+            c_property_rows rows;
+            selected->build_property_panel(rows);
+            properties->add_title(ui, selected->definition->get_display_name().to_upper());
+            properties->add_rows(ui, rows);
+            properties->show();
+        }
+    }
+    else if (selected && properties->apply_values(ui))
+    {
+        editor.document.mark_changed(*selected);
+        editor.document.commit();
+    }
+    edit_microcontroller->is_visible = selected && selected->as_microprocessor();
+}
+
+void c_ui_vehicle_editor_panel::show_state(mm_ui_draw_context& ui)
+{
+    const c_vehicle_editor_options& options = editor.document.options;
+    is_visible = editor.page == e_editor_page::main || editor.page == e_editor_page::spawn_blocked;
+    show_tool(ui);
+    show_paint(ui);
+    show_properties(ui);
+    if (!is_visible)
+        set_inventory_open(ui, false);
+
+    for (uint32_t i = 0; i < 4; ++i)
+    {
+        mark(ui, id(e_editor_action::first_symmetry, i), editor.symmetry_choice == i);
+        mark(ui, id(e_editor_action::first_section, i), editor.document.section.mode == i);
+    }
+    mark(ui, panel_action_symmetry_popup, editor.symmetry_choice != 0);
+    mark(ui, panel_action_section_popup, editor.document.section.mode != 0);
+    mark(ui, id(e_editor_action::free_camera), options.view_mode == 1);
+    mark(ui, id(e_editor_action::orbit_camera), options.view_mode == 0);
+    constexpr e_editor_toggle toggles[] = {show_centre_of_mass,  show_rotation_labels,  show_measurements,
+                                           show_editor_warnings, show_direction_arrows, show_grid_lines};
+    for (uint32_t i = 0; i < std::size(toggles); ++i)
+        checkboxes[toggle_action(i)]->ticked = options.toggles[toggles[i]];
+    checkboxes[panel_action_world_view]->ticked = shows_world;
+    checkboxes[id(e_editor_action::toggle_symmetry_widget)]->ticked = editor.document.symmetry.is_widget_visible;
+    checkboxes[id(e_editor_action::toggle_section_widget)]->ticked = editor.document.section.is_widget_visible;
+    chooser->select(ui, editor.placement.definition && editor.placement.definition->is_microprocessor()
+                            ? chooser->selected_item
+                            : chooser->find_item(editor.placement.definition ? editor.placement.definition->name : ""));
+
+    money->set_visible(ui, get_game_mode_settings().infinite_money ? 0 : 255);
+    money->set_text(ui, mm_string::from_int(editor.surroundings.money, "$%d"));
+
+    const mm_string text = get_localized_text(1349) + "\n\nMass: " + mm_string::from_float(editor.document.mass, "%f") +
+                           "\nCost: $" + std::to_string(editor.document.price);
+    if (text == shown_spawn_text)
+        return;
+    shown_spawn_text = text;
+    buttons.find(id(e_editor_action::spawn_if_clear))
+        ->second->add_tooltip(ui, ui_colour::dark, {tool_size / 2, -0.02f}, e_ui_side::above)
+        .set_content(ui,
+                     std::make_unique<c_ui_vehicle_editor_basic_tool_tooltip>(0.56f, get_localized_text(1348), text));
+}
+
+// ---- Actions ----
+
+void c_ui_vehicle_editor_panel::set_inventory_open(mm_ui_draw_context& ui, bool open)
+{
+    chooser->open(ui, open);
+    hotbar->selected_slot.reset();
+}
+
+void c_ui_vehicle_editor_panel::choose_item(mm_ui_draw_context& ui, const component_chooser_item* item)
+{
+    if (!item)
+        return;
+    if (item->definition)
+        editor.placement.choose_definition(*item->definition);
+    else if (item->microcontroller)
+        editor.placement.choose_microcontroller(item->microcontroller->definition);
+    chooser->select(ui, item);
+}
+
+bool c_ui_vehicle_editor_panel::handle_action(mm_ui_draw_context& ui, uint32_t action)
+{
+    if (const auto popup = popups.find(action); popup != popups.end())
+    {
+        const bool opens = !popup->second->is_visible;
+        for (const auto& [other, element] : popups)
+            element->is_visible = other == action && opens;
+        return true;
+    }
+    switch (action)
+    {
+    case panel_action_open_workshop:
+        editor.set_page(e_editor_page::workshop_upload);
+        return true;
+    case panel_action_world_view:
+        shows_world = !shows_world;
+        return true;
+    case panel_action_picker_colour:
+        editor.paint.colour = picker->color;
+        return true;
+    case panel_action_edit_custom_colours:
+        is_storing_custom_colour = !is_storing_custom_colour;
+        return true;
+    case panel_action_custom_colour:
+        if (std::exchange(is_storing_custom_colour, false))
+        {
+            editor.document.options.custom_colours[clicked_custom_colour] = editor.paint.colour;
+            custom_colours[clicked_custom_colour]->set_color(editor.paint.colour);
+        }
+        else
+        {
+            editor.paint.colour = custom_colours[clicked_custom_colour]->get_color();
+            picker->set_color(ui, editor.paint.colour, /*set_previous*/ true);
+        }
+        return true;
+    case panel_action_toggle_inventory:
+    case panel_action_toggle_inventory_and_place:
+        set_inventory_open(ui, !chooser->is_open());
+        if (chooser->is_open() && action == panel_action_toggle_inventory_and_place)
+            editor.set_tool(e_editor_tool::place);
+        return true;
+    case chooser_action_press:
+        drag_icon->arm(chooser->active_item);
+        return true;
+    case chooser_action_choose:
+        choose_item(ui, chooser->active_item);
+        return true;
+    case chooser_action_put_on_hotbar:
+        if (chooser->active_item)
+            hotbar->put_item(ui, *chooser->active_item);
+        set_inventory_open(ui, false);
+        return true;
+    case hotbar_action_press:
+        drag_icon->arm(hotbar->get_item(hotbar->pressed_slot), hotbar->pressed_slot);
+        return true;
+    case hotbar_action_choose:
+        choose_item(ui, hotbar->get_item(hotbar->pressed_slot));
+        if (chooser->is_open())
+            hotbar->toggle_selection(hotbar->pressed_slot);
+        return true;
+    default:
+        return false;
+    }
+}

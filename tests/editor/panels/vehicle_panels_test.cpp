@@ -1,0 +1,355 @@
+#include "editor/panels/vehicle/vehicle_editor_panels.h"
+
+#include "editor/microcontroller/microprocessor_editor.h"
+#include "editor/panels/component_chooser.h"
+#include "editor/panels/component_hotbar.h"
+#include "editor/panels/component_info_panel.h"
+#include "editor/panels/editor_tooltips.h"
+#include "editor/panels/vehicle/vehicle_editor_overlay.h"
+#include "editor/panels/vehicle/vehicle_editor_pages.h"
+#include "editor/panels/vehicle/vehicle_editor_panel.h"
+#include "platform/application_data.h"
+#include "platform/text/localization.h"
+#include "render/base/resources/deferred_resources.h"
+#include "render/scene/draw_lists/render_resource_set.h"
+#include "serialisation/characters/character_visual_data.h"
+#include "support/process_state.h"
+#include "support/vehicle_rig.h"
+#include "ui/widgets/containers/ui_element_dialog.h"
+#include "ui/widgets/controls/ui_element_editbox.h"
+#include "ui/widgets/drawn_widgets.h"
+#include "ui/widgets/panels/ui_element_file_grid.h"
+#include "ui/widgets/properties/ui_properties_panel.h"
+#include "vehicle/framework/definition/definition_library.h"
+
+#include <set>
+
+namespace
+{
+using action = e_editor_action;
+
+// Drives the panels and the editing model as the game state does.
+template <class widgets> struct vehicle_panel_rig : widgets
+{
+    vehicle_panel_rig()
+    {
+        fill_localization_table(this->platform.file_system);
+        const std::string text = vehicle_design().add("01_block", {}).to_xml();
+        editor.enter({"bench", {}, {8, 8, 8}}, mm_buffer(text.data(), text.size()));
+        panels.emplace(c_vehicle_editor_services{editor, microcontroller, this->root, world.scene, this->platform,
+                                                 application_data, this->resources, deferred, render_resources});
+        panels->enter();
+        tick();
+    }
+
+    void tick(int count = 1)
+    {
+        for (int i = 0; i < count; ++i)
+        {
+            panels->update();
+            this->root.update(this->ui);
+            for (const uint32_t id : this->take_actions())
+                act(id);
+            editor.surroundings.is_pointer_blocked = panels->is_pointer_blocked();
+            editor.update();
+        }
+    }
+    void act(uint32_t id)
+    {
+        if (!panels->handle_action(id))
+            editor.handle_action(static_cast<e_editor_action>(id));
+    }
+    void click_on(const mm_ui_element& element)
+    {
+        this->click(element);
+        tick(2); // the first handles the action, the second shows its effect
+    }
+    void click_action(action wanted) { click_id(static_cast<uint32_t>(wanted)); }
+    void click_id(uint32_t wanted)
+    {
+        tick(45); // the pages fade
+        for (const c_ui_element_button* const button : find_visible<c_ui_element_button>(this->root))
+            if (button->click_action == wanted)
+                return click_on(*button);
+        ADD_FAILURE() << "No control for action " << wanted;
+    }
+    void type(const char* text)
+    {
+        for (; *text; ++text)
+            this->ui.focus_element->handle_char(this->ui, static_cast<uint8_t>(*text));
+        tick();
+    }
+    c_ui_component_chooser::component_button* find_button(const char* name)
+    {
+        for (c_ui_component_chooser::component_button* const button : panels->panel->chooser->buttons)
+            if (button->is_visible && button->item.get_name() == name)
+                return button;
+        return nullptr;
+    }
+
+    const test_folder folder;
+    const scoped_process_state process{e_test_role::client, &folder};
+    vehicle_rig world{false};
+    uint64_t connect_target = 0;
+    c_application_data application_data{std::make_shared<mm_network_api>(), connect_target,
+                                        std::make_shared<c_character_visual_data>()};
+    c_vehicle_editor_options& options = application_data.settings.editor_options;
+    uint32_t backup_slot = 0;
+    c_resource_manager_deferred deferred;
+    const c_render_resource_set render_resources;
+    c_vehicle_editor editor{*world.scene.tech_tree, options, this->platform.file_system, backup_slot};
+    c_microprocessor_editor microcontroller{this->platform.file_system, backup_slot, options.slot_codes};
+    std::optional<c_vehicle_editor_panels> panels; // built after the texts are loaded
+};
+
+using vehicle_panels = vehicle_panel_rig<widgets_on_screen>;
+using vehicle_panels_slow = vehicle_panel_rig<drawn_widgets>;
+} // namespace
+
+TEST_F(vehicle_panels, every_action_of_the_editor_has_a_control)
+{
+    std::set<uint32_t> posted;
+    const auto collect = [&](const auto& self, const mm_ui_element_composite& parent) -> void
+    {
+        for (const auto& child : parent.get_children())
+        {
+            if (const auto* const button = dynamic_cast<const c_ui_element_button*>(child.get()))
+                posted.insert({button->click_action, button->press_action, button->double_action});
+            if (const auto* const composite = dynamic_cast<const mm_ui_element_composite*>(child.get()))
+                self(self, *composite);
+        }
+    };
+    collect(collect, root);
+    panels->pages->save_browser->grid->add_file(ui, "a", 0, "a", "", mm_file_root::user);
+    panels->pages->load_browsers[0]->grid->add_file(ui, "a", 0, "a", "", mm_file_root::user);
+    collect(collect, root);
+    // Leaving the microcontroller editor is done there.
+    const std::set<uint32_t> elsewhere = {74, 101, 103};
+    for (uint32_t id = 2; id <= 139; ++id)
+    {
+        const bool is_answered = (id <= 13 || (id >= 25 && id <= 63) || id == 22 || (id >= 68 && id <= 78) ||
+                                  (id >= 80 && id <= 96) || (id >= 98 && id <= 103 && id != 102) || id == 139);
+        EXPECT_TRUE(!is_answered || elsewhere.contains(id) || posted.contains(id)) << id;
+    }
+}
+
+TEST_F(vehicle_panels, chooser_filters_groups_and_fills_the_hotbar)
+{
+    c_ui_component_chooser& chooser = *panels->panel->chooser;
+    c_ui_component_hotbar& hotbar = *panels->panel->hotbar;
+    EXPECT_TRUE(hotbar.get_item(0)->get_hotbar_key() == "01_block");
+    click_id(panel_action_toggle_inventory_and_place);
+    EXPECT_TRUE(chooser.is_open());
+    const size_t headings = chooser.headings.size();
+    EXPECT_GT(headings, 8u);
+
+    type("BATTERY");
+    EXPECT_EQ(chooser.headings.size(), 2u); // "Results for" and the category
+    c_ui_component_chooser::component_button* const battery = find_button("Small Battery");
+    ASSERT_TRUE(battery);
+    EXPECT_FALSE(find_button("Block"));
+    tick(40);
+    click_on(*battery);
+    EXPECT_TRUE(editor.placement.definition->name == "battery_small");
+    EXPECT_EQ(chooser.selected_item, &battery->item);
+    EXPECT_TRUE(chooser.info->title->text == "SMALL BATTERY");
+
+    click_on(*battery); // a double click
+    EXPECT_FALSE(chooser.is_open());
+    EXPECT_EQ(hotbar.get_item(4), &battery->item);
+    EXPECT_TRUE(options.slot_names[4] == "battery_small");
+
+    // A drag from slot 5 to slot 8 empties the first.
+    tick(40);
+    const auto slot_pointer = [&](int slot) {
+        return get_pointer_over(root, hotbar, {(static_cast<float>(slot) - 4.5f) * 0.15f, 0});
+    };
+    const auto move_to = [&](mm_vec2 to)
+    {
+        panels->on_mouse_move(to, to - pointer);
+        root.handle_mouse_move(to, to - pointer, 0);
+        pointer = to;
+        tick();
+    };
+    move_to(slot_pointer(4));
+    panels->on_mouse_button(0, press_action);
+    press();
+    tick();
+    move_to(slot_pointer(7));
+    panels->on_mouse_button(0, 0);
+    release_press();
+    tick();
+    EXPECT_EQ(hotbar.get_item(4), nullptr);
+    EXPECT_EQ(hotbar.get_item(7), &battery->item);
+    EXPECT_TRUE(options.slot_names[4].empty() && options.slot_names[7] == "battery_small");
+    panels->on_key(13, press_action); // "1"
+    EXPECT_TRUE(editor.placement.definition->name == "01_block");
+}
+
+TEST_F(vehicle_panels, locked_components_are_hidden_unless_the_game_unlocks_all)
+{
+    c_vehicle_component_definition& definition =
+        const_cast<c_vehicle_component_definition&>(*world.scene.tech_tree->find_definition("battery_small"));
+    const component_chooser_item item = {.definition = &definition};
+    for (const bool unlocks_all : {false, true})
+        for (const bool is_unlocked : {false, true})
+        {
+            get_game_mode_settings().unlock_all_components = unlocks_all;
+            definition.unlocked = is_unlocked;
+            EXPECT_EQ(item.is_available(), unlocks_all || is_unlocked);
+        }
+    definition.unlocked = true;
+}
+
+TEST_F(vehicle_panels, data_table_lists_the_nodes_of_a_component)
+{
+    c_ui_vehicle_component_data_table& table = *panels->panel->chooser->info->table;
+    const auto list_texts = [&]
+    {
+        std::string texts;
+        for (const auto& child : table.get_children())
+            if (const auto* const text = dynamic_cast<const c_ui_element_text*>(child.get()))
+                texts += std::string(text->text) + "|";
+        return texts;
+    };
+    show_component_data(ui, table, *world.scene.tech_tree->find_definition("01_block"));
+    EXPECT_EQ(list_texts(), "PROPERTIES|mass|1|");
+    show_component_data(ui, table, *world.scene.tech_tree->find_definition("battery_small"));
+    EXPECT_NE(list_texts().find("connections|electric|"), std::string::npos) << list_texts();
+}
+
+TEST_F(vehicle_panels, logic_tooltip_shows_a_direction_only_for_signals)
+{
+    auto& tooltip = root.add_child(ui, std::make_unique<c_ui_vehicle_editor_logic_tooltip_content>(0.5f));
+    c_logic_node_definition node = {.label = "<1>Rope", .type = e_logic_node_type::rope};
+    tooltip.set_component_node(ui, "WINCH", node, nullptr, 0);
+    EXPECT_FALSE(tooltip.mode_badge->is_visible);
+    EXPECT_TRUE(tooltip.label_text->text == "<<1>Rope");
+    const float full_width = tooltip.type_badge->size.x;
+    node.type = e_logic_node_type::on_off;
+    tooltip.set_component_node(ui, "WINCH", node, nullptr, 0);
+    EXPECT_TRUE(tooltip.mode_badge->is_visible);
+    EXPECT_FLOAT_EQ(tooltip.type_badge->size.x, full_width / 2);
+}
+
+TEST_F(vehicle_panels, files_are_saved_overwritten_loaded_and_deleted_with_the_mouse)
+{
+    const auto save_as = [&](const char* name)
+    {
+        click_action(action::open_save);
+        click_action(action::open_save_name);
+        type(name);
+        click_action(action::save_as);
+    };
+    save_as("");
+    EXPECT_EQ(editor.page, e_editor_page::save_name);
+    click_id(c_ui_vehicle_editor_pages::dismiss_message_action);
+    EXPECT_EQ(editor.page, e_editor_page::save_name);
+    type("boat  ");
+    click_action(action::save_as);
+    EXPECT_EQ(editor.page, e_editor_page::main);
+    EXPECT_TRUE(platform.file_system.user_file_exists("data/vehicles/boat.xml"));
+
+    panels->pages->save_name_box->set_text(ui, "");
+    save_as("boat");
+    EXPECT_EQ(editor.page, e_editor_page::confirm_overwrite);
+    click_action(action::overwrite);
+    EXPECT_EQ(editor.page, e_editor_page::main);
+
+    editor.placement.choose_definition(*world.scene.tech_tree->find_definition("01_block"));
+    click_action(action::new_vehicle);
+    click_action(action::open_load);
+    tick(20);
+    click_action(action::load);
+    EXPECT_EQ(editor.page, e_editor_page::main);
+    EXPECT_TRUE(editor.document.name == "boat");
+
+    click_action(action::open_load);
+    tick(20);
+    click_action(action::open_delete);
+    click_action(action::delete_file);
+    EXPECT_FALSE(platform.file_system.user_file_exists("data/vehicles/boat.xml"));
+}
+
+TEST_F(vehicle_panels, message_pages_list_the_most_frequent_components)
+{
+    for (const int32_t kinds : {11, 12})
+    {
+        for (int32_t i = 1; i <= kinds; ++i)
+            editor.missing_components.add(mm_string::from_int(i, "part %d"), i);
+        editor.set_page(e_editor_page::missing_components);
+        tick(20);
+        mm_string message;
+        for (const c_ui_element_text* const text : find_visible<c_ui_element_text>(*panels->pages->error_dialog))
+            message += text->text;
+        EXPECT_EQ(message.view().find("and 2 others") != message.view().npos, kinds == 12);
+        EXPECT_NE(message.view().find(kinds == 12 ? "\t- 12 x part 12" : "\t- 1 x part 1"), message.view().npos);
+        EXPECT_TRUE(editor.missing_components.entries.empty());
+        click_action(action::dismiss);
+        EXPECT_EQ(editor.page, e_editor_page::main);
+    }
+}
+
+TEST_F(vehicle_panels, properties_close_before_their_component_is_deleted)
+{
+    const std::string text = vehicle_design().add("01_block", {}).add("battery_small", {0, 1, 0}).to_xml();
+    editor.enter({"bench", {}, {8, 8, 8}}, mm_buffer(text.data(), text.size()));
+    editor.set_tool(e_editor_tool::select);
+    editor.selected_component = c_editor_cell{{0, 1, 0}, 1};
+    tick(20);
+    EXPECT_TRUE(panels->panel->properties->is_open());
+    editor.document.remove_and_record({editor.document.find({{0, 1, 0}, 1})});
+    EXPECT_EQ(panels->panel->inspected, nullptr);
+    EXPECT_FALSE(panels->panel->properties->is_open());
+}
+
+TEST_F(vehicle_panels, formats_block_lengths)
+{
+    EXPECT_TRUE(format_block_length(4, "<1>") == "<1>4 (1.00m)");
+    EXPECT_TRUE(format_block_length(0, "") == "0 (0.00m)");
+    EXPECT_TRUE(format_block_length(-2, "") == "-2 (-0.50m)");
+}
+
+TEST_F(vehicle_panels_slow, draws_every_page)
+{
+    const auto picture = [&](const std::string& name)
+    {
+        tick(40);
+        for (int i = 0; i < 60; ++i) // pictures of components appear a few per frame
+        {
+            panels->update();
+            capture({60, 80, 90, 255});
+        }
+        capture({60, 80, 90, 255}).save("vehicle_panel_" + name);
+    };
+    picture("place");
+    click_id(panel_action_toggle_inventory_and_place);
+    picture("inventory");
+    type("engine");
+    panels->panel->choose_item(ui, &find_button("Small Engine")->item);
+    picture("search");
+    click_id(panel_action_toggle_inventory);
+    click_id(panel_action_camera_popup);
+    picture("display_options");
+    click_id(panel_action_symmetry_popup);
+    picture("symmetry");
+    editor.set_tool(e_editor_tool::paint);
+    tick();
+    click_id(panel_action_colour_popup);
+    picture("paint");
+    editor.set_tool(e_editor_tool::logic);
+    picture("logic");
+    editor.set_tool(e_editor_tool::selection_grid);
+    picture("selection_grid");
+    click_action(action::open_save);
+    picture("save");
+    editor.set_page(e_editor_page::load);
+    picture("load");
+    for (const auto& [page, name] :
+         {std::pair(e_editor_page::save_name, "save_name"), std::pair(e_editor_page::load_error, "error"),
+          std::pair(e_editor_page::statistics, "statistics"), std::pair(e_editor_page::spawn_blocked, "spawn_blocked")})
+    {
+        editor.set_page(page);
+        picture(name);
+    }
+}
