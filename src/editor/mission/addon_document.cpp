@@ -1,0 +1,252 @@
+#include "editor/mission/addon_document.h"
+
+#include "foundation/io/archive.h"
+#include "platform/text/localization.h"
+#include "scripting/addons/addon_folder.h"
+
+static constexpr const char* working_folder = "data/missions_working/";
+const char* const default_addon_script =
+    "-- g_savedata table that persists between game sessions\n"
+    "g_savedata = {}\n"
+    "\n"
+    "-- Tick function that will be executed every logic tick\n"
+    "function onTick(game_ticks)\n"
+    "\n"
+    "end\n"
+    "\n"
+    "function onPlayerJoin(steam_id, name, peer_id, admin, auth)\n"
+    "\tserver.announce(\"[Server]\", name .. \" joined the game\")\n"
+    "end\n"
+    "\n"
+    "function onPlayerLeave(steam_id, name, peer_id, admin, auth)\n"
+    "\tserver.announce(\"[Server]\", name .. \" left the game\")\n"
+    "end\n"
+    "\n"
+    "function onCustomCommand(full_message, user_peer_id, is_admin, is_auth, command, one, two, three, four, five)\n"
+    "\n"
+    "\tif (command == \"?hello\") then\n"
+    "\t\tserver.announce(\"[Server]\", \"world\")\n"
+    "\tend\n"
+    "\n"
+    "end\n";
+
+static mm_string get_vehicle_file_name(uint32_t component_id)
+{
+    return mm_string::from_int(static_cast<int32_t>(component_id), "vehicle_%u.xml");
+}
+
+// ---- Locations ----
+
+c_addon_location* c_addon_document::get_location()
+{
+    const auto found = std::ranges::find(addon.locations, location_id, &c_addon_location::id);
+    return location_id != 0 && found != addon.locations.end() ? &*found : nullptr;
+}
+
+c_addon_location& c_addon_document::add_location(const c_addon_location& settings)
+{
+    is_changed = true;
+    addon.locations.push_back(settings);
+    addon.locations.back().id = ++addon.location_id_counter;
+    return addon.locations.back();
+}
+
+void c_addon_document::delete_location(uint32_t id)
+{
+    is_changed |= std::erase_if(addon.locations, [&](const c_addon_location& each) { return each.id == id; }) != 0;
+}
+
+// ---- Components ----
+
+c_addon_component* c_addon_document::find(uint32_t id)
+{
+    c_addon_location* const location = get_location();
+    if (!location)
+        return nullptr;
+    const auto found = std::ranges::find(location->components, id, &c_addon_component::id);
+    return id != 0 && found != location->components.end() ? &*found : nullptr;
+}
+
+void c_addon_document::place_on_ground(c_addon_component& component, const mm_vec3& ground)
+{
+    const mm_aabb& bounds = component.spawn_bounds;
+    component.spawn_local_offset = vec3_init_from_vec3d((bounds.min + bounds.max) * -0.5);
+    const auto half_height = static_cast<float>((bounds.max.y - bounds.min.y) / 2);
+    component.spawn_transform.columns[3] = {ground.x, ground.y + half_height, ground.z, 1};
+}
+
+c_addon_component* c_addon_document::add_component(e_addon_component_type type, const mm_vec3& ground)
+{
+    c_addon_location* const location = get_location();
+    if (!location)
+        return nullptr;
+    // Another addon's vehicle may have this id in the working folder.
+    do
+        ++addon.component_id_counter;
+    while (files.user_file_exists(working_folder + get_vehicle_file_name(addon.component_id_counter)));
+    is_changed = true;
+    c_addon_component& component = location->components.emplace_back();
+    component.id = addon.component_id_counter;
+    component.tags = mm_string::from_int(static_cast<int32_t>(component.id), "id_%u");
+    component.component_type = type;
+    component.spawn_bounds = get_addon_component_default_bounds(type);
+    place_on_ground(component, ground);
+    return &component;
+}
+
+bool c_addon_document::set_vehicle(c_addon_component& component, const mm_string& path, mm_file_root store)
+{
+    mm_string text;
+    const mm_string copy = working_folder + get_vehicle_file_name(component.id);
+    if (!read_addon_file(files, store, path, text) || !files.write_user_text_file(copy, text))
+        return false;
+    component.vehicle_file_name = copy;
+    component.vehicle_file_store = mm_file_root::user;
+    is_changed = true;
+    return true;
+}
+
+void c_addon_document::delete_component(uint32_t id)
+{
+    is_changed = true;
+    for (c_addon_location& location : addon.locations)
+    {
+        std::erase_if(location.components, [&](const c_addon_component& each) { return each.id == id; });
+        for (c_addon_component& component : location.components)
+        {
+            component.graph_links.remove_value(id);
+            if (component.vehicle_parent_id == id)
+                component.vehicle_parent_id = 0;
+        }
+    }
+}
+
+void c_addon_document::toggle_graph_link(uint32_t a, uint32_t b)
+{
+    c_addon_component* const keeper = find(std::max(a, b));
+    const uint32_t linked = std::min(a, b);
+    if (!keeper || a == b || !find(linked))
+        return;
+    if (!keeper->graph_links.remove_value(linked))
+        keeper->graph_links.push_back(linked);
+    is_changed = true;
+}
+
+mm_string c_addon_document::copy_component(uint32_t id)
+{
+    mm_string text;
+    if (c_addon_component* const component = find(id))
+    {
+        mm_archive archive(e_archive_format::xml, true);
+        archive.serialize("c", *component);
+        archive.get_output_text(text, false);
+    }
+    return text;
+}
+
+c_addon_component* c_addon_document::paste_component(const mm_string& text, const mm_vec3& ground)
+{
+    mm_archive archive(e_archive_format::xml, false);
+    if (!archive.load_text(text) || !archive.begin_object("c"))
+        return nullptr;
+    c_addon_component source;
+    source.serialize(archive);
+    archive.end_object();
+    c_addon_component* const pasted = add_component(source.component_type, ground);
+    if (!pasted)
+        return nullptr;
+    // The copy keeps the new component's place, rotation and id.
+    source.id = pasted->id;
+    source.spawn_transform = pasted->spawn_transform;
+    source.vehicle_parent_id = 0;
+    source.vehicle_parent_transform = pasted->vehicle_parent_transform;
+    source.ice_type = pasted->ice_type;
+    source.ice_scale = pasted->ice_scale;
+    *pasted = std::move(source);
+    return pasted;
+}
+
+// ---- Files ----
+
+void c_addon_document::clear()
+{
+    addon = {.name = "Unnamed Addon", .script_source = default_addon_script};
+    location_id = 0;
+    is_changed = false;
+}
+
+// The components of a loaded addon name no file; theirs are in its folder.
+mm_string c_addon_document::get_vehicle_path(const c_addon_component& component, mm_file_root& store) const
+{
+    const bool has_own_file = !component.vehicle_file_name.empty();
+    store = has_own_file ? component.vehicle_file_store : addon.file_store;
+    return has_own_file ? component.vehicle_file_name : addon.folder_path + "/" + get_vehicle_file_name(component.id);
+}
+
+bool c_addon_document::save(const mm_string& name)
+{
+    if (name.empty() || name == "." || name == ".." ||
+        name.view().find_first_of(std::string_view("/\\\0", 3)) != std::string_view::npos)
+        return false;
+    const mm_string build_folder = mm_string(working_folder) + "save", folder = "data/missions/" + name;
+    files.delete_user_path(build_folder, /*recursive*/ true);
+    c_addon saved = addon;
+    saved.name = name;
+    for (c_addon_location& location : saved.locations)
+        for (c_addon_component& component : location.components)
+        {
+            if (component.component_type != e_addon_component_type::vehicle)
+                continue;
+            mm_file_root store;
+            mm_string text;
+            const mm_string path = get_vehicle_path(component, store), file_name = get_vehicle_file_name(component.id);
+            if (!read_addon_file(files, store, path, text) ||
+                !files.write_user_text_file(build_folder + "/" + file_name, text))
+                return false;
+            component.vehicle_file_name = folder + "/" + file_name;
+            component.vehicle_file_store = mm_file_root::user;
+        }
+    saved.folder_path = folder;
+    saved.file_store = mm_file_root::user;
+    mm_archive archive(e_archive_format::xml, true);
+    archive.serialize("playlist", saved);
+    mm_string playlist;
+    archive.get_output_text(playlist, true);
+    if (!files.write_user_text_file(build_folder + "/playlist.xml", playlist) ||
+        !files.write_user_text_file(build_folder + "/script.lua", saved.script_source) ||
+        !files.copy_directory_tree(build_folder, folder, mm_file_root::user))
+        return false;
+    addon = std::move(saved);
+    is_changed = false;
+    return true;
+}
+
+bool c_addon_document::load(const mm_string& folder, mm_file_root store)
+{
+    c_addon loaded;
+    if (!loaded.load(files, folder, store))
+        return false;
+    addon = std::move(loaded);
+    location_id = 0;
+    is_changed = false;
+    return true;
+}
+
+std::vector<mm_string> c_addon_document::find_errors()
+{
+    constexpr uint32_t text_needs_location = 379, text_vehicle_missing = 382;
+    std::vector<mm_string> errors;
+    if (addon.locations.empty() && addon.script_source.empty())
+        errors.push_back(get_localized_text(text_needs_location));
+    for (const c_addon_location& location : addon.locations)
+        for (const c_addon_component& component : location.components)
+        {
+            mm_file_root store;
+            mm_string text;
+            const mm_string path = get_vehicle_path(component, store);
+            if (component.component_type == e_addon_component_type::vehicle &&
+                !read_addon_file(files, store, path, text))
+                errors.push_back(get_localized_text(text_vehicle_missing));
+        }
+    return errors;
+}

@@ -1,0 +1,53 @@
+// The addon under edit, with its files. It has no interface.
+//
+// The vehicles of new components are copied to a working folder. Saving collects all files in the addon's own folder,
+// where the game looks for them.
+#pragma once
+
+#include "scripting/addons/addon.h"
+
+extern const char* const default_addon_script;
+
+class c_addon_document
+{
+public:
+    explicit c_addon_document(mm_file_system& files) : files(files) {}
+
+    // ---- Locations ----
+
+    c_addon_location* get_location(); // the one under edit, or null
+    c_addon_location& add_location(const c_addon_location& settings);
+    void delete_location(uint32_t id);
+
+    // ---- Components of the location under edit. They are named by id ----
+
+    c_addon_component* find(uint32_t id);
+    // Returns null if there is no location. The component stands on the ground point.
+    c_addon_component* add_component(e_addon_component_type type, const mm_vec3& ground);
+    // Copies the file as the component's vehicle. Returns false if that fails.
+    [[nodiscard]] bool set_vehicle(c_addon_component& component, const mm_string& path, mm_file_root store);
+    static void place_on_ground(c_addon_component& component, const mm_vec3& ground);
+    void delete_component(uint32_t id); // and all references to it, in every location
+    void toggle_graph_link(uint32_t a, uint32_t b);
+    mm_string copy_component(uint32_t id);                                            // as XML
+    c_addon_component* paste_component(const mm_string& text, const mm_vec3& ground); // null if it isn't XML
+
+    // ---- Files ----
+
+    void clear();
+    // The name is one plain path component. A failed save leaves the addon's folder as it was.
+    [[nodiscard]] bool save(const mm_string& name);
+    // Keeps the addon under edit if there is none in that folder.
+    [[nodiscard]] bool load(const mm_string& folder, mm_file_root store);
+    std::vector<mm_string> find_errors(); // what keeps the addon from working
+
+    // Returns the file of a vehicle component, and sets `store`.
+    mm_string get_vehicle_path(const c_addon_component& component, mm_file_root& store) const;
+
+    c_addon addon;
+    uint32_t location_id = 0; // of the one under edit; 0 is none
+    bool is_changed = false;
+
+private:
+    mm_file_system& files;
+};

@@ -1,0 +1,514 @@
+// The addon editor's visits, modes and actions.
+#include "editor/mission/mission_editor_state.h"
+
+#include "editor/microcontroller/script_panel.h"
+#include "editor/mission/mission_editor_world.h"
+#include "editor/panels/mission/mission_editor_panel.h"
+#include "editor/vehicle/view/overlay_drawer.h"
+#include "foundation/clock.h"
+#include "foundation/math/values.h"
+#include "platform/application_data.h"
+#include "platform/platform.h"
+#include "platform/platform_api.h"
+#include "render/base/ui/ui.h"
+#include "scene/scene.h"
+#include "scripting/addons/addon_component_editing.h"
+#include "ui/widgets/controls/ui_element_editbox.h"
+#include "ui/widgets/panels/ui_element_file_grid.h"
+#include "ui/widgets/properties/ui_properties_panel.h"
+#include "ui/widgets/ui_images.h"
+
+using enum e_mission_editor_mode;
+
+c_game_state_mission_editor::c_game_state_mission_editor(c_resource_manager_deferred& deferred_resources,
+                                                         const c_render_resource_set& render_resources)
+    : deferred_resources(deferred_resources), render_resources(render_resources)
+{
+    camera.far_distance = 20100;
+    distance.jump(200);
+    yaw.jump(pi / 4);
+    pitch.jump(pi / 4);
+}
+
+c_game_state_mission_editor::~c_game_state_mission_editor() = default;
+
+void c_game_state_mission_editor::initialise(mm_platform& platform, mm_resource_manager& resources,
+                                             c_application_data& application_data, c_scene& loaded_scene,
+                                             c_logic_to_game_queue& logic_to_game)
+{
+    resource_manager = &resources;
+    scene = &loaded_scene;
+    document = std::make_unique<c_addon_document>(platform.file_system);
+    document->clear();
+}
+
+void c_game_state_mission_editor::unload(mm_platform& platform, c_application_data& application_data)
+{
+    panel = nullptr;
+    ui.reset();
+    drawer.reset();
+    world.reset();
+    document.reset();
+}
+
+void c_game_state_mission_editor::enter(const c_game_state_context& context)
+{
+    std::ranges::fill(buttons_held, false);
+    is_shift_held = is_ctrl_held = false;
+    if (ui)
+        return;
+    mm_file_system& files = context.platform.file_system;
+    ui = std::make_unique<mm_ui>(context.platform, *resource_manager, context.application_data);
+    register_main_ui_images(files, ui->context);
+    ui->context.load_atlas(files, "graphics/ui/map/atlas_mapicons.xml");
+    world = std::make_unique<c_mission_editor_world>(files, deferred_resources, *scene->tech_tree);
+    drawer = std::make_unique<c_overlay_drawer>(files, deferred_resources);
+    panel = &ui->add_child(ui->context, std::make_unique<c_ui_mission_editor_panel>(*document, files));
+}
+
+void c_game_state_mission_editor::leave(const c_game_state_context& context)
+{
+    if (!ui)
+        return;
+    ui->clear_interaction();
+    ui->context.actions.clear();
+}
+
+void c_game_state_mission_editor::main_thread_update(const c_game_state_context& context)
+{
+    constexpr float pivot_rate = 0.5f, distance_rate = 0.4f, turn_rate = 0.2f;
+    pivot = pivot + (pivot_target - pivot) * pivot_rate;
+    distance.step(distance_rate);
+    yaw.step(turn_rate);
+    pitch.step(turn_rate);
+    ++pulse_counter;
+    const mm_mat3 rotation = mat3_from_euler(pitch.value, yaw.value, 0);
+    mat4d_set_rotation(camera.transform, rotation);
+    mat4d_get_translation(camera.transform) = pivot + vec3d_init_from_vec3(rotation * mm_vec3{0, 0, -distance.value});
+    camera.update(context.platform.aspect_ratio);
+
+    // The gizmos keep their size on the screen.
+    constexpr double min_gizmo_size = 1, gizmo_scale = 0.12;
+    const double selection_distance = vec3d_length(mat4d_get_translation(gizmo_transform) - get_eye());
+    move_gizmo.gizmo_size = rotate_gizmo.gizmo_size = scale_gizmo.gizmo_size =
+        static_cast<float>(std::max(min_gizmo_size, gizmo_scale * selection_distance));
+}
+
+void c_game_state_mission_editor::update(const c_game_state_context& context, c_logic_to_game_queue& logic_to_game)
+{
+    if (!ui)
+        return;
+    ui->update(get_time_milliseconds());
+    if (panel->properties->apply_values(ui->context))
+    {
+        document->is_changed = true;
+        refresh_selection();
+    }
+    dispatch_ui_actions(context, ui->context.actions);
+}
+
+// ---- Modes ----
+
+static bool keeps_selection(e_mission_editor_mode mode)
+{
+    return mode == delete_component || mode == pick_parent || mode == browse || mode == component || mode == place ||
+           mode == link_nodes;
+}
+
+void c_game_state_mission_editor::show_error_list(uint32_t title, uint32_t heading)
+{
+    constexpr size_t max_lines = 6;
+    constexpr uint32_t text_more = 960;
+    mm_string text = get_localized_text(heading);
+    for (const mm_string& line : std::span(error_lines).first(std::min(error_lines.size(), max_lines)))
+        text += "- " + line + "\n";
+    if (error_lines.size() > max_lines)
+        text += get_localized_text_arg(text_more, std::to_string(error_lines.size() - max_lines));
+    panel->show_message(ui->context, get_localized_text(title), text, ui_colour::error);
+}
+
+void c_game_state_mission_editor::set_mode(e_mission_editor_mode new_mode)
+{
+    if (new_mode == mode)
+        return;
+    if (mode == script && document->addon.script_source != panel->script_panel->get_script())
+    {
+        document->addon.script_source = panel->script_panel->get_script();
+        document->is_changed = true;
+    }
+    previous_mode = std::exchange(mode, new_mode);
+    if (mode == overview || mode == browse)
+        base_mode = mode;
+    if (keeps_selection(previous_mode) && !keeps_selection(mode))
+        select_component(0);
+    if (mode == delete_component)
+    {
+        delete_selected();
+        return return_to_previous_mode();
+    }
+    panel->show_mode(ui->context, mode);
+
+    const auto show_text = [&](uint32_t title, uint32_t text, mm_color8 colour)
+    { panel->show_message(ui->context, get_localized_text(title), get_localized_text(text), colour); };
+    switch (mode)
+    {
+    case script:
+        panel->script_panel->open_script(ui->context, document->addon.script_source);
+        break;
+    case loading:
+        show_text(1182, 344, ui_colour::orange);
+        break;
+    case uploading:
+        show_text(616, 343, ui_colour::orange);
+        break;
+    case upload_failed:
+    case upload_update_failed:
+        show_text(349, mode == upload_failed ? 351 : 352, ui_colour::error);
+        break;
+    case upload_complete:
+    case upload_update_complete:
+        show_text(mode == upload_complete ? 353 : 355, mode == upload_complete ? 354 : 356, affordable_colour);
+        break;
+    case upload_errors:
+        show_error_list(346, 345);
+        break;
+    case test_errors:
+        show_error_list(348, 347);
+        break;
+    default:
+        break;
+    }
+}
+
+void c_game_state_mission_editor::return_to_previous_mode()
+{
+    switch (mode)
+    {
+    case confirm_overwrite:
+    case save_name:
+        return set_mode(e_mission_editor_mode::save);
+    case load:
+    case e_mission_editor_mode::save:
+    case upload_failed:
+    case upload_update_failed:
+    case upload_complete:
+    case upload_update_complete:
+    case choose_vehicle:
+    case message:
+    case place:
+        return set_mode(base_mode);
+    case browse:
+        return set_mode(overview);
+    default:
+        return set_mode(previous_mode);
+    }
+}
+
+// ---- Components ----
+
+void c_game_state_mission_editor::refresh_selection()
+{
+    const c_addon_component* const selection = document->find(selected);
+    if (!selection)
+        return;
+    using enum e_addon_component_type;
+    const e_addon_component_type type = selection->component_type;
+    const bool is_radius = type == zone && selection->zone_type == 2;
+    gizmo_transform = mat4d_init_from_mat4(selection->spawn_transform);
+    gizmo_bounds = selection->spawn_bounds;
+    rotate_gizmo.axis_shown[1] = type != button && !is_radius;
+    rotate_gizmo.axis_shown[0] = rotate_gizmo.axis_shown[2] = rotate_gizmo.axis_shown[1] && type != character;
+    scale_gizmo.axis_shown[0] = is_addon_zone(type);
+    scale_gizmo.axis_shown[1] = scale_gizmo.axis_shown[2] = is_addon_zone(type) && !is_radius;
+
+    mm_ui_draw_context& context = ui->context;
+    panel->set_enabled(context, mission_action_rotate_gizmo, rotate_gizmo.axis_shown[1]);
+    panel->set_enabled(context, mission_action_scale_gizmo, scale_gizmo.axis_shown[0]);
+    panel->set_enabled(context, mission_action_link_nodes, type == graph_node);
+    panel->set_enabled(context, mission_action_pick_parent,
+                       type == zone || type == fire || type == button || type == cargo_zone || type == object);
+}
+
+void c_game_state_mission_editor::select_component(uint32_t id)
+{
+    c_addon_component* const selection = document->find(id);
+    selected = selection ? id : 0;
+    panel->show_component(ui->context, shows_properties ? selection : nullptr);
+    if (gizmo != e_gizmo::move)
+        gizmo = e_gizmo::move;
+    refresh_selection();
+}
+
+// The list's records move, so the property rows must be closed first.
+void c_game_state_mission_editor::add_component()
+{
+    select_component(0);
+    c_addon_component* const added = document->add_component(placement_type, vec3_init_from_vec3d(focus_point));
+    if (!added)
+        return;
+    const uint32_t id = added->id;
+    if (placement_type == e_addon_component_type::vehicle)
+    {
+        if (!document->set_vehicle(*added, vehicle_source_path, vehicle_source_store))
+        {
+            document->delete_component(id);
+            error_lines = {get_localized_text(748)};
+            return set_mode(test_errors);
+        }
+        world->update_vehicles(*document);
+        if (const std::optional<mm_aabb> bounds = world->get_vehicle_bounds(id))
+        {
+            added->spawn_bounds = *bounds;
+            document->place_on_ground(*added, vec3_init_from_vec3d(focus_point));
+        }
+    }
+    if (!is_shift_held || placement_type == e_addon_component_type::vehicle)
+        set_mode(browse);
+}
+
+void c_game_state_mission_editor::delete_selected()
+{
+    const uint32_t id = selected;
+    select_component(0);
+    document->delete_component(id);
+    world->update_vehicles(*document);
+    previous_mode = browse;
+}
+
+void c_game_state_mission_editor::paste()
+{
+    mm_string text;
+    if (!get_clipboard_text(text))
+        return;
+    select_component(0);
+    const c_addon_component* const pasted = document->paste_component(text, vec3_init_from_vec3d(focus_point));
+    if (!pasted)
+        return;
+    const uint32_t id = pasted->id;
+    world->update_vehicles(*document);
+    set_mode(component);
+    select_component(id);
+}
+
+void c_game_state_mission_editor::apply_gizmo()
+{
+    c_addon_component* const selection = document->find(selected);
+    if (!selection)
+        return;
+    selection->spawn_transform = mat4_init_from_mat4d(gizmo_transform);
+    selection->spawn_bounds = gizmo_bounds;
+    document->is_changed = true;
+}
+
+// ---- Actions ----
+
+void c_game_state_mission_editor::open_location(uint32_t id)
+{
+    document->location_id = id;
+    c_addon_location* const location = document->get_location();
+    if (!location)
+        return;
+    const bool is_ocean = !location->tile.view().starts_with("data/tiles/");
+    world->show_tile(is_ocean ? mm_string() : location->tile);
+    world->update_vehicles(*document);
+    pivot_target = focus_point = {};
+    set_mode(browse);
+}
+
+void c_game_state_mission_editor::leave_editor(const c_game_state_context& context)
+{
+    set_mode(overview);
+    context.states.requested_index = e_game_state::simulation;
+}
+
+// Spawns the location in the world, as the addon's scripts would, and returns there.
+void c_game_state_mission_editor::test_location(const c_game_state_context& context)
+{
+    error_lines = document->find_errors();
+    const uint32_t location = document->location_id;
+    if (error_lines.empty() && !document->save(document->addon.name))
+        error_lines.push_back(get_localized_text(386));
+    if (error_lines.empty() && !scene->spawn_test_location(context.platform.file_system, document->addon.folder_path,
+                                                           document->addon.file_store, location))
+        error_lines.push_back("There is no tile in this world that the location fits on.");
+    if (!error_lines.empty())
+        return set_mode(test_errors);
+    leave_editor(context);
+}
+
+void c_game_state_mission_editor::save(const mm_string& name)
+{
+    if (document->save(name))
+        return set_mode(overview);
+    error_lines = {get_localized_text(386)};
+    previous_mode = mode;
+    set_mode(message);
+    panel->show_message(ui->context, get_localized_text(385), get_localized_text(386), ui_colour::error);
+}
+
+bool c_game_state_mission_editor::handle_file_action(const c_game_state_context& context, uint32_t action)
+{
+    const auto find_clicked = [&](std::span<c_ui_file_browser* const> browsers) -> const c_ui_file_browser*
+    {
+        for (const c_ui_file_browser* const browser : browsers)
+            if (browser->get_clicked())
+                return browser;
+        return nullptr;
+    };
+    c_ui_file_browser* const save_browsers[] = {panel->save_browser};
+    const bool is_vehicle = action == mission_action_choose_vehicle_file;
+    const c_ui_file_browser* const browser = is_vehicle     ? find_clicked(panel->vehicle_browsers)
+                                             : mode == load ? find_clicked(panel->load_browsers)
+                                                            : find_clicked(save_browsers);
+    const c_ui_element_file_thumbnail* const file = browser ? browser->get_clicked() : nullptr;
+    switch (action)
+    {
+    case mission_action_open_load:
+        set_mode(load);
+        return true;
+    case mission_action_open_save:
+        set_mode(e_mission_editor_mode::save);
+        return true;
+    case mission_action_open_save_name:
+        set_mode(save_name);
+        return true;
+    case mission_action_save_as:
+        pending_name = panel->name_box->get_text().trim_right();
+        if (panel->save_browser->find(pending_name))
+            set_mode(confirm_overwrite);
+        else
+            save(pending_name);
+        return true;
+    case mission_action_overwrite:
+        save(pending_name);
+        return true;
+    case mission_action_pick_file:
+        if (file)
+        {
+            pending_name = file->name;
+            set_mode(confirm_overwrite);
+        }
+        return true;
+    case mission_action_request_delete_addon:
+        if (file)
+        {
+            pending_name = file->path;
+            set_mode(confirm_delete_addon);
+        }
+        return true;
+    case mission_action_delete_addon:
+        context.platform.file_system.delete_user_path(pending_name, /*recursive*/ true);
+        return_to_previous_mode();
+        return true;
+    case mission_action_load:
+        if (!file)
+            return true;
+        if (document->load(file->path, browser->settings.root))
+            set_mode(overview);
+        else
+        {
+            set_mode(message);
+            panel->show_message(ui->context, get_localized_text(369), get_localized_text(612), ui_colour::error);
+        }
+        return true;
+    case mission_action_choose_vehicle_file:
+        if (file)
+        {
+            vehicle_source_path = file->path;
+            vehicle_source_store = browser->settings.root;
+            set_mode(place);
+        }
+        return true;
+    default:
+        return false;
+    }
+}
+
+void c_game_state_mission_editor::handle_ui_action(const c_game_state_context& context, uint32_t action)
+{
+    if (!ui || handle_file_action(context, action))
+        return;
+    if (action >= mission_action_first_type)
+    {
+        placement_type = static_cast<e_addon_component_type>(action - mission_action_first_type);
+        return set_mode(placement_type == e_addon_component_type::vehicle ? choose_vehicle : place);
+    }
+    switch (action)
+    {
+    case mission_action_back:
+        return mode == overview ? handle_ui_action(context, mission_action_leave) : return_to_previous_mode();
+    case mission_action_leave:
+    case mission_action_new_addon:
+        if (document->is_changed)
+        {
+            is_discarding_for_new = action == mission_action_new_addon;
+            return set_mode(confirm_discard);
+        }
+        if (action == mission_action_leave)
+            return leave_editor(context);
+        document->clear();
+        return panel->show_locations(ui->context);
+    case mission_action_confirm_leave:
+        if (!is_discarding_for_new)
+            return leave_editor(context);
+        document->clear();
+        return set_mode(overview);
+    case mission_action_open_script:
+        return set_mode(script);
+    case mission_action_add_location:
+    case mission_action_location_settings:
+    {
+        pending_location = action == mission_action_add_location ? 0 : panel->clicked_location;
+        c_addon_location settings = {.name = "New Location"};
+        for (const c_addon_location& location : document->addon.locations)
+            if (location.id == pending_location)
+                settings = {.id = location.id,
+                            .tile = location.tile,
+                            .name = location.name,
+                            .is_env_mod = location.is_env_mod,
+                            .env_mod_spawn_num = location.env_mod_spawn_num};
+        set_mode(location_settings);
+        return panel->show_location_settings(ui->context, settings);
+    }
+    case mission_action_confirm_location:
+        panel->apply_location_settings(ui->context);
+        if (pending_location == 0)
+            document->add_location(panel->edited_location);
+        for (c_addon_location& location : document->addon.locations)
+            if (location.id == pending_location)
+            {
+                panel->edited_location.components = std::move(location.components);
+                location = panel->edited_location;
+                document->is_changed = true;
+            }
+        return set_mode(overview);
+    case mission_action_edit_location:
+        return open_location(panel->clicked_location);
+    case mission_action_request_delete_location:
+        pending_location = panel->clicked_location;
+        return set_mode(confirm_delete_location);
+    case mission_action_delete_location:
+        document->delete_location(pending_location);
+        return set_mode(overview);
+    case mission_action_request_test:
+        return set_mode(confirm_test);
+    case mission_action_test:
+        return test_location(context);
+    case mission_action_move_gizmo:
+    case mission_action_rotate_gizmo:
+    case mission_action_scale_gizmo:
+        gizmo = static_cast<e_gizmo>(action - mission_action_move_gizmo);
+        return;
+    case mission_action_delete_component:
+        return set_mode(delete_component);
+    case mission_action_link_nodes:
+        return set_mode(link_nodes);
+    case mission_action_pick_parent:
+        return set_mode(pick_parent);
+    case mission_action_toggle_properties:
+        shows_properties = !shows_properties;
+        return panel->show_component(ui->context, shows_properties ? document->find(selected) : nullptr);
+    default:
+        return;
+    }
+}

@@ -1,0 +1,138 @@
+// The game state in which a hosting player lays out an addon: its locations and the components on their tiles. Main
+// thread only.
+//
+// `document` holds the addon. The mode decides which page is shown and what a click does.
+#pragma once
+
+#include "editor/mission/addon_document.h"
+#include "editor/mission/mission_editor_mode.h"
+#include "editor/vehicle/gizmos/axis_gizmos.h"
+#include "game_states/game_state.h"
+#include "render/base/camera.h"
+
+#include <optional>
+
+class c_mission_editor_world;
+class c_overlay_drawer;
+class c_overlay_list;
+class c_render_resource_set;
+class c_resource_manager_deferred;
+class c_ui_mission_editor_panel;
+class mm_resource_target;
+class mm_ui;
+
+class c_game_state_mission_editor final : public c_game_state
+{
+public:
+    c_game_state_mission_editor(c_resource_manager_deferred& deferred_resources,
+                                const c_render_resource_set& render_resources);
+    ~c_game_state_mission_editor() override;
+
+    void initialise(mm_platform& platform, mm_resource_manager& resources, c_application_data& application_data,
+                    c_scene& scene, c_logic_to_game_queue& logic_to_game) override;
+    void unload(mm_platform& platform, c_application_data& application_data) override;
+    void enter(const c_game_state_context& context) override; // Mode, selection and camera stay as they were.
+    void leave(const c_game_state_context& context) override;
+    void main_thread_update(const c_game_state_context& context) override;
+    void update(const c_game_state_context& context, c_logic_to_game_queue& logic_to_game) override;
+    void render(const c_game_state_context& context, c_renderer& renderer) override;
+
+    bool on_char_input(const c_game_state_context& context, uint32_t character) override;
+    bool on_key(const c_game_state_context& context, int32_t key, int32_t action) override;
+    void on_key_repeat(const c_game_state_context& context, int32_t key) override;
+    void on_mouse_move(const c_game_state_context& context, const mm_pointer_event& pointer, float dx, float dy,
+                       int32_t wheel_steps) override;
+    void on_mouse_button(const c_game_state_context& context, const mm_pointer_event& pointer, int32_t button,
+                         int32_t action) override;
+    void on_gamepad_buttons(const c_game_state_context& context, const mm_joystick_state& gamepad, int32_t button,
+                            int32_t action) override;
+    void handle_ui_action(const c_game_state_context& context, uint32_t action) override;
+
+    void set_mode(e_mission_editor_mode new_mode);
+    void return_to_previous_mode();
+    void select_component(uint32_t id); // 0 selects nothing
+
+    std::unique_ptr<c_addon_document> document; // from initialise to unload
+    std::unique_ptr<mm_ui> ui;                  // This and the next three are built by the first `enter`.
+    c_ui_mission_editor_panel* panel = nullptr;
+    std::unique_ptr<c_mission_editor_world> world;
+    std::unique_ptr<c_overlay_drawer> drawer;
+    const mm_resource_target* output = nullptr; // Null is the window.
+
+    e_mission_editor_mode mode = e_mission_editor_mode::overview;
+    uint32_t selected = 0; // component id
+    mm_camera_perspective camera;
+    mm_vec3d focus_point; // where new components go
+
+private:
+    enum class e_gizmo
+    {
+        move,
+        rotate,
+        scale
+    };
+    // A value that eases toward its target.
+    struct eased
+    {
+        void step(float rate) { value += (target - value) * rate; }
+        void jump(float to) { value = target = to; }
+
+        float target, value;
+    };
+
+    // ---- mission_editor_state.cpp ----
+
+    void show_error_list(uint32_t title, uint32_t heading);
+    void open_location(uint32_t id);
+    void add_component();
+    void delete_selected();
+    void paste();
+    void refresh_selection(); // after the component's record has moved or changed
+    void apply_gizmo();
+    void test_location(const c_game_state_context& context);
+    void leave_editor(const c_game_state_context& context);
+    bool handle_file_action(const c_game_state_context& context, uint32_t action);
+    void save(const mm_string& name);
+
+    // ---- mission_editor_input.cpp ----
+
+    c_gizmo_pointer make_pointer(const c_game_state_context& context) const;
+    bool update_gizmo(const c_gizmo_pointer& pointer);
+    bool press_gizmo(const c_gizmo_pointer& pointer, int32_t button, bool is_press);
+    void click(const c_gizmo_pointer& pointer);
+
+    // ---- mission_editor_view.cpp ----
+
+    const mm_vec3d& get_eye() const { return mat4d_get_translation(camera.transform); }
+    void draw_components(c_overlay_list& overlays);
+
+    c_resource_manager_deferred& deferred_resources;
+    const c_render_resource_set& render_resources;
+    mm_resource_manager* resource_manager = nullptr;
+    c_scene* scene = nullptr;
+
+    e_mission_editor_mode previous_mode = e_mission_editor_mode::overview;
+    e_mission_editor_mode base_mode = e_mission_editor_mode::overview; // the last of overview and browse
+    std::vector<mm_string> error_lines;
+    e_addon_component_type placement_type = e_addon_component_type::zone;
+    mm_string vehicle_source_path;
+    mm_file_root vehicle_source_store = mm_file_root::user;
+    uint32_t pending_location = 0; // whose settings or deletion is being confirmed
+    mm_string pending_name;
+    bool is_discarding_for_new = false; // what the discard confirmation is about; else leaving
+    bool shows_properties = true;
+
+    e_gizmo gizmo = e_gizmo::move;
+    c_editor_widget_move move_gizmo;
+    c_editor_widget_rotate rotate_gizmo;
+    c_editor_widget_scale scale_gizmo;
+    mm_mat4d gizmo_transform;
+    mm_aabb gizmo_bounds;
+
+    mm_vec3d pivot_target, pivot;
+    eased distance, yaw, pitch;
+    uint32_t pulse_counter = 0; // of the selection's highlight
+    mm_vec2 pointer_position;
+    bool buttons_held[3] = {}; // left, right, middle
+    bool is_shift_held = false, is_ctrl_held = false;
+};

@@ -1,0 +1,46 @@
+// The scenery that the addon editor shows: a tile at the origin and the vehicles of the location's components.
+#pragma once
+
+#include "render/base/resources/owned_resource.h"
+#include "tiles/streaming/simulating_tile.h"
+
+#include <map>
+
+class c_addon_document;
+class c_draw_list_set;
+class c_vehicle_component_definition_library;
+struct c_addon_component;
+struct c_component_mesh;
+
+class c_mission_editor_world
+{
+public:
+    c_mission_editor_world(mm_file_system& files, c_resource_manager_deferred& resources,
+                           c_vehicle_component_definition_library& library);
+    ~c_mission_editor_world();
+
+    void show_tile(const mm_string& path); // an empty path is open ocean
+    // Loads and drops vehicles until there is one for each vehicle component. Returns the bounds of a new one.
+    void update_vehicles(c_addon_document& document);
+    std::optional<mm_aabb> get_vehicle_bounds(uint32_t component_id) const; // relative to the component
+
+    // Returns the nearest point of the tile or the sea's surface.
+    std::optional<mm_vec3d> raycast(const mm_ray_dir& ray) const;
+    void draw(c_draw_list_set& set, const mm_vec3d& eye, c_addon_document& document) const;
+
+private:
+    struct vehicle_preview
+    {
+        std::vector<c_owned_geometry> pieces;
+        mm_aabb bounds;
+    };
+    vehicle_preview load_vehicle(const mm_string& path, mm_file_root store) const;
+
+    mm_file_system& files;
+    c_resource_manager_deferred& resources;
+    c_vehicle_component_definition_library& library;
+    mm_string tile_path;
+    std::unique_ptr<c_scene_tile_definition> tile;
+    std::vector<std::pair<std::unique_ptr<c_component_mesh>, mm_mat4d>> ground; // the tile's meshes, for raycasts
+    std::map<uint32_t, vehicle_preview> vehicles;                               // by component id
+};

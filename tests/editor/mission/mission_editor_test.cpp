@@ -1,0 +1,234 @@
+#include "editor/mission/mission_editor_state.h"
+
+#include "characters/character.h"
+#include "editor/panels/mission/mission_editor_panel.h"
+#include "environment/ocean/scene_ocean.h"
+#include "platform/application_data.h"
+#include "platform/input/key_codes.h"
+#include "platform/input/pointer_event.h"
+#include "platform/platform_api.h"
+#include "platform/text/localization.h"
+#include "render/base/ui/interface_fonts.h"
+#include "render/scene/draw_lists/render_resource_set.h"
+#include "render/scene/renderer.h"
+#include "scene/sky_state.h"
+#include "support/interface_on_screen.h"
+#include "support/live_world.h"
+#include "support/off_screen.h"
+#include "ui/screens/screen_parts.h"
+#include "ui/widgets/controls/ui_element_editbox.h"
+
+namespace
+{
+using mode = e_mission_editor_mode;
+
+// Owns what the scene's graphics resources refer to, so it must outlive the scene.
+struct mission_resources
+{
+    mm_resource_manager manager;
+    c_resource_manager_deferred deferred;
+};
+
+struct mission_editor : mission_resources, live_world
+{
+    mission_editor()
+    {
+        g_is_dedicated_server = false;
+        open_wide_screen(platform);
+        scene.tech_tree->load_definitions(files);
+        fill_localization_table(files);
+        editor.initialise(platform, manager, application_data, scene, logic_to_game);
+    }
+    ~mission_editor() override { editor.unload(platform, application_data); }
+
+    void enter()
+    {
+        editor.enter(context);
+        tick();
+    }
+    void tick(int count = 1)
+    {
+        for (int i = 0; i < count; ++i)
+        {
+            editor.main_thread_update(context);
+            editor.update(context, logic_to_game);
+            editor.ui->update(editor.ui->context); // the state's own updates follow the clock
+        }
+    }
+    void move_to(mm_vec2 position)
+    {
+        editor.on_mouse_move(context, {.position = position}, position.x - pointer.x, position.y - pointer.y, 0);
+        pointer = position;
+    }
+    void click(mm_vec2 position)
+    {
+        move_to(position);
+        for (const int32_t action : {press_action, 0})
+            editor.on_mouse_button(context, {.position = position}, 0, action);
+        tick();
+    }
+    void click_action(uint32_t action)
+    {
+        tick(45); // the pages fade
+        for (const c_ui_element_button* const button : find_visible<c_ui_element_button>(*editor.ui))
+            if (button->click_action == action)
+                return click(get_pointer_over(*editor.ui, *button));
+        ADD_FAILURE() << "No control for action " << action;
+    }
+    void key(int32_t code)
+    {
+        for (const int32_t action : {press_action, 0})
+            editor.on_key(context, code, action);
+        tick();
+    }
+    void type(const char* text)
+    {
+        for (; *text; ++text)
+            editor.on_char_input(context, static_cast<uint8_t>(*text));
+        tick();
+    }
+    void open_new_location()
+    {
+        enter();
+        click_action(mission_action_add_location);
+        click_action(mission_action_confirm_location);
+        click_action(mission_action_edit_location);
+        tick(60); // the camera settles
+    }
+    size_t count() { return editor.document->get_location()->components.size(); }
+
+    const test_folder user_folder;
+    const scoped_process_state process{e_test_role::hosting_player, &user_folder};
+    mm_platform platform;
+    uint64_t connect_target = 0;
+    c_application_data application_data{std::make_shared<mm_network_api>(), connect_target,
+                                        std::make_shared<c_character_visual_data>()};
+    c_game_state_indices states;
+    c_game_to_logic_queue game_to_logic;
+    c_logic_to_game_queue logic_to_game;
+    const c_game_state_context context = {platform, application_data, states, game_to_logic};
+    c_render_resource_set render_resources;
+    c_game_state_mission_editor editor{deferred, render_resources};
+    mm_vec2 pointer;
+};
+using mission_editor_slow = mission_editor;
+} // namespace
+
+TEST_F(mission_editor, places_selects_and_deletes_components_with_the_mouse)
+{
+    open_new_location();
+    EXPECT_EQ(editor.mode, mode::browse);
+    click_action(mission_action_first_type + 1); // an object
+    click({0, 0});
+    EXPECT_EQ(editor.mode, mode::browse);
+    ASSERT_EQ(count(), 1u);
+    click({0, 0});
+    EXPECT_EQ(editor.mode, mode::component);
+    EXPECT_EQ(editor.selected, editor.document->get_location()->components[0].id);
+    key(key_delete);
+    EXPECT_EQ(editor.mode, mode::browse);
+    EXPECT_EQ(count(), 0u);
+
+    editor.on_key(context, key_left_shift, press_action);
+    click_action(mission_action_first_type); // zones, several
+    click({0, 0});
+    click({0.2f, 0});
+    EXPECT_EQ(editor.mode, mode::place);
+    editor.on_key(context, key_left_shift, 0);
+    click({0.4f, 0});
+    EXPECT_EQ(editor.mode, mode::browse);
+    EXPECT_EQ(count(), 3u);
+}
+
+TEST_F(mission_editor, saves_a_vehicle_and_a_script_and_asks_before_it_discards_changes)
+{
+    open_new_location();
+    click_action(mission_action_first_type + 3);
+    EXPECT_EQ(editor.mode, mode::choose_vehicle);
+    click_action(mission_action_choose_vehicle_file);
+    click({0, 0});
+    ASSERT_EQ(count(), 1u);
+    EXPECT_GT(editor.document->get_location()->components[0].spawn_bounds.max.x, 0.5);
+
+    click_action(mission_action_back);
+    click_action(mission_action_open_script);
+    EXPECT_EQ(editor.mode, mode::script);
+    click_action(mission_action_back);
+    EXPECT_EQ(editor.document->addon.script_source.length(), 597u);
+    click_action(mission_action_leave);
+    EXPECT_EQ(editor.mode, mode::confirm_discard);
+    click_action(mission_action_back);
+
+    click_action(mission_action_open_save);
+    click_action(mission_action_open_save_name);
+    type("regatta");
+    click_action(mission_action_save_as);
+    EXPECT_EQ(editor.mode, mode::overview);
+    for (const char* const file : {"playlist.xml", "script.lua", "vehicle_1.xml"})
+        EXPECT_TRUE(files.user_file_exists(mm_string("data/missions/regatta/") + file)) << file;
+    states.requested_index = e_game_state::mission_editor;
+    click_action(mission_action_leave);
+    EXPECT_EQ(states.requested_index, e_game_state::simulation);
+}
+
+TEST_F(mission_editor, modes_return_where_their_table_says)
+{
+    enter();
+    editor.set_mode(mode::save);
+    editor.set_mode(mode::confirm_overwrite);
+    editor.return_to_previous_mode();
+    EXPECT_EQ(editor.mode, mode::save);
+    editor.return_to_previous_mode();
+    EXPECT_EQ(editor.mode, mode::overview);
+}
+
+TEST_F(mission_editor_slow, draws_a_location_on_an_island)
+{
+    off_screen screen = {platform, manager, 1280, 720};
+    c_renderer renderer;
+    renderer.initialise(platform, application_data, manager, {.shadow_resolution = e_graphics_quality::low});
+    fill_localization_table(files);
+    load_interface_fonts(files, manager, application_data);
+    scene.create_resources(files, deferred);
+    render_resources.load(files, deferred);
+    uint32_t random_state = 7;
+    scene.ocean->start_session(random_state, nullptr);
+    scene.sky_state->sample_keyframes(0.5f, {}, 0);
+    scene.sky_state->update_sun_and_moon(0.5f);
+    editor.output = screen.target;
+    enter();
+    const auto picture = [&](const std::string& name)
+    {
+        tick(60);
+        editor.render(context, renderer);
+        screen.capture([&] { editor.render(context, renderer); }).save("mission_editor_" + name);
+    };
+    editor.document->addon.name = "Regatta";
+    picture("overview");
+    click_action(mission_action_add_location);
+    editor.panel->chosen_tile = static_cast<uint32_t>(
+        std::ranges::find(editor.panel->tile_names, "data/tiles/island12.xml") - editor.panel->tile_names.begin());
+    picture("location");
+    click_action(mission_action_confirm_location);
+    click_action(mission_action_edit_location);
+    tick(60);
+    const std::pair<e_addon_component_type, mm_vec2> placements[] = {{e_addon_component_type::zone, {-0.3f, 0}},
+                                                                     {e_addon_component_type::character, {0, 0.1f}},
+                                                                     {e_addon_component_type::fire, {0.2f, 0.2f}},
+                                                                     {e_addon_component_type::vehicle, {0.3f, -0.1f}}};
+    for (const auto& [type, position] : placements)
+    {
+        click_action(mission_action_first_type + static_cast<uint32_t>(type));
+        if (type == e_addon_component_type::vehicle)
+        {
+            picture("vehicles");
+            click_action(mission_action_choose_vehicle_file);
+        }
+        click(position);
+    }
+    picture("browse");
+    click({0.3f, -0.1f});
+    picture("component");
+    editor.set_mode(mode::script);
+    picture("script");
+}
