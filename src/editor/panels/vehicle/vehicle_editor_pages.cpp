@@ -271,10 +271,12 @@ bool c_ui_vehicle_editor_pages::prepare_action(mm_ui_draw_context& ui, uint32_t 
     switch (static_cast<e_editor_action>(action))
     {
     case e_editor_action::save_as:
-        editor.file_name = save_name_box->get_text();
+        if (shown_page == save_name)
+            editor.file_name = save_name_box->get_text();
         return false;
     case e_editor_action::export_mesh:
-        editor.file_name = export_name_box->get_text();
+        if (shown_page == export_name)
+            editor.file_name = export_name_box->get_text();
         return false;
     case e_editor_action::pick_save_file:
     case e_editor_action::load:
