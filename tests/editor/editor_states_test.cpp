@@ -1,5 +1,6 @@
 // The editors' game states in a process without a display.
 #include "editor/character/character_editor_state.h"
+#include "editor/mission/mission_editor_state.h"
 #include "editor/vehicle/vehicle_editor.h"
 #include "editor/vehicle/vehicle_editor_state.h"
 #include "platform/application_data.h"
@@ -86,4 +87,6 @@ TEST_F(editor_states, survive_every_input_and_action_without_graphics)
     visit([&] { return std::make_unique<c_game_state_vehicle_editor>(deferred, render_resources); }, 100);
     states.requested_index = e_game_state::character_editor;
     visit([&] { return std::make_unique<c_game_state_character_editor>(); }, 100);
+    states.requested_index = e_game_state::mission_editor;
+    visit([&] { return std::make_unique<c_game_state_mission_editor>(deferred); }, 100);
 }

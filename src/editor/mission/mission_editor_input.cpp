@@ -156,6 +156,13 @@ void c_game_state_mission_editor::click(const c_gizmo_pointer& pointer)
     }
 }
 
+void c_game_state_mission_editor::release_input()
+{
+    std::ranges::fill(buttons_held, false);
+    is_shift_held = is_ctrl_held = false;
+    move_gizmo.is_dragging = rotate_gizmo.is_dragging = scale_gizmo.is_dragging = false;
+}
+
 // ---- The keyboard ----
 
 bool c_game_state_mission_editor::on_char_input(const c_game_state_context& context, uint32_t character)

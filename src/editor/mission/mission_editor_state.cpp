@@ -20,9 +20,8 @@
 
 using enum e_mission_editor_mode;
 
-c_game_state_mission_editor::c_game_state_mission_editor(c_resource_manager_deferred& deferred_resources,
-                                                         const c_render_resource_set& render_resources)
-    : deferred_resources(deferred_resources), render_resources(render_resources)
+c_game_state_mission_editor::c_game_state_mission_editor(c_resource_manager_deferred& deferred_resources)
+    : deferred_resources(deferred_resources)
 {
     camera.far_distance = 20100;
     distance.jump(200);
@@ -53,8 +52,7 @@ void c_game_state_mission_editor::unload(mm_platform& platform, c_application_da
 
 void c_game_state_mission_editor::enter(const c_game_state_context& context)
 {
-    std::ranges::fill(buttons_held, false);
-    is_shift_held = is_ctrl_held = false;
+    release_input();
     if (ui)
         return;
     mm_file_system& files = context.platform.file_system;

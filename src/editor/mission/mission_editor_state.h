@@ -15,17 +15,14 @@
 class c_mission_editor_world;
 class c_overlay_drawer;
 class c_overlay_list;
-class c_render_resource_set;
 class c_resource_manager_deferred;
 class c_ui_mission_editor_panel;
-class mm_resource_target;
 class mm_ui;
 
 class c_game_state_mission_editor final : public c_game_state
 {
 public:
-    c_game_state_mission_editor(c_resource_manager_deferred& deferred_resources,
-                                const c_render_resource_set& render_resources);
+    explicit c_game_state_mission_editor(c_resource_manager_deferred& deferred_resources);
     ~c_game_state_mission_editor() override;
 
     void initialise(mm_platform& platform, mm_resource_manager& resources, c_application_data& application_data,
@@ -35,7 +32,7 @@ public:
     void leave(const c_game_state_context& context) override;
     void main_thread_update(const c_game_state_context& context) override;
     void update(const c_game_state_context& context, c_logic_to_game_queue& logic_to_game) override;
-    void render(const c_game_state_context& context, c_renderer& renderer) override;
+    void render(const c_game_state_context& context, const c_frame_output& frame) override;
 
     bool on_char_input(const c_game_state_context& context, uint32_t character) override;
     bool on_key(const c_game_state_context& context, int32_t key, int32_t action) override;
@@ -47,6 +44,7 @@ public:
     void on_gamepad_buttons(const c_game_state_context& context, const mm_joystick_state& gamepad, int32_t button,
                             int32_t action) override;
     void handle_ui_action(const c_game_state_context& context, uint32_t action) override;
+    void release_input() override;
 
     void set_mode(e_mission_editor_mode new_mode);
     void return_to_previous_mode();
@@ -57,7 +55,6 @@ public:
     c_ui_mission_editor_panel* panel = nullptr;
     std::unique_ptr<c_mission_editor_world> world;
     std::unique_ptr<c_overlay_drawer> drawer;
-    const mm_resource_target* output = nullptr; // Null is the window.
 
     e_mission_editor_mode mode = e_mission_editor_mode::overview;
     uint32_t selected = 0; // component id
@@ -104,10 +101,9 @@ private:
     // ---- mission_editor_view.cpp ----
 
     const mm_vec3d& get_eye() const { return mat4d_get_translation(camera.transform); }
-    void draw_components(c_overlay_list& overlays);
+    void draw_components(c_overlay_list& overlays, uint32_t time_ms);
 
     c_resource_manager_deferred& deferred_resources;
-    const c_render_resource_set& render_resources;
     mm_resource_manager* resource_manager = nullptr;
     c_scene* scene = nullptr;
 

@@ -4,11 +4,8 @@
 #include "editor/mission/mission_editor_world.h"
 #include "editor/panels/mission/mission_editor_panel.h"
 #include "editor/vehicle/view/overlay_drawer.h"
-#include "foundation/clock.h"
 #include "foundation/math/transforms.h"
 #include "platform/platform.h"
-#include "render/base/resources/deferred_resources.h"
-#include "render/base/resources/resource_manager.h"
 #include "render/base/ui/ui.h"
 #include "render/scene/draw_list_set.h"
 #include "render/scene/draw_lists/render_resource_set.h"
@@ -84,12 +81,12 @@ void add_cube(c_overlay_list& overlays, const mm_vec3d& center, double side, mm_
 }
 } // namespace
 
-void c_game_state_mission_editor::draw_components(c_overlay_list& overlays)
+void c_game_state_mission_editor::draw_components(c_overlay_list& overlays, uint32_t time_ms)
 {
     constexpr float max_circle_radius = 100;
     constexpr double outline_width = 0.05, pi_d = 3.14159265358979;
     const mm_vec3d& eye = get_eye();
-    const double dash_offset = get_time_milliseconds() * 0.0025;
+    const double dash_offset = time_ms * 0.0025;
     const float pulse = (std::sin(static_cast<float>(pulse_counter) * 0.25f) * 0.5f + 0.5f) * 0.5f;
     const auto add_dashes = [&](const mm_vec3d& from, const mm_vec3d& to, mm_color8 colour)
     { add_dashed_line(overlays, eye, from, to, colour, dash_offset); };
@@ -170,32 +167,28 @@ void c_game_state_mission_editor::draw_components(c_overlay_list& overlays)
         scale_gizmo.render(overlays, gizmo_transform, gizmo_bounds);
 }
 
-void c_game_state_mission_editor::render(const c_game_state_context& context, c_renderer& renderer)
+void c_game_state_mission_editor::render(const c_game_state_context& context, const c_frame_output& frame)
 {
     mm_platform& platform = context.platform;
-    const mm_vec3d& eye = get_eye();
     c_draw_list_set set;
     build_world_draw_lists(*scene->resources, *scene,
                            {.rotation = mat4d_get_rotation(camera.transform),
-                            .position = eye,
+                            .position = get_eye(),
                             .editor_view = true,
                             .editor_world_visible = true},
-                           {.field_of_view = camera.field_of_view}, set, render_resources);
+                           {.field_of_view = camera.field_of_view}, set, frame.resources);
     c_overlay_list overlays;
     if (document->get_location())
     {
-        world->draw(set, eye, *document);
-        draw_components(overlays);
+        world->draw(set, get_eye(), *document);
+        draw_components(overlays, frame.get_time_ms());
     }
     set.sort_by_distance();
-    set.output = output;
-    scene->resources->flush(*resource_manager);
-    deferred_resources.flush(*resource_manager);
-    resource_manager->create_pending(platform.file_system);
-    resource_manager->process_pending(platform.file_system);
-    renderer.cull_draw_list_set(platform, set, camera);
-    renderer.render_frame(platform, set, get_frame_meshes(render_resources), renderer.main_targets, camera, camera,
-                          camera);
-    drawer->draw(overlays, renderer, camera);
+    set.output = frame.target;
+    frame.create_resources();
+    frame.renderer.cull_draw_list_set(platform, set, camera);
+    frame.renderer.render_frame(platform, set, get_frame_meshes(frame.resources), frame.renderer.main_targets, camera,
+                                camera, camera);
+    drawer->draw(overlays, frame.renderer, camera);
     ui->render();
 }

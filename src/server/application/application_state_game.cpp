@@ -4,6 +4,8 @@
 
 #include "audio/audio_environment_manager.h"
 #include "audio/sound_bank.h"
+#include "editor/character/character_editor_state.h"
+#include "editor/mission/mission_editor_state.h"
 #include "editor/vehicle/vehicle_editor_state.h"
 #include "foundation/clock.h"
 #include "foundation/math/random.h"
@@ -80,7 +82,9 @@ void c_application_state_game::enter(mm_platform& platform, c_application_data& 
     add(e_game_state::simulation, std::move(simulation_state));
     add(e_game_state::vehicle_editor,
         std::make_unique<c_game_state_vehicle_editor>(*render_deferred_resources, *render_resources));
+    add(e_game_state::character_editor, std::make_unique<c_game_state_character_editor>());
     add(e_game_state::spawning, std::move(spawning_state));
+    add(e_game_state::mission_editor, std::make_unique<c_game_state_mission_editor>(*render_deferred_resources));
     renderer->initialise(platform, application_data, *resource_manager, application_data.graphics);
     game_states->initialise(platform, *resource_manager, application_data, *scene, logic_to_game_queue);
     post_game_to_logic_set_audio_volumes(application_data);

@@ -108,7 +108,7 @@ struct mission_editor : mission_resources, live_world
     c_logic_to_game_queue logic_to_game;
     const c_game_state_context context = {platform, application_data, states, game_to_logic};
     c_render_resource_set render_resources;
-    c_game_state_mission_editor editor{deferred, render_resources};
+    c_game_state_mission_editor editor{deferred};
     mm_vec2 pointer;
 };
 using mission_editor_slow = mission_editor;
@@ -195,13 +195,20 @@ TEST_F(mission_editor_slow, draws_a_location_on_an_island)
     scene.ocean->start_session(random_state, nullptr);
     scene.sky_state->sample_keyframes(0.5f, {}, 0);
     scene.sky_state->update_sun_and_moon(0.5f);
-    editor.output = screen.target;
     enter();
     const auto picture = [&](const std::string& name)
     {
         tick(60);
-        editor.render(context, renderer);
-        screen.capture([&] { editor.render(context, renderer); }).save("mission_editor_" + name);
+        const auto create_resources = [&]
+        {
+            deferred.flush(manager);
+            while (manager.create_pending(files), manager.process_pending(files))
+                continue;
+        };
+        const auto draw = [&] {
+            editor.render(context, {renderer, render_resources, screen.target, 0, create_resources});
+        };
+        screen.capture(draw).save("mission_editor_" + name);
     };
     editor.document->addon.name = "Regatta";
     picture("overview");
