@@ -101,9 +101,9 @@ TEST_F(coupled_vehicles_slow, ship_that_was_moved_while_unloaded_lies_still_with
     test_addon addon(*scene.scripts);
     connect_addon(*this, addon);
     EXPECT_EQ(evaluate_on_server(*this, addon,
-                                     "server.setVehiclePos(" + std::to_string(id) + ", matrix.translation(" +
-                                         std::to_string(target.x) + ", " + std::to_string(target.y) + ", " +
-                                         std::to_string(target.z) + "))"),
+                                 "server.setVehiclePos(" + std::to_string(id) + ", matrix.translation(" +
+                                     std::to_string(target.x) + ", " + std::to_string(target.y) + ", " +
+                                     std::to_string(target.z) + "))"),
               "true");
     teleport_player(target);
     wait_for_vehicle(id);
