@@ -171,7 +171,7 @@ void c_application_state_game::tick(mm_platform& platform, c_application_data& a
             game_states->current->main_thread_update(context);
     }
     if (menus->ui)
-        menus->update_interface(get_time_ms());
+        menus->update_interface(static_cast<uint32_t>(get_time_ns() / 1000000));
     apply_logic_to_game_events(application_data);
     control_update_thread();
     switch_game_state(context);

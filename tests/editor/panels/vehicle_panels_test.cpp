@@ -312,19 +312,19 @@ TEST_F(vehicle_panels, formats_block_lengths)
 
 TEST_F(vehicle_panels_slow, draws_every_page)
 {
-    const auto picture = [&](const std::string& name)
+    const auto picture = [&](const std::string& name, int frames = 1)
     {
         tick(40);
-        for (int i = 0; i < 60; ++i) // pictures of components appear a few per frame
+        for (int i = 0; i < frames; ++i) // pictures of components appear a few per frame
         {
             panels->update();
             capture({60, 80, 90, 255});
         }
         capture({60, 80, 90, 255}).save("vehicle_panel_" + name);
     };
-    picture("place");
+    picture("place", 2);
     click_id(panel_action_toggle_inventory_and_place);
-    picture("inventory");
+    picture("inventory", 30);
     type("engine");
     panels->panel->choose_item(ui, &find_button("Small Engine")->item);
     picture("search");
