@@ -1,3 +1,5 @@
+#include "environment/ocean/ocean_surface_table.h"
+#include "environment/ocean/ocean_waves.h"
 #include "environment/ocean/scene_ocean.h"
 #include "foundation/io/archive.h"
 #include "foundation/math/geometry.h"
@@ -77,6 +79,21 @@ TEST(ocean, moves_no_faster_at_the_start_of_a_session_than_later)
         EXPECT_LT(vec3_length(world.velocity(10, 20)), 3.0f);
         world.run_to(tick);
     }
+}
+
+// The first surface has no predecessor to take velocities from.
+TEST(ocean, first_waves_stand_still_whatever_the_memory_held)
+{
+    alignas(c_ocean_waves) static uint8_t memory[sizeof(c_ocean_waves)];
+    std::fill(std::begin(memory), std::end(memory), uint8_t{0xFF}); // as floats, these bytes are NaN
+    uint32_t random_state = 1;
+    c_ocean_waves* const waves = new (memory) c_ocean_waves(random_state);
+    waves->rebuild_spectrum(1, {10, 0});
+    c_ocean_surface_table table;
+    waves->update(1, 1, table);
+    EXPECT_EQ(table.find(5, 7).velocity, mm_vec3());
+    EXPECT_NE(table.find(5, 7).height, 0);
+    std::destroy_at(waves);
 }
 
 TEST(ocean, is_level_without_a_session_and_survives_several)

@@ -72,7 +72,7 @@ private:
     std::unique_ptr<mm_fft_plan> transform_;
     complex_plane height_, move_x_, move_z_;
     complex_plane slope_x_, slope_z_;
-    displacement displacements_[2]; // At time_ and at the previous distinct time.
+    displacement displacements_[2] = {}; // At time_ and at the previous distinct time.
     uint32_t newest_ = 0;
     uint32_t known_times_ = 0; // up to 2
     float time_ = 0;
