@@ -91,8 +91,9 @@ TEST(ocean, first_waves_stand_still_whatever_the_memory_held)
     waves->rebuild_spectrum(1, {10, 0});
     c_ocean_surface_table table;
     waves->update(1, 1, table);
-    EXPECT_EQ(table.find(5, 7).velocity, mm_vec3());
-    EXPECT_NE(table.find(5, 7).height, 0);
+    const c_ocean_surface_table::nodes& nodes = table.get_nodes();
+    EXPECT_NE(nodes.surface[0].height, 0);
+    EXPECT_TRUE(std::ranges::all_of(nodes.surface, [](const auto& point) { return point.velocity == mm_vec3(); }));
     std::destroy_at(waves);
 }
 
