@@ -68,7 +68,7 @@ TEST_F(network_session, moves_the_messages_of_the_servers_own_player_in_memory)
     queue_fail_handshake(own.list_queue, 1);
     network.flush_server_queues();
     EXPECT_THAT(types_of(network.host_peer->incoming), ElementsAre(8, 6, 12));
-    EXPECT_EQ(own.get_events(), nullptr);
+    EXPECT_EQ(own.update_message, nullptr);
 
     queue_message_client_to_server_set_loaded(network.host_peer->list_queue);
     network.flush_client_queues();
