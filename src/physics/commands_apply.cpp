@@ -325,8 +325,13 @@ void mm_physics_scene::event_set_transform::apply(mm_physics_scene& physics)
     btRigidBody* body = body_of(object);
     if (!body || !is_finite_transform(transform))
         return;
-    body->setCenterOfMassTransform(to_bt_transform(transform));
-    if (object->mass == 0 || !body->isActive()) // Bullet refreshes the bounds of active bodies only
+    constexpr btScalar far_squared = 1; // square meters
+    const btTransform target = to_bt_transform(transform);
+    const bool has_moved_far = target.getOrigin().distance2(body->getWorldTransform().getOrigin()) > far_squared;
+    body->setCenterOfMassTransform(target);
+    if (has_moved_far) // Bullet would keep the old contacts for a while, and push the body back out of them
+        physics.bullet->world.refreshBroadphaseProxy(body);
+    else if (object->mass == 0 || !body->isActive()) // Bullet refreshes the bounds of active bodies only
         physics.bullet->world.updateSingleAabb(body);
 }
 

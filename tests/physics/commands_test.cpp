@@ -268,6 +268,21 @@ TEST_F(floating_boxes, joints_report_position_angle_and_load)
     EXPECT_EQ(loose->get_value(), 0);
 }
 
+TEST_F(floating_boxes, a_body_moved_straight_through_the_floor_stays_below_it)
+{
+    world.physics.create_box({0, 0, 0}, {60, 1, 10}, 0, 0, 0, false, false);
+    for (int i = 1; i <= 40; ++i) // Bullet looks for outdated pairs among a few at a time
+        world.physics.create_box({i * 1.2, 1.5, 0}, {0.5f, 0.5f, 0.5f}, 1, 0, 0, false, /*keep_awake*/ true);
+    auto* capsule = world.physics.create_capsule({0, 2, 0}, 0.2f, 1, 60, 0, 0, /*driven*/ false, /*keep_awake*/ true,
+                                                 /*axis*/ 2);
+    world.tick(60);
+    EXPECT_NEAR(position_of(capsule).y, 1.7, 0.1);
+    world.physics.set_transform(capsule, at(0, -8, 0));
+    world.physics.set_gravity(0, capsule);
+    world.tick(10);
+    EXPECT_NEAR(position_of(capsule).y, -8, 0.1);
+}
+
 TEST_F(floating_boxes, a_new_slider_reports_its_position_before_the_first_step)
 {
     const mm_physics_constraint* const slider =
