@@ -6,12 +6,14 @@
 #include "foundation/io/file_system.h"
 #include "foundation/log.h"
 #include "foundation/math/rigid_transform.h"
+#include "network/events/interface_events.h"
 #include "network/network_api.h"
 #include "scene/scene.h"
 #include "scene/streaming/first_spawn_fill.h"
 #include "scene/streaming/vehicle_sync.h"
 #include "scene/streaming/vehicle_warnings.h"
 #include "scripting/host/script_host.h"
+#include "serialisation/game_data.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_files.h"
@@ -196,6 +198,8 @@ void complete_vehicle_load(c_scene& scene, mm_file_system& files, mm_network_api
     warn_about_loaded_vehicle(network, record);
     for (mm_network_peer* const peer : network.joined_peers)
         announce_vehicle(entry, *peer);
+    network.send_to_remote_peers<c_server_to_client_event_set_currency>(scene.game_data->currency,
+                                                                        scene.game_data->research_points);
     entry.is_first_spawn = false; // players who join later must not treat it as a first spawn
 }
 
