@@ -7,7 +7,7 @@
 // "where", "players", "clock" (the network tick, the ticks since year 1 and the weather's tick) and "quit".
 // Vehicles: "spawn FILE X Y Z [COMPONENT COUNT]" (the last two are the parts list that the client claims), "reset ID",
 // "despawn ID", "vehicle ID" and "money". "type TEXT" enters a chat line through the keyboard.
-// Items: "drop ITEM X Y Z", which creates the item first, and "item ITEM".
+// Items: "drop ITEM X Y Z" and "take ITEM", which create the item first, "item ITEM" and "inventory".
 // A new player stays in the wardrobe until "dress". Outside it the logic runs on the update thread.
 // The screen: "screenshot FILE" draws a frame into a PNG file of 1600 x 900 pixels and prints "saved FILE". It needs
 // EGL, which nothing else loads. Input: "key NAME [down|up]", "text TEXT", "pointer X Y", "button lmb|rmb|mmb
@@ -317,6 +317,21 @@ bool act(const std::string& line, c_application_state_game& application, player_
     }
     else if (action == "drop" && application.scene->local_player)
         drop_item(words, *application.scene, network);
+    else if (action == "take")
+    {
+        constexpr int32_t slot = 3;
+        int32_t kind = 0;
+        words >> kind;
+        record_sender<c_client_to_server_request_sync_item_slot>()(network.requests, slot,
+                                                                   c_item_data{.item = c_item_data::e_item(kind)});
+    }
+    else if (action == "inventory" && application.scene->local_player)
+    {
+        std::string items;
+        for (const c_item_data& item : application.scene->local_player->inventory.slots)
+            items += item.item != c_item_data::inventory_none ? " " + std::to_string(item.item) : "";
+        std::printf("carries%s\n", items.c_str());
+    }
     else if (action == "item")
         print_item(words, *application.scene);
     else

@@ -3,6 +3,7 @@
 #include "network/messages/messages.h"
 #include "network/network_api.h"
 #include "platform/p2p/p2p_sessions.h"
+#include "serialisation/characters/item_data.h"
 #include "server/answers.h"
 #include "server/processes.h"
 #include "support/run_until.h"
@@ -164,19 +165,36 @@ TEST(players, come_back_with_the_second_try_after_a_crash)
     EXPECT_TRUE(is_near(*client, "where", "\nat ", 120, -450));
 }
 
-TEST(players, come_back_to_where_they_were)
+TEST(players, come_back_to_where_they_were_with_what_they_carried)
 {
     running_server server;
-    const player_account ada("Ada");
-    auto client = ada.enter(server, 1);
-    client->say("go 120 3 -450");
-    wait_for_move(*client);
-    client->signal(SIGKILL);
+    const player_account ada("Ada"), bob("Bob");
+    auto first = ada.enter(server, 1), second = bob.enter(server, 2);
+    first->say("go 120 3 -450");
+    first->say("take " + std::to_string(c_item_data::inventory_equipment_compass));
+    second->say("go -120 3 -450");
+    second->say("take " + std::to_string(c_item_data::inventory_equipment_dog_whistle));
+    ASSERT_TRUE(is_near(*first, "find Bob", "Bob is at ", -120, -450));
+    wait_for_move(*first);
+    first->signal(SIGKILL);
     EXPECT_EQ(server.stop(), 0);
 
     server.start();
-    client = ada.enter(server, 1);
-    EXPECT_TRUE(is_near(*client, "where", "\nat ", 120, -450));
+    second = bob.enter(server, 1);
+    first = ada.enter(server, 2);
+    const auto carries = [](running_program& client, int32_t wanted)
+    {
+        return answers(client, "inventory", "carries",
+                       [&](std::istringstream items)
+                       {
+                           int32_t item = 0;
+                           return items >> item && item == wanted;
+                       });
+    };
+    EXPECT_TRUE(is_near(*first, "where", "\nat ", 120, -450));
+    EXPECT_TRUE(carries(*first, c_item_data::inventory_equipment_compass));
+    EXPECT_TRUE(is_near(*second, "where", "\nat ", -120, -450));
+    EXPECT_TRUE(carries(*second, c_item_data::inventory_equipment_dog_whistle));
 }
 
 TEST(players, obey_administrators_only)
