@@ -1,22 +1,15 @@
-// A real client that acts through its look direction and keys alone.
 #include "audio/audio_environment_manager.h"
 #include "game/interaction/listener.h"
-#include "platform/input/input_action.h"
-#include "scene/events/game_to_logic_events.h"
-#include "scene/events/logic_to_game_events.h"
 #include "scene/objects/area_objects.h"
 #include "scene/sky_state.h"
 #include "serialisation/characters/item_definition.h"
 #include "serialisation/game_data.h"
-#include "server/characters/shared_world.h"
 #include "server/input/menu_controller.h"
-#include "support/vehicle_rig.h"
+#include "server/player/interaction_session.h"
 #include "tiles/definition/tile_definition.h"
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_streaming_manager.h"
 #include "ui/screens/map/mission_map.h"
-#include "vehicle/assembly/vehicle_files.h"
-#include "vehicle/assembly/vehicle_record_list.h"
 #include "vehicle/components/crew/button.h"
 #include "vehicle/components/crew/inventory.h"
 #include "vehicle/components/propulsion/doors/door_manual.h"
@@ -24,82 +17,6 @@
 
 namespace
 {
-// What the presentation does for a player: posts the camera and the keys, and keeps what the logic sends back.
-struct player_controls
-{
-    player_controls(simulated_session& played, simulated_machine& machine) : session(played), client(machine)
-    {
-        client.application.on_logic_to_game_event = [this](const c_event_logic_to_game& event)
-        {
-            if (const auto* const update = event.get_if<c_event_logic_to_game_update_interactable_tooltip>())
-                tooltip = update->data;
-            else if (const auto* const screen = event.get_if<c_event_logic_to_game_show_island_purchase_screen>())
-                offer = *screen;
-        };
-    }
-    ~player_controls() { client.application.on_logic_to_game_event = nullptr; }
-
-    template <class event> void post(event payload) { post_event(client.application.game_to_logic_queue, payload); }
-
-    // Returns the prompt.
-    std::string look_at(const mm_vec3d& point)
-    {
-        for (int correction = 0; correction < 2; ++correction) // turning moves the head
-        {
-            const mm_vec3d head = shared_world::own(client).get_head_position();
-            const mm_vec3 direction = vec3_init_from_vec3d(vec3d_normalized(point - head));
-            c_event_game_to_logic_set_camera_controller_status camera = {
-                .position = head, .yaw = std::atan2(direction.x, direction.z), .pitch = -std::asin(direction.y)};
-            mat3_rotation_z_to_direction(camera.rotation, direction.x, direction.y, direction.z);
-            post(camera);
-            session.run(8);
-        }
-        return tooltip.text.c_str();
-    }
-    void key(e_input_action action, bool is_down, uint32_t ticks)
-    {
-        post(c_event_game_to_logic_key_action{static_cast<int32_t>(action), is_down});
-        session.run(ticks);
-    }
-    void tap(e_input_action action)
-    {
-        key(action, true, 5);
-        key(action, false, 30);
-    }
-
-    static std::string label(e_input_action action)
-    {
-        return std::string("[") + get_input_action_table().actions[action].get_binding_text().c_str() + "]";
-    }
-
-    simulated_session& session;
-    simulated_machine& client;
-    const std::string keys = label(action_interact_right) + label(action_interact_left) + " ";
-    interactable_tooltip_data tooltip;
-    std::optional<c_event_logic_to_game_show_island_purchase_screen> offer;
-};
-
-struct interaction : shared_world
-{
-    // Puts a fixed vehicle 1.5 m in front of Ada.
-    void build(vehicle_design design)
-    {
-        id = server.vehicles->add_record(make_rigid_transform(origin + mm_vec3d{0, 0.75, 1.5}, {})).id;
-        ASSERT_TRUE(session.server.platform.file_system.write_user_text_file_bin(
-            get_vehicle_file_path(id), mm_string(design.make_static().to_xml())));
-        ASSERT_TRUE(session.run_until([&] { return scene_of(ada).local_vehicles->find_vehicle(id) != nullptr; }));
-        session.run(10);
-    }
-    template <class type = c_scene_vehicle_component_base> type& on_server(const mm_vec3i& voxel)
-    {
-        return get_component<type>(*server.local_vehicles->find_vehicle(id), voxel);
-    }
-    std::string look_at(const mm_vec3i& voxel) { return player.look_at(on_server(voxel).get_world_position()); }
-    c_scene_object_character& ada_on_server() { return copy_on(session.server, id_of(ada)); }
-
-    player_controls player{session, ada};
-    uint32_t id = 0;
-};
 using interaction_slow = interaction;
 } // namespace
 

@@ -1,0 +1,110 @@
+// The sea, the cold, radiation and falls, for a player whose own client computes their health.
+#include "environment/hazards/hazards.h"
+#include "game/characters/survival.h"
+#include "platform/input/input_action.h"
+#include "scene/events/game_to_logic_events.h"
+#include "serialisation/characters/item_definition.h"
+#include "server/characters/shared_world.h"
+
+namespace
+{
+struct hardship : shared_world
+{
+    void wear(c_item_data::e_item outfit)
+    {
+        ada.ask<c_client_to_server_request_sync_item_slot>(static_cast<int32_t>(c_character_inventory::outfit_slot),
+                                                           make_full_item(outfit));
+        session.run(10);
+        EXPECT_EQ(record.inventory.get_outfit_item().item, outfit);
+    }
+    // Puts Ada under a ceiling in the sea, against which she floats.
+    void submerge()
+    {
+        for (simulated_machine* const machine : machines)
+            scene_of(*machine).physics->create_box({origin.x, -5, origin.z}, {40, 1, 40}, 0, 0, 0, false, false);
+        teleport(ada, {origin.x, -8, origin.z});
+    }
+    bool has(e_debuff debuff) const { return (record.pseudo_debuffs & debuff) != 0; }
+
+    c_pseudo_object& record = *own(ada).record;
+};
+using hardship_slow = hardship;
+} // namespace
+
+TEST_F(hardship_slow, a_diver_breathes_under_water_and_drowns_without_the_tank)
+{
+    wear(c_item_data::inventory_outfit_scuba);
+    submerge();
+    session.run(300);
+    EXPECT_EQ(record.pseudo_oxygen, 100);
+    EXPECT_NEAR(record.inventory.get_outfit_item().oxygen, 100 - 100 / 300.0 * 5, 0.3);
+
+    wear(c_item_data::inventory_none);
+    ASSERT_TRUE(session.run_until([&] { return has(debuff_drowning); }, 660));
+    EXPECT_GT(record.pseudo_health, 99);
+    ASSERT_TRUE(session.run_until([&] { return copy_on(bob, record.id).is_ragdoll; }, 660));
+    EXPECT_TRUE(own(ada).is_death_screen);
+    EXPECT_EQ(server.dynamics->find_object(record.id)->pseudo_health, 0);
+}
+
+TEST_F(hardship, cold_water_drains_warmth_and_then_health)
+{
+    record.pseudo_temp = 0.05f;
+    teleport(ada, {origin.x + 100, 0, origin.z});
+    EXPECT_TRUE(own(ada).is_swimming());
+    ASSERT_TRUE(session.run_until([&] { return has(debuff_freezing); }, 120));
+    const float health = record.pseudo_health;
+    session.run(300);
+    EXPECT_NEAR(record.pseudo_health, health - 5, 0.2);
+    EXPECT_NEAR(server.dynamics->find_object(record.id)->pseudo_health, record.pseudo_health, 0.1);
+    EXPECT_TRUE(has(debuff_cold) && has(debuff_wet));
+}
+
+TEST_F(hardship, fallout_irradiates_and_a_hazmat_suit_protects)
+{
+    const auto measure = [&]
+    {
+        record.pseudo_radiation = 5;
+        session.run(60);
+        return record.pseudo_radiation - 5;
+    };
+    add_fallout(own(ada).get_position(), *scene_of(ada).env_data, 8);
+    const float exposed = measure();
+    EXPECT_GT(exposed, 5);
+    wear(c_item_data::inventory_outfit_hazmat);
+    EXPECT_NEAR(measure(), 0.05 * (exposed + 0.2) - 0.2, 0.05);
+
+    record.pseudo_radiation = 50;
+    const float health = record.pseudo_health;
+    session.run(60);
+    EXPECT_TRUE(has(debuff_irradiated));
+    EXPECT_NEAR(record.pseudo_health, health - 0.5, 0.05);
+}
+
+TEST_F(hardship_slow, a_parachute_opens_in_a_fall_and_lands_its_player_unharmed)
+{
+    const auto press = [&](e_input_action action)
+    {
+        post_event(ada.application.game_to_logic_queue,
+                   c_event_game_to_logic_key_action{static_cast<int32_t>(action), 1});
+        session.run(2);
+    };
+    wear(c_item_data::inventory_outfit_parachute);
+    while (record.inventory.active_item_index != c_character_inventory::outfit_slot)
+        press(action_equipment_cycle_next);
+    press(action_equipment_use);
+    EXPECT_FALSE(record.is_parachute_open) << "not on the ground";
+
+    teleport(ada, origin + mm_vec3d{0, 300, 0});
+    ASSERT_TRUE(session.run_until([&] { return own(ada).velocity.y < -21; }, 300));
+    press(action_equipment_use);
+    ASSERT_TRUE(session.run_until([&] { return copy_on(bob, record.id).record->is_parachute_open; }, 60));
+    session.run(300);
+    EXPECT_NEAR(own(ada).velocity.y, -10, 1);
+
+    ASSERT_TRUE(session.run_until([&] { return own(ada).is_grounded; }, 3000));
+    session.run(30);
+    EXPECT_EQ(record.pseudo_health, 100);
+    for (simulated_machine* const machine : machines)
+        EXPECT_FALSE(copy_on(*machine, record.id).record->is_parachute_open);
+}
