@@ -46,7 +46,7 @@ TEST(script_time_limit_slow, library_calls_end_within_a_tenth_of_a_second_of_the
         {long_strings, "string.char(table.unpack(t))", "too long"},
         {long_strings, "('b'):rep(2000):pack(table.unpack(t))", "too long"},
         {long_strings, "('%.1s'):rep(2000):format(table.unpack(t))", "too long"},
-        {"t = {} for i = 1, 1e5 do t[i] = 1e308 end", "('%99.99f'):rep(1e5):format(table.unpack(t))", "too many"},
+        {"t = {} for i = 1, 3000 do t[i] = 1e308 end", "('%99.99f'):rep(3000):format(table.unpack(t))", "too many"},
         {"s = ('\\1'):rep(4e6)", "('%q'):format(s)", "too long"},
         {"s = '[' .. ('a'):rep(8e6) .. ']?'",
          "(''):find(('.-'):rep(3) .. s .. 'b'); ('b'):rep(1e4):find('b*' .. s .. 'c')", "out of time"},
