@@ -1,8 +1,10 @@
 // Addons in the real server.
 #include <gmock/gmock.h>
 
+#include "editor/mission/addon_document.h"
 #include "server/processes.h"
 #include "support/addon_files.h"
+#include "support/process_state.h"
 
 using testing::HasSubstr;
 
@@ -119,4 +121,32 @@ TEST_F(addons, missing_at_one_start_lose_no_data)
     expect_diary(*join(), "wreck0 reef1 new again +Ada");
     EXPECT_EQ(server.stop(), 0);
     EXPECT_EQ(saved_zones(), zones);
+}
+
+TEST(edited_addon, is_placed_by_a_dedicated_server)
+{
+    using enum e_addon_component_type;
+    const player_account ada{"Ada"};
+    running_server server{"", R"(<playlists><path path="data/missions/regatta"/></playlists>)"};
+    server.stop();
+    std::filesystem::remove_all(server.folder.path + "/saves");
+    {
+        const scoped_process_state process{e_test_role::hosting_player, &server.folder};
+        mm_file_system files;
+        c_addon_document document(files);
+        document.clear();
+        document.location_id = document.add_location({.name = "Bay", .is_env_mod = true}).id;
+        ASSERT_TRUE(document.add_component(zone, {}));
+        ASSERT_TRUE(document.set_vehicle(*document.add_component(vehicle, {20, 0, 0}), "data/vehicles/boat.xml",
+                                         mm_file_root::rom));
+        document.addon.script_source =
+            "kinds = \"\"\n"
+            "function onSpawnAddonComponent(id, name, kind) kinds = kinds .. kind .. \";\" end\n"
+            "function onCustomCommand() server.announce(\"Log\", kinds) end\n";
+        ASSERT_TRUE(document.save("regatta"));
+    }
+    server.start();
+    const auto player = ada.enter(server, 1);
+    player->say("say ?kinds");
+    EXPECT_TRUE(player->prints("chat Log: zone;vehicle;")) << player->output();
 }

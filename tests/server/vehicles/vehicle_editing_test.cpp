@@ -1,4 +1,10 @@
 // A joined player who edits vehicles at an island's workbench, from the request to the vehicle in the water.
+#include "editor/microcontroller/design_view.h"
+#include "editor/microcontroller/editor_panel.h"
+#include "editor/microcontroller/microprocessor_editor.h"
+#include "editor/panels/component_chooser.h"
+#include "editor/panels/vehicle/vehicle_editor_panel.h"
+#include "editor/panels/vehicle/vehicle_editor_panels.h"
 #include "editor/vehicle/vehicle_editor.h"
 #include "editor/vehicle/vehicle_editor_state.h"
 #include "foundation/math/rigid_transform.h"
@@ -163,4 +169,89 @@ TEST_F(hosted_editing_slow, opens_the_workbench_and_spawns_from_it)
     const auto is_spawned = [&](const auto& record) { return record->edit_grid_id == workbench->id; };
     EXPECT_TRUE(tick_until([&] { return std::ranges::any_of(scene.vehicles->records, is_spawned); }));
     EXPECT_EQ(application.get_game_state(), e_game_state::simulation);
+}
+
+TEST_F(vehicle_editing_slow, a_microcontroller_made_with_the_mouse_runs_on_the_server)
+{
+    money() = seen.game_data->currency = 100000;
+    open_wide_screen(ada.platform);
+    open_workbench();
+    mm_ui& ui = *state.ui;
+    const auto settle = [&] // pages fade by the real clock
+    {
+        for (int i = 0; i < 45; ++i)
+            ui.update(ui.context);
+        session.run(2);
+    };
+    const auto click_on = [&](const mm_ui_element& element) { click(get_pointer_over(ui, element)); };
+    const auto click_action = [&](uint32_t action)
+    {
+        settle();
+        for (const c_ui_element_button* const button : find_visible<c_ui_element_button>(ui))
+            if (button->click_action == action)
+                return click_on(*button);
+        ADD_FAILURE() << "No control for action " << action;
+    };
+    const auto type = [&](const char* text)
+    {
+        for (; *text; ++text)
+            ada.application.on_char_input(static_cast<uint8_t>(*text));
+        settle();
+    };
+
+    // An output that a NOT gate without an input feeds
+    c_microprocessor_editor& designer = *state.microcontroller;
+    click_action(static_cast<uint32_t>(e_editor_action::open_microcontroller_editor));
+    click_action(mc_action_add_node);
+    designer.panel->design_view->nodes.at(0).mode->set_value(ui.context, e_logic_node_mode::output);
+    ui.context.actions.push_back(mc_action_node_mode);
+    click_action(mc_action_show_logic);
+    tap(key_tab);
+    type("not");
+    for (const c_ui_component_chooser::component_button* const button : designer.panel->chooser->buttons)
+        if (button->is_visible && button->item.get_name() == "NOT")
+            click_on(*button);
+    tap(key_tab);
+    click(designer.graph_to_screen({-1.9f, 0.1f}));
+    ASSERT_EQ(designer.definition.group.components.size(), 1u);
+    const auto get_node = [&](uint32_t id, bool is_input)
+    {
+        for (const c_graph_node& node : get_graph_nodes(*designer.definition.find_component(id)))
+            if (node.is_input == is_input)
+                return designer.graph_to_screen(node.position);
+        throw std::runtime_error("the component has no such node");
+    };
+    const uint32_t gate = designer.definition.group.components[0]->id;
+    const mm_vec2 from = get_node(gate, false), to = get_node(designer.definition.nodes.at(0)->component_id, true);
+    ada.application.on_mouse_move({from}, {}, 0);
+    session.run(2);
+    ada.application.on_mouse_button({from}, 0, 1);
+    ada.application.on_mouse_move({to}, to - from, 0);
+    session.run(2);
+    ada.application.on_mouse_button({to}, 0, 0);
+    click_action(mc_action_show_save);
+    click_action(mc_action_show_save_as);
+    type("relay");
+    click_action(mc_action_save_as);
+    click_action(mc_action_leave);
+
+    // Placed on the block in the middle of the screen
+    tap(key_tab);
+    type("microcontroller");
+    for (const c_ui_component_chooser::component_button* const button : state.panels->panel->chooser->buttons)
+        if (button->is_visible && button->item.microcontroller)
+            click_on(*button);
+    tap(key_tab);
+    settle();
+    click({});
+    ASSERT_EQ(editing::list_components(*state.editor->document.vehicle).size(), 2u);
+    act(e_editor_action::spawn);
+    ASSERT_TRUE(session.run_until([&] { return find_spawned() != nullptr; }, 600));
+    const uint32_t id = find_spawned()->id;
+    const auto is_on = [&]
+    {
+        const c_scene_vehicle* const vehicle = server.local_vehicles->find_vehicle(id);
+        return vehicle && vehicle_rig::get_output<bool>(*vehicle, {0, 1, 0});
+    };
+    EXPECT_TRUE(session.run_until(is_on, 1000));
 }
