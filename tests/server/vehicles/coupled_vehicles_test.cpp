@@ -2,6 +2,7 @@
 #include "server/addons/script_session.h"
 #include "server/world/world_session.h"
 #include "vehicle/components/propulsion/couplings/connector.h"
+#include "vehicle/components/propulsion/joints/winch.h"
 #include "vehicle/propulsion/propulsion_rig.h"
 
 namespace
@@ -83,18 +84,16 @@ TEST_F(coupled_vehicles_slow, ship_that_was_moved_while_unloaded_lies_still_with
         .add("winch_b", {0, 14, 10})
         .turn(turned::z_down);
     const uint32_t id = add_vehicle_file(design.to_xml().c_str(), sea + mm_vec3d{0, -0.5, 0});
-    const auto get_cable_length = [&]
-    {
-        const c_scene_vehicle& ship = *find_vehicle(scene, id);
-        return vec3d_distance(get_component(ship, {0, 16, 10}).get_world_position(), place_of(ship, 1));
+    const auto get_cable_length = [&] {
+        return get_component<c_scene_vehicle_component_winch>(*find_vehicle(scene, id), {0, 16, 10}).cable_position;
     };
     vehicle_rig::set_input(*find_vehicle(scene, id), {-1, 16, 10}, true);
     run(60);
     vehicle_rig::set_input(*find_vehicle(scene, id), {-1, 16, 10}, false);
     run(300);
     const mm_vec3d target = place_of(*find_vehicle(scene, id)) + mm_vec3d{5000, 0, 0};
-    const double length = get_cable_length();
-    EXPECT_NEAR(length, 1.7, 0.3);
+    const float length = get_cable_length();
+    EXPECT_GT(length, 1);
 
     teleport_player(sea + mm_vec3d{20000, 0, 0});
     ASSERT_TRUE(run_until([&] { return !find_vehicle(scene, id); }, 100000));
@@ -113,7 +112,8 @@ TEST_F(coupled_vehicles_slow, ship_that_was_moved_while_unloaded_lies_still_with
         ASSERT_LT(std::hypot(velocity.x, velocity.z), 1) << i; // it may heave in the swell
     }
     EXPECT_LT(vec3d_distance(place_of(*find_vehicle(scene, id)), target), 10);
-    EXPECT_NEAR(get_cable_length(), length, 0.25); // the hook swings
+    EXPECT_NEAR(get_cable_length(), length, 0.05);
+    EXPECT_LT(vec3d_distance(place_of(*find_vehicle(scene, id)), place_of(*find_vehicle(scene, id), 1)), 8);
     EXPECT_LT(vec3d_distance(place_of(*find_vehicle(seen(), id), 1), place_of(*find_vehicle(scene, id), 1)), 1.5);
 }
 
