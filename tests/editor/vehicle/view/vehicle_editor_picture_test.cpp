@@ -1,6 +1,7 @@
 #include "editor/vehicle/vehicle_editor.h"
 #include "editor/vehicle/vehicle_editor_state.h"
 #include "editor/vehicle/view/vehicle_editor_view.h"
+#include "network/network_api.h"
 #include "platform/application_data.h"
 #include "platform/input/pointer_event.h"
 #include "platform/text/localization.h"
@@ -92,7 +93,7 @@ struct vehicle_editor_picture_slow : testing::Test
     const scoped_process_state process{e_test_role::hosting_player, &folder};
     mm_platform platform;
     uint64_t connect_target = 0;
-    c_application_data application_data{nullptr, connect_target, nullptr};
+    c_application_data application_data{std::make_shared<mm_network_api>(), connect_target, nullptr};
     mm_resource_manager manager;
     c_resource_manager_deferred deferred, state_resources;
     c_render_resource_set render_resources;
