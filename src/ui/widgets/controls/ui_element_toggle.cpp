@@ -80,6 +80,8 @@ void c_ui_element_point_button_toggle::set_visible(mm_ui_draw_context& ui, uint8
 
 void c_ui_element_point_button_toggle::on_click(mm_ui_draw_context& ui)
 {
+    if (callback)
+        callback(ui);
     if (click_action == 0)
         return;
     if (group)
