@@ -22,9 +22,12 @@
 #include "tiles/definition/tile_definition.h"
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_streaming_manager.h"
+#include "ui/widgets/controls/ui_element_toggle.h"
+#include "ui/widgets/panels/ui_color_picker.h"
 #include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 
+#include <filesystem>
 #include <gmock/gmock.h>
 
 namespace
@@ -68,6 +71,88 @@ struct vehicle_editing_slow : testing::Test
         session.run(10);
     }
 
+    // ---- The mouse and the keyboard ----
+
+    void move_pointer(mm_vec2 point, mm_vec2 moved = {})
+    {
+        ada.application.on_mouse_move({point}, moved, 0);
+        session.run(2);
+    }
+    void press(int32_t button, bool is_down)
+    {
+        ada.application.on_mouse_button({pointer}, button, is_down);
+        session.run(1);
+    }
+    // Turns the editor's camera with the right button. A negative pitch looks up from below.
+    void look(float yaw, float pitch)
+    {
+        const c_editor_camera::pose& pose = state.editor->camera.target;
+        press(1, true);
+        move_pointer({}, {(yaw - pose.yaw) / 2.5f, (pitch - pose.pitch) / 2.5f});
+        press(1, false);
+        session.run(60);
+    }
+    void point_at(const mm_vec3i& voxel, const mm_vec3i& side = {})
+    {
+        const mm_vec3d offset = editing::to_meters(side) * 0.49;
+        const mm_vec2 at = state.editor->camera.camera.project_to_screen(state.editor->document.vehicle->transform *
+                                                                         (editing::to_meters(voxel) + offset));
+        pointer = {at.x, -at.y};
+        move_pointer(pointer, {0.01f, 0});
+    }
+    void click(const mm_vec3i& voxel, const mm_vec3i& side)
+    {
+        point_at(voxel, side);
+        press(0, true), press(0, false);
+    }
+    void drag(const mm_vec3i& from, const mm_vec3i& from_side, const mm_vec3i& to, const mm_vec3i& to_side)
+    {
+        point_at(from, from_side);
+        press(0, true);
+        point_at(to, to_side);
+        press(0, false);
+    }
+    void click_control(uint32_t action)
+    {
+        session.run(45); // pages fade
+        for (const c_ui_element_button* const button : find_visible<c_ui_element_button>(*state.ui))
+            if (button->click_action == action)
+                return click_element(*button);
+        ADD_FAILURE() << "No control for action " << action;
+    }
+    void click_control(e_editor_action action) { click_control(static_cast<uint32_t>(action)); }
+    void type(std::string_view text)
+    {
+        for (const char character : text)
+            ada.application.on_char_input(static_cast<uint8_t>(character));
+        session.run(2);
+    }
+    void click_element(const mm_ui_element& element)
+    {
+        pointer = get_pointer_over(*state.ui, element);
+        move_pointer(pointer);
+        press(0, true), press(0, false);
+        session.run(3);
+    }
+    void choose_part(std::string_view name)
+    {
+        using item_button = c_ui_component_chooser::component_button;
+        tap(key_tab);
+        type(name);
+        session.run(45);
+        const std::vector<item_button*> found = find_visible<item_button>(*state.ui);
+        const auto wanted =
+            std::ranges::find_if(found, [&](const item_button* button) { return button->item.get_name() == name; });
+        ASSERT_NE(wanted, found.end()) << name;
+        click_element(**wanted);
+        tap(key_tab);
+        session.run(45);
+    }
+    // Drags a link between two nodes of a type.
+    void link(const mm_vec3i& from, const mm_vec3i& to) { drag(from, {}, to, {}); }
+    size_t count_parts() const { return editing::list_components(*state.editor->document.vehicle).size(); }
+
+    mm_vec2 pointer;
     void tap(int32_t key)
     {
         for (const int32_t action : {1, 0})
@@ -122,6 +207,109 @@ TEST_F(vehicle_editing_slow, returns_a_vehicle_with_one_more_block_and_charges_f
     ASSERT_TRUE(
         session.server.platform.file_system.read_user_text_file_bin(get_vehicle_file_path(find_spawned()->id), text));
     EXPECT_THAT(text.c_str(), testing::HasSubstr("<vp y=\"1\"/>"));
+}
+
+TEST_F(vehicle_editing_slow, builds_saves_sails_and_returns_a_boat_by_mouse_and_keys)
+{
+    constexpr mm_vec3i up = {0, 1, 0}, down = {0, -1, 0}, astern = {0, 0, -1}, ahead = {0, 0, 1};
+    constexpr mm_vec3i battery = {0, 4, 7}, seat = {0, 4, 4}, motor = {0, -1, 3}, throttle_axis = {-1, 0, -1};
+    constexpr int32_t key_digit_1 = 13, key_s = 40, key_left_control = 97;
+    session.server.settings.mode.infinite_batteries = true;
+    money() = 100000;
+    const int32_t before = money();
+    open_workbench();
+    tap(key_digit_1);
+
+    // A closed hull. The symmetry plane completes the port side.
+    click_control(37);
+    click_control(39);
+    click_control(37);
+    look(3 * pi / 4, 1.3f);
+    drag({}, ahead, {-2, 0, 8}, {});
+    EXPECT_EQ(count_parts(), 41u);
+    for (const int32_t y : {0, 1})
+    {
+        drag({0, y, 1}, up, {-1, y, 1}, up);
+        drag({0, y, 8}, up, {-1, y, 8}, up);
+        drag({-2, y, 1}, up, {-2, y, 8}, up);
+    }
+    EXPECT_EQ(count_parts(), 41u + 2 * 22);
+    drag({0, 2, 8}, up, {-2, 2, 1}, up);
+    EXPECT_EQ(count_parts(), 41u + 2 * 22 + 40);
+
+    choose_part("Pilot Seat");
+    click({0, 3, 4}, up);
+    choose_part("Small Battery");
+    click({0, 3, 7}, up);
+    choose_part("Small Electric Motor");
+    look(pi / 4, -pi / 4);
+    click({0, 0, 3}, down);
+    choose_part("Propeller");
+    click(motor, astern);
+    EXPECT_EQ(count_parts(), 129u);
+
+    click_control(32);
+    std::vector<c_ui_element_point_button_toggle*> link_types =
+        find_visible<c_ui_element_point_button_toggle>(*state.ui);
+    std::erase_if(link_types, [](const auto* toggle) { return !toggle->callback; });
+    ASSERT_GT(link_types.size(), 2u);
+    click_element(*link_types[2]); // shows the electric nodes
+    link(battery, motor);
+    link(seat + throttle_axis, motor);
+    click_control(32);
+    EXPECT_EQ(state.editor->document.vehicle->logic_node_links.size(), 2u);
+
+    click_control(34); // the paint tool
+    click_control(50);
+    session.run(45);
+    click_element(*find_visible<c_ui_color_picker::paint_button>(*state.ui).at(3)->toggle);
+    click_control(50);
+    const mm_color8 color = state.editor->paint.colour;
+    click({0, 0, 6}, down);
+    EXPECT_NE(color, (mm_color8{255, 255, 255, 255}));
+    size_t painted = 0;
+    for (const c_editor_component* const part : editing::list_components(*state.editor->document.vehicle))
+        painted += std::ranges::count(part->surface_colors, color);
+    EXPECT_EQ(painted, 1u);
+
+    ada.application.on_key(key_left_control, 1);
+    tap(key_s);
+    ada.application.on_key(key_left_control, 0);
+    click_control(e_editor_action::open_save_name);
+    type("boat");
+    click_control(e_editor_action::save_as);
+    EXPECT_TRUE(std::filesystem::exists(session.server.folder.path + "/data/vehicles/boat.xml"));
+
+    click_control(e_editor_action::spawn_if_clear);
+    ASSERT_TRUE(session.run_until([&] { return find_spawned() != nullptr; }, 600));
+    EXPECT_LT(money(), before - 129 * 2);
+    const uint32_t boat = find_spawned()->id;
+    ASSERT_TRUE(session.run_until(
+        [&] { return server.local_vehicles->find_vehicle(boat) && seen.local_vehicles->find_vehicle(boat); }));
+    const auto get_distance = [&]
+    {
+        const mm_vec3d place = server.vehicles->find_record(boat)->get_position();
+        return std::abs(place.y) < 2 ? place.z - get_workbench().get_position().z : 0;
+    };
+    session.run(300);
+
+    const double start = get_distance();
+    const int32_t forward = get_input_action_table().actions[action_up].key;
+    ada.ask<c_client_to_server_request_attach_character_to_seat>(shared_world::id_of(ada),
+                                                                 c_component_address{boat, 0, seat});
+    session.run(60);
+    ada.application.on_key(forward, 1);
+    EXPECT_TRUE(session.run_until([&] { return get_distance() > start + 10; }, 3000))
+        << start << " to " << get_distance();
+    ada.application.on_key(forward, 0);
+    ada.ask<c_client_to_server_request_detach_character_from_seat>(shared_world::id_of(ada));
+    session.run(60);
+
+    ada.ask<c_client_to_server_request_edit_vehicle>(boat);
+    ASSERT_TRUE(session.run_until([&] { return get_state() == e_game_state::vehicle_editor; }, 600));
+    session.run(10);
+    EXPECT_EQ(count_parts(), 129u);
+    EXPECT_EQ(money(), before);
 }
 
 namespace
