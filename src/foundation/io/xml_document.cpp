@@ -7,9 +7,37 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
+#include <vector>
 
 struct mm_xml_document::tree : rapidxml::xml_document<char>
 {
+    void clear()
+    {
+        spare_elements.clear();
+        std::ranges::fill(names, nullptr);
+        xml_document::clear();
+    }
+
+    const char* copy_text(std::string_view text)
+    {
+        char* const copy = allocate_string(nullptr, text.size() + 1);
+        copy[text.copy(copy, text.size())] = 0;
+        return copy;
+    }
+
+    // Finds an earlier copy by the name's address, which is that of a literal in most cases, and checks its text.
+    const char* copy_name(std::string_view name)
+    {
+        const uintptr_t address = reinterpret_cast<uintptr_t>(name.data());
+        const char*& copy = names[(address ^ address >> 6) % std::size(names)];
+        if (!copy || copy != name)
+            copy = copy_text(name);
+        return copy;
+    }
+
+    // The pool never frees anything, so a written tree reuses its names and the elements that were removed as empty.
+    std::vector<mm_xml_node*> spare_elements;
+    const char* names[64] = {};
 };
 
 mm_xml_document::mm_xml_document(bool writing) : document(std::make_unique<tree>()), writing(writing)
@@ -283,18 +311,19 @@ const char* mm_xml_document::get_name(const mm_xml_node* node)
 
 const char* mm_xml_document::copy_text(std::string_view text)
 {
-    char* const copy = document->allocate_string(nullptr, text.size() + 1);
-    copy[text.copy(copy, text.size())] = 0;
-    return copy;
+    return document->copy_text(text);
 }
 
 mm_xml_node* mm_xml_document::append_child(mm_xml_node* node, const char* name)
 {
     if (!node)
         return nullptr;
+    std::vector<mm_xml_node*>& spare = document->spare_elements;
+    mm_xml_node* const child = spare.empty() ? document->allocate_node(rapidxml::node_element) : spare.back();
+    if (!spare.empty())
+        spare.pop_back();
     const std::string_view text = name;
-    mm_xml_node* const child = document->allocate_node(rapidxml::node_element);
-    child->name(copy_text(text), text.size());
+    child->name(document->copy_name(text), text.size());
     node->append_node(child);
     return child;
 }
@@ -302,7 +331,11 @@ mm_xml_node* mm_xml_document::append_child(mm_xml_node* node, const char* name)
 void mm_xml_document::remove_if_empty(mm_xml_node* child)
 {
     if (child && child->parent() && !child->first_node() && !child->first_attribute() && child->value_size() == 0)
+    {
+        tree* const owner = static_cast<tree*>(child->document());
         child->parent()->remove_node(child);
+        owner->spare_elements.push_back(child);
+    }
 }
 
 mm_xml_node* mm_xml_document::child_node(mm_xml_node* node, const char* name)
@@ -315,7 +348,7 @@ void mm_xml_document::append_attribute(mm_xml_node* node, std::string_view name,
     if (!node)
         return;
     rapidxml::xml_attribute<char>* const attribute = document->allocate_attribute();
-    attribute->name(copy_text(name), name.size());
+    attribute->name(document->copy_name(name), name.size());
     attribute->value(copy_text(text), text.size());
     node->append_attribute(attribute);
 }
