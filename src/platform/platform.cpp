@@ -1,8 +1,13 @@
 #include "platform/platform.h"
 
 #include "platform/http_task.h"
+#include "platform/machine/memory.h"
 
-mm_platform::mm_platform() : http_thread("http") {}
+mm_platform::mm_platform() : http_thread("http")
+{
+    keep_freed_memory();
+}
+
 mm_platform::~mm_platform() = default;
 
 void mm_platform::abandon(std::unique_ptr<mm_http_manager_task> task)
