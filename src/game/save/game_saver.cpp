@@ -112,9 +112,8 @@ void c_game_saver::start_with_early_snapshots(mm_file_system& files, const mm_st
     if (save_task->answers_players)
         save_task->named_save = get_save_name(scene.requested_save_name);
 
-    mm_archive archive(e_archive_format::xml, true);
-    archive.serialize("scene", scene);
-    archive.get_output_text(save_task->scene_xml, true);
+    save_task->scene_xml = std::make_unique<mm_archive>(e_archive_format::xml, true);
+    save_task->scene_xml->serialize("scene", scene);
     scene.trees->write_tree_states(save_task->tree_state);
     for (const c_pseudo_data_tile* tile : scene.tiles->tiles)
     {
@@ -224,7 +223,7 @@ bool c_game_saver::take_early_snapshots()
         early_snapshots[entry->vehicle_id] = take_vehicle_snapshot(scene, *entry->vehicle);
         entry->vehicle->for_each_dynamic_component([&](const auto&) { ++count; });
     }
-    return count < components_per_tick;
+    return count == 0; // starting the save is enough work for one tick
 }
 
 void c_game_saver::drop_outdated_snapshots()

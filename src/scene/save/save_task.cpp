@@ -2,6 +2,7 @@
 
 #include <ctime>
 
+#include "foundation/io/archive.h"
 #include "foundation/io/file_system.h"
 #include "foundation/io/md5.h"
 #include "foundation/log.h"
@@ -11,6 +12,13 @@
 #include "tiles/streaming/tile_tasks.h"
 #include "vehicle/assembly/vehicle_snapshot.h"
 
+c_game_save_thread_task::c_game_save_thread_task(mm_file_system& files) : file_system(files) {}
+
+c_game_save_thread_task::~c_game_save_thread_task()
+{
+    wait_until_unused();
+}
+
 void c_game_save_thread_task::run()
 {
     failed_save = save_name;
@@ -18,7 +26,8 @@ void c_game_save_thread_task::run()
     succeeded = write_working_folder() && write_previous_digest() && (resumed_save.empty() || copy_to(resumed_save)) &&
                 (save_name == resumed_save || copy_to(save_name)) &&
                 (named_save.empty() || named_save == save_name || named_save == resumed_save || copy_to(named_save));
-    vehicles.clear(); // freeing their XML trees would stall the logic thread
+    vehicles.clear(); // freeing the XML trees would stall the logic thread
+    scene_xml.reset();
 }
 
 bool c_game_save_thread_task::copy_to(const mm_string& name)
@@ -63,8 +72,10 @@ bool c_game_save_thread_task::write_working_folder()
         let_tile_tasks_pass();
         return vehicle->write_files(file_system);
     };
+    mm_string scene_text;
+    scene_xml->get_output_text(scene_text, true);
     return std::ranges::all_of(vehicles, write_vehicle) && std::all_of(script_data.begin(), script_data.end(), write) &&
-           file_system.write_user_text_file(working_folder::scene_file, scene_xml) &&
+           file_system.write_user_text_file(working_folder::scene_file, scene_text) &&
            file_system.write_user_file(working_folder::tree_state_file, tree_state) &&
            file_system.write_user_file(working_folder::oil_spill_state_file, oil_spill_state);
 }

@@ -9,18 +9,19 @@
 #include <vector>
 
 class c_vehicle_snapshot;
+class mm_archive;
 class mm_file_system;
 class mm_task_thread;
 
 class c_game_save_thread_task final : public mm_thread_task
 {
 public:
-    explicit c_game_save_thread_task(mm_file_system& files) : file_system(files) {}
-    ~c_game_save_thread_task() override { wait_until_unused(); }
+    explicit c_game_save_thread_task(mm_file_system& files);
+    ~c_game_save_thread_task() override;
 
     void run() override;
 
-    mm_string scene_xml;
+    std::unique_ptr<mm_archive> scene_xml; // printed by the task
     mm_buffer tree_state;
     mm_buffer oil_spill_state;
     struct text_file
