@@ -200,6 +200,9 @@ void complete_vehicle_load(c_scene& scene, mm_file_system& files, mm_network_api
         announce_vehicle(entry, *peer);
     network.send_to_remote_peers<c_server_to_client_event_set_currency>(scene.game_data->currency,
                                                                         scene.game_data->research_points);
+    entry.sent_design->tick = network.network_tick;
+    if (entry.vehicle->is_burning()) // the design that was printed while loading has no fire
+        entry.sent_design->compressed.free();
     entry.is_first_spawn = false; // players who join later must not treat it as a first spawn
 }
 

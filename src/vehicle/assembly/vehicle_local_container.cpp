@@ -41,6 +41,9 @@ public:
         if (vehicle.load_failed || !is_server)
             return;
         vehicle.plain_text = std::make_shared<const c_vehicle_plain_text>(vehicle);
+        if (vehicle.can_be_stored()) // the players who are already there request it as soon as the vehicle is ready
+            entry.sent_design->compressed =
+                c_vehicle_snapshot(vehicle, 1 << c_vehicle_serialize_context::design).get_compressed_design();
         if (state_file.empty())
             return;
         entry.saved_state = std::make_unique<mm_archive>(e_archive_format::xml, false);
