@@ -1,8 +1,11 @@
 // Players and their vehicles, with real processes.
+#include <csignal>
+#include <filesystem>
 #include <fstream>
 
 #include "server/answers.h"
 #include "server/vehicle_texts.h"
+#include "support/addon_files.h"
 
 namespace
 {
@@ -97,4 +100,55 @@ TEST_F(vehicle_players, get_nothing_by_cheating)
     buyer->say("spawn " + raft + " 0 20 0");
     ASSERT_NE(wait_for_raft(*stranger), "");
     EXPECT_TRUE(has_money(*stranger, 76));
+}
+
+TEST(burning_hull, burns_on_after_the_server_was_killed)
+{
+    // The addon spawns the hull in a new world. "?cells" raises the number of burning cells as an error, which the
+    // players see in the chat.
+    constexpr const char* arsonist = R"lua(
+        function onCreate(is_new)
+            if is_new then g_savedata = {hull = server.spawnVehicle(matrix.translation(490, 30, 490), "hull")} end
+        end
+        function onCustomCommand()
+            matrix.invert({server.getVehicleFireCount(g_savedata.hull) .. " cells burn"})
+        end
+    )lua";
+    std::string hull = vehicle_text({row_of_blocks(40)});
+    hull.insert(hull.find("<bodies>") - 1, " is_static=\"true\"");
+    std::string fires = "<outer_compartment_fires count=\"3\">";
+    for (int x = 10; x < 13; ++x)
+        fires += "<active_fire" + std::to_string(x) + "><nodes><f type=\"2\" active=\"true\"/></nodes><pos x=\"" +
+                 std::to_string(x) + "\"/></active_fire" + std::to_string(x) + ">";
+    hull.insert(hull.find("</body>"), fires + "</outer_compartment_fires>");
+
+    const player_account ada("Ada");
+    running_server server("", R"(<playlists><path path="data/missions/arsonist"/></playlists>)" +
+                                  id_list("admins", ada.id));
+    server.stop();
+    std::filesystem::remove_all(server.folder.path + "/saves");
+    write_addon(server.folder.path, "arsonist", arsonist);
+    std::filesystem::create_directories(server.folder.path + "/data/vehicles");
+    std::ofstream(server.folder.path + "/data/vehicles/hull.xml") << hull;
+    server.start();
+
+    const auto count_cells = [](running_program& player, int at_least)
+    {
+        int count = 0;
+        EXPECT_TRUE(answers(player, "say ?cells", "chat data/missions/arsonist:  bad value in matrix: ",
+                            [&](std::istringstream answer) { return answer >> count && count >= at_least; }))
+            << player.output();
+        return count;
+    };
+    auto player = ada.enter(server, 1);
+    const int burning = count_cells(*player, 3);
+    player->say("say ?save");
+    ASSERT_TRUE(player->prints("Saving Game.."));
+    server.program->signal(SIGKILL);
+    server.program->wait();
+
+    server.start();
+    player = ada.enter(server, 1);
+    EXPECT_LT(count_cells(*player, burning), 40) << "it has not burned all over";
+    EXPECT_EQ(server.stop(), 0);
 }

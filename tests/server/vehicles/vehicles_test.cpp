@@ -8,6 +8,7 @@
 #include "serialisation/vehicle_serialize_context.h"
 #include "server/vehicles/vehicle_session.h"
 #include "support/near.h"
+#include "vehicle/components/machinery/plants/machinery_groups.h"
 #include "vehicle/framework/definition/component_definition.h"
 
 using testing::ElementsAre;
@@ -276,7 +277,7 @@ TEST_F(vehicles, a_player_gets_four_answers_per_update)
     update_world(2);
     for (uint32_t id = 1; id <= 6; ++id)
         ask<c_client_to_server_request_get_vehicle_data>(ada, id);
-    answer_requests();
+    answer_vehicle_requests(scene, files, network);
     EXPECT_EQ(ada.single_queue.size(), 4u);
     answer_vehicle_requests(scene, files, network);
     EXPECT_EQ(ada.single_queue.size(), 6u);
@@ -475,6 +476,28 @@ TEST_F(vehicles_slow, hostile_files_do_not_keep_a_raft_from_spawning)
         update_world(1);
         ada.get_events()->clear();
     }
+}
+
+TEST_F(vehicles_slow, coupled_engine_parts_without_number_do_not_keep_a_raft_from_spawning)
+{
+    const auto get_part = [](const char* name, int x, int y, int z)
+    {
+        return "<c d='" + std::string(name) + "'><o r='1,0,0,0,1,0,0,0,1'><vp x='" + std::to_string(x) + "' y='" +
+               std::to_string(y) + "' z='" + std::to_string(z) + "'/></o></c>";
+    };
+    std::string parts = get_part("engine_cylinder", -1, 0, 0);
+    for (int i = 0; i < 261'000; ++i)
+        parts += get_part("engine_manifold", i % 250, i / 62'500, i / 250 % 250);
+    rules.unlock_all_components = rules.infinite_money = true;
+    spawn(vehicle_text({parts}));
+    ASSERT_EQ(scene.vehicles->records.size(), 1u);
+    spawn(vehicle_text({row_of_blocks(4)}), {300, 5, 0});
+    update_world(63);
+    const c_scene_vehicle* const engine = scene.local_vehicles->find_vehicle(1);
+    ASSERT_TRUE(engine);
+    ASSERT_EQ(engine->manifold_islands.size(), 1u);
+    EXPECT_EQ(engine->manifold_islands[0]->member_count, 261'001u);
+    EXPECT_TRUE(scene.local_vehicles->find_vehicle(2));
 }
 
 TEST_F(vehicles, nearer_ones_are_sent_more_often)
