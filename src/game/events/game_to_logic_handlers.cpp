@@ -4,8 +4,10 @@
 #include "audio/audio_positional_manager.h"
 #include "audio/music_state.h"
 #include "characters/character.h"
+#include "environment/drawing/environment_resources.h"
 #include "environment/oil/scene_oil_spill.h"
 #include "environment/particles/particle_manager.h"
+#include "environment/sky/scene_sky.h"
 #include "game/characters/local_player.h"
 #include "game/game_logic.h"
 #include "game/interaction/interaction.h"
@@ -135,7 +137,13 @@ void apply_event(const c_session& session, const c_event_game_to_logic_debug_sce
 
 void apply_event(const c_session& session, const c_event_game_to_logic_debug_reload_particles&)
 {
-    session.scene.particles->load_definitions(session.platform.file_system);
+    c_scene& scene = session.scene;
+    scene.particles->load_definitions(session.platform.file_system);
+    if (!scene.environment_resources)
+        return;
+    uint32_t random_state = 0;
+    scene.sky->build_stars(random_state);
+    scene.environment_resources->send_stars(*scene.sky);
 }
 
 void apply_event(const c_session& session, const c_event_game_to_logic_debug_toggle_physics_timing&)
