@@ -1,6 +1,6 @@
 """Five sample vehicles. Their controls are stored input values, and they need unlimited fuel and batteries."""
 
-from world.lib.definition import NUMBER, span
+from world.lib.definition import NUMBER, VIDEO, span
 from world.lib.output import write
 from world.lib.xml import DECLARATION, element, vector
 
@@ -61,7 +61,8 @@ def build_boat():
 
 
 def make_fishing_boat():
-    """A boat with a pointed bow and a wheelhouse. The helm's axes 1 and 2 steer it and set its speed."""
+    """A boat with a pointed bow and a wheelhouse. The helm's axes 1 and 2 steer it and set its speed, and a
+    monitor beside it shows what is astern."""
     red, blue, white, wood, dark = "8C3A30", "2F5F8F", "F0F0EA", "B58C5F", "3A3D42"
     stern, bow, deck = -20, 22, 6
 
@@ -80,11 +81,15 @@ def make_fishing_boat():
     boat.fill([(x, deck + 1, z) for x, y, z in hull if y == deck and is_edge(x, z) and z > -14], color=white)
 
     # The wheelhouse is open behind the helm, and has windows at eye level.
-    helm, roof = (0, deck + 1, 4), deck + 10
-    boat.add("seat_helm", helm)
+    helm, roof = (0, deck + 1, 4), deck + 11
+    boat.add("seat_helm", helm, control_label_0="Rudder", control_label_1="Engine")
     boat.taken |= set(span((-1, deck + 1, 3), (1, deck + 4, 5)))
+    monitor, camera = (-3, deck + 4, 7), (0, roof + 4, -1)
+    boat.add("monitor_2x2", monitor, Y_ASTERN, inputs=(True,))
+    boat.taken |= set(span(monitor, (-2, deck + 5, 7)))
+    boat.add("camera", camera, Y_ASTERN)
     walls = [(x, y, z) for x, y, z in span((-4, deck + 1, -3), (4, roof - 1, 8))
-             if (abs(x) == 4 or z == 8) and (not deck + 5 <= y <= deck + 7 or (abs(x) == 4 and z in (-3, 3, 8)))]
+             if (abs(x) == 4 or z == 8) and (not deck + 6 <= y <= deck + 9 or (abs(x) == 4 and z in (-3, 3, 8)))]
     boat.fill(walls, color=white)
     boat.fill(span((-5, roof, -4), (5, roof, 9)), color=red)
     boat.fill(span((0, roof + 1, 0), (0, roof + 8, 0)) + span((-2, roof + 6, 0), (2, roof + 6, 0)), color=dark)
@@ -100,7 +105,7 @@ def make_fishing_boat():
     boat.fill(span((0, 1, stern - 5), (0, 1, stern - 2)), color=red)
     boat.add("rudder", rudder, UPSIDE_DOWN)
     axis_2 = (-1, deck + 1, 3)
-    write_vehicle("fishing_boat", [boat], [(helm, rudder, NUMBER), (axis_2, engine, NUMBER)])
+    write_vehicle("fishing_boat", [boat], [(helm, rudder, NUMBER), (axis_2, engine, NUMBER), (camera, monitor, VIDEO)])
 
 
 def make_car():

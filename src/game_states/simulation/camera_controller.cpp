@@ -208,8 +208,10 @@ void c_camera_controller::update_cameras(float aspect_ratio, float interpolation
 {
     const bool is_orbit = parameters.is_orbit;
     mm_mat4d orientation;
-    mat4d_set_rotation(orientation,
-                       mat3_from_euler(is_orbit ? 0.3f : pitch, is_orbit ? orbit_angle : yaw, 0) * shake_rotation);
+    mm_mat3 roll_rotation;
+    mat3_set_rotation_z(roll_rotation, roll);
+    mat4d_set_rotation(orientation, mat3_from_euler(is_orbit ? 0.3f : pitch, is_orbit ? orbit_angle : yaw, 0) *
+                                        roll_rotation * shake_rotation);
 
     mm_mat4d current = parameters.anchor, previous = parameters.previous_anchor;
     mm_mat4d between = interpolate_transform(previous, current, interpolation);

@@ -50,6 +50,7 @@ public:
     float free_speed = default_free_speed; // Meters per frame.
     float distance_in_seat = 10;           // Meters.
     float shake_scale = 1;
+    float roll = 0;            // Radians, about the view axis.
     float shake_amplitude = 0; // 0 to 1
     mm_vec2 pad_move;          // The free camera's stick: x is right, y is back.
     float frame_time = 0;      // Seconds between the last two updates.

@@ -1,5 +1,6 @@
 // Draws the world from the player's camera, with the interface over it.
 #include "game/characters/local_player.h"
+#include "game_states/simulation/monitor_views.h"
 #include "game_states/simulation/simulation_interface.h"
 #include "game_states/simulation/simulation_state.h"
 #include "platform/application_data.h"
@@ -25,6 +26,8 @@ void c_game_state_simulation::build_frame(const c_application_data& application_
         current_frame->flags |= render_flag_draw_local_character;
     if (player.night_vision_active)
         current_frame->flags |= render_flag_night_vision;
+    current_frame->water_height_previous = player.view.previous_water_level;
+    current_frame->water_height_current = player.view.water_level;
     build_world_draw_lists(*game_logic.scene.resources, game_logic.scene,
                            {.rotation = mat4d_get_rotation(camera),
                             .position = camera.columns[3].xyz,
@@ -37,38 +40,61 @@ void c_game_state_simulation::build_frame(const c_application_data& application_
 void c_game_state_simulation::render(const c_game_state_context& context, const c_frame_output& output)
 {
     constexpr float tick_nanoseconds = 16e6f;
-    if (!is_world_ready()) // The map covers the world.
+    constexpr uint64_t max_interpolated_steps = 6; // A slower picture shows the newest step.
+    if (!is_world_ready())                         // The map covers the world.
     {
         const mm_ticket_lock world(world_lock);
         output.create_resources();
         return bind_frame_target(context.platform, output.target);
     }
     update_interface(context, output.get_time_ms());
+    bool is_new_step;
     float interpolation;
     {
         const mm_ticket_lock world(world_lock);
         const uint64_t step = game_logic.scene.logic_step_count;
-        const bool is_new_step = std::exchange(frame_step, step) != step || !current_frame;
+        is_new_step = frame_step != step || !current_frame;
         if (is_new_step)
+        {
+            // The draw lists hold the transforms of the last frame, which may be several steps old.
+            const c_local_view& view = game_logic.local_player->view;
+            const bool has_jumped = view.previous_transform == view.transform;
+            steps_in_frame = std::max<uint64_t>(step - std::exchange(frame_step, step), 1);
             frame_time = output.time_ns;
-        interpolation = std::min(static_cast<float>(output.time_ns - frame_time) / tick_nanoseconds, 1.0f);
+            previous_anchor = std::exchange(current_anchor, view.transform);
+            if (has_jumped)
+                previous_anchor = current_anchor;
+        }
+        interpolation = steps_in_frame > max_interpolated_steps
+                            ? 1
+                            : std::min(static_cast<float>(output.time_ns - frame_time) /
+                                           (tick_nanoseconds * static_cast<float>(steps_in_frame)),
+                                       1.0f);
         update_view(context, interpolation);
         if (is_new_step)
+        {
             build_frame(context.application_data, output.resources);
+            monitors->collect(game_logic.scene, *current_frame, player_camera.tick_camera, output.resources);
+        }
         output.create_resources();
     }
 
     c_draw_list_set& frame = *current_frame;
     frame.interpolation = interpolation;
     frame.output = output.target;
+    frame.camera_underwater |= std::lerp(frame.water_height_previous, frame.water_height_current, interpolation) >=
+                               player_camera.view_camera.transform.columns[3].xyz.y;
     if (photo_mode_active)
         interface->photo_mode->read_post_process(frame.tonemap);
     c_renderer& renderer = output.renderer;
     renderer.debug_lift_view = ocean_render_toggle;
     renderer.debug_stop_stage = static_cast<int32_t>(interface->developer_panel.buoyancy_debug->get_value());
     renderer.debug_volume_index = static_cast<int32_t>(interface->developer_panel.stencil_index->get_value());
+    const c_frame_meshes meshes = get_frame_meshes(output.resources);
+    if (is_new_step)
+        monitors->draw(context.platform, renderer, meshes, draw_map_to_video_surface);
     renderer.cull_draw_list_set(context.platform, frame, player_camera.tick_camera);
-    renderer.render_frame(context.platform, frame, get_frame_meshes(output.resources), renderer.main_targets,
-                          player_camera.view_camera, player_camera.previous_camera, player_camera.tick_camera);
+    renderer.render_frame(context.platform, frame, meshes, renderer.main_targets, player_camera.view_camera,
+                          player_camera.previous_camera, player_camera.tick_camera);
     render_interface();
 }

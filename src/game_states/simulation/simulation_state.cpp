@@ -9,6 +9,7 @@
 #include "game_states/hud/ui_element_rogue_mode_end_screen.h"
 #include "game_states/pause_menu/ui_element_chat_box.h"
 #include "game_states/pause_menu/ui_pause_menu_multiplayer_waiting.h"
+#include "game_states/simulation/monitor_views.h"
 #include "game_states/simulation/simulation_interface.h"
 #include "game_states/simulation/system_report.h"
 #include "network/network_api.h"
@@ -44,6 +45,7 @@ void c_game_state_simulation::create_interface(mm_platform& platform, mm_resourc
     interface =
         std::make_unique<c_simulation_interface>(platform, resources, *session_data, session_data->network->requests,
                                                  game_logic.scene.clock->get_day_fraction());
+    monitors = std::make_unique<c_monitor_views>(platform.file_system, resources);
     const c_scene_weather& weather = *game_logic.scene.weather;
     interface->creative_menu->set_weather_values(interface->ui, weather.fog_override.target,
                                                  weather.rain_override.target, weather.wind_override.target,
@@ -70,6 +72,7 @@ void c_game_state_simulation::start_benchmark_report()
 void c_game_state_simulation::unload(mm_platform& platform, c_application_data& application_data)
 {
     current_frame.reset();
+    monitors.reset();
     interface.reset();
     game_logic.wait_for_save(); // A save may still be copying the folder.
     if (g_is_server)            // a client may share its folder with a running server

@@ -11,11 +11,13 @@
 #include "serialisation/characters/character_input.h"
 
 class c_draw_list_set;
+class c_monitor_views;
 class c_render_resource_set;
 class c_simulation_interface;
 class c_ui_element_chat_box;
 class c_ui_element_rogue_mode_end_screen;
 class c_ui_pause_menu_multiplayer_waiting;
+struct c_map_view_settings;
 struct mm_ui_draw_context;
 
 class c_game_state_simulation final : public c_game_state
@@ -86,6 +88,8 @@ public:
 
     c_camera_controller player_camera;
     std::unique_ptr<c_simulation_interface> interface; // Null on a dedicated server.
+    // Draws the map into the bound target, for monitors. Set by the owner of the map.
+    std::function<void(const c_map_view_settings& view, mm_color8 sea_color)> draw_map_to_video_surface;
 
     // ---- Switches of the developer panel and the debug key ----
 
@@ -111,9 +115,12 @@ private:
     c_camera_parameters get_camera_parameters() const;
     void build_frame(const c_application_data& application_data, const c_render_resource_set& resources);
 
+    std::unique_ptr<c_monitor_views> monitors; // Null on a dedicated server.
     std::unique_ptr<c_draw_list_set> current_frame;
-    uint64_t frame_step = 0; // The logic step that current_frame shows.
-    uint64_t frame_time = 0; // When it was built, in nanoseconds.
+    uint64_t frame_step = 0;                  // The logic step that current_frame shows.
+    uint64_t frame_time = 0;                  // When it was built, in nanoseconds.
+    uint64_t steps_in_frame = 0;              // Since the frame before it.
+    mm_mat4d current_anchor, previous_anchor; // The camera's, in current_frame and in the frame before it.
     bool secondary_mouse_held = false;
     bool free_flight_active = false;
     bool look_latch = false;                    // In a seat, the stick turns the view instead of steering.

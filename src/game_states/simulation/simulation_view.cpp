@@ -41,7 +41,7 @@ c_camera_parameters c_game_state_simulation::get_camera_parameters() const
     const c_local_view& view = game_logic.local_player->view;
     const c_scene_object_character* const character = game_logic.scene.get_local_character();
     return {.anchor = view.transform,
-            .previous_anchor = view.previous_transform,
+            .previous_anchor = previous_anchor,
             .field_of_view =
                 photo_mode_active ? interface->photo_mode->field_of_view_slider->slider->get_value() : view.zoom_factor,
             .max_distance = view.free_distance,
@@ -74,6 +74,7 @@ void c_game_state_simulation::update_view(const c_game_state_context& context, f
     player_camera.fov_first_person = to_radians(settings.fov_first_person);
     player_camera.fov_seat = to_radians(settings.fov_first_person_vehicle);
     player_camera.fov_third_person = to_radians(settings.fov_third_person);
+    player_camera.roll = photo_mode_active ? interface->photo_mode->camera_roll_slider->slider->get_value() : 0;
     player_camera.shake_scale = static_cast<float>(context.application_data.graphics.camera_shake) / 100;
 
     player_camera.set_parameters(get_camera_parameters());

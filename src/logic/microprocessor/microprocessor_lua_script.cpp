@@ -11,25 +11,52 @@
 #include "platform/settings/script_http_ports.h"
 
 #include <algorithm>
-#include <atomic>
+#include <mutex>
+#include <unordered_map>
 
 #include <lauxlib.h>
 #include <lua.h>
 
-static uint32_t take_script_number()
+// All scripts of the process by number. Vehicles are loaded on several threads.
+struct c_script_registry
 {
-    static std::atomic<uint32_t> last = 0;
-    return ++last;
+    std::mutex lock;
+    uint32_t last_number = 0;
+    std::unordered_map<uint32_t, c_microprocessor_lua_script*> scripts;
+
+    uint32_t add(c_microprocessor_lua_script* script)
+    {
+        const std::lock_guard guard(lock);
+        scripts[++last_number] = script;
+        return last_number;
+    }
+};
+
+static c_script_registry& get_script_registry()
+{
+    static c_script_registry registry;
+    return registry;
 }
 
 c_microprocessor_lua_script::c_microprocessor_lua_script()
-    : c_lua_script(max_memory), number(take_script_number()), account(std::make_shared<c_script_account>())
+    : c_lua_script(max_memory), number(get_script_registry().add(this)), account(std::make_shared<c_script_account>())
 {
 }
 
 c_microprocessor_lua_script::~c_microprocessor_lua_script()
 {
     c_microprocessor_lua_script::close_state();
+    c_script_registry& registry = get_script_registry();
+    const std::lock_guard guard(registry.lock);
+    registry.scripts.erase(number);
+}
+
+c_microprocessor_lua_script* c_microprocessor_lua_script::find(uint32_t number)
+{
+    c_script_registry& registry = get_script_registry();
+    const std::lock_guard guard(registry.lock);
+    const auto found = registry.scripts.find(number);
+    return found == registry.scripts.end() ? nullptr : found->second;
 }
 
 // ---- Script API ----
@@ -318,6 +345,27 @@ void c_microprocessor_lua_script::tick(mm_platform& platform)
     io.in_tick = false;
     if (!pending_requests.empty() || !active_requests.empty())
         update_requests(platform);
+}
+
+void c_microprocessor_lua_script::draw(c_screen_draw_list& commands, uint32_t width, uint32_t height,
+                                       const mm_bitmap_font& font,
+                                       std::function<void(const c_screen_map& map)> draw_map)
+{
+    if (!get_state() || is_source_waiting || script_state != e_script_state::running || !account->has_time())
+        return;
+    screen.width = width;
+    screen.height = height;
+    screen.commands = &commands;
+    screen.font = &font;
+    screen.map_hook = std::move(draw_map);
+    screen.map_drawn = false;
+    screen.drawing = true;
+    if (!call_timed("onDraw"))
+        fail(e_script_state::draw_failed);
+    screen.drawing = false;
+    screen.commands = nullptr;
+    screen.font = nullptr;
+    screen.map_hook = nullptr;
 }
 
 void c_microprocessor_lua_script::close_state()

@@ -31,6 +31,7 @@ public:
         running = 0,
         tick_failed = 2, // every failed state stops onTick permanently
         source_failed = 3,
+        draw_failed = 4,
         reply_failed = 5
     };
 
@@ -48,10 +49,16 @@ public:
     bool run_source(const mm_string& source) override;
 
     void tick(mm_platform& platform);
+    // Calls onDraw, which appends to `commands`, for a monitor of this size in pixels. Does nothing if the script has
+    // failed or its vehicle has no time left.
+    void draw(c_screen_draw_list& commands, uint32_t width, uint32_t height, const mm_bitmap_font& font,
+              std::function<void(const c_screen_map& map)> draw_map);
     uint32_t get_active_request_count() const { return active_requests.size(); }
     void add_request(uint32_t port, std::string_view path); // queues an HTTP request; drops it if the queue is full
 
     const uint32_t number; // unique in this process, never 0 and never reused
+    // Returns the script with this number, or null if it has been deleted. Hold the lock of the script's world.
+    static c_microprocessor_lua_script* find(uint32_t number);
 
     c_microprocessor_screen_context screen;
     c_microprocessor_lua_io io;

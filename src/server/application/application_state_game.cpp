@@ -93,7 +93,11 @@ void c_application_state_game::enter(mm_platform& platform, c_application_data& 
     door_open_sound_b = scene->sound_bank->intern_sound_name("audio/fx2/tidewright_door_open_02.ogg");
     deferred_resources->flush(*resource_manager);
     if (!g_is_dedicated_server)
+    {
         menus->create_interface();
+        simulation->draw_map_to_video_surface = [this](const c_map_view_settings& view, mm_color8 sea_color)
+        { menus->mission_map->draw_map_to_video_surface(view, sea_color); };
+    }
 }
 
 const c_session& c_application_state_game::open_session(mm_platform& platform, c_application_data& application_data,

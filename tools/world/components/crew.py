@@ -169,7 +169,8 @@ def make_monitors():
              DISPLAYS, 50 * len(cells),
              [node_in(ON_OFF, "Power Switch", "Switches the screen on."), node_in(VIDEO, "Video", "The image to show."),
               node_out(COMPOSITE, "Touch", "On/off 1 and 2 while touched; numbers 1 to 4 are the positions, 0 to 1."),
-              electric()], cells, mesh=housing(cells, 0.1), flags=CAN_RENAME, monitor_border=0.015, monitor_inset=0.02)
+              electric()], cells, flags=CAN_RENAME, monitor_border=0.015, monitor_inset=0.02,
+             mesh=housing(cells, 0.1).add_box((-0.11, 0.09, -0.11), (0.25 * width - 0.14, 0.102, 0.25 * height - 0.14), DARK))
 
 
 def make_lights():

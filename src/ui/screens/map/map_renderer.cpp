@@ -260,7 +260,7 @@ const std::vector<mm_ui_drawing>& c_map_renderer::build_drawings(const c_map_vie
     drawings.clear();
     if (view.show_overlay)
         add_texture(view, overlay, overlay_area);
-    if (data)
+    if (data && view.show_labels)
         for (const auto* const labels : {&data->labels, &data->custom_labels})
             for (const c_map_text_label& label : *labels)
                 add_label(view, label);

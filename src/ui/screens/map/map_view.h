@@ -69,6 +69,7 @@ struct c_map_view_settings
     std::vector<c_map_line_marker> lines;
     int32_t counter = 0; // Animates pulsing markers and zones.
     bool show_grid = true;
+    bool show_labels = true;
     bool show_detail_layers = false;
     bool show_line_pieces = false;
     bool show_fog = false;
