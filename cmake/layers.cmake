@@ -188,9 +188,11 @@ function(add_benchmarks)
     add_dependencies(bench_crowded_server headless_client)
     add_dependencies(bench_abuse tidewright_server)
 
-    # The fleet's players use the simulated network of the tests.
-    target_sources(bench_fleet PRIVATE ${CMAKE_SOURCE_DIR}/tests/support/simulated/simulated_session.cpp
-                                       ${CMAKE_SOURCE_DIR}/tests/support/test_folder.cpp)
-    target_include_directories(bench_fleet PRIVATE ${CMAKE_SOURCE_DIR}/tests)
-    target_link_libraries(bench_fleet PRIVATE GTest::gmock)
+    # These use the simulated network of the tests.
+    foreach(target bench_fleet bench_draw_lists)
+        target_sources(${target} PRIVATE ${CMAKE_SOURCE_DIR}/tests/support/simulated/simulated_session.cpp
+                                         ${CMAKE_SOURCE_DIR}/tests/support/test_folder.cpp)
+        target_include_directories(${target} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
+        target_link_libraries(${target} PRIVATE GTest::gmock)
+    endforeach()
 endfunction()
