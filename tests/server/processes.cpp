@@ -141,6 +141,14 @@ bool running_program::has_thread(const std::string& name) const
     return false;
 }
 
+bool running_program::has_loaded(const std::string& library) const
+{
+    std::ifstream maps("/proc/" + std::to_string(process) + "/maps");
+    const std::string text((std::istreambuf_iterator<char>(maps)), {});
+    EXPECT_FALSE(text.empty());
+    return text.find(library) != text.npos;
+}
+
 void running_program::signal(int number)
 {
     kill(process, number);

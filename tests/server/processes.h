@@ -32,6 +32,7 @@ public:
 
     uint32_t memory_kb() const;
     bool has_thread(const std::string& name) const;
+    bool has_loaded(const std::string& library) const; // a part of the file's name
     void signal(int number);
     int wait(); // waits for the exit; returns the status, or the negated signal number
 

@@ -32,11 +32,11 @@ inline int32_t get_key_code(std::string_view name)
 class player_screen
 {
 public:
-    static constexpr int32_t width = 1600, height = 900;
+    static constexpr mm_vec2i full_size = {1600, 900};
 
     // Construct it before the application's enter.
-    player_screen(mm_platform& platform, c_application_state_game& application)
-        : platform(platform), application(application)
+    player_screen(mm_platform& platform, c_application_state_game& application, mm_vec2i size = full_size)
+        : width(size.x), height(size.y), platform(platform), application(application)
     {
         platform.window_width = platform.framebuffer_width = width;
         platform.window_height = platform.framebuffer_height = height;
@@ -69,13 +69,14 @@ public:
             return false;
         if (!target)
         {
-            target = application.resource_manager->create_target(width, height, e_target_format::rgba8,
+            target = application.resource_manager->create_target(static_cast<uint32_t>(width),
+                                                                 static_cast<uint32_t>(height), e_target_format::rgba8,
                                                                  e_target_format::depth_stencil, "screen");
             application.resource_manager->create_pending(platform.file_system);
         }
         application.render(target);
         target->bind();
-        image.allocate(e_image_format::rgba, width, height);
+        image.allocate(e_image_format::rgba, static_cast<uint16_t>(width), static_cast<uint16_t>(height));
         glReadPixels(0, 0, width, height, GL_RGBA, GL_UNSIGNED_BYTE, image.data.data);
         return true;
     }
@@ -114,13 +115,13 @@ public:
 
     void move_pointer(mm_vec2 position)
     {
-        const mm_vec2 next = {2 * position.x / width - 1, 2 * position.y / height - 1};
+        const mm_vec2 next = to_pointer(position) - mm_vec2{1, 1};
         const mm_vec2 moved = next - pointer.position;
         pointer.position = next;
         application.on_mouse_move(pointer, moved, 0);
     }
     // Turns the view: moves the mouse by pixels, but not the pointer.
-    void look(mm_vec2 moved) { application.on_mouse_move(pointer, {2 * moved.x / width, 2 * moved.y / height}, 0); }
+    void look(mm_vec2 moved) { application.on_mouse_move(pointer, to_pointer(moved), 0); }
     void turn_wheel(int32_t steps) { application.on_mouse_move(pointer, {}, steps); }
     // 0 left, 1 right, 2 middle.
     void set_button(int32_t button, bool is_down)
@@ -134,7 +135,14 @@ public:
         set_button(button, false);
     }
 
+    const int32_t width, height; // pixels
+
 private:
+    mm_vec2 to_pointer(mm_vec2 pixels) const
+    {
+        return {2 * pixels.x / static_cast<float>(width), 2 * pixels.y / static_cast<float>(height)};
+    }
+
     mm_platform& platform;
     c_application_state_game& application;
     std::unique_ptr<gl_context> context; // Made for the first frame.

@@ -44,7 +44,7 @@ TEST(client_frame_slow, joined_client_draws_the_start_island)
 TEST(client_frame_slow, player_sees_the_island_and_opens_the_pause_menu)
 {
     simulated_session session(60, 3, e_test_world::islands);
-    simulated_machine& client = session.start_client(2, /*has_screen*/ true);
+    simulated_machine& client = session.start_client(2, player_screen::full_size);
     ASSERT_TRUE(session.run_until(
         [&]
         {
@@ -72,5 +72,5 @@ TEST(client_frame_slow, player_sees_the_island_and_opens_the_pause_menu)
     session.run(60);
     const std::vector<uint32_t> menu = take_picture("client_in_the_menu");
     EXPECT_GT(std::inner_product(world.begin(), world.end(), menu.begin(), 0, std::plus(), std::not_equal_to()),
-              player_screen::width * player_screen::height / 10);
+              static_cast<int>(world.size() / 10));
 }

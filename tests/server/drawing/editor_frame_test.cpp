@@ -17,7 +17,7 @@
 TEST(editor_frame_slow, workbench_shows_its_island_on_request)
 {
     simulated_session session(60, 3, e_test_world::islands);
-    simulated_machine& client = session.start_client(2, /*has_screen*/ true);
+    simulated_machine& client = session.start_client(2, player_screen::full_size);
     c_scene& scene = *client.application.scene;
     const auto find_tile = [&]() -> c_scene_tile_definition*
     {

@@ -143,3 +143,26 @@ TEST(server, saves_although_stop_signals_repeat)
         EXPECT_NE(server.read("saves/autosave_server/scene.xml"), "") << signal;
     }
 }
+
+TEST(server, loads_no_graphics_library_and_neither_does_a_client_before_its_first_screenshot)
+{
+    const running_server server;
+    const player_account anna("Anna");
+    const std::unique_ptr<running_program> player = anna.enter(server, 1);
+    for (const char* const library : {"libGL", "libEGL", "libOpenGL", "llvmpipe"})
+    {
+        EXPECT_FALSE(server.program->has_loaded(library)) << library;
+        EXPECT_FALSE(player->has_loaded(library)) << library;
+    }
+}
+
+TEST(server_slow, client_saves_a_screenshot)
+{
+    const running_server server;
+    const player_account anna("Anna");
+    const std::unique_ptr<running_program> player = anna.enter(server, 1);
+    const std::string file = server.folder.path + "/screen.png";
+    player->say("screenshot " + file);
+    ASSERT_TRUE(player->prints("saved " + file)) << player->output();
+    EXPECT_GT(std::filesystem::file_size(file), 1000u);
+}

@@ -43,7 +43,7 @@ template <class function> static void in_folder(const test_folder& folder, funct
 }
 
 simulated_machine::simulated_machine(simulated_network& line, uint64_t account, const c_game_settings& rules,
-                                     uint32_t seed, e_test_world world, bool has_screen)
+                                     uint32_t seed, e_test_world world, mm_vec2i screen_size)
     : carrier(line, account),
       settings(rules),
       application_data(network, network->connect_target_steam_id, std::make_shared<c_character_visual_data>())
@@ -55,8 +55,8 @@ simulated_machine::simulated_machine(simulated_network& line, uint64_t account, 
     application.get_time_ms = [&line] { return static_cast<uint32_t>(line.time); };
     application.get_time_ns = [&line] { return line.time * 1000000; };
     application.is_ticket_valid = [](std::span<const uint8_t>, uint64_t) { return true; };
-    if (has_screen)
-        screen = std::make_unique<player_screen>(platform, application);
+    if (screen_size != mm_vec2i())
+        screen = std::make_unique<player_screen>(platform, application, screen_size);
     network->session_active = true;
     if (account == simulated_session::server_account)
         start_hosting();
@@ -187,10 +187,10 @@ simulated_session::simulated_session(uint32_t day_night_length, uint32_t seed, e
     EXPECT_TRUE(run_until([&] { return !network.joined_peers.empty(); }));
 }
 
-simulated_machine& simulated_session::start_client(uint64_t account, bool has_screen)
+simulated_machine& simulated_session::start_client(uint64_t account, mm_vec2i screen_size)
 {
     return *clients.emplace_back(
-        std::make_unique<simulated_machine>(line, account, make_rules(60), /*seed*/ 0, world, has_screen));
+        std::make_unique<simulated_machine>(line, account, make_rules(60), /*seed*/ 0, world, screen_size));
 }
 
 void simulated_session::stop_client(simulated_machine& client)

@@ -25,7 +25,7 @@ enum class e_test_world
 struct simulated_machine
 {
     simulated_machine(simulated_network& line, uint64_t account, const c_game_settings& rules, uint32_t seed = 0,
-                      e_test_world world = e_test_world::bare_ocean, bool has_screen = false);
+                      e_test_world world = e_test_world::bare_ocean, mm_vec2i screen_size = {});
     ~simulated_machine();
 
     void step(); // runs one frame of the main loop
@@ -89,7 +89,8 @@ public:
     explicit simulated_session(uint32_t day_night_length = 60, uint32_t seed = 0,
                                e_test_world test_world = e_test_world::bare_ocean);
 
-    simulated_machine& start_client(uint64_t account, bool has_screen = false);
+    // A size in pixels gives the client a screen.
+    simulated_machine& start_client(uint64_t account, mm_vec2i screen_size = {});
     void stop_client(simulated_machine& client); // sends a disconnect, which may get lost
     bare_client& connect(uint64_t account);      // returns once it is connected
     bare_client& join(uint64_t account);         // returns once it has joined the world

@@ -163,7 +163,10 @@ TEST(renderer, initialises_without_a_context)
         EXPECT_TRUE(parts.renderer.secondary_targets.bloom_levels.empty());
         EXPECT_EQ(parts.renderer.secondary_targets.foam_depth_target != nullptr, flags != 0);
         EXPECT_EQ(parts.renderer.secondary_targets.light_volume_target->width, 288u);
-        EXPECT_EQ(parts.renderer.main_targets.gbuffer->gl_framebuffer, 0u);
+        EXPECT_EQ(parts.resources.targets.size(), 1 + (flags ? 42u : 30u)); // With the one of lights without shadows.
+        parts.resources.targets.for_each(
+            [](mm_resource& target)
+            { EXPECT_EQ(static_cast<const mm_resource_target_base&>(target).gl_framebuffer, 0u); });
     }
 }
 

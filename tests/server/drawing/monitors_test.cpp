@@ -1,0 +1,56 @@
+#include "server/drawing/screen_session.h"
+#include "support/microcontroller_xml.h"
+
+namespace
+{
+struct monitors_slow : screen_session
+{
+    // Adds a monitor that faces the player, fed by a script and, if `has_camera` is set, a camera that looks along +x.
+    void spawn_monitor(const std::string& script, bool has_camera = false)
+    {
+        const std::string program = microcontroller_xml(e_test_link::video, e_test_link::video,
+                                                        "<c type='56'><object id='3' script='" + script +
+                                                            "'><in1/><in2 component_id='1'/></object></c>",
+                                                        3, /*result_node*/ 1);
+        vehicle_design design;
+        design.add("monitor_5x3", {0, 0, 0}, "", "<logic_slots><slot value='true'/></logic_slots>")
+            .turn("1,0,0,0,0,-1,0,1,0")
+            .add("microprocessor", {0, 0, 4}, "", program)
+            .link({0, 0, 4}, {0, 0, 0}, e_logic_node_type::video);
+        if (has_camera)
+            design.add("camera", {2, 0, 8})
+                .turn("0,-1,0,1,0,0,0,0,1")
+                .link({2, 0, 8}, {0, 0, 5}, e_logic_node_type::video);
+        spawn(design, {-0.5, -0.3, 1});
+        session.run(10);
+    }
+
+    int count(const std::vector<mm_color8>& pixels, const std::function<bool(mm_color8 pixel)>& is_wanted)
+    {
+        return static_cast<int>(std::ranges::count_if(pixels, is_wanted));
+    }
+};
+
+bool is_magenta(mm_color8 pixel)
+{
+    return pixel.r > 150 && pixel.b > 150 && pixel.g < 100;
+}
+} // namespace
+
+TEST_F(monitors_slow, script_draws_on_a_monitor)
+{
+    EXPECT_EQ(count(take_picture(), is_magenta), 0);
+    spawn_monitor("function onDraw() screen.setColor(255, 0, 255) screen.drawRectF(0, 1, 200, 200) "
+                  "screen.setColor(255, 255, 255) screen.drawText(4, 4, &quot;HELLO&quot;) end");
+    EXPECT_GT(count(take_picture("monitor_script"), is_magenta), 500);
+}
+
+TEST_F(monitors_slow, camera_image_covers_the_dark_screen)
+{
+    const auto count_dark = [&](const std::vector<mm_color8>& pixels) {
+        return count(pixels, [](mm_color8 pixel) { return std::max({pixel.r, pixel.g, pixel.b}) < 60; });
+    };
+    const int dark_before = count_dark(take_picture());
+    spawn_monitor("", /*has_camera*/ true);
+    EXPECT_LT(count_dark(take_picture("monitor_camera")), dark_before + 500);
+}
