@@ -15,6 +15,7 @@
 #include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
 
 namespace
 {
@@ -28,14 +29,14 @@ double get_cpu_ms()
     return static_cast<double>(time.tv_sec) * 1e3 + static_cast<double>(time.tv_nsec) * 1e-6;
 }
 
-void add_vehicle(simulated_machine& server, const std::string& sample, const mm_vec3d& position)
+[[nodiscard]] bool add_vehicle(simulated_machine& server, const std::string& sample, const mm_vec3d& position)
 {
     mm_mat4d transform;
     mat4d_get_translation(transform) = position;
     const c_vehicle_record& record = server.application.scene->vehicles->add_record(transform);
     const std::string text =
         (std::ostringstream() << std::ifstream("rom/data/vehicles/" + sample + ".xml").rdbuf()).str();
-    server.platform.file_system.write_user_text_file_bin(get_vehicle_file_path(record.id), mm_string(text));
+    return server.platform.file_system.write_user_text_file_bin(get_vehicle_file_path(record.id), mm_string(text));
 }
 } // namespace
 
@@ -47,16 +48,17 @@ int main()
     while (!scene.get_local_character())
         session.run(1);
     const mm_vec3d harbor = scene.local_player->get_position();
+    bool is_stored = true;
     for (int i = 0; i < boat_count; ++i)
-        add_vehicle(session.server, "boat", harbor + mm_vec3d{i % 10 * 15.0 - 70, 0, i / 10 * 15.0 + 10});
+        is_stored &= add_vehicle(session.server, "boat", harbor + mm_vec3d{i % 10 * 15.0 - 70, 0, i / 10 * 15.0 + 10});
     for (int i = 0; i < car_count; ++i)
-        add_vehicle(session.server, "car", harbor + mm_vec3d{i * 9.0 - 90, 0, -15});
+        is_stored &= add_vehicle(session.server, "car", harbor + mm_vec3d{i * 9.0 - 90, 0, -15});
     const auto has_all = [&]
     {
         return std::ranges::count_if(scene.local_vehicles->entries,
                                      [](const auto& entry) { return entry->is_ready(); }) >= boat_count + car_count;
     };
-    if (!session.run_until(has_all, 20000))
+    if (!is_stored || !session.run_until(has_all, 20000))
         return std::printf("The client didn't get all vehicles\n"), 1;
 
     std::vector<double> times;
