@@ -3,6 +3,7 @@
 #include "game/ai/seat_pilot.h"
 #include "network/events/character_control_events.h"
 #include "server/characters/shared_world.h"
+#include "server/player/sample_vehicle.h"
 #include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "vehicle/components/crew/seat.h"
@@ -10,35 +11,6 @@
 
 namespace
 {
-constexpr e_logic_node_type number_link = e_logic_node_type::number;
-constexpr mm_vec3i seat_axis_nodes[] = {{0, 0, 0}, {-1, 0, -1}, {-1, 0, 0}, {-1, 0, 1}};
-
-// Returns a sample vehicle's text with the components and links of a design added.
-std::string extend_sample(const std::string& name, const vehicle_design& design)
-{
-    std::stringstream file;
-    file << std::ifstream("rom/data/vehicles/" + name + ".xml").rdbuf();
-    std::string text = file.str();
-    if (const size_t empty = text.find("<logic_node_links/>"); empty != std::string::npos)
-        text.replace(empty, std::strlen("<logic_node_links/>"), "<logic_node_links></logic_node_links>");
-    const std::string added = design.to_xml();
-    for (const std::string element : {"components>", "logic_node_links>"})
-    {
-        const size_t start = added.find("<" + element) + element.size() + 1;
-        text.insert(text.find("</" + element), added.substr(start, added.find("</" + element) - start));
-    }
-    return text;
-}
-
-// Links a seat's axis to a node through a formula.
-void wire_axis(vehicle_design& design, const mm_vec3i& seat, uint32_t axis, const std::string& formula,
-               const mm_vec3i& gate, const mm_vec3i& node)
-{
-    design.add("gate_function", gate, "property_text='" + formula + "'")
-        .link(seat + seat_axis_nodes[axis], gate + mm_vec3i{0, 0, 1}, number_link)
-        .link(gate, node, number_link);
-}
-
 struct seat_pilot : testing::Test
 {
     void board(c_scene_vehicle& boarded, const mm_vec3i& voxel)

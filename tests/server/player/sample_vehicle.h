@@ -1,0 +1,36 @@
+// Adds controls to the vehicles that ship with the game.
+#pragma once
+
+#include <fstream>
+#include <sstream>
+
+#include "support/vehicle_rig.h"
+
+inline constexpr e_logic_node_type number_link = e_logic_node_type::number;
+inline constexpr mm_vec3i seat_axis_nodes[] = {{0, 0, 0}, {-1, 0, -1}, {-1, 0, 0}, {-1, 0, 1}};
+
+// Returns a sample vehicle's text with the components and links of a design added.
+inline std::string extend_sample(const std::string& name, const vehicle_design& design)
+{
+    std::stringstream file;
+    file << std::ifstream("rom/data/vehicles/" + name + ".xml").rdbuf();
+    std::string text = file.str();
+    if (const size_t empty = text.find("<logic_node_links/>"); empty != std::string::npos)
+        text.replace(empty, std::strlen("<logic_node_links/>"), "<logic_node_links></logic_node_links>");
+    const std::string added = design.to_xml();
+    for (const std::string element : {"components>", "logic_node_links>"})
+    {
+        const size_t start = added.find("<" + element) + element.size() + 1;
+        text.insert(text.find("</" + element), added.substr(start, added.find("</" + element) - start));
+    }
+    return text;
+}
+
+// Links a seat's axis to a node through a formula.
+inline void wire_axis(vehicle_design& design, const mm_vec3i& seat, uint32_t axis, const std::string& formula,
+                      const mm_vec3i& gate, const mm_vec3i& node)
+{
+    design.add("gate_function", gate, "property_text='" + formula + "'")
+        .link(seat + seat_axis_nodes[axis], gate + mm_vec3i{0, 0, 1}, number_link)
+        .link(gate, node, number_link);
+}
