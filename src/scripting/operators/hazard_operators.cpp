@@ -79,6 +79,8 @@ void c_script_operators::spawn_explosion(const mm_vec3d& position, float magnitu
 
 // ---- Waves ----
 
+static constexpr float min_wave_strength = 0.03f; // weaker waves that scripts ask for are raised to this
+
 // The server's own peer gets no copy: applied an update later, it would undo a cancellation.
 static void send_rogue_wave(mm_network_api& network, const c_ocean_tsunami& wave)
 {
@@ -89,7 +91,8 @@ static void send_rogue_wave(mm_network_api& network, const c_ocean_tsunami& wave
 
 bool c_script_operators::spawn_tsunami(mm_network_api& network, const mm_mat4d& transform, float magnitude)
 {
-    if (!scene.ocean->start_tsunami(e_tsunami_type::tsunami, mat4d_get_translation(transform), magnitude))
+    if (!scene.ocean->start_tsunami(e_tsunami_type::tsunami, mat4d_get_translation(transform),
+                                    max(magnitude, min_wave_strength)))
         return false;
     scene.scripts->call_on_tsunami(transform, scene.ocean->tsunami.scale);
     send_rogue_wave(network, scene.ocean->tsunami);
@@ -108,7 +111,7 @@ bool c_script_operators::spawn_whirlpool(mm_network_api& network, mm_mat4d trans
         const c_pseudo_data_tile* const tile = get_tile(spot);
         const bool is_deep = tile && !tile->name.empty() ? tile->sea_floor_height < highest_sea_floor
                                                          : scene.ocean->get_wave_factor(spot) > min_wave_factor;
-        if (!is_deep || !scene.ocean->start_tsunami(e_tsunami_type::whirlpool, spot, magnitude))
+        if (!is_deep || !scene.ocean->start_tsunami(e_tsunami_type::whirlpool, spot, max(magnitude, min_wave_strength)))
             continue;
         scene.scripts->call_on_whirlpool(transform, scene.ocean->tsunami.scale);
         send_rogue_wave(network, scene.ocean->tsunami);

@@ -274,6 +274,8 @@ TEST_F(server_functions, settings_time_and_disasters)
     EXPECT_EQ(scene.weather->rain_override.target, 0.5f);
 
     scene.ocean->tsunami = {};
+    run("spawnTsunami(zeros, 0.01)");
+    EXPECT_EQ(scene.ocean->tsunami.scale, 0.03f) << "the weakest wave";
     addon.take_calls();
     run("m = at(9e3, 0, 0) spawnWhirlpool(m, 0.5) spawnTornado(m) spawnMeteor(m, 2, false) spawnMeteorShower(m, 0.5, "
         "1)");
