@@ -19,10 +19,10 @@ int server_spawn_object(const c_script_call& call)
 
 int server_spawn_character(const c_script_call& call)
 {
-    constexpr uint32_t last_outfit = 11; // never chosen at random
+    constexpr uint32_t random_outfit_count = 11; // the last outfit is never chosen at random
     const std::optional<mm_mat4d> place = call.placement(1);
-    const uint32_t outfit = call.count == 2 ? call.code(2) : static_cast<uint32_t>(mm_rand()) % last_outfit;
-    return call.created(place ? call.operators().spawn_character(*place, outfit <= last_outfit ? outfit : 0) : nullptr);
+    const uint32_t outfit = call.count == 2 ? call.code(2) : static_cast<uint32_t>(mm_rand()) % random_outfit_count;
+    return call.created(place ? call.operators().spawn_character(*place, outfit) : nullptr);
 }
 
 int server_spawn_animal(const c_script_call& call)

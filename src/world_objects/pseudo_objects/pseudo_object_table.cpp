@@ -80,9 +80,10 @@ c_pseudo_object& c_pseudo_object_table::spawn_character(const mm_mat4d& transfor
                                                         int32_t char_outfit, uint32_t char_color_seed,
                                                         const mm_vec2& orientation)
 {
+    constexpr auto last_outfit = static_cast<int32_t>(e_character_type::civilian);
     c_pseudo_object& object = add_object(transform, e_dynamic_object_type::character);
     object.char_type = char_type;
-    object.char_outfit = char_outfit;
+    object.char_outfit = char_outfit >= 0 && char_outfit <= last_outfit ? char_outfit : 0;
     object.char_color_seed = char_color_seed;
     object.char_orientation = orientation;
     object.visual_data.is_male = mm_rand() % 2 == 1;

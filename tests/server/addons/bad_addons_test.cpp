@@ -95,11 +95,12 @@ TEST_F(bad_addons, playlist_with_unknown_types_spawns_only_what_exists)
     write_addon(session.server.folder.path, "test", "x = 1",
                 addon_location("", R"(<c id="1" component_type="12" creature_type="100000"/>
                     <c id="2" component_type="8" animal_type="2"/><c id="3" component_type="3"/>
-                    <c id="4" component_type="2" character_special_outfit="5000"/>)"));
+                    <c id="4" component_type="2" character_outfit_category="12" character_special_outfit="5000"/>)"));
     scene.missions_global->load_addons(files, {"data/missions/test"});
     for (const std::string index : {"0", "1", "2"})
         EXPECT_EQ(evaluate("spawnAddonComponent(at(1, 0, 0), 0, 0, " + index + ")"), "nil false");
     EXPECT_EQ(evaluate("getCharacterItem(spawnAddonComponent(at(1, 0, 0), 0, 0, 3).id, 10)"), "0 true");
+    EXPECT_EQ(scene.dynamics->objects.back()->char_outfit, 0);
     EXPECT_THAT(addon.take_calls("onSpawn"), ElementsAre(HasSubstr("character")));
 }
 
