@@ -1,10 +1,7 @@
-// One vehicle with every definition in rom/.
 #include "foundation/io/archive.h"
 #include "serialisation/game_settings.h"
 #include "serialisation/vehicle_serialize_context.h"
-#include "support/vehicle_rig.h"
-#include "vehicle/framework/definition/component_definition.h"
-#include "vehicle/framework/definition/definition_library.h"
+#include "support/every_definition.h"
 #include "vehicle/framework/mesh/draw_item_collector.h"
 #include "vehicle/framework/property_rows.h"
 
@@ -12,33 +9,6 @@
 
 namespace
 {
-// Lays the components out in rows, with a gap around each. The second half of each joint gets a body of its own.
-vehicle_design design_with_every_definition(const c_vehicle_component_definition_library& library)
-{
-    constexpr int32_t edge = 120, gap = 6;
-    vehicle_design design;
-    mm_vec3i corner = {-edge, 0, -edge};
-    int32_t row_depth = 0;
-    std::vector<std::pair<std::string, mm_vec3i>> second_halves;
-    for (const c_vehicle_component_definition* definition : library.definitions)
-    {
-        if (definition->flags & component_flag_is_second_half)
-            continue;
-        const mm_vec3i extent = definition->voxel_max - definition->voxel_min;
-        if (corner.x + extent.x > edge)
-            corner = {-edge, 0, corner.z + std::exchange(row_depth, 0) + gap};
-        const mm_vec3i voxel = corner - definition->voxel_min;
-        design.add(std::string(definition->name), voxel);
-        if (definition->flags & component_flag_has_second_half)
-            second_halves.emplace_back(definition->settings->child_name, voxel + definition->voxel_location_child);
-        corner.x += extent.x + gap;
-        row_depth = std::max(row_depth, extent.z);
-    }
-    for (const auto& [name, voxel] : second_halves)
-        design.next_body().add(name, voxel);
-    return design.make_static();
-}
-
 // Returns one line per element. XML keeps six decimals, so values that round to zero are dropped.
 std::string describe_running_state(c_scene_vehicle& vehicle)
 {
