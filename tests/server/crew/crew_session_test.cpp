@@ -1,18 +1,21 @@
 // Controls, lockers, radars and audio links, with a real server and real clients on a simulated network.
+#include <ctime>
 #include <gmock/gmock.h>
 
-#include "foundation/io/archive.h"
+#include "foundation/io/state_file.h"
 #include "logic/blocks/logic_gate.h"
 #include "network/events/interface_events.h"
 #include "network/events/session_events.h"
 #include "network/requests/equipment_requests.h"
 #include "network/requests/interaction_requests.h"
 #include "network/requests/player_requests.h"
-#include "serialisation/vehicle_serialize_context.h"
+#include "scene/contacts/contact_log.h"
+#include "support/every_definition.h"
 #include "support/microcontroller_xml.h"
 #include "support/simulated/simulated_session.h"
 #include "support/stored_vehicle.h"
 #include "support/vehicle_rig.h"
+#include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/components/crew/indicator.h"
 #include "vehicle/components/crew/inventory.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
@@ -109,11 +112,12 @@ TEST_F(crew_session_slow, lamp_dial_and_script_follow_a_player_on_every_machine)
     }
 }
 
-TEST_F(crew_session_slow, locker_keeps_a_radio_through_a_reload_and_gives_it_to_one_player)
+TEST_F(crew_session_slow, locker_keeps_a_radio_through_a_restart_and_gives_it_to_one_player)
 {
     using use_locker = c_client_to_server_request_use_vehicle_inventory;
     constexpr int32_t slot = 8;
-    simulated_machine &ada = join(10), &bob = join(11);
+    simulated_machine& ada = join(10);
+    join(11);
     const bare_client& listener = session.join(12);
     const c_component_address locker = {spawn(vehicle_design().add("inventory_small", {}), {0, 20, 0}), 0, {}};
     const c_item_data radio = {.item = c_item_data::inventory_equipment_radio, .oxygen = 37.5f, .uses = 4};
@@ -123,24 +127,19 @@ TEST_F(crew_session_slow, locker_keeps_a_radio_through_a_reload_and_gives_it_to_
     ASSERT_EQ(sounds.size(), 1u);
     EXPECT_EQ(sounds[0]->sound_name, "equip");
 
-    // The state goes through its file format into an emptied locker.
-    c_item_data& stored = get<c_scene_vehicle_component_inventory>(session.server, locker.vehicle_id, {}).item_data;
-    c_scene_vehicle& vehicle = *world.local_vehicles->find_vehicle(locker.vehicle_id);
-    const c_vehicle_serialize_context running = {.flags = 1u << c_vehicle_serialize_context::running};
-    mm_archive writer(e_archive_format::xml, true), reader(e_archive_format::xml, false);
-    mm_string text;
-    vehicle.serialize_state(writer, running);
-    writer.get_output_text(text, false);
-    stored = {};
-    ASSERT_TRUE(reader.load_text(text));
-    vehicle.serialize_state(reader, running);
+    session.server.save();
+    session.restart_server();
+    simulated_machine &returned_ada = join(10), &returned_bob = join(11);
+    wait_for(locker.vehicle_id);
+    const c_item_data& stored =
+        get<c_scene_vehicle_component_inventory>(session.server, locker.vehicle_id, {}).item_data;
     ASSERT_EQ(stored, radio);
 
-    ada.ask<use_locker>(slot, locker, c_item_data());
-    bob.ask<use_locker>(slot, locker, c_item_data());
+    returned_ada.ask<use_locker>(slot, locker, c_item_data());
+    returned_bob.ask<use_locker>(slot, locker, c_item_data());
     session.run(30);
-    EXPECT_THAT((std::vector{ada.application.scene->local_player->inventory.slots[slot],
-                             bob.application.scene->local_player->inventory.slots[slot]}),
+    EXPECT_THAT((std::vector{returned_ada.application.scene->local_player->inventory.slots[slot],
+                             returned_bob.application.scene->local_player->inventory.slots[slot]}),
                 testing::UnorderedElementsAre(radio, c_item_data()));
     EXPECT_EQ(stored, c_item_data());
 }
@@ -208,4 +207,126 @@ TEST_F(crew_session_slow, radio_carries_a_voice_from_a_microphone_to_a_distant_s
         EXPECT_EQ(voices.back()->via_radio, distance < 20);
         EXPECT_NEAR(voices.back()->radio_level, distance < 20 ? 0.7f : 0, 0.001);
     }
+}
+
+TEST_F(crew_session_slow, restart_resumes_counters_and_starts_scripts_again)
+{
+    using e_type = e_microprocessor_component_type;
+    const std::string counter =
+        microcontroller_xml(e_test_link::on_off, e_test_link::number,
+                            program_component(e_type::c_microprocessor_component_constant_bool, 3) +
+                                program_component(e_type::c_microprocessor_component_up_down, 4, 3),
+                            4);
+    const std::string script =
+        script_microcontroller_xml("function onTick() n = (n or 0) + 1 output.setNumber(1, n) end");
+    join(10);
+    const uint32_t id =
+        spawn(vehicle_design().add("microprocessor", {}, "", counter).add("microprocessor", {1, 0, 0}, "", script),
+              {0, 20, 0});
+    const auto get_counts = [&]
+    {
+        const c_scene_vehicle& vehicle = *world.local_vehicles->find_vehicle(id);
+        const auto& composite = vehicle_rig::get_output<c_vehicle_logic_data_composite>(vehicle, {1, 0, 0});
+        return std::pair(vehicle_rig::get_output<float>(vehicle, {}), composite.channels[0]);
+    };
+    session.run(50);
+    session.server.save();
+    const auto saved = get_counts();
+    ASSERT_GT(saved.first, 40);
+    ASSERT_GT(saved.second, 40);
+    session.run(20); // these ticks are lost
+
+    std::vector<std::pair<float, float>> after_restart;
+    session.after_server_step = [&]
+    {
+        if (world.local_vehicles->find_vehicle(id))
+            after_restart.push_back(get_counts());
+    };
+    session.restart_server();
+    join(10);
+    wait_for(id);
+    session.after_server_step = {};
+    EXPECT_THAT(after_restart, testing::Contains(std::pair(saved.first + 1, 1.0f)));
+}
+
+TEST_F(crew_session_slow, player_with_200_looping_scripts_stalls_the_server_only_once)
+{
+    vehicle_design design;
+    for (int x = 0; x < 200; ++x)
+        design.add("microprocessor", {x, 0, 0}, "",
+                   script_microcontroller_xml("function onTick() while true do end end"));
+    const std::string text = design.make_static().to_xml();
+    mm_buffer compressed;
+    compress_buffer(mm_buffer(text.data(), static_cast<uint32_t>(text.size())), compressed);
+
+    bare_client& ada = session.join(10);
+    mm_network_peer& peer = *session.network.find_joined_peer(ada.get_id());
+    peer.is_authorized = true;
+    session.server.settings.mode.unlock_all_components = true;
+    const mm_vec3d position = peer.character->get_position() + mm_vec3d{0, 20, 0};
+    mm_mat4d transform;
+    mat4d_get_translation(transform) = position;
+    queue_message_client_to_server_request_spawn_vehicle(ada.said, transform, "bench", position, compressed, {}, 0,
+                                                         "Loops");
+
+    const auto is_last_script_stopped = [&]
+    {
+        const c_scene_vehicle* const vehicle =
+            world.vehicles->records.empty() ? nullptr
+                                            : world.local_vehicles->find_vehicle(world.vehicles->records.front()->id);
+        return vehicle && get_component(*vehicle, {199, 0, 0})
+                                  .as_dynamic()
+                                  ->get_tooltip_text({}, 1)
+                                  .view()
+                                  .find("max execution time") != std::string::npos;
+    };
+    std::vector<double> stalls; // seconds of CPU time, which doesn't depend on other programs
+    ASSERT_TRUE(session.run_until(
+        [&, before = std::clock()]() mutable
+        {
+            const std::clock_t now = std::clock();
+            const double seconds = static_cast<double>(now - std::exchange(before, now)) / CLOCKS_PER_SEC;
+            if (seconds > 0.5)
+                stalls.push_back(seconds);
+            return is_last_script_stopped();
+        }));
+    EXPECT_THAT(stalls, testing::ElementsAre(testing::Lt(2)));
+}
+
+TEST_F(crew_session_slow, every_definition_takes_the_same_damage_on_server_and_client_and_keeps_it)
+{
+    const auto list_damage = [](const simulated_machine& machine, uint32_t id)
+    {
+        std::vector<std::pair<std::string, uint32_t>> found;
+        for (const auto& body : machine.application.scene->local_vehicles->find_vehicle(id)->bodies)
+            for (const auto& component : body->components)
+                found.emplace_back(component->definition->name, component->damage);
+        return found;
+    };
+    const simulated_machine* client = &join(10);
+    const uint32_t id = spawn(design_with_every_definition(*world.tech_tree), {0, 40, 0});
+    session.run(600);
+    EXPECT_EQ(list_damage(*client, id), list_damage(session.server, id));
+
+    for (const auto& body : world.local_vehicles->find_vehicle(id)->bodies)
+        for (const auto& component : body->components)
+        {
+            const mm_vec3i voxel = component->to_body_voxel(component->get_voxels()[0].position);
+            world.contacts->add_vehicle_damage({.vehicle_id = id,
+                                                .body_index = body->get_index(),
+                                                .amount = component->definition->settings->phys_collision_dampen + 1,
+                                                .position = voxel_to_position(voxel, body->centre_of_mass)});
+        }
+    session.run(60);
+    const auto damage = list_damage(session.server, id);
+    EXPECT_EQ(damage.size(), world.tech_tree->definitions.size());
+    EXPECT_THAT(damage, testing::Each(testing::Pair(testing::_, testing::Gt(0u))));
+    EXPECT_EQ(list_damage(*client, id), damage);
+
+    session.server.save();
+    session.restart_server();
+    client = &join(10);
+    wait_for(id);
+    EXPECT_EQ(list_damage(session.server, id), damage);
+    EXPECT_EQ(list_damage(*client, id), damage);
 }
