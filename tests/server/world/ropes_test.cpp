@@ -37,6 +37,21 @@ protected:
         run(2);
         ASSERT_EQ(scene.ropes->active.size(), 1u);
     }
+    void restart_with_boats()
+    {
+        restart();
+        wait_for_vehicle(tug);
+        wait_for_vehicle(barge);
+    }
+    void take_rope_off_barge()
+    {
+        const uint32_t player = get_player().character->id;
+        teleport_player(mat4d_get_translation(get_body(barge).transform) + mm_vec3d{0, 2, 0});
+        client->ask<c_client_to_server_request_use_rope_hook>(c_component_address{barge, 0, hook_voxel}, 0,
+                                                              c_item_data(), false);
+        ASSERT_TRUE(run_until(
+            [&] { return scene.ropes->find_held_rope(player) && seen().ropes->find_held_rope(player); }, 100));
+    }
     double get_z(uint32_t vehicle_id) const { return mat4d_get_translation(get_body(vehicle_id).transform).z; }
     void expect_towing()
     {
@@ -49,6 +64,8 @@ protected:
 
     uint32_t tug = 0, barge = 0;
 };
+
+using ropes_slow = ropes;
 
 } // namespace
 
@@ -112,19 +129,32 @@ TEST_F(ropes, rope_to_a_voxel_without_a_hook_is_dropped)
 TEST_F(ropes, player_takes_a_rope_off_one_hook_and_drops_it_by_leaving)
 {
     tie_boats("rope_hook", e_rope_type::rope);
-    c_pseudo_object& player = *get_player().character;
-    teleport_player(mat4d_get_translation(get_body(barge).transform) + mm_vec3d{0, 2, 0});
-    client->ask<c_client_to_server_request_use_rope_hook>(c_component_address{barge, 0, hook_voxel}, 0, c_item_data(),
-                                                          false);
-    ASSERT_TRUE(run_until(
-        [&] { return scene.ropes->find_held_rope(player.id) && seen().ropes->find_held_rope(player.id); }, 100));
+    take_rope_off_barge();
     EXPECT_EQ(scene.ropes->active[0]->anchor_a.vehicle_id, tug);
     stop_client(*client);
     EXPECT_TRUE(run_until([&] { return scene.ropes->active.empty(); }));
     EXPECT_TRUE(scene.ropes->inactive.empty());
 }
 
-TEST_F(ropes, hose_carries_fuel_to_another_vehicle)
+TEST_F(ropes_slow, rope_between_boats_holds_through_a_restart)
+{
+    tie_boats("rope_hook", e_rope_type::rope);
+    restart_with_boats();
+    ASSERT_TRUE(run_until([&] { return scene.ropes->active.size() == 1 && seen().ropes->active.size() == 1; }, 100));
+    expect_towing();
+}
+
+TEST_F(ropes_slow, rope_in_a_hand_is_gone_after_a_restart)
+{
+    tie_boats("rope_hook", e_rope_type::rope);
+    take_rope_off_barge();
+    restart_with_boats();
+    run(60);
+    for (const c_scene* const world : {&scene, &seen()})
+        EXPECT_TRUE(world->ropes->active.empty() && world->ropes->inactive.empty());
+}
+
+TEST_F(ropes_slow, hose_carries_fuel_to_another_vehicle_also_after_a_restart)
 {
     const auto tanker = vehicle_design()
                             .add("fluid_tank_medium", {0, 0, -3})
@@ -141,20 +171,35 @@ TEST_F(ropes, hose_carries_fuel_to_another_vehicle)
     connect(tanker, customer, e_rope_type::hose);
     using tank = c_scene_vehicle_component_water;
     get_component<tank>(*find_vehicle(scene, tug), {0, 0, -3}).set_level(100, fluid_diesel);
-    vehicle_rig::set_input(*find_vehicle(scene, tug), {0, 0, -2}, true);
-    const tank& target = get_component<tank>(*find_vehicle(scene, barge), {0, 1, 0});
-    EXPECT_TRUE(run_until([&] { return target.contents.vol[fluid_diesel] > 5; }, 1500)) << target.contents.vol_total;
+    const auto get_fuel = [&] {
+        return get_component<tank>(*find_vehicle(scene, barge), {0, 1, 0}).contents.vol[fluid_diesel];
+    };
+    const auto pump = [&](float amount)
+    {
+        vehicle_rig::set_input(*find_vehicle(scene, tug), {0, 0, -2}, true);
+        EXPECT_TRUE(run_until([&] { return get_fuel() > amount; }, 1500)) << get_fuel();
+    };
+    pump(5);
+    restart_with_boats();
+    EXPECT_LT(get_fuel(), 10);
+    pump(15);
 }
 
-TEST_F(ropes, cable_carries_power_to_another_vehicle)
+TEST_F(ropes_slow, cable_carries_power_to_another_vehicle_also_after_a_restart)
 {
     const auto station = vehicle_design()
                              .add("rope_hook_composite", {})
                              .add("battery_small", {1, 0, 0})
                              .link({1, 0, 0}, {}, e_logic_node_type::electric);
     connect(station, station, e_rope_type::cable);
-    auto& battery = get_component<c_scene_vehicle_component_electric>(*find_vehicle(scene, barge), {1, 0, 0});
-    battery.set_charge(0);
-    ASSERT_EQ(battery.get_charge(), 0);
-    EXPECT_TRUE(run_until([&] { return battery.get_charge() > 0.05f; }, 1500));
+    const auto empty_and_recharge = [&]
+    {
+        auto& battery = get_component<c_scene_vehicle_component_electric>(*find_vehicle(scene, barge), {1, 0, 0});
+        battery.set_charge(0);
+        ASSERT_EQ(battery.get_charge(), 0);
+        EXPECT_TRUE(run_until([&] { return battery.get_charge() > 0.05f; }, 1500));
+    };
+    empty_and_recharge();
+    restart_with_boats();
+    empty_and_recharge();
 }

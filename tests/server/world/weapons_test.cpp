@@ -3,6 +3,7 @@
 #include "network/requests/equipment_requests.h"
 #include "network/requests/world_requests.h"
 #include "server/world/world_session.h"
+#include "tiles/volcano_manager.h"
 #include "world_objects/weapons/explosions.h"
 #include "world_objects/weapons/projectiles.h"
 
@@ -12,6 +13,8 @@ namespace
 class weapons : public world_session
 {
 protected:
+    using world_session::world_session;
+
     const mm_vec3d muzzle = sea + mm_vec3d{0, 320, 0};
 
     void fire(int32_t type, float speed = 600)
@@ -31,6 +34,30 @@ protected:
     {
         return find_vehicle(world, vehicle_id)->bodies[0]->simulation.compartments[0]->fill;
     }
+    void expect_flooding_on_both_sides(uint32_t boat)
+    {
+        EXPECT_TRUE(
+            run_until([&] { return get_flooding(scene, boat) > 0.005f && get_flooding(seen(), boat) > 0.005f; }, 1500))
+            << get_flooding(scene, boat) << " " << get_flooding(seen(), boat);
+    }
+    const c_pseudo_object& add_person(const mm_vec3d& position)
+    {
+        return wait_until_live(objects.spawn_character(placed_at(position), e_char_type::npc, 0, 0, {}));
+    }
+    static const c_pseudo_object* find_live(const c_scene& world, e_dynamic_object_type type)
+    {
+        for (const c_pseudo_object* const object : world.dynamics->live_objects)
+        {
+            if (object->type == type)
+                return object;
+        }
+        return nullptr;
+    }
+};
+
+struct eruptions_slow : weapons
+{
+    eruptions_slow() : weapons(e_test_world::islands) {}
 };
 
 } // namespace
@@ -75,9 +102,32 @@ TEST_F(weapons, grenade_breaches_a_boat_which_floods_on_both_sides)
     ASSERT_EQ(get_flooding(scene, boat), 0);
     const mm_mat4d& hull = get_body(boat).transform;
     client->ask<c_client_to_server_request_spawn_grenade>(mat4d_get_translation(hull), mm_vec3());
-    EXPECT_TRUE(
-        run_until([&] { return get_flooding(scene, boat) > 0.005f && get_flooding(seen(), boat) > 0.005f; }, 1500))
-        << get_flooding(scene, boat) << " " << get_flooding(seen(), boat);
+    expect_flooding_on_both_sides(boat);
+}
+
+TEST_F(weapons, bomb_goes_with_its_boat_and_breaches_it_when_detonated)
+{
+    const uint32_t boat = add_vehicle(hollow_box(12, 8, 40), sea + mm_vec3d{100, 0, 0});
+    const mm_vec3d place = {0, -0.6, 0};
+    client->ask<c_client_to_server_request_place_bomb>(c_component_address{boat, /*body id*/ 1, {}}, false, -1,
+                                                       placed_at(place));
+    ASSERT_TRUE(run_until(
+        [&] { return find_live(scene, e_dynamic_object_type::bomb) && find_live(seen(), e_dynamic_object_type::bomb); },
+        100));
+    const double start = get_body(boat).transform.columns[3].xyz.x;
+    for (int tick = 0; tick < 300; ++tick, run(1))
+        scene.physics->set_linear_velocity(&get_body(boat), {3, 0, 0});
+    EXPECT_GT(get_body(boat).transform.columns[3].xyz.x, start + 5);
+    for (const c_scene* const world : {&scene, &seen()})
+    {
+        const mm_mat4d& hull = find_vehicle(*world, boat)->bodies[0]->physics_object->transform;
+        EXPECT_LT(vec3d_distance(find_live(*world, e_dynamic_object_type::bomb)->get_position(), hull * place), 0.5);
+        EXPECT_EQ(get_flooding(*world, boat), 0);
+    }
+
+    client->ask<c_client_to_server_request_detonate_bomb>(0);
+    expect_flooding_on_both_sides(boat);
+    EXPECT_FALSE(find_live(scene, e_dynamic_object_type::bomb) || find_live(seen(), e_dynamic_object_type::bomb));
 }
 
 TEST_F(weapons, explosion_wave_pushes_a_loose_object_away)
@@ -92,10 +142,36 @@ TEST_F(weapons, explosion_wave_pushes_a_loose_object_away)
     EXPECT_GT(crate.get_position().x, before + 0.1);
 }
 
-TEST_F(weapons, meteor_falls_and_explodes_for_everybody)
+TEST_F(weapons, meteor_falls_and_kills_a_swimmer_100_meters_away)
 {
+    const c_pseudo_object& swimmer = add_person(sea + mm_vec3d{300, 0, 0});
     client->ask<c_client_to_server_request_spawn_meteor>(sea + mm_vec3d{400, 0, 0}, 0.2f);
     ASSERT_TRUE(run_until([&] { return !seen().env_data->meteors.empty(); }, 100));
+    run(900);
+    EXPECT_GT(swimmer.pseudo_health, 50);
     EXPECT_TRUE(run_until([&] { return !scene.explosions->records.empty() && !seen().explosions->records.empty(); }));
     EXPECT_TRUE(run_until([&] { return scene.env_data->meteors.empty() && seen().env_data->meteors.empty(); }));
+    EXPECT_TRUE(run_until([&] { return swimmer.pseudo_health <= 0; }, 60)) << swimmer.pseudo_health;
+}
+
+TEST_F(eruptions_slow, eruption_throws_rocks_and_kills_a_person_near_the_crater)
+{
+    ASSERT_FALSE(scene.volcano_manager->volcanoes.empty());
+    const c_volcano_manager::volcano& volcano = *scene.volcano_manager->volcanoes[0];
+    const mm_vec3d platform = volcano.position + mm_vec3d{250, 60, 0};
+    add_wall(platform, {200, 1, 20});
+    teleport_player(platform + mm_vec3d{170, 2, 0});
+    const c_pseudo_object& person = add_person(platform + mm_vec3d{-150, 2, 0});
+    ASSERT_TRUE(
+        run_until([&] { return scene.tiles->find_simulating_definition(volcano.position) != nullptr; }, 100000));
+
+    client->ask<c_client_to_server_request_spawn_volcanic_eruption>(sea);
+    ASSERT_TRUE(run_until([&] { return volcano.is_eruption_triggered; }, 100));
+    run(600);
+    EXPECT_GT(person.pseudo_health, 50);
+    const auto is_erupting = [&](const c_scene& world)
+    { return world.volcano_manager->find_by_tile(volcano.tile)->is_erupting; };
+    ASSERT_TRUE(run_until([&] { return is_erupting(scene) && is_erupting(seen()); }, 600));
+    EXPECT_TRUE(run_until([&] { return person.pseudo_health <= 0; }, 300)) << person.pseudo_health;
+    EXPECT_TRUE(run_until([&] { return find_live(seen(), e_dynamic_object_type::volcanic_rock) != nullptr; }, 600));
 }

@@ -1,7 +1,18 @@
 // Creatures, sea animals and fish on a server and its clients.
 #include "characters/character.h"
+#include "characters/skeleton_library.h"
+#include "environment/ocean/scene_ocean.h"
+#include "network/requests/equipment_requests.h"
+#include "network/requests/interaction_requests.h"
 #include "network/requests/world_requests.h"
+#include "platform/input/input_action.h"
+#include "scene/events/game_to_logic_events.h"
+#include "scene/objects/marker_objects.h"
+#include "serialisation/characters/item_definition.h"
 #include "server/world/world_session.h"
+#include "support/vehicle_rig.h"
+#include "vehicle/components/crew/seat.h"
+#include "wildlife/birds/bird.h"
 #include "wildlife/creatures/creature.h"
 #include "wildlife/fish/fish.h"
 #include "wildlife/sea_animals/animal.h"
@@ -32,6 +43,21 @@ protected:
         mat4d_get_translation(place) = sea + offset;
         return wait_until_live(*objects.spawn_animal(scale, place, kind));
     }
+    // Puts the player and a dog next to each other, on land.
+    void meet_dog()
+    {
+        add_land();
+        teleport_player(mat4d_get_translation(on_land(0, -2)));
+        pet_id = wait_until_live(*objects.spawn_creature(1, on_land(0, 2), dog)).id;
+        player_id = get_player().character->id;
+    }
+    // Waits until the dog is in this state on the server and on the client.
+    [[nodiscard]] bool is_dog(const std::function<bool(const c_scene_object_creature&)>& matches, uint32_t ticks = 200)
+    {
+        return run_until(
+            [&] { return matches(*objects.find_creature(pet_id)) && matches(*seen().dynamics->find_creature(pet_id)); },
+            ticks);
+    }
     static std::map<uint32_t, int32_t> list_fish(const c_scene& world)
     {
         std::map<uint32_t, int32_t> species;
@@ -55,6 +81,8 @@ protected:
         run(120);
         EXPECT_LT(vec3d_distance(monster.get_position(), sea), 2000);
     }
+
+    uint32_t pet_id = 0, player_id = 0;
 };
 
 using wildlife_slow = wildlife;
@@ -71,6 +99,7 @@ TEST_F(wildlife, hostile_numbers_spawn_nothing)
     client->ask<c_client_to_server_request_spawn_creature>(placed_at(sea), 100000, 1.0f);
     client->ask<c_client_to_server_request_spawn_fish>(43, sea, mm_vec3{0, 0, 1}, 1.0f);
     client->ask<c_client_to_server_request_spawn_fish>(0, sea, mm_vec3{0, 0, 1}, 1e9f);
+    server.ask<c_client_to_server_request_spawn_coal>(sea, mm_vec3(), 43);
     run(120);
     EXPECT_EQ(objects.object_counter, last_id);
     for (const std::unique_ptr<c_fish>& fish : scene.wildlife->fish)
@@ -186,6 +215,113 @@ TEST_F(wildlife, dog_fetches_a_glow_stick_and_holds_it_until_it_is_gone)
     run(120);
     EXPECT_FALSE(fetcher.held_object || seen().dynamics->find_creature(fetcher.id)->held_object);
     EXPECT_FALSE(fetcher.owner.attach_state.carrying_object.is_attached);
+}
+
+TEST_F(wildlife, dog_is_carried_to_a_seat_lifted_out_and_put_down)
+{
+    meet_dog();
+    const uint32_t bench = add_vehicle_file(vehicle_design().add("seat_passenger", {}).make_static().to_xml().c_str(),
+                                            mat4d_get_translation(on_land(3, -2)));
+    for (int journey = 0; journey < 2; ++journey)
+    {
+        client->ask<c_client_to_server_request_attach_character_to_character>(player_id, pet_id);
+        ASSERT_TRUE(is_dog([](const c_scene_object_creature& it) { return it.carrier && !it.seat; }));
+        if (journey == 1)
+            break;
+        client->ask<c_client_to_server_request_attach_character_to_seat>(pet_id, c_component_address{bench, 0, {}});
+        ASSERT_TRUE(is_dog([](const c_scene_object_creature& it)
+                           { return !it.carrier && it.seat && it.seat->creature == &it; }));
+    }
+    const auto& seat = get_component<c_scene_vehicle_component_seat>(*find_vehicle(scene, bench), {});
+    EXPECT_FALSE(seat.has_occupant());
+    client->ask<c_client_to_server_request_pickup_movable_object>(player_id, 0u, false, mm_vec3());
+    EXPECT_TRUE(is_dog([](const c_scene_object_creature& it) { return !it.carrier && !it.seat; }));
+    run(60);
+    EXPECT_NEAR(objects.find_creature(pet_id)->get_position().y, ground + 0.5, 1);
+}
+
+TEST_F(wildlife, despawned_vehicle_leaves_its_seated_dog_behind)
+{
+    meet_dog();
+    const uint32_t bench = add_vehicle_file(vehicle_design().add("seat_passenger", {}).make_static().to_xml().c_str(),
+                                            mat4d_get_translation(on_land(3, -2)));
+    client->ask<c_client_to_server_request_attach_character_to_character>(player_id, pet_id);
+    ASSERT_TRUE(is_dog([](const c_scene_object_creature& it) { return it.carrier != nullptr; }));
+    client->ask<c_client_to_server_request_attach_character_to_seat>(pet_id, c_component_address{bench, 0, {}});
+    ASSERT_TRUE(is_dog([](const c_scene_object_creature& it) { return it.seat != nullptr; }));
+    scene.vehicles->find_record(bench)->request_removal();
+    ASSERT_TRUE(run_until([&] { return !find_vehicle(scene, bench) && !find_vehicle(seen(), bench); }));
+    EXPECT_TRUE(is_dog([](const c_scene_object_creature& it) { return it.alive && !it.seat; }));
+}
+
+TEST_F(wildlife, only_a_calm_dog_can_be_petted)
+{
+    meet_dog();
+    const auto is_petted = [](const c_scene_object_creature& it)
+    { return it.behaviour_mode == e_creature_mode::petted; };
+    c_scene_object_creature& pet = *objects.find_creature(pet_id);
+    pet.set_behaviour_mode(e_creature_mode::flee);
+    client->ask<c_client_to_server_request_pet_creature>(player_id, pet_id);
+    EXPECT_FALSE(run_until([&] { return is_petted(pet); }, 30));
+
+    pet.set_behaviour_mode(e_creature_mode::idle);
+    client->ask<c_client_to_server_request_pet_creature>(/*claims to be*/ pet_id, pet_id);
+    ASSERT_TRUE(is_dog(is_petted));
+    EXPECT_EQ(pet.target_id, player_id);
+    EXPECT_TRUE(is_dog([&](const c_scene_object_creature& it) { return !is_petted(it); }));
+}
+
+TEST_F(wildlife, dog_comes_and_stops_when_its_whistle_says_so)
+{
+    meet_dog();
+    const auto key = [&](int32_t action, int32_t is_down, uint32_t ticks)
+    {
+        post_event(client->application.game_to_logic_queue, c_event_game_to_logic_key_action{action, is_down});
+        run(ticks);
+    };
+    const auto blow = [&](uint32_t ticks)
+    {
+        key(action_equipment_use, 1, ticks);
+        key(action_equipment_use, 0, 10);
+    };
+    client->ask<c_client_to_server_request_sync_item_slot>(
+        1, make_full_item(c_item_data::inventory_equipment_dog_whistle));
+    run(30);
+    key(action_equipment_cycle_next, 1, 10);
+    blow(10);
+    blow(10);
+    const c_scene_object_creature& pet = *objects.find_creature(pet_id);
+    ASSERT_TRUE(run_until([&] { return pet.behaviour_mode == e_creature_mode::follow; }, 100));
+    EXPECT_EQ(pet.target_id, player_id);
+    blow(60);
+    EXPECT_TRUE(run_until([&] { return pet.behaviour_mode == e_creature_mode::idle; }, 100));
+}
+
+TEST_F(wildlife, bird_flees_from_a_person_and_comes_down_on_the_water)
+{
+    c_scene_object_perch perch;
+    mat4d_get_translation(perch.transform) = sea + mm_vec3d{0, 5, 0};
+    c_scene_bird bird(perch, 0, scene.skeletons->get("meshes/animal_bird_seagull.anim"));
+    const auto update_until = [&](e_bird_state state, const c_wildlife_disturbances& disturbances, int ticks)
+    {
+        for (; ticks > 0 && bird.state != state; --ticks)
+            bird.update(*scene.ocean, *scene.tiles, disturbances);
+        return bird.state == state;
+    };
+    const auto make_visitor = [&](double distance) -> c_wildlife_disturbances {
+        return {{.is_character = true, .position = perch.get_position() + mm_vec3d{distance, 0, 0}, .movement = 64}};
+    };
+    EXPECT_FALSE(update_until(e_bird_state::taking_off, make_visitor(14), 3000));
+    EXPECT_TRUE(perch.occupied);
+
+    ASSERT_TRUE(update_until(e_bird_state::taking_off, make_visitor(12), 1));
+    EXPECT_FALSE(perch.occupied);
+    EXPECT_LT(bird.heading.x, 0);
+    ASSERT_TRUE(update_until(e_bird_state::flying, {}, 10000));
+    EXPECT_GT(bird.get_position().y, 300);
+    ASSERT_TRUE(update_until(e_bird_state::landing, {}, 100000));
+    ASSERT_TRUE(update_until(e_bird_state::perched, {}, 10000));
+    EXPECT_NEAR(bird.get_position().y, scene.ocean->get_surface_height(bird.get_position()), 0.1);
 }
 
 TEST_F(wildlife, killed_creature_collapses_on_both_sides)
