@@ -111,8 +111,11 @@ int server_set_character_tooltip(const c_script_call& call)
 
 int server_kill_character(const c_script_call& call)
 {
-    if (const c_pseudo_object* const object = call.operators().find_object(call.id(1)))
-        call.operators().kill_character(call.network().find_peer(object->char_network_peer_id));
+    const c_pseudo_object* const object = call.operators().find_object(call.id(1));
+    // Bombs, and the characters of players of an earlier session, can name a peer whose character they are not.
+    if (const mm_network_peer* const peer = object ? call.network().find_peer(object->char_network_peer_id) : nullptr;
+        peer && peer->character == object)
+        call.operators().kill_character(peer);
     call.network().send_to_all<c_server_to_client_event_kill_character>(call.id(1));
     return 0;
 }

@@ -37,8 +37,10 @@ TEST_F(server_functions, players_and_administration)
            {"setTutorial(true)", "getTutorial(), getVideoTutorial(), isDev()", "true true true"},
            {"", "despawnObject(p.object_id, true), setCharacterTooltip(p.object_id, 'x')", "true false"},
            {"", "notify(1, 'a', 'b')", "error: 1: Wrong number of args"}});
+    run("other = spawnCharacter(at(5, 0, 5))");
+    scene.dynamics->objects.back()->char_network_peer_id = 1; // as saved in an earlier session
     addon.take_calls();
-    run("command('?a b') killCharacter(p.object_id)");
+    run("command('?a b') killCharacter(p.object_id) killCharacter(other)");
     EXPECT_THAT(addon.take_calls(),
                 ElementsAre("onCustomCommand ?a b -1 true true ?a b", HasSubstr("onPlayerDie 76561198012345678")));
 
