@@ -169,7 +169,7 @@ constexpr c_request_row rows[] = {
     handle<c_client_to_server_request_detonate_bomb>(),
     handle<c_client_to_server_request_spawn_projectile>(),
     handle<c_client_to_server_request_spawn_grenade>(),
-    handle<c_client_to_server_request_spawn_coal>(),
+    handle<c_client_to_server_request_spawn_coal>(server_only),
     relay<c_client_to_server_request_clear_radiation, c_server_to_client_event_clear_radiation>(world),
     relay<c_client_to_server_request_reload_handheld_equipment, c_server_to_client_event_reload_handheld_equipment>(
         own_character),

@@ -3,6 +3,7 @@
 #include "network/requests/equipment_requests.h"
 #include "network/requests/player_requests.h"
 #include "support/simulated/simulated_session.h"
+#include "support/values.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 namespace
@@ -16,18 +17,20 @@ protected:
         return client.get_messages<c_network_message_server_to_client_fail_handshake>().size();
     }
 
-    uint32_t count_items() const
+    uint32_t count_objects(e_dynamic_object_type type) const
     {
-        return static_cast<uint32_t>(std::ranges::count_if(
-            server.application.scene->dynamics->objects, [](const auto& object)
-            { return object->type == e_dynamic_object_type::item && !object->is_marked_for_removal(); }));
+        return static_cast<uint32_t>(
+            std::ranges::count_if(server.application.scene->dynamics->objects, [&](const auto& object)
+                                  { return object->type == type && !object->is_marked_for_removal(); }));
     }
+    uint32_t count_bombs() const { return count_objects(e_dynamic_object_type::bomb); }
 
-    static void spawn_coal(bare_client& client, uint32_t count)
+    static void place_bombs(bare_client& client, uint32_t count)
     {
         c_request_list& requests = client.requests();
         for (uint32_t i = 0; i < count; ++i)
-            record_sender<c_client_to_server_request_spawn_coal>()(requests, mm_vec3d{2.0 * i, 20, 0}, mm_vec3(), 0);
+            record_sender<c_client_to_server_request_place_bomb>()(
+                requests, c_component_address{c_pseudo_object::no_id, 1}, false, -1, c_wire_matrix(at(2.0 * i, 20, 0)));
     }
 };
 
@@ -136,31 +139,31 @@ TEST_F(abuse, respawning_drops_no_more_than_the_object_budget)
                 requests, slot, c_item_data{.item = c_item_data::inventory_equipment_strobe_light});
         record_sender<c_client_to_server_request_respawn_player>()(requests);
     }
-    ASSERT_TRUE(run_until([&] { return count_items() > 0; }, 100));
-    EXPECT_EQ(count_items(), 64u);
+    ASSERT_TRUE(run_until([&] { return count_objects(e_dynamic_object_type::item) > 0; }, 100));
+    EXPECT_EQ(count_objects(e_dynamic_object_type::item), 64u);
 }
 
 TEST_F(abuse, rejoining_does_not_refill_the_object_budget_and_loose_objects_are_capped)
 {
     bare_client& first = join(10);
-    spawn_coal(first, 64);
+    place_bombs(first, 64);
     run(3);
-    EXPECT_EQ(count_items(), 64u);
+    EXPECT_EQ(count_bombs(), 64u);
     first.link.post_disconnect();
     run(3);
     bare_client& second = join(10);
-    const uint32_t before = count_items();
-    spawn_coal(second, 64);
+    const uint32_t before = count_bombs();
+    place_bombs(second, 64);
     run(3);
-    EXPECT_LT(count_items(), before + 8);
+    EXPECT_LT(count_bombs(), before + 8);
 
     for (int round = 0; round < 3; ++round)
     {
         network.network_tick += 64 * 15;
-        spawn_coal(second, 64);
+        place_bombs(second, 64);
         run(3);
     }
-    EXPECT_EQ(count_items(), 128u);
+    EXPECT_EQ(count_bombs(), 128u);
 }
 
 TEST_F(abuse, a_player_who_leaves_and_returns_within_one_update_is_admitted)

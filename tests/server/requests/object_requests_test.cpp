@@ -63,8 +63,9 @@ TEST_F(object_requests, launch_the_flare_that_is_asked_for_and_keep_no_more_than
 
 TEST_F(object_requests, make_lumps_of_known_materials_only)
 {
+    ask<c_client_to_server_request_spawn_coal>(player, mm_vec3d(), mm_vec3(), 0); // only the server mines
     for (const int32_t material : {-1, 11, 12})
-        ask<c_client_to_server_request_spawn_coal>(player, mm_vec3d(), mm_vec3(), material);
+        ask<c_client_to_server_request_spawn_coal>(*network.find_peer(0), mm_vec3d(), mm_vec3(), material);
     ASSERT_EQ(objects.live_objects.size(), 1u);
     EXPECT_EQ(newest().live->movable->type, e_movable_type::uranium_ingot);
 }
