@@ -1,5 +1,6 @@
 // What a creature notices: things to look at, survivors, threats, prey, noises and objects to fetch.
 #include "characters/character.h"
+#include "environment/hazards/flares_and_lights.h"
 #include "environment/hazards/scene_emitter_registry.h"
 #include "game/ai/creature_ai.h"
 #include "physics/physics_scene.h"
@@ -38,11 +39,12 @@ struct c_nearest_object
 bool is_worth_fetching(const c_pseudo_object& object)
 {
     constexpr uint32_t fresh_ticks = 120;
-    constexpr int32_t flare_igniting = 1, flare_smoldering = 4;
+    using e_flare_state = c_scene_flare::e_state;
     if (!object.live->movable || object.live->movable->carrier)
         return false;
     if (object.is_flare())
-        return object.flare_state == flare_igniting || object.flare_state == flare_smoldering;
+        return e_flare_state(object.flare_state) == e_flare_state::waiting ||
+               e_flare_state(object.flare_state) == e_flare_state::smouldering;
     if (object.type == e_dynamic_object_type::item)
         return object.time_alive < fresh_ticks &&
                get_item_definition(object.item.item).category == e_item_category::small;
