@@ -7,7 +7,9 @@
 #include <random>
 
 #include "foundation/math/rigid_transform.h"
+#include "game/events/event_handlers.h"
 #include "game/game_logic.h"
+#include "game/session.h"
 #include "network/network_api.h"
 #include "physics/physics_scene.h"
 #include "platform/application_data.h"
@@ -17,6 +19,7 @@
 #include "scene/scene.h"
 #include "scene/streaming/world_sync.h"
 #include "serialisation/game_settings.h"
+#include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
@@ -51,10 +54,22 @@ mm_mat4d get_grid_place(uint32_t index, uint32_t columns, double spacing, double
                                 {});
 }
 
+// Ignores what handlers ask of the application.
+struct idle_game_host final : c_game_host
+{
+    e_game_state get_game_state() const override { return e_game_state::simulation; }
+    void request_game_state(e_game_state) override {}
+    void notify_ready_to_spawn() override {}
+    void mark_player_list_dirty() override {}
+    void set_network_tick_rate(uint32_t) override {}
+    void post_game_to_logic_save_scene() override {}
+};
+
 struct busy_world
 {
     explicit busy_world(uint16_t player_count)
     {
+        network.add_peer(0, 0).is_loopback = true;
         scene.start_session(platform.file_system, application_data);
         logic.initialise(platform, application_data);
         scene.physics->create_box(floor_center - mm_vec3d{0, 2, 0}, {1000, 2, 1000}, 0, 0, 0, false, false);
@@ -89,6 +104,9 @@ struct busy_world
             before_tick();
             c_logic_to_game_queue logic_to_game;
             const double before = read_milliseconds(CLOCK_THREAD_CPUTIME_ID);
+            // The server applies its own events, such as damage, like any player's machine.
+            apply_game_events({scene, logic, network, platform, application_data, logic_to_game, host},
+                              std::exchange(network.find_peer(0)->waiting_events, {}));
             logic.tick(platform, network, logic_to_game, application_data);
             const double spent = read_milliseconds(CLOCK_THREAD_CPUTIME_ID) - before;
             time.mean += spent / ticks;
@@ -131,6 +149,7 @@ struct busy_world
         return added <= limit;
     }
 
+    idle_game_host host;
     mm_platform platform;
     mm_network_api network;
     uint64_t connect_target = 0;
@@ -167,12 +186,20 @@ bool measure_explosion()
 {
     constexpr double limit = 16;
     const auto world = std::make_unique<busy_world>(1);
-    world->add_vehicles(50);
+    const std::vector<uint32_t> vehicles = world->add_vehicles(50);
     world->scene.explosions->queue_explosion_record(floor_center + mm_vec3d{27, 2, 12}, 10, 1);
     const double longest = world->run(measured_ticks).longest;
     std::printf("an explosion among 50 vehicles: the longest tick takes %.3f ms, at most %.0f%s\n", longest, limit,
                 longest <= limit ? "" : "  TOO SLOW");
-    return longest <= limit;
+    const auto is_hit = [&](uint32_t id)
+    {
+        const c_scene_vehicle* const vehicle = world->scene.local_vehicles->find_vehicle(id);
+        return !vehicle || std::ranges::any_of(vehicle->bodies[0]->components,
+                                               [](const auto& component) { return component->damage > 0; });
+    };
+    const auto hits = std::ranges::count_if(vehicles, is_hit);
+    std::printf("%td of them are damaged or destroyed\n", hits);
+    return longest <= limit && hits > 0;
 }
 
 bool measure_wildlife()
