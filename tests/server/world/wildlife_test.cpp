@@ -1,6 +1,7 @@
 // Creatures, sea animals and fish on a server and its clients.
 #include "characters/character.h"
 #include "characters/skeleton_library.h"
+#include "environment/hazards/flares_and_lights.h"
 #include "environment/ocean/scene_ocean.h"
 #include "network/requests/equipment_requests.h"
 #include "network/requests/interaction_requests.h"
@@ -116,7 +117,7 @@ TEST_F(wildlife_slow, players_who_join_among_fish_agree_with_the_server)
                                                                sea + mm_vec3d{network.network_tick % 50 * 1.0, -5, 20},
                                                                mm_vec3{0, 0, 1}, 1.0f);
     };
-    for (uint64_t account = 3; account < 6; ++account)
+    for (uint64_t account = 3; account < 13; ++account)
     {
         const c_scene& world = *start_client(account).application.scene;
         ASSERT_TRUE(run_until([&] { return world.local_player != nullptr; }));
@@ -203,18 +204,27 @@ TEST_F(wildlife_slow, every_type_lives_and_is_seen_where_it_is)
     }
 }
 
-TEST_F(wildlife, dog_fetches_a_glow_stick_and_holds_it_until_it_is_gone)
+TEST_F(wildlife, dog_fetches_a_light_and_holds_it_until_it_is_gone)
 {
+    constexpr int32_t smoldering = 4;
     add_land();
     const c_scene_object_creature& fetcher =
         *wait_until_live(*objects.spawn_creature(1, on_land(0, 0), dog)).live->creature;
-    c_pseudo_object& stick = wait_until_live(*objects.spawn_object(on_land(3, -4), e_dynamic_object_type::glow_stick));
-    ASSERT_TRUE(run_until(
-        [&] { return fetcher.held_object && seen().dynamics->find_creature(fetcher.id)->held_object; }, 2000));
-    stick.lifespan = stick.time_alive + 30;
-    run(120);
-    EXPECT_FALSE(fetcher.held_object || seen().dynamics->find_creature(fetcher.id)->held_object);
-    EXPECT_FALSE(fetcher.owner.attach_state.carrying_object.is_attached);
+    for (const auto type : {e_dynamic_object_type::glow_stick, e_dynamic_object_type::flare})
+    {
+        c_pseudo_object& light = *objects.spawn_object(on_land(3, -4), type);
+        light.flare_state = smoldering;
+        wait_until_live(light);
+        ASSERT_TRUE(run_until(
+            [&] { return fetcher.held_object && seen().dynamics->find_creature(fetcher.id)->held_object; }, 2000));
+        if (light.is_flare())
+            light.live->flare->smoulder_time = 0.5f;
+        else
+            light.lifespan = light.time_alive + 30;
+        run(120);
+        EXPECT_FALSE(fetcher.held_object || seen().dynamics->find_creature(fetcher.id)->held_object);
+        EXPECT_FALSE(fetcher.owner.attach_state.carrying_object.is_attached);
+    }
 }
 
 TEST_F(wildlife, dog_is_carried_to_a_seat_lifted_out_and_put_down)
