@@ -98,8 +98,11 @@ void c_session_host::server_network_update()
     for (const auto& message :
          record_list<c_network_message_client_to_server_request>(std::move(received_request_messages)))
     {
-        if (mm_network_peer* const sender = network.find_joined_peer(message->peer_id))
-            handle_client_request(session, *sender, message->requests);
+        mm_network_peer* const sender = network.find_joined_peer(message->peer_id);
+        if (!sender)
+            continue;
+        held_buttons.track(sender->peer_id, message->requests);
+        handle_client_request(session, *sender, message->requests);
     }
     application.client->handle_vehicle_messages();
     while (!received_spawn_vehicle_messages.empty())
@@ -123,6 +126,7 @@ void c_session_host::server_network_update()
     keep_vehicle_transponders(session.scene);
     update_audio_sources(session.scene);
     remove_leaving_players(network);
+    held_buttons.release_abandoned(network);
     network.flush_server_queues();
 }
 

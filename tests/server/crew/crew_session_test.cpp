@@ -16,6 +16,7 @@
 #include "support/stored_vehicle.h"
 #include "support/vehicle_rig.h"
 #include "vehicle/body/voxels/voxel_grid.h"
+#include "vehicle/components/crew/button.h"
 #include "vehicle/components/crew/indicator.h"
 #include "vehicle/components/crew/inventory.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
@@ -329,4 +330,22 @@ TEST_F(crew_session_slow, every_definition_takes_the_same_damage_on_server_and_c
     wait_for(id);
     EXPECT_EQ(list_damage(session.server, id), damage);
     EXPECT_EQ(list_damage(*client, id), damage);
+}
+
+TEST_F(crew_session_slow, button_is_released_when_its_player_leaves)
+{
+    simulated_machine& ada = join(10);
+    const simulated_machine& bob = join(11);
+    const uint32_t id = spawn(vehicle_design().add("button_push", {}), {0, 20, 0});
+    const auto is_on_everywhere = [&](bool is_on)
+    {
+        return get<c_scene_vehicle_component_button>(session.server, id, {}).button_is_on == is_on &&
+               get<c_scene_vehicle_component_button>(bob, id, {}).button_is_on == is_on;
+    };
+    ada.ask<c_client_to_server_request_use_vehicle_button>(c_component_address{id, 0, {}}, true, mm_vec3(), false,
+                                                           mm_string("Horn"));
+    session.run(30);
+    ASSERT_TRUE(is_on_everywhere(true));
+    session.stop_client(ada);
+    EXPECT_TRUE(session.run_until([&] { return is_on_everywhere(false); }));
 }
