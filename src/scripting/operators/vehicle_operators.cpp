@@ -23,6 +23,8 @@
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/components/crew/seat.h"
+#include "wildlife/creatures/creature.h"
+#include "wildlife/wildlife_actions.h"
 #include "world_objects/pseudo_objects/detach.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 #include "world_objects/ropes/ropes.h"
@@ -122,6 +124,11 @@ void c_script_operators::detach_all_from_vehicle(mm_network_api& network, uint32
                 c_playlist_script_host::no_peer, seat->character ? seat->character->record->id : seat->creature_link);
             if (seat->character)
                 unseat(*seat->character);
+            else if (c_scene_object_creature* const creature = seat->creature)
+            {
+                detach_creature_from_seat(*scene.physics, *creature);
+                scene.scripts->call_on_creature_unsit(creature->id, id, seat->custom_name);
+            }
         }
     detach_all_from({c_detach_target::vehicle, id}, e_removal::permanent, *scene.dynamics, *scene.physics);
     scene.ropes->release_vehicle_ropes_for_move(*scene.physics, id);
