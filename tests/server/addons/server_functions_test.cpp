@@ -8,6 +8,7 @@
 #include "network/events/interface_events.h"
 #include "network/events/map_events.h"
 #include "network/events/object_events.h"
+#include "network/requests/equipment_requests.h"
 #include "network/requests/interaction_requests.h"
 #include "serialisation/game_data.h"
 #include "support/http_listener.h"
@@ -201,6 +202,49 @@ TEST_F(server_functions, vehicle_components)
            {"", "getVehicleSeat(v, 'helm').seated_id == c, getVehicleData(v).characters[1] == c", "true true"},
            {"setVehiclePos(v, at(90, 20, 0))", "getCharacterVehicle(c)", "0 false"}});
     EXPECT_THAT(addon.take_calls("onCharacter"), ElementsAre("onCharacterSit 2 1 helm", "onCharacterUnsit 2 1 helm"));
+}
+
+TEST_F(server_functions, callbacks_tell_what_players_do)
+{
+    get_content_pack_flags() = {true, true};
+    ASSERT_NO_FATAL_FAILURE(spawn_test_rig());
+    EXPECT_THAT(addon.take_calls("onVehicleLoad"), ElementsAre("onVehicleLoad 1"));
+    run("player, dog, man = getPlayerCharacterID(1), spawnCreature(at(4, 0, 4), 18, 1), spawnCharacter(at(5, 0, 5)) "
+        "item = spawnEquipment(at(6, 0, 6), 11, 1, 1)");
+    for (const std::string object : {"player", "dog", "man", "item"})
+        ASSERT_TRUE(wait_for("getObjectSimulating(" + object + ")")) << object;
+    session.run(2);
+    EXPECT_EQ(addon.take_calls("onObjectLoad").size(), 3u);
+    const auto id = [&](const char* object) { return static_cast<uint32_t>(std::stoul(evaluate(object))); };
+    const uint32_t player_id = id("player"), dog = id("dog"), man = id("man"), item = id("item");
+    const auto expect = [&](const char* beginning, std::initializer_list<std::string> calls)
+    {
+        session.run(10);
+        EXPECT_EQ(addon.take_calls(beginning), std::vector(calls));
+    };
+    const std::string player_text = std::to_string(player_id), dog_text = std::to_string(dog);
+
+    record_sender<c_client_to_server_request_use_vehicle_button>()(player.requests(), c_component_address{1, 0, {}},
+                                                                   true, mm_vec3(), false, mm_string("horn"));
+    expect("onButton", {"onButtonPress 1 1 horn true"});
+    record_sender<c_client_to_server_request_collect_dynamic_item>()(player.requests(), 2, c_item_data(), item, 0,
+                                                                     c_item_data());
+    expect("onEquipment", {"onEquipmentPickup " + player_text + " " + std::to_string(item) + " 11"});
+
+    run("setSeated(player, v, 'helm')");
+    expect("onPlayer", {"onPlayerSit 1 1 helm"});
+    record_sender<c_client_to_server_request_detach_character_from_seat>()(player.requests(), player_id);
+    expect("onPlayer", {"onPlayerUnsit 1 1 helm"});
+    run("setSeated(dog, v, 'helm')");
+    expect("onCreature", {"onCreatureSit " + dog_text + " 1 helm"});
+    run("setVehiclePos(v, at(60, 20, 0))");
+    expect("onCreature", {"onCreatureUnsit " + dog_text + " 1 helm"});
+
+    for (const uint32_t carried : {dog, man})
+        record_sender<c_client_to_server_request_attach_character_to_character>()(player.requests(), player_id,
+                                                                                  carried);
+    expect("onC", {"onCreaturePickup " + player_text + " " + dog_text + " 18",
+                   "onCharacterPickup " + player_text + " " + std::to_string(man)});
 }
 
 TEST_F(server_functions, ropes_reach_clients_that_have_the_vehicle)
