@@ -394,6 +394,10 @@ TEST_F(server_functions_on_islands_slow, tiles_and_routes)
            {"name, volcano = next(getVolcanos())", "math.type(volcano.tile_x)", "integer"},
            {"rig = getTileTransform(home, 'data/tiles/oil_rig_playerbase.xml', 3e5)", "getTilePurchased(rig)", "false"},
            {"setGameSetting('unlock_all_islands', true)", "getTilePurchased(rig)", "true"}});
+
+    run("crater = at(volcano.x, volcano.y + 50, volcano.z) setPlayerPos(1, crater)");
+    ASSERT_TRUE(wait_for("spawnVolcano(crater)"));
+    EXPECT_FALSE(addon.take_calls("onVolcano").empty());
 }
 
 TEST_F(server_functions_on_islands_slow, example_mission_pays_for_the_rescue)
