@@ -118,10 +118,13 @@ TEST_F(weapons, bomb_goes_with_its_boat_and_breaches_it_when_detonated)
     for (int tick = 0; tick < 300; ++tick, run(1))
         scene.physics->set_linear_velocity(&get_body(boat), {3, 0, 0});
     EXPECT_GT(get_body(boat).transform.columns[3].xyz.x, start + 5);
+    scene.physics->set_linear_velocity(&get_body(boat), {});
+    run(120); // until the client's boat has caught up
     for (const c_scene* const world : {&scene, &seen()})
     {
         const mm_mat4d& hull = find_vehicle(*world, boat)->bodies[0]->physics_object->transform;
-        EXPECT_LT(vec3d_distance(find_live(*world, e_dynamic_object_type::bomb)->get_position(), hull * place), 0.5);
+        EXPECT_LT(vec3d_distance(find_live(*world, e_dynamic_object_type::bomb)->get_position(), hull * place), 0.5)
+            << (world == &scene ? "server" : "client");
         EXPECT_EQ(get_flooding(*world, boat), 0);
     }
 
