@@ -14,18 +14,50 @@ static constexpr uint32_t header_size = digest_size + sizeof(uint32_t);
 
 // ---- Compression ----
 
+namespace
+{
+// zlib's compressor with its 256 KB of tables. Setting them up takes longer than compressing a small buffer, so each
+// thread keeps one.
+class deflater
+{
+public:
+    deflater() : is_ready(deflateInit(&stream, Z_DEFAULT_COMPRESSION) == Z_OK) {}
+    deflater(const deflater&) = delete;
+    deflater& operator=(const deflater&) = delete;
+    ~deflater() { deflateEnd(&stream); }
+
+    // Returns the size of the output, or 0 on failure.
+    uint32_t run(const uint8_t* data, uint32_t length, uint8_t* out, uint32_t capacity)
+    {
+        if (!is_ready || deflateReset(&stream) != Z_OK)
+            return 0;
+        stream.next_in = const_cast<uint8_t*>(data); // zlib doesn't write to it
+        stream.avail_in = length;
+        stream.next_out = out;
+        stream.avail_out = capacity;
+        return deflate(&stream, Z_FINISH) == Z_STREAM_END ? capacity - stream.avail_out : 0;
+    }
+
+private:
+    z_stream stream = {};
+    bool is_ready;
+};
+} // namespace
+
 // Returns `offset` bytes for the caller to fill, the data's length and its zlib stream. Returns an empty buffer on
 // failure.
 static mm_buffer deflate_buffer(const uint8_t* data, uint32_t length, uint32_t offset)
 {
+    thread_local deflater compressor;
     const uint32_t start = offset + sizeof(length);
-    uLongf stream_size = compressBound(length);
+    const auto capacity = static_cast<uint32_t>(compressBound(length));
     mm_buffer packed;
-    packed.resize(static_cast<uint32_t>(start + stream_size));
+    packed.resize(start + capacity);
     std::memcpy(packed.data + offset, &length, sizeof(length));
-    if (compress(packed.data + start, &stream_size, data, length) != Z_OK)
+    const uint32_t size = compressor.run(data, length, packed.data + start, capacity);
+    if (size == 0)
         return {};
-    packed.resize(static_cast<uint32_t>(start + stream_size));
+    packed.resize(start + size);
     return packed;
 }
 
