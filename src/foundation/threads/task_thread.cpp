@@ -22,10 +22,18 @@ mm_task_thread::~mm_task_thread()
 
 void mm_task_thread::push_task(mm_thread_task* task)
 {
+    push_tasks({&task, 1});
+}
+
+void mm_task_thread::push_tasks(std::span<mm_thread_task* const> tasks)
+{
     std::lock_guard hold(mutex);
-    mm_assert(task->is_unused());
-    task->set_state(e_thread_task_state::queued, true);
-    queue.push_back(task);
+    for (mm_thread_task* const task : tasks)
+    {
+        mm_assert(task->is_unused());
+        task->set_state(e_thread_task_state::queued, true);
+        queue.push_back(task);
+    }
     wake.wake_all();
 }
 

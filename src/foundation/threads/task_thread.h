@@ -2,6 +2,7 @@
 #pragma once
 
 #include <mutex>
+#include <span>
 #include <thread>
 
 #include "foundation/containers/ring_queue.h"
@@ -22,6 +23,8 @@ public:
 
     // Queues a task. The caller keeps it alive until it is done or cancelled, and may push it again after that.
     void push_task(mm_thread_task* task);
+    // Queues several tasks and wakes the thread once.
+    void push_tasks(std::span<mm_thread_task* const> tasks);
 
     // For a long task to call from its run: runs the queued tasks that `may_overtake` accepts, in their order.
     void run_waiting_tasks(bool (*may_overtake)(const mm_thread_task&));

@@ -3,12 +3,12 @@
 // load fills it, on any thread, before other threads can see it. build adds it to the world. Each tick then runs these
 // steps on the logic thread:
 //
-//     vehicle.queue_body_tick_tasks(services, thread); // the thread computes buoyancy and drag
-//     vehicle.update_components(services);             // solves the networks
-//     vehicle.post_task_update(services);              // the components' update
-//     vehicle.update(services);                        // their post_update, leaks, fire and logic links
-//     vehicle.finish_tick(services);                   // posts the forces; the physics step follows
-//     vehicle.read_back(physics);                      // reads the bodies' new transforms and applies impacts
+//     vehicle.begin_body_ticks(services, tasks); // for "vehicle_tick", which computes buoyancy and drag
+//     vehicle.update_components(services);       // solves the networks
+//     vehicle.post_task_update(services);        // the components' update
+//     vehicle.update(services);                  // their post_update, leaks, fire and logic links
+//     vehicle.finish_tick(services);             // posts the forces; the physics step follows
+//     vehicle.read_back(physics);                // reads the bodies' new transforms and applies impacts
 #pragma once
 
 #include "foundation/string.h"
@@ -150,7 +150,7 @@ public:
 
     // ---- The tick (vehicle_tick.cpp) ----
 
-    void queue_body_tick_tasks(const c_vehicle_tick_services& services, mm_task_thread& thread);
+    void begin_body_ticks(const c_vehicle_tick_services& services, std::vector<mm_thread_task*>& tasks);
     void update_components(const c_vehicle_tick_services& services);
     void post_task_update(const c_vehicle_tick_services& services);
     void update(const c_vehicle_tick_services& services);

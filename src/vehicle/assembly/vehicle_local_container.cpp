@@ -180,8 +180,10 @@ template <class function> void c_vehicle_local_container::for_each_body(function
 
 void c_vehicle_local_container::queue_body_tick_tasks(const c_vehicle_tick_services& services)
 {
+    std::vector<mm_thread_task*> tasks; // queued together, because waking the thread for each body is slow
     for_each_ready([&](const c_vehicle_local_container_entry& entry)
-                   { entry.vehicle->queue_body_tick_tasks(services, *tick_thread); });
+                   { entry.vehicle->begin_body_ticks(services, tasks); });
+    tick_thread->push_tasks(tasks);
 }
 
 void c_vehicle_local_container::update(const c_vehicle_tick_services& services)

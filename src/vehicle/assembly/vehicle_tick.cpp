@@ -22,14 +22,14 @@ c_component_tick c_scene_vehicle::make_context(const c_vehicle_tick_services& wo
             script_account};
 }
 
-void c_scene_vehicle::queue_body_tick_tasks(const c_vehicle_tick_services& world, mm_task_thread& thread)
+void c_scene_vehicle::begin_body_ticks(const c_vehicle_tick_services& world, std::vector<mm_thread_task*>& tasks)
 {
     for (const std::unique_ptr<c_scene_vehicle_body>& body : bodies)
     {
         const mm_vec3d& position = body->physics_object->transform.columns[3].xyz;
         const float shelter = body->is_hosted ? 1 : world.weather.get_wind_shelter(position);
         body->wind = world.weather.sample(position).wind_velocity * (1 - shelter);
-        body->begin_tick(world.ocean, thread);
+        tasks.push_back(body->begin_tick(world.ocean));
     }
 }
 

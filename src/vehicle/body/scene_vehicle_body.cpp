@@ -343,7 +343,7 @@ void c_scene_vehicle_body::release_physics(mm_physics_scene& physics)
 
 // ---- The tick ----
 
-void c_scene_vehicle_body::begin_tick(const c_scene_ocean& ocean, mm_task_thread& thread)
+mm_thread_task* c_scene_vehicle_body::begin_tick(const c_scene_ocean& ocean)
 {
     c_vehicle_hull_inputs inputs;
     mm_mat4d to_centre;
@@ -356,7 +356,7 @@ void c_scene_vehicle_body::begin_tick(const c_scene_ocean& ocean, mm_task_thread
     inputs.is_static = is_static;
     inputs.is_burning = !fire.outer_region.empty();
     simulation.set_tick_inputs(inputs, ocean, *physics_object);
-    thread.push_task(tick_task.get());
+    return tick_task.get();
 }
 
 void c_scene_vehicle_body::post_task_update(const c_component_tick& context)

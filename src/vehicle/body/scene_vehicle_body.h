@@ -1,7 +1,7 @@
 // One rigid body of a vehicle: its components on a voxel grid, and everything derived from them.
 //
 // The loading thread fills the body and calls build_after_load. From create_physics_object on, the logic thread ticks
-// it: begin_tick queues the buoyancy and drag computation on "vehicle_tick", and finish_tick collects the result.
+// it: begin_tick prepares the buoyancy and drag computation for "vehicle_tick", and finish_tick collects the result.
 #pragma once
 
 #include <memory>
@@ -24,7 +24,7 @@ class c_scene_vehicle;
 class c_scene_ladder_list;
 class c_vehicle_body_physics_cells;
 class c_vehicle_chunk_queue;
-class mm_task_thread;
+class mm_thread_task;
 class c_particle_emitter;
 struct c_component_tick;
 struct c_vehicle_track;
@@ -117,7 +117,8 @@ public:
 
     // ---- The tick, for a body with a physics object ----
 
-    void begin_tick(const c_scene_ocean& ocean, mm_task_thread& thread);
+    // Returns the task that computes buoyancy and drag, for the caller to queue before finish_tick.
+    mm_thread_task* begin_tick(const c_scene_ocean& ocean);
     void post_task_update(const c_component_tick& context);
     void update(const c_component_tick& context);
     void finish_tick(mm_physics_scene& physics, const c_vehicle_hull_surroundings& surroundings);

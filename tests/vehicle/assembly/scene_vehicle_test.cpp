@@ -36,7 +36,9 @@ struct sea : vehicle_rig
     void tick(c_scene_vehicle& vehicle)
     {
         const c_vehicle_tick_services services = get_tick_services();
-        vehicle.queue_body_tick_tasks(services, thread);
+        std::vector<mm_thread_task*> tasks;
+        vehicle.begin_body_ticks(services, tasks);
+        thread.push_tasks(tasks);
         vehicle.update_components(services);
         vehicle.post_task_update(services);
         vehicle.update(services);
