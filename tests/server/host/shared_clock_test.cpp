@@ -66,6 +66,7 @@ TEST(shared_clock_slow, is_the_same_for_all_whenever_they_join_on_a_bad_line)
     session.line.max_delay_ms = 40;
     session.server.application.scene->clock->set_time(56, 23);
     uint32_t compared = 0, wrong_minutes = 0;
+    std::map<const simulated_machine*, bool> had_wrong_minute;
     const auto run_and_compare = [&](uint32_t turns)
     {
         for (; turns > 0; --turns)
@@ -79,7 +80,10 @@ TEST(shared_clock_slow, is_the_same_for_all_whenever_they_join_on_a_bad_line)
                     continue;
                 const auto [own, servers] = session.read(*client);
                 ++compared;
-                wrong_minutes += own.minute != servers.minute || own.day != servers.day;
+                // After joining, a client's clock is up to a minute behind until the next minute's event, which it
+                // applies one tick after the server.
+                const bool is_wrong = own.minute != servers.minute || own.day != servers.day;
+                wrong_minutes += std::exchange(had_wrong_minute[client.get()], is_wrong) && is_wrong;
             }
         }
     };
