@@ -179,7 +179,8 @@ void encode_buffer_delta(const mm_buffer& old_bytes, const mm_buffer& new_bytes,
 void apply_buffer_delta(const mm_buffer& base, const uint8_t* delta, uint32_t delta_length, mm_buffer& out)
 {
     constexpr uint32_t run_header_size = 5;
-    mm_buffer result = base;
+    if (&out != &base)
+        out = base;
     uint32_t position = 0;
     while (delta_length >= run_header_size)
     {
@@ -188,17 +189,16 @@ void apply_buffer_delta(const mm_buffer& base, const uint8_t* delta, uint32_t de
         std::memcpy(&length, delta + 1, sizeof(length));
         delta += run_header_size;
         delta_length -= run_header_size;
-        if (length > result.size - position || (kind == 1 && length > delta_length))
+        if (length > out.size - position || (kind == 1 && length > delta_length))
             break;
         if (kind == 1)
         {
-            std::memcpy(result.data + position, delta, length);
+            std::memcpy(out.data + position, delta, length);
             delta += length;
             delta_length -= length;
         }
         position += length;
     }
-    out = std::move(result);
 }
 
 // ---- Transforms ----
