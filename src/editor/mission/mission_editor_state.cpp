@@ -295,6 +295,8 @@ void c_game_state_mission_editor::apply_gizmo()
         return;
     selection->spawn_transform = mat4_init_from_mat4d(gizmo_transform);
     selection->spawn_bounds = gizmo_bounds;
+    if (gizmo == e_gizmo::scale && is_addon_zone(selection->component_type))
+        selection->zone_radius = static_cast<float>(std::abs(gizmo_bounds.max.x - gizmo_bounds.min.x) / 2);
     document->is_changed = true;
 }
 

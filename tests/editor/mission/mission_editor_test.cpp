@@ -140,6 +140,30 @@ TEST_F(mission_editor, places_selects_and_deletes_components_with_the_mouse)
     EXPECT_EQ(count(), 3u);
 }
 
+TEST_F(mission_editor, scaling_a_zone_also_sets_its_radius)
+{
+    open_new_location();
+    click_action(mission_action_first_type);
+    click({0, 0});
+    ASSERT_EQ(count(), 1u);
+    const c_addon_component& zone = editor.document->get_location()->components[0];
+    const mm_vec3d center = vec3d_init_from_vec3(zone.spawn_transform.columns[3].xyz);
+    const auto get_point = [&](double x)
+    {
+        const mm_vec2 point = editor.camera.project_to_screen(center + mm_vec3d{x, 0, 0});
+        return mm_vec2{point.x, -point.y};
+    };
+    click(get_point(0));
+    ASSERT_EQ(editor.mode, mode::component);
+    click_action(mission_action_scale_gizmo);
+    move_to(get_point(zone.spawn_bounds.max.x - 1));
+    editor.on_mouse_button(context, {.position = pointer}, 0, press_action);
+    move_to(get_point(zone.spawn_bounds.max.x + 20));
+    editor.on_mouse_button(context, {.position = pointer}, 0, 0);
+    EXPECT_GT(zone.zone_radius, 20);
+    EXPECT_NEAR(zone.zone_radius, zone.spawn_bounds.max.x, 0.001);
+}
+
 TEST_F(mission_editor, saves_a_vehicle_and_a_script_and_asks_before_it_discards_changes)
 {
     open_new_location();
