@@ -195,6 +195,34 @@ TEST_F(mission_editor, saves_a_vehicle_and_a_script_and_asks_before_it_discards_
     EXPECT_EQ(states.requested_index, e_game_state::simulation);
 }
 
+TEST_F(mission_editor, takes_the_vehicle_from_the_list_that_was_clicked_last)
+{
+    const mm_string own = "data/vehicles/own.xml";
+    mm_string own_text;
+    ASSERT_FALSE(files.read_text_file(mm_file_root::rom, "data/vehicles/boat.xml", own_text));
+    own_text += "<!-- own -->";
+    ASSERT_TRUE(files.write_user_text_file(own, own_text));
+    open_new_location();
+    for (const bool is_own : {true, false})
+    {
+        click_action(mission_action_first_type + 3);
+        tick(45);
+        c_ui_file_browser& browser = *editor.panel->vehicle_browsers[is_own ? 0 : 1];
+        for (const c_ui_element_button* const button : find_visible<c_ui_element_button>(browser))
+            if (button->click_action == mission_action_choose_vehicle_file)
+            {
+                click(get_pointer_over(*editor.ui, *button));
+                break;
+            }
+        ASSERT_EQ(editor.mode, mode::place);
+        click({0, 0});
+        mm_string text;
+        const c_addon_component& added = editor.document->get_location()->components.back();
+        ASSERT_TRUE(files.read_user_text_file(added.vehicle_file_name, text));
+        EXPECT_EQ(text == own_text, is_own);
+    }
+}
+
 TEST_F(mission_editor, modes_return_where_their_table_says)
 {
     enter();

@@ -6,6 +6,7 @@
 #include "ui/widgets/containers/ui_element_list_container.h"
 #include "ui/widgets/containers/ui_element_scroll_container.h"
 #include "ui/widgets/controls/ui_element_editbox.h"
+#include "ui/widgets/panels/ui_element_file_grid.h"
 #include "ui/widgets/properties/ui_properties_panel.h"
 #include "vehicle/framework/property_rows.h"
 
@@ -229,7 +230,10 @@ void c_ui_mission_editor_panel::show_mode(mm_ui_draw_context& ui, e_mission_edit
     if (new_mode == mode::load || new_mode == mode::save || new_mode == mode::choose_vehicle)
         for (c_ui_file_browser* const browser :
              {save_browser, load_browsers[0], load_browsers[1], vehicle_browsers[0], vehicle_browsers[1]})
+        {
             browser->refresh(ui);
+            browser->grid->last_clicked = nullptr; // Only the next click counts, in whichever list.
+        }
     if (new_mode == mode::save_name)
         ui.set_focus(name_box->content);
     if (new_mode == mode::overview)
