@@ -310,6 +310,7 @@ void c_game_state_mission_editor::open_location(uint32_t id)
         return;
     const bool is_ocean = !location->tile.view().starts_with("data/tiles/");
     world->show_tile(is_ocean ? mm_string() : location->tile);
+    world->drop_vehicles();
     world->update_vehicles(*document);
     pivot_target = focus_point = {};
     set_mode(browse);

@@ -88,6 +88,11 @@ c_mission_editor_world::vehicle_preview c_mission_editor_world::load_vehicle(con
     return preview;
 }
 
+void c_mission_editor_world::drop_vehicles()
+{
+    vehicles.clear();
+}
+
 void c_mission_editor_world::update_vehicles(c_addon_document& document)
 {
     std::erase_if(vehicles, [&](const auto& entry) { return !document.find(entry.first); });

@@ -20,6 +20,7 @@ public:
     ~c_mission_editor_world();
 
     void show_tile(const mm_string& path); // an empty path is open ocean
+    void drop_vehicles();                  // Component ids only hold within one addon.
     // Loads and drops vehicles until there is one for each vehicle component. Returns the bounds of a new one.
     void update_vehicles(c_addon_document& document);
     std::optional<mm_aabb> get_vehicle_bounds(uint32_t component_id) const; // relative to the component

@@ -1,6 +1,7 @@
 #include "editor/mission/mission_editor_state.h"
 
 #include "characters/character.h"
+#include "editor/mission/mission_editor_world.h"
 #include "editor/panels/mission/mission_editor_panel.h"
 #include "environment/ocean/scene_ocean.h"
 #include "platform/application_data.h"
@@ -221,6 +222,32 @@ TEST_F(mission_editor, takes_the_vehicle_from_the_list_that_was_clicked_last)
         ASSERT_TRUE(files.read_user_text_file(added.vehicle_file_name, text));
         EXPECT_EQ(text == own_text, is_own);
     }
+}
+
+TEST_F(mission_editor, shows_the_vehicles_of_the_addon_that_was_loaded_last)
+{
+    enter();
+    std::vector<double> lengths;
+    for (const char* const name : {"boat", "car"})
+    {
+        c_addon_document other(files);
+        other.clear();
+        other.location_id = other.add_location({.name = "Harbor"}).id;
+        c_addon_component& vehicle = *other.add_component(e_addon_component_type::vehicle, {});
+        ASSERT_EQ(vehicle.id, 1u);
+        ASSERT_TRUE(other.set_vehicle(vehicle, mm_string("data/vehicles/") + name + ".xml", mm_file_root::rom));
+        ASSERT_TRUE(other.save(name));
+        files.delete_user_path("data/missions_working", /*recursive*/ true); // so that the next one has the same id
+
+        ASSERT_TRUE(editor.document->load(mm_string("data/missions/") + name, mm_file_root::user));
+        editor.panel->show_locations(editor.ui->context);
+        click_action(mission_action_edit_location);
+        const std::optional<mm_aabb> bounds = editor.world->get_vehicle_bounds(1);
+        ASSERT_TRUE(bounds);
+        lengths.push_back(bounds->max.z - bounds->min.z);
+        click_action(mission_action_back);
+    }
+    EXPECT_NE(lengths[0], lengths[1]);
 }
 
 TEST_F(mission_editor, modes_return_where_their_table_says)
