@@ -135,10 +135,13 @@ void c_addon_document::toggle_graph_link(uint32_t a, uint32_t b)
 mm_string c_addon_document::copy_component(uint32_t id)
 {
     mm_string text;
-    if (c_addon_component* const component = find(id))
+    if (const c_addon_component* const component = find(id))
     {
+        c_addon_component copy = *component;
+        if (copy.component_type == e_addon_component_type::vehicle)
+            copy.vehicle_file_name = get_vehicle_path(*component, copy.vehicle_file_store);
         mm_archive archive(e_archive_format::xml, true);
-        archive.serialize("c", *component);
+        archive.serialize("c", copy);
         archive.get_output_text(text, false);
     }
     return text;
@@ -163,6 +166,14 @@ c_addon_component* c_addon_document::paste_component(const mm_string& text, cons
     source.ice_type = pasted->ice_type;
     source.ice_scale = pasted->ice_scale;
     *pasted = std::move(source);
+    // The file that it names may change or go with its addon.
+    const mm_string vehicle_path = pasted->vehicle_file_name;
+    if (pasted->component_type == e_addon_component_type::vehicle &&
+        !set_vehicle(*pasted, vehicle_path, pasted->vehicle_file_store))
+    {
+        delete_component(pasted->id);
+        return nullptr;
+    }
     return pasted;
 }
 
@@ -175,7 +186,6 @@ void c_addon_document::clear()
     is_changed = false;
 }
 
-// The components of a loaded addon name no file; theirs are in its folder.
 mm_string c_addon_document::get_vehicle_path(const c_addon_component& component, mm_file_root& store) const
 {
     const bool has_own_file = !component.vehicle_file_name.empty();
@@ -226,6 +236,15 @@ bool c_addon_document::load(const mm_string& folder, mm_file_root store)
     c_addon loaded;
     if (!loaded.load(files, folder, store))
         return false;
+    // The game only looks in the addon's own folder, which may have been copied or renamed since it was saved.
+    for (c_addon_location& location : loaded.locations)
+        for (c_addon_component& component : location.components)
+        {
+            mm_string text;
+            if (component.component_type == e_addon_component_type::vehicle &&
+                read_addon_file(files, store, folder + "/" + get_vehicle_file_name(component.id), text))
+                component.vehicle_file_name = "";
+        }
     addon = std::move(loaded);
     location_id = 0;
     is_changed = false;

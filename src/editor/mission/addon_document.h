@@ -29,8 +29,9 @@ public:
     static void place_on_ground(c_addon_component& component, const mm_vec3& ground);
     void delete_component(uint32_t id); // and all references to it, in every location
     void toggle_graph_link(uint32_t a, uint32_t b);
-    mm_string copy_component(uint32_t id);                                            // as XML
-    c_addon_component* paste_component(const mm_string& text, const mm_vec3& ground); // null if it isn't XML
+    mm_string copy_component(uint32_t id); // as XML
+    // Copies the vehicle's file, too. Returns null if the text isn't XML or that file is gone.
+    c_addon_component* paste_component(const mm_string& text, const mm_vec3& ground);
 
     // ---- Files ----
 
@@ -41,7 +42,7 @@ public:
     [[nodiscard]] bool load(const mm_string& folder, mm_file_root store);
     std::vector<mm_string> find_errors(); // what keeps the addon from working
 
-    // Returns the file of a vehicle component, and sets `store`.
+    // Returns the file of a vehicle component, and sets `store`. One that names none has it in the addon's folder.
     mm_string get_vehicle_path(const c_addon_component& component, mm_file_root& store) const;
 
     c_addon addon;

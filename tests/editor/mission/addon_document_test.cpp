@@ -92,6 +92,42 @@ TEST_F(addon_document, a_saved_addon_is_complete_and_a_failed_save_changes_nothi
     EXPECT_TRUE(files.user_file_exists(vehicle_file));
 }
 
+TEST_F(addon_document, a_copied_addon_keeps_its_own_vehicles)
+{
+    const uint32_t boat = add(vehicle);
+    ASSERT_TRUE(document.set_vehicle(*document.find(boat), "data/vehicles/boat.xml", mm_file_root::rom));
+    ASSERT_TRUE(document.save("trip"));
+    ASSERT_TRUE(files.copy_directory_tree("data/missions/trip", "data/missions/copy", mm_file_root::user));
+    const mm_string name = mm_string::from_int(static_cast<int32_t>(boat), "/vehicle_%u.xml");
+    ASSERT_TRUE(files.write_user_text_file("data/missions/copy" + name, "<vehicle/>"));
+    for (const bool has_original : {true, false})
+    {
+        ASSERT_TRUE(document.load("data/missions/copy", mm_file_root::user));
+        ASSERT_TRUE(document.save("copy")) << has_original;
+        mm_string text;
+        ASSERT_TRUE(files.read_user_text_file("data/missions/copy" + name, text));
+        EXPECT_EQ(text, "<vehicle/>");
+        files.delete_user_path("data/missions/trip", /*recursive*/ true);
+    }
+}
+
+TEST_F(addon_document, a_vehicle_pasted_from_a_shipped_addon_can_be_saved)
+{
+    c_addon_document shipped(files);
+    ASSERT_TRUE(shipped.load("data/missions/default_mission_locations", mm_file_root::rom));
+    mm_string text;
+    for (const c_addon_location& location : shipped.addon.locations)
+        for (const c_addon_component& component : location.components)
+            if (component.component_type == vehicle)
+            {
+                shipped.location_id = location.id;
+                text = shipped.copy_component(component.id);
+            }
+    ASSERT_TRUE(document.paste_component(text, {}));
+    EXPECT_TRUE(document.find_errors().empty());
+    EXPECT_TRUE(document.save("trip"));
+}
+
 TEST_F(addon_document, picks_a_zone_at_its_center_and_other_components_by_their_box)
 {
     const uint32_t area = add(zone, {0, 0, 0}), crate = add(object, {0, 0, 10});
