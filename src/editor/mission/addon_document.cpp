@@ -5,6 +5,7 @@
 #include "scripting/addons/addon_folder.h"
 
 static constexpr const char* working_folder = "data/missions_working/";
+static constexpr std::string_view saved_folder = "data/missions/";
 const char* const default_addon_script =
     "-- g_savedata table that persists between game sessions\n"
     "g_savedata = {}\n"
@@ -198,7 +199,7 @@ bool c_addon_document::save(const mm_string& name)
     if (name.empty() || name == "." || name == ".." ||
         name.view().find_first_of(std::string_view("/\\\0", 3)) != std::string_view::npos)
         return false;
-    const mm_string build_folder = mm_string(working_folder) + "save", folder = "data/missions/" + name;
+    const mm_string build_folder = mm_string(working_folder) + "save", folder = mm_string(saved_folder) + name;
     files.delete_user_path(build_folder, /*recursive*/ true);
     c_addon saved = addon;
     saved.name = name;
@@ -229,6 +230,13 @@ bool c_addon_document::save(const mm_string& name)
     addon = std::move(saved);
     is_changed = false;
     return true;
+}
+
+mm_string c_addon_document::get_saved_name() const
+{
+    const std::string_view path = addon.folder_path;
+    const bool is_own = addon.file_store == mm_file_root::user && path.starts_with(saved_folder);
+    return is_own ? mm_string(path.substr(saved_folder.size())) : mm_string();
 }
 
 bool c_addon_document::load(const mm_string& folder, mm_file_root store)

@@ -135,6 +135,7 @@ void c_game_state_mission_editor::set_mode(e_mission_editor_mode new_mode)
         document->is_changed = true;
     }
     previous_mode = std::exchange(mode, new_mode);
+    is_overwriting_for_test = false;
     if (mode == overview || mode == browse)
         base_mode = mode;
     if (keeps_selection(previous_mode) && !keeps_selection(mode))
@@ -322,12 +323,25 @@ void c_game_state_mission_editor::leave_editor(const c_game_state_context& conte
     context.states.requested_index = e_game_state::simulation;
 }
 
-// Spawns the location in the world, as the addon's scripts would, and returns there.
-void c_game_state_mission_editor::test_location(const c_game_state_context& context)
+// A test saves the addon where it is. A new one must not replace another of its name unasked.
+void c_game_state_mission_editor::request_test(const c_game_state_context& context)
+{
+    if (const mm_string name = document->get_saved_name(); !name.empty())
+        return test_location(context, name);
+    pending_name = document->addon.name;
+    panel->save_browser->refresh(ui->context);
+    if (!panel->save_browser->find(pending_name))
+        return test_location(context, pending_name);
+    set_mode(confirm_overwrite);
+    is_overwriting_for_test = true;
+}
+
+// Saves the addon, spawns the location in the world, as the addon's scripts would, and returns there.
+void c_game_state_mission_editor::test_location(const c_game_state_context& context, const mm_string& name)
 {
     error_lines = document->find_errors();
     const uint32_t location = document->location_id;
-    if (error_lines.empty() && !document->save(document->addon.name))
+    if (error_lines.empty() && !document->save(name))
         error_lines.push_back(get_localized_text(386));
     if (error_lines.empty() && !scene->spawn_test_location(context.platform.file_system, document->addon.folder_path,
                                                            document->addon.file_store, location))
@@ -381,7 +395,10 @@ bool c_game_state_mission_editor::handle_file_action(const c_game_state_context&
             save(pending_name);
         return true;
     case mission_action_overwrite:
-        save(pending_name);
+        if (is_overwriting_for_test)
+            test_location(context, pending_name);
+        else
+            save(pending_name);
         return true;
     case mission_action_pick_file:
         if (file)
@@ -494,7 +511,7 @@ void c_game_state_mission_editor::handle_ui_action(const c_game_state_context& c
     case mission_action_request_test:
         return set_mode(confirm_test);
     case mission_action_test:
-        return test_location(context);
+        return request_test(context);
     case mission_action_move_gizmo:
     case mission_action_rotate_gizmo:
     case mission_action_scale_gizmo:

@@ -86,7 +86,8 @@ private:
     void paste();
     void refresh_selection(); // after the component's record has moved or changed
     void apply_gizmo();
-    void test_location(const c_game_state_context& context);
+    void request_test(const c_game_state_context& context);
+    void test_location(const c_game_state_context& context, const mm_string& name);
     void leave_editor(const c_game_state_context& context);
     bool handle_file_action(const c_game_state_context& context, uint32_t action);
     void save(const mm_string& name);
@@ -115,6 +116,7 @@ private:
     mm_file_root vehicle_source_store = mm_file_root::user;
     uint32_t pending_location = 0; // whose settings or deletion is being confirmed
     mm_string pending_name;
+    bool is_overwriting_for_test = false;
     bool is_discarding_for_new = false; // what the discard confirmation is about; else leaving
     bool shows_properties = true;
 

@@ -250,6 +250,56 @@ TEST_F(mission_editor, shows_the_vehicles_of_the_addon_that_was_loaded_last)
     EXPECT_NE(lengths[0], lengths[1]);
 }
 
+TEST_F(mission_editor, a_test_never_replaces_another_addon_unasked)
+{
+    const auto read_playlist = [&](const char* name)
+    {
+        mm_string text;
+        EXPECT_TRUE(files.read_user_text_file(mm_string("data/missions/") + name + "/playlist.xml", text)) << name;
+        return text;
+    };
+    c_addon_document other(files);
+    other.clear();
+    other.add_location({.name = "Earlier"});
+    ASSERT_TRUE(other.save("Unnamed Addon"));
+    const mm_string earlier = read_playlist("Unnamed Addon");
+    const auto test = [&]
+    {
+        click_action(mission_action_request_test);
+        click_action(mission_action_test);
+    };
+
+    open_new_location();
+    test();
+    EXPECT_EQ(editor.mode, mode::confirm_overwrite);
+    click_action(mission_action_back);
+    EXPECT_EQ(editor.mode, mode::save);
+    EXPECT_EQ(read_playlist("Unnamed Addon"), earlier);
+
+    // A copied folder still has the original's name in its playlist.
+    ASSERT_TRUE(files.copy_directory_tree("data/missions/Unnamed Addon", "data/missions/copy", mm_file_root::user));
+    ASSERT_TRUE(editor.document->load("data/missions/copy", mm_file_root::user));
+    editor.set_mode(mode::overview);
+    editor.document->addon.locations[0].name = "Later";
+    editor.panel->show_locations(editor.ui->context);
+    click_action(mission_action_edit_location);
+    test();
+    EXPECT_EQ(read_playlist("Unnamed Addon"), earlier);
+    EXPECT_NE(read_playlist("copy").view().find("Later"), std::string_view::npos);
+
+    // Once confirmed, the test goes on.
+    editor.document->clear();
+    editor.document->add_location({.name = "Confirmed"});
+    editor.set_mode(mode::overview);
+    editor.panel->show_locations(editor.ui->context);
+    click_action(mission_action_edit_location);
+    test();
+    ASSERT_EQ(editor.mode, mode::confirm_overwrite);
+    click_action(mission_action_overwrite);
+    EXPECT_NE(editor.mode, mode::confirm_overwrite);
+    EXPECT_NE(read_playlist("Unnamed Addon").view().find("Confirmed"), std::string_view::npos);
+}
+
 TEST_F(mission_editor, modes_return_where_their_table_says)
 {
     enter();
