@@ -195,6 +195,7 @@ void c_game_state_mission_editor::return_to_previous_mode()
     case choose_vehicle:
     case message:
     case place:
+    case confirm_test: // The errors of a failed test return to it.
         return set_mode(base_mode);
     case browse:
         return set_mode(overview);

@@ -309,6 +309,12 @@ TEST_F(mission_editor, modes_return_where_their_table_says)
     EXPECT_EQ(editor.mode, mode::save);
     editor.return_to_previous_mode();
     EXPECT_EQ(editor.mode, mode::overview);
+
+    editor.set_mode(mode::confirm_test);
+    editor.set_mode(mode::test_errors);
+    editor.return_to_previous_mode();
+    editor.return_to_previous_mode();
+    EXPECT_EQ(editor.mode, mode::overview);
 }
 
 TEST_F(mission_editor_slow, draws_a_location_on_an_island)
