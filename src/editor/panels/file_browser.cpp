@@ -24,17 +24,14 @@ void c_ui_file_browser::init(mm_ui_draw_context& ui)
     grid = &scroll.add_content(ui, std::make_unique<c_ui_element_file_grid>(mm_vec2(), corner, grid_settings));
 }
 
-void c_ui_file_browser::refresh(mm_ui_draw_context& ui)
+void c_ui_file_browser::list_folder(mm_ui_draw_context& ui, const mm_string& folder)
 {
-    for (c_ui_element_file_thumbnail* const thumbnail : grid->get_thumbnails())
-        thumbnail->deleted = true;
     mm_ring_queue<c_file_directory_entry> entries;
     const mm_string extension = settings.lists_folders ? "" : "xml";
     if (settings.root == mm_file_root::user)
-        list_user_directory(settings.files, entries, extension, false, settings.lists_folders,
-                            settings.folder.to_wstring());
+        list_user_directory(settings.files, entries, extension, false, settings.lists_folders, folder.to_wstring());
     else
-        settings.files.list_directory(entries, extension, false, settings.lists_folders, "rom/" + settings.folder);
+        settings.files.list_directory(entries, extension, false, settings.lists_folders, "rom/" + folder);
     for (const c_file_directory_entry& entry : entries)
     {
         if (settings.lists_folders && !entry.is_directory)
@@ -43,8 +40,8 @@ void c_ui_file_browser::refresh(mm_ui_draw_context& ui)
         const mm_string file_name = file_path.substr(file_path.rfind('/') + 1);
         const mm_string name =
             settings.lists_folders ? file_name : mm_string(file_name.view().substr(0, file_name.view().rfind('.')));
-        const mm_string picture = settings.folder + name + (settings.lists_folders ? "/thumbnail.png" : ".png");
-        if (c_ui_element_file_thumbnail* const known = grid->find_thumbnail(settings.folder + file_name))
+        const mm_string picture = folder + name + (settings.lists_folders ? "/thumbnail.png" : ".png");
+        if (c_ui_element_file_thumbnail* const known = grid->find_thumbnail(folder + file_name))
         {
             known->deleted = false;
             if (known->get_time() == entry.last_write_time)
@@ -53,8 +50,18 @@ void c_ui_file_browser::refresh(mm_ui_draw_context& ui)
             known->set_time(ui, entry.last_write_time);
         }
         else
-            grid->add_file(ui, name, entry.last_write_time, settings.folder + file_name, picture, settings.root);
+            grid->add_file(ui, name, entry.last_write_time, folder + file_name, picture, settings.root).is_first =
+                folder == settings.first_folder;
     }
+}
+
+void c_ui_file_browser::refresh(mm_ui_draw_context& ui)
+{
+    for (c_ui_element_file_thumbnail* const thumbnail : grid->get_thumbnails())
+        thumbnail->deleted = true;
+    list_folder(ui, settings.folder);
+    if (!settings.first_folder.empty())
+        list_folder(ui, settings.first_folder);
     grid->refresh(ui);
 }
 

@@ -14,9 +14,10 @@ struct c_file_browser_settings
     mm_string folder; // ends in '/'
     mm_file_root root = mm_file_root::user;
     uint32_t open_action = 0;
-    uint32_t delete_action = 0; // 0 hides the delete buttons
-    uint32_t new_action = 0;    // 0 leaves out the "new" cell
-    bool lists_folders = false; // each design is a folder instead of an XML file
+    uint32_t delete_action = 0;  // 0 hides the delete buttons
+    uint32_t new_action = 0;     // 0 leaves out the "new" cell
+    bool lists_folders = false;  // each design is a folder instead of an XML file
+    mm_string first_folder = ""; // its designs come before the others; empty for none
 };
 
 class c_ui_file_browser final : public c_ui_screen_part
@@ -36,4 +37,7 @@ public:
 
     const c_file_browser_settings settings;
     c_ui_element_file_grid* grid = nullptr;
+
+private:
+    void list_folder(mm_ui_draw_context& ui, const mm_string& folder);
 };

@@ -271,6 +271,16 @@ TEST_F(vehicle_panels, files_are_saved_overwritten_loaded_and_deleted_with_the_m
     EXPECT_FALSE(platform.file_system.user_file_exists("data/vehicles/boat.xml"));
 }
 
+TEST_F(vehicle_panels, newest_autosave_comes_before_the_backups)
+{
+    for (const char* const path : {"data/vehicles/tmp/autosave.xml", "data/backups/vehicles/autosave0.xml"})
+        ASSERT_TRUE(platform.file_system.write_user_text_file(path, vehicle_design().add("01_block", {}).to_xml()));
+    click_action(action::open_load);
+    const auto& files = panels->pages->load_browsers[1]->grid->get_thumbnails();
+    ASSERT_EQ(files.size(), 2u);
+    EXPECT_TRUE(files[0]->path == "data/vehicles/tmp/autosave.xml");
+}
+
 TEST_F(vehicle_panels, message_pages_list_the_most_frequent_components)
 {
     for (const int32_t kinds : {11, 12})

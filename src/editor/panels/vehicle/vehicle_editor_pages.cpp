@@ -86,7 +86,11 @@ void c_ui_vehicle_editor_pages::add_load_page(mm_ui_draw_context& ui)
         c_file_browser_settings settings;
     } tabs[] = {
         {text_my_vehicles, {files, "data/vehicles/", mm_file_root::user, to_id(id::load), to_id(id::open_delete)}},
-        {text_autosaves, {files, "data/backups/vehicles/", mm_file_root::user, to_id(id::load)}},
+        {text_autosaves,
+         {.files = files,
+          .folder = "data/backups/vehicles/",
+          .open_action = to_id(id::load),
+          .first_folder = "data/vehicles/tmp/"}}, // the newest autosave
         {text_examples, {files, "data/vehicles/", mm_file_root::rom, to_id(id::load)}}};
     for (size_t i = 0; i < std::size(tabs); ++i)
     {

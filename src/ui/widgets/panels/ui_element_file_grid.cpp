@@ -228,6 +228,8 @@ void c_ui_element_file_grid::refresh(mm_ui_draw_context& ui)
                              {
                                  if (a->is_visible != b->is_visible)
                                      return a->is_visible;
+                                 if (a->is_first != b->is_first)
+                                     return a->is_first;
                                  return grouping == e_file_grouping::a_to_z ? a->name.to_lower() < b->name.to_lower()
                                                                             : a->get_time() > b->get_time();
                              });

@@ -36,6 +36,7 @@ public:
 
     const mm_string name, path;
     bool deleted = false;
+    bool is_first = false;         // Ahead of the others in any order.
     bool awaiting_picture = false; // Shows the loading icon.
     c_ui_element_rectangle_button* open_button = nullptr;
     c_ui_element_point_button* delete_button = nullptr;
