@@ -1,7 +1,9 @@
 #include "editor/vehicle/editor_files.h"
 
 #include "editor/vehicle/triangle_mesh.h"
+#include "foundation/io/xml_document.h"
 #include "serialisation/vehicle_serialize_context.h"
+#include "vehicle/framework/definition/definition_library.h"
 
 #include <cstdio>
 
@@ -44,6 +46,29 @@ bool c_editor_files::is_valid_name(std::string_view name)
 mm_string c_editor_files::write_design(c_scene_vehicle& vehicle)
 {
     return vehicle.write_text(1 << c_vehicle_serialize_context::design);
+}
+
+void c_editor_files::list_unknown_components(const mm_string& design,
+                                             const c_vehicle_component_definition_library& library,
+                                             c_component_count_list& unknown)
+{
+    using xml = mm_xml_document;
+    xml document(false);
+    if (!document.parse_text(design))
+        return;
+    const mm_xml_node* const bodies = xml::first_child(xml::first_child(document.root(), "vehicle"), "bodies");
+    for (const mm_xml_node* body = xml::first_child(bodies, "body"); body; body = xml::next_sibling(body, "body"))
+        for (mm_xml_node* component = xml::first_child(xml::first_child(body, "components")); component;
+             component = xml::next_sibling(component))
+        {
+            const bool is_old = std::string_view(xml::get_name(component)) == "component_class";
+            mm_string name;
+            uint32_t mirror_bits = 0;
+            document.serialize_string(component, is_old ? "definition" : "d", name, is_old ? "" : "01_block");
+            document.serialize_u32(component, is_old ? "trans_index" : "t", mirror_bits, 0);
+            if (!name.empty() && (mirror_bits > 7 || !library.find_definition(name)))
+                unknown.add(name, 1);
+        }
 }
 
 bool c_editor_files::exists(const mm_string& name) const
@@ -99,11 +124,17 @@ bool c_editor_files::autosave(c_scene_vehicle& vehicle)
 
 std::unique_ptr<c_scene_vehicle> c_editor_files::load(const mm_string& path, mm_file_root root,
                                                       c_vehicle_component_definition_library& library,
-                                                      c_component_count_list& overlapping) const
+                                                      c_component_count_list& overlapping,
+                                                      c_component_count_list& unknown) const
 {
     auto vehicle = std::make_unique<c_scene_vehicle>(mm_mat4d{});
     if (!vehicle->load_from_file(files, path, root, library, overlapping))
         return nullptr;
+    mm_string design;
+    if (std::exchange(vehicle->is_incomplete, false) &&
+        (root == mm_file_root::user ? files.read_user_text_file(path, design)
+                                    : !files.read_text_file(root, path, design)))
+        list_unknown_components(design, library, unknown);
     vehicle->drop_invalid_parts();
     return vehicle->bodies.empty() ? nullptr : std::move(vehicle);
 }

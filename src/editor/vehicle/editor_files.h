@@ -15,6 +15,9 @@ public:
     static mm_string get_vehicle_path(const mm_string& name) { return "data/vehicles/" + name + ".xml"; }
     static mm_string get_export_path(const mm_string& name) { return "export/" + name + ".ply"; }
     static mm_string write_design(c_scene_vehicle& vehicle);
+    // Names the definitions that a design uses and the library lacks, once per component.
+    static void list_unknown_components(const mm_string& design, const c_vehicle_component_definition_library& library,
+                                        c_component_count_list& unknown);
 
     bool exists(const mm_string& name) const;
     void remove(const mm_string& name);
@@ -22,10 +25,11 @@ public:
     [[nodiscard]] bool save(c_scene_vehicle& vehicle, const mm_string& name);
     // Writes nothing for a vehicle of a single component.
     [[nodiscard]] bool autosave(c_scene_vehicle& vehicle);
-    // Returns null if the file is unreadable or has no components. Overlapping components are dropped and listed.
+    // Returns null if the file is unreadable or has no components. Overlapping and unknown components are dropped and
+    // listed.
     std::unique_ptr<c_scene_vehicle> load(const mm_string& path, mm_file_root root,
                                           c_vehicle_component_definition_library& library,
-                                          c_component_count_list& overlapping) const;
+                                          c_component_count_list& overlapping, c_component_count_list& unknown) const;
     // Writes a colored triangle mesh as ASCII PLY. The name may include folders.
     [[nodiscard]] bool export_mesh(c_scene_vehicle& vehicle, const mm_string& name);
 

@@ -8,8 +8,6 @@
 
 void c_vehicle_editor::replace_vehicle(std::unique_ptr<c_scene_vehicle> replacement)
 {
-    if (replacement && std::exchange(replacement->is_incomplete, false))
-        missing_components.add("Unknown component", 1);
     document.replace_vehicle(std::move(replacement));
     document.remove_locked_components(missing_components);
     hovered_component = selected_component = std::nullopt;
@@ -23,6 +21,9 @@ void c_vehicle_editor::new_vehicle(const mm_buffer& design)
 {
     auto vehicle = std::make_unique<c_scene_vehicle>(mm_mat4d{});
     vehicle->load_for_editing(nullptr, document.library, design);
+    if (std::exchange(vehicle->is_incomplete, false))
+        files.list_unknown_components(std::string_view(reinterpret_cast<const char*>(design.data), design.size),
+                                      document.library, missing_components);
     replace_vehicle(std::move(vehicle));
     document.name = "";
     set_page(e_editor_page::main);
@@ -34,6 +35,7 @@ void c_vehicle_editor::enter(const c_editor_workbench& workbench, const mm_buffe
     wants_to_leave = false;
     autosave_ticks = 0;
     spawn_request.reset();
+    missing_components = {};
     set_tool(e_editor_tool::place);
     set_page(e_editor_page::main);
     document.workbench = workbench;
@@ -47,6 +49,8 @@ void c_vehicle_editor::enter(const c_editor_workbench& workbench, const mm_buffe
         new_vehicle({});
         set_page(e_editor_page::load_error);
     }
+    else if (!missing_components.entries.empty())
+        set_page(e_editor_page::missing_components);
     document.clamp_plane(document.symmetry);
     camera.update(workbench, surroundings.aspect, /*is_slow*/ false);
 }
@@ -87,7 +91,7 @@ void c_vehicle_editor::exit()
     if (document.workbench.default_vehicle.empty())
         return;
     if (auto vehicle = files.load("data/debris/" + document.workbench.default_vehicle + ".xml", mm_file_root::rom,
-                                  document.library, overlapping_components))
+                                  document.library, overlapping_components, missing_components))
     {
         replace_vehicle(std::move(vehicle));
         request_spawn({});
@@ -141,18 +145,14 @@ void c_vehicle_editor::save(const mm_string& name)
 
 void c_vehicle_editor::load()
 {
-    c_component_count_list overlapping;
-    std::unique_ptr<c_scene_vehicle> loaded = files.load(load_path, load_root, document.library, overlapping);
+    c_component_count_list overlapping, missing;
+    std::unique_ptr<c_scene_vehicle> loaded = files.load(load_path, load_root, document.library, overlapping, missing);
     if (!loaded || document.is_too_large(*loaded))
         return set_page(e_editor_page::load_error);
     overlapping_components = std::move(overlapping);
-    missing_components = {};
+    missing_components = std::move(missing);
     if (pages_use_grid)
-    {
-        if (loaded->is_incomplete)
-            missing_components.add("Unknown component", 1);
         grid.take_loaded(std::move(loaded));
-    }
     else
     {
         replace_vehicle(std::move(loaded));

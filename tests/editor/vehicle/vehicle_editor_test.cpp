@@ -181,6 +181,34 @@ TEST_F(vehicle_editor, saves_a_vehicle_that_does_not_fit_before_removing_it)
     EXPECT_EQ(count(), 33u);
 }
 
+TEST_F(vehicle_editor, names_the_unknown_and_locked_parts_that_it_leaves_out)
+{
+    const vehicle_design design = vehicle_design()
+                                      .add("01_block", {})
+                                      .add("lost", {1, 0, 0})
+                                      .add("gone", {2, 0, 0})
+                                      .add("lost", {3, 0, 0})
+                                      .add("battery_small", {0, 1, 0});
+    ASSERT_TRUE(files.write_user_text_file("parts.xml", design.to_xml()));
+    editor.load_path = "parts.xml";
+    get_game_mode_settings().unlock_all_components = false;
+    const_cast<c_vehicle_component_definition&>(*library.find_definition("battery_small")).unlocked = false;
+    for (const bool is_file : {false, true})
+    {
+        if (is_file)
+            editor.handle_action(action::load);
+        else
+            enter(design);
+        EXPECT_EQ(editor.page, e_editor_page::missing_components);
+        std::string parts;
+        for (const component_with_count& entry : editor.missing_components.entries)
+            parts += std::to_string(entry.count) + " " + std::string(entry.name.view()) + ", ";
+        EXPECT_EQ(parts, "2 lost, 1 gone, 1 Small Battery, ");
+        EXPECT_EQ(count(), 1u);
+        editor.handle_action(action::dismiss);
+    }
+}
+
 TEST_F(vehicle_editor, mirrored_drag_is_one_undo_step)
 {
     enter(vehicle_design().fill({-3, 0, 0}, {3, 0, 2}));
