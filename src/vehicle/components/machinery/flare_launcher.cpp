@@ -44,7 +44,7 @@ auto c_scene_vehicle_component_flare_launcher::list_required_links() const -> st
 {
     if (bool_inputs.empty())
         return {};
-    return {{&bool_inputs[0], "Launch input not connected"}};
+    return {{&bool_inputs[0], "Missing On/Off"}};
 }
 
 void c_scene_vehicle_component_flare_launcher::update(const c_component_tick& context)
