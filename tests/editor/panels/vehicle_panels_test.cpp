@@ -313,6 +313,18 @@ TEST_F(vehicle_panels, properties_close_before_their_component_is_deleted)
     EXPECT_FALSE(panels->panel->properties->is_open());
 }
 
+TEST_F(vehicle_panels, batteries_tanks_and_winches_can_be_named)
+{
+    for (const char* const name : {"battery_small", "fluid_tank_small", "rope_hook_winch", "rope_hook_winch_large"})
+    {
+        const std::string text = vehicle_design().add(name, {}).to_xml();
+        editor.enter({"bench", {}, {8, 8, 8}}, mm_buffer(text.data(), text.size()));
+        c_property_rows rows;
+        editing::list_components(*editor.document.vehicle).at(0)->build_property_panel(rows);
+        EXPECT_TRUE(rows.find(get_localized_text(1598))) << name;
+    }
+}
+
 TEST_F(vehicle_panels, formats_block_lengths)
 {
     EXPECT_TRUE(format_block_length(4, "<1>") == "<1>4 (1.00m)");

@@ -1,6 +1,7 @@
 """Batteries."""
 
 from world.lib.definition import ELECTRIC, NUMBER, closed, node_out, solid, write_definition
+from world.lib.mechanics import CAN_RENAME
 from world.lib.mesh import METAL, PAINT, Mesh
 
 
@@ -12,7 +13,7 @@ def make():
     mesh.write("meshes/component_battery_small.mesh")
     cell = (0, 0, 0)
     write_definition("battery_small", "Small Battery", "Stores electric charge.",
-                     {"category": 10, "type": 31, "mass": 4, "value": 50, "electric_type": 2,
+                     {"category": 10, "type": 31, "flags": CAN_RENAME, "mass": 4, "value": 50, "electric_type": 2,
                       "electric_charge_capacity": 5, "mesh_data_name": "meshes/component_battery_small.mesh"},
                      [solid(cell)], closed([cell]),
                      [node_out(ELECTRIC, "Electric", "Charges and discharges here."),

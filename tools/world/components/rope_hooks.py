@@ -2,6 +2,7 @@
 
 from world.lib.definition import (AUDIO, BACK, COMPOSITE, DOWN, ELECTRIC, ELECTRICS, FLUID, FLUIDS, MECHANICS, NUMBER,
                                   ON_OFF, ROPE, VIDEO, box, component, node_in, node_out)
+from world.lib.mechanics import CAN_RENAME
 
 ROPE_HOOK = 48
 ROPE_KIND, HOSE_KIND, CABLE_KIND, WINCH_KIND = range(4)
@@ -31,6 +32,7 @@ def make():
                                              ("rope_hook_winch_large", "Large Rope Winch", 200, 40, 400)):
         component(name, title, f"Winds up to {length} m of rope, hose or cable.", type=ROPE_HOOK, category=MECHANICS,
                   mass=mass, value=value, cells=box(2, 1, 2), logic_gate_subtype=WINCH_KIND, cable_length=length,
+                  flags=CAN_RENAME,
                   nodes=[rope, power, node_in(ON_OFF, "Down", "Pays the line out."),
                          node_in(ON_OFF, "Up", "Hauls the line in.", (1, 0, 0)),
                          node_out(NUMBER, "Length", "The length of the line in meters."),

@@ -3,6 +3,7 @@
 import itertools
 
 from world.lib.definition import FLUID, FLUID_PORT, NUMBER, SIDES, closed, node_in, node_out, solid, write_definition
+from world.lib.mechanics import CAN_RENAME
 from world.lib.mesh import METAL, PAINT, Mesh
 
 
@@ -15,7 +16,7 @@ def make():
     mesh.write("meshes/component_fluid_tank_small.mesh")
     top, up, bottom, down = (0, 1, 0), SIDES[2], (1, 0, 1), SIDES[3]
     write_definition("fluid_tank_small", "Small Fluid Tank", "Holds 125 litres of any fluid.",
-                     {"category": 9, "type": 24, "mass": 8, "value": 40, "water_component_type": 8,
+                     {"category": 9, "type": 24, "flags": CAN_RENAME, "mass": 8, "value": 40, "water_component_type": 8,
                       "mesh_data_name": "meshes/component_fluid_tank_small.mesh"},
                      [solid(cell) for cell in cells],
                      closed(cells, {(top, up): FLUID_PORT, (bottom, down): FLUID_PORT}),

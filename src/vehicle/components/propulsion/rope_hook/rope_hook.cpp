@@ -104,6 +104,7 @@ void c_rope_hook::serialize(mm_archive& archive, const c_vehicle_serialize_conte
 void c_rope_hook::build_property_panel(c_property_rows& rows)
 {
     constexpr uint32_t speed_text = 1659;
+    c_scene_vehicle_component_extended_base::build_property_panel(rows);
     rows.add_slider(get_localized_text(speed_text), "%.1f", min_speed, max_speed, 0.1f, &speed);
 }
 
