@@ -325,6 +325,22 @@ TEST_F(vehicle_panels, batteries_tanks_and_winches_can_be_named)
     }
 }
 
+TEST_F(vehicle_panels, money_is_what_the_vehicle_leaves)
+{
+    get_game_mode_settings().infinite_money = false;
+    const auto price = static_cast<int32_t>(editor.document.price);
+    for (const auto& [left, text, colour] :
+         {std::tuple(0, "$0", affordable_colour), std::tuple(-1, "$-1", ui_colour::error)})
+    {
+        editor.surroundings.money = price + left;
+        tick();
+        const auto labels = find_visible<c_ui_element_text_icon>(*panels->panel);
+        const auto found = std::ranges::find_if(labels, [&](const auto* label) { return label->label->text == text; });
+        ASSERT_NE(found, labels.end()) << text;
+        EXPECT_TRUE(find_visible<c_ui_element_capsule>(**found).at(0)->colour == colour) << text;
+    }
+}
+
 TEST_F(vehicle_panels, formats_block_lengths)
 {
     EXPECT_TRUE(format_block_length(4, "<1>") == "<1>4 (1.00m)");

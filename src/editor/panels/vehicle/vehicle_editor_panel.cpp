@@ -427,7 +427,11 @@ void c_ui_vehicle_editor_panel::show_state(mm_ui_draw_context& ui)
                             : chooser->find_item(editor.placement.definition ? editor.placement.definition->name : ""));
 
     money->set_visible(ui, get_game_mode_settings().infinite_money ? 0 : 255);
-    money->set_text(ui, mm_string::from_int(editor.surroundings.money, "$%d"));
+    const int64_t money_left = editor.surroundings.money - editor.document.price;
+    money->set_text(ui, "$" + std::to_string(money_left));
+    const mm_color8 text_colour = money_left >= 0 ? ui_colour::dark : ui_colour::light;
+    money->set_colours(money_left >= 0 ? affordable_colour : ui_colour::error, text_colour);
+    money->label->set_colour(ui, text_colour);
 
     const mm_string text = get_localized_text(1349) + "\n\nMass: " + mm_string::from_float(editor.document.mass, "%f") +
                            "\nCost: $" + std::to_string(editor.document.price);
