@@ -341,6 +341,21 @@ TEST_F(vehicle_panels, money_is_what_the_vehicle_leaves)
     }
 }
 
+TEST_F(vehicle_panels, only_the_place_and_logic_tools_show_warnings)
+{
+    const std::string text = vehicle_design().add("rope_hook_winch", {}).to_xml();
+    editor.enter({"bench", {}, {8, 8, 8}}, mm_buffer(text.data(), text.size()));
+    options.toggles[show_editor_warnings] = true;
+    using enum e_editor_tool;
+    for (const e_editor_tool tool : {place, select, logic, paint})
+    {
+        editor.set_tool(tool);
+        tick();
+        EXPECT_EQ(!find_visible<c_ui_element_icon>(*panels->overlay).empty(), tool == place || tool == logic)
+            << static_cast<uint32_t>(tool);
+    }
+}
+
 TEST_F(vehicle_panels, formats_block_lengths)
 {
     EXPECT_TRUE(format_block_length(4, "<1>") == "<1>4 (1.00m)");

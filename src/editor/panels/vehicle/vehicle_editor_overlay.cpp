@@ -211,7 +211,8 @@ void c_ui_vehicle_editor_overlay::show_logic_node(mm_ui_draw_context& ui)
 
 void c_ui_vehicle_editor_overlay::show_warnings(mm_ui_draw_context& ui)
 {
-    const bool is_shown = is_visible && editor.document.options.toggles[show_editor_warnings];
+    const bool is_shown = is_visible && editor.document.options.toggles[show_editor_warnings] &&
+                          (editor.tool == e_editor_tool::place || editor.tool == e_editor_tool::logic);
     const c_editor_component* const hovered =
         editor.hovered_component ? editor.document.find(*editor.hovered_component) : nullptr;
     editor.document.vehicle->for_each_dynamic_component(
