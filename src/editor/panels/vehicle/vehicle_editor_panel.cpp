@@ -32,6 +32,8 @@ constexpr uint32_t id(e_editor_action action, uint32_t offset = 0)
     return static_cast<uint32_t>(action) + offset;
 }
 
+constexpr const char* plane_suffixes[] = {"_off", "_yz", "_xz", "_xy"}; // of the icons, by mode
+
 constexpr uint32_t tool_action(uint32_t index)
 {
     return id(e_editor_action::first_tool, index);
@@ -115,11 +117,10 @@ void c_ui_vehicle_editor_panel::add_plane_popup(mm_ui_draw_context& ui, uint32_t
                                                 e_editor_action toggle_widget, const char* icon)
 {
     constexpr uint32_t text_disabled = 414; // The three planes follow.
-    constexpr const char* planes[] = {"_off", "_yz", "_xz", "_xy"};
     auto& popup = add_popup(ui, action, {4 * tool_pitch + 2 * edge, tool_pitch + ui_size::row + 3 * edge});
-    for (uint32_t i = 0; i < std::size(planes); ++i)
+    for (uint32_t i = 0; i < std::size(plane_suffixes); ++i)
     {
-        const mm_string sprite = mm_string(icon) + planes[i], text = get_localized_text(text_disabled + i);
+        const mm_string sprite = mm_string(icon) + plane_suffixes[i], text = get_localized_text(text_disabled + i);
         add_control(ui, popup, {.action = id(first, i), .icon = sprite.c_str(), .title = text.c_str()},
                     {edge + static_cast<float>(i) * tool_pitch, -edge}, e_ui_anchor::top_left, e_ui_side::above);
     }
@@ -320,6 +321,12 @@ void c_ui_vehicle_editor_panel::set_enabled(mm_ui_draw_context& ui, uint32_t act
         button->second->set_enabled(ui, is_enabled);
 }
 
+void c_ui_vehicle_editor_panel::show_plane(mm_ui_draw_context& ui, uint32_t action, const char* icon, uint32_t mode)
+{
+    mark(ui, action, mode != 0);
+    buttons.find(action)->second->set_icon(ui, mm_string(icon) + plane_suffixes[mode]);
+}
+
 void c_ui_vehicle_editor_panel::show_tool(mm_ui_draw_context& ui)
 {
     using enum e_editor_tool;
@@ -411,8 +418,8 @@ void c_ui_vehicle_editor_panel::show_state(mm_ui_draw_context& ui)
         mark(ui, id(e_editor_action::first_symmetry, i), editor.symmetry_choice == i);
         mark(ui, id(e_editor_action::first_section, i), editor.document.section.mode == i);
     }
-    mark(ui, panel_action_symmetry_popup, editor.symmetry_choice != 0);
-    mark(ui, panel_action_section_popup, editor.document.section.mode != 0);
+    show_plane(ui, panel_action_symmetry_popup, "symmetry", editor.symmetry_choice);
+    show_plane(ui, panel_action_section_popup, "section_plane", editor.document.section.mode);
     mark(ui, id(e_editor_action::free_camera), options.view_mode == 1);
     mark(ui, id(e_editor_action::orbit_camera), options.view_mode == 0);
     constexpr e_editor_toggle toggles[] = {show_centre_of_mass,  show_rotation_labels,  show_measurements,

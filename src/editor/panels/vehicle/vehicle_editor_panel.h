@@ -74,6 +74,7 @@ private:
     void add_logic_column(mm_ui_draw_context& ui);
     void mark(mm_ui_draw_context& ui, uint32_t action, bool is_on); // Shows a button as switched on.
     void set_enabled(mm_ui_draw_context& ui, uint32_t action, bool is_enabled);
+    void show_plane(mm_ui_draw_context& ui, uint32_t action, const char* icon, uint32_t mode);
     void show_tool(mm_ui_draw_context& ui);
     void show_paint(mm_ui_draw_context& ui);
     void show_properties(mm_ui_draw_context& ui);
