@@ -235,8 +235,10 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
     local_vehicles->extinguish_at_hits(*water_trails);
     extinguish_fires(*this, network);
     if (g_is_server)
+    {
         extinguish_trees(*this);
-    ignite_trees_near_flares(*this);
+        ignite_trees_near_flares(*this);
+    }
     update_weapons(*this, network);
     particles->update(weather->sample(viewer_position, true).wind_velocity / ticks_per_second);
 

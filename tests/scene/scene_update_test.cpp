@@ -1,3 +1,4 @@
+#include "environment/hazards/flares_and_lights.h"
 #include "environment/hazards/scene_emitter_registry.h"
 #include "environment/ocean/scene_ocean.h"
 #include "environment/particles/particle_manager.h"
@@ -13,6 +14,7 @@
 #include "platform/role.h"
 #include "scene/scene.h"
 #include "scene/world_clock.h"
+#include "tiles/tree_manager.h"
 
 #include <gtest/gtest.h>
 
@@ -55,6 +57,26 @@ TEST(scene_update, announces_removed_drill_rods)
     EXPECT_EQ(dynamic_cast<c_server_to_client_event_remove_drill_rod_data&>(*(*player.get_events())[0]).object_id, 42u);
     EXPECT_TRUE(scene.env_data->drill_rods.empty());
     EXPECT_TRUE(scene.env_data->blast_markers.empty()) << "blast markers last one tick";
+}
+
+TEST(scene_update, only_the_server_ignites_trees_near_flares)
+{
+    mm_platform platform;
+    mm_p2p_service service;
+    mm_network_api network{service};
+    c_scene scene;
+    scene.clock->prepare();
+    scene.physics->init(nullptr, nullptr);
+    scene.trees->add_tree(1, {3, 20, 0});
+    const mm_shared_ptr<c_scene_flare> flare = scene.flares_and_lights->add_flare(
+        *scene.particles, {3, 20, 0}, {255, 0, 0, 255}, c_scene_flare::e_state::burning, {});
+    for (const bool is_server : {false, true})
+    {
+        g_is_server = is_server;
+        scene.update(platform, network, 0);
+        EXPECT_EQ(!scene.trees->cells[0]->burning.empty(), is_server);
+    }
+    g_is_server = false;
 }
 
 TEST(scene_update, announces_fires_and_explosions)
