@@ -8,6 +8,7 @@
 #include "scene/objects/scenery_objects.h"
 #include "support/captured_log.h"
 #include "tile_world.h"
+#include "vehicle/assembly/vehicle_record_list.h"
 
 #include <gmock/gmock.h>
 
@@ -92,6 +93,26 @@ TEST_F(tile_objects, state_of_a_changed_tile_file_is_ignored)
     go_away();
     restart();
     EXPECT_TRUE(load(R"(<lights_omni><light/><light/></lights_omni>)").omni_lights[0].is_lit);
+}
+
+TEST_F(tile_objects, default_vehicle_is_kept_until_it_is_removed)
+{
+    std::filesystem::create_directories("rom/data/debris");
+    std::ofstream("rom/data/debris/pump.xml") << "<vehicle/>";
+    load(R"(<edit_areas><edit_area id="fuel" is_static="true" default_vehicle="pump"/></edit_areas>)");
+    const auto visit_again = [&]
+    {
+        go_away();
+        return come_back().edit_areas[0].spawned_static_vehicle_id;
+    };
+    ASSERT_EQ(scene.vehicles->records.size(), 1u);
+    c_vehicle_record& first = *scene.vehicles->records[0];
+    EXPECT_EQ(visit_again(), first.id);
+    first.request_removal();
+    const uint32_t second = visit_again();
+    ASSERT_EQ(scene.vehicles->records.size(), 2u);
+    EXPECT_EQ(second, scene.vehicles->records[1]->id);
+    EXPECT_FALSE(scene.vehicles->records[1]->remove_requested);
 }
 
 TEST_F(tile_objects, purchase_unlocks_the_workbench_and_lowers_the_sign_once)

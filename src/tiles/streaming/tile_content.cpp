@@ -122,6 +122,8 @@ static uint32_t claim_default_vehicle(c_vehicle_record_list& vehicles, const c_s
     bool is_first = true;
     for (const std::unique_ptr<c_vehicle_record>& record : vehicles.records)
     {
+        if (record->remove_requested)
+            continue;
         const mm_vec3d offset = record->edit_grid_position - tile_index_to_world(area.tile_coordinate);
         if (!(std::abs(offset.x) < tile_side / 2 && std::abs(offset.z) < tile_side / 2))
             continue;
