@@ -82,8 +82,6 @@ void c_game_state_spawning::update(const c_game_state_context& context, c_logic_
 {
     if (interface_root)
         interface_root->update(get_time_milliseconds());
-    if (!g_is_server) // the logic tick doesn't run in this state
-        scene->tiles->update(*scene, *context.application_data.network);
     switch (spawn_phase)
     {
     case e_phase::waiting_for_server:

@@ -75,7 +75,17 @@ TEST(islands_slow, clients_share_the_start_island_and_a_save_keeps_it)
     EXPECT_EQ(on_client.map_data->find_map_tile({})->island.fast_travel_points.at(0), on_server.tiles->spawn_position);
 
     const auto button = static_cast<int32_t>(get_island(first)->find_object_by_id("door_button")->object_index);
+    first.application.request_game_state(e_game_state::spawning);
     first.ask<c_client_to_server_request_use_interactable>(button, true);
+    const c_scene_object_logic_two_pos& door = get_island(first)->door_logic[0];
+    ASSERT_TRUE(session.run_until([&] { return door.pos_factor > 0; }, 200));
+    const float start = door.pos_factor;
+    const uint32_t start_tick = first.network->network_tick;
+    session.run(10);
+    EXPECT_EQ(first.application.get_game_state(), e_game_state::spawning);
+    EXPECT_NEAR((door.pos_factor - start) * static_cast<float>(door.anim_duration),
+                first.network->network_tick - start_tick, 0.01)
+        << "tiles run once per tick, also while the player spawns";
     ASSERT_TRUE(session.run_until([&] { return is_door_open(first) && is_door_open(session.server); }, 200));
     simulated_machine& second = session.start_client(12);
     ASSERT_TRUE(wait_for([&] { return get_island(second) != nullptr; }));
