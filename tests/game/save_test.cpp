@@ -2,6 +2,7 @@
 #include "environment/ocean/scene_ocean.h"
 #include "environment/oil/scene_oil_spill.h"
 #include "foundation/io/archive.h"
+#include "foundation/threads/task_thread.h"
 #include "game/game_session.h"
 #include "platform/role.h"
 #include "scene/save/save_task.h"
@@ -12,14 +13,17 @@
 #include "support/captured_log.h"
 #include "support/full_disk.h"
 #include "support/test_folder.h"
+#include "tiles/streaming/tile_tasks.h"
 #include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 #include <csignal>
+#include <deque>
 #include <filesystem>
 #include <fstream>
+#include <latch>
 #include <random>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -207,6 +211,40 @@ TEST_F(saves, named_save_writes_a_second_folder)
     EXPECT_EQ(read(scene_file("my world")), read(scene_file("autosave_server")));
     world.save_as("../outside");
     EXPECT_EQ(names(), (std::vector<std::string>{"autosave_server", "my world"}));
+}
+
+TEST_F(saves, islands_load_while_the_files_are_copied)
+{
+    // Each task queues the next one, so that one of them waits at any time.
+    struct tile_task final : c_tile_task
+    {
+        ~tile_task() override { wait_until_unused(); }
+        void run() override { work(); }
+        std::function<void()> work;
+    };
+    game_session world("autosave_server");
+    mm_task_thread& thread = *world.scene.streaming_thread;
+    std::latch save_is_queued(1);
+    const std::string unfinished_copy = folder.path + "/saves/.autosave_server.new";
+    int passed = 0;
+    std::deque<tile_task> tasks(100);
+    for (size_t i = 0; i < tasks.size(); ++i)
+    {
+        tasks[i].work = [&, i]
+        {
+            if (i == 0)
+                save_is_queued.wait();
+            passed += std::filesystem::exists(unfinished_copy);
+            if (i + 1 < tasks.size())
+                thread.push_task(&tasks[i + 1]);
+        };
+    }
+    thread.push_task(&tasks[0]);
+    world.logic.start_save(world.platform.file_system, "");
+    save_is_queued.count_down();
+    EXPECT_TRUE(world.logic.wait_for_save());
+    tasks.back().wait();
+    EXPECT_GE(passed, 3) << "at least the scene, the trees and the oil are copied";
 }
 
 TEST_F(saves, failed_save_leaves_the_previous_one)

@@ -1,5 +1,6 @@
 #include "foundation/io/file_system.h"
 
+#include "foundation/io/copy_pause.h"
 #include "foundation/io/disk.h"
 
 #include <filesystem>
@@ -353,6 +354,8 @@ bool mm_file_system::copy_directory_tree(const mm_string& source, const mm_strin
     }
     const auto copy_file = [&](const std::string& file)
     {
+        if (copy_pause)
+            copy_pause();
         mm_ticket_lock guard(lock);
         mm_buffer bytes;
         bool is_missing = false;

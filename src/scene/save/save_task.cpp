@@ -3,6 +3,7 @@
 #include <ctime>
 
 #include "foundation/io/archive.h"
+#include "foundation/io/copy_pause.h"
 #include "foundation/io/file_system.h"
 #include "foundation/io/md5.h"
 #include "foundation/log.h"
@@ -43,7 +44,11 @@ bool c_game_save_thread_task::copy_to(const mm_string& name)
             return false;
         sets_aside = false;
     }
-    return file_system.copy_directory_tree(working_folder::path, get_save_folder(name), mm_file_root::user);
+    copy_pause = [this] { let_tile_tasks_pass(); };
+    const bool is_copied =
+        file_system.copy_directory_tree(working_folder::path, get_save_folder(name), mm_file_root::user);
+    copy_pause = nullptr;
+    return is_copied;
 }
 
 // Players would otherwise get no new islands until the save is finished.
@@ -67,6 +72,11 @@ bool c_game_save_thread_task::write_working_folder()
         let_tile_tasks_pass();
         return file_system.write_user_text_file(file.path, file.text);
     };
+    const auto write_state = [&](const char* path, const mm_buffer& state)
+    {
+        let_tile_tasks_pass();
+        return file_system.write_user_file(path, state);
+    };
     const auto write_vehicle = [&](const std::shared_ptr<const c_vehicle_snapshot>& vehicle)
     {
         let_tile_tasks_pass();
@@ -75,9 +85,9 @@ bool c_game_save_thread_task::write_working_folder()
     mm_string scene_text;
     scene_xml->get_output_text(scene_text, true);
     return std::ranges::all_of(vehicles, write_vehicle) && std::all_of(script_data.begin(), script_data.end(), write) &&
-           file_system.write_user_text_file(working_folder::scene_file, scene_text) &&
-           file_system.write_user_file(working_folder::tree_state_file, tree_state) &&
-           file_system.write_user_file(working_folder::oil_spill_state_file, oil_spill_state);
+           write({working_folder::scene_file, scene_text}) &&
+           write_state(working_folder::tree_state_file, tree_state) &&
+           write_state(working_folder::oil_spill_state_file, oil_spill_state);
 }
 
 // If the process dies between the two copies, this lets the next start recognize the default save as its own.

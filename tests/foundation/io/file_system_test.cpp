@@ -1,5 +1,7 @@
 #include "foundation/io/file_system.h"
 
+#include "foundation/io/copy_pause.h"
+
 #include "support/test_folder.h"
 
 #include <csignal>
@@ -216,6 +218,12 @@ TEST_F(file_system, copies_a_tree_in_place_of_the_old_one)
     EXPECT_EQ(read("saves/autosave/scene.xml"), "new");
     EXPECT_TRUE(files.copy_directory_tree(mm_string(full("work")), "saves/second", mm_file_root::plain));
     EXPECT_EQ(read("saves/second/vehicles/1.bin"), "vehicle");
+
+    int pauses = 0;
+    copy_pause = [&] { write("other/" + mm_string(std::to_string(++pauses)), "written during the copy"); };
+    EXPECT_TRUE(files.copy_directory_tree("work", "saves/third", mm_file_root::user));
+    copy_pause = nullptr;
+    EXPECT_EQ(pauses, 3);
 
     EXPECT_FALSE(files.copy_directory_tree("missing", "saves/autosave", mm_file_root::user));
     EXPECT_EQ(read("saves/autosave/scene.xml"), "new");

@@ -1,0 +1,7 @@
+// Lets a thread do short pieces of other work during its long copies.
+#pragma once
+
+#include <functional>
+
+// If set, mm_file_system::copy_directory_tree calls it before each file that this thread copies, without the lock.
+inline thread_local std::function<void()> copy_pause;
