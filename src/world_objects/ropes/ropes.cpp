@@ -221,6 +221,7 @@ static void attach_rope_to_hand(mm_physics_scene& physics, c_rope& rope, c_rope_
 {
     hook.reset();
     attach_hook(hook, rope, rope.anchor_a);
+    rope.script_pending = false;
     rope.holding_character = holder.character_id;
     rope.character_peer_id = holder.peer_id;
     rope.create_physics(physics, *get_hook_body(hook), hook.get_attach_point(), *holder.body, {}, length);
@@ -478,6 +479,10 @@ void c_scene_ropes::read_all(mm_physics_scene& physics, mm_archive& archive)
     while (!active.empty())
         deactivate_rope(physics, active.size() - 1);
     serialize(archive);
+    // A vehicle that is still loading here must not destroy them in its first spawn, which is over on the server. The
+    // ropes of its own design are the exception, because the first spawn creates them again.
+    for (const std::unique_ptr<c_rope>& rope : inactive)
+        rope->script_pending = !rope->is_within_one_vehicle();
 }
 
 void c_scene_ropes::serialize(mm_archive& archive)

@@ -1,4 +1,6 @@
 // Ropes, hoses and cables between two vehicles.
+#include "game/game_logic.h"
+#include "game_states/simulation/simulation_state.h"
 #include "network/requests/equipment_requests.h"
 #include "server/world/world_session.h"
 #include "support/vehicle_rig.h"
@@ -115,6 +117,35 @@ TEST_F(ropes, cable_parts_when_one_vehicle_is_despawned)
     run(10);
     EXPECT_EQ(hook.partner, nullptr);
     EXPECT_TRUE(scene.ropes->active.empty() && scene.ropes->inactive.empty() && seen().ropes->active.empty());
+}
+
+TEST_F(ropes, script_ropes_vehicles_that_it_has_just_spawned)
+{
+    c_script_operators& script = server.application.simulation->game_logic.script_operators;
+    const std::string boat = hollow_box(6, 4, 12) + part_at("rope_hook", hook_voxel.x, hook_voxel.y, hook_voxel.z);
+    for (const bool is_loaded_first : {false, true}) // on the server
+    {
+        const uint32_t count = scene.ropes->active.size() + 1;
+        const auto spawn = [&](double z)
+        {
+            const uint32_t id = scene.vehicles->add_record(placed_at(sea + mm_vec3d{count * 50.0, 0, z})).id;
+            EXPECT_TRUE(
+                server.platform.file_system.write_user_text_file_bin(get_vehicle_file_path(id), vehicle_text({boat})));
+            return id;
+        };
+        tug = spawn(0);
+        barge = spawn(8);
+        ASSERT_TRUE(
+            run_until([&] { return !is_loaded_first || (find_vehicle(scene, tug) && find_vehicle(scene, barge)); }));
+        EXPECT_FALSE(find_vehicle(seen(), tug) || find_vehicle(seen(), barge));
+        script.spawn_vehicle_rope({.vehicle_id = tug, .voxel = hook_voxel}, {.vehicle_id = barge, .voxel = hook_voxel},
+                                  10, 0);
+        wait_for_vehicle(tug);
+        wait_for_vehicle(barge);
+        run(10);
+        EXPECT_EQ(scene.ropes->active.size(), count);
+        EXPECT_EQ(seen().ropes->active.size(), count);
+    }
 }
 
 TEST_F(ropes, rope_to_a_voxel_without_a_hook_is_dropped)
