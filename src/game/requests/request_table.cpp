@@ -1,6 +1,7 @@
 #include "game/requests/request_table.h"
 
 #include "foundation/log.h"
+#include "game/characters/equipment.h"
 #include "game/game_logic.h"
 #include "game/requests/request_handlers.h"
 #include "network/account_budget.h"
@@ -165,10 +166,10 @@ constexpr c_request_row rows[] = {
     handle<c_client_to_server_request_map_vehicle_pressed>(),
     handle<c_client_to_server_request_damage_player>(),
     handle<c_client_to_server_request_extinguish_vehicle_body_fire>(),
-    handle<c_client_to_server_request_place_bomb>(),
-    handle<c_client_to_server_request_detonate_bomb>(),
-    handle<c_client_to_server_request_spawn_projectile>(),
-    handle<c_client_to_server_request_spawn_grenade>(),
+    handle<c_client_to_server_request_place_bomb>(weapons),
+    handle<c_client_to_server_request_detonate_bomb>(weapons),
+    handle<c_client_to_server_request_spawn_projectile>(weapons),
+    handle<c_client_to_server_request_spawn_grenade>(weapons),
     handle<c_client_to_server_request_spawn_coal>(server_only),
     relay<c_client_to_server_request_clear_radiation, c_server_to_client_event_clear_radiation>(world),
     relay<c_client_to_server_request_reload_handheld_equipment, c_server_to_client_event_reload_handheld_equipment>(
@@ -243,6 +244,8 @@ bool may_ask(const mm_network_peer& sender, e_request_right right)
         return sender.is_authorized || sender.is_admin;
     case world:
         return sender.is_admin || !get_game_mode_settings().host_lock;
+    case weapons:
+        return are_weapons_allowed();
     case server_only:
         break;
     }

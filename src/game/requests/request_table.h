@@ -14,6 +14,7 @@ enum class e_request_right : uint8_t
     own_character, // a player with a character; any character id in the request must be that one
     workbench,     // an authorized player, while the rules allow spawning (or resetting) vehicles
     world,         // an administrator, or anyone while the settings menu isn't locked
+    weapons,       // any joined player, while the rules allow weapons
     server_only
 };
 

@@ -145,6 +145,7 @@ TEST_F(abuse, respawning_drops_no_more_than_the_object_budget)
 
 TEST_F(abuse, rejoining_does_not_refill_the_object_budget_and_loose_objects_are_capped)
 {
+    get_content_pack_flags().weapons_content_enabled = true;
     bare_client& first = join(10);
     place_bombs(first, 64);
     run(3);

@@ -8,6 +8,7 @@
 #include "world_objects/movables/scene_object_movable.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
+#include "world_objects/weapons/explosions.h"
 
 namespace
 {
@@ -16,6 +17,8 @@ using e_type = e_dynamic_object_type;
 
 struct object_requests : testing::Test, session_in_memory
 {
+    object_requests() { get_content_pack_flags().weapons_content_enabled = true; }
+
     c_pseudo_object& add(e_type type, const mm_mat4d& transform, uint32_t segments = 1)
     {
         c_pseudo_object& object = objects.add_object(transform, type);
@@ -89,6 +92,43 @@ TEST_F(object_requests, bomb_needs_an_existing_target)
     ASSERT_TRUE(place(c_pseudo_object::no_id, -1));
     EXPECT_EQ(newest().get_position(), (mm_vec3d{0, 1, 0}));
     EXPECT_TRUE(newest().live->movable->body->collision_flags & physics_flag_static);
+}
+
+TEST_F(object_requests, weapons_need_to_be_allowed)
+{
+    const auto shoot = [&](mm_network_peer& sender)
+    {
+        ask<c_client_to_server_request_spawn_projectile>(sender, 0, 0, mm_vec3d(), mm_vec3{0, 600, 0}, mm_vec3(),
+                                                         uint16_t{0});
+        return take<c_server_to_client_event_spawn_projectile>(player).size() == 1;
+    };
+    const auto count_thrown = [&]
+    {
+        const uint32_t before = objects.object_counter;
+        ask<c_client_to_server_request_spawn_grenade>(player, mm_vec3d(), mm_vec3());
+        ask<c_client_to_server_request_place_bomb>(player, c_component_address{c_pseudo_object::no_id, 1}, false, -1,
+                                                   c_wire_matrix(at(0, 1, 0)));
+        objects.update_live_objects(scene, network);
+        return objects.object_counter - before;
+    };
+    const auto detonate = [&]
+    {
+        ask<c_client_to_server_request_detonate_bomb>(player, 0);
+        return !scene.explosions->pending_detonations.empty();
+    };
+    EXPECT_TRUE(shoot(player));
+    EXPECT_EQ(count_thrown(), 2u);
+    for (const bool has_content : {true, false})
+    {
+        get_content_pack_flags().weapons_content_enabled = has_content;
+        get_game_mode_settings().ceasefire = has_content;
+        EXPECT_FALSE(shoot(player));
+        EXPECT_EQ(count_thrown(), 0u);
+        EXPECT_FALSE(detonate());
+        EXPECT_TRUE(shoot(*network.find_peer(0))); // for vehicle guns
+    }
+    get_content_pack_flags().weapons_content_enabled = true;
+    EXPECT_TRUE(detonate());
 }
 
 TEST_F(object_requests, weld_and_cut_drill_rods_by_their_own_lengths)
