@@ -1,6 +1,8 @@
 // Requests in which clients report or change their own player's state.
 #include "characters/character.h"
 #include "foundation/math/rigid_transform.h"
+#include "game/characters/attachments.h"
+#include "game/characters/character_context.h"
 #include "game/requests/request_handlers.h"
 #include "network/events/character_control_events.h"
 #include "network/events/session_events.h"
@@ -73,9 +75,12 @@ void handle_request(const c_session& session, mm_network_peer& sender, c_client_
     session.network.send_to_all<c_server_to_client_event_teleport_player>(sender.peer_id, position, false);
 }
 
-// The server isn't sent the teleport: the client reports its new position after arriving.
+// The server isn't sent the teleport, so it frees the character here. The client reports its new position after
+// arriving.
 void handle_request(const c_session& session, mm_network_peer& sender, c_client_to_server_request_fast_travel& request)
 {
+    if (c_scene_object_character* const character = sender.character ? sender.character->get_character() : nullptr)
+        free_character(session, *character);
     const mm_vec3d position = limit_position(request.position);
     for (mm_network_peer* const peer : session.network.joined_peers)
     {

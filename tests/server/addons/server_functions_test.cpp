@@ -235,6 +235,10 @@ TEST_F(server_functions, callbacks_tell_what_players_do)
     expect("onPlayer", {"onPlayerSit 1 1 helm"});
     record_sender<c_client_to_server_request_detach_character_from_seat>()(player.requests(), player_id);
     expect("onPlayer", {"onPlayerUnsit 1 1 helm"});
+    run("setSeated(player, v, 'helm')");
+    expect("onPlayer", {"onPlayerSit 1 1 helm"});
+    record_sender<c_client_to_server_request_fast_travel>()(player.requests(), mm_vec3d{500, 2, 0}, false);
+    expect("onPlayer", {"onPlayerUnsit 1 1 helm"});
     run("setSeated(dog, v, 'helm')");
     expect("onCreature", {"onCreatureSit " + dog_text + " 1 helm"});
     run("setVehiclePos(v, at(60, 20, 0))");
