@@ -45,9 +45,4 @@ void c_game_logic::update_explosion_feedback(c_logic_to_game_queue& logic_to_gam
         if (const float distance = get_distance(wave.position); !wave.shaken && distance < wave.radius)
             feel_wave(scene, wave, distance, logic_to_game);
     }
-    if (camera_shake > 0)
-    {
-        post_event(logic_to_game, c_event_logic_to_game_add_camera_shake{camera_shake, false});
-        camera_shake = max(camera_shake - 0.0025f, 0.0f);
-    }
 }

@@ -145,6 +145,14 @@ TEST_F(weapons, explosion_wave_pushes_a_loose_object_away)
     EXPECT_GT(crate.get_position().x, before + 0.1);
 }
 
+TEST_F(weapons, camera_shake_fades_once_per_tick)
+{
+    float& shake = client->application.simulation->game_logic.camera_shake;
+    shake = 0.5f;
+    run(100);
+    EXPECT_NEAR(shake, 0.25f, 0.02f);
+}
+
 TEST_F(weapons, meteor_falls_and_kills_a_swimmer_100_meters_away)
 {
     const c_pseudo_object& swimmer = add_person(sea + mm_vec3d{300, 0, 0});
