@@ -41,6 +41,7 @@
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/framework/definition/component_definition.h"
 #include "vehicle/framework/definition/definition_library.h"
+#include "wildlife/wildlife_manager.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
@@ -162,6 +163,7 @@ uint32_t c_game_logic::tick(mm_platform& platform, mm_network_api& network, c_lo
         characters->prepare_characters(context);
         scene.particles->is_blood_shown = application_data.graphics.blood_effect_level != e_blood_effect_level{2};
         scene.particles->follow_settings(application_data.graphics.particle_effect_level);
+        scene.wildlife->fish_limit = application_data.fish_spawn_rate * c_wildlife_manager::fish_per_spawn_rate;
         scene.update(platform, network, previous_network_tick);
         if (g_is_server)
         {

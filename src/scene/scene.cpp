@@ -167,7 +167,6 @@ void c_scene::start_session(mm_file_system& files, const c_application_data& ses
     load_animal_skeletons(*skeletons);
     if (is_arid_content_enabled())
         load_creature_skeletons(*skeletons);
-    wildlife->fish_limit = session.fish_spawn_rate * c_wildlife_manager::fish_per_spawn_rate;
     if (session.wildlife_enabled)
         wildlife->load_models(*this);
     oil_spill->start_session();

@@ -92,7 +92,7 @@ using wildlife_slow = wildlife;
 
 TEST_F(wildlife, hostile_numbers_spawn_nothing)
 {
-    scene.wildlife->fish_limit = 0;
+    server.application_data.fish_spawn_rate = 0;
     const uint32_t boat = add_vehicle(hollow_box(8, 4, 12), sea + mm_vec3d{100, 0, 0});
     server.settings.difficulty.sharks = false;
     const uint32_t last_id = objects.object_counter;
@@ -106,6 +106,18 @@ TEST_F(wildlife, hostile_numbers_spawn_nothing)
     for (const std::unique_ptr<c_fish>& fish : scene.wildlife->fish)
         EXPECT_TRUE(fish->species < 43 && fish->scale <= 100);
     EXPECT_LT(vec3_length(get_body(boat).linear_velocity), 5);
+}
+
+TEST_F(wildlife, fish_follow_the_spawn_rate_during_the_session)
+{
+    const mm_ring_queue<std::unique_ptr<c_fish>>& fish = scene.wildlife->fish;
+    server.application_data.fish_spawn_rate = 0;
+    run(2);
+    const uint32_t count = fish.size();
+    run(60);
+    EXPECT_LE(fish.size(), count);
+    server.application_data.fish_spawn_rate = 3;
+    EXPECT_TRUE(run_until([&] { return fish.size() > 2 * c_wildlife_manager::fish_per_spawn_rate; }, 3000));
 }
 
 TEST_F(wildlife_slow, players_who_join_among_fish_agree_with_the_server)
