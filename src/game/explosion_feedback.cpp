@@ -1,9 +1,10 @@
-// What the local player hears and feels of impacts and explosion waves.
+// What the local player and the wildlife notice of impacts and explosion waves.
 #include "audio/audio_positional_manager.h"
 #include "audio/sound_bank.h"
 #include "game/game_logic.h"
 #include "scene/events/logic_to_game_events.h"
 #include "scene/scene.h"
+#include "wildlife/wildlife_manager.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 #include "world_objects/weapons/explosions.h"
 #include "world_objects/weapons/projectiles.h"
@@ -38,6 +39,7 @@ void c_game_logic::update_explosion_feedback(c_logic_to_game_queue& logic_to_gam
     {
         if (const float distance = get_distance(impact.position); distance < impact.radius)
             feel_impact(scene, impact, distance, logic_to_game);
+        scene.wildlife->add_disturbance(impact.position, impact.radius);
     }
     scene.projectiles->explosion_feedback.clear();
     for (c_explosion_record& wave : scene.explosions->records)

@@ -120,6 +120,22 @@ TEST_F(wildlife, fish_follow_the_spawn_rate_during_the_session)
     EXPECT_TRUE(run_until([&] { return fish.size() > 2 * c_wildlife_manager::fish_per_spawn_rate; }, 3000));
 }
 
+TEST_F(wildlife, gunfire_scares_fish_as_far_as_it_is_heard)
+{
+    server.application_data.fish_spawn_rate = 0;
+    run(60); // fish only stay once there is a player in the water
+    const c_fish& fish = *scene.wildlife->add_fish(0, sea + mm_vec3d{60, -5, 0}, {1, 0, 0}, 1);
+    run(30);
+    const auto hit_water = [&](double distance)
+    {
+        scene.projectiles->explosion_feedback.push_back({fish.get_position() + mm_vec3d{distance, 0, 0}, 500});
+        run(2);
+        return fish.state == e_fish_state::fleeing;
+    };
+    EXPECT_FALSE(hit_water(600));
+    EXPECT_TRUE(hit_water(400));
+}
+
 TEST_F(wildlife_slow, players_who_join_among_fish_agree_with_the_server)
 {
     after_server_step = [&]
