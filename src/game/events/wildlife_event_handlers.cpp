@@ -11,6 +11,8 @@
 #include "network/events/character_events.h"
 #include "network/events/vehicle_events.h"
 #include "network/events/wildlife_events.h"
+#include "physics/physics_scene.h"
+#include "physics/physics_scene_object.h"
 #include "platform/role.h"
 #include "scene/scene.h"
 #include "vehicle/assembly/vehicle_local_container.h"
@@ -103,6 +105,22 @@ void apply_event(const c_session& session, c_server_to_client_event_set_shark_st
     animal->state = e_animal_state(event.state);
 }
 
+// Stands a character that lay on the ground, and so may be partly in it, on what is just above or below its middle.
+static void stand_on_ground(mm_physics_scene& physics, c_scene_object_character& character)
+{
+    const mm_vec3d position = character.get_position(), reach = {0, c_scene_object_character::half_height, 0};
+    mm_ring_queue<mm_raycast_hit> hits;
+    physics.raycast_all_solid({position + reach, position - reach}, hits, 127, 255);
+    for (const mm_raycast_hit& hit : hits)
+    {
+        const e_physics_user kind = hit.object && hit.object->owner ? hit.object->owner->kind : e_physics_user::none;
+        if (kind == e_physics_user::character || kind == e_physics_user::animal || kind == e_physics_user::creature)
+            continue;
+        character.set_position(physics, hit.point + reach);
+        return character.reset_network_positions();
+    }
+}
+
 void apply_event(const c_session& session, c_server_to_client_event_set_animal_dragging& event)
 {
     constexpr float bite_rate = -1200; // health per second, for one tick
@@ -112,7 +130,13 @@ void apply_event(const c_session& session, c_server_to_client_event_set_animal_d
     if (c_scene_object_creature* const creature = session.scene.dynamics->find_creature(event.dragger_id))
     {
         if (!event.dragging)
+        {
+            c_scene_object_character* const released =
+                creature->held_object ? creature->held_object->as_character() : nullptr;
             release_from_carrying_creature(*scene.physics, *creature);
+            if (released)
+                stand_on_ground(*scene.physics, *released);
+        }
         else if (character)
             creature_carry_character(scene, *creature, *character);
     }

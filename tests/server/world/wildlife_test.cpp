@@ -3,6 +3,7 @@
 #include "characters/skeleton_library.h"
 #include "environment/hazards/flares_and_lights.h"
 #include "environment/ocean/scene_ocean.h"
+#include "network/events/wildlife_events.h"
 #include "network/requests/equipment_requests.h"
 #include "network/requests/interaction_requests.h"
 #include "network/requests/world_requests.h"
@@ -134,6 +135,26 @@ TEST_F(wildlife, gunfire_scares_fish_as_far_as_it_is_heard)
     };
     EXPECT_FALSE(hit_water(600));
     EXPECT_TRUE(hit_water(400));
+}
+
+TEST_F(wildlife, character_released_by_a_wolf_stands_on_the_ground)
+{
+    constexpr int32_t wolf = 61;
+    add_land();
+    const c_scene_object_character& victim = *add_person(on_land(0, 0)).live->character;
+    c_scene_object_creature& hunter = *wait_until_live(*objects.spawn_creature(1, on_land(0, 4), wolf)).live->creature;
+    run(60);
+    network.send_to_all<c_server_to_client_event_set_animal_dragging>(hunter.id, victim.record->id, true);
+    for (int tick = 0; tick < 30; ++tick, run(1))
+    {
+        hunter.alert_level = 10;
+        hunter.set_behaviour_mode(e_creature_mode::attack);
+    }
+    ASSERT_EQ(victim.carrier, &hunter);
+    ASSERT_LT(victim.get_position().y, ground + 0.7); // dragged along on its back
+    hunter.set_behaviour_mode(e_creature_mode::idle);
+    ASSERT_TRUE(run_until([&] { return !victim.carrier; }, 10));
+    EXPECT_NEAR(victim.get_position().y, ground + 0.8, 0.05);
 }
 
 TEST_F(wildlife_slow, players_who_join_among_fish_agree_with_the_server)
