@@ -1,6 +1,7 @@
 #include "editor/vehicle/vehicle_editor.h"
 
 #include "foundation/io/state_file.h"
+#include "platform/text/localization.h"
 #include "support/full_disk.h"
 #include "support/process_state.h"
 #include "support/vehicle_rig.h"
@@ -183,6 +184,7 @@ TEST_F(vehicle_editor, saves_a_vehicle_that_does_not_fit_before_removing_it)
 
 TEST_F(vehicle_editor, names_the_unknown_and_locked_parts_that_it_leaves_out)
 {
+    fill_localization_table(files);
     const vehicle_design design = vehicle_design()
                                       .add("01_block", {})
                                       .add("lost", {1, 0, 0})
