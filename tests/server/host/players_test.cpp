@@ -165,7 +165,7 @@ TEST(players, come_back_with_the_second_try_after_a_crash)
     EXPECT_TRUE(is_near(*client, "where", "\nat ", 120, -450));
 }
 
-TEST(players, come_back_to_where_they_were_with_what_they_carried)
+TEST(players_slow, come_back_to_where_they_were_with_what_they_carried)
 {
     running_server server;
     const player_account ada("Ada"), bob("Bob");
