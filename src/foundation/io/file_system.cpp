@@ -4,6 +4,7 @@
 #include "foundation/io/disk.h"
 
 #include <filesystem>
+#include <future>
 
 namespace
 {
@@ -331,6 +332,18 @@ void mm_file_system::delete_user_directory(const mm_string& path)
         delete_tree(name);
 }
 
+// Syncing a copy takes seconds on a slow disk, so this thread's other work goes on in the meantime.
+static bool sync_copy(const std::string& copy)
+{
+    constexpr auto pause_interval = std::chrono::milliseconds(2);
+    if (!copy_pause)
+        return disk_sync_all(copy);
+    std::future<bool> sync = std::async(disk_sync_all, copy); // runs in get() if there is no thread for it
+    while (sync.wait_for(pause_interval) == std::future_status::timeout)
+        copy_pause();
+    return sync.get();
+}
+
 bool mm_file_system::copy_directory_tree(const mm_string& source, const mm_string& destination,
                                          mm_file_root source_kind)
 {
@@ -364,7 +377,7 @@ bool mm_file_system::copy_directory_tree(const mm_string& source, const mm_strin
         const std::string name = copy + '/' + file;
         return bytes.empty() || (create_folder(get_parent(name)) && disk_write_new_file(name, bytes.data, bytes.size));
     };
-    const bool is_whole = std::all_of(files.begin(), files.end(), copy_file) && disk_sync_all(copy);
+    const bool is_whole = std::all_of(files.begin(), files.end(), copy_file) && sync_copy(copy);
     mm_ticket_lock guard(lock);
     const bool is_done = is_whole && disk_exchange_folders(copy, to);
     delete_tree(copy); // now the old folder, or the remains of a failed copy

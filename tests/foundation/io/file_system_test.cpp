@@ -2,6 +2,7 @@
 
 #include "foundation/io/copy_pause.h"
 
+#include "support/run_until.h"
 #include "support/test_folder.h"
 
 #include <csignal>
@@ -14,6 +15,16 @@
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
+
+static std::function<void()> during_sync;
+
+// Replaces the C library's function in this program.
+extern "C" int syncfs(int) noexcept
+{
+    if (during_sync)
+        during_sync();
+    return 0;
+}
 
 namespace
 {
@@ -219,14 +230,26 @@ TEST_F(file_system, copies_a_tree_in_place_of_the_old_one)
     EXPECT_TRUE(files.copy_directory_tree(mm_string(full("work")), "saves/second", mm_file_root::plain));
     EXPECT_EQ(read("saves/second/vehicles/1.bin"), "vehicle");
 
-    int pauses = 0;
-    copy_pause = [&] { write("other/" + mm_string(std::to_string(++pauses)), "written during the copy"); };
-    EXPECT_TRUE(files.copy_directory_tree("work", "saves/third", mm_file_root::user));
-    copy_pause = nullptr;
-    EXPECT_EQ(pauses, 3);
-
     EXPECT_FALSE(files.copy_directory_tree("missing", "saves/autosave", mm_file_root::user));
     EXPECT_EQ(read("saves/autosave/scene.xml"), "new");
+}
+
+TEST_F(file_system, other_work_goes_on_while_a_tree_is_copied_and_synced)
+{
+    write("work/scene.xml", "new");
+    write("work/vehicles/1.bin", "vehicle");
+    std::atomic<int> pauses = 0;
+    int pauses_between_files = 0;
+    copy_pause = [&] { write("other/" + mm_string(std::to_string(++pauses)), "written during the copy"); };
+    during_sync = [&]
+    {
+        pauses_between_files = pauses;
+        EXPECT_TRUE(poll_until([&] { return pauses > pauses_between_files; }, [] {}));
+    };
+    EXPECT_TRUE(files.copy_directory_tree("work", "saves/copy", mm_file_root::user));
+    copy_pause = during_sync = nullptr;
+    EXPECT_GE(pauses_between_files, 2);
+    EXPECT_EQ(read("saves/copy/vehicles/1.bin"), "vehicle");
 }
 
 // Simulates a full disk with a file size limit. The old file and the old save must survive.
