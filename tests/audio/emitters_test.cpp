@@ -1,3 +1,4 @@
+#include "audio/audio_environment_manager.h"
 #include "audio/audio_logic_emitter.h"
 #include "audio/audio_loop_emitter.h"
 #include "audio/audio_start_loop_end_emitter.h"
@@ -164,4 +165,23 @@ TEST(audio_toggle_sound, needs_thirty_ticks_to_rise_and_to_fall)
     EXPECT_TRUE(sound.is_active);
     EXPECT_NEAR(update(true, 0.6f), 1, 1e-5);
     EXPECT_NEAR(update(false, 0.6f), 0, 1e-5);
+}
+
+TEST(ambient_sound, gain_follows_the_height_and_drops_under_water)
+{
+    const struct
+    {
+        double height;
+        bool is_underwater;
+        float wind, rain, ocean;
+    } cases[] = {{0, false, 0, 0, 0}, {15, false, 1.5f, 0, -40}, {500, false, 10, 0, -80}, {-5, true, -20, -30, 0}};
+    c_audio_environment_manager audio;
+    for (const auto& row : cases)
+    {
+        for (int tick = 0; tick < 200; ++tick)
+            audio.set_listener({0, 2 + row.height, 0}, /*sea_level*/ 2, row.is_underwater);
+        EXPECT_NEAR(audio.wind.gain, row.wind, 0.001) << row.height;
+        EXPECT_NEAR(audio.rain.gain, row.rain, 0.001) << row.height;
+        EXPECT_NEAR(audio.ocean.gain, row.ocean, 0.001) << row.height;
+    }
 }

@@ -78,7 +78,6 @@ static void update_view_water_state(const c_character_context& context, const mm
         sky.set_underwater_tint(false, 0);
     else if (!water.in_vehicle_water)
         sky.set_underwater_tint(true, min(std::pow(max(water.depth - 10, 0.0f), 1.3f) / 500, 1.0f));
-    context.scene.environment_audio->is_underwater = sky.underwater_tint_active;
 }
 
 static void update_photo_view(const c_character_context& context, const c_scene_object_character* character,
@@ -185,9 +184,9 @@ void update_listener(const c_character_context& context, bool is_running)
     const mm_vec3d listener = character && !character->third_person_view && !logic.is_photo_mode
                                   ? character->get_head_position()
                                   : logic.camera_position;
-    scene.environment_audio->listener_position = listener;
-    scene.environment_audio->listener_sea_level = scene.ocean->get_surface_height(listener);
     update_indoor_audio_factor(scene, listener);
     post_environment_displays(context, listener);
     update_view_water_state(context, listener);
+    scene.environment_audio->set_listener(listener, scene.ocean->get_surface_height(listener),
+                                          scene.sky_state->underwater_tint_active);
 }
