@@ -154,6 +154,7 @@ void c_scene::start_session(mm_file_system& files, const c_application_data& ses
     ocean->start_session(random_state, tiles->island_map.data);
     weather->load_climate_noise(files);
     sky_state->lightning_random_state = session.seed;
+    sky_state->choose_sounds(*sound_bank);
     sky->initialise(mm_vec3{88, 50, 28} / 255, mm_vec3{53, 138, 204} / 255, random_state);
     weather_particles->initialise(random_state);
     lightning->initialise();

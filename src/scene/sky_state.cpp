@@ -1,5 +1,6 @@
 #include "scene/sky_state.h"
 
+#include "audio/sound_bank.h"
 #include "environment/hazards/scene_emitter_registry.h"
 #include "environment/ocean/scene_ocean.h"
 #include "environment/sky/scene_clouds.h"
@@ -121,6 +122,7 @@ std::optional<c_lightning_strike> c_sky_state::update(const c_world_clock& clock
     clouds.wanted_count = min(look.cloud_count, c_scene_clouds::most_clouds);
 
     show_time(clock.get_day_fraction(), weather, env_data, ocean, sky, viewer_position);
+    underwater_sound.update(viewer_position, underwater_tint_active);
     return update_lightning(look, clouds, vehicles, viewer_position);
 }
 
@@ -140,6 +142,17 @@ void c_sky_state::show_time(float time, const c_scene_weather& weather, const c_
     underwater_colour = gamma_to_linear(19 / 255.0f, 28 / 255.0f, 23 / 255.0f) * look.brightness;
     set_underwater_tint(underwater_tint_active, underwater_tint);
     update_sun_and_moon(time);
+}
+
+void c_sky_state::choose_sounds(const c_sound_bank& bank)
+{
+    constexpr uint32_t underwater = 41, first_submerging = 42, first_emerging = 45; // slots of the bank
+    underwater_sound.loop_file = bank.get_slot(underwater);
+    for (uint32_t i = 0; i < c_audio_start_loop_end_emitter::variant_count; ++i)
+    {
+        underwater_sound.start_files[i] = bank.get_slot(first_submerging + i);
+        underwater_sound.end_files[i] = bank.get_slot(first_emerging + i);
+    }
 }
 
 void c_sky_state::set_underwater_tint(bool is_active, float tint)

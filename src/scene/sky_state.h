@@ -1,6 +1,7 @@
 // Derives sky and sea colors from the time of day and the weather, and decides lightning strikes. Logic thread only.
 #pragma once
 
+#include "audio/audio_start_loop_end_emitter.h"
 #include "foundation/containers/ring_queue.h"
 #include "foundation/math/matrix.h"
 
@@ -11,6 +12,7 @@ class c_scene_emitter_registry;
 class c_scene_ocean;
 class c_scene_sky;
 class c_scene_weather;
+class c_sound_bank;
 class c_vehicle_local_container;
 class c_world_clock;
 
@@ -62,6 +64,7 @@ public:
     // Sets the colors of sky and sea and the positions of sun and moon for a time of day (0 to 1).
     void show_time(float time, const c_scene_weather& weather, const c_scene_emitter_registry& env_data,
                    c_scene_ocean& ocean, c_scene_sky& sky, const mm_vec3d& viewer_position);
+    void choose_sounds(const c_sound_bank& bank);
     void set_underwater_tint(bool is_active, float tint); // 0 to 1; updates view_colour
 
     // Computes `colors` for a time of day (0 to 1) and a weather. A bright light nearby desaturates them.
@@ -74,6 +77,7 @@ public:
     mm_vec3 underwater_colour;
     float underwater_tint = 0;
     bool underwater_tint_active = false;
+    c_audio_start_loop_end_emitter underwater_sound; // plays while the tint is active
     mm_mat4d sun_transform;
     mm_mat4d moon_transform;
     uint32_t lightning_countdown = 0; // ticks until the next strike
