@@ -1,5 +1,7 @@
 #include "tiles/tree_manager.h"
 
+#include "audio/audio_positional_manager.h"
+#include "audio/sound_bank.h"
 #include "environment/particles/particle_manager.h"
 #include "environment/weather/scene_weather.h"
 #include "foundation/io/byte_stream.h"
@@ -303,6 +305,7 @@ void c_tree_manager::on_tree_contact(c_scene& scene, tree_cell& cell, uint32_t i
 void c_tree_manager::fell_tree(c_scene& scene, tree_cell& cell, uint32_t index, uint32_t dynamic_id)
 {
     constexpr float trunk_mass = 2500;
+    constexpr uint32_t falling_sound = 84; // in the sound bank
     if (index >= cell.trees.size() || cell.states[index].flags & tree_state::felled)
         return;
     mm_physics_scene& physics = *scene.physics;
@@ -331,6 +334,7 @@ void c_tree_manager::fell_tree(c_scene& scene, tree_cell& cell, uint32_t index, 
     physics.set_deactivation_time(5, tree.body);
     physics.set_activate(tree.body);
     follow_trunk_body(tree);
+    scene.positional_audio->play(scene.sound_bank->get_slot(falling_sound), center.columns[3].xyz, 10, 200, 1, 1, 0.5f);
 
     if (g_is_server)
     {
