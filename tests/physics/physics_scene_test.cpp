@@ -2,6 +2,7 @@
 #include "physics/physics_constraint.h"
 #include "physics/physics_rope.h"
 #include "physics/physics_scene_object.h"
+#include "physics/physics_snapshot.h"
 #include "physics/ticking_world.h"
 
 #include <gtest/gtest.h>
@@ -28,6 +29,17 @@ TEST(physics_scene, groups_and_masks_filter_collisions)
     world.tick(120);
     EXPECT_NEAR(position_of(resting).y, 0.45, 0.05);
     EXPECT_NEAR(position_of(falling).y, -17.06, 0.005);
+}
+
+TEST(physics_scene, snapshot_is_a_file_for_the_librarys_tools)
+{
+    ticking_world world;
+    const uint32_t empty_size = take_physics_snapshot(world.physics).size;
+    world.physics.create_box({0, 3, 0}, {0.5f, 0.5f, 0.5f}, 1, 0, 0, false, false);
+    world.tick(1);
+    const mm_buffer snapshot = take_physics_snapshot(world.physics);
+    EXPECT_GT(snapshot.size, empty_size);
+    EXPECT_EQ(std::string_view(reinterpret_cast<const char*>(snapshot.data), 7), "BULLETd");
 }
 
 namespace

@@ -20,6 +20,7 @@
 #include "network/requests/world_requests.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
+#include "physics/physics_snapshot.h"
 #include "platform/platform.h"
 #include "platform/role.h"
 #include "scene/contacts/contact_log.h"
@@ -255,7 +256,10 @@ void apply_event(const c_session& session, const c_event_game_to_logic_debug_set
 
 void apply_event(const c_session& session, const c_event_game_to_logic_debug_physics_snapshot&)
 {
-    session.logic.local_player->is_physics_snapshot_requested = true;
+    constexpr const char* path = "physics_snapshot.bullet";
+    const bool is_written =
+        session.platform.file_system.write_user_file(path, take_physics_snapshot(*session.scene.physics));
+    log_line(is_written ? "The physics world was written to \"%s\"." : "Cannot write \"%s\".", path);
 }
 
 // Damages the vehicle that each character looks at. Only the server's damage reaches the vehicles.
