@@ -3,9 +3,11 @@
 
 #include <optional>
 
+#include "foundation/containers/shared_ptr.h"
 #include "network/events/event.h"
 #include "network/messages/message.h"
 #include "network/relayed_fields.h"
+#include "platform/player_audio_stream.h"
 
 class c_pseudo_object;
 
@@ -31,6 +33,7 @@ struct mm_network_peer_info
 
     std::array<uint32_t, 5> statistics = {}; // reported by the player's client
     uint32_t round_trip_ms = 0;
+    mm_shared_ptr<mm_player_audio_stream> platform_object; // the player's voice; set in mm_network_api::players
 };
 
 // The body transforms last sent to a peer for one vehicle.

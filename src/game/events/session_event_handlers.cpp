@@ -15,7 +15,8 @@ void apply_event(const c_session& session, c_server_to_client_event_chat_message
 
 void apply_event(const c_session& session, c_server_to_client_event_player_connected& event)
 {
-    session.network.find_or_add_player(event.peer_id, event.name, event.is_local, event.admin, event.authorised);
+    session.network.find_or_add_player(event.peer_id, event.name, event.is_local, event.admin, event.authorised)
+        .platform_object = session.platform.create_audio_stream();
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_set_net_stats& event)

@@ -13,6 +13,7 @@
 #include "network/messages/messages.h"
 #include "network/network_api.h"
 #include "network/peer_data.h"
+#include "platform/platform.h"
 #include "platform/role.h"
 #include "platform/settings/content_packs.h"
 #include "platform/text/localization.h"
@@ -53,12 +54,14 @@ mm_string get_own_disconnect_text(uint32_t reason)
     return get_localized_text(reason == 3 ? 2147 : reason == 4 ? 2148 : 2220);
 }
 
-void add_players(mm_network_api& network, const c_network_message_server_to_client_connected_players& message)
+void add_players(const c_session& session, const c_network_message_server_to_client_connected_players& message)
 {
+    mm_network_api& network = session.network;
     for (const c_connected_player& entry : message.players)
     {
         mm_network_peer_info& player =
             network.find_or_add_player(entry.peer_id, entry.name, entry.is_host, entry.is_admin, entry.is_authorized);
+        player.platform_object = session.platform.create_audio_stream();
         if (entry.peer_id == network.own_peer_id)
         {
             player.is_loopback = true;
@@ -163,7 +166,7 @@ void c_session_client::handle_server_messages()
             }
             break;
         case network_record_id<c_network_message_server_to_client_connected_players>:
-            add_players(network, static_cast<const c_network_message_server_to_client_connected_players&>(*message));
+            add_players(session, static_cast<const c_network_message_server_to_client_connected_players&>(*message));
             break;
         case network_record_id<c_network_message_server_to_client_player_disconnected>:
         {

@@ -46,6 +46,20 @@ static mm_vec3d get_sync_position(const mm_network_peer& peer, const c_vehicle_l
     return body * peer.reported_position;
 }
 
+// Players' voices are heard around the local player.
+static void place_audio_streams(const c_scene& scene, const mm_network_api& network)
+{
+    const c_scene_object_character* const character = scene.get_local_character();
+    const mm_vec3d listener = character              ? character->get_position()
+                              : network.local_player ? network.local_player->world_position
+                                                     : mm_vec3d();
+    for (const auto& player : network.players)
+    {
+        if (player->platform_object)
+            player->platform_object->position = listener + vec3d_init_from_vec3(player->platform_object->offset);
+    }
+}
+
 c_session_host::c_session_host(c_application_state_game& owner, const c_session& hosted)
     : application(owner), session(hosted)
 {
@@ -125,6 +139,7 @@ void c_session_host::server_network_update()
     update_vehicle_snapshots(session.scene);
     keep_vehicle_transponders(session.scene);
     update_audio_sources(session.scene);
+    place_audio_streams(session.scene, network);
     remove_leaving_players(network);
     held_buttons.release_abandoned(network);
     network.flush_server_queues();

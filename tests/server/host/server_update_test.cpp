@@ -83,6 +83,18 @@ TEST_F(server_update, sends_all_statistics_and_other_players_positions)
     EXPECT_EQ(count_about<place>(walker, silent), 0u) << "he hasn't said where he is";
 }
 
+TEST_F(server_update, keeps_players_voices_at_their_place_around_the_listener)
+{
+    join(10);
+    run(5);
+    ASSERT_FALSE(network.players.empty());
+    mm_player_audio_stream& voice = *network.players.back()->platform_object;
+    voice.offset = {0, 2, 0};
+    network.local_player->world_position = {100, 0, 5};
+    run(1);
+    EXPECT_EQ(voice.position, (mm_vec3d{100, 2, 5}));
+}
+
 TEST_F(server_update, removes_orphaned_transponders)
 {
     c_scene_emitter_registry& registry = *server.application.scene->env_data;
