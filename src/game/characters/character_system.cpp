@@ -212,7 +212,8 @@ void c_character_system::prepare_characters(const c_character_context& context)
             if (character.is_driven)
                 follow_network_positions(context, character);
             if (g_is_server && character.record->is_ai && character.seat)
-                update_ai_seat_pilot(context.scene, context.network, character, context.local_player.debug_flags);
+                update_ai_seat_pilot(context.scene, context.network, character,
+                                     context.local_player.vehicle_render_mode ? context.local_player.debug_flags : 0);
             update_shelter(context, character);
             if (character.ground_snap_ticks > 0)
                 snap_to_ground(context, character);

@@ -30,7 +30,7 @@ struct c_local_view
     float free_distance = FLT_MAX; // behind the head, for the third-person camera
     float zoom_factor = 1;
     bool is_zoomed = false;
-    bool is_cinematic_camera = false;
+    bool is_cinematic_camera = false; // moves freely within 80 m of the head
     bool is_third_person = false;
     bool is_flying = false; // the free camera
 
@@ -81,9 +81,8 @@ struct c_local_player
     std::optional<float> photo_mode_environment_step; // a time of day, 0 to 1, that replaces the clock's
 
     // The developer panel.
-    uint32_t debug_flags = 0;
-    uint32_t vehicle_render_mode = 0;
-    bool is_physics_snapshot_requested = false;
+    uint32_t debug_flags = 0;         // what the debug view shows
+    uint32_t vehicle_render_mode = 0; // 0 while the debug view is off
 
     bool has_faded_in = false; // at the start of the session
     bool fade_active = false;

@@ -17,9 +17,9 @@ void c_game_state_simulation::build_frame(const c_application_data& application_
 {
     const c_local_player& player = *game_logic.local_player;
     const mm_mat4d& camera = player_camera.tick_camera.transform;
-    const bool shows_player = photo_mode_active
-                                  ? interface->photo_mode->hide_player_selector->selector->get_value() == 0
-                                  : player.view.is_third_person || free_flight_active;
+    const bool shows_player =
+        photo_mode_active ? interface->photo_mode->hide_player_selector->selector->get_value() == 0
+                          : player.view.is_third_person || player.view.is_cinematic_camera || free_flight_active;
     current_frame = std::make_unique<c_draw_list_set>();
     current_frame->flags = render_flag_world_view | render_flag_draw_vehicles;
     if (shows_player)

@@ -30,6 +30,7 @@ void c_game_state_simulation::update_interface(const c_game_state_context& conte
 
     const mm_ticket_lock world(world_lock);
     game_logic.local_player->labels_detailed_held = labels_detailed_held;
+    game_logic.local_player->debug_flags = debug_draw_flags;
     view.interface_root.update(now_ms);
     view.hud_root.update(now_ms);
     dispatch_ui_actions(context, view.ui.actions);
@@ -48,6 +49,7 @@ c_camera_parameters c_game_state_simulation::get_camera_parameters() const
             .is_look_limited = view.yaw_limits != mm_vec2(),
             .is_in_seat = character && character->is_seated(),
             .is_third_person = view.is_third_person,
+            .is_free_camera_leashed = view.is_cinematic_camera,
             .is_free_camera = photo_mode_active || free_flight_active,
             .is_orbit = !character,
             .is_fixed_field_of_view = photo_mode_active || view.is_zoomed,

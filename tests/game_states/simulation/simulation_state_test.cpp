@@ -1,4 +1,5 @@
 #include "foundation/math/values.h"
+#include "game/characters/local_player.h"
 #include "game_states/creative_menu/ui_creative_menu.h"
 #include "game_states/hud/ui_button_keypad_input.h"
 #include "game_states/hud/ui_element_hud_interface.h"
@@ -268,6 +269,20 @@ TEST_F(in_game, system_report_needs_a_plain_name)
     std::getline(std::ifstream(path.c_str()), text, '\0');
     EXPECT_NE(text.find("\n" + std::string(18, ' ') + "OS: \n"), std::string::npos);
     EXPECT_TRUE(text.ends_with("\"run1\" Begin: 05-03-2024 09:07:03\n"));
+}
+
+TEST_F(in_game, shares_the_cinematic_camera_and_the_debug_switches_with_the_logic)
+{
+    c_local_player& player = *state.game_logic.local_player;
+    for (const bool is_cinematic : {true, false})
+    {
+        player.view.is_cinematic_camera = is_cinematic;
+        state.update_view(context, 1);
+        EXPECT_EQ(state.player_camera.parameters.is_free_camera_leashed, is_cinematic);
+    }
+    state.debug_draw_flags = 0x200;
+    wait(1);
+    EXPECT_EQ(player.debug_flags, 0x200u);
 }
 
 TEST(camera_controller, leashed_camera_stops_at_80_meters)
