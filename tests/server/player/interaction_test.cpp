@@ -39,14 +39,13 @@ TEST_F(interaction, opens_a_door_presses_a_button_and_empties_a_locker)
     player.key(action_interact_left, false, 15);
     EXPECT_FALSE(on_server<c_scene_vehicle_component_button>(button).is_pressed);
 
-    EXPECT_TRUE(look_at(locker).starts_with(player.keys + "Equip First Aid Kit")) << player.tooltip.text.c_str();
+    EXPECT_EQ(look_at(locker), player.keys + "Equip First Aid Kit\n<2>x<2>4");
     player.tap(action_interact_left);
     EXPECT_EQ(on_server<c_scene_vehicle_component_inventory>(locker).item_data.item, c_item_data::inventory_none);
     EXPECT_TRUE(std::ranges::any_of(ada_on_server().record->inventory.slots, [](const c_item_data& item)
                                     { return item.item == c_item_data::inventory_equipment_first_aid; }));
 
-    EXPECT_TRUE(look_at(door).starts_with(player.keys + "\n") && player.tooltip.text.view().ends_with("Open"))
-        << player.tooltip.text.c_str();
+    EXPECT_EQ(look_at(door), player.keys + "\n Open");
     player.tap(action_interact_right);
     EXPECT_TRUE(on_server<c_scene_vehicle_component_door_manual>(door).is_open);
 
@@ -106,7 +105,7 @@ TEST_F(interaction_slow, tap_makes_a_survivor_follow_and_a_long_press_lifts_them
     player.tap(action_interact_right);
     EXPECT_TRUE(copy_on(session.server, survivor).is_following());
 
-    EXPECT_TRUE(look().starts_with(player.keys + "Stop Following\n"));
+    EXPECT_EQ(look(), player.keys + "Stop Following\nHold" + player.keys + "Pick Up Character\n");
     player.key(action_interact_right, true, 40);
     player.key(action_interact_right, false, 15);
     EXPECT_EQ(ada_on_server().action_state, e_character_action::carrying_character);
@@ -129,8 +128,10 @@ TEST_F(interaction_slow, view_darkens_with_depth_and_clears_at_the_surface)
         player.post(c_event_game_to_logic_set_camera_controller_status{.position = {origin.x, row.height, origin.z}});
         session.run(5);
         EXPECT_EQ(sky.underwater_tint_active, row.is_active) << row.height;
+        EXPECT_EQ(sky.underwater_sound.is_on, row.is_active) << row.height;
         EXPECT_NEAR(sky.underwater_tint, row.tint, 0.05) << row.height;
     }
+    EXPECT_EQ(sky.underwater_sound.loop_file, "audio/fx2/tidewright_underwater_loop.ogg");
     EXPECT_FALSE(server.sky_state->underwater_tint_active);
 }
 

@@ -2,6 +2,7 @@
 #include "characters/character.h"
 #include "game/ai/seat_pilot.h"
 #include "network/events/character_control_events.h"
+#include "server/addons/script_session.h"
 #include "server/characters/shared_world.h"
 #include "server/player/sample_vehicle.h"
 #include "vehicle/assembly/vehicle_files.h"
@@ -161,6 +162,7 @@ TEST_F(seat_pilot, gunner_turns_a_turret_onto_its_target_and_fires)
 
 using ai_captain_slow = shared_world;
 
+// A script seats the captain, and later gives the order to sail.
 TEST_F(ai_captain_slow, clients_get_one_event_per_change_of_the_buttons)
 {
     constexpr mm_vec3i helm = {0, 6, 4};
@@ -168,25 +170,35 @@ TEST_F(ai_captain_slow, clients_get_one_event_per_change_of_the_buttons)
     session.server.settings.mode.infinite_fuel = session.server.settings.mode.infinite_batteries = true;
     const bare_client& observer = session.join(13);
     vehicle_design controls;
-    controls.add("seat", helm, "ai_type='1'").link(helm + seat_axis_nodes[1], {0, 7, -5}, number_link);
+    controls.add("seat", helm, "ai_type='1' custom_name='Helm'")
+        .link(helm + seat_axis_nodes[1], {0, 7, -5}, number_link);
     wire_axis(controls, helm, 0, "0-x*0.5", {4, 6, 0}, {0, 0, -17});
     const uint32_t boat = server.vehicles->add_record(make_rigid_transform(mooring, {})).id;
     ASSERT_TRUE(session.server.platform.file_system.write_user_text_file_bin(
         get_vehicle_file_path(boat), mm_string(extend_sample("boat", controls))));
     ASSERT_TRUE(session.run_until([&] { return scene_of(ada).local_vehicles->find_vehicle(boat) != nullptr; }));
 
-    c_pseudo_object& captain = *server.dynamics->find_object(add_survivor(origin + mm_vec3d{3, 1, 0}));
-    captain.is_ai = true;
-    session.server.ask<c_client_to_server_request_attach_character_to_seat>(captain.id,
-                                                                            c_component_address{boat, 0, helm});
+    test_addon addon(*server.scripts);
+    connect_addon(session, addon);
+    const auto run_script = [&](const std::string& statements)
+    { EXPECT_EQ(evaluate_on_server(session, addon, "(function() " + statements + " end)()"), "") << statements; };
+    const auto get_matrix = [](const mm_vec3d& position)
+    {
+        return "matrix.translation(" + std::to_string(position.x) + "," + std::to_string(position.y) + "," +
+               std::to_string(position.z) + ")";
+    };
+    run_script("captain = server.spawnCharacter(" + get_matrix(origin + mm_vec3d{3, 1, 0}) + ") " +
+               "server.setCharacterData(captain, 100, false, true)");
+    session.run(60);
+    run_script("server.setSeated(captain, " + std::to_string(boat) + ", 'Helm')");
     const auto& seen =
         get_component<c_scene_vehicle_component_seat>(*scene_of(ada).local_vehicles->find_vehicle(boat), helm);
     ASSERT_TRUE(session.run_until([&] { return seen.character != nullptr; }, 300));
     session.run(30);
-    captain.ai.target_position = mooring + mm_vec3d{0, 0, 300};
-    captain.ai.state = 1;
+    run_script("server.setAITarget(captain, " + get_matrix(mooring + mm_vec3d{0, 0, 300}) + ") " +
+               "server.setAIState(captain, 1)");
     ASSERT_TRUE(session.run_until([&] { return seen.button_inputs[0]; }, 60));
-    ASSERT_TRUE(session.run_until([&] { return captain.ai.state == 0; }, 6000));
+    ASSERT_TRUE(session.run_until([&] { return !seen.button_inputs[0]; }, 6000));
     session.run(300);
 
     std::vector<std::pair<bool, bool>> buttons;
