@@ -8,6 +8,7 @@
 #include "network/messages/messages.h"
 #include "network/requests/equipment_requests.h"
 #include "network/requests/player_requests.h"
+#include "network/requests/world_requests.h"
 #include "network/transport/network_object_client.h"
 #include "network/transport/packet_carrier.h"
 #include "platform/p2p/p2p_service.h"
@@ -373,6 +374,23 @@ void flood_chat(attack_run& run)
         run.repeat(client, 16, [&] { client.request(fill); });
 }
 
+// Requests the state of a tile that nobody loaded a million times, from positions far outside the world.
+void request_tile_states(attack_run& run)
+{
+    constexpr uint32_t interval_ms = 16, requests_per_message = 1'000'000 / (attack_ms / interval_ms);
+    raw_client client(run.server, stranger);
+    const auto fill = [](c_request_list& requests)
+    {
+        for (const mm_vec3d& position : {mm_vec3d{1e300, 0, 0}, mm_vec3d{127600, 0, 0}, mm_vec3d{0, 0, -5e8}})
+            record_sender<c_client_to_server_request_set_authoritative_transform>()(requests, position, position, 0u,
+                                                                                    0u);
+        for (uint32_t i = 0; i < requests_per_message; ++i)
+            record_sender<c_client_to_server_request_update_tile_state>()(requests, 90, 90);
+    };
+    if (client.join())
+        run.repeat(client, interval_ms, [&] { client.request(fill); });
+}
+
 void flood_voice(attack_run& run, bool acknowledges_only_pings)
 {
     raw_client client(run.server, stranger);
@@ -461,6 +479,7 @@ const attack attacks[] = {
     {"password guessing", guess_passwords},
     {"dropped inventories", drop_inventories},
     {"chat flood with a long name", flood_chat},
+    {"tile state flood", request_tile_states},
     {"voice flood", [](attack_run& run) { flood_voice(run, false); }},
     {"acknowledging only pings", [](attack_run& run) { flood_voice(run, true); }},
     {"vehicle of empty elements", [](attack_run& run) { spawn_vehicles(run, make_xml_of_empty_elements()); }},

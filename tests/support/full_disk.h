@@ -4,14 +4,14 @@
 #include <csignal>
 #include <sys/resource.h>
 
-// Limits this process's files to one kilobyte while it exists.
+// Limits the size of this process's files while it exists.
 class full_disk
 {
 public:
-    full_disk() : old_handler(std::signal(SIGXFSZ, SIG_IGN))
+    explicit full_disk(rlim_t largest_file = 1024) : old_handler(std::signal(SIGXFSZ, SIG_IGN))
     {
         getrlimit(RLIMIT_FSIZE, &old_limit);
-        const rlimit limit = {1024, old_limit.rlim_max};
+        const rlimit limit = {largest_file, old_limit.rlim_max};
         setrlimit(RLIMIT_FSIZE, &limit);
     }
     ~full_disk()

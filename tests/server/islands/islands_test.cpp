@@ -1,3 +1,5 @@
+#include "foundation/io/state_file.h"
+#include "foundation/math/rigid_transform.h"
 #include "game/game_logic.h"
 #include "network/events/environment_events.h"
 #include "network/events/interface_events.h"
@@ -11,6 +13,9 @@
 #include "scene/objects/logic_objects.h"
 #include "scene/scene.h"
 #include "serialisation/game_data.h"
+#include "server/addons/script_session.h"
+#include "server/vehicle_texts.h"
+#include "support/full_disk.h"
 #include "support/run_until.h"
 #include "support/session_in_memory.h"
 #include "support/simulated/simulated_session.h"
@@ -22,11 +27,76 @@
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 
+#include <filesystem>
+#include <fstream>
+#include <malloc.h>
+
+namespace
+{
+
+// Returns the events that are queued for the peer, as they go over the wire.
+std::string get_wire_bytes(mm_network_peer& peer)
+{
+    mm_buffer bytes;
+    bytes.resize(1 << 16);
+    mm_byte_stream stream(bytes, true);
+    serialize_event_list(*peer.get_events(), stream);
+    return {reinterpret_cast<const char*>(bytes.data), stream.bytes_used()};
+}
+
+// Serves a world with one island, whose file holds the given objects.
+struct island_file
+{
+    island_file(const std::string& attributes, const std::string& objects)
+    {
+        std::filesystem::current_path(folder.path);
+        std::filesystem::create_directories("rom/data/tiles");
+        std::ofstream("rom/data/tiles/island12.xml")
+            << "<definition is_island=\"true\" " << attributes << ">" << objects << "</definition>";
+    }
+    ~island_file() { std::filesystem::current_path(previous); }
+
+    const std::filesystem::path previous = std::filesystem::current_path();
+    const test_folder folder;
+};
+
+// A server with a player who is moved by the test.
+struct island_session
+{
+    explicit island_session(uint64_t account = 10) : visitor(&session.join(account)) {}
+
+    c_pseudo_data_tile& get_home() const { return *scene.tiles->find_tile_at({}); }
+    void fly_to(const mm_vec3d& position, e_tile_state awaited_at_home)
+    {
+        record_sender<c_client_to_server_request_set_authoritative_transform>()(visitor->requests(), position, position,
+                                                                                0u, 0u);
+        ASSERT_TRUE(session.run_until([&] { return get_home().state == awaited_at_home; }, 1000));
+    }
+    void leave_home() { fly_to({5000, 10, 0}, e_tile_state::stored); }
+    void come_home() { fly_to({0, 10, 0}, e_tile_state::simulating); }
+    void save_by_command()
+    {
+        session.network.joined_peers[1]->is_admin = true;
+        const auto count_answers = [&] { return visitor->get_events<c_server_to_client_event_chat_message>().size(); };
+        const size_t before = count_answers();
+        queue_send_chat_message(visitor->requests(), "?save");
+        ASSERT_TRUE(poll_until([&] { return count_answers() > before; }, [&] { session.run(1); }));
+        EXPECT_EQ(visitor->get_events<c_server_to_client_event_chat_message>().back()->message, "Saving Game..");
+    }
+
+    simulated_session session{60, 1, e_test_world::islands};
+    const c_scene& scene = *session.server.application.scene;
+    bare_client* visitor;
+};
+
+} // namespace
+
 TEST(island_purchase, needs_money_or_the_right_to_change_the_rules)
 {
     session_in_memory server;
     c_scene& scene = server.session.scene;
     mm_network_peer& player = server.join(1, {});
+    mm_network_peer& neighbor = server.join(2, {});
     scene.tiles->activate_tile({3, -2}, server.network);
     c_pseudo_data_tile& tile = *scene.tiles->find_tile_at_index({3, -2});
     tile.purchase_cost = 100;
@@ -42,6 +112,12 @@ TEST(island_purchase, needs_money_or_the_right_to_change_the_rules)
     scene.game_data->currency = 100;
     for (int attempt = 0; attempt < 2; ++attempt)
         server.ask<c_client_to_server_request_purchase_island>(player, 3, -2, false);
+    for (mm_network_peer* const peer : {&player, &neighbor})
+    {
+        const std::string told = get_wire_bytes(*peer);
+        EXPECT_NE(told.find(std::string("\x47\0\0\0\3\0\0\0\xfe\xff\xff\xff", 12)), std::string::npos);
+        EXPECT_NE(told.find(std::string("\x5f\0\0\0\0\0\0\0\5\0\0\0", 12)), std::string::npos);
+    }
     auto purchases = take<c_server_to_client_event_purchase_island>(player);
     auto balances = take<c_server_to_client_event_set_currency>(player);
     ASSERT_EQ(purchases.size(), 1u);
@@ -105,34 +181,170 @@ TEST(islands_slow, clients_share_the_start_island_and_a_save_keeps_it)
     EXPECT_TRUE(wait_for([&] { return files.user_file_exists("saves/autosave_server/tiles/tile_0000_0000.bin"); }));
 }
 
-// Positions far outside the world, a flood of state requests for a tile that nobody loaded, and the use of an object on
-// a tile that is still loading.
+TEST(islands_slow, open_door_survives_a_full_disk_and_a_kill)
+{
+    island_session island;
+    const auto get_door = [&]() -> const c_scene_object_logic_two_pos&
+    { return island.get_home().get_definition()->door_logic[0]; };
+    island.come_home();
+    const auto button =
+        static_cast<int32_t>(island.get_home().get_definition()->find_object_by_id("door_button")->object_index);
+    record_sender<c_client_to_server_request_use_interactable>()(island.visitor->requests(), button, true);
+    ASSERT_TRUE(island.session.run_until([&] { return get_door().pos_factor == 1; }, 1000));
+    {
+        const full_disk disk(/*largest_file*/ 0);
+        island.leave_home();
+        EXPECT_FALSE(island.get_home().get_unsaved_state_file(*island.scene.physics).empty());
+        island.come_home();
+        EXPECT_EQ(get_door().pos_factor, 1);
+        island.leave_home();
+    }
+    island.save_by_command();
+    island.session.restart_server();
+    island.visitor = &island.session.join(10);
+    island.come_home();
+    EXPECT_EQ(get_door().pos_factor, 1);
+}
+
+TEST(islands_slow, purchase_is_kept_through_visits_and_saves)
+{
+    const island_file file(R"(is_purchasable="true" purchase_cost="100")",
+                           R"(<interactables><interactable id="p" interact_type="3"/>
+            <interactable interact_type="2" purchase_interactable_id="p"/></interactables>
+        <meshes><mesh parent_id="p"><transform 31="5"/></mesh></meshes><fires><fire/></fires>)");
+    island_session island;
+    const auto is_workbench_usable = [&] { return island.get_home().get_definition()->interactables[1].is_enabled; };
+    island.come_home();
+    EXPECT_FALSE(is_workbench_usable());
+    record_sender<c_client_to_server_request_purchase_island>()(island.visitor->requests(), 0, 0, false);
+    ASSERT_TRUE(island.session.run_until(is_workbench_usable, 100));
+    for (int visit = 0; visit < 3; ++visit)
+    {
+        island.leave_home();
+        island.come_home();
+        EXPECT_TRUE(is_workbench_usable());
+    }
+    island.save_by_command();
+    mm_buffer state;
+    ASSERT_TRUE(island.session.server.platform.file_system.read_user_file(
+        "saves/autosave_server/tiles/tile_0000_0000.bin", state));
+    ASSERT_EQ(state.size, 113u);
+    EXPECT_EQ(std::string(state.data + 25, state.data + 29), std::string("\1\0\0\1", 4));
+    double mesh_height = 0;
+    std::memcpy(&mesh_height, state.data + 37, sizeof(mesh_height));
+    EXPECT_EQ(mesh_height, -995);
+    EXPECT_TRUE(island.visitor->get_events<c_server_to_client_event_sync_fire_magnitude>().empty());
+}
+
+// Sixteen players fly apart for 15 km each. Another one then spawns a vehicle at the start island.
+TEST(islands_slow, ground_and_vehicles_load_while_many_players_fly_apart)
+{
+    constexpr uint32_t flyer_count = 16, flight_ticks = 3000, warm_up_ticks = 120, spawn_ticks = 120;
+    constexpr double speed = 5; // meters per tick
+    island_session island(100);
+    simulated_session& session = island.session;
+    const c_tile_streaming_manager& tiles = *island.scene.tiles;
+    for (uint32_t i = 1; i < flyer_count; ++i)
+        session.join(100 + i);
+    uint32_t ticks_without_ground = 0;
+    const auto fly = [&](uint32_t tick)
+    {
+        for (uint32_t i = 0; i < flyer_count; ++i)
+        {
+            const double heading = 2 * pi_f64 * i / flyer_count;
+            const mm_vec3d position = mm_vec3d{std::cos(heading), 0, std::sin(heading)} * (speed * tick);
+            bare_client& flyer = *session.bare_clients[i];
+            flyer.heard.clear();
+            if (tick % 5 == 0)
+                record_sender<c_client_to_server_request_set_authoritative_transform>()(flyer.requests(), position,
+                                                                                        position, 0u, 0u);
+            const c_pseudo_data_tile* const ground = tiles.find_tile_at(position);
+            ticks_without_ground += tick > warm_up_ticks && !(ground && ground->is_simulating());
+        }
+        session.run(1);
+    };
+    uint32_t tick = 0;
+    while (++tick < flight_ticks)
+        fly(tick);
+    EXPECT_EQ(ticks_without_ground, 0u);
+
+    bare_client& builder = session.join(50);
+    session.network.find_joined_peer(builder.get_id())->is_authorized = true;
+    const std::string design = vehicle_text({part("01_block", 0)});
+    mm_buffer compressed;
+    compress_buffer(mm_buffer(design.data(), static_cast<uint32_t>(design.size())), compressed);
+    const size_t vehicle_count = island.scene.vehicles->records.size();
+    queue_message_client_to_server_request_spawn_vehicle(builder.said, make_rigid_transform({0, 20, 0}, {}), "bench",
+                                                         {}, compressed, mm_ring_queue<c_spawn_vehicle_entry>(), 0,
+                                                         "Raft");
+    const auto has_vehicle = [&]
+    {
+        const auto& records = island.scene.vehicles->records;
+        return records.size() > vehicle_count && island.scene.local_vehicles->find_vehicle(records.back()->id);
+    };
+    EXPECT_TRUE(step_until(
+        has_vehicle, [&] { fly(++tick); }, spawn_ticks));
+}
+
+// Uses an interactable of an island that is still loading, reports positions far outside the world, and requests the
+// state of a tile that nobody loaded a million times. A script searches in an endless radius.
 TEST(islands_slow, hostile_client_does_not_disturb_the_islands)
 {
-    simulated_session session(60, 1, e_test_world::islands);
-    const c_tile_streaming_manager& tiles = *session.server.application.scene->tiles;
-    session.join(10);
-    ASSERT_TRUE(session.run_until([&] { return tiles.find_simulating_definition({}) != nullptr; }));
-    bare_client& hostile = session.join(11);
-    const uint32_t tile_count = tiles.tiles.size();
+    constexpr uint32_t request_count = 1'000'000, requests_per_update = 500; // more would disconnect the client
+    constexpr size_t max_growth = 50'000'000;
+    island_session island;
+    simulated_session& session = island.session;
+    bare_client& hostile = *island.visitor;
+    const c_tile_streaming_manager& tiles = *island.scene.tiles;
     const auto report = [&](const mm_vec3d& position)
     {
         record_sender<c_client_to_server_request_set_authoritative_transform>()(hostile.requests(), position, position,
-                                                                                0, 0);
-        record_sender<c_client_to_server_request_use_interactable>()(hostile.requests(), 1, true);
+                                                                                0u, 0u);
     };
-    for (const mm_vec3d& position : {mm_vec3d{1e300, 0, 0}, mm_vec3d{127600, 0, 0}, mm_vec3d{0, 0, -5e8}})
+
+    island.come_home();
+    const auto button =
+        static_cast<int32_t>(island.get_home().get_definition()->find_object_by_id("door_button")->object_index);
+    island.leave_home();
+    report({0, 10, 0});
+    uint32_t uses_while_loading = 0;
+    while (!island.get_home().is_simulating())
     {
-        for (int update = 0; update < 30; ++update)
-        {
-            report(position);
-            c_request_list& flood = hostile.requests();
-            for (int i = 0; i < 1000; ++i)
-                record_sender<c_client_to_server_request_update_tile_state>()(flood, 90, 90);
-            session.run(1);
-            ASSERT_NE(tiles.find_simulating_definition({}), nullptr);
-        }
+        uses_while_loading += island.get_home().state == e_tile_state::loading;
+        record_sender<c_client_to_server_request_use_interactable>()(hostile.requests(), button, true);
+        session.run(1);
+        ASSERT_LT(session.network.network_tick, 10000u);
     }
+    EXPECT_GT(uses_while_loading, 0u);
+    session.run(60);
+    EXPECT_EQ(island.get_home().get_definition()->door_logic[0].pos_factor, 0);
+
+    session.join(11); // stays at the start island
+    test_addon addon(*session.server.application.scene->scripts);
+    connect_addon(session, addon);
+    const uint32_t tile_count = tiles.tiles.size();
+    const size_t memory = mallinfo2().uordblks;
+    size_t most_memory = memory;
+    const mm_vec3d positions[] = {{1e300, 0, 0}, {127600, 0, 0}, {0, 0, -5e8}};
+    for (uint32_t sent = 0; sent < request_count; sent += requests_per_update)
+    {
+        hostile.heard.clear();
+        session.bare_clients.back()->heard.clear();
+        report(positions[uint64_t{sent} * std::size(positions) / request_count]);
+        c_request_list& flood = hostile.requests();
+        for (uint32_t i = 0; i < requests_per_update; ++i)
+            record_sender<c_client_to_server_request_update_tile_state>()(flood, 90, 90);
+        session.run(1);
+        ASSERT_TRUE(island.get_home().is_simulating());
+        most_memory = std::max(most_memory, size_t{mallinfo2().uordblks});
+    }
+    EXPECT_FALSE(hostile.is_disconnected);
+    for (const char* const search : {"getTileTransform(zero, 'nowhere', 1e9)", "getOceanTransform(zero, 0, 1e9)"})
+        EXPECT_NE(evaluate_on_server(session, addon,
+                                     "(function(zero) return server." + std::string(search) +
+                                         " end)(matrix.translation(0, 0, 0))"),
+                  "");
+    EXPECT_LT(most_memory - memory, max_growth);
     EXPECT_LE(tiles.tiles.size(), tile_count + 3 * 25); // at most a block of tiles around each position
-    EXPECT_TRUE(tiles.active_tiles.size() <= 2 * 25);
+    EXPECT_LE(tiles.active_tiles.size(), 2 * 25u);
 }
