@@ -200,7 +200,10 @@ TEST(islands_slow, open_door_survives_a_full_disk_and_a_kill)
         island.leave_home();
     }
     island.save_by_command();
+    const mm_ring_queue<c_island_position> layout = island.scene.tiles->islands;
+    island.session.server.application_data.seed = 2; // for new worlds only
     island.session.restart_server();
+    EXPECT_EQ(island.scene.tiles->islands, layout);
     island.visitor = &island.session.join(10);
     island.come_home();
     EXPECT_EQ(get_door().pos_factor, 1);
