@@ -113,6 +113,15 @@ TEST(jet_engine, spools_up_and_pushes_against_its_exhaust)
     EXPECT_EQ(turbine.group->spool_count, 4u);
     EXPECT_TRUE(rig.run_until([&] { return object_of(vehicle).linear_velocity.y < -10; }, 3000)) << turbine.rps;
     EXPECT_EQ(nozzle.rps, 0);
+
+    const auto is_heard = [&](int32_t y) {
+        return get_component<jet_part>(vehicle, {0, y, 0}).sound.state == c_audio_loop_emitter::e_state::looping;
+    };
+    EXPECT_TRUE(is_heard(1) && is_heard(2) && is_heard(3));
+    EXPECT_FALSE(is_heard(5)) << "only an afterburner is heard";
+    rig.set_input(vehicle, {0, 1, 0}, false);
+    rig.tick(2);
+    EXPECT_FALSE(is_heard(1));
 }
 
 TEST(jet_engine, overspeed_is_capped_or_damages_every_module)

@@ -81,10 +81,12 @@ def make_jet_module(name, title, description, kind, nodes=(), inlets=(DOWN,), ou
     gauges = [node_out(NUMBER, "Pressure", "Gas at the outlet."), node_out(NUMBER, "Temperature", "Heat at the outlet."),
               node_out(NUMBER, "RPS", "Spool speed.")]
     outputs = [] if kind == 5 else gauges[::2] if kind == 0 else gauges
+    audible_ranges = {1: 100, 2: 500, 3: 300, 4: 800}  # of the modules that make a sound
     part(name, title, description, type=34, category=JET_ENGINES, mass=2 * len(cells), value=60 * len(cells),
          cells=cells, jet_engine_component_type=kind, engine_max_force=500, nodes=[*nodes, *outputs],
          mesh=Mesh().add_cylinder(ORIGIN, 1, 0.375, 0.25, PAINT) if len(cells) > 1 else None,
-         extra=[jet_connections("prev", inlets), jet_connections("next", outlets)], **arguments)
+         extra=[jet_connections("prev", inlets), jet_connections("next", outlets)] +
+               ([sounds(jet_engine=audible_ranges[kind])] if kind in audible_ranges else []), **arguments)
 
 
 def make_jet_engine():

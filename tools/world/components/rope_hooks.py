@@ -2,7 +2,7 @@
 
 from world.lib.definition import (AUDIO, BACK, COMPOSITE, DOWN, ELECTRIC, ELECTRICS, FLUID, FLUIDS, MECHANICS, NUMBER,
                                   ON_OFF, ROPE, VIDEO, box, component, node_in, node_out)
-from world.lib.mechanics import CAN_RENAME
+from world.lib.mechanics import CAN_RENAME, sounds
 
 ROPE_HOOK = 48
 ROPE_KIND, HOSE_KIND, CABLE_KIND, WINCH_KIND = range(4)
@@ -20,19 +20,21 @@ def signals(sent, received):
 def make():
     rope = node_in(ROPE, "Anchor", "Link to another anchor to spawn the vehicle with a line between them.")
     power = node_in(ELECTRIC, "Electric", "Shares power with the other end of a cable.")
+    snap = sounds(snap=60)
     component("rope_hook", "Rope Anchor", "A fastening point for ropes.", type=ROPE_HOOK, category=MECHANICS, mass=1,
-              value=10, nodes=[rope], logic_gate_subtype=ROPE_KIND, cable_length=0)
+              value=10, nodes=[rope], logic_gate_subtype=ROPE_KIND, cable_length=0, extra=[snap])
     component("rope_hook_fluid", "Hose Anchor", "Passes fluid through a hose to another anchor.", type=ROPE_HOOK,
               category=FLUIDS, mass=1, value=20, logic_gate_subtype=HOSE_KIND, cable_length=0,
-              nodes=[rope, node_in(FLUID, "Fluid", "Exchanges fluid with the other end of a hose.", side=DOWN)])
+              nodes=[rope, node_in(FLUID, "Fluid", "Exchanges fluid with the other end of a hose.", side=DOWN)],
+              extra=[snap])
     component("rope_hook_composite", "Cable Anchor", "Passes power and signals through a cable to another anchor.",
               type=ROPE_HOOK, category=ELECTRICS, mass=2, value=30, cells=box(1, 1, 2), logic_gate_subtype=CABLE_KIND,
-              cable_length=0, nodes=[rope, power, *signals((0, 0, 0), (0, 0, 1))])
+              cable_length=0, extra=[snap], nodes=[rope, power, *signals((0, 0, 0), (0, 0, 1))])
     for name, title, length, mass, value in (("rope_hook_winch", "Rope Winch", 50, 10, 120),
                                              ("rope_hook_winch_large", "Large Rope Winch", 200, 40, 400)):
         component(name, title, f"Winds up to {length} m of rope, hose or cable.", type=ROPE_HOOK, category=MECHANICS,
                   mass=mass, value=value, cells=box(2, 1, 2), logic_gate_subtype=WINCH_KIND, cable_length=length,
-                  flags=CAN_RENAME,
+                  flags=CAN_RENAME, extra=[sounds(winch=40, snap=60)],
                   nodes=[rope, power, node_in(ON_OFF, "Down", "Pays the line out."),
                          node_in(ON_OFF, "Up", "Hauls the line in.", (1, 0, 0)),
                          node_out(NUMBER, "Length", "The length of the line in meters."),

@@ -8,26 +8,6 @@
 
 using namespace propulsion;
 
-void c_jet_engine_sound_cue::update(e_jet_module kind, bool on, float value)
-{
-    if (kind == e_jet_module::turbine)
-        on = on && std::pow(value, 0.35f) * 0.5f - 0.1f > 0;
-    else if (kind == e_jet_module::nozzle)
-    {
-        level = clamped(level + (on ? 0.05f : -0.05f), 0.0f, 1.0f);
-        on = level > 0;
-    }
-    if (on == std::exchange(is_active, on))
-        return;
-    const bool has_start_and_end = kind == e_jet_module::starter || kind == e_jet_module::combustion_chamber;
-    if (has_start_and_end)
-        handles[on ? 0 : 3] = {};
-    if (on)
-        handles[1] = {};
-    if (on && kind == e_jet_module::combustion_chamber)
-        handles[2] = {};
-}
-
 c_scene_vehicle_component_jet_engine::c_scene_vehicle_component_jet_engine() = default;
 c_scene_vehicle_component_jet_engine::~c_scene_vehicle_component_jet_engine() = default;
 
@@ -98,8 +78,8 @@ void c_scene_vehicle_component_jet_engine::serialize(mm_archive& archive, const 
 void c_scene_vehicle_component_jet_engine::reset()
 {
     rps = rps_prev = angle = previous_angle = air_in = air_out = temp_in = temp_out = 0;
-    afterburner_level = sound_cue.level = 0;
-    sound_cue.is_active = fire = false;
+    afterburner_level = afterburner_gain = 0;
+    fire = false;
     upstream.clear();
     downstream.clear();
     group.reset();
@@ -109,6 +89,11 @@ void c_scene_vehicle_component_jet_engine::set_damage(uint32_t value)
 {
     fire &= value != 0;
     c_scene_vehicle_component_extended_base::set_damage(value);
+}
+
+void c_scene_vehicle_component_jet_engine::bind_sfx_definitions(uint32_t vehicle_id)
+{
+    bind_sound(*this, sound, vehicle_id, "jet_engine");
 }
 
 void c_scene_vehicle_component_jet_engine::propagate_condition(uint32_t condition)
@@ -248,7 +233,7 @@ void c_scene_vehicle_component_jet_engine::update_starter()
     air_in -= compressed;
     air_out += compressed;
     rps -= compressed * 0.0001f;
-    sound_cue.update(e_jet_module::starter, power > 0.01f, 0);
+    update_sound(power > 0.01f);
 }
 
 void c_scene_vehicle_component_jet_engine::update_combustion_chamber()
@@ -276,7 +261,7 @@ void c_scene_vehicle_component_jet_engine::update_combustion_chamber()
         fire = true;
         propagate_condition(min(damage, max_damage) + 1);
     }
-    sound_cue.update(e_jet_module::combustion_chamber, burned > 0, 0);
+    update_sound(burned > 0);
 }
 
 void c_scene_vehicle_component_jet_engine::update_turbine()
@@ -295,7 +280,7 @@ void c_scene_vehicle_component_jet_engine::update_turbine()
     temp_out = temp_in;
     air_out = air_in - kept_air;
     air_in = kept_air;
-    sound_cue.update(e_jet_module::turbine, rps > 0, rps);
+    update_sound(clamped(std::pow(max(rps, 0.0f), 0.35f) * 0.5f - 0.1f, 0.0f, 1.0f));
     if (power_slot.network)
     {
         power_slot.demand = rps;
@@ -349,7 +334,18 @@ void c_scene_vehicle_component_jet_engine::update_nozzle(const c_component_tick&
     }
     if (!g_is_dedicated_server)
         update_exhaust_effects(context, outlet, exhaust_axis);
-    sound_cue.update(e_jet_module::nozzle, on_off_input.value && is_hot(), 0);
+    constexpr float gain_step = 0.05f;
+    afterburner_gain =
+        clamped(afterburner_gain + (on_off_input.value && is_hot() ? gain_step : -gain_step), 0.0f, 1.0f);
+    update_sound(afterburner_gain);
+}
+
+// Plays the module's sound while the gain is above 0. The pitch and the level follow the spool.
+void c_scene_vehicle_component_jet_engine::update_sound(float gain)
+{
+    constexpr float full_speed = 200; // rotations per second
+    const float speed = clamped(std::abs(rps) / full_speed, 0.0f, 1.0f);
+    sound.update(gain, gain > 0, get_world_position(), 0.5f + speed, speed);
 }
 
 void c_scene_vehicle_component_jet_engine::update_exhaust_effects(const c_component_tick& context,

@@ -33,16 +33,6 @@ struct c_jet_engine_group
     bool is_sum_current = false;
 };
 
-struct c_jet_engine_sound_cue
-{
-    // `value` is the spool speed, and is only used for a turbine.
-    void update(e_jet_module kind, bool on, float value);
-
-    c_audio_sound_handle handles[4];
-    bool is_active = false;
-    float level = 0;
-};
-
 struct c_jet_blast_contact
 {
     mm_vec3d point;
@@ -67,6 +57,8 @@ public:
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
     void reset() override;
     void set_damage(uint32_t value) override;
+    void bind_sfx_definitions(uint32_t vehicle_id) override;
+    void release_sfx_definitions() override { sound.clear(); }
     void bind_neighbours(const c_vehicle_hull& hull, uint32_t vehicle_id, uint32_t owner_body_id) override;
     void register_update_lists(c_component_update_lists& lists) override;
     void create_physics(mm_physics_scene& physics, mm_physics_scene_object& body_object,
@@ -110,7 +102,7 @@ public:
     bool fire = false;
     bool is_enclosed = false; // an intake inside a compartment gets no air
     std::vector<c_jet_blast_contact> blast_contacts;
-    c_jet_engine_sound_cue sound_cue;
+    c_audio_loop_emitter sound; // an intake and a duct have none
 
 private:
     bool is_vectoring() const;
@@ -124,6 +116,7 @@ private:
     void update_nozzle(const c_component_tick& context);
     void update_exhaust_effects(const c_component_tick& context, const mm_vec3d& position, const mm_vec3& axis);
     void place_exhaust_ghost(mm_physics_scene& physics) const;
+    void update_sound(float gain);
 
     mm_physics_ghost_object* exhaust_ghost = nullptr;
     c_physics_user_record exhaust_record;
@@ -132,4 +125,5 @@ private:
     mm_shared_ptr<c_particle_light_flash> light;
     mm_shared_ptr<c_particle_exhaust_glow> afterburner_flame;
     float afterburner_level = 0;
+    float afterburner_gain = 0;
 };
