@@ -74,6 +74,8 @@ def make():
     make_joint("linear_matic", "Linear Track", "Moves its head along a row of track extensions.", MOTOR | VELOCITY,
                [speed, meters, electric()], constraint_type=SLIDER, constraint_axis=2, constraint_range_of_motion=0.25,
                extender_name="linear_module", max_motor_force=5000, max_motor_speed=4)
+    part("float_block", "Float", "A light block of sealed foam for rafts and fenders.", type=3, category=MECHANICS,
+         mass=0.5, value=6, mesh=False)
     part("linear_module", "Track Extension", "Lengthens a linear track.", type=9, category=MECHANICS, mass=1, value=10)
 
     # The cable leaves the winch along z.

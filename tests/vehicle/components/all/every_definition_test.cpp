@@ -2,6 +2,7 @@
 #include "serialisation/game_settings.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "support/every_definition.h"
+#include "vehicle/framework/component_factory.h"
 #include "vehicle/framework/mesh/draw_item_collector.h"
 #include "vehicle/framework/property_rows.h"
 
@@ -20,6 +21,19 @@ std::string describe_running_state(c_scene_vehicle& vehicle)
     return std::regex_replace(nonzero, std::regex(R"(\s*<\w+/>)"), "");
 }
 } // namespace
+
+TEST(every_definition, covers_all_component_types)
+{
+    mm_file_system files;
+    c_vehicle_component_definition_library library;
+    library.load_definitions(files);
+    for (uint32_t type = 0; type < 60; ++type)
+    {
+        const bool is_defined =
+            std::ranges::any_of(library.definitions, [&](const auto* definition) { return definition->type == type; });
+        EXPECT_EQ(is_defined, create_vehicle_component_by_type(type) != nullptr) << type;
+    }
+}
 
 TEST(every_definition, runs_takes_damage_and_reloads_to_the_same_state)
 {
