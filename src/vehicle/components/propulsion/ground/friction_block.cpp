@@ -71,5 +71,5 @@ void c_scene_vehicle_component_friction_block::update(const c_component_tick& co
 void c_scene_vehicle_component_friction_block::build_property_panel(c_property_rows& rows)
 {
     c_scene_vehicle_component_extended_base::build_property_panel(rows);
-    add_percent_slider(rows, "Grip", grip_factor, 1);
+    add_percent_slider(rows, get_localized_text(1601), grip_factor, 1);
 }

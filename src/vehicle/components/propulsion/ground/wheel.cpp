@@ -5,61 +5,6 @@
 
 using namespace propulsion;
 
-void c_scene_vehicle_component_wheel::bind_definition_nodes()
-{
-    bind_slot(*this, brake_input);
-    bind_slot(*this, torque_slot);
-    bind_slot(*this, variable_brake_input, 0);
-    bind_slot(*this, steering_input, 1);
-    spin_flip = is_spin_mirrored(*this, definition->settings->constraint_axis);
-    steering_flip = is_spin_mirrored(*this, 2);
-}
-
-void c_scene_vehicle_component_wheel::register_slots()
-{
-    clear_slot_lists();
-    register_logic_slot(brake_input);
-    register_logic_slot(variable_brake_input);
-    register_logic_slot(steering_input);
-    register_torque_slot(torque_slot);
-}
-
-void c_scene_vehicle_component_wheel::serialize(mm_archive& archive, const c_vehicle_serialize_context& context)
-{
-    c_scene_vehicle_component_extended_base::serialize(archive, context);
-    if (context.has_flag(context.design))
-        archive.serialize("grip_factor", grip_factor, 1);
-    if (context.has_flag(context.running))
-    {
-        archive.serialize("input_bool", brake_input);
-        archive.serialize("input_torque", torque_slot);
-        archive.serialize("input_float", variable_brake_input);
-        archive.serialize("input_float_2", steering_input);
-        archive.serialize("is_on", is_on);
-        archive.serialize("steering_rotation", steering_rotation);
-        archive.serialize("prev_rotation", prev_rotation);
-        archive.serialize("rotation_speed", rotation_speed);
-    }
-    if (context.has_flag(context.physics) && sphere)
-        serialize_rigid_body_state(archive, "body", *context.physics_scene, *sphere);
-}
-
-void c_scene_vehicle_component_wheel::reset()
-{
-    is_on = false;
-    prev_rotation = rotation_speed = steering_rotation = 0;
-}
-
-void c_scene_vehicle_component_wheel::bind_sfx_definitions(uint32_t vehicle_id)
-{
-    bind_sound(*this, effects.sound, vehicle_id, "wheel");
-}
-
-void c_scene_vehicle_component_wheel::release_sfx_definitions()
-{
-    effects.sound.clear();
-}
-
 void c_scene_vehicle_component_wheel::register_update_lists(c_component_update_lists& lists)
 {
     lists.update.push_back(this);
@@ -113,24 +58,11 @@ void c_scene_vehicle_component_wheel::destroy_physics(mm_physics_scene& physics)
     anchors.clear();
 }
 
-mm_physics_scene_object* c_scene_vehicle_component_wheel::get_own_physics_object() const
-{
-    return sphere;
-}
-
-void c_scene_vehicle_component_wheel::move_physics_parts(mm_physics_scene& physics, const mm_mat4d& delta)
-{
-    if (sphere)
-        physics.set_transform(sphere, delta * sphere->transform);
-}
-
 // ---- The tick ----
 
 void c_scene_vehicle_component_wheel::steer(mm_physics_scene& physics)
 {
-    if (damage == 0)
-        steering_rotation = steering_flip ? -steering_input.value : steering_input.value;
-    clamp(steering_rotation, -1.0f, 1.0f);
+    update_steering();
     mm_mat4d steered = hinge_frame_a;
     mat4d_set_rotation(steered, rotation_about(rigid_rotation(*this).columns[2], steering_rotation) *
                                     mat4d_get_rotation(hinge_frame_a));
@@ -244,7 +176,7 @@ void c_scene_vehicle_component_wheel::post_update(const c_component_tick& contex
 void c_scene_vehicle_component_wheel::build_property_panel(c_property_rows& rows)
 {
     c_scene_vehicle_component_extended_base::build_property_panel(rows);
-    add_percent_slider(rows, "Grip", grip_factor, 1);
+    add_percent_slider(rows, get_localized_text(1601), grip_factor, 1);
 }
 
 void c_scene_vehicle_component_wheel::render(c_mesh_render_list& list, const mm_mat4d& world_transform,

@@ -22,31 +22,16 @@ float c_scene_vehicle_component_wheel_advanced::get_radius() const
 
 void c_scene_vehicle_component_wheel_advanced::bind_definition_nodes()
 {
-    bind_slot(*this, brake_input);
-    bind_slot(*this, torque_slot);
-    bind_slot(*this, variable_brake_input, 0);
-    bind_slot(*this, steering_input, 1);
-    spin_flip = is_spin_mirrored(*this, definition->settings->constraint_axis);
-    steering_flip = is_spin_mirrored(*this, 2);
+    c_scene_vehicle_component_wheel_base::bind_definition_nodes();
     axle_horizontal = rotation(1, 1) == 0;
-}
-
-void c_scene_vehicle_component_wheel_advanced::register_slots()
-{
-    clear_slot_lists();
-    register_logic_slot(brake_input);
-    register_logic_slot(variable_brake_input);
-    register_logic_slot(steering_input);
-    register_torque_slot(torque_slot);
 }
 
 void c_scene_vehicle_component_wheel_advanced::serialize(mm_archive& archive,
                                                          const c_vehicle_serialize_context& context)
 {
-    c_scene_vehicle_component_extended_base::serialize(archive, context);
+    c_scene_vehicle_component_wheel_base::serialize(archive, context);
     if (context.has_flag(context.design))
     {
-        archive.serialize("grip_factor", grip_factor, 1);
         archive.serialize("stiffness_factor", stiffness_factor, 0.4f);
         archive.serialize("damping_factor", damping_factor, 0.11f);
         archive.serialize("tire_type", tire_type, e_tire_type::all_round);
@@ -59,41 +44,10 @@ void c_scene_vehicle_component_wheel_advanced::serialize(mm_archive& archive,
             clamp(wheel_size, 0.0f, 8.0f);
         }
     }
-    if (context.has_flag(context.running))
-    {
-        archive.serialize("input_bool", brake_input);
-        archive.serialize("input_torque", torque_slot);
-        archive.serialize("input_float", variable_brake_input);
-        archive.serialize("input_float_2", steering_input);
-        archive.serialize("is_on", is_on);
-        archive.serialize("steering_rotation", steering_rotation);
-        archive.serialize("prev_rotation", prev_rotation);
-        archive.serialize("rotation_speed", rotation_speed);
-    }
-    if (context.has_flag(context.physics) && sphere)
-    {
-        serialize_rigid_body_state(archive, "body", *context.physics_scene, *sphere);
-        // The damper must not take the whole distance to the ground for movement within one tick.
-        if (!archive.is_writing())
-            contact_distance = get_radius() + get_body_position(definition->constraint_pos_parent).y -
-                               static_cast<float>(to_object_space(*body->physics_object, position_of(*sphere)).y);
-    }
-}
-
-void c_scene_vehicle_component_wheel_advanced::reset()
-{
-    is_on = false;
-    prev_rotation = rotation_speed = steering_rotation = 0;
-}
-
-void c_scene_vehicle_component_wheel_advanced::bind_sfx_definitions(uint32_t vehicle_id)
-{
-    bind_sound(*this, effects.sound, vehicle_id, "wheel");
-}
-
-void c_scene_vehicle_component_wheel_advanced::release_sfx_definitions()
-{
-    effects.sound.clear();
+    // The damper must not take the whole distance to the ground for movement within one tick.
+    if (context.has_flag(context.physics) && sphere && !archive.is_writing())
+        contact_distance = get_radius() + get_body_position(definition->constraint_pos_parent).y -
+                           static_cast<float>(to_object_space(*body->physics_object, position_of(*sphere)).y);
 }
 
 void c_scene_vehicle_component_wheel_advanced::register_update_lists(c_component_update_lists& lists)
@@ -135,17 +89,6 @@ void c_scene_vehicle_component_wheel_advanced::destroy_physics(mm_physics_scene&
         physics.destroy_sphere(std::exchange(sphere, nullptr));
 }
 
-mm_physics_scene_object* c_scene_vehicle_component_wheel_advanced::get_own_physics_object() const
-{
-    return sphere;
-}
-
-void c_scene_vehicle_component_wheel_advanced::move_physics_parts(mm_physics_scene& physics, const mm_mat4d& delta)
-{
-    if (sphere)
-        physics.set_transform(sphere, delta * sphere->transform);
-}
-
 void c_scene_vehicle_component_wheel_advanced::apply_body_forces(mm_physics_scene& physics, mm_physics_scene_object&,
                                                                  const mm_vec3&)
 {
@@ -173,18 +116,19 @@ void c_scene_vehicle_component_wheel_advanced::build_property_panel(c_property_r
     c_scene_vehicle_component_extended_base::build_property_panel(rows);
     if (is_track_wheel())
     {
-        add_percent_slider(rows, "Grip", grip_factor, 1);
-        return add_percent_slider(rows, "Track Tension", tyre_pressure, 1);
+        add_percent_slider(rows, get_localized_text(1601), grip_factor, 1);
+        return add_percent_slider(rows, get_localized_text(1625), tyre_pressure, 1);
     }
-    rows.add_dropdown("Tyre Tread", &tire_type, {{1, "All Round"}, {2, "High Speed"}, {0, "High Grip"}});
+    rows.add_dropdown(get_localized_text(1604), &tire_type,
+                      {{1, get_localized_text(1623)}, {2, get_localized_text(1624)}, {0, get_localized_text(1622)}});
     if (!has_rigid_mount())
     {
-        add_percent_slider(rows, "Stiffness", stiffness_factor, 1);
-        add_percent_slider(rows, "Damping", damping_factor, 1);
+        add_percent_slider(rows, get_localized_text(1602), stiffness_factor, 1);
+        add_percent_slider(rows, get_localized_text(1603), damping_factor, 1);
     }
-    add_percent_slider(rows, "Grip", grip_factor, 1);
-    rows.add_slider("Tyre Radius", "%.2f", 0, 2, 0.25f, &wheel_size);
-    add_percent_slider(rows, "Tyre Pressure", tyre_pressure, 1);
+    add_percent_slider(rows, get_localized_text(1601), grip_factor, 1);
+    rows.add_slider(get_localized_text(1605), "%.2f", 0, 2, 0.25f, &wheel_size);
+    add_percent_slider(rows, get_localized_text(1606), tyre_pressure, 1);
 }
 
 // Returns the direction of the body's down axis along the component's z axis, as -1 or 1.

@@ -5,19 +5,15 @@
 #pragma once
 
 #include "foundation/containers/shared_ptr.h"
-#include "foundation/math/matrix.h"
 #include "physics/physics_user_record.h"
-#include "vehicle/body/slots/vehicle_slots.h"
 #include "vehicle/body/vehicle_body_motion.h"
-#include "vehicle/components/propulsion/ground/tire_effects.h"
-#include "vehicle/framework/component_base.h"
+#include "vehicle/components/propulsion/ground/wheel_base.h"
 
 struct c_component_drawing;
-struct mm_physics_constraint;
-struct mm_physics_scene_object_sphere;
 struct mm_raycast_hit;
 
-class c_scene_vehicle_component_wheel_advanced final : public c_scene_vehicle_component_extended_base
+// `rotation_speed` is in revolutions per second, and `hinge` exists only on the server.
+class c_scene_vehicle_component_wheel_advanced final : public c_scene_vehicle_component_wheel_base
 {
 public:
     enum class e_tire_type : int32_t
@@ -29,17 +25,11 @@ public:
     uint32_t get_type() const override { return 41; }
     c_scene_vehicle_component_wheel_advanced* as_wheel_advanced() override { return this; }
     void bind_definition_nodes() override;
-    void register_slots() override;
     void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
-    void reset() override;
-    void bind_sfx_definitions(uint32_t vehicle_id) override;
-    void release_sfx_definitions() override;
     void register_update_lists(c_component_update_lists& lists) override;
     void create_physics(mm_physics_scene& physics, mm_physics_scene_object& body_object,
                         const mm_vec3& center_of_mass) override;
     void destroy_physics(mm_physics_scene& physics) override;
-    mm_physics_scene_object* get_own_physics_object() const override;
-    void move_physics_parts(mm_physics_scene& physics, const mm_mat4d& delta) override;
     bool collect_physics_objects(std::vector<c_component_motion_part>& parts) override;
     void update_physics_object(mm_physics_scene& physics, uint32_t tick) override;
 
@@ -52,10 +42,7 @@ public:
     float get_radius() const; // meters
     float get_tread_coefficient() const;
 
-    bool is_usable() const override { return true; }
-    bool can_rename() const override { return true; }
     void build_property_panel(c_property_rows& rows) override;
-    bool has_dynamic_render() const override { return true; }
     void render(mm_ring_queue<c_mesh_render_instance>& list, const mm_mat4d& world_transform,
                 const mm_mat4d& previous_transform, const c_component_render_options& options) override;
     void render_extra(mm_ring_queue<c_mesh_render_instance>& list, const mm_mat4d& world_transform) const override;
@@ -64,23 +51,12 @@ public:
     void draw_debug_overlay(mm_immediate_drawing& drawing, const mm_camera& camera,
                             const mm_mat4d& world_transform) const override;
 
-    c_vehicle_logic_slot_input_bool brake_input;
-    c_vehicle_logic_slot_input_f32 variable_brake_input, steering_input;
-    c_vehicle_torque_slot torque_slot;
-
-    float grip_factor = 1;
     float stiffness_factor = 0.4f;
     float damping_factor = 0.11f;
     float wheel_size = 1;    // each unit adds 0.125 m to the radius
     float tyre_pressure = 1; // scales the suspension forces
     e_tire_type tire_type = e_tire_type::all_round;
 
-    bool is_on = false;          // the brake
-    float prev_rotation = 0;     // spin angle, -pi to pi
-    float rotation_speed = 0;    // revolutions per second
-    float steering_rotation = 0; // radians, -1 to 1
-    bool spin_flip = false;
-    bool steering_flip = false;
     bool axle_horizontal = false; // otherwise the wheel can't roll
     bool track_engaged = false;
 
@@ -92,10 +68,7 @@ public:
     mm_vec3d anchor_world; // where the brake holds the tire
     mm_vec3 friction_force;
 
-    mm_physics_scene_object_sphere* sphere = nullptr;
-    mm_physics_constraint* hinge = nullptr; // server only
-    c_vehicle_body_motion motion;           // of the sphere
-    c_tire_effects effects;
+    c_vehicle_body_motion motion; // of the sphere
 
 private:
     // Distances along the suspension ray.
@@ -121,7 +94,6 @@ private:
     void render_suspension(const c_component_drawing& drawing, float offset) const;
 
     c_physics_user_record owner_record;
-    mm_mat4d hinge_frame_a, hinge_frame_b;
     const mm_physics_scene_object* anchor_object = nullptr; // only compared; it may be gone
     mm_vec3d anchor_local;                                  // in that object's space
     mm_vec3d debug_points[4];                               // the ends of the spring zone and of the bump zone

@@ -53,9 +53,7 @@ void c_scene_vehicle_component_wheel_advanced::post_update(const c_component_tic
 
 void c_scene_vehicle_component_wheel_advanced::update_contact(const c_component_tick& context, float brake)
 {
-    if (damage == 0)
-        steering_rotation = steering_flip ? -steering_input.value : steering_input.value;
-    clamp(steering_rotation, -1.0f, 1.0f);
+    update_steering();
     const mm_mat3 hub_rotation = rigid_rotation(*this);
     const mm_mat3 steering = rotation_about(hub_rotation.columns[2], steering_rotation);
 

@@ -1,0 +1,73 @@
+#include "vehicle/components/propulsion/ground/wheel_base.h"
+
+#include "vehicle/components/propulsion/component_support.h"
+
+using namespace propulsion;
+
+void c_scene_vehicle_component_wheel_base::bind_definition_nodes()
+{
+    bind_slot(*this, brake_input);
+    bind_slot(*this, torque_slot);
+    bind_slot(*this, variable_brake_input, 0);
+    bind_slot(*this, steering_input, 1);
+    spin_flip = is_spin_mirrored(*this, definition->settings->constraint_axis);
+    steering_flip = is_spin_mirrored(*this, 2);
+}
+
+void c_scene_vehicle_component_wheel_base::register_slots()
+{
+    clear_slot_lists();
+    register_logic_slot(brake_input);
+    register_logic_slot(variable_brake_input);
+    register_logic_slot(steering_input);
+    register_torque_slot(torque_slot);
+}
+
+void c_scene_vehicle_component_wheel_base::serialize(mm_archive& archive, const c_vehicle_serialize_context& context)
+{
+    c_scene_vehicle_component_extended_base::serialize(archive, context);
+    if (context.has_flag(context.design))
+        archive.serialize("grip_factor", grip_factor, 1);
+    if (context.has_flag(context.running))
+    {
+        archive.serialize("input_bool", brake_input);
+        archive.serialize("input_torque", torque_slot);
+        archive.serialize("input_float", variable_brake_input);
+        archive.serialize("input_float_2", steering_input);
+        archive.serialize("is_on", is_on);
+        archive.serialize("steering_rotation", steering_rotation);
+        archive.serialize("prev_rotation", prev_rotation);
+        archive.serialize("rotation_speed", rotation_speed);
+    }
+    if (context.has_flag(context.physics) && sphere)
+        serialize_rigid_body_state(archive, "body", *context.physics_scene, *sphere);
+}
+
+void c_scene_vehicle_component_wheel_base::reset()
+{
+    is_on = false;
+    prev_rotation = rotation_speed = steering_rotation = 0;
+}
+
+void c_scene_vehicle_component_wheel_base::bind_sfx_definitions(uint32_t vehicle_id)
+{
+    bind_sound(*this, effects.sound, vehicle_id, "wheel");
+}
+
+mm_physics_scene_object* c_scene_vehicle_component_wheel_base::get_own_physics_object() const
+{
+    return sphere;
+}
+
+void c_scene_vehicle_component_wheel_base::move_physics_parts(mm_physics_scene& physics, const mm_mat4d& delta)
+{
+    if (sphere)
+        physics.set_transform(sphere, delta * sphere->transform);
+}
+
+void c_scene_vehicle_component_wheel_base::update_steering()
+{
+    if (damage == 0)
+        steering_rotation = steering_flip ? -steering_input.value : steering_input.value;
+    clamp(steering_rotation, -1.0f, 1.0f);
+}
