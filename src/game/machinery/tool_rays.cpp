@@ -1,5 +1,6 @@
 #include "game/machinery/machinery_updates.h"
 
+#include "network/events/component_events.h"
 #include "network/network_api.h"
 #include "network/requests/interaction_requests.h"
 #include "physics/physics_scene.h"
@@ -57,7 +58,10 @@ void press_with_tool(mm_network_api& network, c_vehicle_tool_ray& tool, c_scene_
     if (hit.as_dynamic() && hit.as_dynamic()->begin_use(tool.held_point))
     {
         tool.held_component = hit.get_address();
-        if (!hit.as_torque() && !hit.as_water()) // cranks, hand valves and hand pumps are only held
+        if (hit.as_torque() || hit.as_water()) // scripts don't count cranks, hand valves and hand pumps as buttons
+            network.send_to_all<c_server_to_client_event_use_vehicle_button>(
+                network.own_peer_id, *tool.held_component, /*press*/ true, tool.held_point, /*release*/ false);
+        else
             request_button(network, hit, tool.held_point, true, false);
     }
     c_scene_vehicle_component_door_manual_base* door = hit.as_door_manual();
@@ -71,19 +75,26 @@ void press_with_tool(mm_network_api& network, c_vehicle_tool_ray& tool, c_scene_
     }
 }
 
-void update_tool_ray(const c_scene& scene, mm_network_api& network, c_vehicle_tool_ray& tool)
+// Releases what the tool holds, if it has to. A tool that no longer exists reaches nothing.
+void update_held_component(const c_scene& scene, mm_network_api& network, c_vehicle_tool_ray& tool, bool exists)
 {
     constexpr double release_distance_squared = 0.6625;
-    if (tool.held_component)
-    {
-        const c_scene_vehicle_component_base* const held = scene.local_vehicles->find_component(*tool.held_component);
-        const bool is_out_of_reach =
-            held && vec3d_distance_squared(held->get_world_position(), tool.ray.from) > release_distance_squared;
-        if (held && (is_out_of_reach || !tool.pressed))
-            request_button(network, *held, tool.held_point, false, is_out_of_reach);
-        if (!held || is_out_of_reach || !tool.pressed)
-            tool.held_component.reset();
-    }
+    if (!tool.held_component)
+        return;
+    const c_scene_vehicle_component_base* const held = scene.local_vehicles->find_component(*tool.held_component);
+    const bool is_out_of_reach =
+        !exists || !held ||
+        vec3d_distance_squared(held->get_world_position(), tool.ray.from) > release_distance_squared;
+    if (!is_out_of_reach && tool.pressed)
+        return;
+    if (held)
+        request_button(network, *held, tool.held_point, false, is_out_of_reach);
+    tool.held_component.reset();
+}
+
+void update_tool_ray(const c_scene& scene, mm_network_api& network, c_vehicle_tool_ray& tool)
+{
+    update_held_component(scene, network, tool, /*exists*/ true);
     if (std::exchange(tool.pressed_before, tool.pressed) == tool.pressed)
         return;
     mm_vec3d point;
@@ -150,7 +161,14 @@ c_scene_vehicle_component_base* raycast_vehicle_components(const c_scene& scene,
 
 void update_tool_rays(c_scene& scene, mm_network_api& network)
 {
-    std::erase_if(scene.machinery->tool_rays, [](const auto& tool) { return tool.use_count() == 1; });
+    std::erase_if(scene.machinery->tool_rays,
+                  [&](const std::shared_ptr<c_vehicle_tool_ray>& tool)
+                  {
+                      const bool is_removed = tool.use_count() == 1;
+                      if (is_removed)
+                          update_held_component(scene, network, *tool, /*exists*/ false);
+                      return is_removed;
+                  });
     for (const std::shared_ptr<c_vehicle_tool_ray>& tool : scene.machinery->tool_rays)
         update_tool_ray(scene, network, *tool);
 }

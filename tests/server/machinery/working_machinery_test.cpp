@@ -14,6 +14,7 @@
 #include "vehicle/components/machinery/plants/nuclear.h"
 #include "vehicle/components/machinery/plants/oil_rig.h"
 #include "vehicle/components/machinery/plants/steam.h"
+#include "vehicle/components/machinery/torque.h"
 #include "vehicle/components/machinery/water.h"
 #include "world_objects/mineral_manager.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
@@ -123,6 +124,28 @@ TEST_F(working_machinery, tool_presses_a_button_and_survives_its_despawn)
     EXPECT_TRUE(session.run_until([&] { return !server.local_vehicles->find_vehicle(id); }, 200));
     vehicle_rig::set_input(arm, {}, false);
     session.run(5);
+}
+
+TEST_F(working_machinery, tool_turns_a_hand_crank_until_the_tool_is_removed)
+{
+    c_vehicle_record& record = store(vehicle_design().add("tool_presser", {}));
+    const c_scene_vehicle& arm = wait_for(server, record.id);
+    const c_scene_vehicle& shaft =
+        spawn(vehicle_design().add("hand_crank", {0, 2, 0}).turn("1,0,0,0,-1,0,0,0,-1").add("shaft_meter", {0, 3, 0}));
+    const c_scene_vehicle& copy = wait_for(client, shaft.vehicle_id);
+    const auto is_held_everywhere = [&](bool is_held)
+    {
+        return std::ranges::all_of(
+            std::array{&shaft, &copy},
+            [&](const auto* vehicle) {
+                return get_component<c_scene_vehicle_component_torque>(*vehicle, {0, 2, 0}).pressed == is_held;
+            });
+    };
+    session.run(5);
+    vehicle_rig::set_input(arm, {}, true);
+    EXPECT_TRUE(session.run_until([&] { return is_held_everywhere(true); }, 60));
+    record.request_removal();
+    EXPECT_TRUE(session.run_until([&] { return is_held_everywhere(false); }, 200));
 }
 
 TEST_F(working_machinery, first_spawn_takes_its_fuel_from_the_stock_and_a_refund_returns_it)
