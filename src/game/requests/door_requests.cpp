@@ -16,7 +16,12 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         session.scene.local_vehicles->find_body(address.vehicle_id, static_cast<uint32_t>(address.body_index));
     const auto* const door =
         body ? find_manual_door(body->find_component_at_voxel(address.voxel), request.is_sliding) : nullptr;
-    if (door && door->can_set_open(request.open))
+    if (!door)
+        return;
+    if (door->can_set_open(request.open))
         session.network.send_to_all<c_server_to_client_event_set_manual_door>(sender.peer_id, address, request.open,
                                                                               request.is_sliding);
+    else // the asking client has moved its door already
+        sender.send<c_server_to_client_event_set_manual_door>(sender.peer_id, address, door->is_open,
+                                                              request.is_sliding);
 }
