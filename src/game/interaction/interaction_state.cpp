@@ -3,6 +3,7 @@
 #include "characters/character.h"
 #include "foundation/math/values.h"
 #include "game/characters/attachments.h"
+#include "game/characters/local_player.h"
 #include "game/game_logic.h"
 #include "game/interaction/interaction_rules.h"
 #include "network/network_api.h"
@@ -12,7 +13,7 @@
 #include "tiles/definition/tile_definition.h"
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_streaming_manager.h"
-#include "vehicle/framework/component_base.h"
+#include "vehicle/components/crew/button.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 c_scene_vehicle_component_base* c_interaction_state::find_target_component(const c_scene& scene) const
@@ -90,6 +91,35 @@ static void release_distant_buttons(const c_character_context& context, c_intera
     }
 }
 
+// Moves a held lever to the height at which the player looks past it. The first press must have come back from the
+// server, so that scripts aren't called for the drag.
+static void drag_lever(const c_character_context& context, c_interaction_state::key& key,
+                       const c_scene_object_character& character)
+{
+    constexpr float min_step = 0.01f;
+    c_scene_vehicle_component_base* const held =
+        key.held_button ? find_linked_component(context.scene, *key.held_button) : nullptr;
+    const c_scene_vehicle_component_button* const lever = held ? held->as_button() : nullptr;
+    if (!lever || lever->get_button_type() != e_button_type::lever || !lever->is_pressed)
+        return;
+    const mm_mat4d to_lever = mat4d_inverse(lever->get_world_transform());
+    const mm_vec3 eye = vec3_init_from_vec3d(to_lever * character.get_head_position());
+    const mm_vec3 direction = vec3_init_from_vec3d(
+        mat4d_transform_vector(to_lever, vec3d_init_from_vec3(context.local_player.get_view_direction())));
+    // The point on the view ray that is nearest to the vertical line through the press.
+    const mm_vec3 level_direction = {direction.x, 0, direction.z};
+    const float distance =
+        vec3_dot(key.held_button_point - eye, level_direction) / vec3_dot(level_direction, level_direction);
+    if (!(distance > 0 && std::isfinite(distance)))
+        return;
+    const mm_vec3 point = {key.held_button_point.x, eye.y + distance * direction.y, key.held_button_point.z};
+    if (std::abs(lever->get_lever_position(point) - lever->values[0]) < min_step)
+        return;
+    key.held_button_point = point;
+    record_sender<c_client_to_server_request_use_vehicle_button>()(context.network.requests, *key.held_button, true,
+                                                                   point, false, held->get_tooltip_name(point));
+}
+
 void c_interaction_state::update(const c_character_context& context, const c_scene_object_character& character)
 {
     const auto elapsed = static_cast<int32_t>(context.network.network_tick - context.logic.previous_network_tick);
@@ -100,6 +130,8 @@ void c_interaction_state::update(const c_character_context& context, const c_sce
     if (right.is_long_press() || left.is_long_press())
         act_on_long_press(context, *this, character);
     release_distant_buttons(context, *this, character);
+    for (key* const holding : {&right, &left})
+        drag_lever(context, *holding, character);
 }
 
 void c_interaction_state::forget_vehicle(const c_character_context& context, uint32_t vehicle_id)

@@ -5,13 +5,23 @@
 #include "network/requests/interaction_requests.h"
 #include "scene/scene.h"
 #include "scripting/host/script_host.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/components/crew/button.h"
+
+// Dragging a lever repeats its press with another point.
+static bool is_lever_drag(const c_scene& scene, const c_client_to_server_request_use_vehicle_button& request)
+{
+    c_scene_vehicle_component_base* const component = scene.local_vehicles->find_component(request.component);
+    const c_scene_vehicle_component_button* const button = component ? component->as_button() : nullptr;
+    return button && request.press && button->is_pressed && button->get_button_type() == e_button_type::lever;
+}
 
 void handle_request(const c_session& session, mm_network_peer& sender,
                     c_client_to_server_request_use_vehicle_button& request)
 {
     session.network.send_to_all<c_server_to_client_event_use_vehicle_button>(
         sender.peer_id, request.component, request.press, request.press_position, request.release);
-    if (!request.release)
+    if (!request.release && !is_lever_drag(session.scene, request))
         session.scene.scripts->call_on_button_press(request.component.vehicle_id, sender.peer_id, request.button_name,
                                                     request.press);
 }

@@ -3,10 +3,19 @@
 #include "network/events/component_events.h"
 #include "network/network_api.h"
 #include "network/requests/interaction_requests.h"
+#include "scene/scene.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/framework/component_base.h"
 
 #include <algorithm>
 
-void c_held_buttons::track(uint16_t peer_id, const c_request_list& requests)
+static bool takes_touches(const c_scene& scene, const c_component_address& address)
+{
+    c_scene_vehicle_component_base* const component = scene.local_vehicles->find_component(address);
+    return component && (component->as_composite() || component->as_monitor());
+}
+
+void c_held_buttons::track(const c_scene& scene, uint16_t peer_id, const c_request_list& requests)
 {
     for (const std::unique_ptr<c_client_to_server_request>& any : requests)
     {
@@ -14,7 +23,14 @@ void c_held_buttons::track(uint16_t peer_id, const c_request_list& requests)
             continue;
         const auto& request = static_cast<const c_client_to_server_request_use_vehicle_button&>(*any);
         const held_button button = {peer_id, request.component, request.press_position};
-        std::erase(buttons, button);
+        // The point of a press changes while a lever is dragged.
+        const bool is_touch = takes_touches(scene, request.component);
+        std::erase_if(buttons,
+                      [&](const held_button& held)
+                      {
+                          return held.peer_id == peer_id && held.component == button.component &&
+                                 (!is_touch || held.position == button.position);
+                      });
         if (!request.press || request.release)
             continue;
         if (std::ranges::count(buttons, peer_id, &held_button::peer_id) >= max_per_player)

@@ -6,6 +6,7 @@
 #include "network/requests/request.h"
 #include "serialisation/world/component_address.h"
 
+class c_scene;
 class mm_network_api;
 
 class c_held_buttons
@@ -13,7 +14,7 @@ class c_held_buttons
 public:
     static constexpr uint32_t max_per_player = 16; // more than two hands can hold; older ones are dropped
 
-    void track(uint16_t peer_id, const c_request_list& requests);
+    void track(const c_scene& scene, uint16_t peer_id, const c_request_list& requests);
     void release_abandoned(mm_network_api& network); // call after players have been removed
 
 private:
@@ -22,8 +23,6 @@ private:
         uint16_t peer_id;
         c_component_address component;
         mm_vec3 position; // panels and monitors take two touches
-
-        bool operator==(const held_button&) const = default;
     };
     std::vector<held_button> buttons;
 };

@@ -115,7 +115,7 @@ void c_session_host::server_network_update()
         mm_network_peer* const sender = network.find_joined_peer(message->peer_id);
         if (!sender)
             continue;
-        held_buttons.track(sender->peer_id, message->requests);
+        held_buttons.track(session.scene, sender->peer_id, message->requests);
         handle_client_request(session, *sender, message->requests);
     }
     application.client->handle_vehicle_messages();

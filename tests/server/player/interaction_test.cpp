@@ -52,6 +52,43 @@ TEST_F(interaction, opens_a_door_presses_a_button_and_empties_a_locker)
     EXPECT_EQ(player.look_at(origin + mm_vec3d{0, 1, -5}), "");
 }
 
+TEST_F(interaction, door_closes_again_for_the_player_if_the_server_refuses_it)
+{
+    build(vehicle_design().add("door_manual_small", {}));
+    on_server<c_scene_vehicle_component_door_manual>({}).open_input.value = true;
+    session.run(60);
+    auto& door =
+        get_component<c_scene_vehicle_component_door_manual>(*scene_of(ada).local_vehicles->find_vehicle(id), {});
+    ASSERT_TRUE(door.is_on);
+    door.open_input.value = false; // her copy doesn't know about the lock
+    look_at(mm_vec3i());
+    player.post(c_event_game_to_logic_key_action{action_interact_right, 1});
+    EXPECT_TRUE(session.run_until([&] { return door.is_open; }, 20));
+    EXPECT_TRUE(session.run_until([&] { return !door.is_open; }, 100));
+    EXPECT_FALSE(on_server<c_scene_vehicle_component_door_manual>({}).is_open);
+}
+
+TEST_F(interaction, drags_a_lever)
+{
+    build(vehicle_design().add("button_lever", {}));
+    const auto& lever = on_server<c_scene_vehicle_component_button>({});
+    const auto look_above_center = [&](double height) {
+        player.look_at(lever.get_world_position() + mm_vec3d{0, height, 0});
+    };
+    look_above_center(0);
+    player.key(action_interact_right, true, 15);
+    EXPECT_NEAR(lever.values[0], 0.5, 0.1);
+    for (const double height : {0.2, -0.1, 2.0}) // the last one is far above the lever
+    {
+        look_above_center(height);
+        session.run(10);
+        EXPECT_NEAR(lever.values[0], min(0.5 + height / 0.625, 1.0), 0.15) << height;
+    }
+    player.key(action_interact_right, false, 15);
+    EXPECT_FALSE(lever.is_pressed);
+    EXPECT_EQ(lever.values[0], 1);
+}
+
 TEST_F(interaction_slow, ties_a_rope_between_two_hooks_and_detaches_it)
 {
     constexpr mm_vec3i locker = {0, 0, 0}, first = {-5, 0, 0}, second = {5, 0, 0};

@@ -4,6 +4,7 @@
 #include "foundation/math/values.h"
 #include "logic/lua/lua_script.h"
 #include "platform/role.h"
+#include "platform/text/localization.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/framework/definition/component_definition.h"
@@ -93,6 +94,12 @@ mm_vec2 c_scene_vehicle_component_button::get_lever_travel() const
     return {voxel_to_position(unmirrored.voxel_min).y - overhang, voxel_to_position(unmirrored.voxel_max).y + overhang};
 }
 
+float c_scene_vehicle_component_button::get_lever_position(const mm_vec3& point) const
+{
+    const float height = point.y * static_cast<float>(definition->get_mirror_signs().y);
+    return inverse_lerp_clamped(height, get_lever_travel().x, get_lever_travel().y);
+}
+
 void c_scene_vehicle_component_button::use(bool press, const mm_vec3& point, bool release)
 {
     if (release || !press)
@@ -108,7 +115,7 @@ void c_scene_vehicle_component_button::use(bool press, const mm_vec3& point, boo
         button_is_on = true;
         break;
     case e_button_type::lever:
-        values[0] = inverse_lerp_clamped(unmirrored.y, get_lever_travel().x, get_lever_travel().y);
+        values[0] = get_lever_position(point);
         button_is_on = true;
         break;
     case e_button_type::push:
@@ -134,7 +141,7 @@ void c_scene_vehicle_component_button::build_property_panel(c_property_rows& row
     if (get_button_type() == e_button_type::toggle)
         rows.add_checkbox("Default State", &default_on);
     if (is_keypad())
-        rows.add_text_string("Label", &labels[0]);
+        rows.add_text_string(get_localized_text(1579), &labels[0]);
     if (get_button_type() == e_button_type::keypad_double)
         rows.add_text_string("Second Label", &labels[1]);
 }

@@ -21,6 +21,8 @@ public:
     bool is_keypad() const;
     // Stores a keypad's first or second value. Does nothing on other buttons, and stores nothing for another index.
     void set_value(uint32_t index, float value);
+    // Returns the position, from 0 to 1, to which a press at this point moves a lever.
+    float get_lever_position(const mm_vec3& point) const;
 
     uint32_t get_type() const override { return 8; }
     c_scene_vehicle_component_button* as_button() override { return this; }
