@@ -2,6 +2,7 @@
 // others.
 #include "server/host/session_host.h"
 
+#include "characters/character.h"
 #include "environment/hazards/scene_emitter_registry.h"
 #include "environment/ocean/scene_ocean.h"
 #include "environment/oil/scene_oil_spill.h"
@@ -10,6 +11,7 @@
 #include "game/events/event_handlers.h"
 #include "game/sync/shared_clock.h"
 #include "network/creative_rules.h"
+#include "network/events/character_control_events.h"
 #include "network/events/environment_events.h"
 #include "network/events/interface_events.h"
 #include "network/events/map_events.h"
@@ -67,6 +69,17 @@ void send_players(const mm_network_api& network, mm_network_peer& joining)
                                      pseudo_object_to_buffer(*peer->character));
     }
     joining.list_queue.push_back(std::move(message));
+}
+
+// Clients only send changes of their input, so a joining one needs what the others hold at the moment.
+void send_player_inputs(const mm_network_api& network, mm_network_peer& joining)
+{
+    for (const mm_network_peer* const peer : network.joined_peers)
+    {
+        const c_scene_object_character* const character = peer->character ? peer->character->get_character() : nullptr;
+        if (character && peer != &joining)
+            joining.send<c_server_to_client_event_set_input>(peer->peer_id, character->input);
+    }
 }
 
 void send_time_and_weather(const c_session& session, c_event_list& events)
@@ -209,7 +222,10 @@ void c_session_host::sync_new_peer(mm_network_peer& joining)
             announce_vehicle(*entry, joining);
     }
     if (!joining.is_loopback)
+    {
         send_environment(session.scene, events);
+        send_player_inputs(network, joining);
+    }
     send_research(session.scene, events);
 
     if (joining.peer_id != 0)

@@ -19,6 +19,7 @@
 #include "vehicle/components/crew/button.h"
 #include "vehicle/components/crew/indicator.h"
 #include "vehicle/components/crew/inventory.h"
+#include "vehicle/components/crew/seat.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 
 namespace
@@ -330,6 +331,37 @@ TEST_F(crew_session_slow, every_definition_takes_the_same_damage_on_server_and_c
     wait_for(id);
     EXPECT_EQ(list_damage(session.server, id), damage);
     EXPECT_EQ(list_damage(*client, id), damage);
+}
+
+TEST_F(crew_session_slow, joiners_see_the_seat_inputs_that_a_player_and_a_script_hold)
+{
+    using seat_part = c_scene_vehicle_component_seat;
+    simulated_machine& ada = join(10);
+    const simulated_machine& bob = join(11);
+    constexpr mm_vec3i remote = {8, 0, 0};
+    const uint32_t id = spawn(vehicle_design().add("seat", {}).add("seat", remote), {0, 20, 0});
+    const uint32_t character = session.network.joined_peers[1]->character->id;
+    ada.ask<c_client_to_server_request_attach_character_to_seat>(character, c_component_address{id, 0, {}});
+    ASSERT_TRUE(session.run_until([&] { return get<seat_part>(session.server, id, {}).character != nullptr; }, 200));
+    ada.ask<c_client_to_server_request_set_input_buttons>(uint64_t{1} << character_button_hotkey_1, uint64_t{0});
+    ada.ask<c_client_to_server_request_set_input_axis>(uint8_t{7}, -0.5f);
+    constexpr bool buttons[6] = {false, true};
+    get<seat_part>(session.server, id, remote).set_remote_inputs(0, 0.25f, 0, 0, buttons, false);
+    session.run(120);
+
+    const simulated_machine& cleo = join(12);
+    wait_for(id);
+    session.run(120);
+    for (const simulated_machine* machine :
+         std::initializer_list<const simulated_machine*>{&session.server, &bob, &cleo})
+    {
+        SCOPED_TRACE(machine->carrier.account);
+        const seat_part &taken = get<seat_part>(*machine, id, {}), &driven = get<seat_part>(*machine, id, remote);
+        EXPECT_TRUE(taken.hotkey_outputs[0].value);
+        EXPECT_NEAR(taken.axis_outputs[7].value, -0.5, 0.01);
+        EXPECT_TRUE(driven.hotkey_outputs[1].value);
+        EXPECT_NEAR(driven.axis_outputs[0].value, 0.25, 0.01);
+    }
 }
 
 TEST_F(crew_session_slow, button_is_released_when_its_player_leaves)

@@ -96,12 +96,12 @@ const plant all_plants[] = {
          return vehicle_rig::get_output<float>(v, {0, 3, 3});
      },
      1, 0},
-    {"reactor", plants::make_reactor(),
-     [](vehicle_type& v) {
-         get_component<c_scene_vehicle_component_nuclear>(v, {2, 0, 2}).fuel_level = 1;
-     },
-     [](const vehicle_type& v) {
-         return get_component<c_scene_vehicle_component_nuclear>(v, {2, 0, 2}).compartment->contents.temp;
+    {"reactor", plants::make_reactor(), [](vehicle_type& v) { plants::start_reactor(v); },
+     [](const vehicle_type& v)
+     {
+         const c_vehicle_fluid_contents& coolant =
+             get_component<c_scene_vehicle_component_nuclear>(v, {2, 0, 2}).compartment->contents;
+         return coolant.vol[fluid_fresh_water] > 29 ? coolant.temp : 0;
      },
      20.5f, 1},
     {"modular engine", plants::make_modular_engine(),

@@ -1,7 +1,10 @@
 #include "vehicle/components/crew/monitor.h"
 
+#include "foundation/io/archive.h"
 #include "foundation/math/values.h"
+#include "platform/role.h"
 #include "render/base/resources/resource_target.h"
+#include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/body/voxels/voxel_grid.h"
@@ -46,6 +49,25 @@ std::optional<mm_vec2> c_scene_vehicle_component_monitor::to_screen(const mm_vec
 }
 
 // ---- Running ----
+
+void c_scene_vehicle_component_monitor::serialize(mm_archive& archive, const c_vehicle_serialize_context& context)
+{
+    c_crew_component::serialize(archive, context);
+    if (!context.has_flag(context.running))
+        return;
+    for (uint32_t i = 0; i < std::size(touches); ++i)
+    {
+        bool is_touched = touches[i].has_value();
+        mm_vec2 position = touches[i].value_or(mm_vec2());
+        archive.serialize(i == 0 ? "is_touched_0" : "is_touched_1", is_touched);
+        archive.serialize(i == 0 ? "touch_0" : "touch_1", position);
+        if (!archive.is_writing())
+            touches[i] = is_touched ? std::optional(position) : std::nullopt;
+    }
+    // As with buttons, nobody is left to release a touch that was saved.
+    if (!archive.is_writing() && g_is_server)
+        end_use();
+}
 
 void c_scene_vehicle_component_monitor::on_vehicle_built(const c_vehicle_build_services& services, bool)
 {

@@ -16,6 +16,7 @@ public:
     uint32_t get_type() const override { return 43; }
     c_scene_vehicle_component_monitor* as_monitor() override { return this; }
     void register_slots() override { set_slots({&switch_input, &video_input, &touch_output}, &electric); }
+    void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
     void on_vehicle_built(const c_vehicle_build_services& services, bool is_reset) override;
     void create_resources(c_resource_manager_deferred& resources) override { set_quality(resources, quality); }
     void release_resources(c_resource_manager_deferred& resources) override;

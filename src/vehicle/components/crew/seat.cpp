@@ -7,6 +7,7 @@
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "platform/input/input_action.h"
+#include "platform/text/localization.h"
 #include "serialisation/characters/character_visual_data.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/assembly/scene_vehicle.h"
@@ -178,7 +179,26 @@ void c_scene_vehicle_component_seat::serialize(mm_archive& archive, const c_vehi
         serialize_array("axis_value_%u", axis_values);
         serialize_array("axis_trim_%u", axis_trims);
         archive.serialize("switch_states", switch_states);
+        serialize_inputs(archive);
     }
+}
+
+// The inputs of AI pilots and scripts hold until they are replaced. A player's arrive with the character, and after a
+// restart nobody would release them.
+void c_scene_vehicle_component_seat::serialize_inputs(mm_archive& archive)
+{
+    c_seat_controls held;
+    if (archive.is_writing() && !has_player_inputs)
+        held = *this;
+    for (uint32_t i = 0; i < axis_count; ++i)
+        archive.serialize(numbered("axis_input_%u", i).c_str(), held.axis_inputs[i]);
+    uint64_t switches = held.get_switch_inputs();
+    archive.serialize("switch_inputs", switches);
+    archive.serialize("previous_switch_inputs", previous_switch_inputs);
+    if (archive.is_writing())
+        return;
+    std::ranges::copy(held.axis_inputs, axis_inputs);
+    set_switch_inputs(switches);
 }
 
 // ---- In the world ----
@@ -248,7 +268,7 @@ void c_scene_vehicle_component_seat::reset()
     clear_inputs();
     std::ranges::fill(axis_values, 0);
     std::ranges::fill(axis_trims, 0);
-    switch_states = 0;
+    switch_states = previous_switch_inputs = 0;
 }
 
 void c_scene_vehicle_component_seat::update(const c_component_tick& context)
@@ -328,42 +348,48 @@ bool c_scene_vehicle_component_seat::is_blocking_at(const mm_ray& ray) const
 void c_scene_vehicle_component_seat::build_property_panel(c_property_rows& rows)
 {
     c_crew_component::build_property_panel(rows);
-    std::vector<c_property_option> hats = {{0, "None"}};
+    const mm_string none = get_localized_text(324), hat_label = get_localized_text(1048);
+    std::vector<c_property_option> hats = {{0, none}};
     for (int32_t hat = 1; hat < c_character_visual_data::hat_mesh_count; ++hat)
-        hats.emplace_back(hat, mm_string::from_int(hat, "Hat %d"));
-    rows.add_selector("Headwear", &outfit_style, hats);
+        hats.emplace_back(hat, hat_label + mm_string::from_int(hat, " %d"));
+    rows.add_selector(hat_label, &outfit_style, hats);
     if (!has_controls())
         return;
 
-    rows.add_selector("AI", &ai_type,
-                      {{e_ai_type::none, "None"},
-                       {e_ai_type::ship, "Ship Pilot"},
-                       {e_ai_type::helicopter, "Helicopter Pilot"},
-                       {e_ai_type::plane, "Plane Pilot"},
-                       {e_ai_type::gunner, "Gunner"},
-                       {e_ai_type::designator, "Designator"}});
+    constexpr uint32_t pilots_text = 1929; // "Ship Pilot"; those of the other types follow in their order
+    std::vector<c_property_option> pilots = {{e_ai_type::none, none}};
+    for (uint32_t type = 1; type <= static_cast<uint32_t>(e_ai_type::designator); ++type)
+        pilots.emplace_back(type, get_localized_text(pilots_text + type - 1));
+    rows.add_selector(get_localized_text(1927), &ai_type, pilots);
+
+    const mm_string label = get_localized_text(1579);
     for (uint32_t i = 0; i < axis_count; ++i)
     {
-        rows.begin_collapsible_section(numbered("Axis %u", i + 1));
-        rows.add_text_string("Label", &control_labels[i]);
-        rows.add_selector("Mode", &control_modes[i],
-                          {{e_control_mode::direct, "Direct"}, {e_control_mode::incremental, "Incremental"}});
+        constexpr uint32_t axis_names_text = 886; // "Axis 1" to "Axis 8"
+        rows.begin_collapsible_section(get_localized_text(axis_names_text + i));
+        rows.add_text_string(label, &control_labels[i]);
+        rows.add_selector(get_localized_text(1588), &control_modes[i],
+                          {{e_control_mode::direct, get_localized_text(1589)},
+                           {e_control_mode::incremental, get_localized_text(1590)}});
         if (i < trimmed_axis_count)
-            rows.add_slider("Sensitivity", "%.0f%%", 1, 100, 1, &axis_sensitivities[i], 0.01f);
+            rows.add_slider(get_localized_text(510), "%.0f%%", 1, 100, 1, &axis_sensitivities[i], 0.01f);
         rows.end_collapsible_section();
     }
-    const auto add_switch = [&](const mm_string& title, uint32_t label, e_hotkey_mode& mode)
+    const auto add_switch = [&](const mm_string& title, uint32_t index, uint32_t mode_text, e_hotkey_mode& mode)
     {
         rows.begin_collapsible_section(title);
-        rows.add_text_string("Label", &control_labels[label]);
-        rows.add_selector("Mode", &mode, {{e_hotkey_mode::push, "Push"}, {e_hotkey_mode::toggle, "Toggle"}});
+        rows.add_text_string(label, &control_labels[index]);
+        rows.add_selector(
+            get_localized_text(mode_text), &mode,
+            {{e_hotkey_mode::push, get_localized_text(1585)}, {e_hotkey_mode::toggle, get_localized_text(1586)}});
         rows.end_collapsible_section();
     };
-    add_switch("Trigger", trigger_label, trigger_mode);
+    add_switch(get_localized_text(1547), trigger_label, 1587, trigger_mode);
     constexpr uint32_t composite_hotkeys = c_vehicle_logic_data_composite::channel_count - 1;
+    const mm_string hotkey = get_localized_text(2114);
     for (uint32_t i = 0; i < hotkey_count; ++i)
         if (hotkey_outputs[i].node || (composite_output.node && i < composite_hotkeys))
-            add_switch(numbered("Hotkey %u", i + 1), first_hotkey_label + i, hotkey_modes[i]);
+            add_switch(hotkey + numbered(" %u", i + 1), first_hotkey_label + i, 1584, hotkey_modes[i]);
 }
 
 int c_scene_vehicle_component_seat::push_lua_data(lua_State* lua) const

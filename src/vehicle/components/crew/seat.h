@@ -115,6 +115,7 @@ public:
 
 private:
     uint16_t get_occupant_peer_id() const;
+    void serialize_inputs(mm_archive& archive);
     void write_outputs();
     void update_voice(c_scene_emitter_registry& emitters);
 

@@ -47,6 +47,23 @@ void c_seat_controls::clear_inputs()
     trigger_input = direct_input = false;
 }
 
+uint64_t c_seat_controls::get_switch_inputs() const
+{
+    uint64_t inputs = uint64_t{trigger_input} << hotkey_count | uint64_t{direct_input} << (hotkey_count + 1);
+    for (uint32_t i = 0; i < hotkey_count; ++i)
+        inputs |= uint64_t{button_inputs[i]} << i;
+    return inputs;
+}
+
+void c_seat_controls::set_switch_inputs(uint64_t inputs)
+{
+    const auto is_set = [inputs](uint32_t bit) { return (inputs >> bit & 1) != 0; };
+    for (uint32_t i = 0; i < hotkey_count; ++i)
+        button_inputs[i] = is_set(i);
+    trigger_input = is_set(hotkey_count);
+    direct_input = is_set(hotkey_count + 1);
+}
+
 void c_seat_controls::update_controls()
 {
     for (uint32_t i = 0; i < axis_count; ++i)
@@ -62,13 +79,11 @@ void c_seat_controls::update_controls()
         clamp(value, -1.0f, 1.0f);
     }
 
-    uint64_t inputs = uint64_t{trigger_input} << hotkey_count;
+    constexpr uint64_t all_switches = (uint64_t{1} << (hotkey_count + 1)) - 1;
+    const uint64_t inputs = get_switch_inputs() & all_switches;
     uint64_t toggles = uint64_t{trigger_mode == e_hotkey_mode::toggle} << hotkey_count;
     for (uint32_t i = 0; i < hotkey_count; ++i)
-    {
-        inputs |= uint64_t{button_inputs[i]} << i;
         toggles |= uint64_t{hotkey_modes[i] == e_hotkey_mode::toggle} << i;
-    }
     const uint64_t rising = inputs & ~std::exchange(previous_switch_inputs, inputs);
     switch_states = (inputs & ~toggles) | ((switch_states ^ rising) & toggles);
 }

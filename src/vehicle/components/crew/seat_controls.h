@@ -31,6 +31,10 @@ struct c_seat_controls
     void set_remote_inputs(float a, float b, float c, float d, std::span<const bool, 6> buttons, bool trigger);
     void clear_inputs();
 
+    // Returns the on/off inputs as one word: bit n is hotkey n + 1, then come the trigger and direct_input.
+    uint64_t get_switch_inputs() const;
+    void set_switch_inputs(uint64_t inputs);
+
     // Advances the values by one tick.
     void update_controls();
     float get_trimmed_axis(uint32_t axis) const;
@@ -58,6 +62,5 @@ struct c_seat_controls
     bool is_hotkey_on(uint32_t hotkey) const { return switch_states >> hotkey & 1; }
     bool is_trigger_on() const { return is_hotkey_on(hotkey_count); }
 
-private:
-    uint64_t previous_switch_inputs = 0;
+    uint64_t previous_switch_inputs = 0; // without direct_input; a toggle flips when its input goes on
 };

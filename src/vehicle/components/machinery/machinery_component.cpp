@@ -4,6 +4,7 @@
 #include "foundation/io/archive.h"
 #include "foundation/math/rigid_transform.h"
 #include "foundation/math/values.h"
+#include "platform/role.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/components/propulsion/component_support.h"
@@ -146,6 +147,21 @@ void c_machinery_component::write_number(uint32_t index, float value)
 {
     if (index < number_outputs.size())
         number_outputs[index].value = value;
+}
+
+void c_machinery_component::serialize_fill(mm_archive& archive, const char* name, float& fraction)
+{
+    mm_string text;
+    if (!archive.is_writing() && !archive.is_binary())
+        archive.serialize(name, text);
+    archive.serialize(name, fraction, text.empty() ? 1.0f : 0.0f);
+    clamp(fraction, 0.0f, 1.0f);
+}
+
+void c_machinery_component::serialize_press(mm_archive& archive, bool& is_pressed)
+{
+    archive.serialize("pressed", is_pressed);
+    is_pressed &= archive.is_writing() || !g_is_server;
 }
 
 float c_machinery_component::draw_working_power(float wanted)

@@ -54,6 +54,12 @@ protected:
     void write_bool(uint32_t index, bool value);
     void write_number(uint32_t index, float value);
 
+    // Serializes a filled fraction, which is 1 if it is missing and 0 if it isn't a number.
+    static void serialize_fill(mm_archive& archive, const char* name, float& fraction);
+    // Serializes whether a player holds the part, for clients that load the vehicle meanwhile. A server that loads it
+    // releases the part, because nobody else would.
+    static void serialize_press(mm_archive& archive, bool& is_pressed);
+
     // Draws charge for one tick and returns the fraction supplied, times get_condition. A component without an
     // electric node needs no power.
     float draw_working_power(float wanted);

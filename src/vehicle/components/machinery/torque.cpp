@@ -13,6 +13,8 @@ e_torque_kind c_scene_vehicle_component_torque::get_kind() const
 void c_scene_vehicle_component_torque::serialize(mm_archive& archive, const c_vehicle_serialize_context& context)
 {
     c_machinery_component::serialize(archive, context);
+    if (context.has_flag(context.running) && get_kind() == e_torque_kind::crank)
+        serialize_press(archive, pressed);
     if (!context.has_flag(context.design))
         return;
     archive.serialize("gear_ratio_1", gear_ratio_1, static_cast<e_gear_ratio>(1));

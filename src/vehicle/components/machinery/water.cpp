@@ -6,13 +6,38 @@
 #include "environment/ocean/scene_ocean.h"
 #include "foundation/io/archive.h"
 #include "foundation/math/values.h"
+#include "platform/text/localization.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/body/scene_vehicle_body.h"
 #include "vehicle/framework/component_tick.h"
 #include "vehicle/framework/definition/component_definition.h"
 
-static constexpr const char* fluid_names[fluid_type_count] = {
-    "Fresh Water", "Diesel", "Jet Fuel", "Air", "Exhaust", "Oil", "Sea Water", "Steam", "Slurry", "Saturated Slurry"};
+static mm_string get_fluid_name(uint32_t fluid)
+{
+    switch (fluid)
+    {
+    case fluid_fresh_water:
+        return get_localized_text(2225);
+    case fluid_diesel:
+        return get_localized_text(1021);
+    case fluid_jet_fuel:
+        return get_localized_text(1022);
+    case fluid_sea_water:
+        return get_localized_text(2226);
+    case fluid_slurry:
+        return get_localized_text(2227);
+    case fluid_saturated_slurry:
+        return get_localized_text(2229);
+    case fluid_air:
+        return "Air";
+    case fluid_exhaust:
+        return "Exhaust";
+    case fluid_oil:
+        return "Oil";
+    default:
+        return "Steam";
+    }
+}
 
 e_water_kind c_scene_vehicle_component_water::get_kind() const
 {
@@ -66,9 +91,8 @@ void c_scene_vehicle_component_water::serialize(mm_archive& archive, const c_veh
     if (context.has_flag(context.design))
     {
         archive.serialize("fluid_type", fluid_type);
-        archive.serialize("fill_fraction", fill_fraction, 1.0f);
+        serialize_fill(archive, "fill_fraction", fill_fraction);
         archive.serialize("fluid_mask", fluid_mask, ~0u);
-        clamp(fill_fraction, 0.0f, 1.0f);
     }
     if (!context.has_flag(context.running))
         return;
@@ -76,6 +100,8 @@ void c_scene_vehicle_component_water::serialize(mm_archive& archive, const c_veh
         archive.serialize("contents", contents, context);
     archive.serialize("ambient_temperature", ambient_temperature, 20.0f);
     archive.serialize("is_open", is_open);
+    if (is_worked_by_hand())
+        serialize_press(archive, pressed);
 }
 
 void c_scene_vehicle_component_water::build_property_panel(c_property_rows& rows)
@@ -85,13 +111,13 @@ void c_scene_vehicle_component_water::build_property_panel(c_property_rows& rows
     {
         std::vector<c_property_option> options;
         for (uint32_t fluid = 0; fluid < fluid_type_count; ++fluid)
-            options.emplace_back(fluid, fluid_names[fluid]);
-        rows.add_dropdown("Fluid Type", &fluid_type, std::move(options));
-        rows.add_slider("Fill Level", "%.0f%%", 0, 100, 1, &fill_fraction, 0.01f);
+            options.emplace_back(fluid, get_fluid_name(fluid));
+        rows.add_dropdown(get_localized_text(1706), &fluid_type, std::move(options));
+        rows.add_slider(get_localized_text(1698), "%.0f%%", 0, 100, 1, &fill_fraction, 0.01f);
     }
-    rows.begin_collapsible_section("Allowed Fluids");
+    rows.begin_collapsible_section(get_localized_text(2381));
     for (uint32_t fluid = 0; fluid < fluid_type_count; ++fluid)
-        rows.add_flag(fluid_names[fluid], &fluid_mask, fluid);
+        rows.add_flag(get_fluid_name(fluid), &fluid_mask, fluid);
     rows.end_collapsible_section();
 }
 

@@ -75,6 +75,25 @@ TEST_F(seated_player, script_inputs_are_reordered_clamped_and_held)
     EXPECT_TRUE(seat.hotkey_outputs[0].value);
 }
 
+TEST_F(seated_player, script_inputs_hold_across_a_reload_but_not_those_of_a_player)
+{
+    hold({character_button_right, character_button_hotkey_1});
+    rig.tick();
+    c_scene_vehicle* reloaded = &rig.reload(vehicle);
+    EXPECT_EQ(get_component<crew_seat>(*reloaded, {}).axis_inputs[0], 0);
+
+    constexpr bool buttons[6] = {true, true}; // the second is a toggle
+    get_component<crew_seat>(*reloaded, {}).set_remote_inputs(0, 0.5f, 0, 0, buttons, true);
+    for (int round = 0; round < 2; ++round)
+    {
+        rig.tick(60);
+        const crew_seat& loaded = get_component<crew_seat>(*reloaded, {});
+        EXPECT_NEAR(loaded.axis_outputs[0].value, 0.5, 1e-4);
+        EXPECT_EQ(loaded.composite_output.value.mask, 0x80000003u);
+        reloaded = &rig.reload(*reloaded);
+    }
+}
+
 TEST_F(seated_player, only_labeled_controls_have_hints)
 {
     EXPECT_EQ(seat.get_axis_hint(0, false), "[a/d] Steer");

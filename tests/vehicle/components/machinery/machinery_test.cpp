@@ -52,6 +52,7 @@ TEST_F(machinery, tank_spawns_with_its_fill_level_except_for_fuel_and_unknown_fl
     const std::pair<const char*, float> cases[] = {{R"(fill_fraction="0.5")", 50},
                                                    {R"(fluid_type="1")", 0},
                                                    {R"(fluid_type="4000000000")", 0},
+                                                   {R"(fill_fraction="nan")", 0},
                                                    {R"(fill_fraction="7")", 100}};
     for (const auto& [settings, expected] : cases)
     {
@@ -203,7 +204,7 @@ TEST_F(machinery, fuel_rod_heats_its_compartment_unless_shut_down)
         return get_component<c_scene_vehicle_component_nuclear>(*vehicle, {2, 0, 2});
     };
     ASSERT_TRUE(get_rod().compartment);
-    get_rod().fuel_level = 1;
+    start_reactor(*vehicle);
     const float cold = get_rod().compartment->contents.temp;
     tick(1000);
     vehicle = &reload(*vehicle);
@@ -240,6 +241,24 @@ TEST_F(machinery, modular_engine_starts_runs_on_diesel_and_stops_without_it)
     set_input(*vehicle, {1, 1, 0}, 0.0f);
     tick(400);
     EXPECT_LT(vehicle->engine_islands[0]->rps, 1);
+}
+
+// The second body's engine must not change where the first one is heard.
+TEST_F(machinery, engines_of_two_bodies_are_heard_where_they_are)
+{
+    vehicle_design design;
+    for (const int32_t x : {40, 0})
+        (x == 0 ? design.next_body() : design)
+            .add("engine_starter", {x, 0, -1})
+            .add("engine_crankshaft", {x, 0, 0})
+            .add("engine_drive", {x, 0, 1})
+            .add("engine_cylinder", {x, 1, 0});
+    const c_scene_vehicle& vehicle = spawn(design.make_static(), in_the_air);
+    ASSERT_EQ(vehicle.engine_islands.size(), 2u);
+    tick(2);
+    ASSERT_EQ(scene.env_data->engine_noises.size(), 2u);
+    EXPECT_NEAR(scene.env_data->engine_noises[0].position.x, 10, 0.01);
+    EXPECT_NEAR(scene.env_data->engine_noises[1].position.x, 0, 0.01);
 }
 
 TEST_F(machinery, rocket_lifts_its_vehicle_until_the_fuel_is_burned)

@@ -2,6 +2,8 @@
 #pragma once
 
 #include "support/vehicle_rig.h"
+#include "vehicle/body/hull/vehicle_hull.h"
+#include "vehicle/components/machinery/plants/nuclear.h"
 
 // Rotations, as the images of the x, y and z axes.
 namespace rotated
@@ -82,6 +84,15 @@ inline vehicle_design make_steam_engine()
 inline vehicle_design make_reactor()
 {
     return vehicle_design().add("reactor_fuel_rod", {2, 0, 2}).shell({0, 0, 0}, {4, 4, 4}).make_static();
+}
+
+// Floods the compartment with coolant and fuels the rod.
+inline void start_reactor(const c_scene_vehicle& vehicle)
+{
+    auto& rod = get_component<c_scene_vehicle_component_nuclear>(vehicle, {2, 0, 2});
+    rod.fuel_level = 1;
+    rod.compartment->contents.vol[fluid_fresh_water] = rod.compartment->contents.vol_total = 30;
+    rod.compartment->update_fill();
 }
 
 // The meter at (0, 0, 2) shows its speed.

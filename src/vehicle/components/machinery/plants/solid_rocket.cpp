@@ -28,10 +28,7 @@ void c_scene_vehicle_component_solid_rocket::serialize(mm_archive& archive, cons
 {
     c_machinery_component::serialize(archive, context);
     if (context.has_flag(context.design))
-    {
-        archive.serialize("fuel_factor", fuel_factor, 1.0f);
-        clamp(fuel_factor, 0.0f, 1.0f);
-    }
+        serialize_fill(archive, "fuel_factor", fuel_factor);
     if (context.has_flag(context.running))
         archive.serialize("is_ignited", is_ignited);
 }

@@ -7,6 +7,8 @@
 #include "physics/physics_ghost_object.h"
 #include "physics/physics_scene.h"
 #include "platform/role.h"
+#include "platform/text/localization.h"
+#include "serialisation/characters/item_data.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/components/machinery/machinery_registry.h"
@@ -19,10 +21,6 @@ static constexpr uint32_t ticks_per_unit = 600; // to burn one coal or to smelt 
 static constexpr float boiling_point = 100;
 static constexpr float drill_length = 1; // meters
 static constexpr uint32_t steam_mask = 1 << fluid_steam;
-
-static constexpr const char* material_names[c_vehicle_coal_island::material_count] = {
-    "Coal",        "Iron Ore",        "Aluminium Ore",     "Gold",       "Gold Dirt",    "Uranium Ore", "Iron Ingot",
-    "Steel Ingot", "Aluminium Ingot", "Impure Gold Ingot", "Gold Ingot", "Uranium Ingot"};
 
 e_steam_kind c_scene_vehicle_component_steam::get_kind() const
 {
@@ -53,10 +51,9 @@ void c_scene_vehicle_component_steam::serialize(mm_archive& archive, const c_veh
     c_machinery_component::serialize(archive, context);
     if (context.has_flag(context.design))
     {
-        archive.serialize("fill_fraction", fill_fraction, 1.0f);
+        serialize_fill(archive, "fill_fraction", fill_fraction);
         archive.serialize("convert_type", convert_type);
         archive.serialize("accepted_types", accepted_types, ~0u);
-        clamp(fill_fraction, 0.0f, 1.0f);
     }
     if (!context.has_flag(context.running))
         return;
@@ -75,17 +72,18 @@ void c_scene_vehicle_component_steam::build_property_panel(c_property_rows& rows
     c_machinery_component::build_property_panel(rows);
     const e_steam_kind kind = get_kind();
     if (is_hopper() || kind == e_steam_kind::boiler)
-        rows.add_slider("Fill Level", "%.0f%%", 0, 100, 1, &fill_fraction, 0.01f);
+        rows.add_slider(get_localized_text(1698), "%.0f%%", 0, 100, 1, &fill_fraction, 0.01f);
     else if (kind == e_steam_kind::funnel)
     {
-        for (uint32_t material = 0; material < std::size(material_names); ++material)
-            rows.add_flag(material_names[material], &accepted_types, material);
+        for (uint32_t material = 0; material < c_vehicle_coal_island::material_count; ++material)
+            rows.add_flag(get_resource_item_name(static_cast<int32_t>(material)), &accepted_types, material);
     }
     else if (kind == e_steam_kind::furnace || kind == e_steam_kind::large_furnace)
     {
         std::vector<c_property_option> products;
         for (uint32_t i = 0; i < static_cast<uint32_t>(e_mineral_converter_type::count); ++i)
-            products.emplace_back(i, material_names[c_vehicle_coal_island::first_ingot + i]);
+            products.emplace_back(i,
+                                  get_resource_item_name(static_cast<int32_t>(c_vehicle_coal_island::first_ingot + i)));
         rows.add_dropdown("Product", &convert_type, std::move(products));
     }
 }
