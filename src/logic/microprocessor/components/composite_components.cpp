@@ -5,6 +5,7 @@
 
 #include "foundation/io/archive.h"
 #include "foundation/math/values.h"
+#include "platform/text/localization.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/framework/property_rows.h"
 
@@ -67,8 +68,8 @@ template <mm_logic_value type> void c_microprocessor_component_composite_read<ty
 template <mm_logic_value type>
 void c_microprocessor_component_composite_read<type>::build_property_panel(c_property_rows& rows)
 {
-    c_property_row& row = rows.add_dropdown("Read Channel", &channel, channel_options());
-    row.options.insert(row.options.begin(), {channel_from_node, "variable (from node)"});
+    c_property_row& row = rows.add_dropdown(get_localized_text(1685), &channel, channel_options());
+    row.options.insert(row.options.begin(), {channel_from_node, get_localized_text(1689)});
     row.on_change = [this] { channel_number.disabled = channel >= 0; };
 }
 
@@ -100,7 +101,7 @@ template <mm_logic_value type>
 void c_microprocessor_component_composite_write<type>::build_property_panel(c_property_rows& rows)
 {
     channel &= last_channel;
-    rows.add_dropdown("Write Channel", &channel, channel_options());
+    rows.add_dropdown(get_localized_text(1686), &channel, channel_options());
 }
 
 template <mm_logic_value type>
@@ -158,12 +159,12 @@ template <mm_logic_value type> void c_microprocessor_component_composite_write_l
 template <mm_logic_value type>
 void c_microprocessor_component_composite_write_large<type>::build_property_panel(c_property_rows& rows)
 {
-    c_property_row& start = rows.add_dropdown("Start Channel", &start_channel, channel_options());
-    start.options[0].label = "1 (default)";
-    start.options.insert(start.options.begin(), {channel_from_node, "variable (from node)"});
+    c_property_row& start = rows.add_dropdown(get_localized_text(1687), &start_channel, channel_options());
+    start.options[0].label = get_localized_text(1690);
+    start.options.insert(start.options.begin(), {channel_from_node, get_localized_text(1689)});
     start.on_change = [this] { disable_unused_inputs(); };
 
-    c_property_row& count = rows.add_dropdown("Channel Count", &channel_count, channel_options());
+    c_property_row& count = rows.add_dropdown(get_localized_text(1688), &channel_count, channel_options());
     for (c_property_option& option : count.options)
         ++option.value;
     count.on_change = [this] { disable_unused_inputs(); };

@@ -2,6 +2,7 @@
 
 #include "foundation/io/archive.h"
 #include "foundation/math/values.h"
+#include "platform/text/localization.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/framework/property_rows.h"
 
@@ -30,7 +31,7 @@ void c_microprocessor_component_memory::tick(const c_component_tick&)
 
 void c_microprocessor_component_memory::build_property_panel(c_property_rows& rows)
 {
-    rows.add_text_float("Reset Value", &reset_value);
+    rows.add_text_float(get_localized_text(1645), &reset_value);
 }
 
 void c_microprocessor_component_memory::describe_properties(c_microprocessor_property_summary& summary) const
@@ -91,9 +92,9 @@ void c_microprocessor_component_pid_controller::tick(const c_component_tick&)
 
 void c_microprocessor_component_pid_controller::build_property_panel(c_property_rows& rows)
 {
-    rows.add_text_float("Proportional Gain", &proportional_gain);
-    rows.add_text_float("Integral Gain", &integral_gain);
-    rows.add_text_float("Derivative Gain", &derivative_gain);
+    rows.add_text_float(get_localized_text(1642), &proportional_gain);
+    rows.add_text_float(get_localized_text(1643), &integral_gain);
+    rows.add_text_float(get_localized_text(1644), &derivative_gain);
 }
 
 void c_microprocessor_component_pid_controller::describe_properties(c_microprocessor_property_summary& summary) const
@@ -152,8 +153,8 @@ void c_microprocessor_component_capacitor::tick(const c_component_tick&)
 
 void c_microprocessor_component_capacitor::build_property_panel(c_property_rows& rows)
 {
-    rows.add_slider("Charge Time", "%1.1f sec", 0, 10, 0.1f, &charge_time);
-    rows.add_slider("Discharge Time", "%1.1f sec", 0, 10, 0.1f, &discharge_time);
+    rows.add_slider(get_localized_text(1646), "%1.1f sec", 0, 10, 0.1f, &charge_time);
+    rows.add_slider(get_localized_text(1647), "%1.1f sec", 0, 10, 0.1f, &discharge_time);
 }
 
 void c_microprocessor_component_capacitor::describe_properties(c_microprocessor_property_summary& summary) const
@@ -192,8 +193,8 @@ void c_microprocessor_component_blinker::tick(const c_component_tick&)
 
 void c_microprocessor_component_blinker::build_property_panel(c_property_rows& rows)
 {
-    rows.add_slider("Blink On Duration", "%1.1f sec", 0.1f, 5, 0.1f, &on_duration);
-    rows.add_slider("Blink Off Duration", "%1.1f sec", 0.1f, 5, 0.1f, &off_duration);
+    rows.add_slider(get_localized_text(1636), "%1.1f sec", 0.1f, 5, 0.1f, &on_duration);
+    rows.add_slider(get_localized_text(1637), "%1.1f sec", 0.1f, 5, 0.1f, &off_duration);
 }
 
 void c_microprocessor_component_blinker::describe_properties(c_microprocessor_property_summary& summary) const
@@ -233,11 +234,12 @@ void c_microprocessor_component_up_down::tick(const c_component_tick&)
 
 void c_microprocessor_component_up_down::build_property_panel(c_property_rows& rows)
 {
-    rows.add_text_float("Increment", &increment);
-    rows.add_text_float("Reset Value", &reset_value);
-    rows.add_selector("Clamp", &mode, {{unclamped, "Disabled"}, {clamped_to_range, "Enabled"}});
-    rows.add_text_float("Min", &range.min);
-    rows.add_text_float("Max", &range.max);
+    rows.add_text_float(get_localized_text(1680), &increment);
+    rows.add_text_float(get_localized_text(1645), &reset_value);
+    rows.add_selector(get_localized_text(1681), &mode,
+                      {{unclamped, get_localized_text(494)}, {clamped_to_range, get_localized_text(495)}});
+    rows.add_text_float(get_localized_text(1682), &range.min);
+    rows.add_text_float(get_localized_text(1683), &range.max);
 }
 
 void c_microprocessor_component_up_down::describe_properties(c_microprocessor_property_summary& summary) const
@@ -271,7 +273,8 @@ bool c_microprocessor_component_timer::advance()
 
 void c_microprocessor_component_timer::build_property_panel(c_property_rows& rows)
 {
-    rows.add_selector("Units", &time_unit, {{seconds, "Seconds"}, {ticks, "Ticks"}});
+    rows.add_selector(get_localized_text(1673), &time_unit,
+                      {{seconds, get_localized_text(1674)}, {ticks, get_localized_text(1675)}});
 }
 
 void c_microprocessor_component_timer::describe_properties(c_microprocessor_property_summary& summary) const

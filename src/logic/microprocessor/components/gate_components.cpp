@@ -1,6 +1,7 @@
 #include "logic/microprocessor/components/gate_components.h"
 
 #include "foundation/io/archive.h"
+#include "platform/text/localization.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/framework/property_rows.h"
 
@@ -71,7 +72,10 @@ void c_microprocessor_component_pulse::tick(const c_component_tick&)
 
 void c_microprocessor_component_pulse::build_property_panel(c_property_rows& rows)
 {
-    rows.add_selector("Mode", &mode, {{off_to_on, "Off -> On"}, {on_to_off, "On -> Off"}, {always, "Always"}});
+    rows.add_selector(get_localized_text(1664), &mode,
+                      {{off_to_on, get_localized_text(1677)},
+                       {on_to_off, get_localized_text(1678)},
+                       {always, get_localized_text(1679)}});
 }
 
 void c_microprocessor_component_pulse::describe_properties(c_microprocessor_property_summary& summary) const

@@ -2,7 +2,7 @@
 
 #include "foundation/io/archive.h"
 #include "foundation/math/values.h"
-#include "serialisation/vehicle_serialize_context.h"
+#include "platform/text/localization.h"
 #include "vehicle/framework/property_rows.h"
 
 constexpr float smallest_divisor = 1e-6f; // a divisor up to this magnitude counts as 0
@@ -35,7 +35,7 @@ void c_microprocessor_component_equal::tick(const c_component_tick&)
 
 void c_microprocessor_component_equal::build_property_panel(c_property_rows& rows)
 {
-    rows.add_text_float("Epsilon", &epsilon);
+    rows.add_text_float(get_localized_text(1684), &epsilon);
 }
 
 void c_microprocessor_component_equal::describe_properties(c_microprocessor_property_summary& summary) const
@@ -55,7 +55,7 @@ void c_microprocessor_component_constant_number::serialize(mm_archive& archive,
 
 void c_microprocessor_component_constant_number::build_property_panel(c_property_rows& rows)
 {
-    rows.add_text_float("Output Value", &value);
+    rows.add_text_float(get_localized_text(1641), &value);
 }
 
 void c_microprocessor_component_constant_number::describe_properties(c_microprocessor_property_summary& summary) const
@@ -76,13 +76,6 @@ mm_string c_microprocessor_component_range::to_text() const
     return mm_string::from_float(min.value, "%.2f") + " - " + mm_string::from_float(max.value, "%.2f");
 }
 
-void c_microprocessor_component_clamp::serialize(mm_archive& archive, const c_vehicle_serialize_context& context)
-{
-    c_microprocessor_component_base::serialize(archive, context);
-    if (context.has_flag(context.design))
-        range.serialize(archive);
-}
-
 void c_microprocessor_component_clamp::tick(const c_component_tick&)
 {
     out.value = clamped(a.value, range.get_low(), range.get_high());
@@ -90,21 +83,14 @@ void c_microprocessor_component_clamp::tick(const c_component_tick&)
 
 void c_microprocessor_component_clamp::build_property_panel(c_property_rows& rows)
 {
-    rows.add_text_float("Min Value", &range.min);
-    rows.add_text_float("Max Value", &range.max);
+    rows.add_text_float(get_localized_text(1581), &range.min);
+    rows.add_text_float(get_localized_text(1582), &range.max);
 }
 
 void c_microprocessor_component_clamp::describe_properties(c_microprocessor_property_summary& summary) const
 {
     summary.add_number("Min", range.min.value);
     summary.add_number("Max", range.max.value);
-}
-
-void c_microprocessor_component_threshold::serialize(mm_archive& archive, const c_vehicle_serialize_context& context)
-{
-    c_microprocessor_component_base::serialize(archive, context);
-    if (context.has_flag(context.design))
-        range.serialize(archive);
 }
 
 void c_microprocessor_component_threshold::tick(const c_component_tick&)
@@ -114,8 +100,8 @@ void c_microprocessor_component_threshold::tick(const c_component_tick&)
 
 void c_microprocessor_component_threshold::build_property_panel(c_property_rows& rows)
 {
-    rows.add_text_float("Low Threshold", &range.min);
-    rows.add_text_float("High Threshold", &range.max);
+    rows.add_text_float(get_localized_text(1639), &range.min);
+    rows.add_text_float(get_localized_text(1640), &range.max);
 }
 
 void c_microprocessor_component_threshold::describe_properties(c_microprocessor_property_summary& summary) const

@@ -5,6 +5,7 @@
 
 #include "foundation/io/float_text.h"
 #include "logic/microprocessor/components/component_shapes.h"
+#include "serialisation/vehicle_serialize_context.h"
 
 class c_microprocessor_component_add : public c_microprocessor_component_binary<float, float>
 {
@@ -91,28 +92,36 @@ struct c_microprocessor_component_range
     c_float_text max;
 };
 
-class c_microprocessor_component_clamp : public c_microprocessor_component_unary<float, float>
+// Compares its input with a range.
+template <class output_type>
+class c_microprocessor_component_ranged : public c_microprocessor_component_unary<float, output_type>
 {
 public:
-    void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
-    void tick(const c_component_tick& context) override;
-    void build_property_panel(c_property_rows& rows) override;
-    void describe_properties(c_microprocessor_property_summary& summary) const override;
+    void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override
+    {
+        c_microprocessor_component_base::serialize(archive, context);
+        if (context.has_flag(context.design))
+            range.serialize(archive);
+    }
 
-private:
+protected:
     c_microprocessor_component_range range = {0, 1};
 };
 
-class c_microprocessor_component_threshold : public c_microprocessor_component_unary<float, bool>
+class c_microprocessor_component_clamp : public c_microprocessor_component_ranged<float>
 {
 public:
-    void serialize(mm_archive& archive, const c_vehicle_serialize_context& context) override;
     void tick(const c_component_tick& context) override;
     void build_property_panel(c_property_rows& rows) override;
     void describe_properties(c_microprocessor_property_summary& summary) const override;
+};
 
-private:
-    c_microprocessor_component_range range = {0, 1};
+class c_microprocessor_component_threshold : public c_microprocessor_component_ranged<bool>
+{
+public:
+    void tick(const c_component_tick& context) override;
+    void build_property_panel(c_property_rows& rows) override;
+    void describe_properties(c_microprocessor_property_summary& summary) const override;
 };
 
 // Outputs the change of its input since the previous tick.

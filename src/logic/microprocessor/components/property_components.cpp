@@ -2,6 +2,7 @@
 
 #include "foundation/io/archive.h"
 #include "foundation/math/values.h"
+#include "platform/text/localization.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/framework/property_rows.h"
 
@@ -24,11 +25,11 @@ void c_microprocessor_component_property_slider::serialize(mm_archive& archive,
 
 void c_microprocessor_component_property_slider::build_property_panel(c_property_rows& rows)
 {
-    rows.add_text_string("Property Name", &name);
-    rows.add_text_float("Min Value", &range.min);
-    rows.add_text_float("Max Value", &range.max);
-    rows.add_text_float("Rounding", &rounding);
-    rows.add_text_float("Value", &value);
+    rows.add_text_string(get_localized_text(1594), &name);
+    rows.add_text_float(get_localized_text(1581), &range.min);
+    rows.add_text_float(get_localized_text(1582), &range.max);
+    rows.add_text_float(get_localized_text(1595), &rounding);
+    rows.add_text_float(get_localized_text(1580), &value);
 }
 
 void c_microprocessor_component_property_slider::describe_properties(c_microprocessor_property_summary& summary) const
@@ -68,8 +69,8 @@ void c_microprocessor_component_property_selector::prepare()
 
 void c_microprocessor_component_property_selector::build_property_panel(c_property_rows& rows)
 {
-    rows.add_text_string("Property Name", &name);
-    rows.add_item_editor("Current Value", this);
+    rows.add_text_string(get_localized_text(1594), &name);
+    rows.add_item_editor(get_localized_text(1593), this);
 }
 
 void c_microprocessor_component_property_selector::describe_properties(c_microprocessor_property_summary& summary) const
@@ -102,10 +103,10 @@ void c_microprocessor_component_property_toggle::serialize(mm_archive& archive,
 
 void c_microprocessor_component_property_toggle::build_property_panel(c_property_rows& rows)
 {
-    rows.add_text_string("Property Name", &name);
-    rows.add_text_string("On Label", &on_label);
-    rows.add_text_string("Off Label", &off_label);
-    rows.add_selector("Value", &value, {{1, "on"}, {0, "off"}});
+    rows.add_text_string(get_localized_text(1594), &name);
+    rows.add_text_string(get_localized_text(1591), &on_label);
+    rows.add_text_string(get_localized_text(1592), &off_label);
+    rows.add_selector(get_localized_text(1580), &value, {{1, "on"}, {0, "off"}});
 }
 
 void c_microprocessor_component_property_toggle::describe_properties(c_microprocessor_property_summary& summary) const
@@ -127,8 +128,8 @@ void c_microprocessor_component_property_number::serialize(mm_archive& archive,
 
 void c_microprocessor_component_property_number::build_property_panel(c_property_rows& rows)
 {
-    rows.add_text_string("Property Name", &name);
-    rows.add_text_float("Value", &value);
+    rows.add_text_string(get_localized_text(1594), &name);
+    rows.add_text_float(get_localized_text(1580), &value);
 }
 
 void c_microprocessor_component_property_number::describe_properties(c_microprocessor_property_summary& summary) const
@@ -149,8 +150,8 @@ void c_microprocessor_component_property_text::serialize(mm_archive& archive,
 
 void c_microprocessor_component_property_text::build_property_panel(c_property_rows& rows)
 {
-    rows.add_text_string("Property Name", &name);
-    rows.add_text_string("Value", &text);
+    rows.add_text_string(get_localized_text(1594), &name);
+    rows.add_text_string(get_localized_text(1580), &text);
 }
 
 void c_microprocessor_component_property_text::describe_properties(c_microprocessor_property_summary& summary) const
@@ -179,8 +180,11 @@ void c_microprocessor_component_property_output_number::serialize(mm_archive& ar
 
 void c_microprocessor_component_property_output_number::build_property_panel(c_property_rows& rows)
 {
-    rows.add_text_string("Property Name", &label);
-    rows.add_selector("Display", &mode, {{always, "Always"}, {if_error, "If Error"}, {if_no_error, "If No Error"}});
+    rows.add_text_string(get_localized_text(1594), &label);
+    rows.add_selector(get_localized_text(1691), &mode,
+                      {{always, get_localized_text(1679)},
+                       {if_error, get_localized_text(1692)},
+                       {if_no_error, get_localized_text(1693)}});
 }
 
 void c_microprocessor_component_property_output_number::describe_properties(
@@ -213,10 +217,12 @@ void c_microprocessor_component_property_output_bool::serialize(mm_archive& arch
 
 void c_microprocessor_component_property_output_bool::build_property_panel(c_property_rows& rows)
 {
-    rows.add_text_string("Property Name", &label);
-    rows.add_text_string("On Label", &on_label);
-    rows.add_text_string("Off Label", &off_label);
-    rows.add_selector("Display", &mode, {{always, "Always"}, {if_on, "If On"}, {if_off, "If Off"}});
+    rows.add_text_string(get_localized_text(1594), &label);
+    rows.add_text_string(get_localized_text(1591), &on_label);
+    rows.add_text_string(get_localized_text(1592), &off_label);
+    rows.add_selector(
+        get_localized_text(1691), &mode,
+        {{always, get_localized_text(1679)}, {if_on, get_localized_text(1694)}, {if_off, get_localized_text(1695)}});
 }
 
 void c_microprocessor_component_property_output_bool::describe_properties(

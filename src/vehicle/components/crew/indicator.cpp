@@ -48,12 +48,19 @@ void c_scene_vehicle_component_indicator::serialize(mm_archive& archive, const c
     }
 }
 
+// The name comes from a player's file, so only known names become paths.
+mm_string c_scene_vehicle_component_indicator::get_sound_file() const
+{
+    for (const auto& known : buzzer_sounds)
+        if (sound_type == known.name)
+            return mm_string("audio/buzzers/") + known.name + ".ogg";
+    return {};
+}
+
 void c_scene_vehicle_component_indicator::bind_sounds(c_sound_bank& sounds)
 {
-    // The name comes from a player's file, so only known names become paths.
-    for (const auto& known : buzzer_sounds)
-        if (is_buzzer() && sound_type == known.name)
-            sound.loop_file = sounds.intern_sound_name(mm_string("audio/buzzers/") + known.name + ".ogg");
+    if (const mm_string file = get_sound_file(); is_buzzer() && !file.empty())
+        sound.loop_file = sounds.intern_sound_name(file);
 }
 
 void c_scene_vehicle_component_indicator::reset()
@@ -87,15 +94,19 @@ void c_scene_vehicle_component_indicator::build_property_panel(c_property_rows& 
     c_light_source_component::build_property_panel(rows);
     if (is_dial())
     {
-        rows.add_text_float("Min Value", &scale_min);
-        rows.add_text_float("Max Value", &scale_max);
+        rows.add_text_float(get_localized_text(1581), &scale_min);
+        rows.add_text_float(get_localized_text(1582), &scale_max);
     }
     if (is_buzzer())
     {
         std::vector<c_property_text_option> options;
         for (const auto& known : buzzer_sounds)
             options.push_back({known.name, get_localized_text(known.text_id)});
-        rows.add_text_selector("Sound", &sound_type, options);
+        sound.loop_file = get_sound_file();
+        rows.add_text_selector(get_localized_text(1658), &sound_type, options).on_change = [this]
+        { sound.loop_file = get_sound_file(); };
+        rows.add_audio_play_once(get_localized_text(1635), &sound.loop_file, &preview_volume, &preview_pitch)
+            .on_change = [this] { sound.start_sound = create_sound_handle(sound.loop_file); };
     }
 }
 

@@ -30,9 +30,11 @@ public:
     c_float_text scale_min = 0, scale_max = 1;
     mm_string sound_type = "warning1";
     c_audio_logic_emitter sound;
+    float preview_volume = 1, preview_pitch = 1; // of the sound that the vehicle editor plays
 
     c_vehicle_logic_slot_input_f32 value_inputs[2];
 
 private:
     std::vector<required_link> list_required_links() const override;
+    mm_string get_sound_file() const; // empty for an unknown sound type
 };

@@ -4,6 +4,7 @@
 #include "network/network_api.h"
 #include "network/requests/equipment_requests.h"
 #include "platform/role.h"
+#include "platform/text/localization.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/framework/component_tick.h"
 
@@ -33,11 +34,11 @@ void c_scene_vehicle_component_flare_launcher::serialize(mm_archive& archive,
 void c_scene_vehicle_component_flare_launcher::build_property_panel(c_property_rows& rows)
 {
     c_machinery_component::build_property_panel(rows);
-    rows.add_selector("Type", &flare_type, {{flare, "Flare"}, {chaff, "Chaff"}});
+    rows.add_selector(get_localized_text(1457), &flare_type, {{flare, get_localized_text(1480)}, {chaff, "Chaff"}});
     std::vector<c_property_option> colors;
     for (const auto& choice : flare_colors)
         colors.emplace_back(colors.size(), choice.name);
-    rows.add_dropdown("Color", &flare_color, std::move(colors));
+    rows.add_dropdown(get_localized_text(1495), &flare_color, std::move(colors));
 }
 
 auto c_scene_vehicle_component_flare_launcher::list_required_links() const -> std::vector<required_link>

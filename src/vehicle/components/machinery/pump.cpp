@@ -1,6 +1,7 @@
 #include "vehicle/components/machinery/pump.h"
 
 #include "foundation/io/archive.h"
+#include "platform/text/localization.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/framework/definition/component_definition.h"
 
@@ -16,7 +17,7 @@ void c_scene_vehicle_component_pump::serialize(mm_archive& archive, const c_vehi
 void c_scene_vehicle_component_pump::build_property_panel(c_property_rows& rows)
 {
     c_machinery_component::build_property_panel(rows);
-    rows.add_slider("Speed", "%.0f%%", 0, 100, 1, &speed, 0.01f);
+    rows.add_slider(get_localized_text(1659), "%.0f%%", 0, 100, 1, &speed, 0.01f);
 }
 
 void c_scene_vehicle_component_pump::update(const c_component_tick&)

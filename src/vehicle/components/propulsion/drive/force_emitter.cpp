@@ -263,7 +263,7 @@ void c_scene_vehicle_component_force_emitter::build_property_panel(c_property_ro
                           {{1, get_localized_text(1618)}, {0, get_localized_text(1619)}});
     }
     if (has_flag(flag_reaction_torque))
-        add_percent_slider(rows, "Blade Length", blade_length, 0);
+        add_percent_slider(rows, get_localized_text(1599), blade_length, 0);
 }
 
 // The blade mesh extends from the hub along -x.

@@ -375,7 +375,7 @@ void c_scene_vehicle_component_multibody::build_property_panel(c_property_rows& 
     if (!has_flag(flag_motor))
         return;
     rows.add_slider(get_localized_text(1607), "%.f%%", 0, 100, 1, &max_force_scalar, 0.01f);
-    rows.add_selector("Gear Ratio", &gear_ratio, list_gear_ratios());
+    rows.add_selector(get_localized_text(1600), &gear_ratio, list_gear_ratios());
 }
 
 auto c_scene_vehicle_component_multibody::list_required_links() const -> std::vector<required_link>
