@@ -34,13 +34,20 @@ protected:
     // The sites of one case are on a grid above the player.
     mm_vec3d get_site(uint32_t index) const { return sea + mm_vec3d{index % 10 * 8.0 - 36, 60, index / 10 * 8.0 - 36}; }
 
-    // Returns the vehicles' ids once they are in both worlds.
+    // These return the vehicles' ids once they are in both worlds.
     std::vector<uint32_t> spawn_at_sites(const vehicle_design& design, const mm_vec3d& offset = {})
     {
-        std::vector<uint32_t> ids;
+        std::vector<mm_vec3d> places;
         for (uint32_t i = 0; i < count; ++i)
+            places.push_back(get_site(i) + offset);
+        return spawn_at(design, places);
+    }
+    std::vector<uint32_t> spawn_at(const vehicle_design& design, const std::vector<mm_vec3d>& places)
+    {
+        std::vector<uint32_t> ids;
+        for (const mm_vec3d& place : places)
         {
-            ids.push_back(scene.vehicles->add_record(placed_at(get_site(i) + offset)).id);
+            ids.push_back(scene.vehicles->add_record(placed_at(place)).id);
             EXPECT_TRUE(server.platform.file_system.write_user_text_file_bin(get_vehicle_file_path(ids.back()),
                                                                              mm_string(design.to_xml())));
         }
@@ -150,10 +157,8 @@ TEST_F(despawned_partners_slow, a_crate_can_go_from_its_magnet)
         EXPECT_FALSE(is_holding(i)) << i;
 }
 
-TEST_F(despawned_partners_slow, a_deck_can_go_from_under_a_car)
+static vehicle_design make_car()
 {
-    const std::vector<uint32_t> decks =
-        spawn_at_sites(vehicle_design().fill({-4, 0, -4}, {4, 0, 4}).make_static(), {0, -0.55, 0});
     vehicle_design car;
     for (const int32_t x : {-2, 2})
         car.add("wheel_medium", {x, 0, -2})
@@ -162,8 +167,14 @@ TEST_F(despawned_partners_slow, a_deck_can_go_from_under_a_car)
             .add("wheel_advanced_3_sus", {x, 0, 2})
             .turn(turned::as_wheel)
             .mirror(x > 0 ? 2 : 0);
-    const std::vector<uint32_t> cars =
-        spawn_at_sites(car.add("friction_block", {0, -1, 0}).turn(turned::upside_down).fill({-1, 0, -3}, {1, 0, 3}));
+    return car.add("friction_block", {0, -1, 0}).turn(turned::upside_down).fill({-1, 0, -3}, {1, 0, 3});
+}
+
+TEST_F(despawned_partners_slow, a_deck_can_go_from_under_a_car)
+{
+    const std::vector<uint32_t> decks =
+        spawn_at_sites(vehicle_design().fill({-4, 0, -4}, {4, 0, 4}).make_static(), {0, -0.55, 0});
+    const std::vector<uint32_t> cars = spawn_at_sites(make_car());
     for (uint32_t i = 0; i < count; ++i)
     {
         scene.physics->set_linear_velocity(&get_body(cars[i]), {0, 0, 0.5f});
@@ -172,6 +183,37 @@ TEST_F(despawned_partners_slow, a_deck_can_go_from_under_a_car)
         despawn_vehicle(decks[i]);
     }
     EXPECT_TRUE(run_until([&] { return place_of(*find_vehicle(scene, cars.back())).y < sea.y + 2; }, 600));
+}
+
+TEST_F(despawned_partners_slow, a_floating_ship_can_go_from_under_a_car)
+{
+    constexpr uint32_t fleet_size = 10;
+    constexpr double deck_height = 0.375, wheel_radius = 0.5; // above the ship's center
+    std::vector<mm_vec3d> berths;
+    for (uint32_t i = 0; i < fleet_size; ++i)
+        berths.push_back(sea + mm_vec3d{i * 8.0 - 36, 0, 20});
+    for (uint32_t round = 0; round < count / fleet_size; ++round)
+    {
+        const std::vector<uint32_t> ships = spawn_at(vehicle_design().shell({-6, 0, -6}, {6, 2, 6}), berths);
+        run(5);
+        std::vector<mm_vec3d> decks;
+        for (const uint32_t ship : ships)
+            decks.push_back(place_of(*find_vehicle(scene, ship)) + mm_vec3d{0, deck_height + wheel_radius + 0.1, 0});
+        const std::vector<uint32_t> cars = spawn_at(make_car(), decks);
+        const auto is_on_deck = [&](uint32_t car) {
+            return !get_component<c_scene_vehicle_component_wheel>(*find_vehicle(scene, car), {2, 0, -2})
+                        .anchors.empty();
+        };
+        for (uint32_t i = 0; i < fleet_size; ++i)
+        {
+            ASSERT_TRUE(run_until([&] { return is_on_deck(cars[i]); }, 100)) << round << i;
+            despawn_vehicle(ships[i]);
+            run(i % 3 + 3);
+            ASSERT_FALSE(is_on_deck(cars[i]) || find_vehicle(scene, ships[i]));
+        }
+        for (const uint32_t car : cars)
+            despawn_vehicle(car);
+    }
 }
 
 TEST_F(despawned_partners_slow, a_vehicle_can_go_with_its_driver)
@@ -193,9 +235,17 @@ TEST_F(despawned_partners_slow, a_vehicle_can_go_with_its_driver)
 TEST_F(despawned_partners_slow, players_can_leave_who_stand_against_a_turning_wheel)
 {
     constexpr uint32_t player_count = 25;
-    const uint32_t vehicle = add_vehicle_file(
-        vehicle_design().add("wheel_medium", {}).turn(turned::as_wheel).make_static().to_xml().c_str(), get_site(0));
-    auto& wheel = get_component<c_scene_vehicle_component_wheel>(*find_vehicle(scene, vehicle), {});
+    const uint32_t vehicle = add_vehicle_file(vehicle_design()
+                                                  .add("wheel_medium", {})
+                                                  .turn(turned::as_wheel)
+                                                  .add("motor_large", {1, 0, 0})
+                                                  .turn("0,0,-1,0,1,0,1,0,0") // its shaft faces the wheel
+                                                  .make_static()
+                                                  .to_xml()
+                                                  .c_str(),
+                                              get_site(0));
+    const auto& wheel = get_component<c_scene_vehicle_component_wheel>(*find_vehicle(scene, vehicle), {});
+    vehicle_rig::set_input(*find_vehicle(scene, vehicle), {1, 0, 0}, 0.5f);
     for (uint32_t round = 0; round < count / player_count; ++round)
     {
         for (uint32_t i = 0; i < player_count; ++i)
@@ -207,11 +257,10 @@ TEST_F(despawned_partners_slow, players_can_leave_who_stand_against_a_turning_wh
                 for (const auto& player : bare_clients)
                     record_sender<c_client_to_server_request_set_authoritative_transform>()(player->requests(), place,
                                                                                             place, 0u, 0u);
-                wheel.rotation_speed = 20;
-                return wheel.anchors.size() == player_count;
+                return wheel.anchors.size() == player_count && vec3_length(wheel.sphere->angular_velocity) > 5;
             },
             500))
-            << wheel.anchors.size();
+            << wheel.anchors.size() << ' ' << vec3_length(wheel.sphere->angular_velocity);
         for (uint32_t i = 0; i < player_count; ++i)
         {
             bare_clients[i]->link.post_disconnect();
