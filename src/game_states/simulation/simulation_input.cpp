@@ -168,18 +168,26 @@ void c_game_state_simulation::handle_binding(const c_game_state_context& context
 {
     c_game_to_logic_queue& queue = context.game_to_logic;
     const auto is_pressed = [&](e_input_action action) { return is_press && control.is_bound_to(action); };
-    // Both return true if they posted the action.
+    const auto post_press = [&](e_input_action action)
+    {
+        if (is_pressed(action))
+            post_event(queue, c_event_game_to_logic_key_action{static_cast<int32_t>(action), true});
+    };
+    // Returns true if it posted the action.
     const auto post_change = [&](e_input_action action)
     {
-        if (control.is_bound_to(action))
-            post_event(queue, c_event_game_to_logic_key_action{static_cast<int32_t>(action), is_press});
-        return control.is_bound_to(action);
+        if (!control.is_bound_to(action))
+            return false;
+        std::erase(held_actions, action);
+        if (is_press)
+            held_actions.push_back(action);
+        post_event(queue, c_event_game_to_logic_key_action{static_cast<int32_t>(action), is_press});
+        return true;
     };
-    const auto post_press = [&](e_input_action action) { return is_press && post_change(action); };
 
     if (control.is_bound_to(action_player_list))
         interface->player_list->is_visible = is_press;
-    if (death_screen_active)
+    if (death_screen_active && is_press)
         return;
     if (control.is_bound_to(action_labels_detailed))
         labels_detailed_held = is_press;

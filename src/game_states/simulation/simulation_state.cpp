@@ -1,6 +1,7 @@
 #include "game_states/simulation/simulation_state.h"
 
 #include "audio/audio_environment_manager.h"
+#include "characters/character.h"
 #include "environment/weather/scene_weather.h"
 #include "game_states/creative_menu/ui_creative_menu.h"
 #include "game_states/hud/ui_button_keypad_input.h"
@@ -13,16 +14,19 @@
 #include "game_states/simulation/simulation_interface.h"
 #include "game_states/simulation/system_report.h"
 #include "network/network_api.h"
+#include "network/requests/interaction_requests.h"
 #include "network/requests/world_requests.h"
 #include "platform/application_data.h"
 #include "platform/platform.h"
 #include "platform/role.h"
 #include "render/base/ui/ui_element_graphic.h"
 #include "render/scene/draw_list_set.h"
+#include "scene/events/game_to_logic_events.h"
 #include "scene/events/logic_to_game_events.h"
 #include "scene/save/working_folder.h"
 #include "scene/scene.h"
 #include "vehicle/framework/definition/definition_library.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
 
 c_game_state_simulation::c_game_state_simulation(c_scene& scene) : game_logic(scene) {}
 
@@ -102,10 +106,21 @@ void c_game_state_simulation::leave(const c_game_state_context& context)
 {
     if (interface)
     {
-        interface->keypad_input->hide(interface->ui);
+        close_keypad(context);
         interface->hide_target(true);
     }
+    // The keys are released in the next state, which doesn't report them.
+    for (const e_input_action action : std::exchange(held_actions, {}))
+        post_event(context.game_to_logic, c_event_game_to_logic_key_action{static_cast<int32_t>(action), false});
+    if (c_scene_object_character* const character = game_logic.scene.get_local_character())
+    {
+        character->input.reset();
+        if (character->is_seated())
+            record_sender<c_client_to_server_request_detach_character_from_seat>()(
+                context.application_data.network->requests, character->record->id);
+    }
     const std::lock_guard guard(input_lock);
+    player_input.reset();
     player_input.active = false;
 }
 

@@ -8,6 +8,7 @@
 #include "game/game_logic.h"
 #include "game_states/game_state.h"
 #include "game_states/simulation/camera_controller.h"
+#include "platform/input/input_action.h"
 #include "serialisation/characters/character_input.h"
 
 class c_draw_list_set;
@@ -124,5 +125,6 @@ private:
     bool secondary_mouse_held = false;
     bool free_flight_active = false;
     bool look_latch = false;                    // In a seat, the stick turns the view instead of steering.
+    std::vector<e_input_action> held_actions;   // The logic knows them as pressed.
     c_application_data* session_data = nullptr; // Set by initialise.
 };

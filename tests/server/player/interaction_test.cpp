@@ -6,6 +6,7 @@
 #include "serialisation/game_data.h"
 #include "server/input/menu_controller.h"
 #include "server/player/interaction_session.h"
+#include "support/test_addon.h"
 #include "tiles/definition/tile_definition.h"
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_streaming_manager.h"
@@ -18,6 +19,30 @@
 namespace
 {
 using interaction_slow = interaction;
+
+// One player on the start island.
+struct island_interaction_slow : testing::Test
+{
+    island_interaction_slow()
+    {
+        EXPECT_TRUE(session.run_until([&] { return tile.is_simulating(); }));
+    }
+    simulated_machine& join_player()
+    {
+        simulated_machine& client = session.start_client(11);
+        const auto is_spawned = [&] { return client.application.scene->get_local_character() != nullptr; };
+        EXPECT_TRUE(session.run_until(is_spawned));
+        client.application.scene->is_local_appearance_ready = true;
+        EXPECT_TRUE(session.run_until([&] { return shared_world::is_playing(client); }));
+        return client;
+    }
+
+    simulated_session session{60, 0, e_test_world::islands};
+    simulated_machine& ada = join_player();
+    const c_scene& seen = *ada.application.scene;
+    player_controls player{session, ada};
+    c_pseudo_data_tile& tile = *seen.tiles->find_tile_at(shared_world::own(ada).get_position());
+};
 } // namespace
 
 TEST_F(interaction, opens_a_door_presses_a_button_and_empties_a_locker)
@@ -132,6 +157,77 @@ TEST_F(interaction_slow, grabs_a_handle_and_takes_a_seat)
     EXPECT_FALSE(ada_on_server().is_seated());
 }
 
+TEST_F(interaction, opening_an_editor_releases_the_held_keys_and_leaves_the_seat)
+{
+    constexpr mm_vec3i button = {3, 0, 0}, seat = {-3, -2, 0};
+    build(vehicle_design().add("button_push", button).add("seat", seat));
+    c_game_state_simulation& play = *ada.application.simulation;
+    const auto open_editor = [&](bool is_open)
+    {
+        ada.application.request_game_state(is_open ? e_game_state::character_editor : e_game_state::simulation);
+        session.run(20);
+    };
+    look_at(button);
+    const int32_t key = get_input_action_table().actions[action_interact_right].key;
+    play.on_key(ada.application.get_state_context(), key, press_action);
+    hold(ada, {character_button_up});
+    session.run(15);
+    ASSERT_TRUE(on_server<c_scene_vehicle_component_button>(button).is_pressed);
+    open_editor(true);
+    EXPECT_FALSE(on_server<c_scene_vehicle_component_button>(button).is_pressed);
+    EXPECT_EQ(own(ada).input.buttons | ada_on_server().input.buttons, 0u);
+
+    open_editor(false);
+    ada.ask<c_client_to_server_request_attach_character_to_seat>(id_of(ada), c_component_address{id, 0, seat});
+    session.run(20);
+    ASSERT_TRUE(ada_on_server().is_seated());
+    open_editor(true);
+    EXPECT_FALSE(ada_on_server().is_seated() || own(ada).is_seated());
+}
+
+TEST_F(interaction_slow, defibrillator_revives_an_incapacitated_player)
+{
+    const c_character_inventory& items = own(ada).record->inventory;
+    ada.ask<c_client_to_server_request_sync_item_slot>(1,
+                                                       make_full_item(c_item_data::inventory_equipment_defibrillator));
+    teleport(bob, origin + mm_vec3d{0, 1, 1.5});
+    while (items.get_active_item().item != c_item_data::inventory_equipment_defibrillator)
+        player.key(action_equipment_cycle_next, true, 10);
+    own(bob).direct_damage = 150;
+    const uint32_t patient = id_of(bob);
+    ASSERT_TRUE(session.run_until([&] { return own(bob).is_death_screen && copy_on(ada, patient).is_ragdoll; }, 60));
+
+    player.look_at(copy_on(ada, patient).get_position());
+    player.tap(action_equipment_use);
+    for (simulated_machine* const machine : machines)
+    {
+        const c_scene_object_character& revived = copy_on(*machine, patient);
+        EXPECT_FALSE(revived.is_ragdoll);
+        EXPECT_EQ(revived.record->pseudo_health, 10);
+    }
+    EXPECT_FALSE(own(bob).is_death_screen);
+    EXPECT_EQ(items.get_active_item().uses, make_full_item(c_item_data::inventory_equipment_defibrillator).uses - 1);
+}
+
+TEST_F(interaction_slow, bomb_sticks_to_a_survivor_where_the_player_aims)
+{
+    get_content_pack_flags().weapons_content_enabled = true;
+    const c_scene_object_character& victim = copy_on(session.server, add_survivor(origin + mm_vec3d{0, 1, 1.5}));
+    ada.ask<c_client_to_server_request_sync_item_slot>(1, make_full_item(c_item_data::inventory_equipment_c4));
+    session.run(30);
+    while (own(ada).record->inventory.get_active_item().item != c_item_data::inventory_equipment_c4)
+        player.key(action_equipment_cycle_next, true, 10);
+    player.look_at(victim.get_head_position());
+    player.tap(action_equipment_use);
+    const auto& objects = server.dynamics->live_objects;
+    const auto bomb =
+        std::find_if(objects.begin(), objects.end(),
+                     [](const c_pseudo_object* object) { return object->type == e_dynamic_object_type::bomb; });
+    ASSERT_NE(bomb, objects.end());
+    EXPECT_EQ((*bomb)->bomb_unique_id, victim.record->id);
+    EXPECT_LT(vec3d_distance((*bomb)->get_position(), victim.get_head_position()), 0.4);
+}
+
 TEST_F(interaction_slow, tap_makes_a_survivor_follow_and_a_long_press_lifts_them)
 {
     const uint32_t survivor = add_survivor(origin + mm_vec3d{0, 1, 1.5});
@@ -187,17 +283,23 @@ TEST(listener, indoor_factor_fades_across_the_margin_of_indoor_zones_only)
         EXPECT_FLOAT_EQ(get_indoor_factor(tile, {x, 0, 0}), factor) << x;
 }
 
-TEST(island_interaction_slow, offers_an_island_for_sale_and_opens_its_workbench)
+TEST_F(island_interaction_slow, reports_the_same_vehicle_for_getting_on_and_off_a_ladder)
 {
-    simulated_session session(60, 0, e_test_world::islands);
-    simulated_machine& ada = session.start_client(11);
-    const c_scene& seen = *ada.application.scene;
-    ASSERT_TRUE(session.run_until([&] { return seen.get_local_character() != nullptr; }));
-    ada.application.scene->is_local_appearance_ready = true;
-    ASSERT_TRUE(session.run_until([&] { return ada.application.get_game_state() == e_game_state::simulation; }));
-    player_controls player(session, ada);
-    c_pseudo_data_tile& tile = *seen.tiles->find_tile_at(shared_world::own(ada).get_position());
-    ASSERT_TRUE(session.run_until([&] { return tile.is_simulating(); }));
+    constexpr mm_vec3d ladder = {-3.15, 0.5, -52};
+    test_addon addon(*session.server.application.scene->scripts);
+    ada.ask<c_client_to_server_request_teleport>(ladder + mm_vec3d{-0.6, 0, 0});
+    session.run(60);
+    player.look_at(ladder);
+    player.tap(action_use_seat);
+    ASSERT_TRUE(shared_world::own(ada).is_on_ladder()) << player.tooltip.text.c_str();
+    ada.ask<c_client_to_server_request_fast_travel>(mm_vec3d{0, 3, 0}, true); // frees the player
+    session.run(30);
+    EXPECT_FALSE(shared_world::own(ada).is_on_ladder());
+    EXPECT_THAT(addon.take_calls("onPlayer"), testing::ElementsAre("onPlayerSit 1 -1 ", "onPlayerUnsit 1 -1 "));
+}
+
+TEST_F(island_interaction_slow, offers_an_island_for_sale_and_opens_its_workbench)
+{
     const auto walk_up_to = [&](const char* id)
     {
         const mm_vec3d position = tile.get_definition()->find_object_by_id(id)->get_position();
