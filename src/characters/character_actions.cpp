@@ -96,6 +96,12 @@ void attach_character_to_ladder(mm_physics_scene& physics, c_scene_object_charac
     record_ladder_waypoint(character, c_follow_waypoint::mount_ladder, {});
 }
 
+uint32_t get_ladder_vehicle_id(const c_scene_object_character& character)
+{
+    const c_attachment_vehicle& link = character.ladder.on_vehicle;
+    return link.is_attached ? link.vehicle_id : UINT32_MAX;
+}
+
 void detach_character_from_ladder(mm_physics_scene& physics, c_scene_object_character& character,
                                   const mm_vec3& exit_velocity)
 {

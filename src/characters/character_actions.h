@@ -38,6 +38,8 @@ void attach_character_to_ladder(mm_physics_scene& physics, c_scene_object_charac
 /// An exit velocity of 400 pushes the character off at 6.7 m/s.
 void detach_character_from_ladder(mm_physics_scene& physics, c_scene_object_character& character,
                                   const mm_vec3& exit_velocity);
+/// Returns the vehicle of the character's ladder, or UINT32_MAX for a ladder of the world.
+uint32_t get_ladder_vehicle_id(const c_scene_object_character& character);
 /// Returns the world direction in which the slider's value grows. The character must be on a ladder.
 mm_vec3d get_ladder_axis(const c_scene_object_character& character);
 

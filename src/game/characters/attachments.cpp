@@ -20,6 +20,7 @@
 #include "vehicle/components/crew/seat.h"
 #include "vehicle/components/propulsion/couplings/handle.h"
 #include "wildlife/creatures/creature.h"
+#include "wildlife/sea_animals/animal.h"
 #include "wildlife/wildlife_actions.h"
 #include "world_objects/movables/scene_object_movable.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
@@ -116,7 +117,7 @@ bool seat_character(const c_character_context& context, c_scene_object_character
                     c_scene_vehicle_component_seat& seat)
 {
     if (!seat.has_occupant())
-        unseat_character(context, character);
+        get_up(context, character);
     if (!attach_character_to_seat(context.physics, character, seat))
         return false;
     present_seat_change(context, character);
@@ -171,17 +172,22 @@ static void enter_ladder(const c_character_context& context, c_scene_object_char
     attach_character_to_ladder(context.physics, character, ladder);
     if (character.is_local)
         context.logic.interaction->clear_targets();
-    call_sit_callbacks(context.scene, character,
-                       ladder.on_vehicle.is_attached ? ladder.on_vehicle.vehicle_id : UINT32_MAX, "");
+    call_sit_callbacks(context.scene, character, get_ladder_vehicle_id(character), "");
 }
 
 void leave_ladder(const c_character_context& context, c_scene_object_character& character, const mm_vec3& exit_velocity)
 {
     if (!character.is_on_ladder())
         return;
-    const uint32_t vehicle_id = character.ladder.on_vehicle.vehicle_id;
+    const uint32_t vehicle_id = get_ladder_vehicle_id(character);
     detach_character_from_ladder(context.physics, character, exit_velocity);
     call_unsit_callbacks(context.scene, character, vehicle_id, "");
+}
+
+void get_up(const c_character_context& context, c_scene_object_character& character)
+{
+    unseat_character(context, character);
+    leave_ladder(context, character, {});
 }
 
 // ---- The attachment pass ----
@@ -231,14 +237,29 @@ static void resume_carrying(const c_character_context& context, c_scene_object_c
         link = {};
 }
 
+// A player who joins while an animal holds the character learns it from the record alone.
+static void resume_being_seized(const c_character_context& context, c_scene_object_character& character)
+{
+    c_scene_object* const holder =
+        context.scene.dynamics->find_live_object(character.record->attach_state.animal.scene_object_id);
+    c_scene_object_animal* const animal = holder ? holder->as_animal() : nullptr;
+    c_scene_object_creature* const creature = holder ? holder->as_creature() : nullptr;
+    if (animal && !animal->is_holding_prey())
+        animal_carry_character(context.scene, *animal, character);
+    else if (creature && !creature->held_object)
+        creature_carry_character(context.scene, *creature, character);
+}
+
 void apply_character_attachment_state(const c_character_context& context, c_scene_object_character& character)
 {
     release_dropped_links(context, character);
 
-    const c_scene& scene = context.scene;
+    c_scene& scene = context.scene;
     const c_character_attach_state& links = character.record->attach_state;
     if (links.carrying_object.is_attached && !character.carried_object)
         resume_carrying(context, character);
+    if (links.animal.is_attached && !character.carrier)
+        resume_being_seized(context, character);
     if (c_scene_vehicle_component_base* const seat =
             character.seat ? nullptr : find_linked_component(scene, links.vehicle_seat);
         seat && seat->as_seat())
@@ -257,7 +278,7 @@ void apply_character_attachment_state(const c_character_context& context, c_scen
 
 void free_character(const c_character_context& context, c_scene_object_character& character)
 {
-    unseat_character(context, character);
+    get_up(context, character);
     detach_character_from_all(context.scene, character);
 }
 

@@ -27,7 +27,9 @@ bool unseat_character(const c_character_context& context,
                       c_scene_object_character& character); // false if it wasn't seated
 void leave_ladder(const c_character_context& context, c_scene_object_character& character,
                   const mm_vec3& exit_velocity);
-/// Unseats the character, then releases everything else.
+/// Takes the character off its seat or ladder.
+void get_up(const c_character_context& context, c_scene_object_character& character);
+/// Takes the character off its seat or ladder, then releases everything else.
 void free_character(const c_character_context& context, c_scene_object_character& character);
 /// Frees the characters from a vehicle that is about to be removed or edited.
 void detach_characters_from_vehicle(const c_character_context& context, uint32_t vehicle_id);

@@ -111,7 +111,7 @@ void apply_event(const c_session& session, c_server_to_client_event_attach_chara
     }
     if (!carrier || !carried || !can_pickup_character(*carrier, *carried))
         return;
-    unseat_character(session, *carried);
+    get_up(session, *carried);
     pickup_character(*session.scene.physics, *carrier, *carried);
 }
 

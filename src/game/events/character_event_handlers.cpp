@@ -360,7 +360,7 @@ void apply_event(const c_session& session, c_server_to_client_event_set_characte
     record->char_type = event.is_interactable ? e_char_type::npc : e_char_type::inactive_npc;
     c_scene_object_character* const character = record->get_character();
     if (character && character->char_type == e_char_type::npc && !event.is_interactable)
-        detach_character_from_all(session.scene, *character);
+        free_character(session, *character);
     update_character_controller(session.scene, *record);
 }
 

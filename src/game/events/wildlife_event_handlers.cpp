@@ -6,6 +6,7 @@
 #include "foundation/math/random.h"
 #include "foundation/math/rigid_transform.h"
 #include "foundation/math/values.h"
+#include "game/characters/attachments.h"
 #include "game/characters/survival.h"
 #include "game/events/event_handlers.h"
 #include "network/events/character_events.h"
@@ -138,7 +139,10 @@ void apply_event(const c_session& session, c_server_to_client_event_set_animal_d
                 stand_on_ground(*scene.physics, *released);
         }
         else if (character)
+        {
+            get_up(session, *character);
             creature_carry_character(scene, *creature, *character);
+        }
     }
     c_scene_object_animal* const animal = session.scene.dynamics->find_animal(event.dragger_id);
     if (!animal)
@@ -153,6 +157,7 @@ void apply_event(const c_session& session, c_server_to_client_event_set_animal_d
     else if (character)
     {
         character->damage_rates[damage_rate_dragged] = bite_rate;
+        get_up(session, *character);
         animal_carry_character(scene, *animal, *character);
     }
 }

@@ -217,24 +217,24 @@ void c_playlist_script_host::call_on_toggle_map(uint16_t peer_id, bool is_open)
 
 void c_playlist_script_host::call_on_player_sit(uint16_t peer_id, uint32_t vehicle_id, const mm_string& seat_name)
 {
-    call_all("onPlayerSit", peer_id, vehicle_id, seat_name);
+    call_all("onPlayerSit", peer_id, static_cast<int32_t>(vehicle_id), seat_name);
 }
 
 void c_playlist_script_host::call_on_player_unsit(uint16_t peer_id, uint32_t vehicle_id, const mm_string& seat_name)
 {
-    call_all("onPlayerUnsit", peer_id, vehicle_id, seat_name);
+    call_all("onPlayerUnsit", peer_id, static_cast<int32_t>(vehicle_id), seat_name);
 }
 
 void c_playlist_script_host::call_on_character_sit(uint32_t character_id, uint32_t vehicle_id,
                                                    const mm_string& seat_name)
 {
-    call_all("onCharacterSit", character_id, vehicle_id, seat_name);
+    call_all("onCharacterSit", character_id, static_cast<int32_t>(vehicle_id), seat_name);
 }
 
 void c_playlist_script_host::call_on_character_unsit(uint32_t character_id, uint32_t vehicle_id,
                                                      const mm_string& seat_name)
 {
-    call_all("onCharacterUnsit", character_id, vehicle_id, seat_name);
+    call_all("onCharacterUnsit", character_id, static_cast<int32_t>(vehicle_id), seat_name);
 }
 
 void c_playlist_script_host::call_on_creature_sit(uint32_t creature_id, uint32_t vehicle_id, const mm_string& seat_name)

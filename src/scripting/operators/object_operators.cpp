@@ -75,13 +75,15 @@ void c_script_operators::despawn_object(uint32_t id, bool is_instant)
     scene.range_table->request_purge();
 }
 
-void c_script_operators::unseat(c_scene_object_character& character)
+void c_script_operators::get_up(c_scene_object_character& character)
 {
-    if (!character.seat)
+    if (!character.seat && !character.is_on_ladder())
         return;
-    const uint32_t id = character.record->id, vehicle_id = character.seat_link.vehicle_id;
-    const mm_string seat_name = character.seat->custom_name;
+    const uint32_t id = character.record->id;
+    const uint32_t vehicle_id = character.seat ? character.seat_link.vehicle_id : get_ladder_vehicle_id(character);
+    const mm_string seat_name = character.seat ? character.seat->get_name() : mm_string();
     detach_character_from_seat(*scene.physics, character);
+    detach_character_from_ladder(*scene.physics, character, {});
     if (character.is_player())
         scene.scripts->call_on_player_unsit(character.peer_id, vehicle_id, seat_name);
     scene.scripts->call_on_character_unsit(id, vehicle_id, seat_name);
@@ -95,7 +97,7 @@ void c_script_operators::set_object_pos(mm_network_api& network, uint32_t id, co
     mm_physics_scene& physics = *scene.physics;
     if (c_scene_object_character* const character = object->get_character())
     {
-        unseat(*character);
+        get_up(*character);
         detach_character_from_all(scene, *character);
         character->place(physics, make_rigid_transform(position, {}));
         character->clear_velocity(physics);

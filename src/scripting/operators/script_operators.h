@@ -201,7 +201,7 @@ public:
     bool tutorial = false; // only scripts read it
 
 private:
-    void unseat(c_scene_object_character& character);
+    void get_up(c_scene_object_character& character); // from a seat or a ladder
 
     c_scene& scene;
 };

@@ -123,13 +123,19 @@ void c_script_operators::detach_all_from_vehicle(mm_network_api& network, uint32
             network.send_to_remote_peers<c_server_to_client_event_detach_character_from_seat>(
                 c_playlist_script_host::no_peer, seat->character ? seat->character->record->id : seat->creature_link);
             if (seat->character)
-                unseat(*seat->character);
+                get_up(*seat->character);
             else if (c_scene_object_creature* const creature = seat->creature)
             {
                 detach_creature_from_seat(*scene.physics, *creature);
                 scene.scripts->call_on_creature_unsit(creature->id, id, seat->custom_name);
             }
         }
+    for (uint32_t i = 0; i < scene.dynamics->live_objects.size(); ++i) // the callbacks may add objects
+    {
+        c_scene_object_character* const character = scene.dynamics->live_objects[i]->get_character();
+        if (character && character->ladder.on_vehicle.is_attached && character->ladder.on_vehicle.vehicle_id == id)
+            get_up(*character);
+    }
     detach_all_from({c_detach_target::vehicle, id}, e_removal::permanent, *scene.dynamics, *scene.physics);
     scene.ropes->release_vehicle_ropes_for_move(*scene.physics, id);
 }
