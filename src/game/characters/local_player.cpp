@@ -154,7 +154,7 @@ static c_bomb_placement find_bomb_placement(const c_character_context& context,
     placement.transform = placement.world_transform;
 
     const c_physics_user_record* const owner = hit->object ? hit->object->owner : nullptr;
-    const mm_physics_scene_object* anchor = hit->object;
+    mm_mat4d anchor; // the server finds the same one from the ids
     if (owner && (owner->kind == e_physics_user::vehicle_body || owner->kind == e_physics_user::component))
     {
         const c_scene_vehicle* const vehicle = context.scene.local_vehicles->find_vehicle(owner->id);
@@ -166,16 +166,20 @@ static c_bomb_placement find_bomb_placement(const c_character_context& context,
                                    ? static_cast<const c_scene_vehicle_component_base*>(owner->owner)->voxel_position
                                    : body.world_to_voxel(hit->point - vec3d_init_from_vec3(hit->normal) * 0.05);
         placement.component = {owner->id, static_cast<int32_t>(body.unique_id), voxel};
+        anchor = hit->object->transform;
     }
     else if (owner && owner->object_id != 0)
     {
+        // The ray may have hit its head or a tentacle, so the body that was hit isn't the anchor.
+        const c_scene_object* const holder = context.scene.dynamics->find_live_object(owner->object_id);
+        if (!holder)
+            return {};
         placement.object_id = static_cast<int32_t>(owner->object_id);
-        if (const c_scene_object_character* const other = context.scene.dynamics->find_character(owner->object_id))
-            anchor = other->get_body(); // the ray may have hit its head
+        anchor = holder->transform;
     }
     else
         return placement;
-    placement.transform = mat4d_inverse(anchor->transform) * placement.world_transform;
+    placement.transform = mat4d_inverse(anchor) * placement.world_transform;
     return placement;
 }
 

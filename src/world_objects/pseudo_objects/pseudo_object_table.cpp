@@ -220,16 +220,45 @@ static void attach_object_to_vehicle(c_scene& scene, const c_pseudo_object& bomb
     bomb.live->movable->attach(*scene.physics, holder);
 }
 
+static mm_physics_scene_object* find_nearest_link(const c_ragdoll& ragdoll, const mm_vec3d& point)
+{
+    mm_physics_scene_object* nearest = nullptr;
+    double least_distance = DBL_MAX;
+    for (const c_ragdoll::link& link : ragdoll.links)
+    {
+        const double half_height = link.body->height / 2;
+        mm_vec3d offset = mat4d_inverse_transform_point(link.body->transform, point);
+        offset.y -= clamped(offset.y, -half_height, half_height);
+        const double distance = vec3d_length(offset) - link.body->radius;
+        if (distance < least_distance)
+        {
+            least_distance = distance;
+            nearest = link.body;
+        }
+    }
+    return nearest;
+}
+
+static mm_physics_scene_object* find_bomb_holder(c_scene_object& holder, const mm_vec3d& bomb)
+{
+    if (const c_scene_object_movable* const movable = holder.as_movable())
+        return movable->body;
+    if (const c_scene_object_character* const character = holder.as_character())
+        return character->capsule;
+    if (const c_scene_object_creature* const creature = holder.as_creature())
+        return creature->body;
+    const c_scene_object_animal* const animal = holder.as_animal();
+    if (animal && animal->is_kraken())
+        return find_nearest_link(animal->ragdoll.parts, bomb);
+    return animal ? animal->body : nullptr;
+}
+
 static void attach_object_to_object(c_scene& scene, const c_pseudo_object& bomb)
 {
-    c_scene_object* const holder = scene.dynamics->find_live_object(bomb.bomb_unique_id);
-    const c_scene_object_movable* const movable = holder ? holder->as_movable() : nullptr;
-    if (movable && bomb.bomb_unique_id != bomb.id)
-        bomb.live->movable->attach(*scene.physics, *movable->body);
-    else if (const c_scene_object_character* const character = holder ? holder->as_character() : nullptr)
-        bomb.live->movable->attach(*scene.physics, *character->capsule);
-    else if (const c_scene_object_animal* const animal = holder ? holder->as_animal() : nullptr)
-        bomb.live->movable->attach(*scene.physics, *animal->body);
+    c_scene_object* const object =
+        bomb.bomb_unique_id != bomb.id ? scene.dynamics->find_live_object(bomb.bomb_unique_id) : nullptr;
+    if (mm_physics_scene_object* const holder = object ? find_bomb_holder(*object, bomb.get_position()) : nullptr)
+        bomb.live->movable->attach(*scene.physics, *holder);
 }
 
 // Runs every tick, because a bomb's holder may be loaded later than the bomb, or return after being unloaded.

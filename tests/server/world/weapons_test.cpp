@@ -1,9 +1,13 @@
 // Projectiles, grenades, bombs and meteors, from the request to the damage.
 #include "environment/hazards/scene_emitter_registry.h"
+#include "network/events/object_events.h"
 #include "network/requests/equipment_requests.h"
 #include "network/requests/world_requests.h"
 #include "server/world/world_session.h"
+#include "support/vehicle_rig.h"
 #include "tiles/volcano_manager.h"
+#include "vehicle/components/machinery/weapons/weapon.h"
+#include "wildlife/sea_animals/animal.h"
 #include "world_objects/weapons/explosions.h"
 #include "world_objects/weapons/projectiles.h"
 
@@ -44,9 +48,9 @@ protected:
     {
         return wait_until_live(objects.spawn_character(placed_at(position), e_char_type::npc, 0, 0, {}));
     }
-    static const c_pseudo_object* find_live(const c_scene& world, e_dynamic_object_type type)
+    static c_pseudo_object* find_live(const c_scene& world, e_dynamic_object_type type)
     {
-        for (const c_pseudo_object* const object : world.dynamics->live_objects)
+        for (c_pseudo_object* const object : world.dynamics->live_objects)
         {
             if (object->type == type)
                 return object;
@@ -131,6 +135,61 @@ TEST_F(weapons, bomb_goes_with_its_boat_and_breaches_it_when_detonated)
     client->ask<c_client_to_server_request_detonate_bomb>(0);
     expect_flooding_on_both_sides(boat);
     EXPECT_FALSE(find_live(scene, e_dynamic_object_type::bomb) || find_live(seen(), e_dynamic_object_type::bomb));
+}
+
+TEST_F(weapons, bomb_goes_with_the_animal_that_it_sticks_to)
+{
+    constexpr int32_t dog = 28, kraken = 4;
+    add_wall(sea + mm_vec3d{0, 295, 0}, {100, 5, 100});
+    const auto stick_bomb = [&](const c_pseudo_object& holder, const mm_vec3d& point)
+    {
+        client->ask<c_client_to_server_request_place_bomb>(
+            c_component_address{UINT32_MAX, -1, {}}, false, static_cast<int32_t>(holder.id),
+            mat4d_inverse(holder.live->get_scene_object()->transform) * placed_at(point));
+        EXPECT_TRUE(run_until([&] { return find_live(scene, e_dynamic_object_type::bomb) != nullptr; }, 30));
+        return find_live(scene, e_dynamic_object_type::bomb);
+    };
+
+    c_pseudo_object& pet = wait_until_live(*objects.spawn_creature(1, placed_at(sea + mm_vec3d{0, 301, 0}), dog));
+    c_pseudo_object* bomb = stick_bomb(pet, pet.get_position() + mm_vec3d{0, 0.5, 0});
+    run(120);
+    EXPECT_LT(vec3d_distance(bomb->get_position(), pet.get_position()), 1.5);
+    bomb->mark_for_removal();
+    run(30);
+
+    const c_pseudo_object& monster =
+        wait_until_live(*objects.spawn_animal(1, placed_at(sea - mm_vec3d{0, 40, 0}), kraken));
+    run(60);
+    const c_ragdoll& body = monster.live->animal->ragdoll.parts;
+    const mm_physics_scene_object& tip = *body.links.back().body;
+    bomb = stick_bomb(monster, tip.transform.columns[3].xyz);
+    const mm_vec3d place = mat4d_inverse_transform_point(tip.transform, bomb->get_position());
+    EXPECT_LT(vec3d_length(place), 1);
+    run(300);
+    EXPECT_LT(vec3d_distance(mat4d_inverse_transform_point(tip.transform, bomb->get_position()), place), 0.5);
+}
+
+TEST_F(weapons, damaged_drum_explodes_with_the_effect_of_its_rounds)
+{
+    const bare_client& witness = join(7);
+    const uint32_t boat =
+        add_vehicle_file(vehicle_design()
+                             .add("weapon_drum", {}, R"(property_ammo_type="9" property_ammo_damage="4")")
+                             .make_static()
+                             .to_xml()
+                             .c_str(),
+                         sea + mm_vec3d{30, 20, 0});
+    run(10);
+    auto& drum = get_component<c_scene_vehicle_component_weapon>(*find_vehicle(scene, boat), {});
+    ASSERT_GT(drum.get_round_count(), 0u);
+    drum.damage = 10;
+    run(20);
+    EXPECT_EQ(drum.get_round_count(), 0u);
+    const auto impacts = witness.get_events<c_server_to_client_event_spawn_impact>();
+    ASSERT_EQ(impacts.size(), 1u);
+    EXPECT_EQ(impacts[0]->impact_kind, projectile_heavy_autocannon);
+    EXPECT_EQ(e_ammunition(impacts[0]->value), e_ammunition::incendiary);
+    EXPECT_LT(vec3d_distance(impacts[0]->position, sea + mm_vec3d{30, 20, 0}), 1);
 }
 
 TEST_F(weapons, explosion_wave_pushes_a_loose_object_away)

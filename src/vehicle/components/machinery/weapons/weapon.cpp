@@ -186,12 +186,18 @@ void c_scene_vehicle_component_weapon::detonate(mm_network_api& network)
     if (get_kind() != e_weapon_kind::drum || std::exchange(is_detonated, true))
         return;
     const float magnitude = min(static_cast<float>(get_round_count()) * magnitude_per_round, 1.0f);
+    const auto most_common_kind = std::ranges::max_element(drum_ammo) - drum_ammo.begin();
     drum_ammo = {};
     if (!g_is_server)
         return;
     network.send_to_remote_peers<c_server_to_client_event_vehicle_weapon_detonate>(get_address());
-    if (magnitude > 0)
-        network.send_to_all<c_server_to_client_event_spawn_explosion>(get_world_position(), magnitude, 1.0f);
+    if (magnitude <= 0)
+        return;
+    network.send_to_all<c_server_to_client_event_spawn_explosion>(get_world_position(), magnitude, 1.0f);
+    // The rounds' own effect, such as fragments or fire.
+    network.send_to_all<c_server_to_client_event_spawn_impact>(
+        static_cast<int32_t>(ammo_type), static_cast<int32_t>(most_common_kind), get_world_position(), get_world_up(),
+        mm_vec3(), magnitude, no_peer_id);
 }
 
 void c_scene_vehicle_component_weapon::update(const c_component_tick& context)
