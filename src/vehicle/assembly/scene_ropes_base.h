@@ -10,13 +10,14 @@ struct mm_aabb;
 class c_scene_ropes_base
 {
 public:
-    // Adds an inactive rope for each rope link of the vehicle's design.
-    virtual void create_vehicle_link_ropes(mm_physics_scene& physics, c_scene_vehicle& vehicle) = 0;
+    // Call at the vehicle's first spawn. Replaces its ropes by those of its design, which are inactive at first. Ropes
+    // that were added while the vehicle was loading are kept.
+    virtual void create_vehicle_link_ropes(mm_physics_scene& physics, uint32_t vehicle_id,
+                                           c_scene_vehicle& vehicle) = 0;
     // Has the vehicle's inactive ropes attached in the next update, when its bodies are at their final positions.
     virtual void activate_vehicle_ropes(uint32_t vehicle_id) = 0;
     // Call before the vehicle's bodies are released. Held ropes are destroyed; the others wait for its return.
     virtual void deactivate_vehicle_ropes(mm_physics_scene& physics, uint32_t vehicle_id) = 0;
-    // Keeps only the pending ropes of scripts.
     virtual void destroy_vehicle_ropes(mm_physics_scene& physics, uint32_t vehicle_id) = 0;
     // Gives the box around the ropes that lead from the vehicle to something else. Returns false if there are none.
     virtual bool get_vehicle_rope_bounds(mm_aabb& bounds, uint32_t vehicle_id) const = 0;

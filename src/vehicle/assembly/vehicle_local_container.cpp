@@ -129,10 +129,7 @@ void c_vehicle_local_container::make_ready(c_vehicle_local_container_entry& entr
     entry.state = e_vehicle_entry_state::ready;
     collect_hulls();
     if (is_first_spawn)
-    {
-        ropes->destroy_vehicle_ropes(services.physics, entry.vehicle_id);
-        ropes->create_vehicle_link_ropes(services.physics, *entry.vehicle);
-    }
+        ropes->create_vehicle_link_ropes(services.physics, entry.vehicle_id, *entry.vehicle);
     ropes->activate_vehicle_ropes(entry.vehicle_id);
 }
 

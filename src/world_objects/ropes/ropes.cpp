@@ -373,8 +373,21 @@ void c_scene_ropes::drop_saved_held_ropes()
 
 // ---- Vehicles ----
 
-void c_scene_ropes::create_vehicle_link_ropes(mm_physics_scene& physics, c_scene_vehicle& vehicle)
+bool c_scene_ropes::has_inactive_rope_between(const c_rope_hook& hook_a, const c_rope_hook& hook_b) const
 {
+    const auto is_at = [](const c_rope_anchor& anchor, const c_rope_hook& hook)
+    { return anchor.vehicle_id == hook.body->physics_user.id && anchor.voxel_pos == hook.voxel_position; };
+    return std::any_of(inactive.begin(), inactive.end(),
+                       [&](const std::unique_ptr<c_rope>& rope)
+                       {
+                           return (is_at(rope->anchor_a, hook_a) && is_at(rope->anchor_b, hook_b)) ||
+                                  (is_at(rope->anchor_a, hook_b) && is_at(rope->anchor_b, hook_a));
+                       });
+}
+
+void c_scene_ropes::create_vehicle_link_ropes(mm_physics_scene& physics, uint32_t vehicle_id, c_scene_vehicle& vehicle)
+{
+    destroy_ropes_if(physics, [&](const c_rope& rope) { return rope.has_end_on(vehicle_id) && !rope.script_pending; });
     const auto get_hook = [&](const mm_vec3i& voxel)
     {
         c_scene_vehicle_component_base* const component = vehicle.find_component_at_voxel(voxel);
@@ -386,7 +399,7 @@ void c_scene_ropes::create_vehicle_link_ropes(mm_physics_scene& physics, c_scene
             continue;
         c_rope_hook* const hook_a = get_hook(link.voxel_pos_0);
         c_rope_hook* const hook_b = get_hook(link.voxel_pos_1);
-        if (!hook_a || !hook_b)
+        if (!hook_a || !hook_b || has_inactive_rope_between(*hook_a, *hook_b))
             continue;
         e_rope_type type = get_hook_kind(get_hook_kind(*hook_b) == e_rope_type::winch ? *hook_a : *hook_b);
         if (type == e_rope_type::winch)
@@ -438,7 +451,7 @@ void c_scene_ropes::deactivate_vehicle_ropes(mm_physics_scene& physics, uint32_t
 
 void c_scene_ropes::destroy_vehicle_ropes(mm_physics_scene& physics, uint32_t vehicle_id)
 {
-    destroy_ropes_if(physics, [&](const c_rope& rope) { return rope.has_end_on(vehicle_id) && !rope.script_pending; });
+    destroy_ropes_if(physics, [&](const c_rope& rope) { return rope.has_end_on(vehicle_id); });
 }
 
 void c_scene_ropes::remove_external_ropes_of_vehicle(mm_physics_scene& physics, uint32_t vehicle_id)
@@ -479,10 +492,9 @@ void c_scene_ropes::read_all(mm_physics_scene& physics, mm_archive& archive)
     while (!active.empty())
         deactivate_rope(physics, active.size() - 1);
     serialize(archive);
-    // A vehicle that is still loading here must not destroy them in its first spawn, which is over on the server. The
-    // ropes of its own design are the exception, because the first spawn creates them again.
+    // A vehicle that is still loading here must not destroy them in its first spawn.
     for (const std::unique_ptr<c_rope>& rope : inactive)
-        rope->script_pending = !rope->is_within_one_vehicle();
+        rope->script_pending = true;
 }
 
 void c_scene_ropes::serialize(mm_archive& archive)

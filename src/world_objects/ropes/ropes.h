@@ -86,7 +86,7 @@ public:
     uint16_t character_peer_id = no_peer;
     c_rope_anchor anchor_a;      // always a hook
     c_rope_anchor anchor_b;      // empty for a held rope
-    bool script_pending = false; // a script added it before its vehicles were loaded; not saved
+    bool script_pending = false; // added while its vehicles were loading, whose first spawn keeps it; not saved
 };
 
 class c_scene_ropes final : public c_scene_ropes_base
@@ -99,7 +99,7 @@ public:
 
     // ---- Vehicles ----
 
-    void create_vehicle_link_ropes(mm_physics_scene& physics, c_scene_vehicle& vehicle) override;
+    void create_vehicle_link_ropes(mm_physics_scene& physics, uint32_t vehicle_id, c_scene_vehicle& vehicle) override;
     void activate_vehicle_ropes(uint32_t vehicle_id) override;
     void deactivate_vehicle_ropes(mm_physics_scene& physics, uint32_t vehicle_id) override;
     void destroy_vehicle_ropes(mm_physics_scene& physics, uint32_t vehicle_id) override;
@@ -154,6 +154,7 @@ public:
 
 private:
     template <class predicate> void destroy_ropes_if(mm_physics_scene& physics, predicate matches);
+    bool has_inactive_rope_between(const hook_type& hook_a, const hook_type& hook_b) const;
     void activate_waiting_ropes(mm_physics_scene& physics);
     bool activate_rope(mm_physics_scene& physics, c_rope& rope, hook_type& hook_a, hook_type& hook_b);
     void deactivate_rope(mm_physics_scene& physics, uint32_t active_index);

@@ -45,6 +45,28 @@ protected:
         wait_for_vehicle(tug);
         wait_for_vehicle(barge);
     }
+    // Both vehicles are unloaded in between.
+    void leave_and_return()
+    {
+        stop_client(*client);
+        ASSERT_TRUE(run_until([&] { return scene.local_vehicles->entries.empty(); }, 100000));
+        EXPECT_EQ(scene.ropes->inactive.size(), 1u);
+        client = &start_client(2);
+        ASSERT_TRUE(run_until([&] { return seen().local_player != nullptr; }));
+        teleport_player(sea);
+        ASSERT_TRUE(
+            run_until([&] { return scene.ropes->active.size() == 1 && seen().ropes->active.size() == 1; }, 100000));
+    }
+    void despawn_barge()
+    {
+        const c_scene_vehicle_component_rope_hook& hook = *scene.ropes->active[0]->anchor_a.hook;
+        EXPECT_EQ(hook.partner, scene.ropes->active[0]->anchor_b.hook);
+        scene.vehicles->find_record(barge)->request_removal();
+        ASSERT_TRUE(run_until([&] { return !find_vehicle(scene, barge) && !find_vehicle(seen(), barge); }));
+        run(10);
+        EXPECT_EQ(hook.partner, nullptr);
+        EXPECT_TRUE(scene.ropes->active.empty() && scene.ropes->inactive.empty() && seen().ropes->active.empty());
+    }
     void take_rope_off_barge()
     {
         const uint32_t player = get_player().character->id;
@@ -97,26 +119,34 @@ TEST_F(ropes, rope_holds_after_being_saved_and_read_back)
 TEST_F(ropes, rope_is_kept_while_its_vehicles_are_unloaded)
 {
     tie_boats("rope_hook", e_rope_type::rope);
-    stop_client(*client);
-    ASSERT_TRUE(run_until([&] { return scene.local_vehicles->entries.empty(); }, 100000));
-    EXPECT_EQ(scene.ropes->inactive.size(), 1u);
-    client = &start_client(2);
-    ASSERT_TRUE(run_until([&] { return seen().local_player != nullptr; }));
-    teleport_player(sea);
-    ASSERT_TRUE(run_until([&] { return scene.ropes->active.size() == 1 && seen().ropes->active.size() == 1; }, 100000));
+    leave_and_return();
     expect_towing();
 }
 
 TEST_F(ropes, cable_parts_when_one_vehicle_is_despawned)
 {
     tie_boats("rope_hook_composite", e_rope_type::cable);
-    const c_scene_vehicle_component_rope_hook& hook = *scene.ropes->active[0]->anchor_a.hook;
-    EXPECT_EQ(hook.partner, scene.ropes->active[0]->anchor_b.hook);
-    scene.vehicles->find_record(barge)->request_removal();
-    ASSERT_TRUE(run_until([&] { return !find_vehicle(scene, barge) && !find_vehicle(seen(), barge); }));
+    despawn_barge();
+}
+
+TEST_F(ropes, script_ropes_two_hooks_of_a_vehicle_that_is_still_loading)
+{
+    constexpr mm_vec3i first = {0, 1, 0}, second = {0, 1, 8}, designed[] = {{2, 1, 0}, {2, 1, 8}};
+    vehicle_design raft;
+    raft.fill({0, 0, 0}, {2, 0, 8});
+    for (const mm_vec3i& hook : {first, second, designed[0], designed[1]})
+        raft.add("rope_hook", hook);
+    raft.link(designed[0], designed[1], e_logic_node_type::rope);
+    const uint32_t id = scene.vehicles->add_record(placed_at(sea + mm_vec3d{50, 0, 0})).id;
+    ASSERT_TRUE(server.platform.file_system.write_user_text_file_bin(get_vehicle_file_path(id), raft.to_xml().c_str()));
+    ASSERT_TRUE(run_until([&] { return find_vehicle(scene, id) != nullptr; }));
+    ASSERT_FALSE(find_vehicle(seen(), id));
+    server.application.simulation->game_logic.script_operators.spawn_vehicle_rope(
+        {.vehicle_id = id, .voxel = first}, {.vehicle_id = id, .voxel = second}, 10, 0);
+    wait_for_vehicle(id);
     run(10);
-    EXPECT_EQ(hook.partner, nullptr);
-    EXPECT_TRUE(scene.ropes->active.empty() && scene.ropes->inactive.empty() && seen().ropes->active.empty());
+    EXPECT_EQ(scene.ropes->active.size(), 2u);
+    EXPECT_EQ(seen().ropes->active.size(), 2u);
 }
 
 TEST_F(ropes, script_ropes_vehicles_that_it_has_just_spawned)
@@ -185,7 +215,7 @@ TEST_F(ropes_slow, rope_in_a_hand_is_gone_after_a_restart)
         EXPECT_TRUE(world->ropes->active.empty() && world->ropes->inactive.empty());
 }
 
-TEST_F(ropes_slow, hose_carries_fuel_to_another_vehicle_also_after_a_restart)
+TEST_F(ropes_slow, hose_carries_fuel_to_another_vehicle_after_a_restart_and_unloading)
 {
     const auto tanker = vehicle_design()
                             .add("fluid_tank_medium", {0, 0, -3})
@@ -214,9 +244,12 @@ TEST_F(ropes_slow, hose_carries_fuel_to_another_vehicle_also_after_a_restart)
     restart_with_boats();
     EXPECT_LT(get_fuel(), 10);
     pump(15);
+    leave_and_return();
+    pump(25);
+    despawn_barge();
 }
 
-TEST_F(ropes_slow, cable_carries_power_to_another_vehicle_also_after_a_restart)
+TEST_F(ropes_slow, cable_carries_power_to_another_vehicle_after_a_restart_and_unloading)
 {
     const auto station = vehicle_design()
                              .add("rope_hook_composite", {})
@@ -233,4 +266,7 @@ TEST_F(ropes_slow, cable_carries_power_to_another_vehicle_also_after_a_restart)
     empty_and_recharge();
     restart_with_boats();
     empty_and_recharge();
+    leave_and_return();
+    empty_and_recharge();
+    despawn_barge();
 }
