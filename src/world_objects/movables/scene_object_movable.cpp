@@ -1,5 +1,7 @@
 #include "world_objects/movables/scene_object_movable.h"
 
+#include <btBulletDynamicsCommon.h>
+
 #include "environment/ocean/scene_ocean.h"
 #include "environment/particles/particle_groups.h"
 #include "foundation/math/values.h"
@@ -13,19 +15,42 @@ c_scene_object_movable::c_scene_object_movable(const c_movable_resources* resour
                                                const mm_mat4d& placement, uint32_t object_id,
                                                e_movable_type movable_type, float scale, uint32_t segments)
     : c_scene_object(placement),
-      type(movable_type),
       segment_count(movable_type == e_movable_type::drill_rod ? segments : 1),
-      size(movable_type_size(movable_type) * scale),
-      mass(movable_type_mass(movable_type) * scale * scale * scale * static_cast<float>(segment_count)),
+      base_scale(scale),
       physics_user{.kind = e_physics_user::movable, .id = object_id, .object_id = object_id, .owner = this}
 {
-    size.z *= static_cast<float>(segment_count);
+    set_type(movable_type);
     create_physics(physics);
     if (resources)
         mesh = std::make_unique<c_owned_mesh>(resources->files, resources->manager, movable_type_mesh(type));
 }
 
 c_scene_object_movable::~c_scene_object_movable() = default;
+
+void c_scene_object_movable::set_type(e_movable_type new_type)
+{
+    type = new_type;
+    size = movable_type_size(type) * base_scale;
+    mass = movable_type_mass(type) * base_scale * base_scale * base_scale;
+    if (type == e_movable_type::drill_rod)
+    {
+        size.z *= static_cast<float>(segment_count);
+        mass *= static_cast<float>(segment_count);
+    }
+}
+
+void c_scene_object_movable::set_type_and_reload(e_movable_type new_type, const c_movable_resources& resources)
+{
+    set_type(new_type);
+    is_body_outdated = true;
+    mesh = std::make_unique<c_owned_mesh>(resources.files, resources.manager, movable_type_mesh(type));
+}
+
+void c_scene_object_movable::set_size(const mm_vec3& new_size)
+{
+    size = new_size * base_scale;
+    is_body_outdated = true;
+}
 
 // ---- The body ----
 
@@ -42,7 +67,9 @@ void c_scene_object_movable::create_physics(mm_physics_scene& physics)
     constexpr int32_t axis_z = 3;
     constexpr float thin = 0.25f; // Objects thinner than this need continuous collision detection.
 
-    if (type == e_movable_type::drill_rod)
+    built_size = size;
+    has_cylinder = type == e_movable_type::drill_rod;
+    if (has_cylinder)
     {
         const bool is_driven = !g_is_server; // On a client, a rod is kinematic and follows the server.
         body = physics.create_cylinder(get_position(), size.z, min(size.x, size.y) / 2, mass,
@@ -61,10 +88,23 @@ void c_scene_object_movable::create_physics(mm_physics_scene& physics)
         physics.set_ccd(body, vec3_length(size) + 0.1f);
 }
 
+void c_scene_object_movable::resize_body(mm_physics_scene& physics)
+{
+    constexpr float least_extent = 0.01f;
+    physics.wait_for_step();
+    if (!body->body) // The physics world hasn't created it yet.
+        return;
+    is_body_outdated = false;
+    const auto get_factor = [&](uint32_t axis) { return max(size[axis], least_extent) / built_size[axis]; };
+    body->body->getCollisionShape()->setLocalScaling({get_factor(0), get_factor(1), get_factor(2)});
+    physics.set_mass(mass, body); // The inertia depends on the shape.
+    physics.set_activate(body);
+}
+
 void c_scene_object_movable::release_physics(mm_physics_scene& physics)
 {
     detach(physics);
-    if (type == e_movable_type::drill_rod)
+    if (has_cylinder)
         physics.destroy_cylinder(static_cast<mm_physics_scene_object_cylinder*>(body));
     else
         physics.destroy_box(static_cast<mm_physics_scene_object_box*>(body));
@@ -149,6 +189,8 @@ void c_scene_object_movable::update_in_water(mm_physics_scene& physics, c_partic
     constexpr uint32_t ticks_between_splashes = 30;
 
     count_down_snapshots(physics);
+    if (is_body_outdated)
+        resize_body(physics);
     transform = body->transform;
     mm_vec3 water_velocity;
     const float level = sample_water(get_position(), ocean, hulls, water_velocity);

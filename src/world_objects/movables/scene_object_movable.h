@@ -46,6 +46,13 @@ public:
     void set_position(mm_physics_scene& physics, const mm_vec3d& position) override;
     void set_rotation(mm_physics_scene& physics, const mm_mat3& rotation) override;
 
+    // ---- The editor's changes. The body follows in the next tick ----
+
+    void set_size(const mm_vec3& new_size) override; // in meters at base scale 1; keeps the mass
+    void get_size(mm_vec3& result) const override { result = size; }
+    void set_type_and_reload(e_movable_type new_type, const c_movable_resources& resources);
+    void add_properties(c_properties_panel& panel) override;
+
     // Reads back the body's transform and applies buoyancy and drag from the ocean or a flooded compartment. Call once
     // per tick.
     void update_in_water(mm_physics_scene& physics, c_particle_group_list& splashes, const c_scene_ocean& ocean,
@@ -58,8 +65,9 @@ public:
 
     bool raycast_box(mm_ring_queue<c_movable_hit>& hits, const mm_ray_dir& ray); // Appends the hit, if any.
 
-    const e_movable_type type;
-    const uint32_t segment_count;
+    e_movable_type type;
+    const uint32_t segment_count; // Of a drill rod; 1 for the other types.
+    const float base_scale;
     mm_vec3 size; // Full extents in meters.
     float mass;
     mm_physics_scene_object* body = nullptr;
@@ -74,12 +82,17 @@ public:
     c_animated_mesh_state motion;
 
 private:
+    void set_type(e_movable_type new_type);
     void count_down_snapshots(mm_physics_scene& physics);
     void create_physics(mm_physics_scene& physics);
+    void resize_body(mm_physics_scene& physics);
 
     c_physics_user_record physics_user;
     mm_physics_constraint* attachment = nullptr;
     uint32_t dry_ticks = 0; // Ticks since it last touched water.
+    mm_vec3 built_size;     // The extents for which the body's shape was built.
+    bool has_cylinder = false;
+    bool is_body_outdated = false;
 };
 
 // A drill rod can only be held at its ends; `along` is the distance from its center on the long axis. Other movables
