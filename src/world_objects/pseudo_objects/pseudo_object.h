@@ -15,6 +15,8 @@
 
 class c_scene;
 class c_scene_object_character;
+class mm_camera;
+class mm_immediate_drawing;
 class mm_network_api;
 struct c_pseudo_object_live;
 struct lua_State;
@@ -100,6 +102,8 @@ public:
     // Detaches all holders first, permanently if the record is marked for removal. A dormant record is only detached.
     void destroy_scene_objects(c_scene& scene);
     void tick(c_scene& scene, mm_network_api& network);
+    // Draws the bounds (flag 0x1000) and the debug views of the living things (flag 0x200).
+    void debug_draw(mm_immediate_drawing& drawing, const mm_camera& camera, uint32_t flags) const;
 
     // ---- Common fields ----
 

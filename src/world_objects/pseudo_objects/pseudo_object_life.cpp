@@ -2,11 +2,13 @@
 #include "characters/character_actions.h"
 #include "environment/hazards/flares_and_lights.h"
 #include "environment/hazards/scene_emitter_registry.h"
+#include "foundation/math/rigid_transform.h"
 #include "foundation/math/values.h"
 #include "network/events/object_events.h"
 #include "network/network_api.h"
 #include "physics/physics_scene_object.h"
 #include "platform/role.h"
+#include "render/base/immediate_drawing.h"
 #include "scene/scene.h"
 #include "wildlife/creatures/creature.h"
 #include "wildlife/sea_animals/animal.h"
@@ -187,4 +189,38 @@ void c_pseudo_object::copy_state_from_live()
     }
     if (live->light && lifespan > 0)
         live->light->intensity = max(1 - static_cast<float>(time_alive) / static_cast<float>(lifespan), 0.0f);
+}
+
+// ---- The debug view ----
+
+static void draw_character_debug(const c_scene_object_character& character, mm_immediate_drawing& drawing,
+                                 const mm_camera& camera)
+{
+    const mm_vec3d& position = character.get_position();
+    drawing.draw_line(camera, position, position + vec3d_init_from_vec3(character.velocity), {0, 255, 255, 255});
+    drawing.draw_line_transformed(camera, character.get_look_frame(), {}, {0, 0, 1}, {0, 0, 255, 255});
+    for (const c_follow_waypoint& waypoint : character.follow.waypoints)
+        drawing.draw_box_sized(camera, make_rigid_transform(waypoint.position, {}), {0.1, 0.1, 0.1}, {0, 255, 0, 255});
+    for (const c_character_debug_line& line : character.debug_lines)
+        drawing.draw_line(camera, line.from, line.to, std::bit_cast<mm_color8>(line.color));
+}
+
+void c_pseudo_object::debug_draw(mm_immediate_drawing& drawing, const mm_camera& camera, uint32_t flags) const
+{
+    constexpr uint32_t show_bounds = 0x1000, show_living_things = 0x200;
+    constexpr mm_color8 red = {255, 0, 0, 255}, yellow = {255, 255, 0, 255}, green = {0, 255, 0, 255};
+    if (flags & show_bounds)
+        drawing.draw_box(camera, {},
+                         state == e_pseudo_object_state::live      ? green
+                         : state == e_pseudo_object_state::dormant ? red
+                                                                   : yellow,
+                         get_world_bounds());
+    if (!(flags & show_living_things) || !live)
+        return;
+    if (live->character)
+        draw_character_debug(*live->character, drawing, camera);
+    if (live->animal)
+        live->animal->draw_debug(camera, drawing);
+    if (live->creature)
+        live->creature->debug_draw(camera, drawing);
 }
