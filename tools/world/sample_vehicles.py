@@ -1,6 +1,6 @@
 """Five sample vehicles. Their controls are stored input values, and they need unlimited fuel and batteries."""
 
-from world.lib.definition import NUMBER, VIDEO, span
+from world.lib.definition import NUMBER, ON_OFF, VIDEO, span
 from world.lib.output import write
 from world.lib.xml import DECLARATION, element, vector
 
@@ -61,8 +61,8 @@ def build_boat():
 
 
 def make_fishing_boat():
-    """A boat with a pointed bow and a wheelhouse. The helm's axes 1 and 2 steer it and set its speed, and a
-    monitor beside it shows what is astern."""
+    """A boat with a pointed bow and a wheelhouse. The helm's axes 1 and 2 steer it and set its speed, and the engine
+    runs while someone is there. A monitor beside it shows what is astern."""
     red, blue, white, wood, dark = "8C3A30", "2F5F8F", "F0F0EA", "B58C5F", "3A3D42"
     stern, bow, deck = -20, 22, 6
 
@@ -97,15 +97,16 @@ def make_fishing_boat():
         boat.add("light_small", lamp, inputs=(True,))
 
     engine, rudder = (0, deck + 2, -9), (0, 0, stern - 5)
-    boat.add("engine", engine, inputs=(0, True), max_force_scale=1, rps_limit=12)
+    boat.add("engine", engine, max_force_scale=1, rps_limit=12)
     boat.taken |= set(span((-1, deck + 1, -10), (1, deck + 3, -8)))
     boat.fill(span((0, deck + 2, stern), (0, deck + 2, -11)), "trans_straight")
     boat.fill(span((0, -1, stern - 1), (0, deck + 2, stern - 1)), "trans_omni")
     boat.add("propeller", (0, -1, stern - 2), Y_ASTERN)
     boat.fill(span((0, 1, stern - 5), (0, 1, stern - 2)), color=red)
     boat.add("rudder", rudder, UPSIDE_DOWN)
-    axis_2 = (-1, deck + 1, 3)
-    write_vehicle("fishing_boat", [boat], [(helm, rudder, NUMBER), (axis_2, engine, NUMBER), (camera, monitor, VIDEO)])
+    axis_2, occupied = (-1, deck + 1, 3), (1, deck + 1, 4)
+    write_vehicle("fishing_boat", [boat], [(helm, rudder, NUMBER), (axis_2, engine, NUMBER), (occupied, engine, ON_OFF),
+                                           (camera, monitor, VIDEO)])
 
 
 def make_car():

@@ -1,5 +1,6 @@
-// A trip from the start island, by keys and look direction, on a line that loses packets.
+// Trips in the sample fishing boat, by keys and look direction, on a line that loses packets.
 #include "characters/character.h"
+#include "environment/weather/scene_weather.h"
 #include "physics/physics_scene_object.h"
 #include "server/player/interaction_session.h"
 #include "server/player/sample_vehicle.h"
@@ -7,15 +8,17 @@
 
 namespace
 {
-// The sample boat off the end of the dock, bow to the sea, with a helm, a ladder at the stern and a rail.
-struct voyage_slow : testing::Test
+// Two players and a moored boat, bow to -z, in a fresh breeze.
+struct sailing : testing::Test
 {
-    static constexpr mm_vec3i helm = {0, 6, 4}, ladder = {4, 0, -13}, bow = {5, 5, 8};
-    static constexpr mm_vec3d mooring = {0, -0.4, -72};
+    static constexpr mm_vec3i helm = {0, 7, 4}, ladder = {4, 0, -21}, deck = {-4, 6, -6};
 
-    voyage_slow()
+    sailing(e_test_world world, const mm_vec3d& mooring) : session(60, 0, world)
     {
-        session.server.settings.mode.infinite_fuel = session.server.settings.mode.infinite_batteries = true;
+        session.run(5); // the server first applies the settings that it has sent to itself
+        c_game_mode_settings& rules = session.server.settings.mode;
+        rules.infinite_fuel = rules.infinite_batteries = rules.override_weather = true;
+        server.weather->wind_override = {0.25f, 0.25f};
         EXPECT_TRUE(session.run_until(
             [&]
             {
@@ -23,18 +26,15 @@ struct voyage_slow : testing::Test
                     true;
                 return shared_world::is_playing(ada) && shared_world::is_playing(bob);
             }));
-        vehicle_design parts;
-        parts.add("seat", helm).link(helm + seat_axis_nodes[1], {0, 7, -5}, number_link);
-        wire_axis(parts, helm, 0, "0-x*0.5", {4, 6, 0}, {0, 0, -17});
-        for (int y = -3; y <= 7; ++y)
-            parts.add("ladder", {ladder.x, y, ladder.z}).turn("1,0,0,0,0,-1,0,1,0");
-        parts.fill({-8, 6, -11}, {-8, 7, 12}).fill({8, 6, -11}, {8, 7, 12}).fill({-7, 6, 12}, {7, 7, 12});
+        if (world == e_test_world::bare_ocean)
+            for (simulated_machine* const client : {&ada, &bob})
+                client->ask<c_client_to_server_request_teleport>(mooring + mm_vec3d{10, 0, 0});
         mm_mat4d placement;
         mat4d_set_rotation_y(placement, pi);
         placement.columns[3].xyz = mooring;
         id = server.vehicles->add_record(placement).id;
-        EXPECT_TRUE(session.server.platform.file_system.write_user_text_file_bin(
-            get_vehicle_file_path(id), mm_string(extend_sample("boat", parts))));
+        EXPECT_TRUE(session.server.platform.file_system.write_user_text_file_bin(get_vehicle_file_path(id),
+                                                                                 mm_string(make_boarding_boat())));
         EXPECT_TRUE(session.run_until(
             [&]
             {
@@ -42,6 +42,7 @@ struct voyage_slow : testing::Test
                     machines, [&](auto* machine)
                     { return machine->application.scene->local_vehicles->find_vehicle(id) != nullptr; });
             }));
+        session.line.loss = 0.05;
     }
 
     static c_scene_object_character& own(simulated_machine& client) { return shared_world::own(client); }
@@ -49,12 +50,59 @@ struct voyage_slow : testing::Test
     {
         return *machine.application.scene->local_vehicles->find_vehicle(id);
     }
+    const mm_mat4d& get_hull() { return boat_on(session.server).bodies[0]->physics_object->transform; }
     mm_vec3d place(const mm_vec3i& voxel) { return get_component(boat_on(ada), voxel).get_world_position(); }
     mm_vec3d position_in_boat(simulated_machine& machine, uint32_t character)
     {
         return mat4d_inverse_transform_point(boat_on(machine).bodies[0]->physics_object->transform,
                                              shared_world::copy_on(machine, character).get_position());
     }
+    void bring_passenger_aboard()
+    {
+        bob.ask<c_client_to_server_request_teleport>(place(deck) + mm_vec3d{0, 1.2, 0});
+        ASSERT_TRUE(session.run_until([&] { return own(bob).ground.vehicle_id == id; }, 300));
+        session.run(60);
+    }
+    // Ada holds the keys that `choose_keys` returns in each tick, until it returns none.
+    [[nodiscard]] bool sail(const std::function<std::vector<e_character_button>()>& choose_keys, uint32_t max_ticks)
+    {
+        const uint32_t captain = own(ada).record->id, passenger = own(bob).record->id;
+        std::vector<e_character_button> held;
+        return session.run_until(
+            [&]
+            {
+                worst_error = std::max(
+                    {worst_error,
+                     vec3d_distance(position_in_boat(ada, passenger), position_in_boat(session.server, passenger)),
+                     vec3d_distance(position_in_boat(bob, captain), position_in_boat(session.server, captain))});
+                if (const std::vector<e_character_button> keys = choose_keys(); keys != held)
+                    shared_world::hold(ada, held = keys);
+                return held.empty();
+            },
+            max_ticks);
+    }
+    void expect_both_aboard()
+    {
+        EXPECT_LT(worst_error, 0.5) << "one player saw the other in the wrong place aboard";
+        EXPECT_EQ(own(bob).ground.vehicle_id, id);
+        EXPECT_TRUE(own(ada).is_seated());
+    }
+
+    simulated_session session;
+    c_scene& server = *session.server.application.scene;
+    simulated_machine& ada = session.start_client(11);
+    simulated_machine& bob = session.start_client(12);
+    const std::array<simulated_machine*, 3> machines = {&session.server, &ada, &bob};
+    player_controls controls{session, ada};
+    uint32_t id = 0;
+    double worst_error = 0;
+};
+
+// The boat is off the end of the start island's dock.
+struct voyage_slow : sailing
+{
+    voyage_slow() : sailing(e_test_world::islands, {0, -0.4, -74}) {}
+
     // Moves Ada until she is within `reach` of the point, ignoring its height.
     void go_to(const std::function<mm_vec3d()>& get_target, double reach, uint32_t max_ticks)
     {
@@ -80,20 +128,16 @@ struct voyage_slow : testing::Test
         }
         ASSERT_TRUE(is_done()) << controls.tooltip.text.c_str();
     }
+};
 
-    simulated_session session{60, 0, e_test_world::islands};
-    c_scene& server = *session.server.application.scene;
-    simulated_machine& ada = session.start_client(11);
-    simulated_machine& bob = session.start_client(12);
-    const std::array<simulated_machine*, 3> machines = {&session.server, &ada, &bob};
-    player_controls controls{session, ada};
-    uint32_t id = 0;
+struct open_sea_slow : sailing
+{
+    open_sea_slow() : sailing(e_test_world::bare_ocean, {30000, -0.4, 30000}) {}
 };
 } // namespace
 
 TEST_F(voyage_slow, walks_swims_climbs_aboard_and_steers_with_a_passenger)
 {
-    session.line.loss = 0.05;
     go_to([] { return mm_vec3d{0, 2, -16}; }, 1, 3000);
     go_to([] { return mm_vec3d{0, 2, -61}; }, 1, 3000);
     EXPECT_TRUE(session.run_until([&] { return own(ada).is_swimming(); }, 300));
@@ -103,33 +147,51 @@ TEST_F(voyage_slow, walks_swims_climbs_aboard_and_steers_with_a_passenger)
     ASSERT_TRUE(session.run_until([&] { return !own(ada).is_on_ladder() && own(ada).ground.vehicle_id == id; }, 600));
     go_to([&] { return place(helm); }, 1.2, 600);
     use(helm, [&] { return own(ada).is_seated(); });
-    bob.ask<c_client_to_server_request_teleport>(place(bow) + mm_vec3d{0, 1.2, 0});
-    ASSERT_TRUE(session.run_until([&] { return own(bob).ground.vehicle_id == id; }, 300));
-    session.run(60);
+    bring_passenger_aboard();
 
-    const uint32_t captain = own(ada).record->id, passenger = own(bob).record->id;
-    double worst = 0;
-    const auto sail = [&](std::initializer_list<e_character_button> keys, auto is_done)
-    {
-        shared_world::hold(ada, keys);
-        return session.run_until(
-            [&]
-            {
-                worst = std::max(
-                    {worst,
-                     vec3d_distance(position_in_boat(ada, passenger), position_in_boat(session.server, passenger)),
-                     vec3d_distance(position_in_boat(bob, captain), position_in_boat(session.server, captain))});
-                return is_done();
-            },
-            5000);
-    };
-    const mm_mat4d& hull = boat_on(session.server).bodies[0]->physics_object->transform;
-    const auto get_distance = [&, start = hull.columns[3].xyz] { return vec3d_distance(hull.columns[3].xyz, start); };
-    ASSERT_TRUE(sail({character_button_up}, [&] { return get_distance() > 30; })) << get_distance();
-    const mm_vec3d heading = hull.columns[2].xyz;
-    EXPECT_TRUE(sail({character_button_up, character_button_right},
-                     [&] { return vec3d_dot(hull.columns[2].xyz, heading) < 0.7; }));
-    EXPECT_LT(worst, 0.5);
-    EXPECT_EQ(own(bob).ground.vehicle_id, id);
-    EXPECT_TRUE(own(ada).is_seated());
+    const mm_mat4d start = get_hull();
+    EXPECT_TRUE(sail(
+        [&]() -> std::vector<e_character_button>
+        {
+            if (vec3d_distance(get_hull().columns[3].xyz, start.columns[3].xyz) < 30)
+                return {character_button_up};
+            const bool has_turned = vec3d_dot(get_hull().columns[2].xyz, start.columns[2].xyz) < 0.7;
+            return has_turned ? std::vector<e_character_button>()
+                              : std::vector{character_button_up, character_button_right};
+        },
+        5000));
+    expect_both_aboard();
+}
+
+TEST_F(open_sea_slow, boat_keeps_its_course_and_is_steered_for_a_kilometer)
+{
+    ada.ask<c_client_to_server_request_attach_character_to_seat>(own(ada).record->id, c_component_address{id, 0, helm});
+    ASSERT_TRUE(session.run_until([&] { return own(ada).is_seated(); }, 60));
+    bring_passenger_aboard();
+    const mm_vec3d start = get_hull().columns[3].xyz;
+    const auto get_distance = [&] { return vec3d_distance(get_hull().columns[3].xyz, start); };
+    const auto get_heading = [&] { return std::atan2(get_hull().columns[2].xyz.x, -get_hull().columns[2].xyz.z); };
+    ASSERT_TRUE(sail(
+        [&]() -> std::vector<e_character_button>
+        {
+            if (get_distance() < 150)
+                return {character_button_up};
+            return {};
+        },
+        5000));
+    EXPECT_LT(std::abs(get_heading()), 0.3) << "it veers when nobody steers";
+
+    ASSERT_TRUE(sail(
+        [&]() -> std::vector<e_character_button>
+        {
+            if (get_distance() > 1000)
+                return {};
+            if (std::abs(get_heading()) < 0.05)
+                return {character_button_up};
+            return {character_button_up, get_heading() > 0 ? character_button_left : character_button_right};
+        },
+        20000))
+        << get_distance();
+    EXPECT_LT(std::abs(get_hull().columns[3].xyz.x - start.x), 100);
+    expect_both_aboard();
 }
