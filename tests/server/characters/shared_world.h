@@ -50,7 +50,7 @@ struct shared_world : testing::Test
             throw std::runtime_error("the character has no body on this machine");
         return *character;
     }
-    static void hold(simulated_machine& client, std::initializer_list<e_character_button> buttons)
+    static void hold(simulated_machine& client, const std::vector<e_character_button>& buttons)
     {
         c_character_input& input = client.application.simulation->player_input;
         input.buttons = 0;

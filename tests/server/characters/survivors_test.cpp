@@ -4,6 +4,7 @@
 #include "server/characters/shared_world.h"
 #include "vehicle/components/machinery/machinery_registry.h"
 #include "vehicle/components/machinery/rx.h"
+#include "world_objects/weapons/projectiles.h"
 
 using survivors = shared_world;
 
@@ -57,6 +58,7 @@ TEST_F(survivors, an_incapacitated_one_is_carried_away_and_revived)
 
 TEST_F(survivors, nobody_acts_in_another_players_name)
 {
+    get_content_pack_flags().weapons_content_enabled = true;
     bare_client& witness = session.join(13);
     teleport(bob, origin + mm_vec3d{0, -99, 2000});
     const uint32_t victim = id_of(ada);
@@ -73,12 +75,19 @@ TEST_F(survivors, nobody_acts_in_another_players_name)
     drop->slot_index = 2;
     drop->character_id = victim;
     bob.network->requests.push(std::move(drop));
+    const size_t object_count = witness.get_events<c_server_to_client_event_add_object>().size();
+    bob.ask<c_client_to_server_request_spawn_projectile>(4, 0, mm_vec3d(), mm_vec3{0, 600, 0}, mm_vec3{0, 1, 0},
+                                                         c_projectile::no_owner);
     session.run(20);
 
     EXPECT_TRUE(witness.get_events<c_server_to_client_event_attach_character_to_character>().empty());
     EXPECT_TRUE(witness.get_events<c_server_to_client_event_attach_character_to_seat>().empty());
     EXPECT_TRUE(witness.get_events<c_server_to_client_event_detach_character_from_seat>().empty());
     EXPECT_TRUE(witness.get_events<c_server_to_client_event_character_follow_character>().empty());
+    EXPECT_EQ(witness.get_events<c_server_to_client_event_add_object>().size(), object_count) << "an item was dropped";
+    const auto shots = witness.get_events<c_server_to_client_event_spawn_projectile>();
+    ASSERT_EQ(shots.size(), 1u);
+    EXPECT_EQ(shots[0]->shooter_peer_id, own(bob).peer_id);
     for (const auto* const health : witness.get_events<c_server_to_client_event_sync_character_health>())
         EXPECT_GT(health->health, 0);
     EXPECT_EQ(server.dynamics->find_object(victim)->inventory.slots[2].item, c_item_data::inventory_equipment_compass);

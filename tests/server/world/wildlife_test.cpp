@@ -11,9 +11,12 @@
 #include "scene/events/game_to_logic_events.h"
 #include "scene/objects/marker_objects.h"
 #include "serialisation/characters/item_definition.h"
+#include "server/addons/script_session.h"
 #include "server/world/world_session.h"
 #include "support/vehicle_rig.h"
 #include "vehicle/components/crew/seat.h"
+#include "vehicle/components/machinery/plants/machinery_groups.h"
+#include "vehicle/components/machinery/plants/steam.h"
 #include "wildlife/birds/bird.h"
 #include "wildlife/creatures/creature.h"
 #include "wildlife/fish/fish.h"
@@ -29,9 +32,12 @@ namespace
 class wildlife : public world_session
 {
 protected:
-    static constexpr int32_t shark = 0, whale = 1, kraken = 4, dog = 28, zombie = 64;
+    static constexpr int32_t shark = 0, whale = 1, kraken = 4, dog = 28, wolf = 61;
     static constexpr double ground = 300;
 
+    wildlife() { connect_addon(*this, addon); }
+
+    std::string run_script(const std::string& call) { return evaluate_on_server(*this, addon, call); }
     void add_land() { add_wall(sea + mm_vec3d{0, ground - 5, 0}, {600, 5, 600}); }
     mm_mat4d on_land(double x, double z) const { return placed_at(sea + mm_vec3d{x, ground + 1.2, z}); }
     c_pseudo_object& add_person(const mm_mat4d& place)
@@ -67,6 +73,24 @@ protected:
             species[fish->uid] = fish->species;
         return species;
     }
+    // Puts a person into a wolf's mouth.
+    c_scene_object_creature& feed_wolf()
+    {
+        add_land();
+        const c_scene_object_character& victim = *add_person(on_land(0, 0)).live->character;
+        c_scene_object_creature& hunter =
+            *wait_until_live(*objects.spawn_creature(1, on_land(0, 4), wolf)).live->creature;
+        run(60);
+        network.send_to_all<c_server_to_client_event_set_animal_dragging>(hunter.id, victim.record->id, true);
+        after_server_step = [&hunter]
+        {
+            hunter.alert_level = 10;
+            hunter.set_behaviour_mode(e_creature_mode::attack);
+        };
+        run(30);
+        EXPECT_EQ(victim.carrier, &hunter);
+        return hunter;
+    }
     void expect_monster_holds_ship_until_despawned(int32_t kind, float scale)
     {
         const uint32_t ship = add_vehicle(hollow_box(12, 6, 32), sea + mm_vec3d{100, 0, 0});
@@ -77,7 +101,7 @@ protected:
         ASSERT_TRUE(run_until([&] { return monster.seized_vehicle_id == ship; }, 20000))
             << static_cast<int>(monster.state) << " at depth " << monster.get_position().y;
         run(30);
-        scene.vehicles->find_record(ship)->request_removal();
+        EXPECT_EQ(run_script("server.despawnVehicle(" + std::to_string(ship) + ", true)"), "true");
         ASSERT_TRUE(run_until([&] { return !find_vehicle(scene, ship); }));
         EXPECT_FALSE(monster.is_holding_prey());
         run(120);
@@ -85,6 +109,7 @@ protected:
     }
 
     uint32_t pet_id = 0, player_id = 0;
+    test_addon addon{*scene.scripts};
 };
 
 using wildlife_slow = wildlife;
@@ -95,14 +120,20 @@ TEST_F(wildlife, hostile_numbers_spawn_nothing)
 {
     server.application_data.fish_spawn_rate = 0;
     const uint32_t boat = add_vehicle(hollow_box(8, 4, 12), sea + mm_vec3d{100, 0, 0});
+    const uint32_t store = add_vehicle_file(
+        vehicle_design().add("coal_hopper", {}, R"(fill_fraction="0")").make_static().to_xml().c_str(), sea);
     server.settings.difficulty.sharks = false;
     const uint32_t last_id = objects.object_counter;
     client->ask<c_client_to_server_request_debug_spawn_animal>(placed_at(sea), 7, 1.0f);
     client->ask<c_client_to_server_request_spawn_creature>(placed_at(sea), 100000, 1.0f);
     client->ask<c_client_to_server_request_spawn_fish>(43, sea, mm_vec3{0, 0, 1}, 1.0f);
     client->ask<c_client_to_server_request_spawn_fish>(0, sea, mm_vec3{0, 0, 1}, 1e9f);
-    server.ask<c_client_to_server_request_spawn_coal>(sea, mm_vec3(), 43);
+    client->ask<c_client_to_server_request_spawn_projectile>(15, 0, mm_vec3d(), mm_vec3{0, 600, 0}, mm_vec3(),
+                                                             uint16_t{0});
+    server.ask<c_client_to_server_request_spawn_coal>(sea + mm_vec3d{0, 0.25, 0}, mm_vec3(), 43);
     run(120);
+    const auto& hopper = get_component<c_scene_vehicle_component_steam>(*find_vehicle(scene, store), {});
+    EXPECT_EQ(std::ranges::count(hopper.coal_island->amount, 0), std::ssize(hopper.coal_island->amount));
     EXPECT_EQ(objects.object_counter, last_id);
     for (const std::unique_ptr<c_fish>& fish : scene.wildlife->fish)
         EXPECT_TRUE(fish->species < 43 && fish->scale <= 100);
@@ -139,40 +170,52 @@ TEST_F(wildlife, gunfire_scares_fish_as_far_as_it_is_heard)
 
 TEST_F(wildlife, character_released_by_a_wolf_stands_on_the_ground)
 {
-    constexpr int32_t wolf = 61;
-    add_land();
-    const c_scene_object_character& victim = *add_person(on_land(0, 0)).live->character;
-    c_scene_object_creature& hunter = *wait_until_live(*objects.spawn_creature(1, on_land(0, 4), wolf)).live->creature;
-    run(60);
-    network.send_to_all<c_server_to_client_event_set_animal_dragging>(hunter.id, victim.record->id, true);
-    for (int tick = 0; tick < 30; ++tick, run(1))
-    {
-        hunter.alert_level = 10;
-        hunter.set_behaviour_mode(e_creature_mode::attack);
-    }
-    ASSERT_EQ(victim.carrier, &hunter);
+    c_scene_object_creature& hunter = feed_wolf();
+    const c_scene_object_character& victim = *hunter.held_object->as_character();
     ASSERT_LT(victim.get_position().y, ground + 0.7); // dragged along on its back
+    after_server_step = {};
     hunter.set_behaviour_mode(e_creature_mode::idle);
     ASSERT_TRUE(run_until([&] { return !victim.carrier; }, 10));
     EXPECT_NEAR(victim.get_position().y, ground + 0.8, 0.05);
 }
 
-TEST_F(wildlife_slow, players_who_join_among_fish_agree_with_the_server)
+TEST_F(wildlife, player_who_joins_sees_whom_a_wolf_drags)
 {
-    after_server_step = [&]
-    {
-        if (network.network_tick % 3 == 0)
-            client->ask<c_client_to_server_request_spawn_fish>(static_cast<int32_t>(network.network_tick % 43),
-                                                               sea + mm_vec3d{network.network_tick % 50 * 1.0, -5, 20},
-                                                               mm_vec3{0, 0, 1}, 1.0f);
+    const c_scene_object_creature& hunter = feed_wolf();
+    const uint32_t victim = hunter.held_object->as_character()->record->id;
+    simulated_machine& late = start_client(3);
+    ASSERT_TRUE(run_until([&] { return late.application.scene->local_player != nullptr; }));
+    late.ask<c_client_to_server_request_teleport>(hunter.get_position() + mm_vec3d{20, 0, 0});
+    EXPECT_TRUE(run_until(
+        [&]
+        {
+            const c_scene_object_character* const copy = late.application.scene->dynamics->find_character(victim);
+            return copy && copy->carrier && copy->carrier == late.application.scene->dynamics->find_creature(hunter.id);
+        },
+        600));
+}
+
+TEST_F(wildlife_slow, players_who_join_beside_a_fast_boat_have_the_servers_fish)
+{
+    const uint32_t boat = add_vehicle(hollow_box(12, 6, 32) + part_at("seat", 6, 6, 16), sea);
+    client->ask<c_client_to_server_request_attach_character_to_seat>(get_player().character->id,
+                                                                     c_component_address{boat, 0, {6, 6, 16}});
+    after_server_step = [&] {
+        scene.physics->set_linear_velocity(&get_body(boat), {30, get_body(boat).linear_velocity.y, 0});
     };
+    const auto sail_to = [&](double distance)
+    { return run_until([&] { return get_body(boat).transform.columns[3].xyz.x > sea.x + distance; }, 6000); };
+    ASSERT_TRUE(sail_to(250)); // the first fish are left behind now
+    const uint32_t first_id = scene.wildlife->next_fish_id;
     for (uint64_t account = 3; account < 13; ++account)
     {
         const c_scene& world = *start_client(account).application.scene;
         ASSERT_TRUE(run_until([&] { return world.local_player != nullptr; }));
+        ASSERT_TRUE(sail_to(250 + 20.0 * static_cast<double>(account)));
     }
-    run(60);
     after_server_step = {};
+    server.application_data.fish_spawn_rate = 0;
+    EXPECT_GT(scene.wildlife->next_fish_id, first_id + 10) << "few fish appeared while the players joined";
     ASSERT_GT(scene.wildlife->fish.size(), 10u);
     for (const std::unique_ptr<simulated_machine>& machine : clients)
         EXPECT_TRUE(run_until([&] { return list_fish(*machine->application.scene) == list_fish(scene); }, 200));
@@ -182,12 +225,18 @@ TEST_F(wildlife, zombie_bites_the_character_in_front_of_it)
 {
     add_land();
     const c_pseudo_object& victim = add_person(on_land(0, 0));
-    objects.spawn_creature(1, on_land(0, 10), zombie);
+    const mm_vec3d place = mat4d_get_translation(on_land(0, 10));
+    const std::string spawned = run_script("server.spawnCreature(matrix.translation(" + std::to_string(place.x) + "," +
+                                           std::to_string(place.y) + "," + std::to_string(place.z) + "), 64, 1)");
+    EXPECT_TRUE(spawned.ends_with(" true")) << spawned;
+    const auto get_health = [&]
+    { return std::stof(run_script("server.getCharacterData(" + std::to_string(victim.id) + ").hp")); };
     ASSERT_TRUE(run_until([&] { return victim.pseudo_health < 100; }, 3600));
-    EXPECT_EQ(victim.pseudo_health, 75);
+    EXPECT_EQ(get_health(), 75);
     run(60);
-    EXPECT_EQ(victim.pseudo_health, 75);
+    EXPECT_EQ(get_health(), 75);
     EXPECT_TRUE(run_until([&] { return victim.pseudo_health < 75; }, 3600));
+    EXPECT_EQ(get_health(), 50);
 }
 
 TEST_F(wildlife, pistol_bullet_costs_9_health_at_100_meters)
@@ -221,6 +270,13 @@ TEST_F(wildlife_slow, every_type_lives_and_is_seen_where_it_is)
     for (const int32_t kind : {shark, whale, kraken})
         all.push_back(&add_animal(kind, 1, {-60.0 * (kind + 1), -20, 0}));
     run(1200);
+    // The copies lag behind, so each is compared with the places where the original has been during the last second.
+    std::map<const c_pseudo_object*, std::vector<mm_vec3d>> paths;
+    for (int tick = 0; tick < 60; ++tick, run(1))
+    {
+        for (const c_pseudo_object* const object : all)
+            paths[object].push_back(object->get_position());
+    }
     for (const c_pseudo_object* const object : all)
     {
         SCOPED_TRACE(testing::Message() << "creature " << object->creature_type << ", animal " << object->animal_type);
@@ -228,7 +284,10 @@ TEST_F(wildlife_slow, every_type_lives_and_is_seen_where_it_is)
         ASSERT_TRUE(object->live && copy);
         EXPECT_GT(object->pseudo_health, 0);
         EXPECT_LT(vec3d_distance(object->get_position(), sea), 1000);
-        EXPECT_LT(vec3d_distance(object->get_position(), copy->get_position()), object->live->animal ? 30 : 12);
+        double error = DBL_MAX;
+        for (const mm_vec3d& place : paths[object])
+            error = std::min(error, vec3d_distance(place, copy->get_position()));
+        EXPECT_LT(error, 1);
         if (object->live->creature)
         {
             EXPECT_NEAR(object->get_position().y, ground + 1, 2);
