@@ -1,8 +1,8 @@
-// The operating system's open-file dialog.
+// The desktop's open-file dialog.
 #pragma once
 
 #include "foundation/string.h"
 
-// Lets the user choose an existing file, starting in a folder. False if nothing was chosen, which is always the case
-// on a system without a native dialog, such as Linux.
+// Lets the user choose an existing file, starting in a folder, and blocks until then. Uses the program zenity. Returns
+// false if nothing was chosen, or if there is no desktop or no such program.
 [[nodiscard]] bool choose_existing_file(const mm_string& initial_folder, mm_string& out_path);
