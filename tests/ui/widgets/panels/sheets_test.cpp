@@ -1,7 +1,12 @@
 // Draws every widget onto a few sheets, which are saved in images/ of the build folder for a person to look at.
+#include "audio/audio_environment_manager.h"
+#include "audio/audio_positional_manager.h"
+#include "audio/sound_bank.h"
 #include "logic/microprocessor/components/property_components.h"
 #include "platform/text/localization.h"
+#include "render/base/ui/ui_element_button_push.h"
 #include "ui/selection/ui_element_dropdown_list.h"
+#include "ui/widgets/audio_profiler.h"
 #include "ui/widgets/containers/ui_element_dialog.h"
 #include "ui/widgets/containers/ui_element_list_container.h"
 #include "ui/widgets/containers/ui_element_picture_dialog.h"
@@ -14,6 +19,7 @@
 #include "ui/widgets/controls/ui_element_toggle.h"
 #include "ui/widgets/display/ui_element_indicators.h"
 #include "ui/widgets/display/ui_element_text_icon.h"
+#include "ui/widgets/display/ui_vehicle_component_data_table.h"
 #include "ui/widgets/drawn_widgets.h"
 #include "ui/widgets/panels/loose_component.h"
 #include "ui/widgets/panels/ui_character_creator.h"
@@ -23,8 +29,10 @@
 #include "ui/widgets/panels/ui_emote_wheel.h"
 #include "ui/widgets/panels/ui_photo_mode.h"
 #include "ui/widgets/panels/ui_trim.h"
+#include "ui/widgets/properties/ui_properties_collapsible_section.h"
 #include "ui/widgets/properties/ui_properties_panel.h"
 #include "ui/widgets/text/ui_element_editbox_adv.h"
+#include "ui/widgets/ui_helpers.h"
 #include "vehicle/framework/property_rows.h"
 
 struct panel_sheets_slow : drawn_widgets
@@ -101,6 +109,114 @@ TEST_F(panel_sheets_slow, controls)
     picker.layout_sections(ui);
     picker.set_color(ui, {200, 80, 40, 255}, false);
     save_sheet("controls");
+}
+
+TEST_F(panel_sheets_slow, display)
+{
+    constexpr mm_vec2 cell_size = {0.59f, 0.48f};
+    constexpr e_ui_anchor middle = e_ui_anchor::centre;
+    constexpr mm_color8 colour = ui_colour::orange;
+    uint32_t count = 0;
+    // Adds a place with a name below it, in rows of six.
+    const auto add_cell = [&](const char* name) -> c_ui_element_composite_ext&
+    {
+        const mm_vec2 corner = {static_cast<float>(count % 6) * cell_size.x,
+                                -static_cast<float>(count / 6) * cell_size.y};
+        ++count;
+        auto& cell = place<c_ui_element_composite_ext>(corner, cell_size, top_left);
+        cell.add<c_ui_element_text>(ui, {0, 0.02f}, {cell_size.x, 0.04f}, e_ui_anchor::bottom, name,
+                                    ui_look::small(middle));
+        return cell;
+    };
+    const auto add = [&]<class widget>(std::type_identity<widget>, const char* name, auto... arguments) -> widget&
+    { return add_cell(name).add<widget>(ui, {}, arguments...); };
+    using std::type_identity;
+
+    const mm_vec2 wide = {0.4f, 0.12f}, high = {0.12f, 0.3f};
+    add(type_identity<c_ui_element_rectangle>(), "rectangle", wide, middle, colour);
+    add(type_identity<c_ui_element_rounded_rectangle>(), "rounded rectangle", mm_vec2(0.4f, 0.25f), middle, colour);
+    add(type_identity<c_ui_element_capsule>(), "capsule", wide, middle, colour);
+    add(type_identity<c_ui_element_capsule_vertical>(), "vertical capsule", high, middle, colour);
+    add(type_identity<c_ui_element_circle>(), "circle", 0.2f, middle, colour);
+    add(type_identity<c_ui_element_circle>(), "outlined circle", 0.2f, middle, colour, e_circle_style::outline);
+
+    add(type_identity<c_ui_element_icon>(), "icon", 0.2f, middle, "mission", ui_colour::light, ui_colour::dark,
+        e_circle_style::filled);
+    add(type_identity<c_ui_element_icon_rectangle>(), "sprite", 0.2f, middle, "map", ui_colour::light);
+    add(type_identity<c_ui_element_rotation_image>(), "rotated sprite", 0.2f, middle, "arrow_right", ui_colour::light)
+        .angle = 0.8f;
+    add(type_identity<c_ui_element_image>(), "image without a file", mm_vec2(0.3f, 0.3f), middle,
+        ui_colour::pure_white);
+    add_cell("text icon").add_child(ui, create_text_icon("money", "$ 12500", e_circle_style::none, middle, {}, 0.47f));
+    auto& text =
+        add(type_identity<c_ui_element_text>(), "styled text", mm_vec2(0.5f, 0.3f), middle, "", ui_look::plain(middle));
+    text.geometry.styles[1].colour = colour;
+    text.set_text(ui, "Plain words and\n<1>a marked line");
+
+    for (const auto& [side, name] : {std::pair(e_ui_side::above, "tooltip above"), {e_ui_side::right, "tooltip right"}})
+    {
+        auto& cell = add_cell(name);
+        auto& tooltip = cell.add_child(
+            ui,
+            create_tooltip_with_text("Take to Workbench", ui, side,
+                                     side == e_ui_side::above ? mm_vec2{0.3f, -0.3f} : mm_vec2{0.05f, -0.2f}, 0.4f));
+        tooltip.show();
+    }
+    auto& highlighted = add(type_identity<c_ui_element_rectangle_button>(), "highlighted button", mm_vec2(0.14f, 0.1f),
+                            middle, 1u, c_button_colours{ui_colour::blue, ui_colour::orange, ui_colour::light}, false);
+    highlighted.position.x = -0.15f;
+    highlighted.show_highlight(ui, e_ui_side::right);
+    add(type_identity<c_ui_element_rectangle_button>(), "outlined button", wide, middle, 1u,
+        c_button_colours{ui_colour::blue, ui_colour::orange, ui_colour::light}, true);
+    auto& toggle = add(type_identity<c_ui_element_point_button_toggle>(), "toggle", 0.14f, middle, 1u, "orbit",
+                       e_ui_side::below, nullptr);
+    click(toggle);
+    add(type_identity<c_ui_element_point_button>(), "disabled button", 0.14f, middle, 1u, "trash")
+        .set_enabled(ui, false);
+
+    auto& list =
+        add(type_identity<c_ui_element_scroll_container>(), "scrolling list", mm_vec2(0.45f, 0.33f), middle, 0.01f);
+    for (const char* entry : {"North", "East", "South", "West", "Up", "Down"})
+        list.add_content(ui, std::make_unique<c_ui_element_text>(mm_vec2(), mm_vec2(0.4f, 0.07f), top_left, entry,
+                                                                 ui_look::plain(e_ui_anchor::left)));
+    auto& row = add(type_identity<c_ui_element_list_container_horizontal>(), "horizontal list", 0.0f, middle, 0.02f);
+    for (const char* icon : {"cold", "wet", "fog"})
+        row.add_item(ui,
+                     std::make_unique<c_ui_element_icon_rectangle>(mm_vec2(), 0.1f, top_left, icon, ui_colour::light));
+    row.position = {-0.17f, 0.05f};
+    auto& table = add_cell("data table")
+                      .add_child(ui, std::make_unique<c_ui_vehicle_component_data_table>(mm_vec2(0.05f, -0.08f), 0.5f));
+    table.columns = 1;
+    table.add_heading(ui, "Inputs");
+    table.add_entry(ui, "On/Off", "Lock", {255, 0, 77, 255}, ui_colour::light);
+    table.add_entry(ui, "Number", "Throttle", {0, 226, 50, 255}, ui_colour::dark);
+    auto& section =
+        add_cell("open section").add_child(ui, std::make_unique<c_ui_properties_collapsible_section>(0.5f, "Section"));
+    section.position = {0.045f, -0.08f};
+    section.add_element(ui, std::make_unique<c_ui_element_text>(mm_vec2(), mm_vec2(), top_left, "A row",
+                                                                ui_look::plain(e_ui_anchor::left)));
+    section.collapsed = false;
+    constexpr mm_ui_editbox_colours plain_box = {ui_colour::light, ui_colour::dark, ui_colour::grey,
+                                                 ui_colour::grey,  ui_colour::blue, ui_colour::light};
+    add_cell("plain edit box")
+        .add_child(ui, std::make_unique<mm_ui_element_editbox>(mm_vec2(0.5f, 0.07f), "Typed text", plain_box, 0u));
+    auto& push =
+        add_cell("push button")
+            .add_child(ui, std::make_unique<mm_ui_element_button_push>(
+                               mm_vec2(), 0.18f,
+                               std::array<mm_string, 3>{"checkbox_empty", "checkbox_tick", "checkbox_tick"}, 1u, 0u));
+    push.is_circular = true;
+    save_sheet("display");
+}
+
+TEST_F(panel_sheets_slow, audio_profilers)
+{
+    const c_audio_positional_manager positions;
+    const c_audio_environment_manager environment;
+    const c_sound_bank sounds;
+    place<c_ui_positional_channel_profiler>(&positions).position = {0.1f, -0.1f};
+    place<c_ui_audio_environment_manager_profiler>(&sounds, &environment).position = {1.8f, -0.1f};
+    save_sheet("audio_profilers");
 }
 
 TEST_F(panel_sheets_slow, property_rows)
