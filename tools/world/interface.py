@@ -200,6 +200,65 @@ EDITOR_ICONS = {
     "visible": "width 1.8; fill 1,12 7,6 12,4.5 17,6 23,12 17,18 12,19.5 7,18; -disc 12,12 5; disc 12,12 2.8",
 }
 
+JET = "fill 12,1 14.5,9 23,19 14.5,17.5 13.5,22 10.5,22 9.5,17.5 1,19 9.5,9"
+PLANE = "width 3; line 12,2.5 12,20; fill 12,7 23,14 23,16 12,13 1,16 1,14; fill 12,18 17,23 7,23"
+SHIP = "fill 1,14 23,14 19,21 3,21; box 5,8 15,13; box 8,3 11,8"
+LIFEBUOY = "width 5; ring 12,12 8; width 1.2; -line 3,3 21,21; -line 3,21 21,3"
+ECHO = "disc 5,19 3; arc 5,19 8 0 90; arc 5,19 14 0 90"
+DISPLAY = "rect 2,4 22,17; line 12,17 12,21; line 7,21 17,21"
+TRACK = ("arc 6,14 5 90 270; arc 18,14 5 -90 90; line 6,9 18,9; line 6,19 18,19; disc 6,14 1.8; disc 12,14 1.8; "
+         "disc 18,14 1.8")
+
+# Of technologies, which share the plain flask if they have no icon.
+RESEARCH_ICONS = {
+    "research_planes": PLANE,
+    "research_heavy_aircraft": PLANE + "; box 5,8 8,15; box 16,8 19,15",
+    "research_jets": JET,
+    "research_jet_afterburner": "fill 7,1 17,1 20,9 4,9; " + scaled(FLAME, 12, 17, 0.55),
+    "research_vtol_jet": badge(JET, "arrow 12,1 12,23"),
+    "research_large_jets": "ring 12,12 10; rays 12,12 3 9 8; disc 12,12 3",
+    "research_jet_ducting": "width 6; line 3,6 14,6 18,10 18,21; width 1.4; -line 9,1 9,11; -line 13,15 23,15",
+    "research_solid_rockets": "fill 12,1 16,8 16,18 8,18 8,8; fill 7,12 7,18 3,21; fill 17,12 17,18 21,21; line 12,20 12,23",
+    "research_doors": "rect 6,2 18,22; disc 14.5,12 1.4",
+    "research_docking_doors": "rect 2,3 11,21; rect 13,3 22,21; disc 8,12 1.3; disc 16,12 1.3",
+    "research_custom_doors": "rect 3,2 21,22; line 3,9 21,9; line 3,15 21,15",
+    "research_large_boats": SHIP,
+    "research_shipping": "fill 1,15 23,15 20,22 4,22; box 3,9 8,14; box 9,9 14,14; box 9,3 14,8; box 16,5 20,14",
+    "research_navigation": "ring 12,12 10; fill 17,7 14,14 7,17 10,10",
+    "research_rescue_equipment": LIFEBUOY,
+    "research_advanced_rescue_equipment": badge(LIFEBUOY, PLUS),
+    "research_arctic_rescue": badge(LIFEBUOY, SNOWFLAKE),
+    "research_diving_equipment": ITEM_ICONS["outfit_diver"],
+    "research_deep_sea_diving": ITEM_ICONS["outfit_deepdiver"],
+    "research_firefighting_equipment": ITEM_ICONS["item_extinguisher"],
+    "research_sensors": ECHO,
+    "research_advanced_sensors": badge(ECHO, PLUS),
+    "research_weather_sensors": "disc 7,11 5; disc 13,8 6; disc 18,12 4; box 7,11 18,16; line 8,19 7,22; line 13,19 12,22; line 18,19 17,22",
+    "research_buttons": "rect 3,3 21,21; disc 12,12 5.5",
+    "research_keypads": "; ".join(f"box {x},{y} {x + 5},{y + 5}" for y in (2, 9.5, 17) for x in (2, 9.5, 17)),
+    "research_displays": DISPLAY,
+    "research_advanced_displays": DISPLAY + "; width 1.6; line 5,13 9,8 13,12 19,7",
+    "research_basic_mechanics": GEAR,
+    "research_compact_mechanics": f"{scaled(GEAR, 8.5, 8.5, 0.68)}; {scaled(GEAR, 18, 18, 0.48)}",
+    "research_land_vehicles": CAR,
+    "research_heavy_land_vehicles": "box 1,6 14,17; fill 15,9 20,9 23,13 23,17 15,17; disc 6,18.5 3; disc 18.5,18.5 3",
+    "research_arctic_land_vehicles": badge(CAR, SNOWFLAKE),
+    "research_trains": "rect 5,2 19,17; line 5,9 19,9; disc 9,13 1.3; disc 15,13 1.3; line 8,18 5,22; line 16,18 19,22",
+    **{f"research_tank_tracks{suffix}": f"{TRACK}; text 12,4 8 {size}"
+       for suffix, size in (("", "S"), ("_medium", "M"), ("_large", "L"))},
+    "research_decorations": "rect 2,4 22,20; disc 7.5,9 2; fill 4,18 10,11 13,14.5 16,10 20,18",
+    "research_railings": "line 2,5 22,5; line 2,13 22,13; line 5,5 5,21; line 12,5 12,21; line 19,5 19,21",
+    "research_basic_logic": EDITOR_ICONS["logical"],
+    "research_functions": "text 12,11 12 f(x)",
+    "research_behaviour": "line 3,3 3,21 21,21; width 1.8; line 3,18 8,6 12,12 16,9 21,10",
+    "research_advanced_logic": CHIP,
+    "research_electrics": BOLT,
+    "research_high_capacity_electrics": "rect 2,7 20,18; box 20,10 23,15; box 5,10 8,15; box 9.5,10 12.5,15; box 14,10 17,15",
+    "research_fluid_management": DROP,
+    "research_advanced_fluid_management": badge(DROP, GEAR),
+    "research_water_jets": "fill 2,4 11,6 11,12 2,14; line 13,9 22,9; line 13,5 20,2; line 13,13 20,16; " + WAVES(22, 20),
+}
+
 LOGIC_ICONS = {
     "mp_not": "poly 5,5 16,12 5,19; width 1.5; ring 19,12 2.2",
     "mp_constant_bool": "rect 2,6 22,18; box 13,9 19,15",
@@ -214,6 +273,10 @@ MAP_ICONS = {
     "iceicon": SNOWFLAKE,
     "mysteryicon": QUESTION,
     "crateicon": CRATE,
+    "survivor": PERSON,
+    "delivery_object": CRATE,
+    "firemarker": FLAME,
+    "icemarker": SNOWFLAKE,
     "playercircle": "fill 12,1 21,22 12,17 3,22",
     "circle": "disc 12,12 11",
     "dashedcircle": DASHED_CIRCLE,
@@ -230,10 +293,10 @@ MAP_ICONS = {
     "flag2": "line 5,22 5,2; box 5,2 21,13",
     "house": HOUSE,
     "car": CAR,
-    "plane2": "width 3; line 12,2.5 12,20; fill 12,7 23,14 23,16 12,13 1,16 1,14; fill 12,18 17,23 7,23",
+    "plane2": PLANE,
     "tank": "width 6; line 5,17 19,17; box 6,8 15,13; width 1.8; line 15,10 23,9",
     "helicopter": HELICOPTER,
-    "ship2": "fill 1,14 23,14 19,21 3,21; box 5,8 15,13; box 8,3 11,8",
+    "ship2": SHIP,
     "small_boat": "fill 2,13 23,11 18,18 4,18; line 10,12 12,7 16,11",
     "attack": "line 3,3 20,20; line 21,3 4,20; line 14,19 19,14; line 5,14 10,19",
     "defence": "fill 12,1 21,5 20,15 12,23 4,15 3,5",
@@ -247,7 +310,7 @@ MAP_ICONS = {
     "iconhospital": "box 9,2 15,22; box 2,9 22,15",
     "iconscience": FLASK,
     "iconairport": "fill 5,4 19,4 16,11 8,11; box 10,11 14,22; line 5,22 19,22; line 12,4 12,1.5",
-    "iconcoastguard": "width 5; ring 12,12 8; width 1.2; -line 3,3 21,21; -line 3,21 21,3",
+    "iconcoastguard": LIFEBUOY,
     "iconlighthouse": "fill 10,9 14,9 16,23 8,23; box 9.5,3 14.5,7.5; width 1.5; line 2,3 6,5; line 22,3 18,5",
     "iconfuel": "box 3,2 15,22; -box 6,5 12,10; line 15,12 18,12 18,19 21.5,19 21.5,8 19,5",
 }
@@ -258,7 +321,7 @@ BOX_ICONS = {
 }
 
 ATLASES = {
-    "graphics/ui/gameicons/atlas_gameicons": MENU_ICONS,
+    "graphics/ui/gameicons/atlas_gameicons": MENU_ICONS | RESEARCH_ICONS,
     "graphics/ui/gameicons2/atlas_gameicons2": ITEM_ICONS,
     "graphics/ui/gameicons3/atlas_gameicons3": EDITOR_ICONS,
     "graphics/ui/microprocessors/component_icons/atlas_logic": LOGIC_ICONS,
