@@ -55,20 +55,26 @@ c_game_logic::c_game_logic(c_scene& world)
 
 c_game_logic::~c_game_logic() = default;
 
+void c_game_logic::apply_graphics_settings(const c_persistent_data_graphics::data& graphics)
+{
+    scene.local_vehicles->monitor_quality = static_cast<uint32_t>(graphics.monitor_quality);
+    scene.trees->set_detail_level(static_cast<uint32_t>(graphics.tree_quality));
+    streaming_distance = graphics.view_distance;
+}
+
 void c_game_logic::initialise(mm_platform& platform, c_application_data& application_data)
 {
     mm_file_system& files = platform.file_system;
     c_content_pack_mask content;
     content.set_from_flags();
     scene.dlc = content.mask;
-    scene.local_vehicles->monitor_quality = static_cast<uint32_t>(application_data.graphics.monitor_quality);
+    apply_graphics_settings(application_data.graphics);
     const bool is_loaded = saver.load_world(files, application_data);
     if (saver.is_save_inaccessible)
         return;
 
     scene.set_world_seed(application_data.seed);
     scene.set_up_tile_world(application_data, !is_loaded);
-    scene.trees->set_detail_level(static_cast<uint32_t>(application_data.graphics.tree_quality));
     if (is_loaded)
         scene.load_tree_state(files);
     else
@@ -82,7 +88,6 @@ void c_game_logic::initialise(mm_platform& platform, c_application_data& applica
         wait_for_save();
     }
     scripts_started = true;
-    streaming_distance = application_data.graphics.view_distance;
     local_player->view.is_cinematic_camera = application_data.is_benchmark;
     if (application_data.has_starting_bonus)
         give_starting_bonus();

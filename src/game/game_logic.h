@@ -11,6 +11,7 @@
 #include "foundation/string.h"
 #include "game/requests/vehicle_spawner.h"
 #include "game/save/game_saver.h"
+#include "platform/settings/graphics_settings.h"
 #include "scene/events/logic_event_queues.h"
 #include "scripting/operators/script_operators.h"
 
@@ -53,6 +54,8 @@ public:
     // Loads the world named in the application data, or creates and saves a new one. Does neither if that could
     // overwrite an existing world: see c_game_saver::is_save_inaccessible.
     void initialise(mm_platform& platform, c_application_data& application_data);
+    // The settings that the world keeps a copy of. Call under the world lock.
+    void apply_graphics_settings(const c_persistent_data_graphics::data& graphics);
 
     // Advances the session by one tick and returns the network tick reached.
     uint32_t tick(mm_platform& platform, mm_network_api& network, c_logic_to_game_queue& logic_to_game,
@@ -120,7 +123,7 @@ public:
     bool scripts_started = false;
     mm_vec3d camera_position;
     float camera_shake = 0;
-    uint32_t streaming_distance = 8000;           // meters
+    uint32_t streaming_distance = 8000;           // meters; set by apply_graphics_settings
     mm_ring_queue<uint64_t> physics_wait_samples; // nanoseconds; the latest 120
     float physics_rate = 180;                     // steps per second, unless the settings fix the rate
     uint32_t physics_rate_countdown = 1800;       // ticks until the rate is next adjusted

@@ -1,5 +1,7 @@
 #include "platform/settings/palette.h"
 
+#include <atomic>
+
 static constexpr const char* preset_names[] = {"Classic", "Unambiguous", "Deuteranopia", "Protanopia", "Tritanopia"};
 
 // One row per slot and one column per preset, as 0xRRGGBB.
@@ -37,6 +39,13 @@ void build_palette_table(c_palette_table& table)
     table.current = &table.presets[0];
 }
 
+static std::atomic<uint32_t> selected_preset = 0;
+
+void select_palette(uint32_t preset)
+{
+    selected_preset = std::min<uint32_t>(preset, std::size(preset_names) - 1);
+}
+
 mm_color8 get_palette_color(uint32_t slot)
 {
     static const c_palette_table table = []
@@ -45,5 +54,5 @@ mm_color8 get_palette_color(uint32_t slot)
         build_palette_table(built);
         return built;
     }();
-    return table.current->colours[std::min<uint32_t>(slot, palette_slot_count - 1)];
+    return table.presets[selected_preset].colours[std::min<uint32_t>(slot, palette_slot_count - 1)];
 }

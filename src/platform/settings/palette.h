@@ -34,5 +34,8 @@ struct c_palette_table
 
 void build_palette_table(c_palette_table& table);
 
-// Returns a color of the current preset. An out-of-range slot gives the last color.
+// Selects the preset of get_palette_color, by its place in the table. Thread-safe, like the lookup.
+void select_palette(uint32_t preset);
+
+// Returns a color of the selected preset. An out-of-range slot gives the last color.
 mm_color8 get_palette_color(uint32_t slot);

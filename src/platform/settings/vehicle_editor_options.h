@@ -1,4 +1,4 @@
-// The player's vehicle editor options, kept until the program exits.
+// The player's vehicle editor options, stored with the other settings.
 #pragma once
 
 #include "foundation/containers/array.h"
