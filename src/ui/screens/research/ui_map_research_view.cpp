@@ -37,6 +37,7 @@ public:
         constexpr e_ui_anchor centre = e_ui_anchor::centre;
         button = &add<c_ui_element_rectangle_button>(
             ui, {}, size, centre, 0u, c_button_colours{ui_colour::dark, ui_colour::blue, ui_colour::orange}, false);
+        picture = &add<c_ui_element_image>(ui, {}, size, centre, ui_colour::none);
         icon = &add<c_ui_element_icon_rectangle>(ui, {}, size.x * 0.6f, centre, "research", ui_colour::none);
         padlock = &add<c_ui_element_icon_rectangle>(ui, {}, size.x * 0.9f, centre, "padlock", ui_colour::none);
     }
@@ -73,6 +74,22 @@ public:
         icon->colour = !node             ? ui_colour::none
                        : state == locked ? with_opacity(ui_colour::pure_white, 64)
                                          : ui_colour::light;
+        picture->colour = with_opacity(ui_colour::pure_white, state == locked ? 64 : 255);
+    }
+
+    void show_picture(const c_ui_map_research_view& view)
+    {
+        const c_vehicle_component_definition* const definition = node ? node->definition : nullptr;
+        picture->external_texture = definition && view.find_picture ? view.find_picture(*definition) : nullptr;
+    }
+
+    void render(mm_ui_draw_context& ui, mm_vec2 origin) override
+    {
+        const bool is_icon_visible = icon->is_visible; // Follows the page's fade.
+        picture->is_visible = picture->external_texture != nullptr;
+        icon->is_visible &= !picture->is_visible;
+        c_ui_screen_part::render(ui, origin);
+        icon->is_visible = is_icon_visible;
     }
 
     const c_research_node* node = nullptr;
@@ -81,6 +98,7 @@ public:
     c_ui_element_rectangle_button* button = nullptr;
 
 private:
+    c_ui_element_image* picture = nullptr;
     c_ui_element_icon_rectangle *icon = nullptr, *padlock = nullptr;
 };
 
@@ -190,6 +208,8 @@ void c_ui_map_research_view::layout_tree(mm_ui_draw_context& ui)
 void c_ui_map_research_view::rebuild_information(mm_ui_draw_context& ui)
 {
     information->clear_content(ui);
+    information_buttons.clear();
+    description_picture = nullptr;
     cost = duration = nullptr;
     described = selected;
     if (!selected)
@@ -208,10 +228,16 @@ void c_ui_map_research_view::rebuild_information(mm_ui_draw_context& ui)
             add_value("timer", format_duration_ticks(static_cast<int32_t>(selected->ticks)), e_ui_anchor::top_right);
     }
     else if (selected->definition)
+    {
+        constexpr float picture_size = 0.28f;
+        description_picture = &information->add_content(
+            ui, std::make_unique<c_ui_element_image>(mm_vec2{}, mm_vec2{picture_size, picture_size}, e_ui_anchor::top,
+                                                     ui_colour::pure_white));
         information->add_content(ui, std::make_unique<c_ui_element_text>(mm_vec2{}, mm_vec2{width, research_cell},
                                                                          e_ui_anchor::top_left,
                                                                          selected->definition->get_description(),
                                                                          ui_look::wrapped(e_ui_anchor::top_left)));
+    }
     if (!selected->children.empty())
         add_unlocks(ui, width);
     add_path(ui, width);
@@ -231,7 +257,7 @@ void c_ui_map_research_view::add_unlocks(mm_ui_draw_context& ui, float width)
             continue;
         const mm_vec2 cell =
             mm_vec2{static_cast<float>(count % columns), static_cast<float>(count / columns)} * research_cell;
-        add_button(ui, group, {cell.x, -cell.y}, child, true);
+        information_buttons.push_back(&add_button(ui, group, {cell.x, -cell.y}, child, true));
         group.size = {std::max(group.size.x, cell.x + research_cell), cell.y + research_cell};
         ++count;
     }
@@ -257,7 +283,7 @@ void c_ui_map_research_view::add_path(mm_ui_draw_context& ui, float width)
                                                    is_done ? affordable_colour : ui_colour::grey);
             at.x += research_cell;
         }
-        add_button(ui, chain, at, node);
+        information_buttons.push_back(&add_button(ui, chain, at, node));
         at.x += research_cell;
         chain.size = {std::max(chain.size.x, at.x), research_cell - at.y};
     }
@@ -271,10 +297,24 @@ void c_ui_map_research_view::set_active_research(mm_ui_draw_context& ui, const c
         active_button->set_node(ui, node);
 }
 
+void c_ui_map_research_view::show_pictures()
+{
+    const float top = tree_list->get_scroll();
+    for (research_button* const button : buttons)
+        if (-button->position.y + research_cell > top && -button->position.y < top + tree_list->size.y)
+            button->show_picture(*this);
+    for (research_button* const button : information_buttons)
+        button->show_picture(*this);
+    if (description_picture)
+        description_picture->external_texture = find_picture ? find_picture(*selected->definition) : nullptr;
+}
+
 void c_ui_map_research_view::update(mm_ui_draw_context& ui)
 {
     if (described != selected)
         rebuild_information(ui);
+    if (is_open())
+        show_pictures();
     const bool is_affordable = selected && static_cast<uint32_t>(selected->cost) <= available_research_points;
     begin_button->set_enabled(ui, !active && is_affordable && is_technology(*selected) &&
                                       selected->state == e_research_node_state::available);

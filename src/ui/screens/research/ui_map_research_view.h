@@ -3,13 +3,18 @@
 // It reads the library's nodes, so its owner holds the world lock while it runs.
 #pragma once
 
+#include <functional>
+
 #include "ui/screens/screen_parts.h"
 
+class c_ui_element_image;
 class c_ui_element_percent_bar;
 class c_ui_element_scroll_container;
 class c_ui_element_text_icon;
 class c_vehicle_component_definition_library;
+class mm_resource_texture;
 struct c_research_node;
+struct c_vehicle_component_definition;
 
 class c_ui_map_research_view final : public c_ui_screen_view
 {
@@ -31,6 +36,10 @@ public:
     void init(mm_ui_draw_context& ui) override;
     void update(mm_ui_draw_context& ui) override;
 
+    // Returns a component's picture, or null until it is ready. Called for the buttons in view. Without it, components
+    // show the icon of their technology.
+    std::function<const mm_resource_texture*(const c_vehicle_component_definition& definition)> find_picture;
+
     uint32_t available_research_points = 0;
     c_ui_element_percent_bar* progress_bar = nullptr;
     c_ui_element_text* timer_text = nullptr;
@@ -45,6 +54,7 @@ private:
     void rebuild_information(mm_ui_draw_context& ui);
     void add_unlocks(mm_ui_draw_context& ui, float width);
     void add_path(mm_ui_draw_context& ui, float width);
+    void show_pictures();
 
     const uint32_t begin_action;
     const c_research_node* selected = nullptr;
@@ -52,6 +62,8 @@ private:
     const c_research_node* active = nullptr;
     uint32_t active_ticks = 0;
     std::vector<research_button*> buttons; // In display order.
+    std::vector<research_button*> information_buttons;
+    c_ui_element_image* description_picture = nullptr; // Null unless a component is selected.
     std::vector<c_ui_element_composite_ext*> headings;
     research_button* active_button = nullptr;
     c_ui_screen_part* grid = nullptr;
