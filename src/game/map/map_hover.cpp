@@ -115,8 +115,16 @@ c_map_hover_data resolve_map_hover(c_scene& scene, const c_event_game_to_logic_m
                 return make_hover(map_hover_label, label.position, label.text);
 
     for (const c_map_object& object : map.map_objects)
-        if (const mm_vec3d position = get_map_object_position(scene, object); is_hit(position))
-            return make_hover(map_hover_object, position, object.label, object.hover_label);
+    {
+        constexpr int32_t last_mission_type = 8; // The types above it mark flags, houses and vehicles.
+        const mm_vec3d position = get_map_object_position(scene, object);
+        if (!is_hit(position))
+            continue;
+        c_map_hover_data found = make_hover(map_hover_object, position, object.label, object.hover_label);
+        found.value_2 = static_cast<int32_t>(object.map_object_id);
+        found.flag_1 = object.marker_type >= 0 && object.marker_type <= last_mission_type;
+        return found;
+    }
 
     if (get_difficulty_settings().map_show_players)
     {

@@ -19,7 +19,7 @@ enum e_map_hover_kind : int32_t
     map_hover_player = 11,   // title; values[0] and values[1]: the account, low word first.
     map_hover_fuel = 12,     // text
     map_hover_label = 13,    // title
-    map_hover_object = 14    // title and text
+    map_hover_object = 14    // title; text; value_2: its id; flag_1: it is a mission's goal, not only a place.
 };
 
 c_map_hover_data resolve_map_hover(c_scene& scene, const c_event_game_to_logic_map_hover& request);

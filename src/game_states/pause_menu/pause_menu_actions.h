@@ -27,5 +27,6 @@ enum e_pause_menu_action : uint32_t
     pause_action_addon_editor = 25,
     pause_action_confirm_addon_editor = 26,
     pause_action_tutorials = 27,
-    pause_action_store = 28
+    pause_action_store = 28,
+    pause_action_confirm_open_save = 29
 };

@@ -64,6 +64,8 @@ void c_ui_pause_menu_interface::add_confirmations(mm_ui_draw_context& ui)
     };
     delete_confirmation = add_dialog(text_delete_save_title, get_localized_text(text_delete_save_question),
                                      pause_action_confirm_delete_save, pause_action_load);
+    open_confirmation = add_dialog(text_unsaved_title, get_localized_text(text_autosave_may_be_lost),
+                                   pause_action_confirm_open_save, pause_action_load);
     quit_confirmation = add_dialog(text_quit_title, "", pause_action_confirm_quit, pause_action_back);
     unsaved_confirmation = add_dialog(text_unsaved_title,
                                       get_localized_text(text_save_before_quitting) + "\n\n" +
@@ -78,7 +80,8 @@ void c_ui_pause_menu_interface::add_confirmations(mm_ui_draw_context& ui)
 bool c_ui_pause_menu_interface::is_confirming() const
 {
     return quit_confirmation->is_open() || unsaved_confirmation->is_open() || addon_editor_confirmation->is_open() ||
-           delete_confirmation->is_open() || (state == e_pause_menu_state::settings && settings_view->is_modal());
+           delete_confirmation->is_open() || open_confirmation->is_open() ||
+           (state == e_pause_menu_state::settings && settings_view->is_modal());
 }
 
 void c_ui_pause_menu_interface::set_state(mm_ui_draw_context& ui, e_pause_menu_state new_state)
@@ -96,6 +99,7 @@ void c_ui_pause_menu_interface::set_state(mm_ui_draw_context& ui, e_pause_menu_s
     load_view->set_open(state == load_game, false);
     settings_view->set_open(state == settings, false);
     delete_confirmation->set_open(state == confirm_delete_save, false);
+    open_confirmation->set_open(state == confirm_open_save, false);
     quit_confirmation->set_open(state == confirm_quit, false);
     unsaved_confirmation->set_open(state == confirm_unsaved_progress, false);
     addon_editor_confirmation->set_open(state == confirm_addon_editor, false);

@@ -24,7 +24,8 @@ enum class e_pause_menu_state : int32_t
     confirm_quit = 6,
     confirm_unsaved_progress = 7,
     confirm_addon_editor = 8,
-    chat_entry = 9 // Does not dim the world.
+    chat_entry = 9, // Does not dim the world.
+    confirm_open_save = 10
 };
 
 class c_ui_pause_menu_interface final : public c_ui_element_clip_container
@@ -62,4 +63,5 @@ private:
     c_ui_element_confirm_cancel_dialog_basic* unsaved_confirmation = nullptr;
     c_ui_element_confirm_cancel_dialog_basic* addon_editor_confirmation = nullptr;
     c_ui_element_confirm_cancel_dialog_basic* delete_confirmation = nullptr;
+    c_ui_element_confirm_cancel_dialog_basic* open_confirmation = nullptr;
 };

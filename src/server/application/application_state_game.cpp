@@ -8,6 +8,7 @@
 #include "editor/mission/mission_editor_state.h"
 #include "editor/vehicle/vehicle_editor_state.h"
 #include "foundation/clock.h"
+#include "foundation/log.h"
 #include "foundation/math/random.h"
 #include "game_states/game_state_set.h"
 #include "game_states/pause_menu/ui_pause_menu_interface.h"
@@ -20,6 +21,7 @@
 #include "platform/platform.h"
 #include "platform/role.h"
 #include "platform/settings/content_packs.h"
+#include "platform/settings/palette.h"
 #include "platform/text/localization.h"
 #include "render/base/immediate_drawing.h"
 #include "render/base/resources/deferred_resources.h"
@@ -32,6 +34,7 @@
 #include "scene/events/logic_to_game_events.h"
 #include "scene/scene.h"
 #include "serialisation/game_settings.h"
+#include "serialisation/player_settings.h"
 #include "server/application/update_thread.h"
 #include "server/client/session_client.h"
 #include "server/host/session_host.h"
@@ -66,6 +69,8 @@ void c_application_state_game::enter(mm_platform& platform, c_application_data& 
     scene->start_session(platform.file_system, application_data);
     if (!g_is_dedicated_server)
     {
+        load_player_settings(platform.file_system, application_data);
+        select_palette(application_data.graphics.colour_palette);
         scene->create_resources(platform.file_system, *deferred_resources);
         render_resources->load(platform.file_system, *deferred_resources);
         load_interface_fonts(platform.file_system, *resource_manager, application_data);
@@ -119,9 +124,17 @@ c_game_state_context c_application_state_game::get_state_context()
     return {session->platform, session->application_data, *game_states, game_to_logic_queue};
 }
 
+static void host_session(mm_network_api& network, uint32_t content_mask)
+{
+    g_is_server = true;
+    network.reset_host();
+    network.start_session(content_mask);
+}
+
 void c_application_state_game::leave(mm_platform& platform, c_application_data& application_data)
 {
     stop_update_thread();
+    store_player_settings();
     scene->environment_audio->set_stopped(true);
     const c_game_state_context context = get_state_context();
     if (game_states->current)
@@ -141,13 +154,43 @@ void c_application_state_game::leave(mm_platform& platform, c_application_data& 
     line_drawing.reset();
     c_content_pack_mask content;
     content.set_from_flags();
-    mm_network_api& network = *application_data.network;
-    network.end_session(content.mask);
+    application_data.network->end_session(content.mask);
+    if (dedicated_server)
+        host_session(*application_data.network, content.mask);
+}
+
+void c_application_state_game::resume_requested_save(mm_platform& platform, c_application_data& application_data)
+{
+    application_data.save_name = std::exchange(requested_save, "");
+    leave(platform, application_data);
     if (!dedicated_server)
-        return;
-    g_is_server = true;
-    network.reset_host();
-    network.start_session(content.mask);
+    {
+        c_content_pack_mask content;
+        content.set_from_flags();
+        host_session(*application_data.network, content.mask);
+    }
+    for (std::unique_ptr<c_event_logic_to_game> event; logic_to_game_queue.pop(event);)
+        event.reset();
+    for (std::unique_ptr<c_event_game_to_logic> event; game_to_logic_queue.pop(event);)
+        event.reset();
+    enter(platform, application_data);
+}
+
+void c_application_state_game::apply_player_settings()
+{
+    c_application_data& data = session->application_data;
+    select_palette(data.graphics.colour_palette);
+    session->logic.apply_graphics_settings(data.graphics);
+    post_game_to_logic_set_audio_volumes(data);
+    renderer->release(*resource_manager);
+    renderer->initialise(session->platform, data, *resource_manager, data.graphics);
+    store_player_settings();
+}
+
+void c_application_state_game::store_player_settings()
+{
+    if (!g_is_dedicated_server && !save_player_settings(session->platform.file_system, session->application_data))
+        log_line("The settings can't be written to %s", player_settings_file);
 }
 
 void c_application_state_game::stop()
@@ -167,6 +210,8 @@ void c_application_state_game::tick(mm_platform& platform, c_application_data& a
     application_data.update_http_tasks(platform);
     platform.delete_abandoned_tasks();
     application_data.is_exit_requested |= application_data.join_requested || application_data.is_disconnected;
+    if (!requested_save.empty())
+        resume_requested_save(platform, application_data);
     const c_game_state_context context = get_state_context();
     if (!update_thread_running())
     {
@@ -174,9 +219,9 @@ void c_application_state_game::tick(mm_platform& platform, c_application_data& a
         if (game_states->current)
             game_states->current->main_thread_update(context);
     }
+    apply_logic_to_game_events(application_data);
     if (menus->ui)
         menus->update_interface(static_cast<uint32_t>(get_time_ns() / 1000000));
-    apply_logic_to_game_events(application_data);
     control_update_thread();
     switch_game_state(context);
     if (!has_graphics)
@@ -200,7 +245,7 @@ void c_application_state_game::render(const mm_resource_target* output)
     if (is_playing && !simulation->photo_mode_active)
     {
         if (menus->mission_map->is_minimised())
-            menus->mission_map->place_waypoint_marker(simulation->player_camera.view_camera);
+            menus->mission_map->place_hud_markers(simulation->player_camera.view_camera);
         menus->mission_map->render();
     }
     menus->ui->render();
@@ -234,6 +279,8 @@ void c_application_state_game::apply_logic_to_game_events(const c_application_da
             menus->mission_map->apply_event(*event);
         if (simulation->interface)
             simulation->present_event(get_state_context(), *event);
+        if (event->is<c_event_logic_to_game_save_persistent_data>())
+            store_player_settings();
         if (event->is<c_event_logic_to_game_chat_message>())
             menus->show_new_chat_message(application_data);
     }

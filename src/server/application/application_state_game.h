@@ -59,6 +59,10 @@ public:
     // Hands the queued resource requests to the resource manager, which `render` does too. Call it under the world lock
     // now and then if has_graphics is set and frames are rarely drawn, or the queues grow.
     void flush_deferred_resources();
+    // Ends the session at the next tick, and hosts one that resumes the save.
+    void request_save(const mm_string& name) { requested_save = name; }
+    // Applies a change of the settings that aren't read in every frame, and stores all settings. Hold the world lock.
+    void apply_player_settings();
     void apply_logic_to_game_events(const c_application_data& application_data); // called by tick
 
     // Waits for the update thread's current step and keeps the next one from starting. The main thread may access the
@@ -134,12 +138,15 @@ private:
     void logic_step();
     void switch_game_state(const c_game_state_context& context);
     void create_requested_resources();
+    void store_player_settings();
+    void resume_requested_save(mm_platform& platform, c_application_data& application_data);
 
     // ---- update_thread.cpp ----
     void start_update_thread();
     void stop_update_thread(); // waits for its current step; does nothing if it isn't running
     void control_update_thread();
 
+    mm_string requested_save;          // empty for none
     mm_ticket_mutex network_tick_lock; // guards network_tick_rate
     uint32_t network_tick_rate = 60;
     mm_ticket_mutex measured_rate_lock; // guards measured_tick_rate

@@ -1,5 +1,7 @@
 #include "server/input/menu_controller.h"
 
+#include "editor/panels/component_item.h"
+#include "editor/panels/component_pictures.h"
 #include "game_states/game_state_set.h"
 #include "game_states/hud/ui_element_rogue_mode_end_screen.h"
 #include "game_states/hud/ui_network_debug.h"
@@ -23,6 +25,7 @@
 #include "server/input/input_router.h"
 #include "ui/screens/load/ui_main_menu_load_game_view.h"
 #include "ui/screens/map/mission_map.h"
+#include "ui/screens/research/ui_map_research_view.h"
 #include "ui/screens/settings/ui_main_menu_settings_view.h"
 #include "ui/widgets/controls/ui_element_editbox.h"
 #include "ui/widgets/ui_helpers.h"
@@ -52,6 +55,9 @@ void c_menu_controller::create_interface()
 
     mission_map = std::make_unique<c_mission_map>(session.platform, *application.resource_manager,
                                                   session.application_data, application.game_to_logic_queue);
+    pictures = std::make_unique<c_component_pictures>(*application.resource_manager);
+    mission_map->screen->research_view->find_picture = [this](const c_vehicle_component_definition& definition)
+    { return pictures->find({.definition = &definition}); };
     pause_menu = &ui->add_child(context, std::make_unique<c_ui_pause_menu_interface>(session.platform.file_system));
     pause_menu->main_panel->set_audio_volumes(context, application_data.settings.volumes);
     if (!application_data.save_name.empty() && application_data.save_name != "autosave")
@@ -74,6 +80,7 @@ void c_menu_controller::release_interface()
     application.simulation->widgets = {};
     pause_menu = nullptr;
     mission_map.reset();
+    pictures.reset();
     ui.reset();
 }
 
@@ -85,14 +92,20 @@ void c_menu_controller::update_interface(uint32_t now_ms)
         handle_ui_actions();
     }
     ui->update(now_ms);
-    if (!mission_map->is_minimised())
-    {
-        const mm_ticket_lock world = application.lock_world();
-        mission_map->update(session.scene, now_ms);
-    }
+    if (!mission_map->is_minimised() || mission_map->active_mission)
+        update_map(now_ms);
     const c_ui_pause_menu_main_panel& page = *pause_menu->main_panel;
     if (page.is_open() && page.take_moved_volumes(session.application_data.settings.volumes))
         application.post_game_to_logic_set_audio_volumes(session.application_data);
+}
+
+void c_menu_controller::update_map(uint32_t now_ms)
+{
+    const c_game_state_simulation& simulation = *application.simulation;
+    mission_map->debug_flags = simulation.vehicle_debug_render_mode != 0 ? simulation.debug_draw_flags : 0;
+    pictures->begin_update();
+    const mm_ticket_lock world = application.lock_world();
+    mission_map->update(session.scene, now_ms);
 }
 
 // ---- Availability ----
@@ -255,13 +268,10 @@ void c_menu_controller::handle_ui_action(uint32_t action)
     case pause_action_load:
         pause_menu->load_view->refresh(ui->context);
         return show(e_pause_menu_state::load_game);
-    case pause_action_open_save: // ends the session; the next one resumes the chosen save
-        if (const mm_string name = pause_menu->load_view->get_chosen_name(); !name.empty())
-        {
-            session.application_data.save_name = name;
-            session.application_data.is_exit_requested = true;
-        }
-        return;
+    case pause_action_open_save:
+        return show(e_pause_menu_state::confirm_open_save);
+    case pause_action_confirm_open_save:
+        return application.request_save(pause_menu->load_view->get_chosen_name());
     case pause_action_delete_save:
         return show(e_pause_menu_state::confirm_delete_save);
     case pause_action_confirm_delete_save:
@@ -299,7 +309,7 @@ void c_menu_controller::apply_settings()
 {
     pause_menu->settings_view->apply(session.application_data);
     pause_menu->main_panel->set_audio_volumes(ui->context, session.application_data.settings.volumes);
-    application.post_game_to_logic_set_audio_volumes(session.application_data);
+    application.apply_player_settings();
 }
 
 void c_menu_controller::take_save_name()

@@ -10,6 +10,7 @@
 #include "game/session.h"
 
 class c_application_state_game;
+class c_component_pictures;
 class c_mission_map;
 class c_ui_pause_menu_interface;
 class mm_ui;
@@ -39,6 +40,7 @@ public:
     std::unique_ptr<mm_ui> ui;                       // null on a dedicated server
     c_ui_pause_menu_interface* pause_menu = nullptr; // owned by `ui`
     std::unique_ptr<c_mission_map> mission_map;      // null on a dedicated server
+    std::unique_ptr<c_component_pictures> pictures;  // of the research page
 
 private:
     bool can_open_overlay() const; // the condition shared by photo mode and the creative menu
@@ -48,6 +50,7 @@ private:
     void close_map();
     void handle_ui_action(uint32_t action);
     void apply_settings();
+    void update_map(uint32_t now_ms);
     void take_save_name(); // copies the dialog's name for the next save
     void save_and_quit();
 

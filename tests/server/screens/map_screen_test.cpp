@@ -12,6 +12,7 @@
 #include "tiles/map_data.h"
 #include "tiles/tile_grid.h"
 #include "ui/screens/map/mission_map.h"
+#include "ui/screens/map/ui_element_mission_tooltip.h"
 #include "ui/screens/research/ui_map_research_view.h"
 #include "ui/widgets/display/ui_element_indicators.h"
 #include "ui/widgets/display/ui_element_text_icon.h"
@@ -195,4 +196,45 @@ TEST_F(map_screen_slow, navigates_buys_travels_and_researches)
 
     client->application.on_key(key_escape, press_action);
     EXPECT_TRUE(map->is_minimised());
+}
+
+TEST_F(map_screen_slow, follows_a_marked_mission_until_it_ends)
+{
+    off_screen display(client->platform, *client->application.resource_manager, 1280, 720);
+    c_server_to_client_event_add_map_object fire;
+    fire.marker_type = 5;
+    fire.position = map->view.camera.to_world({0.25f, -0.25f});
+    fire.label = "Forest Fire";
+    fire.hover_label = "Put out the trees on the north shore before the fire reaches the village.";
+    fire.radius = 80;
+    fire.map_object_id = 31;
+    fire.color = {252, 176, 45, 255};
+    apply_event(*client->application.session, fire);
+    const auto count_entries = [&](mm_vec2 pointer)
+    {
+        click_at(pointer, 1);
+        return map->screen->context_menu->entries.size();
+    };
+    const size_t entries_elsewhere = count_entries({-0.5f, 0.25f});
+    click_at({-0.5f, -0.25f});
+    client->application.on_mouse_move({{0.25f, 0.25f}}, {}, 0);
+    wait();
+    ASSERT_TRUE(map->screen->mission_tooltip->is_visible);
+    EXPECT_EQ(map->screen->mission_tooltip->name_text->text, "Forest Fire");
+    display.begin_frame();
+    display.capture([&] { map->render(); }).save("map_mission");
+
+    EXPECT_EQ(count_entries({0.25f, 0.25f}), entries_elsewhere + 1);
+    click(*map->screen->context_menu->entries[0]);
+    ASSERT_EQ(map->active_mission, 31u);
+    EXPECT_EQ(count_entries({-0.5f, 0.25f}), entries_elsewhere + 1);
+    click(*map->screen->context_menu->entries[1]); // Centers it.
+    EXPECT_LT(vec3d_distance(map->view.camera.centre, fire.position), 1);
+
+    map->toggle();
+    wait();
+    EXPECT_EQ(map->active_mission, 31u);
+    receive<c_server_to_client_event_remove_map_object>(31u);
+    wait();
+    EXPECT_FALSE(map->active_mission);
 }

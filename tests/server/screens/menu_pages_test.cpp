@@ -94,8 +94,8 @@ TEST_F(menu_pages, load_page_deletes_only_the_chosen_save)
     ASSERT_EQ(grid.get_thumbnails().size(), 1u);
     click(*grid.get_thumbnails()[0]);
     wait();
-    EXPECT_EQ(application_data.save_name, "second");
-    EXPECT_TRUE(application_data.is_exit_requested);
+    EXPECT_EQ(pause_menu.get_state(), e_pause_menu_state::confirm_open_save);
+    EXPECT_EQ(pause_menu.load_view->get_chosen_name(), "second");
 }
 
 TEST_F(menu_pages, map_bounds_the_dashes_of_a_zone)

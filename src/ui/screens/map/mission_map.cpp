@@ -17,7 +17,9 @@
 #include "tiles/map_data.h"
 #include "tiles/tile_grid.h"
 #include "tiles/tile_streaming_manager.h"
+#include "ui/screens/map/map_debug_lines.h"
 #include "ui/screens/map/ui_element_hud_marker.h"
+#include "ui/screens/map/ui_element_mission_tooltip.h"
 #include "ui/screens/research/ui_map_research_view.h"
 #include "ui/widgets/display/ui_element_text_icon.h"
 #include "ui/widgets/ui_images.h"
@@ -39,11 +41,14 @@ c_mission_map::c_mission_map(mm_platform& platform, mm_resource_manager& resourc
     mm_ui_draw_context& ui = root.context;
     ui.load_atlas(platform.file_system, "graphics/ui/map/atlas_mapicons.xml");
     register_main_ui_images(platform.file_system, ui);
-    waypoint_marker = &root.add_child(ui, std::make_unique<c_ui_element_hud_marker>(get_localized_text(text_waypoint)));
+    waypoint_marker =
+        &root.add_child(ui, std::make_unique<c_ui_element_hud_marker>(c_ui_element_hud_marker::waypoint_kind,
+                                                                      get_localized_text(text_waypoint)));
+    mission_marker = &root.add_child(ui, std::make_unique<c_ui_element_hud_marker>(0, ""));
     screen = &root.add_child(ui, std::make_unique<c_ui_element_map_interface>());
     reticle =
         &screen->add<c_ui_element_circle>(ui, {}, 0.03f, e_ui_anchor::centre, with_opacity(ui_colour::pure_white, 128));
-    screen->is_visible = waypoint_marker->is_visible = false;
+    screen->is_visible = waypoint_marker->is_visible = mission_marker->is_visible = false;
     view.show_detail_layers = view.show_line_pieces = view.show_fog = true;
 }
 
@@ -66,7 +71,7 @@ void c_mission_map::set_minimised(bool is_now_minimised)
     is_dragging = false;
     if (minimised)
         return;
-    waypoint_marker->is_visible = false;
+    waypoint_marker->is_visible = mission_marker->is_visible = false;
     is_research_stale = true;
     if (follow)
     {
@@ -145,6 +150,7 @@ void c_mission_map::update(c_scene& scene, uint32_t now_ms)
     const mm_ring_queue<uint32_t> actions = std::move(root.context.actions);
     for (const uint32_t action : actions)
         handle_action(action);
+    follow_active_mission(scene);
     if (!minimised)
     {
         if (const std::optional<uint32_t> popup = std::exchange(scene.map_data->pending_vehicle_popup, {}))
@@ -166,6 +172,10 @@ void c_mission_map::update(c_scene& scene, uint32_t now_ms)
                 {player_position, nullptr, ui_colour::light, c_map_marker::e_style::heading, 0.8f, player_heading});
         if (waypoint)
             view.markers.push_back({*waypoint, "waypoint", ui_colour::light, c_map_marker::e_style::clamped});
+        if (debug_flags & debug_flag_path_nodes)
+            add_path_graph_lines(scene, view);
+        if (debug_flags & debug_flag_path_finding && waypoint)
+            add_route_lines(scene, *waypoint, view);
         screen->set_currency(root.context, scene.game_data->currency, scene.game_data->research_points);
         read_research(scene);
         read_fog(scene);
@@ -249,17 +259,56 @@ void c_mission_map::show_hover_tooltip()
         title = get_localized_text(text_purchase);
         text = mm_string::from_int(hover.value, "$ %d");
     }
-    const mm_vec2 point = view.camera.to_screen(hover.position);
+    const mm_vec2 on_screen = view.camera.to_screen(hover.position),
+                  point = {on_screen.x * view.camera.aspect, on_screen.y};
+    const bool is_hidden = is_modal() || is_on_mission();
     screen->set_tooltip(root.context,
-                        is_modal() ? mm_string() : title + (title.empty() || text.empty() ? "" : "\n<1>") + text,
-                        {point.x * view.camera.aspect, point.y});
+                        is_hidden ? mm_string() : title + (title.empty() || text.empty() ? "" : "\n<1>") + text, point);
+    screen->mission_tooltip->is_visible = false;
+    if (is_on_mission() && !is_modal())
+        screen->mission_tooltip->show(root.context, hover.title, hover.text,
+                                      static_cast<float>(vec3d_distance(hover.position, player_position)), point);
 }
 
-void c_mission_map::place_waypoint_marker(const mm_camera& world_camera)
+void c_mission_map::place_hud_markers(const mm_camera& world_camera)
 {
-    waypoint_marker->is_visible = minimised && waypoint && get_difficulty_settings().show_3d_waypoints;
+    const bool is_shown = minimised && get_difficulty_settings().show_3d_waypoints;
+    waypoint_marker->is_visible = is_shown && waypoint;
     if (waypoint_marker->is_visible)
         waypoint_marker->place(root.context, *waypoint, world_camera);
+    mission_marker->is_visible = is_shown && active_mission;
+    if (mission_marker->is_visible)
+        mission_marker->place(root.context, mission_position, world_camera);
+}
+
+// ---- The active mission ----
+
+bool c_mission_map::is_on_mission() const
+{
+    return hover.kind == map_hover_object && hover.flag_1;
+}
+
+// Marking the active mission again ends the marking.
+void c_mission_map::mark_mission()
+{
+    if (active_mission == context_menu_mission)
+        active_mission.reset();
+    else
+        active_mission = context_menu_mission;
+}
+
+void c_mission_map::follow_active_mission(const c_scene& scene)
+{
+    if (!active_mission)
+        return;
+    const auto& objects = scene.map_data->map_objects;
+    const auto found =
+        std::find_if(objects.begin(), objects.end(),
+                     [this](const c_map_object& object) { return object.map_object_id == *active_mission; });
+    if (found == objects.end()) // The script has removed it.
+        return active_mission.reset();
+    mission_position = get_map_object_position(scene, *found);
+    mission_marker->configure(root.context, found->marker_type, found->label);
 }
 
 void c_mission_map::render()
@@ -299,6 +348,14 @@ void c_mission_map::handle_action(uint32_t action)
         follow = action == map_action_centre_player;
         target_centre = follow ? player_position : waypoint.value_or(target_centre);
         zoom_blend = 1;
+        break;
+    case map_action_centre_mission:
+        follow = false;
+        target_centre = mission_position;
+        zoom_blend = 1;
+        break;
+    case map_action_mark_mission:
+        mark_mission();
         break;
     case map_action_teleport:
         send<c_client_to_server_request_teleport>(context_menu_position);
@@ -351,7 +408,9 @@ void c_mission_map::pan(mm_vec2 meters)
 
 void c_mission_map::open_context_menu(mm_vec2 point)
 {
-    screen->context_menu->open(root.context, waypoint.has_value(), {point.x * view.camera.aspect, point.y});
+    context_menu_mission = static_cast<uint32_t>(hover.value_2);
+    screen->context_menu->open(root.context, {waypoint.has_value(), active_mission.has_value(), is_on_mission()},
+                               {point.x * view.camera.aspect, point.y});
     context_menu_position = view.camera.to_world(point);
 }
 

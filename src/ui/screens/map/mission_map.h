@@ -27,10 +27,11 @@ public:
     void apply_event(const c_event_logic_to_game& event); // Ignores events that don't concern the map.
     void show_vehicle_popup(bool is_workbench_occupied);
 
-    // Call once per frame: carries out the queued actions, reads the scene and moves the camera.
+    // Call once per frame while the map is open or has an active mission: carries out the queued actions, reads the
+    // scene and moves the camera.
     void update(c_scene& scene, uint32_t now_ms);
-    void place_waypoint_marker(const mm_camera& world_camera); // Call each frame while the world is shown.
-    void render();                                             // The map if it is open, then the interface.
+    void place_hud_markers(const mm_camera& world_camera); // Call each frame while the world is shown.
+    void render();                                         // The map if it is open, then the interface.
     // Clears the bound target to the color and draws the islands, as a vehicle's monitor shows them.
     void draw_map_to_video_surface(const c_map_view_settings& surface, mm_color8 colour)
     {
@@ -50,6 +51,8 @@ public:
     mm_vec3d target_centre;
     float target_view_height = 1000;
     std::optional<mm_vec3d> waypoint;
+    std::optional<uint32_t> active_mission; // The id of its map object.
+    uint32_t debug_flags = 0;               // See map_debug_lines.h.
     c_map_hover_data hover;
 
 private:
@@ -59,6 +62,9 @@ private:
     bool is_modal() const;
     void pan(mm_vec2 meters);
     void open_context_menu(mm_vec2 point);
+    void mark_mission();
+    void follow_active_mission(const c_scene& scene);
+    bool is_on_mission() const;
     void activate_hover();
     void handle_action(uint32_t action);
     void read_research(const c_scene& scene);
@@ -68,7 +74,7 @@ private:
 
     c_application_data& application_data;
     c_game_to_logic_queue& game_to_logic;
-    c_ui_element_hud_marker* waypoint_marker = nullptr;
+    c_ui_element_hud_marker *waypoint_marker = nullptr, *mission_marker = nullptr;
     c_ui_element_circle* reticle = nullptr;
     bool minimised = true;
     bool follow = true;       // Opening centers the player, until the map is panned.
@@ -79,7 +85,8 @@ private:
     uint32_t overlay_index = 0;             // Of the button that the gamepad selected.
     std::optional<uint32_t> fog_tile_count; // Revealed tiles when the fog was built.
     std::optional<mm_vec2> hover_pointer;   // Not sent to the logic yet.
-    mm_vec3d player_position, context_menu_position, fast_travel_target;
+    mm_vec3d player_position, context_menu_position, fast_travel_target, mission_position;
+    uint32_t context_menu_mission = 0; // The map object under the opened context menu.
     float player_heading = 0;
     mm_vec2i purchase_tile;
     uint32_t teleport_vehicle_id = 0;

@@ -2,22 +2,75 @@
 
 #include "platform/platform_api.h"
 #include "render/base/camera.h"
+#include "ui/screens/map/ui_element_mission_tooltip.h"
 #include "ui/widgets/display/ui_element_pictures.h"
+
+namespace
+{
+constexpr float marker_width = 0.0375f;
+
+struct c_marker_look
+{
+    const char* disc = "circle";
+    mm_color8 disc_colour = ui_colour::error; // Also the arrow's.
+    const char* icon = "waypoint";
+    mm_color8 icon_colour = ui_colour::light;
+    float icon_scale = 1;
+    // The marker is hidden up to the first distance and fades in up to the second, in meters.
+    float near_distance = 0, far_distance = 10;
+};
+
+c_marker_look get_marker_look(int32_t kind)
+{
+    switch (kind)
+    {
+    case 0:
+        return {.disc = "dashedcircle", .icon = "mission"};
+    case 1:
+    case 6:
+        return {"circle", ui_colour::none, "survivor", ui_colour::error, 2};
+    case 2:
+        return {"circle", ui_colour::none, "delivery_object", ui_colour::error, 2};
+    case c_ui_element_hud_marker::waypoint_kind:
+        return {.disc_colour = {22, 21, 19, 255}};
+    case 5:
+        return {"circle", ui_colour::none, "firemarker", {252, 176, 45, 255}, 2, 200, 250};
+    case 7:
+        return {"circle", ui_colour::none, "icemarker", {60, 244, 244, 255}, 2};
+    case 8:
+        return {.disc = "dashedcircle", .icon = "questionmark"};
+    default:
+        return {.icon_scale = kind >= 9 && kind <= 19 ? 2.0f : 1.0f};
+    }
+}
+} // namespace
 
 void c_ui_element_hud_marker::init(mm_ui_draw_context& ui)
 {
-    constexpr float width = 0.0375f;
-    constexpr mm_color8 colour = {22, 21, 19, 255};
     constexpr e_ui_anchor centre = e_ui_anchor::centre;
-    arrow = &add<c_ui_element_rotation_image>(ui, {}, width * 2.5f, centre, "playercircle", colour);
-    background = &add<c_ui_element_icon_rectangle>(ui, {}, width * 2, centre, "circle", colour);
-    icon = &add<c_ui_element_icon_rectangle>(ui, {}, width, centre, "waypoint", ui_colour::light);
-    label_text = &add<c_ui_element_text>(ui, {0, width + 0.05f}, {0.8f, 0}, centre, label, ui_look::plain(centre));
+    arrow = &add<c_ui_element_rotation_image>(ui, {}, marker_width * 2.5f, centre, "playercircle", ui_colour::none);
+    background = &add<c_ui_element_icon_rectangle>(ui, {}, marker_width * 2, centre, "circle", ui_colour::none);
+    icon = &add<c_ui_element_icon_rectangle>(ui, {}, marker_width, centre, "waypoint", ui_colour::light);
+    label_text =
+        &add<c_ui_element_text>(ui, {0, marker_width + 0.05f}, {0.8f, 0}, centre, label, ui_look::plain(centre));
+    configure(ui, kind, label);
+}
+
+void c_ui_element_hud_marker::configure(mm_ui_draw_context& ui, int32_t new_kind, const mm_string& new_label)
+{
+    kind = new_kind;
+    label = new_label;
+    const c_marker_look look = get_marker_look(kind);
+    arrow->colour = background->colour = look.disc_colour;
+    background->set_icon(ui, look.disc);
+    icon->set_icon(ui, look.icon);
+    icon->colour = look.icon_colour;
+    icon->size = mm_vec2{marker_width, marker_width} * look.icon_scale;
 }
 
 void c_ui_element_hud_marker::place(mm_ui_draw_context& ui, const mm_vec3d& target, const mm_camera& camera)
 {
-    constexpr float frame = 0.9f, fade_distance = 10, label_radius = 0.2f;
+    constexpr float frame = 0.9f, label_radius = 0.2f;
     const mm_vec3d way = target - mat4d_get_translation(camera.transform);
     const auto distance = static_cast<float>(std::sqrt(vec3d_dot(way, way)));
     mm_vec2 point = camera.project_to_screen(target);
@@ -33,13 +86,17 @@ void c_ui_element_hud_marker::place(mm_ui_draw_context& ui, const mm_vec3d& targ
     arrow->angle = std::atan2(-point.x, point.y);
     position = {point.x * ui.platform.aspect_ratio, point.y};
 
+    const c_marker_look look = get_marker_look(kind);
+    const float near_squared = look.near_distance * look.near_distance;
     const float centre_alpha = std::clamp(2 - 2 * std::hypot(point.x, point.y) / label_radius, 0.0f, 1.0f);
-    const float distance_alpha = std::min(distance * distance / (fade_distance * fade_distance), 1.0f);
+    const float distance_alpha = std::clamp(
+        (distance * distance - near_squared) / (look.far_distance * look.far_distance - near_squared), 0.0f, 1.0f);
     if (centre_alpha > 0)
-        label_text->set_text(ui, label + (distance >= 1000 ? mm_string::from_float(distance / 1000, " (%.1fkm)")
-                                                           : mm_string::from_float(distance, " (%.0fm)")));
+        label_text->set_text(ui, label + " (" + format_distance(distance) + ")");
     icon_alpha += (std::max(distance_alpha, centre_alpha) - icon_alpha) * 0.1f;
     label_alpha += (centre_alpha - label_alpha) * 0.1f;
-    set_all_visible(ui, static_cast<uint8_t>(icon_alpha * 255), {arrow, background, icon});
+    const auto opacity = static_cast<uint8_t>(icon_alpha * 255);
+    set_all_visible(ui, look.disc_colour.a == 0 ? uint8_t{0} : opacity, {arrow, background});
+    icon->set_visible(ui, opacity);
     label_text->set_visible(ui, static_cast<uint8_t>(label_alpha * 255));
 }

@@ -11,11 +11,15 @@ class mm_camera;
 class c_ui_element_hud_marker final : public c_ui_element_composite_ext
 {
 public:
-    explicit c_ui_element_hud_marker(const mm_string& label)
-        : c_ui_element_composite_ext({}, {}, e_ui_anchor::centre), label(label)
+    static constexpr int32_t waypoint_kind = 3;
+
+    // The kind selects the icon, the colors and the distances of the fade. 0 to 19 are the marker types of scripts.
+    c_ui_element_hud_marker(int32_t kind, const mm_string& label)
+        : c_ui_element_composite_ext({}, {}, e_ui_anchor::centre), label(label), kind(kind)
     {
     }
 
+    void configure(mm_ui_draw_context& ui, int32_t new_kind, const mm_string& new_label);
     void place(mm_ui_draw_context& ui, const mm_vec3d& target, const mm_camera& camera); // Also advances the fades.
     void init(mm_ui_draw_context& ui) override;
 
@@ -23,7 +27,8 @@ public:
     c_ui_element_text* label_text = nullptr;
 
 private:
-    const mm_string label;
+    mm_string label;
+    int32_t kind;
     float icon_alpha = 1, label_alpha = 0;
     c_ui_element_icon_rectangle *background = nullptr, *icon = nullptr;
 };

@@ -2,6 +2,7 @@
 
 #include "platform/platform_api.h"
 #include "serialisation/game_settings.h"
+#include "ui/screens/map/ui_element_mission_tooltip.h"
 #include "ui/screens/research/ui_map_research_view.h"
 #include "ui/widgets/display/ui_element_text_icon.h"
 
@@ -69,7 +70,7 @@ void c_ui_element_map_context_menu::init(mm_ui_draw_context& ui)
     background = &page->add<c_ui_element_rectangle>(ui, {}, size, e_ui_anchor::top_left, ui_colour::backdrop);
 }
 
-void c_ui_element_map_context_menu::open(mm_ui_draw_context& ui, bool is_waypoint_set, mm_vec2 pointer)
+void c_ui_element_map_context_menu::open(mm_ui_draw_context& ui, const targets& available, mm_vec2 pointer)
 {
     constexpr float row_height = 0.1f;
     for (c_ui_label_button* const entry : std::exchange(entries, {}))
@@ -83,10 +84,13 @@ void c_ui_element_map_context_menu::open(mm_ui_draw_context& ui, bool is_waypoin
                                                         text, action, ui_colour::none));
         size.y += row_height;
     };
-    constexpr uint32_t text_set = 1506, text_remove = 1507, text_centre = 1508, text_centre_player = 1511;
+    constexpr uint32_t text_set = 1506, text_remove = 1507, text_centre = 1508, text_centre_mission = 1509,
+                       text_mark_mission = 1510, text_centre_player = 1511;
+    add_entry(available.is_on_mission, get_localized_text(text_mark_mission), map_action_mark_mission);
     add_entry(true, get_localized_text(text_set), map_action_set_waypoint);
-    add_entry(is_waypoint_set, get_localized_text(text_remove), map_action_remove_waypoint);
-    add_entry(is_waypoint_set, get_localized_text(text_centre), map_action_centre_waypoint);
+    add_entry(available.has_waypoint, get_localized_text(text_remove), map_action_remove_waypoint);
+    add_entry(available.has_waypoint, get_localized_text(text_centre), map_action_centre_waypoint);
+    add_entry(available.has_active_mission, get_localized_text(text_centre_mission), map_action_centre_mission);
     add_entry(get_difficulty_settings().map_show_players, get_localized_text(text_centre_player),
               map_action_centre_player);
     add_entry(get_game_mode_settings().dev_goto, "Teleport Here", map_action_teleport);
@@ -123,6 +127,7 @@ void c_ui_element_map_interface::init(mm_ui_draw_context& ui)
     tooltip_text = &add<c_ui_element_text>(ui, {}, {0.615f, 0.085f}, centre, "", ui_look::wrapped(centre));
     tooltip_text->geometry.styles[1].colour = ui_colour::orange;
     tooltip->is_visible = false;
+    mission_tooltip = &add_child(ui, std::make_unique<c_ui_element_mission_tooltip>());
     background = &add<c_ui_element_background>(ui, {}, ui_size::beyond_screen, centre, ui_colour::backdrop, false);
     research_view =
         &add<c_ui_map_research_view>(ui, {0, -0.4f}, {size.x, size.y - 0.8f}, top_left, map_action_begin_research);
@@ -146,6 +151,7 @@ void c_ui_element_map_interface::init(mm_ui_draw_context& ui)
     begin_research_dialog = add_dialog(text_begin, map_action_confirm_research, map_action_cancel_research);
     begin_research_dialog->set_title(ui, get_localized_text(text_begin), affordable_colour);
     date_display = add_counter("calendar", top_right, {0, -0.05f}, 0.47f, ui_colour::light);
+    date_display->set_text(ui, "01/01/2032"); // The first day of every new world.
     money_counter = add_counter("money", top_right, {-0.52f, -0.05f}, 0.47f, affordable_colour);
     research_counter = add_counter("research", top_right, {-1.04f, -0.05f}, 0.33f, {244, 60, 160, 255});
     context_menu = &add<c_ui_element_map_context_menu>(ui, {}, {0.45f, 0.5f}, centre);
@@ -191,8 +197,10 @@ void c_ui_element_map_interface::set_currency(mm_ui_draw_context& ui, int32_t mo
 
 void c_ui_element_map_interface::set_coordinates(mm_ui_draw_context& ui, const mm_vec3d& point)
 {
-    coordinates->set_text(ui, mm_string::from_float(static_cast<float>(point.x), "X: %10.1f") +
-                                  mm_string::from_float(static_cast<float>(point.z), "\nY: %10.1f"));
+    const auto round = [](double value)
+    { return static_cast<float>(std::round(value * 10) / 10) + 0.0f; }; // No "-0.0".
+    coordinates->set_text(ui, mm_string::from_float(round(point.x), "X: %10.1f") +
+                                  mm_string::from_float(round(point.z), "\nY: %10.1f"));
 }
 
 void c_ui_element_map_interface::set_tooltip(mm_ui_draw_context& ui, const mm_string& text, mm_vec2 point)

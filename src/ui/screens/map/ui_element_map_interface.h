@@ -3,6 +3,7 @@
 
 #include "ui/screens/screen_parts.h"
 
+class c_ui_element_mission_tooltip;
 class c_ui_element_text_icon;
 class c_ui_map_research_view;
 
@@ -15,6 +16,8 @@ enum e_map_action : uint32_t
     map_action_remove_waypoint = 8,
     map_action_centre_waypoint = 9,
     map_action_centre_player = 10,
+    map_action_centre_mission = 11,
+    map_action_mark_mission = 12,
     map_action_teleport = 13,
     map_action_fast_travel = 14,
     map_action_take_to_workbench = 15,
@@ -70,9 +73,17 @@ private:
 class c_ui_element_map_context_menu final : public c_ui_screen_view
 {
 public:
+    // What the entries that aren't always there act on.
+    struct targets
+    {
+        bool has_waypoint = false;
+        bool has_active_mission = false;
+        bool is_on_mission = false; // A mission is under the pointer.
+    };
+
     using c_ui_screen_view::c_ui_screen_view;
-    void open(mm_ui_draw_context& ui, bool is_waypoint_set,
-              mm_vec2 pointer); // Interface units from the screen's center.
+    // The pointer is in interface units from the screen's center.
+    void open(mm_ui_draw_context& ui, const targets& available, mm_vec2 pointer);
     void close() { set_open(false, false); }
     void init(mm_ui_draw_context& ui) override;
 
@@ -108,6 +119,7 @@ public:
                                              *begin_research_dialog = nullptr;
     c_ui_element_map_context_menu* context_menu = nullptr;
     c_ui_element_text* tooltip_text = nullptr;
+    c_ui_element_mission_tooltip* mission_tooltip = nullptr;
 
 private:
     e_map_view view_mode = e_map_view::none;

@@ -1,0 +1,25 @@
+// Describes the mission under the map's pointer: its name, its text and how far away it is.
+#pragma once
+
+#include "ui/screens/screen_parts.h"
+
+class c_ui_element_text_icon;
+
+class c_ui_element_mission_tooltip final : public c_ui_screen_part
+{
+public:
+    c_ui_element_mission_tooltip() : c_ui_screen_part({}, {0.7f, 0}, e_ui_anchor::centre) {}
+
+    // Stands above a point of the screen. The distance is in meters.
+    void show(mm_ui_draw_context& ui, const mm_string& name, const mm_string& description, float distance,
+              mm_vec2 point);
+    void init(mm_ui_draw_context& ui) override;
+
+    c_ui_element_text *name_text = nullptr, *description_text = nullptr;
+    c_ui_element_text_icon* distance_label = nullptr;
+
+private:
+    c_ui_element_rounded_rectangle* background = nullptr;
+};
+
+mm_string format_distance(float meters); // "250m" or "1.2km"
