@@ -1,6 +1,8 @@
 #include "game_states/pause_menu/pause_menu_actions.h"
 #include "game_states/pause_menu/ui_pause_menu_interface.h"
 #include "platform/input/key_codes.h"
+#include "render/scene/renderer.h"
+#include "serialisation/player_settings.h"
 #include "server/player_at_machine.h"
 #include "support/test_folder.h"
 #include "ui/screens/load/ui_main_menu_load_game_view.h"
@@ -72,6 +74,8 @@ TEST_F(menu_pages, settings_take_effect_when_applied)
     EXPECT_EQ(application_data.graphics.flags, graphics_flag_bloom);
     EXPECT_FLOAT_EQ(application_data.settings.volumes[volume_music], 0.4f);
     EXPECT_EQ(application_data.graphics.view_distance, 8000u);
+    EXPECT_TRUE(application.renderer->main_targets.bloom_enabled);
+    EXPECT_TRUE(platform.file_system.user_file_exists(player_settings_file));
     EXPECT_NE(view.language_notice, nullptr);
 }
 

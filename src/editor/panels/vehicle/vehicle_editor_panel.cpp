@@ -33,6 +33,7 @@ constexpr uint32_t id(e_editor_action action, uint32_t offset = 0)
 }
 
 constexpr const char* plane_suffixes[] = {"_off", "_yz", "_xz", "_xy"}; // of the icons, by mode
+constexpr uint32_t text_plane_disabled = 414;                           // The three planes follow.
 
 constexpr uint32_t tool_action(uint32_t index)
 {
@@ -116,15 +117,18 @@ void c_ui_vehicle_editor_panel::add_checkbox(mm_ui_draw_context& ui, c_ui_elemen
 void c_ui_vehicle_editor_panel::add_plane_popup(mm_ui_draw_context& ui, uint32_t action, e_editor_action first,
                                                 e_editor_action toggle_widget, const char* icon)
 {
-    constexpr uint32_t text_disabled = 414; // The three planes follow.
     auto& popup = add_popup(ui, action, {4 * tool_pitch + 2 * edge, tool_pitch + ui_size::row + 3 * edge});
     for (uint32_t i = 0; i < std::size(plane_suffixes); ++i)
     {
-        const mm_string sprite = mm_string(icon) + plane_suffixes[i], text = get_localized_text(text_disabled + i);
+        const mm_string sprite = mm_string(icon) + plane_suffixes[i],
+                        text = get_localized_text(text_plane_disabled + i);
         add_control(ui, popup, {.action = id(first, i), .icon = sprite.c_str(), .title = text.c_str()},
                     {edge + static_cast<float>(i) * tool_pitch, -edge}, e_ui_anchor::top_left, e_ui_side::above);
     }
     add_checkbox(ui, popup, -tool_pitch - 2 * edge, id(toggle_widget), "Show the plane");
+    plane_captions[action] =
+        &popup.add<c_ui_element_text>(ui, {-edge, edge}, {2 * tool_pitch, ui_size::row}, e_ui_anchor::bottom_right, "",
+                                      ui_look::small(e_ui_anchor::right));
 }
 
 void c_ui_vehicle_editor_panel::add_camera_popup(mm_ui_draw_context& ui)
@@ -325,6 +329,16 @@ void c_ui_vehicle_editor_panel::show_plane(mm_ui_draw_context& ui, uint32_t acti
 {
     mark(ui, action, mode != 0);
     buttons.find(action)->second->set_icon(ui, mm_string(icon) + plane_suffixes[mode]);
+    set_caption(ui, action, mode);
+}
+
+// Names the plane in the color of the axis that it is perpendicular to.
+void c_ui_vehicle_editor_panel::set_caption(mm_ui_draw_context& ui, uint32_t action, uint32_t mode)
+{
+    constexpr mm_color8 colours[] = {{130, 129, 127, 255}, {220, 75, 75, 255}, {33, 178, 33, 255}, {70, 140, 220, 255}};
+    c_ui_element_text& caption = *plane_captions.at(action);
+    caption.set_text(ui, get_localized_text(text_plane_disabled + mode));
+    caption.set_colour(ui, colours[mode]);
 }
 
 void c_ui_vehicle_editor_panel::show_tool(mm_ui_draw_context& ui)

@@ -75,6 +75,7 @@ private:
     void mark(mm_ui_draw_context& ui, uint32_t action, bool is_on); // Shows a button as switched on.
     void set_enabled(mm_ui_draw_context& ui, uint32_t action, bool is_enabled);
     void show_plane(mm_ui_draw_context& ui, uint32_t action, const char* icon, uint32_t mode);
+    void set_caption(mm_ui_draw_context& ui, uint32_t action, uint32_t mode);
     void show_tool(mm_ui_draw_context& ui);
     void show_paint(mm_ui_draw_context& ui);
     void show_properties(mm_ui_draw_context& ui);
@@ -84,6 +85,7 @@ private:
     std::multimap<uint32_t, c_ui_element_point_button*> buttons; // by action
     std::map<uint32_t, c_ui_element_checkbox*> checkboxes;
     std::map<uint32_t, c_ui_element_composite_ext*> popups; // by the action that toggles them
+    std::map<uint32_t, c_ui_element_text*> plane_captions;  // of the plane popups, by the same action
     c_ui_element_composite_ext *toolbar = nullptr, *view_column = nullptr, *paint_column = nullptr,
                                *logic_column = nullptr, *empty_grid_column = nullptr, *filled_grid_column = nullptr,
                                *edit_microcontroller = nullptr;
