@@ -303,3 +303,20 @@ bool mm_ui::handle_gamepad_buttons(uint32_t flags, int32_t pad, int32_t button, 
         return context.focus_element;
     return is_press ? press(context.hover_element, nullptr) : release_press(context.hover_element, nullptr);
 }
+
+bool mm_ui::handle_char(uint32_t character)
+{
+    if (context.focus_element)
+        context.focus_element->handle_char(context, character);
+    return context.focus_element;
+}
+
+bool mm_ui::handle_key(int32_t key, int32_t action)
+{
+    return context.focus_element && context.focus_element->handle_key(context, key, action);
+}
+
+bool mm_ui::handle_key_repeat(int32_t key)
+{
+    return context.focus_element && context.focus_element->handle_key_repeat(context, key);
+}

@@ -44,6 +44,9 @@ public:
     mm_ui(mm_platform_api& platform, mm_resource_manager& resources, const c_application_data& fonts);
     ~mm_ui() override; // Releases all elements.
 
+    using mm_ui_element_composite::handle_char;
+    using mm_ui_element_composite::handle_key;
+    using mm_ui_element_composite::handle_key_repeat;
     using mm_ui_element_composite::render;
     using mm_ui_element_composite::update;
     void update(uint32_t now_ms); // Call once per frame.
@@ -56,6 +59,11 @@ public:
     bool handle_mouse_button(mm_vec2 pointer, int32_t button, int32_t action);
     bool handle_gamepad_axes(mm_vec2 stick);
     bool handle_gamepad_buttons(uint32_t flags, int32_t pad, int32_t button, int32_t action);
+
+    // These pass the event to the focused element, which consumes every character.
+    bool handle_char(uint32_t character);
+    bool handle_key(int32_t key, int32_t action);
+    bool handle_key_repeat(int32_t key);
 
     void clear_interaction(); // Clears focus and hover.
 
