@@ -103,6 +103,7 @@ public:
     virtual void handle_ui_action(const c_game_state_context& context, uint32_t action) {}
     virtual void release_input() {} // Called when a menu takes the input, and with it the release of held buttons.
     virtual bool is_gameplay_input_enabled() const { return false; }
+    virtual bool is_interface_shown() const { return true; } // False while the player hides it, as for a photo.
 
     // Passes each action to handle_ui_action, in order, and empties the queue.
     void dispatch_ui_actions(const c_game_state_context& context, mm_ring_queue<uint32_t>& actions);

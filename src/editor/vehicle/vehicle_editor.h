@@ -87,6 +87,7 @@ enum class e_editor_action : uint32_t
     clear_vehicle = 71,
     store_camera = 72,
     restore_camera = 73,
+    developer_export = 74, // under the name in the developer panel, without a page
     frame_vehicle = 76,
     free_camera = 77,
     orbit_camera = 78,
@@ -127,6 +128,7 @@ struct c_editor_surroundings
     bool is_workbench_blocked = false; // by another vehicle
     bool is_pointer_blocked = false;   // by the inventory or the property panel
     bool holds_autosave = false;
+    bool is_interface_hidden = false;
     mm_vec2 look_signs = {1, 1};
     float free_look_speed = 0, horizontal_look_factor = 1;
 };

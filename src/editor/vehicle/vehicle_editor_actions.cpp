@@ -208,6 +208,10 @@ bool c_vehicle_editor::handle_file_action(e_editor_action action)
         message = "Your vehicle was exported to " + message + files.get_export_path(name);
         set_page(e_editor_page::export_complete);
         break;
+    case id::developer_export:
+        if (!files.export_mesh(*document.vehicle, name))
+            show_save_failure();
+        break;
     case id::open_delete:
         set_page(e_editor_page::confirm_delete);
         break;

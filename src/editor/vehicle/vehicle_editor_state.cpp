@@ -1,6 +1,7 @@
 #include "editor/vehicle/vehicle_editor_state.h"
 
 #include "editor/microcontroller/microprocessor_editor.h"
+#include "editor/panels/vehicle/vehicle_developer_panel.h"
 #include "editor/panels/vehicle/vehicle_editor_panels.h"
 #include "editor/vehicle/vehicle_editor.h"
 #include "editor/vehicle/view/vehicle_editor_view.h"
@@ -24,6 +25,7 @@
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_price.h"
 #include "vehicle/assembly/vehicle_queries.h"
+#include "vehicle/body/mesh/vehicle_body_drawing.h"
 
 c_game_state_vehicle_editor::c_game_state_vehicle_editor(c_resource_manager_deferred& deferred_resources,
                                                          const c_render_resource_set& render_resources)
@@ -129,6 +131,8 @@ void c_game_state_vehicle_editor::update_surroundings(const c_game_state_context
     surroundings.aspect = context.platform.aspect_ratio;
     surroundings.money = scene->game_data->currency;
     surroundings.is_pointer_blocked = panels->is_pointer_blocked();
+    surroundings.holds_autosave = panels->developer->hold_autosave->is_toggled;
+    surroundings.is_interface_hidden = panels->developer->hide_interface->is_toggled;
     surroundings.look_signs = {settings.input_flags & input_flag_invert_mouse_x ? -1.0f : 1.0f,
                                settings.input_flags & input_flag_invert_mouse_y ? -1.0f : 1.0f};
     surroundings.free_look_speed = settings.mouse_sensitivity;
@@ -149,6 +153,7 @@ void c_game_state_vehicle_editor::update(const c_game_state_context& context, c_
     else
         ui->update(now);
     dispatch_ui_actions(context, ui->context.actions);
+    dispatch_ui_actions(context, panels->developer->root.resources.actions);
     act_on_requests(context);
     if (is_editing_microcontroller() || context.states.requested_index != e_game_state::vehicle_editor)
         return;
@@ -188,7 +193,18 @@ void c_game_state_vehicle_editor::render(const c_game_state_context& context, co
         return microcontroller->render();
     }
     view->render(frame.renderer, frame.target);
-    ui->render();
+    if (panels->developer->draw_buoyancy->is_toggled)
+        draw_vehicle_debug(*editor->document.vehicle, *context.platform.line_drawing, editor->camera.camera,
+                           vehicle_debug_bodies | vehicle_debug_hull_volume | vehicle_debug_hull_faces, {});
+    if (is_interface_shown())
+        ui->render();
+    if (panels->developer->is_shown())
+        panels->developer->root.render();
+}
+
+bool c_game_state_vehicle_editor::is_interface_shown() const
+{
+    return !editor || !editor->surroundings.is_interface_hidden;
 }
 
 // ---- Panel actions ----
@@ -257,18 +273,14 @@ bool c_game_state_vehicle_editor::on_char_input(const c_game_state_context& cont
 {
     if (!ui)
         return false;
-    if (is_editing_microcontroller())
-        return microcontroller->on_char_input(character);
-    mm_ui_element* const focus = ui->context.focus_element;
-    if (focus)
-        focus->handle_char(ui->context, character);
-    return focus != nullptr;
+    return (!is_editing_microcontroller() && panels->developer->root.handle_char(character)) ||
+           ui->handle_char(character);
 }
 
 void c_game_state_vehicle_editor::on_key_repeat(const c_game_state_context& context, int32_t key)
 {
-    if (mm_ui_element* const focus = ui ? ui->context.focus_element : nullptr)
-        focus->handle_key_repeat(ui->context, key);
+    if (ui)
+        ui->handle_key_repeat(key);
 }
 
 bool c_game_state_vehicle_editor::on_key(const c_game_state_context& context, int32_t key, int32_t action)
@@ -277,13 +289,15 @@ bool c_game_state_vehicle_editor::on_key(const c_game_state_context& context, in
         return false;
     if (is_editing_microcontroller())
         return microcontroller->on_key(key, action);
+    if (panels->developer->root.handle_key(key, action))
+        return true;
     const bool is_press = action == press_action;
     if (is_press && key == key_tab && editor->page == e_editor_page::main)
         ui->context.actions.push_back(static_cast<uint32_t>(e_editor_action::toggle_inventory));
     // An edit box consumes every key, and a missed release would leave one held.
     if (!is_press)
         editor->on_key(key, false);
-    if (mm_ui_element* const focus = ui->context.focus_element; focus && focus->handle_key(ui->context, key, action))
+    if (ui->handle_key(key, action))
         return true;
     if (panels->on_key(key, action))
         return true;
@@ -301,7 +315,8 @@ void c_game_state_vehicle_editor::on_mouse_move(const c_game_state_context& cont
     if (is_editing_microcontroller())
         return microcontroller->on_mouse_move(pointer.position, moved, wheel_steps);
     panels->on_mouse_move(pointer.position, moved);
-    const bool is_taken = ui->handle_mouse_move(pointer.position, moved, wheel_steps);
+    const bool is_taken = panels->developer->root.handle_mouse_move(pointer.position, moved) ||
+                          ui->handle_mouse_move(pointer.position, moved, wheel_steps);
     editor->on_mouse_move(pointer.position, moved, wheel_steps, is_taken);
     if (!is_taken && editor->page == e_editor_page::main)
         view->on_mouse_move(pointer.position, moved);
@@ -318,8 +333,9 @@ void c_game_state_vehicle_editor::on_mouse_button(const c_game_state_context& co
         return;
     }
     panels->on_mouse_button(button, action);
-    const bool is_taken =
-        ui->handle_mouse_button(pointer.position, button, action) || view->on_mouse_button(button, action);
+    const bool is_taken = panels->developer->root.handle_mouse_button(button, action) ||
+                          ui->handle_mouse_button(pointer.position, button, action) ||
+                          view->on_mouse_button(button, action);
     update_surroundings(context);
     editor->on_mouse_button(button, action == press_action, is_taken);
 }

@@ -47,6 +47,7 @@ public:
     void handle_ui_action(const c_game_state_context& context, uint32_t action) override;
     void release_input() override;
     bool is_gameplay_input_enabled() const override; // True while the mouse turns the free camera.
+    bool is_interface_shown() const override;
 
     // Declared in the order in which they depend on each other. The first two exist from initialise to unload, the
     // others from the first `enter`.

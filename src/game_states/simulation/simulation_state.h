@@ -49,6 +49,7 @@ public:
                             int32_t action) override;
     void handle_ui_action(const c_game_state_context& context, uint32_t action) override; // Hold the world lock.
     bool is_gameplay_input_enabled() const override;
+    bool is_interface_shown() const override { return !photo_mode_active || !photo_mode_free_camera; }
 
     // Animates the interface and carries out its actions. Takes the world lock.
     void update_interface(const c_game_state_context& context, uint32_t now_ms);

@@ -69,7 +69,7 @@ void c_menu_controller::create_interface()
     application.simulation->widgets = {&context, pause_menu->chat_box, &waiting, &end_screen};
     refresh_pause_menu_entries(session.network);
 
-    ui->add_child(context, create_version_label());
+    version_label = &ui->add_child(context, create_version_label());
     ui->add_child(context, std::make_unique<c_ui_network_debug>(mm_vec2{0.05f, -0.05f}, mm_vec2{1.8f, 0.075f},
                                                                 e_ui_anchor::top_left))
         .is_visible = false;
@@ -91,6 +91,8 @@ void c_menu_controller::update_interface(uint32_t now_ms)
         const mm_ticket_lock world = application.lock_world();
         handle_ui_actions();
     }
+    const c_game_state* const state = application.game_states->current;
+    version_label->is_visible = !state || state->is_interface_shown();
     ui->update(now_ms);
     if (!mission_map->is_minimised() || mission_map->active_mission)
         update_map(now_ms);

@@ -14,6 +14,7 @@ class c_component_pictures;
 class c_mission_map;
 class c_ui_pause_menu_interface;
 class mm_ui;
+class mm_ui_element;
 
 class c_menu_controller
 {
@@ -56,4 +57,5 @@ private:
 
     c_application_state_game& application;
     const c_session& session;
+    mm_ui_element* version_label = nullptr; // owned by `ui`
 };

@@ -162,9 +162,9 @@ void c_ui_vehicle_editor_overlay::show_rotation_keys(mm_ui_draw_context& ui)
 {
     constexpr float distance_factor = 0.13f, block = 0.25f;
     const c_editor_placement& placement = editor.placement;
-    const bool is_shown = editor.document.options.toggles[show_rotation_labels] &&
-                          editor.tool == e_editor_tool::place && placement.ghost_entries.size() == 1 &&
-                          placement.definition;
+    const bool is_shown =
+        !editor.surroundings.is_interface_hidden && editor.document.options.toggles[show_rotation_labels] &&
+        editor.tool == e_editor_tool::place && placement.ghost_entries.size() == 1 && placement.definition;
     for (c_ui_element_text* const text : rotation_keys)
         text->is_visible = is_shown;
     if (!is_shown)

@@ -4,6 +4,7 @@
 #include "editor/panels/component_hotbar.h"
 #include "editor/panels/component_info_panel.h"
 #include "editor/panels/component_pictures.h"
+#include "editor/panels/vehicle/vehicle_developer_panel.h"
 #include "editor/panels/vehicle/vehicle_editor_overlay.h"
 #include "editor/panels/vehicle/vehicle_editor_pages.h"
 #include "editor/panels/vehicle/vehicle_editor_panel.h"
@@ -15,7 +16,9 @@
 #include "vehicle/framework/definition/definition_library.h"
 
 c_vehicle_editor_panels::c_vehicle_editor_panels(const c_vehicle_editor_services& services)
-    : services(services), pictures(std::make_unique<c_component_pictures>(services.resource_manager))
+    : developer(std::make_unique<c_vehicle_developer_panel>(services.platform, services.resource_manager)),
+      services(services),
+      pictures(std::make_unique<c_component_pictures>(services.resource_manager))
 {
     mm_ui& root = services.ui;
     c_vehicle_editor& editor = services.editor;
@@ -84,6 +87,8 @@ void c_vehicle_editor_panels::update()
 bool c_vehicle_editor_panels::handle_action(uint32_t action)
 {
     mm_ui_draw_context& ui = services.ui.context;
+    if (action == static_cast<uint32_t>(e_editor_action::developer_export))
+        services.editor.file_name = developer->export_name->get_text();
     return pages->prepare_action(ui, action) || panel->handle_action(ui, action);
 }
 

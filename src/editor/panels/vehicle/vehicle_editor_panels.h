@@ -7,6 +7,7 @@
 #include <memory>
 
 class c_component_pictures;
+class c_vehicle_developer_panel;
 class c_ui_vehicle_editor_overlay;
 class c_ui_vehicle_editor_pages;
 class c_ui_vehicle_editor_panel;
@@ -36,6 +37,7 @@ public:
     c_ui_vehicle_editor_panel* panel = nullptr;
     c_ui_vehicle_editor_pages* pages = nullptr;
     c_ui_vehicle_editor_overlay* overlay = nullptr;
+    const std::unique_ptr<c_vehicle_developer_panel> developer;
 
 private:
     void refresh_microcontrollers();

@@ -256,7 +256,8 @@ void draw_rotation_labels(const c_editor_frame& frame)
 {
     const c_vehicle_editor& editor = frame.editor;
     const c_editor_placement& placement = editor.placement;
-    if (!editor.document.options.toggles[show_rotation_labels] || placement.ghost_entries.size() != 1)
+    if (editor.surroundings.is_interface_hidden || !editor.document.options.toggles[show_rotation_labels] ||
+        placement.ghost_entries.size() != 1)
         return;
     const c_ghost_entry& entry = placement.ghost_entries[0];
     const mm_vec3d center = editor.document.to_world(entry.cell);
