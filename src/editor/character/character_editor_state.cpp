@@ -156,15 +156,17 @@ void c_game_state_character_editor::render(const c_game_state_context& context, 
 
 bool c_game_state_character_editor::on_char_input(const c_game_state_context& context, uint32_t character)
 {
-    mm_ui_element* const focus = ui->context.focus_element;
-    if (focus)
-        focus->handle_char(ui->context, character);
-    return focus != nullptr;
+    return ui->handle_char(character);
+}
+
+void c_game_state_character_editor::on_key_repeat(const c_game_state_context& context, int32_t key)
+{
+    ui->handle_key_repeat(key);
 }
 
 bool c_game_state_character_editor::on_key(const c_game_state_context& context, int32_t key, int32_t action)
 {
-    if (mm_ui_element* const focus = ui->context.focus_element; focus && focus->handle_key(ui->context, key, action))
+    if (ui->handle_key(key, action))
         return true;
     if (c_scene_object_character* const character = get_character(); character && action == press_action)
         apply_preset(*character, key);

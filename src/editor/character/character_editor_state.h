@@ -32,6 +32,7 @@ public:
 
     bool on_char_input(const c_game_state_context& context, uint32_t character) override;
     bool on_key(const c_game_state_context& context, int32_t key, int32_t action) override;
+    void on_key_repeat(const c_game_state_context& context, int32_t key) override;
     void on_mouse_move(const c_game_state_context& context, const mm_pointer_event& pointer, float dx, float dy,
                        int32_t wheel_steps) override;
     void on_mouse_button(const c_game_state_context& context, const mm_pointer_event& pointer, int32_t button,

@@ -187,12 +187,6 @@ void c_microprocessor_editor::release_on_graph()
 
 // ---- Keys ----
 
-bool c_microprocessor_editor::on_char_input(uint32_t character)
-{
-    mm_ui_element* const focus = ui->context.focus_element;
-    return focus && focus->handle_char(ui->context, character);
-}
-
 bool c_microprocessor_editor::on_key(int32_t key, int32_t action)
 {
     // Modifiers come first: an edit box consumes every key, and a missed release would leave one held.
@@ -214,7 +208,7 @@ bool c_microprocessor_editor::on_key(int32_t key, int32_t action)
         toggle_chooser();
         return true;
     }
-    if (mm_ui_element* const focus = ui->context.focus_element; focus && focus->handle_key(ui->context, key, action))
+    if (ui->handle_key(key, action))
         return true;
     if (is_press && is_logic)
         handle_shortcut(key);

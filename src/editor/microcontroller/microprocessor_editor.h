@@ -31,7 +31,6 @@ public:
     void render();                // Draws the whole frame into the bound target.
 
     // Pointer positions run from -1 to 1, with y downwards. Returning true consumes the event.
-    bool on_char_input(uint32_t character);
     bool on_key(int32_t key, int32_t action);
     void on_mouse_move(mm_vec2 position, mm_vec2 moved, int32_t wheel_steps);
     bool on_mouse_button(int32_t button, int32_t action);

@@ -49,19 +49,12 @@ bool c_game_state_simulation::is_gameplay_input_enabled() const
 
 bool c_game_state_simulation::on_char_input(const c_game_state_context& context, uint32_t character)
 {
-    if (interface->developer_panel.root.handle_char(character))
-        return true;
-    mm_ui_element* const focus = interface->ui.focus_element;
-    if (focus)
-        focus->handle_char(interface->ui, character);
-    return focus != nullptr;
+    return interface->developer_panel.root.handle_char(character) || interface->interface_root.handle_char(character);
 }
 
 bool c_game_state_simulation::on_key(const c_game_state_context& context, int32_t key, int32_t action)
 {
-    mm_ui_element* const focus = interface->ui.focus_element;
-    if (interface->developer_panel.root.handle_key(key, action) ||
-        (focus && focus->handle_key(interface->ui, key, action)))
+    if (interface->developer_panel.root.handle_key(key, action) || interface->interface_root.handle_key(key, action))
         return true;
     if (context.application_data.is_benchmark)
         return false;
@@ -79,8 +72,7 @@ bool c_game_state_simulation::on_key(const c_game_state_context& context, int32_
 
 void c_game_state_simulation::on_key_repeat(const c_game_state_context& context, int32_t key)
 {
-    if (mm_ui_element* const focus = interface->ui.focus_element)
-        focus->handle_key_repeat(interface->ui, key);
+    interface->interface_root.handle_key_repeat(key);
 }
 
 void c_game_state_simulation::on_mouse_move(const c_game_state_context& context, const mm_pointer_event& pointer,

@@ -26,9 +26,9 @@ c_game_state* c_input_router::get_input_state() const
 
 void c_input_router::on_char_input(uint32_t character)
 {
-    if (mm_ui_element* const focus = menus.ui->context.focus_element)
-        focus->handle_char(menus.ui->context, character);
-    else if (c_game_state* const state = get_input_state())
+    if (menus.ui->handle_char(character))
+        return;
+    if (c_game_state* const state = get_input_state())
         state->on_char_input(application.get_state_context(), character);
 }
 
@@ -38,8 +38,7 @@ void c_input_router::on_key(int32_t key, int32_t action)
     if (g_is_server && !application.spawning->is_done())
         return;
     const bool is_press = action == press_action;
-    mm_ui_element* const focus = menus.ui->context.focus_element;
-    if (focus && focus->handle_key(menus.ui->context, key, action))
+    if (menus.ui->handle_key(key, action))
     {
         if (is_press && menus.pause_menu->get_state() == e_pause_menu_state::chat_entry)
             handle_chat_key(key);
@@ -66,13 +65,11 @@ void c_input_router::handle_chat_key(int32_t key)
 
 void c_input_router::on_key_repeat(int32_t key)
 {
-    mm_ui_element* const focus = menus.ui->context.focus_element;
-    if (focus && focus->handle_key_repeat(menus.ui->context, key))
+    if (menus.ui->handle_key_repeat(key))
         return;
     if (c_game_state* const state = get_input_state())
         state->on_key_repeat(application.get_state_context(), key);
-    if (mm_ui_element* const now_focused = menus.ui->context.focus_element)
-        now_focused->handle_key_repeat(menus.ui->context, key);
+    menus.ui->handle_key_repeat(key); // The state may have opened a menu's edit box.
 }
 
 // ---- The mouse ----

@@ -90,7 +90,7 @@ template <class widgets> struct editor_rig : widgets
     {
         key(key_tab);
         for (const char* letter = name; *letter; ++letter)
-            editor.on_char_input(static_cast<uint8_t>(*letter));
+            this->root.handle_char(static_cast<uint8_t>(*letter));
         tick(40); // Otherwise a second choice would be a double click.
         for (const c_ui_component_chooser::component_button* const choice : editor.panel->chooser->buttons)
             if (choice->is_visible && choice->item.get_name() == name)
