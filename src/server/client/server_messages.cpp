@@ -199,25 +199,33 @@ void c_session_client::handle_vehicle_messages()
     {
         std::unique_ptr<c_network_message> message = received_vehicle_messages.pop_front();
         if (message->type_id == network_record_id<c_network_message_server_to_client_use_workbench>)
-            open_workbench(static_cast<const c_network_message_server_to_client_use_workbench&>(*message));
+            waiting_workbench = take_message<c_network_message_server_to_client_use_workbench>(message);
         else
             session.scene.local_vehicles->set_vehicle_data(
                 static_cast<c_network_message_server_to_client_set_vehicle_data&>(*message), *session.scene.tech_tree);
     }
+    if (waiting_workbench && open_workbench(*waiting_workbench))
+        waiting_workbench.reset();
 }
 
 // Opens the vehicle editor. The main thread switches in its next frame.
-void c_session_client::open_workbench(const c_network_message_server_to_client_use_workbench& message)
+bool c_session_client::open_workbench(const c_network_message_server_to_client_use_workbench& message)
 {
     const mm_network_peer_info* const player = session.network.local_player;
+    if (!player || player->peer_id != message.peer_id)
+        return true;
     const c_scene_tile_definition* const tile = session.scene.tiles->find_simulating_definition(message.position);
-    c_scene_object* const object = tile ? tile->find_object(message.edit_grid_key) : nullptr;
-    if (!player || player->peer_id != message.peer_id || !player->character || !object || !object->as_edit_grid())
-        return;
+    if (!player->character || !tile)
+        return false;
+    c_scene_object* const object = tile->find_object(message.edit_grid_key);
     mm_buffer design;
-    if (!decompress_peer_data(message.data, design))
-        return log_line("The vehicle on the workbench is unreadable");
+    if (!object || !object->as_edit_grid() || !decompress_peer_data(message.data, design))
+    {
+        log_line("The workbench is unknown or its vehicle is unreadable");
+        return true;
+    }
     application.game_states->edit_request = {message.position, message.edit_grid_key, std::move(design)};
     application.game_states->requested_index = e_game_state::vehicle_editor;
     application.input->reset_character_input();
+    return true;
 }

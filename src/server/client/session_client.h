@@ -56,7 +56,8 @@ private:
     void record_step();
 
     // ---- server_messages.cpp ----
-    void open_workbench(const c_network_message_server_to_client_use_workbench& message);
+    // Returns false if the player can't enter the editor yet.
+    [[nodiscard]] bool open_workbench(const c_network_message_server_to_client_use_workbench& message);
     void receive_update(std::unique_ptr<c_network_message_server_to_client_update> update);
     void drop_queued_join(uint16_t peer_id);
     void record_arrival(uint32_t network_tick);
@@ -71,11 +72,12 @@ private:
     bool loaded_sent = false;
     record_list<c_network_message_server_to_client_update> received_update_lists; // not yet played, sorted by tick
     record_list<c_network_message> received_vehicle_messages;
-    mm_ring_queue<update_arrival> update_arrivals; // the latest 180
-    float mean_arrival_interval = 16;              // milliseconds
-    uint32_t playback_mark_ms = 0;                 // the time up to which updates were played
-    mm_ring_queue<uint32_t> step_times;            // the latest 100, in milliseconds
-    uint32_t local_step_rate = 60;                 // steps per second
+    std::unique_ptr<c_network_message_server_to_client_use_workbench> waiting_workbench; // until its tile is loaded
+    mm_ring_queue<update_arrival> update_arrivals;                                       // the latest 180
+    float mean_arrival_interval = 16;                                                    // milliseconds
+    uint32_t playback_mark_ms = 0;      // the time up to which updates were played
+    mm_ring_queue<uint32_t> step_times; // the latest 100, in milliseconds
+    uint32_t local_step_rate = 60;      // steps per second
     c_relayed_animation_state sent_animation;
     uint32_t voice_state_counter = 0;
     uint32_t statistics_counter = 0;
