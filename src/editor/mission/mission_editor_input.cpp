@@ -58,7 +58,8 @@ void c_game_state_mission_editor::on_mouse_move(const c_game_state_context& cont
     if (!ui)
         return;
     pointer_position = event.position;
-    if (ui->handle_mouse_move(event.position, {dx, dy}, wheel_steps) || panel->is_blocking())
+    if (ui->handle_mouse_move(event.position, {dx, dy}, wheel_steps) ||
+        panel->is_blocking(context.platform, event.position))
         return;
     if (buttons_held[2])
     {
@@ -167,16 +168,13 @@ void c_game_state_mission_editor::release_input()
 
 bool c_game_state_mission_editor::on_char_input(const c_game_state_context& context, uint32_t character)
 {
-    mm_ui_element* const focus = ui ? ui->context.focus_element : nullptr;
-    if (focus)
-        focus->handle_char(ui->context, character);
-    return focus != nullptr;
+    return ui && ui->handle_char(character);
 }
 
 void c_game_state_mission_editor::on_key_repeat(const c_game_state_context& context, int32_t key)
 {
-    if (mm_ui_element* const focus = ui ? ui->context.focus_element : nullptr)
-        focus->handle_key_repeat(ui->context, key);
+    if (ui)
+        ui->handle_key_repeat(key);
 }
 
 bool c_game_state_mission_editor::on_key(const c_game_state_context& context, int32_t key, int32_t action)
@@ -189,8 +187,8 @@ bool c_game_state_mission_editor::on_key(const c_game_state_context& context, in
         is_shift_held = is_press;
     if (key == left_control || key == right_control || key == left_super || key == right_super)
         is_ctrl_held = is_press;
-    if (mm_ui_element* const focus = ui->context.focus_element)
-        return focus->handle_key(ui->context, key, action);
+    if (ui->context.focus_element)
+        return ui->handle_key(key, action);
     if (!is_press || panel->is_blocking())
         return false;
     if (key == key_f)

@@ -195,6 +195,7 @@ void c_game_state_mission_editor::return_to_previous_mode()
     case choose_vehicle:
     case message:
     case place:
+    case component:    // Picking a parent or linking nodes returns to it.
     case confirm_test: // The errors of a failed test return to it.
         return set_mode(base_mode);
     case browse:
@@ -435,6 +436,8 @@ bool c_game_state_mission_editor::handle_file_action(const c_game_state_context&
         {
             vehicle_source_path = file->path;
             vehicle_source_store = browser->settings.root;
+            next_vehicle_bounds = world->load_next_vehicle(vehicle_source_path, vehicle_source_store)
+                                      .value_or(get_addon_component_default_bounds(placement_type));
             set_mode(place);
         }
         return true;

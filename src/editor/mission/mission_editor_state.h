@@ -12,11 +12,13 @@
 
 #include <optional>
 
+class c_draw_list_set;
 class c_mission_editor_world;
 class c_overlay_drawer;
 class c_overlay_list;
 class c_resource_manager_deferred;
 class c_ui_mission_editor_panel;
+class mm_immediate_drawing;
 class mm_ui;
 
 class c_game_state_mission_editor final : public c_game_state
@@ -102,7 +104,13 @@ private:
     // ---- mission_editor_view.cpp ----
 
     const mm_vec3d& get_eye() const { return mat4d_get_translation(camera.transform); }
-    void draw_components(c_overlay_list& overlays, uint32_t time_ms);
+    float get_pulse() const;                                      // of the selection's highlight, from 0 to 0.5
+    std::vector<const c_addon_component*> get_shown_components(); // those that the mode lets the player choose
+    c_addon_component get_next_component() const;
+    void add_world(c_draw_list_set& set);
+    void add_dashes(c_overlay_list& overlays, uint32_t time_ms);
+    void draw_outlines(mm_immediate_drawing& drawing);
+    void draw_controls(const c_renderer& renderer);
 
     c_resource_manager_deferred& deferred_resources;
     mm_resource_manager* resource_manager = nullptr;
@@ -114,6 +122,7 @@ private:
     e_addon_component_type placement_type = e_addon_component_type::zone;
     mm_string vehicle_source_path;
     mm_file_root vehicle_source_store = mm_file_root::user;
+    mm_aabb next_vehicle_bounds;
     uint32_t pending_location = 0; // whose settings or deletion is being confirmed
     mm_string pending_name;
     bool is_overwriting_for_test = false;
@@ -129,7 +138,7 @@ private:
 
     mm_vec3d pivot_target, pivot;
     eased distance, yaw, pitch;
-    uint32_t pulse_counter = 0; // of the selection's highlight
+    uint32_t pulse_counter = 0;
     mm_vec2 pointer_position;
     bool buttons_held[3] = {}; // left, right, middle
     bool is_shift_held = false, is_ctrl_held = false;

@@ -1,11 +1,15 @@
-// The addon editor's picture: the scenery, and outlines of the components over it.
+// The addon editor's picture: the scenery with the components, and their outlines over it.
 #include "editor/mission/mission_editor_state.h"
 
 #include "editor/mission/mission_editor_world.h"
 #include "editor/panels/mission/mission_editor_panel.h"
 #include "editor/vehicle/view/overlay_drawer.h"
+#include "environment/ocean/scene_ocean.h"
 #include "foundation/math/transforms.h"
+#include "foundation/math/values.h"
 #include "platform/platform.h"
+#include "render/base/immediate_drawing.h"
+#include "render/base/render_state.h"
 #include "render/base/ui/ui.h"
 #include "render/scene/draw_list_set.h"
 #include "render/scene/draw_lists/render_resource_set.h"
@@ -17,7 +21,10 @@
 namespace
 {
 constexpr mm_color8 node_colour = {60, 244, 244, 255}, sea_floor_colour = {209, 186, 87, 255},
-                    focus_colour = {255, 0, 255, 128}, border_colour = {255, 255, 255, 230};
+                    focus_colour = {255, 0, 255, 128}, pivot_colour = {255, 128, 0, 128},
+                    border_colour = {255, 255, 255, 230};
+const mm_color8 parent_link_colour = color8_from_hsv(0.6f, 0.75f, 0.95f);
+constexpr mm_aabb handle_box = {{-0.5, -0.5, -0.5}, {0.5, 0.5, 0.5}};
 constexpr float max_dash_distance = 75;
 
 void add_line(c_overlay_list& overlays, const mm_vec3d& from, const mm_vec3d& to, double width, mm_color8 colour)
@@ -72,123 +79,317 @@ void add_box(c_overlay_list& overlays, const mm_mat4d& transform, const mm_aabb&
                 add_edge(get_corner(corner), get_corner(corner | axis), colour);
 }
 
-void add_cube(c_overlay_list& overlays, const mm_vec3d& center, double side, mm_color8 colour)
+void add_dashed_box(c_overlay_list& overlays, const mm_vec3d& eye, const mm_mat4d& transform, const mm_aabb& box,
+                    mm_color8 colour, double offset)
+{
+    const auto get_corner = [&](uint32_t index)
+    {
+        return transform * mm_vec3d{index & 1 ? box.max.x : box.min.x, index & 2 ? box.max.y : box.min.y,
+                                    index & 4 ? box.max.z : box.min.z};
+    };
+    for (uint32_t corner = 0; corner < 8; ++corner)
+        for (const uint32_t axis : {1u, 2u, 4u})
+            if (!(corner & axis))
+                add_dashed_line(overlays, eye, get_corner(corner), get_corner(corner | axis), colour, offset);
+}
+
+// The dashes are chords of the circle.
+void add_dashed_circle(c_overlay_list& overlays, const mm_vec3d& eye, const mm_vec3d& center, double radius,
+                       mm_color8 colour, double offset)
+{
+    constexpr double max_radius = 100, dash = 1, period = 1.5, width = 0.125;
+    if (!(radius > 0 && radius <= max_radius) || vec3d_length(center - eye) >= max_dash_distance)
+        return;
+    const auto get_point = [&](double way) {
+        return center + mm_vec3d{std::cos(way / radius), 0, std::sin(way / radius)} * radius;
+    };
+    const double length = 2 * double{pi} * radius;
+    for (double start = std::fmod(offset, period); start < length; start += period)
+        add_line(overlays, get_point(start), get_point(std::min(start + dash, length)), width, colour);
+}
+
+void add_marker(c_overlay_list& overlays, const mm_vec3d& center, double side, mm_color8 colour)
 {
     overlays.add({.mesh = mesh_gizmo_box,
                   .transform = make_translation(center) * make_scaling(side),
                   .color = colour,
-                  .is_shaded = true});
+                  .is_on_top = true});
 }
+
+// The tile's edges and its center.
+void add_tile_border(c_overlay_list& overlays)
+{
+    constexpr double half = 500, width = 0.5;
+    for (const double side : {-half, half})
+    {
+        add_line(overlays, {-half, 0, side}, {half, 0, side}, width, border_colour);
+        add_line(overlays, {side, 0, -half}, {side, 0, half}, width, border_colour);
+    }
+    add_line(overlays, {-width / 2, 0, 0}, {width / 2, 0, 0}, width, border_colour);
+}
+
+// Draws the shape of a component's kind in thin lines.
+class c_component_outliner
+{
+public:
+    c_component_outliner(mm_immediate_drawing& drawing, const mm_camera& camera, bool is_behind, float pulse)
+        : drawing(drawing), camera(camera), is_behind(is_behind), pulse(pulse)
+    {
+    }
+
+    // What the scenery covers is drawn darker and fainter.
+    mm_color8 get_colour(mm_color8 colour, bool is_highlighted) const
+    {
+        colour.a = 128;
+        if (is_highlighted)
+            colour = color8_lerp(colour, {255, 255, 255, 255}, pulse);
+        return is_behind ? mm_color8{static_cast<uint8_t>(colour.r / 2), static_cast<uint8_t>(colour.g / 2),
+                                     static_cast<uint8_t>(colour.b / 2), 64}
+                         : colour;
+    }
+
+    void draw(const c_addon_component& component, const mm_mat4d& transform, const mm_aabb& bounds,
+              bool is_highlighted) const
+    {
+        using enum e_addon_component_type;
+        const e_addon_component_type type = component.component_type;
+        const mm_color8 colour = get_colour(get_addon_component_editor_colour(type), is_highlighted);
+        mm_mat4d upright;
+        mat4d_set_rotation(upright, {{{1, 0, 0}, {0, 0, 1}, {0, -1, 0}}});
+        const mm_vec3d size = bounds.max - bounds.min;
+        switch (type)
+        {
+        case zone:
+        case cargo_zone:
+            if (is_highlighted)
+                drawing.draw_box(camera, transform, colour, handle_box);
+            else
+                drawing.draw_box_solid(camera, transform, colour, handle_box);
+            if (type == zone && component.zone_type != 0)
+                drawing.draw_cylinder(camera, transform * upright, component.zone_radius, 2, 16, colour);
+            else
+                drawing.draw_box(camera, transform, colour, bounds);
+            return;
+        case object:
+        case vehicle:
+            return drawing.draw_box(camera, transform, colour, bounds);
+        case character:
+        case animal:
+        case creature:
+        {
+            drawing.draw_cylinder(camera, transform * upright, static_cast<float>(size.x), static_cast<float>(size.y),
+                                  8, colour);
+            const auto [from, to] = get_marker(component);
+            return drawing.draw_line_transformed(camera, transform, from, to, colour);
+        }
+        default:
+            return drawing.draw_box_solid(camera, transform, colour, bounds);
+        }
+    }
+
+    void draw_line(const mm_vec3d& from, const mm_vec3d& to, mm_color8 colour) const
+    {
+        drawing.draw_line(camera, from, to, get_colour(colour, false));
+    }
+    void draw_box(const mm_vec3d& center, double side, mm_color8 colour) const
+    {
+        drawing.draw_box_sized(camera, make_translation(center), {side, side, side}, get_colour(colour, false));
+    }
+
+private:
+    // A character's facing, or a line above an animal's back.
+    static std::pair<mm_vec3d, mm_vec3d> get_marker(const c_addon_component& component)
+    {
+        constexpr double length = 0.5;
+        if (component.component_type == e_addon_component_type::character)
+            return {{0, 0.5, 0}, {0, 0.5, length}};
+        double height = 1.5;
+        if (component.component_type == e_addon_component_type::animal)
+            height = component.animal_type == 1   ? 8.5
+                     : component.animal_type == 4 ? 19
+                     : component.animal_type == 5 ? 17.25
+                                                  : height;
+        return {{0, height, 0}, {0, height + length, 0}};
+    }
+
+    mm_immediate_drawing& drawing;
+    const mm_camera& camera;
+    const bool is_behind;
+    const float pulse;
+};
 } // namespace
 
-void c_game_state_mission_editor::draw_components(c_overlay_list& overlays, uint32_t time_ms)
-{
-    constexpr float max_circle_radius = 100;
-    constexpr double outline_width = 0.05, pi_d = 3.14159265358979;
-    const mm_vec3d& eye = get_eye();
-    const double dash_offset = time_ms * 0.0025;
-    const float pulse = (std::sin(static_cast<float>(pulse_counter) * 0.25f) * 0.5f + 0.5f) * 0.5f;
-    const auto add_dashes = [&](const mm_vec3d& from, const mm_vec3d& to, mm_color8 colour)
-    { add_dashed_line(overlays, eye, from, to, colour, dash_offset); };
-    const auto add_edge = [&](const mm_vec3d& from, const mm_vec3d& to, mm_color8 colour)
-    { add_line(overlays, from, to, outline_width, colour); };
+// ---- Components ----
 
-    // The tile's border
-    for (const double side : {-500.0, 500.0})
-    {
-        add_line(overlays, {-500, 0, side}, {500, 0, side}, 0.5, border_colour);
-        add_line(overlays, {side, 0, -500}, {side, 0, 500}, 0.5, border_colour);
-    }
-    using enum e_addon_component_type;
+float c_game_state_mission_editor::get_pulse() const
+{
+    return (std::sin(static_cast<float>(pulse_counter) * 0.25f) * 0.5f + 0.5f) * 0.5f;
+}
+
+std::vector<const c_addon_component*> c_game_state_mission_editor::get_shown_components()
+{
+    std::vector<const c_addon_component*> shown;
     for (const c_addon_component& each : document->get_location()->components)
     {
-        const e_addon_component_type type = each.component_type;
-        if ((mode == e_mission_editor_mode::pick_parent && type != vehicle && each.id != selected) ||
-            (mode == e_mission_editor_mode::link_nodes && type != graph_node))
-            continue;
-        const mm_mat4d transform = get_addon_component_transform(each);
+        const bool is_hidden =
+            (mode == e_mission_editor_mode::pick_parent && each.component_type != e_addon_component_type::vehicle &&
+             each.id != selected) ||
+            (mode == e_mission_editor_mode::link_nodes && each.component_type != e_addon_component_type::graph_node);
+        if (!is_hidden)
+            shown.push_back(&each);
+    }
+    return shown;
+}
+
+// Returns the component that a click would add, standing on the focus point.
+c_addon_component c_game_state_mission_editor::get_next_component() const
+{
+    c_addon_component next = {.component_type = placement_type,
+                              .spawn_bounds = placement_type == e_addon_component_type::vehicle
+                                                  ? next_vehicle_bounds
+                                                  : get_addon_component_default_bounds(placement_type)};
+    c_addon_document::place_on_ground(next, vec3_init_from_vec3d(focus_point));
+    return next;
+}
+
+void c_game_state_mission_editor::add_dashes(c_overlay_list& overlays, uint32_t time_ms)
+{
+    const mm_vec3d& eye = get_eye();
+    const double offset = time_ms * 0.0025;
+    using enum e_addon_component_type;
+    for (const c_addon_component* const each : get_shown_components())
+    {
+        const e_addon_component_type type = each->component_type;
+        const mm_mat4d transform = get_addon_component_transform(*each);
         const mm_vec3d& position = mat4d_get_translation(transform);
         mm_color8 colour = get_addon_component_editor_colour(type);
-        if (each.id == selected)
-            colour = color8_lerp(colour, {255, 255, 255, 255}, pulse);
+        if (each->id == selected)
+            colour = color8_lerp(colour, {255, 255, 255, 255}, get_pulse());
 
-        if (type == zone && each.zone_type != 0)
-        {
-            add_cube(overlays, position, 1, colour);
-            constexpr uint32_t segments = 48;
-            const auto get_point = [&](uint32_t i)
-            {
-                const double angle = 2 * pi_d * i / segments;
-                return position + mm_vec3d{std::cos(angle), 0, std::sin(angle)} * each.zone_radius;
-            };
-            for (uint32_t i = 0; i < segments && each.zone_radius <= max_circle_radius; ++i)
-                add_edge(get_point(i), get_point(i + 1), colour);
-        }
+        if (type == zone && each->zone_type != 0)
+            add_dashed_circle(overlays, eye, position, each->zone_radius, colour, offset);
         else if (is_addon_zone(type))
-        {
-            add_cube(overlays, position, 1, colour);
-            add_box(overlays, transform, each.spawn_bounds, colour, add_dashes);
-        }
-        else if (type == vehicle || type == character || type == creature || type == animal || type == object)
-            add_box(overlays, transform, each.spawn_bounds, colour, add_edge);
-        else
-            add_cube(overlays, position, 1, colour);
+            add_dashed_box(overlays, eye, transform, each->spawn_bounds, colour, offset);
+        if (type == cargo_zone)
+            add_dashed_line(overlays, eye, position, transform * mm_vec3d{0, 0, 5}, colour, offset);
+        if (type == graph_node)
+            for (const mm_aabb& box : {each->spawn_bounds, mm_aabb{{-1, -1, -1}, {1, 1, 1}}})
+                add_dashed_box(overlays, eye, transform, box, node_colour, offset);
 
-        for (const uint32_t linked : each.graph_links)
+        for (const uint32_t linked : each->graph_links)
             if (const c_addon_component* const node = document->find(linked))
-                add_dashes(mat4d_get_translation(get_addon_component_transform(*node)), position, node_colour);
-        if (const c_addon_component* const parent = document->find(each.vehicle_parent_id))
-            add_dashes(mat4d_get_translation(get_addon_component_transform(*parent)), position,
-                       color8_from_hsv(0.6f, 0.75f, 0.95f));
-        if (each.is_sea_floor_object)
+                add_dashed_line(overlays, eye, mat4d_get_translation(get_addon_component_transform(*node)), position,
+                                node_colour, 0);
+        if (const c_addon_component* const parent = document->find(each->vehicle_parent_id))
+            add_dashed_line(overlays, eye, mat4d_get_translation(get_addon_component_transform(*parent)), position,
+                            parent_link_colour, offset);
+        if (each->is_sea_floor_object)
+            add_dashed_line(overlays, eye, position, {position.x, 0, position.z}, sea_floor_colour, offset);
+    }
+}
+
+// Draws the outlines behind the scenery first, then the others.
+void c_game_state_mission_editor::draw_outlines(mm_immediate_drawing& drawing)
+{
+    const c_addon_component* const selection = document->find(selected);
+    for (const bool is_behind : {true, false})
+    {
+        mm_render_state::set_depth(true, false);
+        mm_render_state::set_depth_func(is_behind ? e_compare_function::greater : e_compare_function::less_or_equal);
+        const c_component_outliner outliner(drawing, camera, is_behind, get_pulse());
+        for (const c_addon_component* const each : get_shown_components())
         {
-            const mm_vec3d floor = {position.x, 0, position.z};
-            add_dashes(position, floor, sea_floor_colour);
-            add_cube(overlays, floor, 0.5, sea_floor_colour);
+            const bool is_parent =
+                mode == e_mission_editor_mode::pick_parent && selection && selection->vehicle_parent_id == each->id;
+            const mm_mat4d transform = get_addon_component_transform(*each);
+            const mm_vec3d& position = mat4d_get_translation(transform);
+            outliner.draw(*each, transform, each->spawn_bounds, each->id == selected || is_parent);
+            if (const c_addon_component* const parent = document->find(each->vehicle_parent_id))
+                outliner.draw_line(mat4d_get_translation(get_addon_component_transform(*parent)), position,
+                                   parent_link_colour);
+            if (each->is_sea_floor_object)
+            {
+                const mm_vec3d floor = {position.x, 0, position.z};
+                outliner.draw_line(position, floor, sea_floor_colour);
+                outliner.draw_box(floor, 0.5, sea_floor_colour);
+            }
+        }
+        if (mode == e_mission_editor_mode::place)
+        {
+            const c_addon_component next = get_next_component();
+            outliner.draw(next, get_addon_component_transform(next), next.spawn_bounds, true);
         }
     }
-    if (mode == e_mission_editor_mode::place)
-    {
-        mm_aabb bounds = get_addon_component_default_bounds(placement_type);
-        const mm_vec3d raised = focus_point + mm_vec3d{0, (bounds.max.y - bounds.min.y) / 2, 0};
-        add_box(overlays, make_translation(raised), bounds, get_addon_component_editor_colour(placement_type),
-                add_edge);
-    }
-    add_cube(overlays, focus_point, 0.25, focus_colour);
+    mm_render_state::set_depth(true, true);
+}
 
-    if (selected == 0 || mode != e_mission_editor_mode::component)
+void c_game_state_mission_editor::draw_controls(const c_renderer& renderer)
+{
+    c_overlay_list overlays;
+    add_marker(overlays, focus_point, 0.25, focus_colour);
+    add_marker(overlays, pivot, 0.25, pivot_colour);
+    if (selected != 0 && mode == e_mission_editor_mode::component)
+    {
+        overlays.begin_layer();
+        if (gizmo == e_gizmo::move)
+            move_gizmo.render(overlays, camera, {}, gizmo_transform);
+        else if (gizmo == e_gizmo::rotate)
+            rotate_gizmo.render(overlays, gizmo_transform);
+        else
+            scale_gizmo.render(overlays, gizmo_transform, gizmo_bounds);
+    }
+    drawer->draw(overlays, renderer, camera);
+}
+
+// ---- The frame ----
+
+void c_game_state_mission_editor::add_world(c_draw_list_set& set)
+{
+    const mm_vec3d& eye = get_eye();
+    world->draw_scenery(set, eye);
+    for (const c_addon_component* const each : get_shown_components())
+        world->draw_component(set, eye, *each);
+    if (mode != e_mission_editor_mode::place)
         return;
-    overlays.begin_layer();
-    if (gizmo == e_gizmo::move)
-        move_gizmo.render(overlays, camera, {}, gizmo_transform);
-    else if (gizmo == e_gizmo::rotate)
-        rotate_gizmo.render(overlays, gizmo_transform);
-    else
-        scale_gizmo.render(overlays, gizmo_transform, gizmo_bounds);
+    const mm_mat4d transform = get_addon_component_transform(get_next_component());
+    if (placement_type == e_addon_component_type::vehicle)
+        world->draw_next_vehicle(set, transform);
+    else if (placement_type == e_addon_component_type::object)
+        world->draw_object(set, eye, c_addon_component().dynamic_object_type, transform);
 }
 
 void c_game_state_mission_editor::render(const c_game_state_context& context, const c_frame_output& frame)
 {
     mm_platform& platform = context.platform;
+    const bool is_underwater = scene->ocean->get_surface_height(get_eye()) > get_eye().y;
     c_draw_list_set set;
     build_world_draw_lists(*scene->resources, *scene,
                            {.rotation = mat4d_get_rotation(camera.transform),
                             .position = get_eye(),
+                            .camera_underwater = is_underwater,
+                            .undersurface = is_underwater,
                             .editor_view = true,
                             .editor_world_visible = true},
                            {.field_of_view = camera.field_of_view}, set, frame.resources);
-    c_overlay_list overlays;
-    if (document->get_location())
-    {
-        world->draw(set, get_eye(), *document);
-        draw_components(overlays, frame.get_time_ms());
-    }
+    const bool has_location = document->get_location();
+    if (has_location)
+        add_world(set);
     set.sort_by_distance();
     set.output = frame.target;
     frame.create_resources();
     frame.renderer.cull_draw_list_set(platform, set, camera);
     frame.renderer.render_frame(platform, set, get_frame_meshes(frame.resources), frame.renderer.main_targets, camera,
                                 camera, camera);
-    drawer->draw(overlays, frame.renderer, camera);
+    if (has_location)
+    {
+        copy_scene_depth(platform, frame.renderer.main_targets, frame.target);
+        c_overlay_list overlays;
+        add_tile_border(overlays);
+        add_dashes(overlays, frame.get_time_ms());
+        drawer->draw(overlays, frame.renderer, camera);
+        draw_outlines(*platform.line_drawing);
+        mm_render_state::clear_depth();
+        draw_controls(frame.renderer);
+    }
     ui->render();
 }

@@ -4,6 +4,7 @@
 #include "editor/vehicle/editor_voxels.h"
 #include "editor/vehicle/triangle_mesh.h"
 #include "render/scene/draw_lists/mesh_submission.h"
+#include "scene/objects/area_objects.h"
 #include "scene/objects/scenery_objects.h"
 #include "scripting/addons/addon_component_editing.h"
 #include "scripting/addons/addon_folder.h"
@@ -11,6 +12,9 @@
 #include "vehicle/body/mesh/vehicle_body_mesh_chunks.h"
 #include "vehicle/framework/component_count_list.h"
 #include "vehicle/framework/mesh/component_mesh.h"
+#include "world_objects/movables/movable_type.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
+#include "world_objects/pseudo_objects/pseudo_object_live.h"
 
 c_mission_editor_world::c_mission_editor_world(mm_file_system& files, c_resource_manager_deferred& resources,
                                                c_vehicle_component_definition_library& library)
@@ -35,6 +39,20 @@ void c_mission_editor_world::show_tile(const mm_string& path)
         if (mesh->load(files, object.file_name))
             ground.emplace_back(std::move(mesh), object.transform);
     }
+
+    const c_island_position island = {.sea_floor_height = tile->sea_floor_height};
+    sea_floor = std::make_unique<std::array<c_tile_physics_quadrant, 4>>();
+    for (uint32_t slot = 0; slot < sea_floor->size(); ++slot)
+    {
+        c_tile_physics_quadrant& quadrant = (*sea_floor)[slot];
+        quadrant.compute_heights(get_quadrant_corner({}, slot), std::span(&island, path.empty() ? 0 : 1));
+        quadrant.create_graphics(resources);
+    }
+    tile_vehicles.clear();
+    for (const c_scene_object_edit_grid& area : tile->edit_areas)
+        if (area.is_static && !area.is_invisible_vehicle && !area.default_vehicle.empty())
+            tile_vehicles.emplace_back(load_vehicle("data/debris/" + area.default_vehicle + ".xml", mm_file_root::rom),
+                                       area.transform);
 }
 
 std::optional<mm_vec3d> c_mission_editor_world::raycast(const mm_ray_dir& ray) const
@@ -110,26 +128,62 @@ void c_mission_editor_world::update_vehicles(c_addon_document& document)
 std::optional<mm_aabb> c_mission_editor_world::get_vehicle_bounds(uint32_t component_id) const
 {
     const auto found = vehicles.find(component_id);
-    return found != vehicles.end() && !found->second.pieces.empty() ? std::optional(found->second.bounds)
-                                                                    : std::nullopt;
+    return found != vehicles.end() ? found->second.get_bounds() : std::nullopt;
 }
 
-void c_mission_editor_world::draw(c_draw_list_set& set, const mm_vec3d& eye, c_addon_document& document) const
+std::optional<mm_aabb> c_mission_editor_world::load_next_vehicle(const mm_string& path, mm_file_root store)
 {
-    if (tile)
-        for (const c_scene_object_static_mesh& object : tile->static_meshes)
-            if (object.mesh)
-                submit_mesh(set, object.mesh->get(), eye, object.transform, object.transform,
-                            {.opacity = object.additive_factor});
-    for (const auto& [id, preview] : vehicles)
-        if (const c_addon_component* const component = document.find(id))
-        {
-            const mm_mat4d transform = get_addon_component_transform(*component);
-            const c_draw_placement at = {transform, transform, aabb_transform(transform, preview.bounds)};
-            for (const c_owned_geometry& piece : preview.pieces)
-            {
-                set.add_shadow_caster({piece.get()}, at);
-                set.add_mesh_instance({piece.get()}, at);
-            }
-        }
+    next_vehicle = load_vehicle(path, store);
+    return next_vehicle.get_bounds();
+}
+
+// ---- Drawing ----
+
+void c_mission_editor_world::vehicle_preview::draw(c_draw_list_set& set, const mm_mat4d& transform) const
+{
+    const c_draw_placement at = {transform, transform, aabb_transform(transform, bounds)};
+    for (const c_owned_geometry& piece : pieces)
+    {
+        set.add_shadow_caster({piece.get()}, at);
+        set.add_mesh_instance({piece.get()}, at);
+    }
+}
+
+void c_mission_editor_world::draw_scenery(c_draw_list_set& set, const mm_vec3d& eye) const
+{
+    if (!tile)
+        return;
+    for (const c_scene_object_static_mesh& object : tile->static_meshes)
+        if (object.mesh)
+            submit_mesh(set, object.mesh->get(), eye, object.transform, object.transform,
+                        {.opacity = object.additive_factor});
+    for (const c_tile_physics_quadrant& floor : *sea_floor)
+        set.add_mesh_instance({floor.geometry.get()},
+                              {floor.transform, floor.transform, aabb_transform(floor.transform, floor.bounds)});
+    for (const auto& [vehicle, transform] : tile_vehicles)
+        vehicle.draw(set, transform);
+}
+
+void c_mission_editor_world::draw_component(c_draw_list_set& set, const mm_vec3d& eye,
+                                            const c_addon_component& component)
+{
+    const mm_mat4d transform = get_addon_component_transform(component);
+    if (component.component_type == e_addon_component_type::object)
+        draw_object(set, eye, component.dynamic_object_type, transform);
+    else if (const auto vehicle = vehicles.find(component.id); vehicle != vehicles.end())
+        vehicle->second.draw(set, transform);
+}
+
+void c_mission_editor_world::draw_next_vehicle(c_draw_list_set& set, const mm_mat4d& transform) const
+{
+    next_vehicle.draw(set, transform);
+}
+
+void c_mission_editor_world::draw_object(c_draw_list_set& set, const mm_vec3d& eye, int32_t type,
+                                         const mm_mat4d& transform)
+{
+    const e_movable_type movable = get_movable_type({0, {}, static_cast<e_dynamic_object_type>(type)});
+    const c_owned_mesh& mesh =
+        object_meshes.try_emplace(type, files, resources, movable_type_mesh(movable)).first->second;
+    submit_mesh(set, mesh.get(), eye, transform, transform, {});
 }

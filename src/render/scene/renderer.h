@@ -60,6 +60,9 @@ c_frame_meshes get_frame_meshes(const c_render_resource_set& resources);
 
 // Binds and clears a frame's target; null is the window.
 void bind_frame_target(const mm_platform& platform, const mm_resource_target* target);
+// Gives the bound target the depth of the scene that was last drawn, which hides what is drawn behind it from then on.
+void copy_scene_depth(const mm_platform& platform, const c_render_target_set& targets,
+                      const mm_resource_target* target);
 
 struct c_pass_timing
 {

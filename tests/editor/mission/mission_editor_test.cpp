@@ -9,6 +9,7 @@
 #include "platform/input/pointer_event.h"
 #include "platform/platform_api.h"
 #include "platform/text/localization.h"
+#include "render/base/immediate_drawing.h"
 #include "render/base/ui/interface_fonts.h"
 #include "render/scene/draw_lists/render_resource_set.h"
 #include "render/scene/renderer.h"
@@ -315,11 +316,21 @@ TEST_F(mission_editor, modes_return_where_their_table_says)
     editor.return_to_previous_mode();
     editor.return_to_previous_mode();
     EXPECT_EQ(editor.mode, mode::overview);
+
+    editor.set_mode(mode::browse);
+    editor.set_mode(mode::component);
+    editor.set_mode(mode::pick_parent);
+    editor.return_to_previous_mode();
+    EXPECT_EQ(editor.mode, mode::component);
+    editor.return_to_previous_mode();
+    EXPECT_EQ(editor.mode, mode::browse) << "and not back to the picking";
 }
 
 TEST_F(mission_editor_slow, draws_a_location_on_an_island)
 {
     off_screen screen = {platform, manager, 1280, 720};
+    mm_immediate_drawing line_drawing(manager);
+    platform.line_drawing = &line_drawing;
     c_renderer renderer;
     renderer.initialise(platform, application_data, manager, {.shadow_resolution = e_graphics_quality::low});
     fill_localization_table(files);
@@ -355,6 +366,7 @@ TEST_F(mission_editor_slow, draws_a_location_on_an_island)
     click_action(mission_action_edit_location);
     tick(60);
     const std::pair<e_addon_component_type, mm_vec2> placements[] = {{e_addon_component_type::zone, {-0.3f, 0}},
+                                                                     {e_addon_component_type::object, {-0.1f, -0.1f}},
                                                                      {e_addon_component_type::character, {0, 0.1f}},
                                                                      {e_addon_component_type::fire, {0.2f, 0.2f}},
                                                                      {e_addon_component_type::vehicle, {0.3f, -0.1f}}};
@@ -371,6 +383,16 @@ TEST_F(mission_editor_slow, draws_a_location_on_an_island)
     picture("browse");
     click({0.3f, -0.1f});
     picture("component");
+    constexpr int32_t key_f = 27;
+    key(key_f);
+    editor.on_mouse_move(context, {.position = pointer}, 0, 0, 30);
+    picture("close");
+    editor.on_mouse_move(context, {.position = pointer}, 0, 0, -1);
+    click_action(mission_action_back);
+    click_action(mission_action_first_type + static_cast<uint32_t>(e_addon_component_type::vehicle));
+    click_action(mission_action_choose_vehicle_file);
+    move_to({-0.2f, 0});
+    picture("placing");
     editor.set_mode(mode::script);
     picture("script");
 }

@@ -209,6 +209,11 @@ bool c_ui_mission_editor_panel::is_blocking() const
     return backdrop->is_visible;
 }
 
+bool c_ui_mission_editor_panel::is_blocking(const mm_platform_api& platform, mm_vec2 pointer) const
+{
+    return is_blocking() || (properties->is_visible && properties->contains_screen_point(platform, pointer));
+}
+
 void c_ui_mission_editor_panel::show_mode(mm_ui_draw_context& ui, e_mission_editor_mode new_mode)
 {
     shown_mode = new_mode;

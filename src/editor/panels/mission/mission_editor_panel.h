@@ -29,7 +29,9 @@ public:
     void apply_location_settings(mm_ui_draw_context& ui);                       // to edited_location
     void show_component(mm_ui_draw_context& ui, c_addon_component* component);  // Null closes the panel.
     void set_enabled(mm_ui_draw_context& ui, uint32_t action, bool is_enabled); // of the buttons for a component
-    bool is_blocking() const;                                                   // whether a page covers the view
+    // Whether a page covers the view, or the component's settings do at the pointer.
+    bool is_blocking() const;
+    bool is_blocking(const mm_platform_api& platform, mm_vec2 pointer) const;
 
     void init(mm_ui_draw_context& ui) override;
 

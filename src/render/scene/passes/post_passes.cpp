@@ -3,15 +3,23 @@
 #include "platform/platform.h"
 #include "render/scene/passes/render_frame.h"
 
-void bind_frame_target(const mm_platform& platform, const mm_resource_target* target)
+static void bind_output(const mm_platform& platform, const mm_resource_target* target)
 {
     if (target)
-        target->bind();
-    else
-    {
-        glBindFramebuffer(GL_FRAMEBUFFER, 0);
-        glViewport(0, 0, platform.window_width, platform.window_height);
-    }
+        return target->bind();
+    glBindFramebuffer(GL_FRAMEBUFFER, 0);
+    glViewport(0, 0, platform.window_width, platform.window_height);
+}
+
+void copy_scene_depth(const mm_platform& platform, const c_render_target_set& targets, const mm_resource_target* target)
+{
+    targets.gbuffer->blit_to(target, /*copy_colour*/ false, /*copy_depth*/ true, /*copy_stencil*/ false);
+    bind_output(platform, target);
+}
+
+void bind_frame_target(const mm_platform& platform, const mm_resource_target* target)
+{
+    bind_output(platform, target);
     glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
     glDepthMask(GL_TRUE);
     glClearColor(2.0f / 3, 2.0f / 3, 2.0f / 3, 1);
