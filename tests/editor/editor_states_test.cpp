@@ -1,6 +1,8 @@
 // The editors' game states in a process without a display.
+#include "characters/character.h"
 #include "editor/character/character_editor_state.h"
 #include "editor/mission/mission_editor_state.h"
+#include "editor/panels/mission/mission_editor_panel.h"
 #include "editor/vehicle/vehicle_editor.h"
 #include "editor/vehicle/vehicle_editor_state.h"
 #include "platform/application_data.h"
@@ -54,7 +56,8 @@ struct editor_states : editor_resources, live_world
                 }
             }
     }
-    template <class function> void visit(function make_state, int times)
+    // Makes the state `times` times. The first one is entered and prepared, and receives every input.
+    template <class function> void visit(function make_state, int times, const auto& prepare)
     {
         for (int i = 0; i < times; ++i)
         {
@@ -63,6 +66,7 @@ struct editor_states : editor_resources, live_world
             if (i == 0)
             {
                 state->enter(context);
+                prepare(*state);
                 send_every_input(*state);
                 state->leave(context);
             }
@@ -83,10 +87,32 @@ struct editor_states : editor_resources, live_world
 
 TEST_F(editor_states, survive_every_input_and_action_without_graphics)
 {
+    const auto do_nothing = [](c_game_state&) {};
     states.requested_index = e_game_state::vehicle_editor;
-    visit([&] { return std::make_unique<c_game_state_vehicle_editor>(deferred, render_resources); }, 100);
+    visit([&] { return std::make_unique<c_game_state_vehicle_editor>(deferred, render_resources); }, 100, do_nothing);
+
+    objects.unregister_object(*player.character);
+    objects.make_live(scene, *player.character);
+    scene.local_player = player.character;
+    scene.get_local_character()->is_local = true;
     states.requested_index = e_game_state::character_editor;
-    visit([&] { return std::make_unique<c_game_state_character_editor>(); }, 100);
+    const auto bind_character = [&](c_game_state& state)
+    {
+        state.main_thread_update(context);
+        ASSERT_TRUE(scene.get_local_character()->is_wardrobe);
+    };
+    visit([&] { return std::make_unique<c_game_state_character_editor>(); }, 100, bind_character);
+
     states.requested_index = e_game_state::mission_editor;
-    visit([&] { return std::make_unique<c_game_state_mission_editor>(deferred); }, 100);
+    const auto open_location = [&](c_game_state& state)
+    {
+        auto& editor = static_cast<c_game_state_mission_editor&>(state);
+        editor.document->add_location({.tile = "data/tiles/island12.xml", .name = "Bay"});
+        editor.panel->clicked_location = editor.document->addon.locations[0].id;
+        editor.handle_ui_action(context, mission_action_edit_location);
+        for (uint32_t type = 0; type <= 12; ++type)
+            editor.document->add_component(static_cast<e_addon_component_type>(type), {static_cast<float>(type), 0, 0});
+        editor.select_component(1);
+    };
+    visit([&] { return std::make_unique<c_game_state_mission_editor>(deferred); }, 100, open_location);
 }

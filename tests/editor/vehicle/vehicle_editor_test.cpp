@@ -247,8 +247,10 @@ TEST_F(vehicle_editor, random_edits_undo_and_redo_completely)
     const char* const parts[] = {"01_block", "02_wedge", "multibody_pivot_a", "microprocessor", "sign", "gate_not"};
     enter(vehicle_design().fill({-2, 0, -2}, {2, 0, 2}));
     const auto first = describe();
-    for (int i = 0; i < 10000; ++i)
+    for (int i = 0; i < 14000; ++i)
     {
+        if (i % 20 == 0)
+            editor.camera.frame_vehicle(vehicle()); // which drifts across the workbench
         const auto components = editing::list_components(vehicle());
         c_editor_component& target = *components[random() % components.size()];
         const uint32_t kind = components.size() < 10 ? 0 : components.size() > 40 ? 1 : random() % 5;
@@ -278,7 +280,7 @@ TEST_F(vehicle_editor, random_edits_undo_and_redo_completely)
     int steps = 0;
     for (; editor.document.history.can_undo(); ++steps)
         editor.document.undo();
-    EXPECT_GT(steps, 3000);
+    EXPECT_GE(steps, 10000);
     EXPECT_TRUE(describe() == first);
     while (editor.document.history.can_redo())
         editor.document.redo();
