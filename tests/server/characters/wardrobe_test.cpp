@@ -46,7 +46,7 @@ struct wardrobe_slow : testing::Test
 };
 } // namespace
 
-TEST_F(wardrobe_slow, a_new_players_look_reaches_the_others_and_survives_a_rejoin)
+TEST_F(wardrobe_slow, a_new_players_look_reaches_the_others_and_survives_a_restart)
 {
     constexpr uint64_t account = 11;
     constexpr c_character_creator_actions actions;
@@ -80,4 +80,10 @@ TEST_F(wardrobe_slow, a_new_players_look_reaches_the_others_and_survives_a_rejoi
     simulated_machine& returning = session.start_client(account);
     EXPECT_TRUE(session.run_until([&] { return shared_world::is_playing(returning); }));
     EXPECT_EQ(to_text(shared_world::own(returning).record->visual_data), to_text(look));
+
+    session.server.save();
+    session.restart_server();
+    simulated_machine& later = session.start_client(account);
+    EXPECT_TRUE(session.run_until([&] { return shared_world::is_playing(later); }));
+    EXPECT_EQ(to_text(shared_world::own(later).record->visual_data), to_text(look));
 }

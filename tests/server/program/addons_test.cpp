@@ -1,10 +1,18 @@
 // Addons in the real server.
 #include <gmock/gmock.h>
 
-#include "editor/mission/addon_document.h"
+#include "editor/mission/mission_editor_state.h"
+#include "game_states/pause_menu/pause_menu_actions.h"
+#include "platform/input/key_codes.h"
+#include "platform/input/pointer_event.h"
+#include "render/base/ui/ui.h"
+#include "server/hosting_player.h"
+#include "server/input/menu_controller.h"
 #include "server/processes.h"
 #include "support/addon_files.h"
-#include "support/process_state.h"
+#include "ui/widgets/controls/ui_element_buttons.h"
+#include "ui/widgets/controls/ui_element_checkbox.h"
+#include "ui/widgets/text/ui_element_editbox_adv.h"
 
 using testing::HasSubstr;
 
@@ -123,28 +131,104 @@ TEST_F(addons, missing_at_one_start_lose_no_data)
     EXPECT_EQ(saved_zones(), zones);
 }
 
-TEST(edited_addon, is_placed_by_a_dedicated_server)
+namespace
+{
+// A hosting player who uses the addon editor with the mouse and the keyboard.
+struct edited_addon_slow : hosting_player
+{
+    void click(const mm_ui& ui, const mm_ui_element& element) { click(get_pointer_over(ui, element)); }
+    void click(mm_vec2 point)
+    {
+        application.on_mouse_move({point}, {}, 0);
+        tick();
+        for (const int32_t action : {press_action, 0})
+        {
+            application.on_mouse_button({point}, 0, action);
+            tick();
+        }
+    }
+    void click_action(mm_ui& ui, uint32_t action)
+    {
+        wait_for_fades(ui);
+        for (const c_ui_element_button* const button : find_visible<c_ui_element_button>(ui))
+            if (button->click_action == action)
+                return click(ui, *button);
+        ADD_FAILURE() << "No control for action " << action;
+    }
+    void click_action(uint32_t action) { click_action(*editor.ui, action); }
+    void wait_for_fades(mm_ui& ui)
+    {
+        for (int i = 0; i < 45; ++i)
+            ui.update(ui.context);
+        tick();
+    }
+    void type(const char* text)
+    {
+        for (; *text; ++text)
+            application.on_char_input(static_cast<uint8_t>(*text));
+        tick();
+    }
+    void press_key(int32_t key)
+    {
+        for (const int32_t action : {press_action, 0})
+            application.on_key(key, action);
+        tick();
+    }
+
+    c_game_state_mission_editor& editor = static_cast<c_game_state_mission_editor&>(
+        *application.game_states->states[static_cast<uint32_t>(e_game_state::mission_editor)]);
+};
+} // namespace
+
+TEST_F(edited_addon_slow, is_placed_by_a_dedicated_server)
 {
     using enum e_addon_component_type;
+    constexpr int32_t key_a = 22;
+    network->local_player->is_admin = true;
+    get_game_mode_settings().creative_menu = true;
+    ASSERT_TRUE(tick_until([&] { return application.get_game_state() == e_game_state::simulation; }));
+    press_key(key_escape);
+    click_action(*application.menus->ui, pause_action_addon_editor);
+    ASSERT_TRUE(tick_until([&] { return application.get_game_state() == e_game_state::mission_editor; }));
+
+    click_action(mission_action_add_location);
+    wait_for_fades(*editor.ui);
+    click(*editor.ui, *find_visible<c_ui_element_checkbox>(*editor.ui).at(0)); // Part of each new world
+    click_action(mission_action_confirm_location);
+    click_action(mission_action_edit_location);
+    for (int i = 0; i < 60; ++i)
+        tick();
+    click_action(mission_action_first_type + static_cast<uint32_t>(zone));
+    click({});
+    click_action(mission_action_first_type + static_cast<uint32_t>(vehicle));
+    click_action(mission_action_choose_vehicle_file);
+    click({0.2f, 0});
+    click_action(mission_action_back);
+
+    click_action(mission_action_open_script);
+    wait_for_fades(*editor.ui);
+    click(*editor.ui, *find_visible<c_ui_element_editbox_adv>(*editor.ui).at(0));
+    platform.input.modifier_held = true;
+    press_key(key_a);
+    platform.input.modifier_held = false;
+    type("kinds = \"\" "
+         "function onSpawnAddonComponent(id, name, kind) kinds = kinds .. kind .. \";\" end "
+         "function onCustomCommand() server.announce(\"Log\", kinds) end");
+    click_action(mission_action_back);
+    click_action(mission_action_open_save);
+    click_action(mission_action_open_save_name);
+    type("regatta");
+    click_action(mission_action_save_as);
+    click_action(mission_action_leave);
+    ASSERT_TRUE(tick_until([&] { return application.get_game_state() == e_game_state::simulation; }));
+
     const player_account ada{"Ada"};
     running_server server{"", R"(<playlists><path path="data/missions/regatta"/></playlists>)"};
     server.stop();
     std::filesystem::remove_all(server.folder.path + "/saves");
-    {
-        const scoped_process_state process{e_test_role::hosting_player, &server.folder};
-        mm_file_system files;
-        c_addon_document document(files);
-        document.clear();
-        document.location_id = document.add_location({.name = "Bay", .is_env_mod = true}).id;
-        ASSERT_TRUE(document.add_component(zone, {}));
-        ASSERT_TRUE(document.set_vehicle(*document.add_component(vehicle, {20, 0, 0}), "data/vehicles/boat.xml",
-                                         mm_file_root::rom));
-        document.addon.script_source =
-            "kinds = \"\"\n"
-            "function onSpawnAddonComponent(id, name, kind) kinds = kinds .. kind .. \";\" end\n"
-            "function onCustomCommand() server.announce(\"Log\", kinds) end\n";
-        ASSERT_TRUE(document.save("regatta"));
-    }
+    std::filesystem::create_directories(server.folder.path + "/data/missions");
+    std::filesystem::copy(folder.path + "/data/missions/regatta", server.folder.path + "/data/missions/regatta",
+                          std::filesystem::copy_options::recursive);
     server.start();
     const auto player = ada.enter(server, 1);
     player->say("say ?kinds");

@@ -2,12 +2,15 @@
 #include "editor/microcontroller/design_view.h"
 #include "editor/microcontroller/editor_panel.h"
 #include "editor/microcontroller/microprocessor_editor.h"
+#include "editor/microcontroller/script_panel.h"
 #include "editor/panels/component_chooser.h"
 #include "editor/panels/vehicle/vehicle_editor_panel.h"
 #include "editor/panels/vehicle/vehicle_editor_panels.h"
 #include "editor/vehicle/vehicle_editor.h"
 #include "editor/vehicle/vehicle_editor_state.h"
 #include "foundation/math/rigid_transform.h"
+#include "network/messages/messages.h"
+#include "network/peer_data.h"
 #include "network/requests/interaction_requests.h"
 #include "network/requests/world_requests.h"
 #include "platform/input/pointer_event.h"
@@ -15,15 +18,16 @@
 #include "scene/objects/area_objects.h"
 #include "serialisation/game_data.h"
 #include "server/characters/shared_world.h"
-#include "server/lone_session.h"
+#include "server/hosting_player.h"
+#include "server/player/interaction_session.h"
 #include "support/interface_on_screen.h"
-#include "support/run_until.h"
 #include "support/vehicle_rig.h"
 #include "tiles/definition/tile_definition.h"
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_streaming_manager.h"
 #include "ui/widgets/controls/ui_element_toggle.h"
 #include "ui/widgets/panels/ui_color_picker.h"
+#include "ui/widgets/text/ui_element_editbox_adv.h"
 #include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 
@@ -44,11 +48,15 @@ struct vehicle_editing_slow : testing::Test
         session.network.joined_peers[1]->is_authorized = ada.network->local_player->is_authorized = true;
         ada.ask<c_client_to_server_request_purchase_island>(tile->index.x, tile->index.y, false);
         EXPECT_TRUE(session.run_until([&] { return tile->is_purchased; }, 100));
-        const mm_vec3d terminal = tile->get_definition()->find_object_by_id("workbench")->get_position();
-        ada.ask<c_client_to_server_request_teleport>(terminal + mm_vec3d{-1, 0.5, 1.5});
-        session.run(90);
+        teleport(get_terminal() + mm_vec3d{-1, 0.5, 1.5});
     }
 
+    mm_vec3d get_terminal() const { return tile->get_definition()->find_object_by_id("workbench")->get_position(); }
+    void teleport(const mm_vec3d& position)
+    {
+        ada.ask<c_client_to_server_request_teleport>(position);
+        session.run(90);
+    }
     e_game_state get_state() const { return ada.application.get_game_state(); }
     const c_scene_object_edit_grid& get_workbench() const
     {
@@ -66,13 +74,27 @@ struct vehicle_editing_slow : testing::Test
     int32_t& money() { return server.game_data->currency; }
     void open_workbench()
     {
-        ada.ask<c_client_to_server_request_use_workbench>(static_cast<int32_t>(get_workbench().object_index));
-        ASSERT_TRUE(session.run_until([&] { return get_state() == e_game_state::vehicle_editor; }, 600));
+        controls.look_at(get_terminal());
+        press_bound_key(action_interact_right);
+        await_editor();
+    }
+    void await_editor()
+    {
+        ASSERT_TRUE(session.run_until([&] { return get_state() == e_game_state::vehicle_editor; }, 600))
+            << controls.tooltip.text.c_str();
         session.run(10);
     }
 
     // ---- The mouse and the keyboard ----
 
+    void press_bound_key(e_input_action action)
+    {
+        const int32_t key = get_input_action_table().actions[action].key;
+        ada.application.on_key(key, 1);
+        session.run(5);
+        ada.application.on_key(key, 0);
+        session.run(30);
+    }
     void move_pointer(mm_vec2 point, mm_vec2 moved = {})
     {
         ada.application.on_mouse_move({point}, moved, 0);
@@ -178,6 +200,7 @@ struct vehicle_editing_slow : testing::Test
     c_scene& seen = *ada.application.scene;
     c_scene& server = *session.server.application.scene;
     c_pseudo_data_tile* tile = nullptr;
+    player_controls controls{session, ada};
     c_game_state_vehicle_editor& state = static_cast<c_game_state_vehicle_editor&>(
         *ada.application.game_states->states[static_cast<uint32_t>(e_game_state::vehicle_editor)]);
 };
@@ -214,7 +237,6 @@ TEST_F(vehicle_editing_slow, builds_saves_sails_and_returns_a_boat_by_mouse_and_
     constexpr mm_vec3i up = {0, 1, 0}, down = {0, -1, 0}, astern = {0, 0, -1}, ahead = {0, 0, 1};
     constexpr mm_vec3i battery = {0, 4, 7}, seat = {0, 4, 4}, motor = {0, -1, 3}, throttle_axis = {-1, 0, -1};
     constexpr int32_t key_digit_1 = 13, key_s = 40, key_left_control = 97;
-    session.server.settings.mode.infinite_batteries = true;
     money() = 100000;
     const int32_t before = money();
     open_workbench();
@@ -295,59 +317,60 @@ TEST_F(vehicle_editing_slow, builds_saves_sails_and_returns_a_boat_by_mouse_and_
 
     const double start = get_distance();
     const int32_t forward = get_input_action_table().actions[action_up].key;
-    ada.ask<c_client_to_server_request_attach_character_to_seat>(shared_world::id_of(ada),
-                                                                 c_component_address{boat, 0, seat});
-    session.run(60);
+    const auto place_of = [&](const mm_vec3i& voxel)
+    { return get_component(*seen.local_vehicles->find_vehicle(boat), voxel).get_world_position(); };
+    const auto approach = [&] // Swims beside the rocking boat and looks at its seat.
+    {
+        ada.ask<c_client_to_server_request_teleport>(place_of(seat) + mm_vec3d{1.2, 0, 0});
+        session.run(10);
+        controls.look_at(place_of(seat));
+    };
+    for (int attempt = 0; attempt < 5 && !shared_world::own(ada).is_seated(); ++attempt)
+    {
+        approach();
+        press_bound_key(action_use_seat);
+    }
+    ASSERT_TRUE(shared_world::own(ada).is_seated()) << controls.tooltip.text.c_str();
     ada.application.on_key(forward, 1);
     EXPECT_TRUE(session.run_until([&] { return get_distance() > start + 10; }, 3000))
         << start << " to " << get_distance();
     ada.application.on_key(forward, 0);
-    ada.ask<c_client_to_server_request_detach_character_from_seat>(shared_world::id_of(ada));
-    session.run(60);
-
-    ada.ask<c_client_to_server_request_edit_vehicle>(boat);
-    ASSERT_TRUE(session.run_until([&] { return get_state() == e_game_state::vehicle_editor; }, 600));
-    session.run(10);
+    session.run(300); // It runs out.
+    press_bound_key(action_use_seat);
+    for (int attempt = 0; attempt < 5 && server.vehicles->find_record(boat); ++attempt)
+    {
+        approach();
+        press_bound_key(action_return_to_workbench);
+    }
+    await_editor();
     EXPECT_EQ(count_parts(), 129u);
     EXPECT_EQ(money(), before);
 }
 
-namespace
+TEST_F(vehicle_editing_slow, opens_the_workbench_once_its_island_is_loaded)
 {
-// The same for a player who hosts the session.
-struct hosted_editing_slow : lone_session
-{
-    hosted_editing_slow()
-    {
-        g_is_dedicated_server = false;
-        application_data.no_save_on_return = true;
-        application.use_update_thread = false;
-        application.get_time_ms = [this] { return time_ms += c_application_state_game::frame_ms + 1; };
-        open_wide_screen(platform);
-        network->reset_host();
-        network->start_session(0);
-        enter();
-    }
+    const c_scene_object_edit_grid& workbench = get_workbench();
+    const mm_vec3d position = workbench.get_position();
+    const uint32_t key = workbench.object_index;
+    teleport(position + mm_vec3d{20000, 10, 0});
+    ASSERT_TRUE(session.run_until([&] { return !tile->is_simulating(); }, 3000));
+    const std::string design = vehicle_design().add("01_block", {}).add("01_block", {0, 1, 0}).to_xml();
+    mm_buffer compressed;
+    compress_buffer(mm_buffer(design.data(), static_cast<uint32_t>(design.size())), compressed);
+    mm_network_peer& peer = *session.network.joined_peers[1];
+    queue_message_server_to_client_use_workbench(peer.single_queue, peer.peer_id, position, key, compressed);
+    session.run(60);
+    EXPECT_EQ(get_state(), e_game_state::simulation);
+    teleport(position + mm_vec3d{0, 10, 0});
+    await_editor();
+    EXPECT_EQ(count_parts(), 2u);
+}
 
-    [[nodiscard]] bool tick_until(const std::function<bool()>& is_reached)
-    {
-        return poll_until(is_reached, [&] { tick(); });
-    }
-
-    uint32_t time_ms = 0;
-};
-} // namespace
+using hosted_editing_slow = hosting_player;
 
 TEST_F(hosted_editing_slow, opens_the_workbench_and_spawns_from_it)
 {
-    scene.is_local_appearance_ready = true;
-    ASSERT_TRUE(tick_until([&] { return !network->joined_peers.empty(); }));
-    mm_network_peer& host = *network->joined_peers[0];
-    host.world_position = scene.tiles->spawn_position;
-    scene.local_player = &scene.assign_player_character(host, 0, scene.tiles->spawn_position);
-    c_pseudo_data_tile& tile = *scene.tiles->find_tile_at(scene.tiles->spawn_position);
-    ASSERT_TRUE(tick_until([&] { return tile.is_simulating(); }));
-    const c_scene_object* const workbench = tile.get_definition()->find_object_by_id("island12_area");
+    const c_scene_object* const workbench = tile->get_definition()->find_object_by_id("island12_area");
     ASSERT_TRUE(workbench);
     record_sender<c_client_to_server_request_use_workbench>()(network->requests,
                                                               static_cast<int32_t>(workbench->object_index));
@@ -359,7 +382,7 @@ TEST_F(hosted_editing_slow, opens_the_workbench_and_spawns_from_it)
     EXPECT_EQ(application.get_game_state(), e_game_state::simulation);
 }
 
-TEST_F(vehicle_editing_slow, a_microcontroller_made_with_the_mouse_runs_on_the_server)
+TEST_F(vehicle_editing_slow, a_microcontroller_with_a_gate_and_a_script_runs_on_the_server)
 {
     money() = seen.game_data->currency = 100000;
     open_wide_screen(ada.platform);
@@ -387,36 +410,67 @@ TEST_F(vehicle_editing_slow, a_microcontroller_made_with_the_mouse_runs_on_the_s
         settle();
     };
 
-    // An output that a NOT gate without an input feeds
+    // A NOT gate without an input writes a channel, which a script passes on to the output.
     c_microprocessor_editor& designer = *state.microcontroller;
+    c_microprocessor_definition& design = designer.definition;
     click_action(static_cast<uint32_t>(e_editor_action::open_microcontroller_editor));
     click_action(mc_action_add_node);
-    designer.panel->design_view->nodes.at(0).mode->set_value(ui.context, e_logic_node_mode::output);
+    const auto& node = designer.panel->design_view->nodes.at(0);
+    node.type->set_value(ui.context, e_logic_node_type::composite);
+    node.mode->set_value(ui.context, e_logic_node_mode::output);
+    ui.context.actions.push_back(mc_action_node_type);
     ui.context.actions.push_back(mc_action_node_mode);
     click_action(mc_action_show_logic);
-    tap(key_tab);
-    type("not");
-    for (const c_ui_component_chooser::component_button* const button : designer.panel->chooser->buttons)
-        if (button->is_visible && button->item.get_name() == "NOT")
-            click_on(*button);
-    tap(key_tab);
-    click(designer.graph_to_screen({-1.9f, 0.1f}));
-    ASSERT_EQ(designer.definition.group.components.size(), 1u);
-    const auto get_node = [&](uint32_t id, bool is_input)
+    const auto place = [&](const char* name, mm_vec2 corner)
     {
-        for (const c_graph_node& node : get_graph_nodes(*designer.definition.find_component(id)))
-            if (node.is_input == is_input)
-                return designer.graph_to_screen(node.position);
-        throw std::runtime_error("the component has no such node");
+        tap(key_tab);
+        type(name);
+        for (const c_ui_component_chooser::component_button* const button : designer.panel->chooser->buttons)
+            if (button->is_visible && button->item.get_name() == name)
+            {
+                click_on(*button);
+                break;
+            }
+        tap(key_tab);
+        click(designer.graph_to_screen(corner));
+        return design.group.components.back()->id;
     };
-    const uint32_t gate = designer.definition.group.components[0]->id;
-    const mm_vec2 from = get_node(gate, false), to = get_node(designer.definition.nodes.at(0)->component_id, true);
-    ada.application.on_mouse_move({from}, {}, 0);
-    session.run(2);
-    ada.application.on_mouse_button({from}, 0, 1);
-    ada.application.on_mouse_move({to}, to - from, 0);
-    session.run(2);
-    ada.application.on_mouse_button({to}, 0, 0);
+    const uint32_t gate = place("NOT", {-1.9f, 0.6f}), writer = place("Composite Write (on/off)", {-1.9f, -0.6f}),
+                   script = place("Lua Script", {1.1f, 0.1f});
+    ASSERT_EQ(design.group.components.size(), 3u);
+    const auto link = [&](uint32_t from_id, uint32_t to_id, uint32_t input)
+    {
+        const auto get_node = [&](uint32_t id, bool is_input, uint32_t index)
+        {
+            for (const c_graph_node& each : get_graph_nodes(*design.find_component(id)))
+                if (each.is_input == is_input && each.index == index)
+                    return designer.graph_to_screen(each.position);
+            throw std::runtime_error("the component has no such node");
+        };
+        const mm_vec2 from = get_node(from_id, false, 0), to = get_node(to_id, true, input);
+        ada.application.on_mouse_move({from}, {}, 0);
+        session.run(2);
+        ada.application.on_mouse_button({from}, 0, 1);
+        ada.application.on_mouse_move({to}, to - from, 0);
+        session.run(2);
+        ada.application.on_mouse_button({to}, 0, 0);
+        session.run(1);
+    };
+    link(gate, writer, 1);
+    link(writer, script, 0);
+    link(script, design.nodes.at(0)->component_id, 0);
+    EXPECT_EQ(design.nodes.at(0)->bridge->inputs.at(0)->link_component_id, script);
+
+    constexpr int32_t key_a = 22;
+    click(designer.graph_to_screen({1.6f, 0.7f}));
+    click_action(mc_action_edit_script);
+    settle();
+    click_on(*designer.panel->script_panel->code);
+    ada.platform.input.modifier_held = true;
+    tap(key_a);
+    ada.platform.input.modifier_held = false;
+    type("function onTick() output.setBool(2, input.getBool(1)) output.setNumber(1, 7) end");
+    click_action(mc_action_back);
     click_action(mc_action_show_save);
     click_action(mc_action_show_save_as);
     type("relay");
@@ -436,10 +490,13 @@ TEST_F(vehicle_editing_slow, a_microcontroller_made_with_the_mouse_runs_on_the_s
     act(e_editor_action::spawn);
     ASSERT_TRUE(session.run_until([&] { return find_spawned() != nullptr; }, 600));
     const uint32_t id = find_spawned()->id;
-    const auto is_on = [&]
+    const auto is_running = [&]
     {
         const c_scene_vehicle* const vehicle = server.local_vehicles->find_vehicle(id);
-        return vehicle && vehicle_rig::get_output<bool>(*vehicle, {0, 1, 0});
+        if (!vehicle)
+            return false;
+        const auto& output = vehicle_rig::get_output<c_vehicle_logic_data_composite>(*vehicle, {0, 1, 0});
+        return output.get_bool(1) && output.get_number(0) == 7;
     };
-    EXPECT_TRUE(session.run_until(is_on, 1000));
+    EXPECT_TRUE(session.run_until(is_running, 1000));
 }
