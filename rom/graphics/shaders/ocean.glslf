@@ -23,24 +23,52 @@ vec3 trace_reflection(vec3 direction)
     return get_sky_color(direction);
 }
 
+// Adds ripples that are too small for the mesh. Near the shore, where the swell is flat, only they show the surface.
+vec3 add_ripples(vec3 normal, float range)
+{
+    vec2 slope = vec2(0), direction = vec2(0.8, 0.6), at = v_values.xy;
+    float frequency = 1.1;
+    for (int i = 0; i < 6; ++i, frequency *= 1.47)
+    {
+        float phase = dot(at, direction) * frequency + time * sqrt(9.8 * frequency);
+        slope += direction * cos(phase);
+        at += direction * sin(phase) * 0.35 / frequency; // The waves push each other, which hides their regularity.
+        direction = mat2(-0.74, 0.67, -0.67, -0.74) * direction;
+    }
+    return normalize(normal + vec3(slope.x, 0, slope.y) * (is_underwater ? 0.09 : 0.045) * exp(-range / 80.0));
+}
+
+// Seen from below, the sky fills a wavy disc overhead. Around it the surface mirrors the water.
+vec3 get_underside(vec3 ray, vec3 normal, float range, vec3 refracted)
+{
+    const float critical_cosine = 0.66;
+    float window = smoothstep(critical_cosine - 0.08, critical_cosine + 0.12, abs(dot(ray, normal)));
+    vec3 water = get_water_color(ray);
+    vec3 mirrored = mix(water, get_water_color(reflect(ray, normal)), exp(-WATER_ABSORPTION * range));
+    vec3 glint = light_color * light_intensity_global * exp(-WATER_ABSORPTION * range) *
+                 pow(saturate(dot(normalize(ray + normal * vec3(2, 0, 2)), -light_direction)), 60.0);
+    return mix(mirrored, refracted + glint, window);
+}
+
 void main()
 {
-    vec3 offset = v_position - camera_position, ray = normalize(offset), normal = normalize(v_normal);
-    vec2 uv = clip_to_uv(v_clip), bent = uv + normal.xz * 0.3 / (v_clip.w + 4.0);
+    vec3 offset = v_position - camera_position, ray = normalize(offset);
+    float range = length(offset);
+    vec3 normal = add_ripples(normalize(v_normal), range);
+    vec2 uv = clip_to_uv(v_clip), bent = uv + normal.xz * (is_underwater ? 1.2 : 0.3) / (v_clip.w + 4.0);
     bool is_covered = textureLod(depth_pyramid, bent, 0.0).r < v_clip.w;
     vec3 refracted = textureLod(texture_color, is_covered ? uv : bent, 0.0).rgb;
-    float facing = saturate(abs(dot(ray, normal)));
     if (is_underwater)
     {
-        // At grazing angles the surface mirrors the water.
-        color_out = vec4(mix(get_water_color(ray), refracted, smoothstep(0.1, 0.7, facing)), 1);
+        color_out = vec4(get_underside(ray, normal, range, refracted), 1);
         return;
     }
+    float facing = saturate(abs(dot(ray, normal)));
     vec3 mirrored = reflect(ray, normal);
     mirrored.y = abs(mirrored.y);
     float shore = saturate((textureLod(depth_pyramid, uv, 0.0).r - v_clip.w) * 4.0 + v_clip.w / 200.0);
     float fresnel = (0.02 + 0.7 * pow(1.0 - facing, 5.0)) * shore;
     vec3 glint = light_color * light_intensity_global * pow(saturate(dot(mirrored, -light_direction)), 300.0) * 2.0;
-    vec3 reflected = apply_fog(trace_reflection(mirrored) + glint / max(fresnel, 0.2), ray, length(offset));
+    vec3 reflected = apply_fog(trace_reflection(mirrored) + glint / max(fresnel, 0.2), ray, range);
     color_out = vec4(mix(refracted, reflected, fresnel), 1);
 }
