@@ -72,6 +72,7 @@ public:
 
     bool is_world_ready() const { return game_logic.is_map_minimised; } // False while the map covers the world.
     bool is_character_blocked() const { return photo_mode_active || creative_menu_visible || !is_world_ready(); }
+    bool is_free_view_held() const { return look_latch && player_camera.parameters.is_in_seat; }
 
     c_game_logic game_logic;
     mm_ticket_mutex world_lock; // Held during each logic step, and by any other thread that accesses the world.

@@ -71,9 +71,15 @@ float get_action_axis(const mm_platform_input& devices, const mm_input_action& a
     return action.invert_axis ? -value : value;
 }
 
-void map_character_axes(c_character_input& input, const mm_platform_input& devices)
+void map_character_axes(c_character_input& input, const mm_platform_input& devices, bool is_looking)
 {
     const auto& actions = get_input_action_table().actions;
+    const auto turns_view = [&](const mm_input_action& axis)
+    {
+        const auto is_same = [&](e_input_action view)
+        { return actions[view].pad == axis.pad && actions[view].pad_axis == axis.pad_axis; };
+        return is_same(action_axis_view_x) || is_same(action_axis_view_y);
+    };
     const mm_vec2 stick = {get_action_axis(devices, actions[action_axis_move_x]),
                            get_action_axis(devices, actions[action_axis_move_y])};
     const float deflection = std::sqrt(vec2_length_squared(stick));
@@ -83,6 +89,8 @@ void map_character_axes(c_character_input& input, const mm_platform_input& devic
     input.move = move;
     for (uint32_t i = 0; i < std::size(input.axes); ++i)
     {
+        if (is_looking && turns_view(actions[action_axis_1 + i]))
+            continue;
         const float value = get_action_axis(devices, actions[action_axis_1 + i]);
         if (value != input.axes[i])
             input.axes_changed |= 1 << i;

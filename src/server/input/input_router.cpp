@@ -114,7 +114,7 @@ void c_input_router::on_gamepad_axes(const mm_joystick_state& gamepad)
         [&](c_character_input& input)
         {
             if (input.active)
-                map_character_axes(input, devices);
+                map_character_axes(input, devices, application.simulation->is_free_view_held());
         });
 }
 

@@ -109,3 +109,18 @@ TEST(character_controls, move_with_the_stick_beyond_its_dead_zone)
         EXPECT_EQ(input.axes_changed, (stick.x != 0) | (stick.y != 0) << 1);
     }
 }
+
+TEST(character_controls, looking_around_leaves_the_axes_of_the_view_stick_alone)
+{
+    mm_platform_input devices;
+    c_character_input input;
+    const auto move_sticks = [&](float value, bool is_looking)
+    {
+        devices.joysticks[0].axes[1] = devices.joysticks[0].axes[2] = devices.joysticks[0].axes[3] = value;
+        map_character_axes(input, devices, is_looking);
+        return std::vector<float>(input.axes + 1, input.axes + 4);
+    };
+    EXPECT_EQ(move_sticks(0.25f, false), (std::vector<float>{0.25f, 0.25f, 0.25f}));
+    EXPECT_EQ(move_sticks(1, true), (std::vector<float>{1, 0.25f, 0.25f}));
+    EXPECT_EQ(move_sticks(1, false), (std::vector<float>{1, 1, 1}));
+}
