@@ -32,6 +32,7 @@ struct c_character_equipment
     mm_shared_ptr<c_particle_water_trail> spray;
     std::unique_ptr<c_character_radio> radio;
     std::unique_ptr<c_character_remote_control> remote_control;
+    bool has_welded_rod = false; // since the welding torch was lit
 
     // Server only.
     mm_shared_ptr<c_scene_transponder> transponder;

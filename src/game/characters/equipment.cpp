@@ -11,6 +11,7 @@
 #include "foundation/math/random.h"
 #include "foundation/math/values.h"
 #include "game/characters/local_player.h"
+#include "game/characters/rod_welding.h"
 #include "game/characters/survival.h"
 #include "game/game_logic.h"
 #include "game/interaction/interaction_state.h"
@@ -434,7 +435,8 @@ void c_equipment_upkeep::update_locator()
     context.network.send_to_remote_peers<c_server_to_client_event_transponder_locator_pulse>(character.peer_id);
 }
 
-// Repairs the component under the crosshair once for every whole unit of gas.
+// Once for every whole unit of gas, repairs the component under the crosshair. A drill rod there is welded or cut once
+// in each use, or the next unit would cut the new joint.
 void c_equipment_upkeep::weld(c_item_data& item) const
 {
     if (item.item == c_item_data::inventory_equipment_welding_torch && character.is_local && character.submersion > 0)
@@ -444,10 +446,15 @@ void c_equipment_upkeep::weld(c_item_data& item) const
     }
     const float before = item.oxygen;
     drain(item);
+    if (std::floor(item.oxygen) == std::floor(before))
+        return;
     const c_interaction_state& interaction = *context.logic.interaction;
-    if (std::floor(item.oxygen) != std::floor(before) && interaction.target_component)
+    if (interaction.target_component)
         queue_repair_vehicle(context.network.requests, *interaction.target_component,
                              interaction.target_world_position);
+    else if (const c_pseudo_object* const object = scene.dynamics->find_object(interaction.hover_object_id);
+             object && !effects.has_welded_rod)
+        effects.has_welded_rod = weld_or_cut_rod(context, *object, interaction.hover_hit_position);
 }
 
 void c_equipment_upkeep::update_geiger_counter(c_item_data& item) const

@@ -40,6 +40,7 @@ struct c_equipment_use
     void use_first_aid();
     void use_oxygen_mask();
     void use_radio();
+    void use_welding_torch(bool can_burn);
     void toggle();
     void launch_flare(bool from_gun);
     void place_bomb();
@@ -170,6 +171,12 @@ void c_equipment_use::use_radio()
         item.uses = item.uses < last_channel ? item.uses + 1 : off;
 }
 
+void c_equipment_use::use_welding_torch(bool can_burn)
+{
+    item.is_active = is_primary_press() && item.oxygen > 0 && can_burn;
+    character.equipment->has_welded_rod = false;
+}
+
 void c_equipment_use::launch_flare(bool from_gun)
 {
     constexpr auto red = static_cast<int32_t>(0xff2040ff);
@@ -275,12 +282,12 @@ void c_equipment_use::dispatch()
             item.uses = item.uses == 0; // switches itself on under water
         return toggle();
     case c_item_data::inventory_equipment_fire_extinguisher:
-    case c_item_data::inventory_equipment_underwater_welding_torch:
         item.is_active = is_primary_press() && item.oxygen > 0;
         return;
+    case c_item_data::inventory_equipment_underwater_welding_torch:
+        return use_welding_torch(/*can_burn*/ true);
     case c_item_data::inventory_equipment_welding_torch:
-        item.is_active = is_primary_press() && item.oxygen > 0 && character.submersion <= 0;
-        return;
+        return use_welding_torch(character.submersion <= 0);
     case c_item_data::inventory_equipment_dog_whistle:
         item.is_active = is_primary_press();
         return;
