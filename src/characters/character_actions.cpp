@@ -219,7 +219,7 @@ bool pickup_character(mm_physics_scene& physics, c_scene_object_character& carri
 }
 
 bool pickup_movable(mm_physics_scene& physics, c_scene_object_character& character, c_scene_object_movable& movable,
-                    const mm_vec3& grab_offset)
+                    const mm_vec3& grab_point)
 {
     if (character.action_state != e_character_action::free || character.is_ragdoll || movable.carrier ||
         movable.is_attached())
@@ -230,8 +230,7 @@ bool pickup_movable(mm_physics_scene& physics, c_scene_object_character& charact
     character.record->attach_state.carrying_object = {movable.body->owner->object_id, true};
     set_carry_axes(character, movable.transform);
     movable.carrier = &character;
-    for (uint32_t axis = 0; axis < 3; ++axis) // the offset comes from the network
-        movable.grab_offset[axis] = clamped(grab_offset[axis], -movable.size[axis] / 2, movable.size[axis] / 2);
+    movable.grab_offset = drill_rod_grab_offset(movable, grab_point.z);
     return true;
 }
 

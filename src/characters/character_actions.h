@@ -54,8 +54,9 @@ void attach_character_to_handle_2(mm_physics_scene& physics, c_scene_object_char
 
 bool can_pickup_character(const c_scene_object_character& carrier, const c_scene_object_character& carried);
 bool pickup_character(mm_physics_scene& physics, c_scene_object_character& carrier, c_scene_object_character& carried);
+/// `grab_point` is in the object's frame.
 bool pickup_movable(mm_physics_scene& physics, c_scene_object_character& character, c_scene_object_movable& movable,
-                    const mm_vec3& grab_offset);
+                    const mm_vec3& grab_point);
 /// With `place`, a carried character is put on the ground in front of the carrier.
 void drop_carried_object(mm_physics_scene& physics, c_scene_object_character& character, bool place);
 /// Moves a carried character along with its carrier. Call it once per tick.
