@@ -10,6 +10,8 @@
 #include "platform/role.h"
 #include "render/base/immediate_drawing.h"
 #include "scene/scene.h"
+#include "vehicle/body/scene_vehicle_body.h"
+#include "vehicle/components/machinery/plants/oil_rig.h"
 #include "wildlife/creatures/creature.h"
 #include "wildlife/sea_animals/animal.h"
 #include "world_objects/movables/scene_object_movable.h"
@@ -36,6 +38,23 @@ static void update_drill_rod(c_env_drill_rod& rod, uint32_t object_id, const c_s
     rod.segments = movable.segment_count;
     rod.p1 = movable.transform * mm_vec3d{0, 0, -end};
     rod.p2 = movable.transform * mm_vec3d{0, 0, end};
+}
+
+// Chooses the vehicle body that a held rod moves with on the clients.
+static void update_rod_ground(const c_env_drill_rod& rod, c_scene_object_movable& movable)
+{
+    movable.motion.ground = {};
+    uint32_t highest_rank = 0;
+    for (const c_env_vehicle_constraint& link : rod.vehicle_constraints)
+    {
+        const c_scene_vehicle_component_oil_rig* const rig = link.component ? link.component->as_oil_rig() : nullptr;
+        if (!rig || !rig->body->physics_object || rig->get_rod_rank() < highest_rank)
+            continue;
+        highest_rank = rig->get_rod_rank();
+        movable.motion.ground = {link.vehicle_id, rig->body->get_index(),
+                                 vec3_init_from_vec3d(mat4d_inverse_transform_point(
+                                     rig->body->physics_object->transform, movable.get_position()))};
+    }
 }
 
 void c_pseudo_object::spawn_scene_objects(c_scene& scene)
@@ -120,6 +139,8 @@ void c_pseudo_object::tick(c_scene& scene, mm_network_api& network)
     if (drill_rod && live->movable)
     {
         update_drill_rod(*drill_rod, id, *live->movable);
+        if (g_is_server)
+            update_rod_ground(*drill_rod, *live->movable);
         if (drill_rod->destroy)
             mark_for_removal();
     }

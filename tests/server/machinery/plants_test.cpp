@@ -223,6 +223,28 @@ TEST_F(plants_slow, radio_carries_a_composite_signal_to_another_vehicle)
     EXPECT_TRUE(run_until([&] { return is_received(on_server(receiver)); }, 100));
 }
 
+TEST_F(plants_slow, rod_in_a_falling_storage_stays_in_place_on_the_client)
+{
+    const vehicle_design storage = vehicle_design().add("oil_rig_storage", {}, R"(has_spawn_rod="true")");
+    const uint32_t id = add(storage, sea + mm_vec3d{0, 600, 30});
+    const auto get_rod_offset = [&](const c_scene& world, const vehicle_type& vehicle)
+    {
+        for (const auto& object : world.dynamics->objects)
+        {
+            if (object->type == e_dynamic_object_type::drill_rod && object->live)
+                return vec3d_length(object->get_position() - get_component(vehicle, {}).get_world_position());
+        }
+        return DBL_MAX;
+    };
+    ASSERT_TRUE(run_until([&] { return get_rod_offset(seen(), on_client(id)) != DBL_MAX; }, 100));
+    run(60);
+    for (int i = 0; i < 60; ++i)
+    {
+        run(1);
+        ASSERT_NEAR(get_rod_offset(seen(), on_client(id)), get_rod_offset(scene, on_server(id)), 0.3);
+    }
+}
+
 TEST_F(plants_slow, rods_are_welded_and_cut_by_their_real_lengths_across_a_restart)
 {
     const mm_vec3d middle = sea + mm_vec3d{0, 30, 15};

@@ -1,4 +1,5 @@
 // Loose objects and small vehicles that a player moves by hand.
+#include "serialisation/characters/item_definition.h"
 #include "server/player/interaction_session.h"
 #include "vehicle/components/machinery/plants/machinery_groups.h"
 #include "vehicle/components/machinery/plants/steam.h"
@@ -106,4 +107,41 @@ TEST_F(carrying, hostile_items_leave_a_hopper_as_it_was)
     EXPECT_TRUE(std::ranges::equal(store.coal_island->amount, before));
     EXPECT_EQ(ada.get_player_ids().size(), 2u);
     EXPECT_LT(copy_on(ada, id_of(bob)).record->inventory.active_item_index, c_character_inventory::slot_count);
+}
+
+TEST_F(carrying_slow, welding_torch_joins_two_rods_and_cuts_them_again)
+{
+    // Two rods of 10 m lie on the floor in line, with their ends in front of the player.
+    const auto add_rod = [&](double x)
+    {
+        mm_mat4d transform = make_rigid_transform(origin + mm_vec3d{x, 0.13, 1.2}, {});
+        mat4d_set_rotation_euler(transform, 0, pi / 2, 0);
+        return server.dynamics->spawn_object(transform, e_dynamic_object_type::drill_rod)->id;
+    };
+    const uint32_t rods[] = {add_rod(-5.05), add_rod(5.05)};
+    const auto get_lengths = [&](simulated_machine& machine)
+    {
+        std::vector<uint32_t> lengths;
+        for (const auto& object : scene_of(machine).dynamics->objects)
+        {
+            if (object->type == e_dynamic_object_type::drill_rod && object->live && !object->is_marked_for_removal())
+                lengths.push_back(object->drill_segments);
+        }
+        return lengths;
+    };
+    ASSERT_TRUE(session.run_until([&] { return get_lengths(ada).size() == std::size(rods); }, 300));
+    ada.ask<c_client_to_server_request_sync_item_slot>(c_character_inventory::large_slot,
+                                                       make_full_item(c_item_data::inventory_equipment_welding_torch));
+    session.run(10);
+    while (own(ada).record->inventory.get_active_item().item != c_item_data::inventory_equipment_welding_torch)
+        player.key(action_equipment_cycle_next, true, 10);
+
+    player.look_at(origin + mm_vec3d{0.1, 0.2, 1.2});
+    for (const std::vector<uint32_t>& expected : {std::vector{2u}, {1u, 1u}})
+    {
+        player.key(action_equipment_use, true, 200); // holding the key doesn't cut the new joint
+        player.key(action_equipment_use, false, 30);
+        for (simulated_machine* const machine : machines)
+            EXPECT_EQ(get_lengths(*machine), expected);
+    }
 }
