@@ -156,8 +156,7 @@ void c_pseudo_object_table::register_all()
 {
     for (const std::unique_ptr<c_pseudo_object>& object : objects)
     {
-        if (g_is_dedicated_server && object->type == e_dynamic_object_type::character &&
-            object->char_type == e_char_type::player)
+        if (g_is_server && object->type == e_dynamic_object_type::character && object->char_type == e_char_type::player)
             object->char_type = e_char_type::npc;
         unregister_object(*object);
         register_object(*object);
