@@ -111,15 +111,27 @@ static void ignite_trees_near_flares(c_scene& scene)
     }
 }
 
-static void announce_lightning(const c_lightning_strike& strike, mm_network_api& network)
+static void update_lightning(const c_scene& scene, mm_network_api& network)
 {
     static constexpr uint32_t emp_ticks = 800;
     static constexpr float emp_radii[] = {300, 100};
 
-    if (strike.struck_vehicle)
-        network.send_to_all<c_server_to_client_event_spawn_emp>(*strike.struck_vehicle, emp_ticks, emp_radii[0],
+    std::vector<mm_vec3d> players;
+    if (scene.local_player)
+        players.push_back(scene.local_player->get_position());
+    for (const mm_network_peer* const peer : network.joined_peers)
+    {
+        if (peer->character && peer->character != scene.local_player)
+            players.push_back(peer->character->get_position());
+    }
+    const std::optional<c_lightning_strike> strike =
+        scene.sky_state->update_lightning(*scene.weather, *scene.clouds, *scene.local_vehicles, players);
+    if (!strike)
+        return;
+    if (strike->struck_vehicle)
+        network.send_to_all<c_server_to_client_event_spawn_emp>(*strike->struck_vehicle, emp_ticks, emp_radii[0],
                                                                 emp_radii[1]);
-    network.send_to_all<c_server_to_client_event_strike_lightning>(strike.position);
+    network.send_to_all<c_server_to_client_event_strike_lightning>(strike->position);
 }
 
 static void announce_explosions(mm_ring_queue<c_particle_explosion_request>& explosions, mm_network_api& network)
@@ -187,13 +199,14 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
     tech_tree->advance_local_research(research_ticks);
     if (g_is_server)
         regrow_minerals(*mineral_manager, network);
-    clouds->update(static_cast<uint32_t>(clock->rate), *weather, viewer_position);
+    if (!g_is_dedicated_server)
+        clouds->update(static_cast<uint32_t>(clock->rate), *weather, viewer_position);
     lightning->update();
     trees->update(*this, network, viewer_position);
     volcano_manager->update(*this, network);
-    if (const std::optional<c_lightning_strike> strike =
-            sky_state->update(*clock, *weather, *env_data, *ocean, *sky, *clouds, *local_vehicles, viewer_position))
-        announce_lightning(*strike, network);
+    sky_state->update(*clock, *weather, *env_data, *ocean, *sky, *clouds, viewer_position);
+    if (g_is_server)
+        update_lightning(*this, network);
 
     const c_weather_look look = sample_weather_look(*weather, viewer_position);
     environment_audio->wind.set_intensity(look.wind_strength);

@@ -13,8 +13,6 @@
 #include "serialisation/game_settings.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 
-#include "foundation/math/values.h"
-
 c_weather_look sample_weather_look(const c_scene_weather& weather, const mm_vec3d& point)
 {
     const c_weather_sample sample = weather.sample(point);
@@ -107,11 +105,9 @@ void c_sky_state::update_sun_and_moon(float day_position)
     place(moon_transform, 0.5f);
 }
 
-std::optional<c_lightning_strike> c_sky_state::update(const c_world_clock& clock, const c_scene_weather& weather,
-                                                      const c_scene_emitter_registry& env_data, c_scene_ocean& ocean,
-                                                      c_scene_sky& sky, c_scene_clouds& clouds,
-                                                      const c_vehicle_local_container& vehicles,
-                                                      const mm_vec3d& viewer_position)
+void c_sky_state::update(const c_world_clock& clock, const c_scene_weather& weather,
+                         const c_scene_emitter_registry& env_data, c_scene_ocean& ocean, c_scene_sky& sky,
+                         c_scene_clouds& clouds, const mm_vec3d& viewer_position)
 {
     const c_weather_look look = sample_weather_look(weather, viewer_position);
     const mm_vec2 cloud_wind = look.wind * 0.01f;
@@ -123,7 +119,6 @@ std::optional<c_lightning_strike> c_sky_state::update(const c_world_clock& clock
 
     show_time(clock.get_day_fraction(), weather, env_data, ocean, sky, viewer_position);
     underwater_sound.update(viewer_position, underwater_tint_active);
-    return update_lightning(look, clouds, vehicles, viewer_position);
 }
 
 void c_sky_state::show_time(float time, const c_scene_weather& weather, const c_scene_emitter_registry& env_data,
@@ -139,7 +134,8 @@ void c_sky_state::show_time(float time, const c_scene_weather& weather, const c_
         const float grey = (color.x + color.y + color.z) / 3;
         ocean.water_colors[i] = lerp(color, mm_vec3{grey, grey, grey}, 0.8f);
     }
-    underwater_colour = gamma_to_linear(19 / 255.0f, 28 / 255.0f, 23 / 255.0f) * look.brightness;
+    const float daylight = min(vec3_length(colors[2]), 1.0f); // keeps deep water darker than the surface at night
+    underwater_colour = gamma_to_linear(19 / 255.0f, 28 / 255.0f, 23 / 255.0f) * (look.brightness * daylight);
     set_underwater_tint(underwater_tint_active, underwater_tint);
     update_sun_and_moon(time);
 }
@@ -159,15 +155,29 @@ void c_sky_state::set_underwater_tint(bool is_active, float tint)
 {
     underwater_tint_active = is_active;
     underwater_tint = tint;
-    view_colour = lerp(colors[1], underwater_colour, is_active ? tint : 0);
+    view_colour = lerp(colors[3], underwater_colour, is_active ? tint : 0);
 }
 
-std::optional<c_lightning_strike> c_sky_state::update_lightning(const c_weather_look& look,
+std::optional<c_lightning_strike> c_sky_state::update_lightning(const c_scene_weather& weather,
                                                                 const c_scene_clouds& clouds,
                                                                 const c_vehicle_local_container& vehicles,
-                                                                const mm_vec3d& viewer_position)
+                                                                std::span<const mm_vec3d> players)
 {
-    if (!g_is_server || !get_difficulty_settings().lightning || !(look.precipitation > 0.8f) || look.snow_share >= 0.8f)
+    if (!g_is_server || !get_difficulty_settings().lightning)
+        return {};
+    struct storm
+    {
+        mm_vec3d player;
+        float precipitation;
+    };
+    std::vector<storm> storms;
+    for (const mm_vec3d& player : players)
+    {
+        const c_weather_look look = sample_weather_look(weather, player);
+        if (look.precipitation > 0.8f && look.snow_share < 0.8f)
+            storms.push_back({player, look.precipitation});
+    }
+    if (storms.empty())
         return {};
     if (lightning_countdown > 0)
     {
@@ -175,22 +185,45 @@ std::optional<c_lightning_strike> c_sky_state::update_lightning(const c_weather_
         return {};
     }
 
-    mm_ring_queue<mm_vec3d> candidates;
-    for (const c_scene_cloud& cloud : clouds.clouds)
-    {
-        constexpr double nearest = 500;
-        if (vec3d_distance_squared(cloud.position, viewer_position) > nearest * nearest)
-            candidates.push_back(cloud.position);
-    }
+    const storm& chosen = storms[storms.size() > 1 ? draw(static_cast<uint32_t>(storms.size())) : 0];
+    const mm_ring_queue<mm_vec3d> candidates = find_striking_clouds(clouds, chosen.player);
     std::optional<c_lightning_strike> strike;
     if (!candidates.empty())
         strike = aim_lightning(candidates, vehicles);
 
     // Wait one to four minutes in a light storm, and a fifth of that in the heaviest.
-    const float storm = clamped((look.precipitation - 0.8f) / 0.2f, 0.0f, 1.0f);
+    const float intensity = clamped((chosen.precipitation - 0.8f) / 0.2f, 0.0f, 1.0f);
     const uint32_t ticks = draw(10801) + 3600;
-    lightning_countdown = truncate_to_u32(static_cast<float>(ticks) / (1 + 4 * storm));
+    lightning_countdown = truncate_to_u32(static_cast<float>(ticks) / (1 + 4 * intensity));
     return strike;
+}
+
+// Returns the positions of the clouds that are far enough from the player. Only the local player's clouds are simulated
+// here; for another player, random positions take their place.
+mm_ring_queue<mm_vec3d> c_sky_state::find_striking_clouds(const c_scene_clouds& clouds, const mm_vec3d& player)
+{
+    constexpr double nearest = 500;
+    constexpr uint32_t sky_side = 2 * static_cast<uint32_t>(c_scene_clouds::field_radius);
+    mm_ring_queue<mm_vec3d> positions;
+    const auto add = [&](const mm_vec3d& position)
+    {
+        if (vec3d_distance_squared(position, player) > nearest * nearest)
+            positions.push_back(position);
+    };
+    if (!g_is_dedicated_server && vec3d_distance(player, clouds.centre) < c_scene_clouds::field_radius)
+    {
+        for (const c_scene_cloud& cloud : clouds.clouds)
+            add(cloud.position);
+        return positions;
+    }
+    for (uint32_t i = 0; i < c_scene_clouds::most_clouds; ++i)
+    {
+        const double x = draw(sky_side), z = draw(sky_side),
+                     height = draw(c_scene_clouds::highest - c_scene_clouds::lowest);
+        add({player.x + x - c_scene_clouds::field_radius, c_scene_clouds::lowest + height,
+             player.z + z - c_scene_clouds::field_radius});
+    }
+    return positions;
 }
 
 // Chooses the striking cloud. One strike in four targets a high vehicle from the cloud nearest to it.

@@ -6,6 +6,7 @@
 #include "foundation/math/matrix.h"
 
 #include <optional>
+#include <span>
 
 class c_scene_clouds;
 class c_scene_emitter_registry;
@@ -54,12 +55,12 @@ public:
 
     void rebuild_keyframes(); // uses the sunrise and sunset of the game settings
 
-    // Runs one tick. Returns a lightning strike if there is one; only the server produces them.
-    std::optional<c_lightning_strike> update(const c_world_clock& clock, const c_scene_weather& weather,
-                                             const c_scene_emitter_registry& env_data, c_scene_ocean& ocean,
-                                             c_scene_sky& sky, c_scene_clouds& clouds,
-                                             const c_vehicle_local_container& vehicles,
-                                             const mm_vec3d& viewer_position);
+    void update(const c_world_clock& clock, const c_scene_weather& weather, const c_scene_emitter_registry& env_data,
+                c_scene_ocean& ocean, c_scene_sky& sky, c_scene_clouds& clouds, const mm_vec3d& viewer_position);
+    // Runs one tick of the server's lightning, which strikes near players in a storm. Returns a strike if there is one.
+    std::optional<c_lightning_strike> update_lightning(const c_scene_weather& weather, const c_scene_clouds& clouds,
+                                                       const c_vehicle_local_container& vehicles,
+                                                       std::span<const mm_vec3d> players);
 
     // Sets the colors of sky and sea and the positions of sun and moon for a time of day (0 to 1).
     void show_time(float time, const c_scene_weather& weather, const c_scene_emitter_registry& env_data,
@@ -73,8 +74,8 @@ public:
 
     mm_ring_queue<c_sky_keyframe> keyframes; // sorted by time
     mm_vec3 colors[c_sky_keyframe::color_count];
-    mm_vec3 view_colour; // of the distance: the horizon's color, pulled towards underwater_colour by the tint
-    mm_vec3 underwater_colour;
+    mm_vec3 view_colour;       // of the sea: the first sea color, pulled towards underwater_colour by the tint
+    mm_vec3 underwater_colour; // of deep water
     float underwater_tint = 0;
     bool underwater_tint_active = false;
     c_audio_start_loop_end_emitter underwater_sound; // plays while the tint is active
@@ -84,9 +85,7 @@ public:
     uint32_t lightning_random_state = 0;
 
 private:
-    std::optional<c_lightning_strike> update_lightning(const c_weather_look& look, const c_scene_clouds& clouds,
-                                                       const c_vehicle_local_container& vehicles,
-                                                       const mm_vec3d& viewer_position);
+    mm_ring_queue<mm_vec3d> find_striking_clouds(const c_scene_clouds& clouds, const mm_vec3d& player);
     c_lightning_strike aim_lightning(const mm_ring_queue<mm_vec3d>& clouds, const c_vehicle_local_container& vehicles);
     uint32_t draw(uint32_t count); // returns a random number from 0 to count - 1
 };

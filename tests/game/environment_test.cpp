@@ -9,6 +9,7 @@
 #include "environment/weather/scene_weather.h"
 #include "foundation/io/state_file.h"
 #include "game/game_session.h"
+#include "network/events/environment_events.h"
 #include "network/network_api.h"
 #include "platform/role.h"
 #include "scene/events/logic_to_game_events.h"
@@ -157,6 +158,31 @@ TEST_F(environment_session, new_world_starts_with_summer_noon_weather)
     EXPECT_EQ(lightning.far_thunder[5].sample->file, "audio/fx5/lightning_far_06.ogg");
 }
 
+TEST_F(environment_session, storm_over_a_distant_player_brings_lightning)
+{
+    get_seasonal_flags() = 0; // at Christmas it snows
+    get_game_mode_settings().override_weather = true;
+    scene().weather->rain_override = {1, 1};
+    mm_network_peer& player = network.add_peer(1, 1);
+    player.state = mm_network_peer::joined;
+    network.joined_peers.push_back(&player);
+    const mm_vec3d position = {100000, 0, -50000};
+    scene().assign_player_character(player, 1, position);
+    const auto count_near_strikes = [&]
+    {
+        player.open_update(network.network_tick, 0);
+        run(1);
+        uint32_t count = 0;
+        for (const auto& event : *player.get_events())
+        {
+            if (const auto* const strike = dynamic_cast<c_server_to_client_event_strike_lightning*>(event.get()))
+                count += vec3d_distance(strike->position, position) < 4500;
+        }
+        return count;
+    };
+    EXPECT_EQ(count_near_strikes(), 1u);
+}
+
 TEST_F(environment_session, ocean_is_independent_of_the_viewer_position)
 {
     const auto sail = [&](const mm_vec3d& viewer)
@@ -229,6 +255,19 @@ TEST_F(environment_session, particles_are_suppressed_when_disabled)
         session->application_data.graphics.particle_effect_level = e_particle_effect_level{row.level};
         run(1);
         EXPECT_EQ(scene().particles->particles_suppressed, row.is_suppressed);
+    }
+}
+
+TEST_F(environment_session, guest_has_the_same_character_after_the_host_restarts)
+{
+    for (const bool is_dedicated : {true, false})
+    {
+        const uint64_t guest_account = is_dedicated ? 42 : 43;
+        g_is_dedicated_server = is_dedicated;
+        mm_network_peer guest;
+        const uint32_t id = scene().assign_player_character(guest, guest_account, {0, 50, 0}).id;
+        restart();
+        EXPECT_EQ(scene().assign_player_character(guest, guest_account, {}).id, id);
     }
 }
 

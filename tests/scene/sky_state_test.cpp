@@ -56,9 +56,9 @@ protected:
         int strikes = 0;
         for (int i = 0; i < ticks; ++i)
         {
-            if (const auto strike = sky.update(clock, weather, env_data, ocean, drawn, clouds, vehicles, {}))
+            if (const auto strike = sky.update_lightning(weather, clouds, vehicles, players))
             {
-                EXPECT_GT(strike->position.x, 500);
+                EXPECT_GT(vec3d_distance(strike->position, players[0]), 500);
                 if (strike->struck_vehicle)
                     aimed_strikes.push_back(*strike);
                 ++strikes;
@@ -75,6 +75,7 @@ protected:
     c_scene_sky drawn;
     c_scene_clouds clouds;
     c_vehicle_local_container vehicles;
+    std::vector<mm_vec3d> players = {{}};
     std::vector<c_lightning_strike> aimed_strikes;
 };
 
@@ -110,6 +111,27 @@ TEST_F(sky_state, strikes_in_heavy_storms_only)
     EXPECT_EQ(count_strikes(1, 20000), 0);
 }
 
+TEST_F(sky_state, strikes_near_each_player_of_a_dedicated_server)
+{
+    weather.rain_override = {1, 1};
+    g_is_dedicated_server = true;
+    players = {{50000, 0, -50000}, {0, 0, -90000}};
+    int strikes[2] = {};
+    for (int i = 0; i < 100000; ++i)
+    {
+        if (const auto strike = sky.update_lightning(weather, clouds, vehicles, players))
+        {
+            const bool is_second = strike->position.z < -70000;
+            const double distance = vec3d_distance(strike->position, players[is_second]);
+            EXPECT_TRUE(distance > 500 && distance < 4500) << distance;
+            ++strikes[is_second];
+        }
+    }
+    g_is_dedicated_server = false;
+    EXPECT_GT(strikes[0], 5);
+    EXPECT_GT(strikes[1], 5);
+}
+
 TEST_F(sky_state, one_strike_in_four_targets_a_high_vehicle)
 {
     for (const uint32_t height : {120, 121})
@@ -127,5 +149,21 @@ TEST_F(sky_state, one_strike_in_four_targets_a_high_vehicle)
     {
         EXPECT_EQ(strike.struck_vehicle->y, 121);
         EXPECT_EQ(strike.position.x, 8000);
+    }
+}
+
+TEST_F(sky_state, deep_water_is_darker_than_the_surface_by_day_and_by_night)
+{
+    for (const float time : {0.5f, 0.0f})
+    {
+        sky.set_underwater_tint(false, 0);
+        sky.show_time(time, weather, env_data, ocean, drawn, {});
+        const float surface = vec3_length(sky.view_colour);
+        EXPECT_EQ(sky.view_colour, sky.colors[3]);
+        sky.set_underwater_tint(true, 0.5f);
+        const float middle = vec3_length(sky.view_colour);
+        sky.set_underwater_tint(true, 1);
+        EXPECT_LT(middle, 0.7f * surface);
+        EXPECT_LT(vec3_length(sky.view_colour), 0.5f * surface);
     }
 }

@@ -38,7 +38,7 @@ void c_scene_clouds::place_cloud(c_scene_cloud& cloud)
 {
     cloud.mesh_index = static_cast<uint32_t>(random_lcg_next(random_state)) % mesh_count;
     cloud.position.z = centre.z + draw(-field_radius, field_radius);
-    cloud.position.y = draw(300, 1000);
+    cloud.position.y = draw(lowest, highest);
     cloud.position.x = centre.x + draw(-field_radius, field_radius);
 
     const float height = static_cast<float>(cloud.position.y) / 100;

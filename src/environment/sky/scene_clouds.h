@@ -28,7 +28,8 @@ class c_scene_clouds
 public:
     static constexpr uint32_t mesh_count = 7;
     static constexpr uint32_t most_clouds = 256;
-    static constexpr float field_radius = 3000; // Half the side of the square around the center.
+    static constexpr float field_radius = 3000;             // Half the side of the square around the center.
+    static constexpr uint32_t lowest = 300, highest = 1000; // Altitudes in meters.
 
     void initialise(uint32_t seed);
     // `time_step` is in game-time ticks.
