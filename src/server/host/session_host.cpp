@@ -60,6 +60,19 @@ static void place_audio_streams(const c_scene& scene, const mm_network_api& netw
     }
 }
 
+// A player who travels far at once sees moving vehicles in their places without waiting for the long intervals of their
+// former distance to run out.
+static void move_listener(mm_network_peer& peer, const mm_vec3d& position)
+{
+    constexpr double farthest_step = 100;
+    if (vec3d_distance_squared(peer.sync_position, position) > farthest_step * farthest_step)
+    {
+        for (c_peer_vehicle& known : peer.loaded_vehicles)
+            known.motion.next_send_tick = known.motion.interval = 0;
+    }
+    peer.sync_position = position;
+}
+
 c_session_host::c_session_host(c_application_state_game& owner, const c_session& hosted)
     : application(owner), session(hosted)
 {
@@ -102,7 +115,7 @@ void c_session_host::server_network_update()
     for (mm_network_peer* const peer : network.joined_peers)
     {
         peer->open_update(network.network_tick, elapsed);
-        peer->sync_position = get_sync_position(*peer, *session.scene.local_vehicles);
+        move_listener(*peer, get_sync_position(*peer, *session.scene.local_vehicles));
     }
     for (std::unique_ptr<c_event_game_to_logic> event; application.game_to_logic_queue.pop(event);)
         session.logic.handle_game_to_logic_event(session, *event);
