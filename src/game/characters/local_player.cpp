@@ -244,7 +244,9 @@ void update_local_view(const c_character_context& context)
         const bool is_narrow =
             pose == c_scene_vehicle_component_seat::pose_lying || pose == c_scene_vehicle_component_seat::pose_harness;
         view.transform = character->transform;
-        view.yaw_limits = mm_vec2{-pi, pi} * (is_narrow ? 0.6f : 0.7f);
+        // A ladder has no front: whoever climbs it may face any direction.
+        if (character->seat)
+            view.yaw_limits = mm_vec2{-pi, pi} * (is_narrow ? 0.6f : 0.7f);
         view.pitch_limits =
             mm_vec2{pose == c_scene_vehicle_component_seat::pose_lying ? -0.2f : -0.4f, is_narrow ? 0.2f : 0.4f} * pi;
     }
