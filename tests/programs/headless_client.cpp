@@ -5,10 +5,12 @@
 //
 // FOLDER stores the account. Commands: "say TEXT", "go X Y Z", "travel X Y Z", "find NAME", "time 0.5", "sleep 1",
 // "where", "players", "clock" (the network tick, the ticks since year 1 and the weather's tick) and "quit".
-// Vehicles: "spawn FILE X Y Z [COMPONENT COUNT]" (the last two are the parts list that the client claims), "reset ID",
-// "despawn ID", "vehicle ID" and "money". "type TEXT" enters a chat line through the keyboard.
-// Items: "drop ITEM X Y Z" and "take ITEM", which create the item first, "item ITEM" and "inventory".
-// A new player stays in the wardrobe until "dress". Outside it the logic runs on the update thread.
+// "face X Y Z" turns the player's eyes to a point, and "character" finds the nearest character who isn't a player.
+// Vehicles: "spawn FILE X Y Z [COMPONENT COUNT]" (the last two are the parts list that the client claims; a file name
+// that ends in "@" turns the vehicle around), "reset ID",
+// "despawn ID", "vehicle ID", "part ID X Y Z" (where the component at that voxel is) and "money". "type TEXT" enters a
+// chat line through the keyboard. Items: "drop ITEM X Y Z" and "take ITEM", which create the item first, "item ITEM"
+// and "inventory". A new player stays in the wardrobe until "dress". Outside it the logic runs on the update thread.
 // The screen: "screenshot FILE" draws a frame into a PNG file of 1600 x 900 pixels and prints "saved FILE". It needs
 // EGL, which nothing else loads. Input: "key NAME [down|up]", "text TEXT", "pointer X Y", "button lmb|rmb|mmb
 // [down|up]", "look DX DY" and "wheel STEPS", with positions in pixels of the screenshot. Without "down" or "up" a key
@@ -98,6 +100,11 @@ void spawn_vehicle(std::istream& words, mm_network_api& network)
     mm_mat4d transform;
     mm_vec3d& place = mat4d_get_translation(transform);
     words >> path >> place.x >> place.y >> place.z;
+    if (path.ends_with('@'))
+    {
+        mat4d_set_rotation_y(transform, pi);
+        path.pop_back();
+    }
     mm_ring_queue<c_spawn_vehicle_entry> entries;
     for (int32_t count = 0; words >> component >> count;)
         entries.push_back({mm_string(component), count});
@@ -106,6 +113,49 @@ void spawn_vehicle(std::istream& words, mm_network_api& network)
     compress_buffer(mm_buffer(text.data(), static_cast<uint32_t>(text.size())), compressed);
     queue_message_client_to_server_request_spawn_vehicle(network.pending_single_messages, transform, "bench", place,
                                                          compressed, entries, network.own_peer_id, "Vehicle");
+}
+
+void print_part(const c_scene& scene, uint32_t vehicle_id, const mm_vec3i& voxel)
+{
+    const c_scene_vehicle* const vehicle = scene.local_vehicles->find_vehicle(vehicle_id);
+    for (uint32_t i = 0; vehicle && i < vehicle->bodies.size(); ++i)
+    {
+        for (const auto& component : vehicle->bodies[i]->components)
+        {
+            const mm_vec3d place = component->get_world_position();
+            if (component->voxel_position == voxel)
+                std::printf("part is at %g %g %g\n", place.x, place.y, place.z);
+        }
+    }
+}
+
+void print_character(const c_scene& scene)
+{
+    const c_pseudo_object* nearest = nullptr;
+    const auto get_distance = [&](const c_pseudo_object* object)
+    { return vec3d_distance(object->get_position(), scene.local_player->get_position()); };
+    for (const c_pseudo_object* object : scene.dynamics->live_objects)
+    {
+        if (object->type == e_dynamic_object_type::character && object->char_type != e_char_type::player &&
+            (!nearest || get_distance(object) < get_distance(nearest)))
+            nearest = object;
+    }
+    if (nearest)
+        std::printf("character is at %g %g %g\n", nearest->get_position().x, nearest->get_position().y,
+                    nearest->get_position().z);
+}
+
+// Turns the player's eyes to a point.
+void face(c_application_state_game& application, const mm_vec3d& point)
+{
+    c_camera_controller& camera = application.simulation->player_camera;
+    const mm_vec3d head = application.scene->get_local_character()->get_head_position();
+    const mm_vec3 direction = vec3_init_from_vec3d(vec3d_normalized(point - head));
+    const mm_mat3 anchor = mat4d_get_rotation(camera.parameters.anchor);
+    const mm_vec3 seen = {vec3_dot(anchor.columns[0], direction), vec3_dot(anchor.columns[1], direction),
+                          vec3_dot(anchor.columns[2], direction)};
+    camera.yaw = std::atan2(seen.x, seen.z);
+    camera.pitch = -std::asin(std::clamp(seen.y, -1.0f, 1.0f));
 }
 
 void act_on_vehicles(const std::string& action, std::istream& words, const c_scene& scene, mm_network_api& network)
@@ -119,6 +169,8 @@ void act_on_vehicles(const std::string& action, std::istream& words, const c_sce
         record_sender<c_client_to_server_request_teleport_vehicle>()(network.requests, id, action == "despawn");
     else if (action == "money")
         std::printf("money %d\n", scene.game_data->currency);
+    else if (mm_vec3i voxel; action == "part" && words >> voxel.x >> voxel.y >> voxel.z)
+        print_part(scene, id, voxel);
     else if (action == "vehicle" && scene.local_vehicles->get_vehicle_transform(id, transform))
         std::printf("vehicle %u is at %g %g %g\n", id, transform[12], transform[13], transform[14]);
 }
@@ -268,6 +320,14 @@ bool act(const std::string& line, c_application_state_game& application, player_
         words >> place.x >> place.y >> place.z;
         record_sender<c_client_to_server_request_fast_travel>()(network.requests, place, false);
     }
+    else if (action == "face" && application.scene->get_local_character())
+    {
+        mm_vec3d point;
+        words >> point.x >> point.y >> point.z;
+        face(application, point);
+    }
+    else if (action == "character" && application.scene->local_player)
+        print_character(*application.scene);
     else if (action == "time")
     {
         float fraction = 0;
