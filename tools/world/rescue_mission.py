@@ -1,7 +1,7 @@
 """The example addon: a rescue off the start island, with a boat at the dock and a survivor in the water."""
 
 from world.lib.output import write
-from world.sample_vehicles import build_boat, vehicle_file
+from world.sample_vehicles import build_fishing_boat, vehicle_file
 
 FOLDER = "data/missions/default_mission_locations"
 
@@ -83,7 +83,7 @@ PLAYLIST = """\
 				<components>
 					<c id="1" component_type="3" display_name="Rescue boat" vehicle_is_show_on_map="true">
 						<spawn_local_offset x="-12" y="0.5" z="-60"/>
-						<spawn_bounds><min x="-2.5" y="-1" z="-4.5"/><max x="2.5" y="2.5" z="3.5"/></spawn_bounds>
+						<spawn_bounds><min x="-2" y="-1" z="-6.5"/><max x="2" y="7" z="6"/></spawn_bounds>
 					</c>
 					<c id="2" component_type="2" display_name="Survivor" character_type="1">
 						<spawn_local_offset x="-60" y="0.5" z="-320"/>
@@ -100,4 +100,5 @@ PLAYLIST = """\
 def make():
     write(f"{FOLDER}/playlist.xml", PLAYLIST)
     write(f"{FOLDER}/script.lua", SCRIPT)
-    write(f"{FOLDER}/vehicle_1.xml", vehicle_file([build_boat()]))
+    boat, links = build_fishing_boat()
+    write(f"{FOLDER}/vehicle_1.xml", vehicle_file([boat], links))

@@ -1,6 +1,7 @@
-"""Five sample vehicles. Their controls are stored input values, and they need unlimited fuel and batteries."""
+"""Five sample vehicles. The fishing boat has a helm, fuel and a battery; the controls of the others are stored input
+values, and they need unlimited fuel and batteries."""
 
-from world.lib.definition import NUMBER, ON_OFF, VIDEO, span
+from world.lib.definition import ELECTRIC, NUMBER, ON_OFF, VIDEO, span
 from world.lib.output import write
 from world.lib.xml import DECLARATION, element, vector
 
@@ -9,6 +10,9 @@ UPRIGHT = "1,0,0,0,1,0,0,0,1"
 UPSIDE_DOWN = "-1,0,0,0,-1,0,0,0,1"
 Y_ASTERN = "1,0,0,0,0,-1,0,1,0"
 Z_DOWN = "1,0,0,0,0,1,0,-1,0"
+TURNED_AROUND = "-1,0,0,0,1,0,0,0,-1"
+Y_TO_LEFT = "0,1,0,-1,0,0,0,0,1"
+Y_TO_RIGHT = "0,-1,0,1,0,0,0,0,1"
 WHEEL = "0,0,-1,-1,0,0,0,1,0"
 MIRROR_Y = 2
 
@@ -60,9 +64,10 @@ def build_boat():
     return boat
 
 
-def make_fishing_boat():
-    """A boat with a pointed bow and a wheelhouse. The helm's axes 1 and 2 steer it and set its speed, and the engine
-    runs while someone is there. A monitor beside it shows what is astern."""
+def build_fishing_boat():
+    """A boat with a pointed bow and a wheelhouse. The helm's axes 1 and 2 steer it and set its speed, and its
+    engine runs while somebody sits there. A monitor beside it shows what is astern. A ladder leads aboard, and there
+    are two seats for passengers. Returns the body and its logic links."""
     red, blue, white, wood, dark = "8C3A30", "2F5F8F", "F0F0EA", "B58C5F", "3A3D42"
     stern, bow, deck = -20, 22, 6
 
@@ -93,20 +98,40 @@ def make_fishing_boat():
     boat.fill(walls, color=white)
     boat.fill(span((-5, roof, -4), (5, roof, 9)), color=red)
     boat.fill(span((0, roof + 1, 0), (0, roof + 8, 0)) + span((-2, roof + 6, 0), (2, roof + 6, 0)), color=dark)
-    for lamp in ((0, roof + 9, 0), (-3, roof + 6, 0), (3, roof + 6, 0), (0, roof - 1, -3)):
+    lamps = [(0, roof + 9, 0), (-3, roof + 6, 0), (3, roof + 6, 0), (0, roof - 1, -3)]
+    for lamp in lamps:
         boat.add("light_small", lamp, inputs=(True,))
 
-    engine, rudder = (0, deck + 2, -9), (0, 0, stern - 5)
+    # The batteries in the bilge are also the ballast.
+    batteries = [(x, 1, z) for x in (-3, 0, 3) for z in (-12, -6, 0, 6)]
+    for battery in batteries:
+        boat.add("battery_large", battery)
+
+    # The engine has a tank of diesel, air, an exhaust, a radiator, and a generator on its shaft for the battery.
+    engine, rudder, generator = (0, deck + 2, -9), (0, 0, stern - 5), (0, deck + 2, stern - 2)
     boat.add("engine", engine, max_force_scale=1, rps_limit=12)
     boat.taken |= set(span((-1, deck + 1, -10), (1, deck + 3, -8)))
+    boat.add("fluid_tank_small", (-2, deck + 1, -10), Y_TO_LEFT, fluid_type=1)
+    boat.add("fluid_port", (0, deck + 4, -9))
+    boat.add("fluid_port", (2, deck + 2, -10), Y_TO_RIGHT)
+    boat.add("radiator", (1, deck + 1, -7))
+    boat.fill(span((-1, deck + 1, -5), (1, deck + 1, -5)), "trans_omni")
+    boat.fill(span((-1, deck + 1, -7), (-1, deck + 1, -6)), "trans_straight")
     boat.fill(span((0, deck + 2, stern), (0, deck + 2, -11)), "trans_straight")
     boat.fill(span((0, -1, stern - 1), (0, deck + 2, stern - 1)), "trans_omni")
+    boat.add("generator_small", generator, TURNED_AROUND)
     boat.add("propeller", (0, -1, stern - 2), Y_ASTERN)
     boat.fill(span((0, 1, stern - 5), (0, 1, stern - 2)), color=red)
     boat.add("rudder", rudder, UPSIDE_DOWN)
+
+    for z in (-18, -14):
+        boat.add("seat_passenger", (-4, deck + 1, z))
+    for y in range(-3, deck + 2):
+        boat.add("ladder", (5, y, stern - 1), Y_ASTERN)
     axis_2, occupied = (-1, deck + 1, 3), (1, deck + 1, 4)
-    write_vehicle("fishing_boat", [boat], [(helm, rudder, NUMBER), (axis_2, engine, NUMBER), (occupied, engine, ON_OFF),
-                                           (camera, monitor, VIDEO)])
+    users = [engine, generator, rudder, monitor, camera, *lamps]
+    return boat, [(helm, rudder, NUMBER), (axis_2, engine, NUMBER), (occupied, engine, ON_OFF), (camera, monitor, VIDEO),
+                  *((batteries[0], user, ELECTRIC) for user in users + batteries[1:])]
 
 
 def make_car():
@@ -145,7 +170,8 @@ def make_crane():
 
 def make():
     write_vehicle("boat", [build_boat()])
-    make_fishing_boat()
+    boat, links = build_fishing_boat()
+    write_vehicle("fishing_boat", [boat], links)
     make_car()
     make_helicopter()
     make_crane()
