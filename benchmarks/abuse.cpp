@@ -374,10 +374,11 @@ void flood_chat(attack_run& run)
         run.repeat(client, 16, [&] { client.request(fill); });
 }
 
-// Requests the state of a tile that nobody loaded a million times, from positions far outside the world.
+// Requests the state of a tile that nobody loaded, from positions far outside the world. Any more requests would
+// disconnect the player.
 void request_tile_states(attack_run& run)
 {
-    constexpr uint32_t interval_ms = 16, requests_per_message = 1'000'000 / (attack_ms / interval_ms);
+    constexpr uint32_t interval_ms = 16, requests_per_message = 500;
     raw_client client(run.server, stranger);
     const auto fill = [](c_request_list& requests)
     {
