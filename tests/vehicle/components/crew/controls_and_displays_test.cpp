@@ -1,4 +1,5 @@
 #include "environment/hazards/scene_emitter_registry.h"
+#include "platform/text/localization.h"
 #include "serialisation/characters/item_definition.h"
 #include "serialisation/game_settings.h"
 #include "support/vehicle_rig.h"
@@ -13,6 +14,7 @@
 #include "vehicle/framework/definition/component_definition.h"
 #include "vehicle/framework/definition/definition_library.h"
 #include "vehicle/framework/mesh/draw_item_collector.h"
+#include "vehicle/framework/property_rows.h"
 
 namespace
 {
@@ -110,6 +112,21 @@ TEST_F(crew_components, light_needs_its_switch_and_power_and_dims_when_damaged)
     light.update_transforms({});
     EXPECT_NEAR(light.get_axis().y, std::sqrt(0.5), 1e-3);
     EXPECT_NEAR(light.get_axis().z, std::sqrt(0.5), 1e-3);
+}
+
+TEST_F(crew_components, buzzer_previews_the_sound_that_was_chosen)
+{
+    fill_localization_table(rig.files);
+    auto& buzzer = place<c_scene_vehicle_component_indicator>("buzzer", "sound_type='../horn'");
+    c_property_rows rows;
+    buzzer.build_property_panel(rows);
+    const c_property_row &choice = *rows.find("Sound"), &preview = *rows.find("Preview");
+    preview.on_change();
+    EXPECT_EQ(buzzer.sound.start_sound.sample->file, "") << "an unknown name is no path";
+    choice.set_choice(4);
+    choice.on_change();
+    preview.on_change();
+    EXPECT_EQ(buzzer.sound.start_sound.sample->file, "audio/buzzers/siren1.ogg");
 }
 
 TEST_F(crew_components, heater_warms_up_and_withdraws_its_source_when_cold)
