@@ -168,9 +168,9 @@ TEST_F(open_sea_slow, boat_keeps_its_course_and_is_steered_for_a_kilometer)
     ada.ask<c_client_to_server_request_attach_character_to_seat>(own(ada).record->id, c_component_address{id, 0, helm});
     ASSERT_TRUE(session.run_until([&] { return own(ada).is_seated(); }, 60));
     bring_passenger_aboard();
-    const mm_vec3d start = get_hull().columns[3].xyz;
-    const auto get_distance = [&] { return vec3d_distance(get_hull().columns[3].xyz, start); };
-    const auto get_heading = [&] { return std::atan2(get_hull().columns[2].xyz.x, -get_hull().columns[2].xyz.z); };
+    const mm_mat4d start = get_hull();
+    const auto get_distance = [&] { return vec3d_distance(get_hull().columns[3].xyz, start.columns[3].xyz); };
+    const auto get_drift = [&] { return vec3d_dot(get_hull().columns[2].xyz, start.columns[0].xyz); }; // to the right
     ASSERT_TRUE(sail(
         [&]() -> std::vector<e_character_button>
         {
@@ -179,19 +179,19 @@ TEST_F(open_sea_slow, boat_keeps_its_course_and_is_steered_for_a_kilometer)
             return {};
         },
         5000));
-    EXPECT_LT(std::abs(get_heading()), 0.3) << "it veers when nobody steers";
+    EXPECT_LT(std::abs(get_drift()), 0.3) << "it veers when nobody steers";
 
     ASSERT_TRUE(sail(
         [&]() -> std::vector<e_character_button>
         {
             if (get_distance() > 1000)
                 return {};
-            if (std::abs(get_heading()) < 0.05)
+            if (std::abs(get_drift()) < 0.05)
                 return {character_button_up};
-            return {character_button_up, get_heading() > 0 ? character_button_left : character_button_right};
+            return {character_button_up, get_drift() > 0 ? character_button_left : character_button_right};
         },
-        20000))
+        15000))
         << get_distance();
-    EXPECT_LT(std::abs(get_hull().columns[3].xyz.x - start.x), 100);
+    EXPECT_LT(std::abs(get_drift()), 0.3);
     expect_both_aboard();
 }
