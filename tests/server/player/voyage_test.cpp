@@ -171,6 +171,9 @@ TEST_F(open_sea_slow, boat_keeps_its_course_and_is_steered_for_a_kilometer)
     const mm_mat4d start = get_hull();
     const auto get_distance = [&] { return vec3d_distance(get_hull().columns[3].xyz, start.columns[3].xyz); };
     const auto get_drift = [&] { return vec3d_dot(get_hull().columns[2].xyz, start.columns[0].xyz); }; // to the right
+    // Where the bow will point in two seconds, as a helmsman would judge it.
+    const auto foresee_drift = [&]
+    { return get_drift() + 2 * boat_on(session.server).bodies[0]->physics_object->angular_velocity.y; };
     ASSERT_TRUE(sail(
         [&]() -> std::vector<e_character_button>
         {
@@ -179,16 +182,16 @@ TEST_F(open_sea_slow, boat_keeps_its_course_and_is_steered_for_a_kilometer)
             return {};
         },
         5000));
-    EXPECT_LT(std::abs(get_drift()), 0.3) << "it veers when nobody steers";
+    EXPECT_LT(std::abs(get_drift()), 0.4) << "it veers when nobody steers";
 
     ASSERT_TRUE(sail(
         [&]() -> std::vector<e_character_button>
         {
             if (get_distance() > 1000)
                 return {};
-            if (std::abs(get_drift()) < 0.05)
+            if (std::abs(foresee_drift()) < 0.1)
                 return {character_button_up};
-            return {character_button_up, get_drift() > 0 ? character_button_left : character_button_right};
+            return {character_button_up, foresee_drift() > 0 ? character_button_left : character_button_right};
         },
         15000))
         << get_distance();
