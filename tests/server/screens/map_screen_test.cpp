@@ -167,6 +167,14 @@ TEST_F(map_screen_slow, navigates_buys_travels_and_researches)
     map->target_view_height = 20000;
     wait();
     save("map_fog");
+    const auto take_picture = [&] { return display.capture([&] { map->render(); }); };
+    const test_image plain = take_picture();
+    const auto is_sea_tinted = [&] { return !(take_picture().at(640, 300) == plain.at(640, 300)); };
+    click(*map->screen->buttons[1]);
+    EXPECT_TRUE(is_sea_tinted());
+    save("map_temperature");
+    click(*map->screen->buttons[0]);
+    EXPECT_FALSE(is_sea_tinted());
 
     c_ui_map_research_view& research = *map->screen->research_view;
     const auto& nodes = client->application.scene->tech_tree->research_nodes;

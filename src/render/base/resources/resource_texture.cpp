@@ -28,7 +28,7 @@ constexpr texture_format texture_formats[] = {
     {},
     {GL_RGBA16F, GL_RGBA16F, GL_RGBA, GL_FLOAT, 16},
 };
-constexpr uint32_t one_byte_type = 1, compressed_type = 3;
+constexpr uint32_t one_byte_type = 1, rgba_type = 2, compressed_type = 3;
 
 const texture_format& format_of(uint32_t type)
 {
@@ -70,6 +70,14 @@ void mm_resource_texture::create(mm_file_system& files)
         pending_image = std::make_unique<mm_texture_data>();
         if (pending_image->load_file(files, root, path))
             pending_image = nullptr;
+    }
+    // Later pixels can only replace an image, so a texture that has none yet starts as a transparent texel.
+    if (!pending_image && path.empty())
+    {
+        constexpr uint8_t transparent[4] = {};
+        [[maybe_unused]] const bool is_set =
+            set_texture_data(rgba_type, 1, 1, mm_buffer(transparent, sizeof transparent));
+        mm_assert(is_set);
     }
     if (pending_image)
         send_image(*std::exchange(pending_image, nullptr));
