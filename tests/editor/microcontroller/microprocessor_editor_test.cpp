@@ -15,6 +15,8 @@
 #include "ui/widgets/panels/ui_element_file_grid.h"
 #include "ui/widgets/text/ui_element_editbox_adv.h"
 
+#include <set>
+
 namespace
 {
 constexpr int32_t control_key = 97, z_key = 47, y_key = 46;
@@ -212,6 +214,45 @@ TEST_F(microprocessor_editor, script_page_keeps_a_long_script_and_reports_syntax
     editor.panel->script_panel->code->editor->set_text(ui, "x = = 1");
     tick(2);
     EXPECT_TRUE(editor.panel->script_panel->error_line->text.view().starts_with("line:1:"));
+}
+
+TEST_F(microprocessor_editor, every_action_has_a_control)
+{
+    click_text("ADD NODE");
+    const auto& node = editor.panel->design_view->nodes.at(0);
+    const std::pair<mm_ui_element*, char> choices[] = {{node.type->open_button, 'n'}, {node.mode->open_button, 'o'}};
+    for (const auto& [button, letter] : choices)
+    {
+        click_on(*button);
+        root.handle_char(letter);
+        key(key_enter);
+    }
+    EXPECT_EQ(design.nodes[0]->node.type, e_logic_node_type::number);
+    EXPECT_EQ(design.nodes[0]->node.mode, e_logic_node_mode::output);
+
+    click_text("LOGIC");
+    place("Lua Script", {0, 0});
+    click_graph({0.5f, 0.6f});
+    for (c_ui_element_file_grid* const grid : {editor.panel->save_grid, &editor.panel->get_load_grid()})
+        grid->add_file(ui, "a", 0, "a", "", mm_file_root::user);
+    std::set<uint32_t> posted = {mc_action_node_type, mc_action_node_mode}; // by the lists above
+    const auto collect = [&](const auto& self, const mm_ui_element_composite& parent) -> void
+    {
+        for (const auto& child : parent.get_children())
+        {
+            if (const auto* const button = dynamic_cast<const c_ui_element_button*>(child.get()))
+                posted.insert({button->click_action, button->press_action, button->double_action});
+            if (const auto* const composite = dynamic_cast<const mm_ui_element_composite*>(child.get()))
+                self(self, *composite);
+        }
+    };
+    collect(collect, root);
+    for (uint32_t id = mc_action_drag_from_chooser; id <= mc_action_edit_script; ++id)
+    {
+        const bool is_answered = id <= mc_action_close_chooser ||
+                                 (id >= mc_action_leave && id <= mc_action_show_save) || id >= mc_action_request_new;
+        EXPECT_TRUE(!is_answered || posted.contains(id)) << id;
+    }
 }
 
 TEST_F(microprocessor_editor, design_page_edits_nodes_and_keeps_an_oversized_width)

@@ -5,6 +5,7 @@
 #include "editor/panels/component_hotbar.h"
 #include "editor/panels/component_info_panel.h"
 #include "editor/panels/editor_tooltips.h"
+#include "editor/panels/vehicle/vehicle_developer_panel.h"
 #include "editor/panels/vehicle/vehicle_editor_overlay.h"
 #include "editor/panels/vehicle/vehicle_editor_pages.h"
 #include "editor/panels/vehicle/vehicle_editor_panel.h"
@@ -123,7 +124,7 @@ TEST_F(vehicle_panels, every_action_of_the_editor_has_a_control)
     panels->pages->save_browser->grid->add_file(ui, "a", 0, "a", "", mm_file_root::user);
     panels->pages->load_browsers[0]->grid->add_file(ui, "a", 0, "a", "", mm_file_root::user);
     collect(collect, root);
-    // Leaving the microcontroller editor is done there.
+    // The developer panel has one, and the microcontroller editor has those that leave it.
     const std::set<uint32_t> elsewhere = {74, 101, 103};
     for (uint32_t id = 2; id <= 139; ++id)
     {
@@ -131,6 +132,14 @@ TEST_F(vehicle_panels, every_action_of_the_editor_has_a_control)
                                   (id >= 80 && id <= 96) || (id >= 98 && id <= 103 && id != 102) || id == 139);
         EXPECT_TRUE(!is_answered || elsewhere.contains(id) || posted.contains(id)) << id;
     }
+}
+
+TEST_F(vehicle_panels, developer_panel_exports_the_vehicle_under_its_own_name)
+{
+    panels->developer->export_name->set_text("hull");
+    act(static_cast<uint32_t>(action::developer_export));
+    EXPECT_TRUE(platform.file_system.user_file_exists("export/hull.ply"));
+    EXPECT_EQ(editor.page, e_editor_page::main);
 }
 
 TEST_F(vehicle_panels, chooser_filters_groups_and_fills_the_hotbar)
