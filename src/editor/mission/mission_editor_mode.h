@@ -66,5 +66,6 @@ enum e_mission_editor_action : uint32_t
     mission_action_link_nodes,
     mission_action_pick_parent,
     mission_action_toggle_properties,
+    mission_action_change_vehicle,
     mission_action_first_type = 100 // plus the e_addon_component_type to place
 };

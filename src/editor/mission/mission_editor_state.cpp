@@ -110,7 +110,7 @@ void c_game_state_mission_editor::update(const c_game_state_context& context, c_
 static bool keeps_selection(e_mission_editor_mode mode)
 {
     return mode == delete_component || mode == pick_parent || mode == browse || mode == component || mode == place ||
-           mode == link_nodes;
+           mode == link_nodes || mode == choose_vehicle;
 }
 
 void c_game_state_mission_editor::show_error_list(uint32_t title, uint32_t heading)
@@ -192,7 +192,6 @@ void c_game_state_mission_editor::return_to_previous_mode()
     case upload_update_failed:
     case upload_complete:
     case upload_update_complete:
-    case choose_vehicle:
     case message:
     case place:
     case component:    // Picking a parent or linking nodes returns to it.
@@ -200,6 +199,8 @@ void c_game_state_mission_editor::return_to_previous_mode()
         return set_mode(base_mode);
     case browse:
         return set_mode(overview);
+    case choose_vehicle:
+        return set_mode(changed_vehicle && selected ? component : base_mode);
     default:
         return set_mode(previous_mode);
     }
@@ -226,6 +227,7 @@ void c_game_state_mission_editor::refresh_selection()
     panel->set_enabled(context, mission_action_rotate_gizmo, rotate_gizmo.axis_shown[1]);
     panel->set_enabled(context, mission_action_scale_gizmo, scale_gizmo.axis_shown[0]);
     panel->set_enabled(context, mission_action_link_nodes, type == graph_node);
+    panel->set_enabled(context, mission_action_change_vehicle, type == vehicle);
     panel->set_enabled(context, mission_action_pick_parent,
                        type == zone || type == fire || type == button || type == cargo_zone || type == object);
 }
@@ -256,15 +258,36 @@ void c_game_state_mission_editor::add_component()
             error_lines = {get_localized_text(748)};
             return set_mode(test_errors);
         }
-        world->update_vehicles(*document);
-        if (const std::optional<mm_aabb> bounds = world->get_vehicle_bounds(id))
-        {
-            added->spawn_bounds = *bounds;
-            document->place_on_ground(*added, vec3_init_from_vec3d(focus_point));
-        }
+        fit_vehicle(*added, vec3_init_from_vec3d(focus_point));
     }
     if (!is_shift_held || placement_type == e_addon_component_type::vehicle)
         set_mode(browse);
+}
+
+void c_game_state_mission_editor::fit_vehicle(c_addon_component& component, const mm_vec3& ground)
+{
+    world->drop_vehicle(component.id);
+    world->update_vehicles(*document);
+    const std::optional<mm_aabb> bounds = world->get_vehicle_bounds(component.id);
+    if (!bounds)
+        return;
+    component.spawn_bounds = *bounds;
+    c_addon_document::place_on_ground(component, ground);
+}
+
+void c_game_state_mission_editor::change_vehicle(const mm_string& path, mm_file_root store)
+{
+    c_addon_component* const changed = document->find(changed_vehicle);
+    if (!changed || !document->set_vehicle(*changed, path, store))
+    {
+        error_lines = {get_localized_text(748)};
+        return set_mode(test_errors);
+    }
+    mm_vec3 ground = mat4_get_translation(changed->spawn_transform);
+    ground.y -= static_cast<float>((changed->spawn_bounds.max.y - changed->spawn_bounds.min.y) / 2);
+    fit_vehicle(*changed, ground);
+    set_mode(component);
+    select_component(changed_vehicle);
 }
 
 void c_game_state_mission_editor::delete_selected()
@@ -289,6 +312,10 @@ void c_game_state_mission_editor::paste()
     world->update_vehicles(*document);
     set_mode(component);
     select_component(id);
+    if (pasted->component_type != e_addon_component_type::vehicle)
+        return;
+    changed_vehicle = id; // The copy may get another one.
+    set_mode(choose_vehicle);
 }
 
 void c_game_state_mission_editor::apply_gizmo()
@@ -432,7 +459,9 @@ bool c_game_state_mission_editor::handle_file_action(const c_game_state_context&
         }
         return true;
     case mission_action_choose_vehicle_file:
-        if (file)
+        if (file && changed_vehicle)
+            change_vehicle(file->path, browser->settings.root);
+        else if (file)
         {
             vehicle_source_path = file->path;
             vehicle_source_store = browser->settings.root;
@@ -453,6 +482,7 @@ void c_game_state_mission_editor::handle_ui_action(const c_game_state_context& c
     if (action >= mission_action_first_type)
     {
         placement_type = static_cast<e_addon_component_type>(action - mission_action_first_type);
+        changed_vehicle = 0;
         return set_mode(placement_type == e_addon_component_type::vehicle ? choose_vehicle : place);
     }
     switch (action)
@@ -527,6 +557,9 @@ void c_game_state_mission_editor::handle_ui_action(const c_game_state_context& c
         return set_mode(link_nodes);
     case mission_action_pick_parent:
         return set_mode(pick_parent);
+    case mission_action_change_vehicle:
+        changed_vehicle = selected;
+        return set_mode(choose_vehicle);
     case mission_action_toggle_properties:
         shows_properties = !shows_properties;
         return panel->show_component(ui->context, shows_properties ? document->find(selected) : nullptr);

@@ -84,6 +84,8 @@ private:
     void show_error_list(uint32_t title, uint32_t heading);
     void open_location(uint32_t id);
     void add_component();
+    void fit_vehicle(c_addon_component& component, const mm_vec3& ground); // Loads it and sets the bounds.
+    void change_vehicle(const mm_string& path, mm_file_root store);
     void delete_selected();
     void paste();
     void refresh_selection(); // after the component's record has moved or changed
@@ -123,6 +125,7 @@ private:
     mm_string vehicle_source_path;
     mm_file_root vehicle_source_store = mm_file_root::user;
     mm_aabb next_vehicle_bounds;
+    uint32_t changed_vehicle = 0;  // the component that gets the chosen vehicle; 0 is a new one
     uint32_t pending_location = 0; // whose settings or deletion is being confirmed
     mm_string pending_name;
     bool is_overwriting_for_test = false;

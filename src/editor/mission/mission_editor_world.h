@@ -22,6 +22,7 @@ public:
 
     void show_tile(const mm_string& path); // an empty path is open ocean
     void drop_vehicles();                  // Component ids only hold within one addon.
+    void drop_vehicle(uint32_t component_id) { vehicles.erase(component_id); } // after its file has changed
     // Loads and drops vehicles until there is one for each vehicle component.
     void update_vehicles(c_addon_document& document);
     std::optional<mm_aabb> get_vehicle_bounds(uint32_t component_id) const; // relative to the component

@@ -225,6 +225,30 @@ TEST_F(mission_editor, takes_the_vehicle_from_the_list_that_was_clicked_last)
     }
 }
 
+TEST_F(mission_editor, replaces_the_vehicle_of_a_component_where_it_stands)
+{
+    open_new_location();
+    const uint32_t id = editor.document->add_component(e_addon_component_type::vehicle, {5, 2, 0})->id;
+    c_addon_component& component = *editor.document->find(id);
+    ASSERT_TRUE(editor.document->set_vehicle(component, "data/vehicles/boat.xml", mm_file_root::rom));
+    editor.set_mode(mode::component);
+    editor.select_component(id);
+    const mm_aabb before = component.spawn_bounds;
+    click_action(mission_action_change_vehicle);
+    click_action(mission_action_choose_vehicle_file);
+    EXPECT_EQ(editor.mode, mode::component);
+    EXPECT_EQ(editor.selected, id);
+    const mm_aabb& after = component.spawn_bounds;
+    EXPECT_NE(after.max.z, before.max.z);
+    const mm_vec3& position = component.spawn_transform.columns[3].xyz;
+    EXPECT_NEAR(position.y - (after.max.y - after.min.y) / 2, 2, 1e-4);
+    EXPECT_EQ(position.x, 5);
+
+    click_action(mission_action_change_vehicle);
+    click_action(mission_action_back);
+    EXPECT_EQ(editor.mode, mode::component);
+}
+
 TEST_F(mission_editor, shows_the_vehicles_of_the_addon_that_was_loaded_last)
 {
     enter();

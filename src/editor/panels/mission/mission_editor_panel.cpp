@@ -165,6 +165,7 @@ void c_ui_mission_editor_panel::add_component_tools(mm_ui_draw_context& ui)
         {"property", get_localized_text(1260), mission_action_toggle_properties},
         {"network", get_localized_text(1492), mission_action_link_nodes},
         {"small_boat", get_localized_text(402), mission_action_pick_parent},
+        {"load", get_localized_text(734), mission_action_change_vehicle},
         {"trash", get_localized_text(668), mission_action_delete_component}};
     for (const auto& [icon, text, action] : tools)
         component_buttons[action] = add_tool(*component_bar, icon, text, action);
