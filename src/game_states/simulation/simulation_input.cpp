@@ -16,6 +16,7 @@
 #include "ui/widgets/containers/ui_element_scroll_container.h"
 #include "ui/widgets/panels/ui_driving_controls.h"
 #include "ui/widgets/panels/ui_emote_wheel.h"
+#include "vehicle/body/mesh/vehicle_body_drawing.h"
 
 static constexpr int32_t debug_view_key = 49; // F2
 static constexpr int32_t right_mouse_button = 1, middle_mouse_button = 2;
@@ -64,7 +65,8 @@ bool c_game_state_simulation::on_key(const c_game_state_context& context, int32_
         vehicle_debug_render_mode = vehicle_debug_render_mode == 0;
         post_event(context.game_to_logic,
                    c_event_game_to_logic_debug_set_vehicle_render_mode{vehicle_debug_render_mode});
-        debug_draw_flags &= ~0x5u; // Buoyancy volumes and meshes.
+        debug_draw_flags &= ~(vehicle_debug_hull_volume | vehicle_debug_hull_faces);
+        debug_draw_flags |= vehicle_debug_bodies;
         interface->show_debug_label(vehicle_debug_render_mode ? "<1>(F2) <0>Debug Vehicle Physics" : "");
     }
     return false;

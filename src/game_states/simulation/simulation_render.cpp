@@ -3,26 +3,38 @@
 #include "game_states/simulation/monitor_views.h"
 #include "game_states/simulation/simulation_interface.h"
 #include "game_states/simulation/simulation_state.h"
+#include "physics/physics_debug_renderer.h"
+#include "physics/physics_scene.h"
 #include "platform/application_data.h"
 #include "platform/platform.h"
+#include "render/base/immediate_drawing.h"
+#include "render/base/render_state.h"
 #include "render/scene/draw_list_set.h"
 #include "render/scene/draw_lists/world_draw_lists.h"
 #include "render/scene/renderer.h"
+#include "scene/debug_drawing.h"
 #include "scene/scene.h"
 #include "ui/widgets/panels/ui_photo_mode.h"
+
+// Bits of debug_draw_flags. The second shows static objects in place of the moving ones.
+static constexpr uint32_t debug_moving_physics = 0x80, debug_static_physics = 0x2000;
 
 // Call under the world lock, and at most once per logic step.
 void c_game_state_simulation::build_frame(const c_application_data& application_data,
                                           const c_render_resource_set& resources)
 {
+    constexpr double head_size = 0.6; // meters
     const c_local_player& player = *game_logic.local_player;
     const mm_mat4d& camera = player_camera.tick_camera.transform;
+    // A free camera starts at the player's eyes.
+    const bool is_in_head =
+        vec3d_distance(mat4d_get_translation(camera), mat4d_get_translation(player.view.transform)) < head_size;
     const bool shows_player =
         photo_mode_active ? interface->photo_mode->hide_player_selector->selector->get_value() == 0
                           : player.view.is_third_person || player.view.is_cinematic_camera || free_flight_active;
     current_frame = std::make_unique<c_draw_list_set>();
     current_frame->flags = render_flag_world_view | render_flag_draw_vehicles;
-    if (shows_player)
+    if (shows_player && !is_in_head)
         current_frame->flags |= render_flag_draw_local_character;
     if (player.night_vision_active)
         current_frame->flags |= render_flag_night_vision;
@@ -35,6 +47,31 @@ void c_game_state_simulation::build_frame(const c_application_data& application_
                             .camera_underwater = player.view.is_underwater,
                             .undersurface = player.view.is_below_ocean_surface},
                            player_camera.parameters, *current_frame, resources);
+}
+
+void c_game_state_simulation::draw_debug_views(mm_platform& platform)
+{
+    constexpr float physics_range = 300; // meters
+    constexpr int physics_mode =
+        btIDebugDraw::DBG_DrawWireframe | btIDebugDraw::DBG_DrawContactPoints | btIDebugDraw::DBG_DrawConstraints;
+    const mm_ticket_lock world(world_lock);
+    const c_scene& scene = game_logic.scene;
+    const mm_camera& camera = player_camera.view_camera;
+    mm_immediate_drawing& drawing = *platform.line_drawing;
+    mm_render_state::set_depth(true, true);
+    mm_render_state::clear_depth();
+    mm_render_state::set_depth(false, false);
+    draw_scene_debug(scene, drawing, camera, debug_draw_flags, component_debug_flags);
+    if (debug_draw_flags & (debug_moving_physics | debug_static_physics))
+    {
+        scene.physics->wait_for_step();
+        mm_physics_debug_renderer lines([&](const mm_vec3d& from, const mm_vec3d& to, mm_color8 color)
+                                        { drawing.draw_line(camera, from, to, color); },
+                                        mat4d_get_translation(camera.transform), *scene.physics, physics_mode,
+                                        physics_range);
+        lines.draw_world(debug_draw_flags & debug_static_physics);
+    }
+    mm_render_state::set_depth(true, true);
 }
 
 void c_game_state_simulation::render(const c_game_state_context& context, const c_frame_output& output)
@@ -65,7 +102,9 @@ void c_game_state_simulation::render(const c_game_state_context& context, const 
             if (has_jumped)
                 previous_anchor = current_anchor;
         }
-        interpolation = steps_in_frame > max_interpolated_steps
+        const bool shows_physics =
+            vehicle_debug_render_mode != 0 && debug_draw_flags & (debug_moving_physics | debug_static_physics);
+        interpolation = steps_in_frame > max_interpolated_steps || shows_physics
                             ? 1
                             : std::min(static_cast<float>(output.time_ns - frame_time) /
                                            (tick_nanoseconds * static_cast<float>(steps_in_frame)),
@@ -96,5 +135,7 @@ void c_game_state_simulation::render(const c_game_state_context& context, const 
     renderer.cull_draw_list_set(context.platform, frame, player_camera.tick_camera);
     renderer.render_frame(context.platform, frame, meshes, renderer.main_targets, player_camera.view_camera,
                           player_camera.previous_camera, player_camera.tick_camera);
+    if (vehicle_debug_render_mode != 0)
+        draw_debug_views(context.platform);
     render_interface();
 }

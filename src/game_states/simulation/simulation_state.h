@@ -96,8 +96,8 @@ public:
 
     // ---- Switches of the developer panel and the debug key ----
 
-    uint32_t vehicle_debug_render_mode = 0; // 1 shows the vehicle physics.
-    uint32_t debug_draw_flags = 0;
+    uint32_t vehicle_debug_render_mode = 0;          // 1 draws the views in debug_draw_flags over the world.
+    uint32_t debug_draw_flags = 0;                   // see scene/debug_drawing.h
     std::array<bool, 60> component_debug_flags = {}; // By component type.
     bool ocean_render_toggle = false;
 
@@ -117,6 +117,7 @@ private:
     void handle_binding(const c_game_state_context& context, const c_input_control& control, bool is_press);
     c_camera_parameters get_camera_parameters() const;
     void build_frame(const c_application_data& application_data, const c_render_resource_set& resources);
+    void draw_debug_views(mm_platform& platform);
 
     std::unique_ptr<c_monitor_views> monitors; // Null on a dedicated server.
     std::unique_ptr<c_draw_list_set> current_frame;

@@ -35,12 +35,12 @@ void c_application_state_game::stop_update_thread()
         update_thread->stop();
 }
 
-// Stops the thread while the map covers the world, since the map accesses the world directly.
+// Stops the thread while the map or the debug views are shown, since both access the world directly.
 void c_application_state_game::control_update_thread()
 {
     if (game_states->current != simulation)
         return;
-    if (!simulation->is_world_ready())
+    if (!simulation->is_world_ready() || simulation->vehicle_debug_render_mode != 0)
         stop_update_thread();
     else if (use_update_thread && !update_thread_running())
         start_update_thread();
