@@ -30,7 +30,7 @@ enum e_confirmation_text : uint32_t
 };
 
 constexpr mm_vec2 size_of_parent = {-1, -1};
-constexpr mm_vec2 chat_position = {0.05f, 0.14f}, chat_size = {1.28f, 0.6f};
+constexpr mm_vec2 chat_position = {0.05f, 0.2f}, chat_size = {1.28f, 0.6f};
 
 } // namespace
 
