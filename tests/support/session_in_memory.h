@@ -47,8 +47,9 @@ struct session_in_memory
     const scoped_process_state process;
     mm_platform platform;
     uint64_t connect_target = 0;
-    c_application_data application_data{nullptr, connect_target, nullptr};
     mm_network_api network;
+    c_application_data application_data{std::shared_ptr<mm_network_api>(std::shared_ptr<void>(), &network),
+                                        connect_target, nullptr};
     c_application_state_game application;
     c_game_state_simulation simulation{*application.scene};
     const c_session& session = application.open_session(platform, application_data, network, simulation);

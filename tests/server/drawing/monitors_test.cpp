@@ -1,5 +1,7 @@
 #include "server/drawing/screen_session.h"
 #include "support/microcontroller_xml.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 namespace
 {
@@ -53,4 +55,32 @@ TEST_F(monitors_slow, camera_image_covers_the_dark_screen)
     const int dark_before = count_dark(take_picture());
     spawn_monitor("", /*has_camera*/ true);
     EXPECT_LT(count_dark(take_picture("monitor_camera")), dark_before + 500);
+}
+
+// A script draws maps at impossible scales, and another player holds items that don't exist.
+TEST_F(monitors_slow, frames_tolerate_the_values_of_scripts_and_other_players)
+{
+    spawn_monitor("function onDraw() screen.drawMap(0, 0, 0) screen.drawMap(0, 0, -1) screen.drawMap(0, 0, 1e30) "
+                  "screen.drawMap(0/0, 0, 0/0) end");
+    bare_client& other = session.join(9);
+    record_sender<c_client_to_server_request_teleport>()(other.requests(), origin + mm_vec3d{1, 1, 3});
+    const auto find_other = [&]() -> c_pseudo_object*
+    {
+        for (const std::unique_ptr<c_pseudo_object>& object : seen.dynamics->objects)
+        {
+            if (object->get_character() && object.get() != seen.local_player)
+                return object.get();
+        }
+        return nullptr;
+    };
+    ASSERT_TRUE(session.run_until([&] { return find_other() != nullptr; }, 600));
+    for (const auto& [item, uses] : {std::pair(28, static_cast<int32_t>(4000000000)), {200, 1}, {-1, INT32_MIN}})
+    {
+        c_character_inventory& inventory = find_other()->inventory;
+        inventory.is_hand_empty = false;
+        for (uint32_t slot = 1; slot < c_character_inventory::slot_count; ++slot)
+            inventory.slots[slot] = {.item = static_cast<c_item_data::e_item>(item), .uses = uses, .is_active = true};
+        take_picture();
+        session.run(1);
+    }
 }

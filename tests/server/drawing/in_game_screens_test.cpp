@@ -1,0 +1,162 @@
+// A joined player uses the in-game screens with the keyboard and the mouse.
+#include "game_states/creative_menu/ui_creative_menu.h"
+#include "game_states/hud/ui_button_keypad_input.h"
+#include "game_states/hud/ui_network_hud.h"
+#include "game_states/simulation/simulation_interface.h"
+#include "server/drawing/screen_session.h"
+#include "server/input/menu_controller.h"
+#include "server/player_at_machine.h"
+#include "ui/widgets/controls/ui_element_checkbox.h"
+#include "ui/widgets/controls/ui_element_editbox.h"
+#include "vehicle/components/crew/button.h"
+
+namespace
+{
+struct in_game_screens_slow : screen_session
+{
+    c_simulation_interface& interface_of(const simulated_machine& machine)
+    {
+        return *machine.application.simulation->interface;
+    }
+    void click(const mm_ui_element& element)
+    {
+        const mm_pointer_event pointer = {get_pointer_over(interface_of(client).interface_root, element)};
+        client.play(
+            [&](player_screen&)
+            {
+                client.application.on_mouse_move(pointer, {}, 0);
+                client.application.on_mouse_button(pointer, 0, press_action);
+                client.application.on_mouse_button(pointer, 0, 0);
+            });
+        session.run(5);
+    }
+    void press(const char* key)
+    {
+        client.play([&](player_screen& screen) { EXPECT_TRUE(screen.press_key(key)); });
+        session.run(5);
+    }
+};
+} // namespace
+
+TEST_F(in_game_screens_slow, typed_keypad_values_survive_a_restart)
+{
+    using button = c_scene_vehicle_component_button;
+    const uint32_t id = spawn(vehicle_design().add("button_keypad_large", {}), {0, 0, 1});
+    const auto get_values = [&]
+    { return std::to_array(get_component<button>(*world.local_vehicles->find_vehicle(id), {}).values); };
+    const c_ui_button_keypad_input& keypad = *interface_of(client).keypad_input;
+    session.run(10);
+    press("e");
+    ASSERT_TRUE(session.run_until([&] { return keypad.is_open(); }, 60));
+    session.run(30);
+    click(*keypad.boxes[0]);
+    client.play([](player_screen& screen) { screen.enter_text("12.5"); });
+    press("enter");
+    EXPECT_TRUE(session.run_until([&] { return get_values()[0] == 12.5f; }, 60));
+    EXPECT_EQ(get_values()[1], 0);
+    EXPECT_FALSE(keypad.is_open());
+
+    session.server.save();
+    session.restart_server();
+    ASSERT_TRUE(session.run_until([&] { return world.local_vehicles->find_vehicle(id); }));
+    EXPECT_EQ(get_values(), std::to_array({12.5f, 0.0f}));
+}
+
+TEST_F(in_game_screens_slow, unlocked_rules_hide_the_name_plates_of_all_players)
+{
+    simulated_machine& other = session.start_client(3, {320, 180});
+    ASSERT_TRUE(session.run_until(
+        [&]
+        {
+            other.application.scene->is_local_appearance_ready = true;
+            return other.application.get_game_state() == e_game_state::simulation;
+        },
+        2000));
+    const auto set_locked = [&](bool is_locked)
+    {
+        for (simulated_machine* const machine : {&session.server, &client, &other})
+            machine->settings.mode.host_lock = is_locked;
+        session.run(10);
+    };
+    const auto find_checkbox = [&](const bool& setting) -> const mm_ui_element&
+    {
+        return *std::ranges::find(interface_of(client).creative_menu->rules, &setting,
+                                  &c_ui_creative_menu::rule::setting)
+                    ->checkbox;
+    };
+    client.play([&](player_screen&) { client.application.simulation->creative_menu_visible = true; });
+
+    set_locked(true);
+    click(find_checkbox(get_difficulty_settings().show_name_plates));
+    session.run(10);
+    EXPECT_TRUE(session.server.settings.difficulty.show_name_plates);
+    set_locked(false);
+    click(find_checkbox(get_difficulty_settings().show_name_plates));
+    session.run(10);
+    for (const simulated_machine* const machine : {&session.server, &client, &other})
+        EXPECT_FALSE(machine->settings.difficulty.show_name_plates);
+}
+
+TEST_F(in_game_screens_slow, debug_views_are_drawn_over_the_world)
+{
+    vehicle_design boat;
+    for (int x = -2; x <= 2; ++x)
+        boat.add("01_block", {x, 0, 0});
+    spawn(boat, {0, -0.5, 4});
+    c_game_state_simulation& simulation = *client.application.simulation;
+    const auto count_changes = [&](const std::vector<mm_color8>& before, const std::vector<mm_color8>& after)
+    { return std::inner_product(before.begin(), before.end(), after.begin(), 0, std::plus(), std::not_equal_to()); };
+
+    const std::vector<mm_color8> plain = take_picture();
+    press("f2");
+    EXPECT_GT(count_changes(plain, take_picture("debug_vehicles")), 500); // also the label
+    simulation.debug_draw_flags = 0x80;
+    const std::vector<mm_color8> bodies = take_picture("debug_moving_physics");
+    simulation.debug_draw_flags = 0x2000;
+    EXPECT_GT(count_changes(bodies, take_picture("debug_static_physics")), 500);
+    simulation.debug_draw_flags = UINT32_MAX;
+    simulation.component_debug_flags.fill(true);
+    take_picture("debug_all");
+    press("f2");
+    EXPECT_EQ(simulation.vehicle_debug_render_mode, 0u);
+}
+
+// The events of a whole application without a display. Their flags are set where they come first.
+TEST(in_game_events, all_kinds_change_the_interface_and_leave_nothing_behind)
+{
+    for (int round = 0; round < 2; ++round)
+    {
+        player_at_machine player;
+        player.simulation.create_interface(player.platform, *player.application.resource_manager,
+                                           player.application_data);
+        const auto& children = player.simulation.interface->interface_root.get_children();
+        EXPECT_EQ(children.size(), 19u);
+        EXPECT_EQ(std::ranges::count_if(children, [](const auto& child) { return child->is_visible; }), 3);
+
+        const auto post = [&]<class event>(event)
+        {
+            if constexpr (requires { event{true}; })
+                post_event(player.application.logic_to_game_queue, event{true});
+            else
+                post_event(player.application.logic_to_game_queue, event{});
+        };
+#define POST_EVENT(id, type) post(type{});
+        LOGIC_TO_GAME_EVENTS(POST_EVENT)
+#undef POST_EVENT
+        player.application.apply_logic_to_game_events(player.application_data);
+
+        std::vector<std::pair<int32_t, int>> posted;
+        for (std::unique_ptr<c_event_game_to_logic> event; player.application.game_to_logic_queue.pop(event);)
+        {
+            const auto* const map = event->get_if<c_event_game_to_logic_set_map_minimised>();
+            posted.emplace_back(event->get_type(), map ? map->minimised : -1);
+        }
+        EXPECT_EQ(posted,
+                  (std::vector<std::pair<int32_t, int>>{{23, -1}, {25, 1}, {23, -1}, {8, -1}, {25, 0}, {25, 1}}));
+        std::vector<uint32_t> requests;
+        for (std::unique_ptr<c_client_to_server_request> sent; player.network.requests.pop(sent);)
+            requests.push_back(sent->type_id);
+        EXPECT_EQ(requests, (std::vector<uint32_t>{67, 67, 49}));
+        player.simulation.unload(player.platform, player.application_data);
+    }
+}
