@@ -4,6 +4,7 @@
 #include "physics/physics_constraint.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
+#include "physics/solid_ray.h"
 #include "scene/scene.h"
 #include "vehicle/body/scene_vehicle_body.h"
 #include "vehicle/components/propulsion/couplings/handle.h"
@@ -18,16 +19,10 @@ bool cast_character_ray(mm_physics_scene& physics, const c_scene_object_characte
                         mm_raycast_hit& hit)
 {
     mm_ring_queue<mm_raycast_hit> hits;
-    physics.raycast_all_solid(ray, hits, 127, 255);
-    for (const mm_raycast_hit& candidate : hits)
-    {
-        if (!candidate.object || candidate.object->owner != &character.user_record)
-        {
-            hit = candidate;
-            return true;
-        }
-    }
-    return false;
+    if (!raycast_all_solid_past(physics, ray, hits, 127, 255, &character.user_record))
+        return false;
+    hit = hits[0];
+    return true;
 }
 
 c_attachment_vehicle make_vehicle_link(const c_scene_vehicle_component_base& component)

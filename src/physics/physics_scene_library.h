@@ -9,9 +9,15 @@
 #include "physics/physics_scene.h"
 #include "physics/physics_world.h"
 
+// Handles a pair of objects whose bounds touch. Bullet would test every child of a vehicle near an island, since the
+// island's bounds are large, so a compound shape without a triangle near it is left out.
+void collide_pair(btBroadphasePair& pair, btCollisionDispatcher& dispatcher, const btDispatcherInfo& info);
+
 // Declaration order matters: later members use earlier ones.
 struct mm_physics_scene::library
 {
+    library() { dispatcher.setNearCallback(collide_pair); }
+
     btDefaultCollisionConfiguration configuration;
     btCollisionDispatcher dispatcher{&configuration};
     btGhostPairCallback ghost_pair_callback; // installed when the first ghost is created

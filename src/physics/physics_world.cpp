@@ -1,9 +1,46 @@
 #include "physics/physics_world.h"
 
+#include <BulletCollision/CollisionShapes/btConcaveShape.h>
 #include <LinearMath/btTransformUtil.h>
 
 #include "physics/conversion.h"
+#include "physics/physics_scene_library.h"
 #include "physics/physics_scene_object.h"
+
+static bool has_triangle_near(const btCollisionObject& mesh, const btCollisionObject& compound)
+{
+    struct finder final : btTriangleCallback
+    {
+        void processTriangle(btVector3*, int, int) override { has_found = true; }
+        bool has_found = false;
+    } found;
+    btVector3 min, max;
+    compound.getCollisionShape()->getAabb(mesh.getWorldTransform().inverseTimes(compound.getWorldTransform()), min,
+                                          max);
+    const btScalar reach = mesh.getCollisionShape()->getMargin() + gContactBreakingThreshold;
+    const btVector3 margin(reach, reach, reach);
+    static_cast<const btConcaveShape*>(mesh.getCollisionShape())
+        ->processAllTriangles(&found, min - margin, max + margin);
+    return found.has_found;
+}
+
+void collide_pair(btBroadphasePair& pair, btCollisionDispatcher& dispatcher, const btDispatcherInfo& info)
+{
+    const auto& a = *static_cast<btCollisionObject*>(pair.m_pProxy0->m_clientObject);
+    const auto& b = *static_cast<btCollisionObject*>(pair.m_pProxy1->m_clientObject);
+    const auto is_out_of_reach = [](const btCollisionObject& mesh, const btCollisionObject& compound)
+    {
+        return mesh.getCollisionShape()->isConcave() && compound.getCollisionShape()->isCompound() &&
+               !has_triangle_near(mesh, compound);
+    };
+    if (!is_out_of_reach(a, b) && !is_out_of_reach(b, a))
+        return btCollisionDispatcher::defaultNearCallback(pair, dispatcher, info);
+    if (!pair.m_algorithm)
+        return;
+    pair.m_algorithm->~btCollisionAlgorithm(); // drops the contacts
+    dispatcher.freeCollisionAlgorithm(pair.m_algorithm);
+    pair.m_algorithm = nullptr;
+}
 
 void mm_physics_world::driven_body::restore_velocities() const
 {

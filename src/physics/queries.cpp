@@ -5,6 +5,7 @@
 #include "physics/conversion.h"
 #include "physics/physics_scene_library.h"
 #include "physics/physics_scene_object.h"
+#include "physics/solid_ray.h"
 
 namespace
 {
@@ -21,28 +22,28 @@ template <class callback> void set_filter(callback& result, int32_t group, int32
     result.m_flags |= btTriangleRaycastCallback::kF_FilterBackfaces;
 }
 
-// Skips ghosts and objects without contact response.
-struct mm_raycast_result_callback final : btCollisionWorld::AllHitsRayResultCallback
+// Skips ghosts, objects without contact response and those of one owner, before testing their shapes.
+struct mm_solid_raycast_callback final : btCollisionWorld::AllHitsRayResultCallback
 {
     using AllHitsRayResultCallback::AllHitsRayResultCallback;
 
-    btScalar addSingleResult(btCollisionWorld::LocalRayResult& result, bool normal_in_world_space) override
+    bool needsCollision(btBroadphaseProxy* proxy) const override
     {
-        const btCollisionObject* hit = result.m_collisionObject;
-        if (!hit->hasContactResponse() || hit->getInternalType() == btCollisionObject::CO_GHOST_OBJECT)
-            return m_closestHitFraction;
-        return AllHitsRayResultCallback::addSingleResult(result, normal_in_world_space);
+        const auto* const candidate = static_cast<const btCollisionObject*>(proxy->m_clientObject);
+        const mm_physics_scene_object* const object = object_of(candidate);
+        return AllHitsRayResultCallback::needsCollision(proxy) && candidate->hasContactResponse() &&
+               candidate->getInternalType() != btCollisionObject::CO_GHOST_OBJECT &&
+               !(object && skipped_owner && object->owner == skipped_owner);
     }
+
+    const c_physics_user_record* skipped_owner = nullptr;
 };
 
-template <class callback>
-bool cast_all(btSoftRigidDynamicsWorld& world, const mm_ray& ray, mm_ring_queue<mm_raycast_hit>& hits, int32_t group,
-              int32_t mask)
+bool cast_all(btSoftRigidDynamicsWorld& world, const mm_ray& ray, mm_ring_queue<mm_raycast_hit>& hits,
+              btCollisionWorld::AllHitsRayResultCallback& result)
 {
     if (vec3d_distance_squared(ray.from, ray.to) == 0)
         return false;
-    callback result(to_bt_vector(ray.from), to_bt_vector(ray.to));
-    set_filter(result, group, mask);
     world.rayTest(result.m_rayFromWorld, result.m_rayToWorld, result);
     for (int i = 0; i < result.m_collisionObjects.size(); ++i)
     {
@@ -77,14 +78,25 @@ bool mm_physics_scene::raycast_closest(const mm_ray& ray, mm_vec3d& point, mm_ph
 bool mm_physics_scene::raycast_all(const mm_ray& ray, mm_ring_queue<mm_raycast_hit>& hits, int32_t group, int32_t mask)
 {
     wait_for_step();
-    return cast_all<btCollisionWorld::AllHitsRayResultCallback>(bullet->world, ray, hits, group, mask);
+    btCollisionWorld::AllHitsRayResultCallback result(to_bt_vector(ray.from), to_bt_vector(ray.to));
+    set_filter(result, group, mask);
+    return cast_all(bullet->world, ray, hits, result);
 }
 
 bool mm_physics_scene::raycast_all_solid(const mm_ray& ray, mm_ring_queue<mm_raycast_hit>& hits, int32_t group,
                                          int32_t mask)
 {
-    wait_for_step();
-    return cast_all<mm_raycast_result_callback>(bullet->world, ray, hits, group, mask);
+    return raycast_all_solid_past(*this, ray, hits, group, mask, nullptr);
+}
+
+bool raycast_all_solid_past(mm_physics_scene& physics, const mm_ray& ray, mm_ring_queue<mm_raycast_hit>& hits,
+                            int32_t group, int32_t mask, const c_physics_user_record* owner)
+{
+    physics.wait_for_step();
+    mm_solid_raycast_callback result(to_bt_vector(ray.from), to_bt_vector(ray.to));
+    set_filter(result, group, mask);
+    result.skipped_owner = owner;
+    return cast_all(*physics.library_world(), ray, hits, result);
 }
 
 bool mm_physics_scene::overlap_sphere(const mm_vec3d& position, float radius,

@@ -97,6 +97,35 @@ TEST(triangle_mesh, never_pushes_bodies_out_of_its_back_side)
     EXPECT_GT(position_of(ball).y, 19.4);
 }
 
+TEST(triangle_mesh, carries_a_compound_body_that_can_leave_and_come_back)
+{
+    ticking_world world;
+    const mm_vec3 slope[] = {{-50, 0, -50}, {-50, 0, 50}, {50, 0, -50}, {50, 0, -50}, {-50, 0, 50}, {50, 0, 50}};
+    const mm_vec3 peak[] = {{100, 90, 0}, {101, 90, 0}, {100, 90, 1}}; // so that the mesh's bounds contain the body
+    std::vector<mm_vec3> triangles(std::begin(slope), std::end(slope));
+    triangles.insert(triangles.end(), std::begin(peak), std::end(peak));
+    for (size_t i = 0; i < triangles.size(); i += 3) // the side that rays hit is the solid one
+        std::swap(triangles[i + 1], triangles[i + 2]);
+    world.physics.add_triangle_mesh_set(mesh_of(triangles));
+    mm_physics_scene_object_compound_shape* const body =
+        world.physics.create_compound_shape({20, 3, 20}, 1, 0, 0, false, true);
+    for (const float x : {-2.0f, 2.0f})
+        body->add_child_box(at(x, 0, 0), 1, 0.5f, 1);
+
+    const auto let_it_fall = [&](double height)
+    {
+        world.physics.set_transform(body, at(20, height, 20));
+        world.physics.set_linear_velocity(body, {});
+        world.tick(180);
+        return position_of(body).y;
+    };
+    EXPECT_NEAR(let_it_fall(3), 0.5, 0.1);
+    world.physics.set_gravity(0, body);
+    EXPECT_NEAR(let_it_fall(8), 8, 0.01) << "nothing holds it any more";
+    world.physics.set_gravity(10, body);
+    EXPECT_NEAR(let_it_fall(3), 0.5, 0.1);
+}
+
 TEST(overlap_sphere, finds_moving_bodies_by_their_bounds)
 {
     ticking_world world;
