@@ -43,10 +43,13 @@ void read_cell(mm_archive& archive, mm_xml_node* element, c_vehicle_body_fire_re
     for (uint32_t axis = 0; axis < 3; ++axis)
         if (saved.voxel[axis] <= region.min_cell || saved.voxel[axis] >= region.max_cell)
             return;
-    for (const c_vehicle_body_fire_face& face : saved.faces)
+    if (region.find(saved.voxel)) // a voxel has one cell
+        return;
+    for (c_vehicle_body_fire_face& face : saved.faces)
     {
         if (face.kind >= voxel_face_kind_count)
             continue;
+        face.timer = std::min(face.timer, c_vehicle_body_fire::spread_ticks);
         c_vehicle_body_fire_cell& cell = region.find_or_add(saved.voxel);
         if (!cell.has_face(face.kind))
             cell.add_face(face);
