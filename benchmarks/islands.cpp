@@ -7,6 +7,7 @@
 #include "platform/role.h"
 #include "scene/events/logic_event_queues.h"
 #include "scene/scene.h"
+#include "scene/streaming/vehicle_streaming.h"
 #include "scene/streaming/world_sync.h"
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_streaming_manager.h"
@@ -74,10 +75,9 @@ static bool measure()
             join(player_count + 1);
             mm_mat4d at_start;
             at_start.columns[3].xyz = {10, 5, 0};
-            late_vehicle_id =
-                scene.vehicles
-                    ->load_vehicle_file(platform.file_system, "data/vehicles/boat.xml", at_start, mm_file_root::rom)
-                    .id;
+            late_vehicle_id = add_vehicle_from_file(scene, platform.file_system, "data/vehicles/boat.xml", at_start,
+                                                    mm_file_root::rom)
+                                  ->id;
         }
         for (const auto& peer : network.peers)
         {

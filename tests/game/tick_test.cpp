@@ -246,6 +246,7 @@ TEST_F(ticks, removed_vehicles_files_stay_until_the_save_ends)
     EXPECT_EQ(session->scene.vehicles->records.size(), 1u);
     synchronise();
     EXPECT_TRUE(session->scene.vehicles->records.empty());
+    session->scene.local_vehicles->jobs.finish_all();
     EXPECT_FALSE(files.user_file_exists(get_vehicle_state_file_path(1)));
 }
 

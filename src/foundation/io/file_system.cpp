@@ -207,9 +207,10 @@ bool read_file_to_buffer(const char* file_name, mm_buffer& out)
     return !disk_read_file(find_ignoring_case(file_name).c_str(), out);
 }
 
+// Reading takes no lock: files are replaced atomically, and the logic thread must not wait while another thread writes
+// to a slow disk.
 bool mm_file_system::is_file_missing(mm_file_root kind, const mm_string& path)
 {
-    mm_ticket_lock guard(lock);
     const std::string name = get_file_name(kind, path);
     return name.empty() || !disk_is_readable_file(find_ignoring_case(name).c_str());
 }
@@ -218,7 +219,6 @@ bool mm_file_system::read_file(mm_file_root kind, const mm_string& path, mm_buff
 {
     if (kind == mm_file_root::user && !path.empty())
         return false;
-    mm_ticket_lock guard(lock);
     const std::string name = get_file_name(kind, path);
     return name.empty() || read_file_to_buffer(name.c_str(), out);
 }
@@ -256,14 +256,12 @@ mm_wstring get_user_data_folder()
 
 bool mm_file_system::user_file_exists(const mm_string& path)
 {
-    mm_ticket_lock guard(lock);
     const std::string name = get_user_path(path);
     return !name.empty() && disk_is_readable_file(name.c_str());
 }
 
 bool mm_file_system::read_user_file(const mm_string& path, mm_buffer& out, bool* is_missing)
 {
-    mm_ticket_lock guard(lock);
     const std::string name = get_user_path(path);
     mm_buffer bytes;
     bool is_absent = false;

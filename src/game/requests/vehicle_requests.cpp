@@ -11,6 +11,7 @@
 #include "platform/platform.h"
 #include "scene/contacts/contact_log.h"
 #include "scene/scene.h"
+#include "scene/streaming/vehicle_streaming.h"
 #include "scripting/host/script_host.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
@@ -38,11 +39,10 @@ void handle_request(const c_session& session, mm_network_peer& sender,
 {
     mm_mat4d transform = make_rigid_transform(request.transform);
     mat4d_get_translation(transform) = limit_position(mat4d_get_translation(transform));
-    const c_vehicle_record& record = session.scene.vehicles->load_vehicle_file(
-        session.platform.file_system, request.vehicle_path, transform, mm_file_root::rom);
-    if (!record.remove_requested)
-        session.scene.scripts->call_on_vehicle_spawn(record.id, c_playlist_script_host::no_peer, record.get_position(),
-                                                     0);
+    if (const c_vehicle_record* const record = add_vehicle_from_file(
+            session.scene, session.platform.file_system, request.vehicle_path, transform, mm_file_root::rom))
+        session.scene.scripts->call_on_vehicle_spawn(record->id, c_playlist_script_host::no_peer,
+                                                     record->get_position(), 0);
 }
 
 void handle_request(const c_session& session, mm_network_peer& sender,

@@ -10,6 +10,7 @@
 #include "network/network_api.h"
 #include "network/peer_data.h"
 #include "scene/scene.h"
+#include "scene/streaming/vehicle_streaming.h"
 #include "scripting/host/script_host.h"
 #include "serialisation/game_data.h"
 #include "serialisation/game_settings.h"
@@ -138,7 +139,7 @@ void c_vehicle_spawner::complete(const order_ptr& spawn)
 {
     if (const char* const objection = find_objection(*spawn)) // others may have spent the money meanwhile
     {
-        delete_vehicle_files(spawn->files, spawn->vehicle_id);
+        delete_vehicle_files_later(scene, spawn->files, spawn->vehicle_id);
         return end(*spawn, objection);
     }
     const c_network_message_client_to_server_request_spawn_vehicle& message = spawn->message;

@@ -26,7 +26,6 @@
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/scene_vehicle.h"
-#include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_price.h"
 #include "vehicle/assembly/vehicle_queries.h"
@@ -242,7 +241,7 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     record->transform = record->initial_transform;
     if (record->entry)
         record->entry->remove_requested = true;
-    session.platform.file_system.delete_user_path(get_vehicle_state_file_path(record->id), false);
+    delete_vehicle_state_later(scene, session.platform.file_system, record->id);
     if (request.remove)
         return despawn_vehicle(scene, *record, c_playlist_script_host::no_peer);
 

@@ -59,7 +59,7 @@ void write_unloaded_vehicle(c_scene& scene, mm_file_system& files, std::shared_p
         {
             auto& unwritten = scene.local_vehicles->unwritten;
             if (!scene.vehicles->find_record(id)) // it was deleted meanwhile
-                delete_vehicle_files(files, id);
+                delete_vehicle_files_later(scene, files, id);
             else if (!*is_written)
                 log_line("The files of vehicle %u can't be written. It is kept in memory.", id);
             else if (const auto found = unwritten.find(id); found != unwritten.end() && found->second == snapshot)
@@ -153,6 +153,50 @@ void despawn_vehicle(c_scene& scene, c_vehicle_record& record, uint16_t peer_id)
         return;
     scene.scripts->deliver_vehicle_notifications(record.id);
     scene.scripts->call_on_vehicle_despawn(record.id, peer_id);
+}
+
+c_vehicle_record* add_vehicle_from_file(c_scene& scene, mm_file_system& files, const mm_string& path,
+                                        const mm_mat4d& transform, mm_file_root store)
+{
+    const bool exists = store == mm_file_root::user
+                            ? files.user_file_exists(path + ".bin") || files.user_file_exists(path)
+                            : !files.is_file_missing(store, path);
+    if (!exists)
+        return nullptr;
+    c_vehicle_record& record = scene.vehicles->add_record(transform);
+    record.source_path = path;
+    const auto is_copied = std::make_shared<bool>();
+    scene.local_vehicles->jobs.start(
+        *scene.streaming_thread,
+        [&files, path, store, id = record.id, is_copied]
+        {
+            mm_string text;
+            *is_copied = (store == mm_file_root::user ? files.read_user_text_file_bin(path, text)
+                                                      : !files.read_text_file(store, path, text)) &&
+                         files.write_user_text_file_bin(get_vehicle_file_path(id), text);
+        },
+        [&scene, path, id = record.id, is_copied]
+        {
+            c_vehicle_record* const added = scene.vehicles->find_record(id);
+            if (*is_copied || !added)
+                return;
+            log_line("The vehicle file \"%s\" can't be copied.", path.c_str());
+            despawn_vehicle(scene, *added, c_playlist_script_host::no_peer);
+        });
+    return &record;
+}
+
+void delete_vehicle_files_later(const c_scene& scene, mm_file_system& files, uint32_t vehicle_id)
+{
+    scene.local_vehicles->jobs.start(
+        *scene.streaming_thread, [&files, vehicle_id] { delete_vehicle_files(files, vehicle_id); }, [] {});
+}
+
+void delete_vehicle_state_later(const c_scene& scene, mm_file_system& files, uint32_t vehicle_id)
+{
+    scene.local_vehicles->jobs.start(
+        *scene.streaming_thread,
+        [&files, vehicle_id] { files.delete_user_path(get_vehicle_state_file_path(vehicle_id), false); }, [] {});
 }
 
 bool start_vehicle_load(c_scene& scene, mm_file_system& files, c_vehicle_record& record)

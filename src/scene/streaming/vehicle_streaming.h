@@ -9,8 +9,19 @@ class c_scene_vehicle;
 class c_vehicle_snapshot;
 class mm_file_system;
 class mm_network_api;
+class mm_string;
+enum class mm_file_root : uint8_t;
+struct mm_mat4d;
 struct c_vehicle_build_services;
 struct c_vehicle_record;
+
+// Adds a record for a vehicle file, which the streaming thread then copies into the working folder. Returns null if
+// there is no such file. If the copy fails later, the vehicle is despawned.
+c_vehicle_record* add_vehicle_from_file(c_scene& scene, mm_file_system& files, const mm_string& path,
+                                        const mm_mat4d& transform, mm_file_root store);
+// These let the streaming thread delete a vehicle's files, or only its state.
+void delete_vehicle_files_later(const c_scene& scene, mm_file_system& files, uint32_t vehicle_id);
+void delete_vehicle_state_later(const c_scene& scene, mm_file_system& files, uint32_t vehicle_id);
 
 // Queues the vehicle for parsing on a worker thread. Returns false if it has no file.
 [[nodiscard]] bool start_vehicle_load(c_scene& scene, mm_file_system& files, c_vehicle_record& record);

@@ -13,7 +13,6 @@
 #include "scripting/addons/addon_spawned_component.h"
 #include "scripting/host/script_host.h"
 #include "tiles/tile_streaming_manager.h"
-#include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "world_objects/pseudo_objects/detach.h"
@@ -264,7 +263,7 @@ void c_world_sync::purge_vehicle(c_scene& scene, mm_file_system& files, mm_netwo
         if (scene.cargo[i]->vehicle_parent_id == id)
             scene.cargo.remove_at(i);
     }
-    delete_vehicle_files(files, id);
+    delete_vehicle_files_later(scene, files, id);
     scene.local_vehicles->unwritten.erase(id);
     scene.vehicles->records.remove_at(index);
 }

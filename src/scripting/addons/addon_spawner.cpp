@@ -4,6 +4,7 @@
 #include "foundation/math/random.h"
 #include "platform/settings/content_packs.h"
 #include "scene/scene.h"
+#include "scene/streaming/vehicle_streaming.h"
 #include "scripting/addons/addon.h"
 #include "scripting/addons/addon_folder.h"
 #include "scripting/host/script_host.h"
@@ -280,13 +281,13 @@ c_vehicle_record* c_addon_spawner::load_vehicle(const c_addon_component& compone
         addon.folder_path + "/" + mm_string::from_int(static_cast<int32_t>(component.id), "vehicle_%u.xml");
     if (!confine_addon_path(store, path))
         return nullptr;
-    c_vehicle_record& vehicle = scene.vehicles->load_vehicle_file(files, path, place, store);
-    if (vehicle.remove_requested)
+    c_vehicle_record* const added = add_vehicle_from_file(scene, files, path, place, store);
+    if (!added)
     {
-        log_line("The addon's vehicle \"%s\" can't be loaded.", path.c_str());
-        scene.vehicles->records.pop_back(); // a save could come before its removal
+        log_line("The addon's vehicle \"%s\" doesn't exist.", path.c_str());
         return nullptr;
     }
+    c_vehicle_record& vehicle = *added;
     vehicle.player_created = false;
     vehicle.bounds = component.spawn_bounds;
     vehicle.is_editable = component.vehicle_is_editable;

@@ -18,7 +18,6 @@
 #include "scripting/host/script_host.h"
 #include "scripting/operators/lua_tables.h"
 #include "vehicle/assembly/scene_vehicle.h"
-#include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "vehicle/body/voxels/voxel_grid.h"
@@ -53,14 +52,11 @@ c_vehicle_record* c_script_operators::find_vehicle(uint32_t id) const
 c_vehicle_record* c_script_operators::spawn_vehicle(mm_file_system& files, const mm_string& path,
                                                     const mm_mat4d& transform, mm_file_root store)
 {
-    c_vehicle_record& record = scene.vehicles->load_vehicle_file(files, path, transform, store);
-    if (record.remove_requested)
-    {
-        scene.vehicles->records.pop_back(); // a save could come before its removal
-        return nullptr;
-    }
-    scene.scripts->queue_vehicle_spawn_notification(record.id, c_playlist_script_host::no_peer, record.get_position());
-    return &record;
+    c_vehicle_record* const record = add_vehicle_from_file(scene, files, path, transform, store);
+    if (record)
+        scene.scripts->queue_vehicle_spawn_notification(record->id, c_playlist_script_host::no_peer,
+                                                        record->get_position());
+    return record;
 }
 
 static const c_addon_component* find_addon_vehicle_component(const c_addon& addon, uint32_t component_id)
@@ -189,7 +185,7 @@ void c_script_operators::reset_vehicle_state(mm_network_api& network, mm_file_sy
     record->is_first_spawn = true;
     if (record->entry)
         record->entry->remove_requested = true;
-    files.delete_user_path(get_vehicle_state_file_path(id), false);
+    delete_vehicle_state_later(scene, files, id);
     detach_all_from_vehicle(network, id);
 }
 

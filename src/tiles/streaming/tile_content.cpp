@@ -1,5 +1,6 @@
 // A tile's summary, and what the tile adds to the world when it is placed and when it starts simulating.
 #include "foundation/io/file_system.h"
+#include "foundation/log.h"
 #include "foundation/math/random.h"
 #include "network/events/vehicle_events.h"
 #include "network/network_api.h"
@@ -7,6 +8,7 @@
 #include "scene/objects/marker_objects.h"
 #include "scene/objects/scenery_objects.h"
 #include "scene/scene.h"
+#include "scene/streaming/vehicle_streaming.h"
 #include "scene/track_graph.h"
 #include "serialisation/game_data.h"
 #include "serialisation/game_settings.h"
@@ -148,8 +150,15 @@ void c_pseudo_data_tile::spawn_default_vehicles(c_scene& scene)
         if (area.spawned_static_vehicle_id != 0)
             continue;
 
-        c_vehicle_record& record = scene.vehicles->load_vehicle_file(
-            *scene.files, "data/debris/" + area.default_vehicle + ".xml", area.transform, mm_file_root::rom);
+        const mm_string path = "data/debris/" + area.default_vehicle + ".xml";
+        c_vehicle_record* const added =
+            add_vehicle_from_file(scene, *scene.files, path, area.transform, mm_file_root::rom);
+        if (!added)
+        {
+            log_line("The vehicle file \"%s\" of an edit area doesn't exist.", path.c_str());
+            continue;
+        }
+        c_vehicle_record& record = *added;
         record.edit_grid_id = area.id;
         record.edit_grid_position = area.get_position();
         record.on_map = record.player_created = record.is_editable = record.is_invulnerable = false;

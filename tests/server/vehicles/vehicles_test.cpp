@@ -2,7 +2,9 @@
 #include "environment/hazards/scene_emitter_registry.h"
 #include "game/sync/vehicle_transponders.h"
 #include "network/events/component_events.h"
+#include "network/events/environment_events.h"
 #include "network/requests/equipment_requests.h"
+#include "network/requests/player_requests.h"
 #include "scene/contacts/contact_log.h"
 #include "scripting/operators/script_operators.h"
 #include "serialisation/vehicle_serialize_context.h"
@@ -164,6 +166,25 @@ TEST_F(vehicles, spawn_position_is_clamped)
     spawn(text);
     update_world(2);
     EXPECT_TRUE(near(body(0).physics_object->transform, at(1e6 + 10.125, 5, 0), 1e-6));
+}
+
+TEST_F(vehicles, spawn_from_a_file_that_another_thread_copies)
+{
+    ASSERT_TRUE(files.write_user_text_file("data/vehicles/raft.xml", mm_string(two_bodies)));
+    const auto add = [&](const char* path)
+    { return add_vehicle_from_file(scene, files, path, at(10, 5, 0), mm_file_root::user); };
+    EXPECT_FALSE(add("data/vehicles/missing.xml"));
+    ASSERT_TRUE(add("data/vehicles/raft.xml"));
+    update_world(130);
+    EXPECT_TRUE(scene.local_vehicles->find_vehicle(1));
+
+    files.delete_user_directory("working_server/vehicles");
+    ASSERT_TRUE(files.write_user_text_file("working_server/vehicles", "in the way"));
+    addon.take_calls();
+    ASSERT_TRUE(add("data/vehicles/raft.xml"));
+    finish_jobs();
+    EXPECT_THAT(addon.take_calls(), ElementsAre("onVehicleDespawn 2 -1"));
+    EXPECT_TRUE(scene.vehicles->find_record(2)->remove_requested);
 }
 
 TEST_F(vehicles, cost_nothing_when_their_file_cannot_be_written)
@@ -423,10 +444,13 @@ TEST_F(vehicles, players_without_rights_change_nothing)
     for (const int32_t id : {24, 31, 33, 35, 61})
         EXPECT_EQ(find_request_row(id)->right, e_request_right::world) << id;
 
-    bob.is_authorized = true;
+    ada.is_admin = true;
+    ask<c_client_to_server_request_send_chat_message>(ada, mm_string("?add_auth 2"));
     send_spawn(bob, vehicle_text({row_of_blocks(1)}));
+    ask<c_client_to_server_request_spawn_meteor>(bob, mm_vec3d{10, 5, 0}, 1.0f);
     finish_jobs();
     EXPECT_EQ(currency, 42);
+    EXPECT_TRUE(take<c_server_to_client_event_spawn_meteor>(ada).empty());
 }
 
 TEST_F(vehicles_slow, hostile_files_do_not_keep_a_raft_from_spawning)

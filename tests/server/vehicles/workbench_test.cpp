@@ -6,6 +6,7 @@
 #include "support/near.h"
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_streaming_manager.h"
+#include "vehicle/components/machinery/plants/machinery_groups.h"
 #include "vehicle/framework/definition_folder.h"
 
 using testing::ElementsAre;
@@ -23,6 +24,7 @@ struct workbench_data
                                          <voxel_location_child y="1"/>)" +
                                           voxel);
         rom.add_definition("hinge_b", R"(<definition type="7" mass="1" value="100" flags="128">)" + voxel);
+        rom.add_definition("hopper", R"(<definition type="53" steam_component_type="7" mass="1" value="2">)" + voxel);
         std::filesystem::create_directory("rom/data/tiles");
         rom.add_file("data/tiles/yard.xml", R"(<definition>
             <edit_areas><edit_area id="bench"><transform 30="10" 31="5"/><size x="10" y="10" z="10"/></edit_area>
@@ -91,6 +93,22 @@ TEST_F(workbench, refunds_a_vehicle_once)
     scene.scripts->tick({}, 1);
     EXPECT_THAT(addon.take_calls("onVehicleDespawn"), ElementsAre("onVehicleDespawn 1 1"));
     EXPECT_TRUE(scene.vehicles->records.empty());
+}
+
+TEST_F(workbench, gives_no_uranium_for_iron_ore)
+{
+    addon.script.context = {&application_data, &simulation.game_logic.script_operators, &platform};
+    const auto get_stock = [&] { return addon.evaluate("server.getTileInventory(matrix.translation(10, 5, 0))"); };
+    const std::string before = get_stock();
+    EXPECT_THAT(before, testing::StartsWith("100 0 "));
+    spawn(vehicle_text({part("hopper", 0)}));
+    update_world(2);
+    ASSERT_EQ(scene.local_vehicles->find_vehicle(1)->coal_islands.size(), 1u);
+    scene.local_vehicles->find_vehicle(1)->coal_islands[0]->amount[1] = 5;
+    ask<c_client_to_server_request_edit_vehicle>(ada, 1u);
+    update_world(1);
+    EXPECT_TRUE(scene.vehicles->records.empty());
+    EXPECT_EQ(get_stock(), before);
 }
 
 TEST_F(workbench, does_not_take_back_from_afar_or_what_is_too_large)
