@@ -5,6 +5,7 @@
 #include "foundation/clock.h"
 #include "foundation/io/state_file.h"
 #include "network/events/session_events.h"
+#include "network/events/vehicle_events.h"
 #include "network/messages/messages.h"
 #include "network/requests/equipment_requests.h"
 #include "network/requests/player_requests.h"
@@ -157,6 +158,8 @@ struct raw_client final : mm_packet_carrier
         {
             if (event->type_id == network_record_id<c_server_to_client_event_spawn_player>)
                 character_id = static_cast<const c_server_to_client_event_spawn_player&>(*event).object_id;
+            if (event->type_id == network_record_id<c_server_to_client_event_add_vehicle>)
+                added_vehicle = static_cast<const c_server_to_client_event_add_vehicle&>(*event).edit_grid_id;
         }
     }
 
@@ -229,6 +232,7 @@ struct raw_client final : mm_packet_carrier
     bool is_connected = false, is_admitted = false, has_joined = false;
     bool acknowledges_only_pings = false;
     uint32_t character_id = 0; // of the player who spawned last
+    mm_string added_vehicle;   // the edit grid of the vehicle that arrived last
     uint32_t last_update_ms = 0, longest_wait_ms = 0;
 };
 
@@ -248,6 +252,8 @@ struct attack_run
     const uint64_t server;
     std::atomic<bool> is_under_way = false; // stays false if the attacker couldn't even start
     std::atomic<bool> is_over = false;
+    std::atomic<uint32_t> steps_left = 0; // of an attack that ends by itself
+    std::atomic<bool> has_failed = false;
 };
 
 void send_empty_messages(attack_run& run, uint32_t account)
@@ -460,6 +466,87 @@ std::string make_xml_of_many_bodies()
     return xml + "</bodies></vehicle>";
 }
 
+std::string make_xml_of_one_body(const std::string& components, const std::string& rest = "")
+{
+    return R"(<vehicle data_version="3"><bodies><body unique_id="1"><components>)" + components + "</components>" +
+           rest + "</body></bodies></vehicle>";
+}
+
+std::string make_xml_of_one_part(const std::string& definition, const std::string& state)
+{
+    return make_xml_of_one_body("<c d=\"" + definition + "\">" + state + "</c>");
+}
+
+std::string make_xml_of_authors(int count)
+{
+    std::string authors, xml = make_xml_of_one_part("01_block", "<o/>");
+    for (int id = 0; id < count; ++id)
+        authors += "<author steam_id=\"" + std::to_string(id) + "\"/>";
+    return xml.insert(xml.find("<bodies>"), "<authors>" + authors + "</authors>");
+}
+
+std::string make_xml_of_coupled_parts(int count)
+{
+    std::string parts = R"(<c d="engine_cylinder"><o r="1,0,0,0,1,0,0,0,1"><vp x="-1"/></o></c>)";
+    for (int i = 0; i < count; ++i)
+        parts += R"(<c d="engine_manifold"><o r="1,0,0,0,1,0,0,0,1"><vp x=")" + std::to_string(i % 250) + "\" y=\"" +
+                 std::to_string(i / 62500) + "\" z=\"" + std::to_string(i / 250 % 250) + "\"/></o></c>";
+    return make_xml_of_one_body(parts);
+}
+
+// Sends each vehicle and then a raft, which has to arrive within ten seconds.
+void spawn_before_rafts(attack_run& run, const std::vector<std::string>& vehicles)
+{
+    constexpr uint32_t max_raft_ms = 10000;
+    raw_client client(run.server, builder);
+    if (!client.join())
+        return;
+    run.steps_left = static_cast<uint32_t>(vehicles.size());
+    run.is_under_way = true;
+    const auto spawn = [&](const std::string& xml, const mm_string& name, double x)
+    {
+        mm_buffer compressed;
+        compress_buffer(mm_buffer(xml.data(), static_cast<uint32_t>(xml.size())), compressed);
+        mm_mat4d transform;
+        transform.columns[3].xyz = {x, 10, 0};
+        c_network_message_list list;
+        queue_message_client_to_server_request_spawn_vehicle(list, transform, name, {}, compressed, {}, 0, "Vehicle");
+        client.post(std::move(list), 1);
+    };
+    for (const std::string& vehicle : vehicles)
+    {
+        const mm_string raft = mm_string(std::to_string(run.steps_left));
+        spawn(vehicle, "hostile", -200);
+        spawn(make_xml_of_one_part("01_block", "<o r='1,0,0,0,1,0,0,0,1'/>"), raft, 100.0 + 5 * run.steps_left);
+        const uint32_t start = get_time_milliseconds();
+        const bool has_arrived = client.run_until(60000, [&] { return client.added_vehicle == raft; });
+        if (!has_arrived || get_time_milliseconds() - start > max_raft_ms)
+        {
+            std::printf("A raft took %u ms after %s\n", get_time_milliseconds() - start,
+                        vehicle.substr(0, 200).c_str());
+            run.has_failed = true;
+        }
+        --run.steps_left;
+    }
+    run.repeat(client, 16, [] {});
+}
+
+void spawn_malformed_vehicles(attack_run& run)
+{
+    const std::string block = R"(<c><o r="1,0,0,0,1,0,0,0,1"/></c>)";
+    spawn_before_rafts(
+        run,
+        {make_xml_of_one_part("connector_slider_track", R"(<o r="1,0,0,0,1,0,0,0,1"><vp x="255"/></o>)"),
+         make_xml_of_one_part("connector_large", R"(<o r="0,0,0,0,0,0,0,0,0"/>)"),
+         make_xml_of_one_part("microprocessor", R"(<o><microprocessor_definition width="4294967295" length="1"/></o>)"),
+         make_xml_of_one_part("microprocessor", R"(<o><microprocessor_definition width="0" length="1"/></o>)"),
+         make_xml_of_one_body(block, R"(<initial_local_transform 30="nan"/>)"), make_xml_of_authors(1'000'000),
+         make_xml_of_one_body(block, R"(<outer_compartment_fires count="1"><active_fire0><nodes>)"
+                                     R"(<f type="4000000000" active="true"/></nodes></active_fire0>)"
+                                     R"(</outer_compartment_fires>)"),
+         make_xml_of_one_part("fluid_tank_medium", R"(<o r="1,0,0,0,1,0,0,0,1" fluid_type="4000000000"/>)")});
+}
+
 struct attack
 {
     const char* name;
@@ -484,6 +571,8 @@ const attack attacks[] = {
     {"voice flood", [](attack_run& run) { flood_voice(run, false); }},
     {"acknowledging only pings", [](attack_run& run) { flood_voice(run, true); }},
     {"vehicle of empty elements", [](attack_run& run) { spawn_vehicles(run, make_xml_of_empty_elements()); }},
+    {"malformed vehicles", spawn_malformed_vehicles},
+    {"261,000 coupled parts", [](attack_run& run) { spawn_before_rafts(run, {make_xml_of_coupled_parts(261'000)}); }},
     {"vehicles of 1,024 bodies", [](attack_run& run) { spawn_vehicles(run, make_xml_of_many_bodies()); }},
 };
 
@@ -515,14 +604,15 @@ bool measure(const attack& tried)
             join_ms = get_time_milliseconds() - start;
         });
     player.run_until(attack_ms / 2, [] { return false; });
-    player.run_until(UINT32_MAX, [&] { return join_ms != UINT32_MAX; });
+    player.run_until(UINT32_MAX, [&] { return join_ms != UINT32_MAX && run.steps_left == 0; });
     const uint32_t wait_ms = std::max(player.longest_wait_ms, get_time_milliseconds() - player.last_update_ms);
     const uint32_t growth = server.get_peak_megabytes() - megabytes;
     run.is_over = true;
     attacker.join();
     joiner.join();
 
-    const bool is_good = has_started && wait_ms <= max_wait_ms && join_ms <= max_join_ms && growth < max_growth_mb;
+    const bool is_good =
+        has_started && !run.has_failed && wait_ms <= max_wait_ms && join_ms <= max_join_ms && growth < max_growth_mb;
     std::printf("%-32s %9u ms %12s %9u MB%s\n", tried.name, wait_ms,
                 tried.fills_the_server ? "-" : (std::to_string(join_ms) + " ms").c_str(), growth,
                 is_good       ? ""
