@@ -1,6 +1,7 @@
-// Measures every thread's CPU time per tick while 50 motor boats of over 1,000 blocks and 20 cars arrive among 32
-// players, another player joins, the world is saved and a ship of 100,000 blocks is spawned. The players are stand-ins
-// on a simulated network that download vehicles as a client does. Run it from the project's folder.
+// Measures every thread's CPU time per tick in a busy world: the islands with their addons, 32 players, 100 other
+// characters, 20 creatures, 20 cars ashore and 50 motor boats of over 1,000 components. Meanwhile another player joins,
+// the world is saved, and a ship of 100,000 blocks and 150 more boats arrive. The players are stand-ins on a simulated
+// network that download vehicles as a client does. Run it from the project's folder.
 #include <algorithm>
 #include <cstdio>
 #include <ctime>
@@ -13,23 +14,29 @@
 #include <thread>
 #include <unistd.h>
 
+#include "fleet_vehicles.h"
 #include "foundation/io/state_file.h"
+#include "foundation/math/rigid_transform.h"
 #include "game/game_logic.h"
+#include "game_states/simulation/simulation_state.h"
 #include "network/events/vehicle_events.h"
 #include "network/requests/interaction_requests.h"
 #include "network/requests/player_requests.h"
 #include "network/requests/world_requests.h"
 #include "network/transport/network_object_host.h"
-#include "physics/physics_scene.h"
-#include "support/microcontroller_xml.h"
+#include "scripting/addons/addon_manager.h"
+#include "scripting/host/script_host.h"
+#include "serialisation/game_data.h"
 #include "support/simulated/simulated_session.h"
+#include "vehicle/assembly/vehicle_record_list.h"
 
 namespace
 {
 constexpr uint32_t player_count = 32, boat_count = 50, car_count = 20, vehicle_count = boat_count + car_count;
+constexpr uint32_t character_count = 100, creature_count = 20;
 constexpr uint32_t tick_ms = 16;
 constexpr uint32_t max_ticks_per_phase = 7500;
-constexpr double max_tick_ms = 16, max_physics_ms = 3, max_bytes_per_block = 500, max_kilobytes_per_second = 64;
+constexpr double max_tick_ms = 16;
 
 double get_cpu_ms(clockid_t clock = CLOCK_THREAD_CPUTIME_ID)
 {
@@ -70,61 +77,18 @@ mm_buffer compress(const std::string& text)
     return compressed;
 }
 
-std::string read_sample(const std::string& name)
-{
-    return (std::ostringstream() << std::ifstream("rom/data/vehicles/" + name + ".xml").rdbuf()).str();
-}
-
-std::string make_voxel(const std::string& tag, const mm_vec3i& voxel)
-{
-    return "<" + tag + " x='" + std::to_string(voxel.x) + "' y='" + std::to_string(voxel.y) + "' z='" +
-           std::to_string(voxel.z) + "'/>";
-}
-
-std::string make_part(const std::string& name, const mm_vec3i& voxel, const std::string& children = "",
-                      const std::string& rotation = "1,0,0,0,1,0,0,0,1")
-{
-    return "<c d='" + name + "'><o r='" + rotation + "'>" + make_voxel("vp", voxel) + children + "</o></c>";
-}
-
-// The sample boat with a second propeller, two doors, a pivot, a ring of 100 logic blocks and two scripts.
-std::string make_boat()
-{
-    std::string parts = make_part("trans_omni", {1, -1, -13}) +
-                        make_part("propeller", {1, -1, -14}, "", "1,0,0,0,0,-1,0,1,0") +
-                        make_part("multibody_pivot_a", {0, 6, 8});
-    const std::string script = "function onTick() output.setNumber(1, input.getNumber(1) + 1) end";
-    for (const int x : {-6, 6})
-        parts +=
-            make_part("door", {x, 10, 0}) + make_part("microprocessor", {x, 1, 0}, script_microcontroller_xml(script));
-    std::string links;
-    const auto get_gate = [](int i) { return mm_vec3i{i % 10 - 5, 1, i / 10 % 10 * 2 - 10}; };
-    for (int i = 0; i < 100; ++i)
-    {
-        parts += make_part("gate_not", get_gate(i));
-        links += "<logic_node_link>" + make_voxel("voxel_pos_0", get_gate(i)) +
-                 make_voxel("voxel_pos_1", get_gate(i + 1) + mm_vec3i{0, 0, 1}) + "</logic_node_link>";
-    }
-
-    const std::string sample = read_sample("boat");
-    return sample.substr(0, sample.find("</components>")) + parts +
-           "</components></body><body unique_id='2'><components>" + make_part("multibody_pivot_b", {0, 7, 8}) +
-           make_part("01_block", {0, 8, 8}) + "</components></body></bodies><logic_node_links>" + links +
-           "</logic_node_links></vehicle>";
-}
-
 // Returns the design of a closed box with exactly `block_count` blocks; the surplus lies on its floor.
 std::string make_hull(const mm_vec3i& size, int block_count)
 {
     const int inner_count = (size.x - 2) * (size.y - 2) * (size.z - 2);
     int ballast = block_count - (size.x * size.y * size.z - inner_count);
-    std::string text = R"(<vehicle data_version="3"><bodies><body unique_id="1"><components>)";
+    vehicle_design hull;
     for (int y = 0; y < size.y; ++y)
         for (int x = 0; x < size.x; ++x)
             for (int z = 0; z < size.z; ++z)
                 if (x % (size.x - 1) == 0 || y % (size.y - 1) == 0 || z % (size.z - 1) == 0 || ballast-- > 0)
-                    text += make_part("01_block", {x - size.x / 2, y, z - size.z / 2});
-    return text + "</components></body></bodies></vehicle>";
+                    hull.add("01_block", {x - size.x / 2, y, z - size.z / 2});
+    return hull.to_xml();
 }
 
 bool report(const std::string& what, double value, double limit, const char* unit)
@@ -138,36 +102,25 @@ class fleet
 public:
     bool run()
     {
-        session.network.max_players = player_count + 1;
-        get_game_mode_settings().unlock_all_components = get_game_mode_settings().vehicle_spawning = true;
-        get_game_mode_settings().infinite_fuel = get_game_mode_settings().infinite_batteries = true;
-        session.server.settings = get_game_settings();
-        session.server.application.scene->physics->create_box(harbor + mm_vec3d{400, 0, 0}, {100, 10, 1000}, 0, 0, 0,
-                                                              false, false); // the cars' road
-        for (uint32_t i = 0; i < player_count; ++i)
-            add_player();
-        run_for(300);
-        for (mm_network_peer* const peer : session.network.joined_peers)
-            peer->is_authorized = true;
-        times.clear();
-
-        const mm_buffer boat = compress(make_boat()), car = compress(read_sample("car"));
-        for (uint32_t i = 0; i < boat_count; ++i)
-            spawn(*session.bare_clients[i % player_count], boat, {i % 10 * 15.0, 0, i / 10 * 15.0});
+        std::setvbuf(stdout, nullptr, _IOLBF, 0);
+        start();
+        const mm_buffer boat = compress(fleet_vehicles::make_boat()), car = compress(fleet_vehicles::make_car());
         for (uint32_t i = 0; i < car_count; ++i)
-            spawn(*session.bare_clients[i], car, {310 + i * 9.0, 11, 0});
-        bool is_ok = run_phase("50 boats and 20 cars arrive", [&] { return do_all_have(vehicle_count); });
+            spawn(*session.bare_clients[i], car, yard + mm_vec3d{i % 5 * 14.0 - 28, 2, i / 5 * 11.0});
+        bool is_ok = run_phase("20 cars arrive", [&] { return do_all_have(car_count); });
+        const double cost_without_boats = measure_mean_cost();
 
-        run_for(120);
+        for (uint32_t i = 0; i < boat_count; ++i)
+            spawn(*session.bare_clients[i % player_count], boat, get_berth(i));
+        is_ok &= run_phase("50 boats arrive", [&] { return do_all_have(vehicle_count); });
+        const std::vector<mm_vec3d> start = get_vehicle_positions();
+        const double cost = measure_mean_cost() - cost_without_boats;
+
         sent_bytes = 0;
         uint32_t ticks = 0;
         is_ok &= run_phase("they drive", [&] { return ++ticks > 600; });
-        is_ok &= report("sent to each player", sent_bytes / (600.0 * tick_ms * player_count), max_kilobytes_per_second,
-                        "KB/s");
-
-        const std::vector<double>& physics = times["physics"];
-        is_ok &= report("the physics thread's mean meanwhile",
-                        std::accumulate(physics.end() - 600, physics.end(), 0.0) / 600, max_physics_ms, "ms");
+        is_ok &= report("sent to each player", sent_bytes / (600.0 * tick_ms * player_count), 64, "KB/s");
+        is_ok &= do_all_move(start);
 
         add_player();
         is_ok &= run_phase("a player joins", [&] { return do_all_have(vehicle_count); });
@@ -175,27 +128,67 @@ public:
         c_game_saver& saver = session.server.application.session->logic.saver;
         saver.save_requested = true;
         is_ok &= run_phase("the world is saved", [&] { return !saver.is_saving(); });
+        is_ok &= report("memory of the process", get_resident_megabytes(), 250, "MB");
 
         const mm_buffer ship = compress(make_hull({120, 40, 250}, 100000));
         const double memory_before = get_used_memory();
-        spawn(*session.bare_clients[0], ship, {-100, 0, 0});
+        spawn(*session.bare_clients[0], ship, harbor + mm_vec3d{-300, 0, 0});
         is_ok &= run_phase("a ship of 100,000 blocks arrives", [&] { return do_all_have(vehicle_count + 1); });
         ticks = 0;
         is_ok &= run_phase("it drifts", [&] { return ++ticks > 300; });
-        is_ok &= report("memory per block", (get_used_memory() - memory_before) / 100000, max_bytes_per_block, "B");
+        is_ok &= report("memory per block", (get_used_memory() - memory_before) / 100000, 500, "B");
+        is_ok &= report_threads();
 
-        std::printf("%-20s %10s %10s %10s  (ms of CPU time per tick)\n", "thread", "mean", "99th", "worst");
-        for (auto& [name, samples] : times)
+        const double cost_before = measure_mean_cost();
+        for (uint32_t count = 2 * boat_count; count <= 4 * boat_count; count += boat_count)
         {
-            std::ranges::sort(samples);
-            std::printf("%-20s %10.3f %10.3f %10.3f\n", name.c_str(),
-                        std::accumulate(samples.begin(), samples.end(), 0.0) / samples.size(),
-                        samples[samples.size() * 99 / 100], samples.back());
+            for (uint32_t i = count - boat_count; i < count; ++i)
+                spawn(*session.bare_clients[i % player_count], boat, get_berth(i));
+            const std::string name = std::to_string(count) + " boats";
+            static_cast<void>(run_phase(name, [&] { return do_all_have(count + car_count + 1); }));
         }
+        const double ratio = (measure_mean_cost() - cost_before) / 3 / cost;
+        is_ok &= report("cost of each of them, compared with the first 50", ratio, 1.1, "x");
         return is_ok;
     }
 
 private:
+    // Fills the islands' shore with players, other characters and creatures.
+    void start()
+    {
+        session.network.max_players = player_count + 1;
+        c_game_mode_settings& rules = get_game_mode_settings();
+        rules.unlock_all_components = rules.vehicle_spawning = rules.infinite_money = true;
+        rules.infinite_fuel = rules.infinite_batteries = false;
+        session.server.settings = get_game_settings();
+        c_scene& scene = *session.server.application.scene;
+        for (const char* const path : get_default_playlists())
+            scene.game_data->active_playlists.push_back(path);
+        scene.missions_global->load_addons(session.server.platform.file_system, scene.game_data->active_playlists);
+        scene.scripts->reload_scripts(session.server.platform.file_system);
+        for (uint32_t i = 0; i < player_count; ++i)
+            add_player();
+        run_for(300);
+        for (mm_network_peer* const peer : session.network.joined_peers)
+            peer->is_authorized = true;
+
+        c_script_operators& operators = session.server.application.simulation->game_logic.script_operators;
+        for (uint32_t i = 0; i < character_count + creature_count; ++i)
+        {
+            const mm_mat4d place = make_rigid_transform(yard + mm_vec3d{i % 20 * 3.0 - 30, 1, i / 20 * 3.0 - 25}, {});
+            if (i < character_count)
+                operators.spawn_character(place, i % 5);
+            else
+                operators.spawn_creature(place, i % 64, 1);
+        }
+        run_for(300);
+        shipped_vehicle_count = scene.vehicles->records.size();
+        times.clear();
+    }
+
+    // The boats leave the islands astern.
+    mm_vec3d get_berth(uint32_t i) const { return harbor + mm_vec3d{i % 10 * 15.0 - 67, 0, i / 10 * -15.0}; }
+
     void add_player()
     {
         bare_client& player = *session.bare_clients.emplace_back(
@@ -207,12 +200,31 @@ private:
         vehicle_counts[&player] = 0;
     }
 
-    void spawn(bare_client& player, const mm_buffer& design, const mm_vec3d& offset)
+    void spawn(bare_client& player, const mm_buffer& design, const mm_vec3d& position)
     {
         mm_mat4d transform;
-        mat4d_get_translation(transform) = harbor + offset;
-        queue_message_client_to_server_request_spawn_vehicle(player.said, transform, "bench", harbor, design,
+        mat4d_set_rotation_y(transform, pi);
+        transform.columns[3].xyz = position;
+        queue_message_client_to_server_request_spawn_vehicle(player.said, transform, "bench", position, design,
                                                              mm_ring_queue<c_spawn_vehicle_entry>(), 0, "Boat");
+    }
+
+    std::vector<mm_vec3d> get_vehicle_positions() const
+    {
+        std::vector<mm_vec3d> positions;
+        for (const auto& record : session.server.application.scene->vehicles->records)
+            positions.push_back(record->transform.columns[3].xyz);
+        return positions;
+    }
+
+    bool do_all_move(const std::vector<mm_vec3d>& start) const
+    {
+        const std::vector<mm_vec3d> end = get_vehicle_positions();
+        uint32_t moved = 0;
+        for (size_t i = 0; i < start.size(); ++i)
+            moved += vec3d_distance(start[i], end[i]) > 3;
+        std::printf("%u of %zu vehicles have moved\n", moved, start.size());
+        return moved >= vehicle_count * 9 / 10;
     }
 
     void play(bare_client& player)
@@ -230,9 +242,19 @@ private:
         player.heard.clear();
     }
 
-    bool do_all_have(uint32_t count) const
+    // Returns whether the players' vehicles have arrived and everybody has downloaded them.
+    bool do_all_have(uint32_t bought_count) const
     {
-        return std::ranges::all_of(vehicle_counts, [&](const auto& entry) { return entry.second >= count; });
+        const size_t count = session.server.application.scene->vehicles->records.size();
+        return count >= shipped_vehicle_count + bought_count &&
+               std::ranges::all_of(vehicle_counts, [&](const auto& entry) { return entry.second >= count; });
+    }
+
+    static double get_resident_megabytes()
+    {
+        size_t total = 0, resident = 0;
+        std::ifstream("/proc/self/statm") >> total >> resident;
+        return static_cast<double>(resident) * sysconf(_SC_PAGESIZE) / 1e6;
     }
 
     // Without the copies of the vehicles' states that are kept for each player.
@@ -273,6 +295,41 @@ private:
         return used;
     }
 
+    // Returns the CPU time that all threads use per tick.
+    double measure_mean_cost()
+    {
+        constexpr uint32_t ticks = 300;
+        run_for(120);
+        double cost = 0;
+        run_for(ticks);
+        for (const auto& [name, samples] : times)
+            cost +=
+                std::accumulate(samples.end() - std::min<size_t>(samples.size(), ticks), samples.end(), 0.0) / ticks;
+        return cost;
+    }
+
+    bool report_threads()
+    {
+        const std::map<std::string, std::pair<double, double>> limits = {
+            {"main", {6, 10}}, {"vehicle_tick", {2, tick_ms}}, {"physics", {4, tick_ms}}};
+        bool is_ok = true;
+        double total = 0;
+        std::printf("%-20s %10s %10s %10s  (ms of CPU time per tick)\n", "thread", "mean", "99th", "worst");
+        for (auto [name, samples] : times)
+        {
+            std::ranges::sort(samples);
+            const double mean = std::accumulate(samples.begin(), samples.end(), 0.0) / samples.size();
+            const double slow = samples[samples.size() * 99 / 100];
+            const auto limit = limits.find(name);
+            const bool is_good = limit == limits.end() || (mean <= limit->second.first && slow <= limit->second.second);
+            std::printf("%-20s %10.3f %10.3f %10.3f%s\n", name.c_str(), mean, slow, samples.back(),
+                        is_good ? "" : "  TOO MUCH");
+            is_ok &= is_good;
+            total += mean;
+        }
+        return report("all threads", total, tick_ms, "ms") && is_ok;
+    }
+
     void run_for(uint32_t ticks)
     {
         for (; ticks > 0; --ticks)
@@ -295,9 +352,10 @@ private:
         return report(name + ": the worst of " + std::to_string(ticks) + " ticks", worst, max_tick_ms, "ms");
     }
 
-    simulated_session session;
-    const mm_vec3d harbor = {3000, 0, 0};
-    std::map<const bare_client*, uint32_t> vehicle_counts; // the vehicles that each player has downloaded
+    simulated_session session{60, 0, e_test_world::islands};
+    const mm_vec3d yard = {0, 2, 30}, harbor = {0, 0, -110}; // on and off the start island
+    std::map<const bare_client*, uint32_t> vehicle_counts;   // the vehicles that each player has downloaded
+    size_t shipped_vehicle_count = 0;                        // the world's own
     size_t sent_bytes = 0;
     thread_meter threads;
     std::map<std::string, std::vector<double>> times;

@@ -191,7 +191,8 @@ function(add_benchmarks)
     # These use the simulated network of the tests.
     foreach(target bench_fleet bench_draw_lists)
         target_sources(${target} PRIVATE ${CMAKE_SOURCE_DIR}/tests/support/simulated/simulated_session.cpp
-                                         ${CMAKE_SOURCE_DIR}/tests/support/test_folder.cpp)
+                                         ${CMAKE_SOURCE_DIR}/tests/support/test_folder.cpp
+                                         ${CMAKE_SOURCE_DIR}/tests/support/vehicle_rig.cpp)
         target_include_directories(${target} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
         target_link_libraries(${target} PRIVATE GTest::gmock)
     endforeach()
