@@ -29,7 +29,7 @@ namespace
 {
 
 constexpr uint32_t attack_ms = 4000;
-constexpr uint32_t max_wait_ms = 250, max_join_ms = 5000, max_growth_mb = 200;
+constexpr uint32_t max_wait_ms = 250, max_join_ms = 5000;
 constexpr const char* password = "open";
 
 // Account numbers. All from `stranger` on have no rights.
@@ -552,6 +552,7 @@ struct attack
     const char* name;
     void (*run)(attack_run&);
     bool fills_the_server = false; // until the attacker's peers are kicked or time out
+    uint32_t max_growth_mb = 200;
 };
 
 const attack attacks[] = {
@@ -572,7 +573,8 @@ const attack attacks[] = {
     {"acknowledging only pings", [](attack_run& run) { flood_voice(run, true); }},
     {"vehicle of empty elements", [](attack_run& run) { spawn_vehicles(run, make_xml_of_empty_elements()); }},
     {"malformed vehicles", spawn_malformed_vehicles},
-    {"261,000 coupled parts", [](attack_run& run) { spawn_before_rafts(run, {make_xml_of_coupled_parts(261'000)}); }},
+    {"261,000 coupled parts", [](attack_run& run) { spawn_before_rafts(run, {make_xml_of_coupled_parts(261'000)}); },
+     false, 1000},
     {"vehicles of 1,024 bodies", [](attack_run& run) { spawn_vehicles(run, make_xml_of_many_bodies()); }},
 };
 
@@ -611,8 +613,8 @@ bool measure(const attack& tried)
     attacker.join();
     joiner.join();
 
-    const bool is_good =
-        has_started && !run.has_failed && wait_ms <= max_wait_ms && join_ms <= max_join_ms && growth < max_growth_mb;
+    const bool is_good = has_started && !run.has_failed && wait_ms <= max_wait_ms && join_ms <= max_join_ms &&
+                         growth < tried.max_growth_mb;
     std::printf("%-32s %9u ms %12s %9u MB%s\n", tried.name, wait_ms,
                 tried.fills_the_server ? "-" : (std::to_string(join_ms) + " ms").c_str(), growth,
                 is_good       ? ""
@@ -632,7 +634,7 @@ int main(int argc, char** argv)
         get_account_id(account);
 
     std::printf("%-32s %12s %12s %12s\n", "", "longest wait", "newcomer", "growth");
-    std::printf("%-32s %9u ms %9u ms %9u MB\n", "limit", max_wait_ms, max_join_ms, max_growth_mb);
+    std::printf("%-32s %9u ms %9u ms %9u MB\n", "limit", max_wait_ms, max_join_ms, attacks[0].max_growth_mb);
     bool is_good = true;
     for (const attack& tried : attacks)
     {

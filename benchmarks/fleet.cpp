@@ -233,7 +233,9 @@ private:
         if (player.heard.empty())
             return;
         c_request_list& requests = player.requests();
-        record_sender<c_client_to_server_request_set_authoritative_transform>()(requests, harbor, harbor, 0u, 0u);
+        // They swim side by side, between the boats and the shore.
+        const mm_vec3d place = harbor + mm_vec3d{(player.carrier.account - 100) * 4.0 - 64, 0, 25};
+        record_sender<c_client_to_server_request_set_authoritative_transform>()(requests, place, place, 0u, 0u);
         for (const auto* added : player.get_events<c_server_to_client_event_add_vehicle>())
             record_sender<c_client_to_server_request_get_vehicle_data>()(requests, added->vehicle_id);
         for (const auto* data : player.get_messages<c_network_message_server_to_client_set_vehicle_data>())
@@ -289,6 +291,7 @@ private:
             sent_bytes += packet.bytes.size();
 
         times["main"].push_back(used);
+        reference_times.push_back(do_reference_work());
         times["network"].push_back(carried - start); // a thread of its own in a real server
         threads.sample(times);
         std::this_thread::sleep_until(end);
@@ -308,8 +311,26 @@ private:
         return cost;
     }
 
+    // Returns the CPU time of the same small work in each tick. Other programs slow it down, and the server with it.
+    static double do_reference_work()
+    {
+        const double start = get_cpu_ms();
+        std::vector<uint32_t> numbers(4000);
+        for (uint32_t i = 0; i < numbers.size(); ++i)
+            numbers[i] = i * 2654435761u;
+        std::ranges::sort(numbers);
+        return get_cpu_ms() - start;
+    }
+
     bool report_threads()
     {
+        std::ranges::sort(reference_times);
+        const auto get_slowdown = [&](size_t percent) {
+            return reference_times[reference_times.size() * percent / 100] /
+                   reference_times[reference_times.size() / 100];
+        };
+        std::printf("other programs slow this machine down by %.1f, and by %.1f in each 100th tick\n", get_slowdown(50),
+                    get_slowdown(99));
         const std::map<std::string, std::pair<double, double>> limits = {
             {"main", {6, 10}}, {"vehicle_tick", {2, tick_ms}}, {"physics", {4, tick_ms}}};
         bool is_ok = true;
@@ -358,6 +379,7 @@ private:
     size_t shipped_vehicle_count = 0;                        // the world's own
     size_t sent_bytes = 0;
     thread_meter threads;
+    std::vector<double> reference_times;
     std::map<std::string, std::vector<double>> times;
 };
 } // namespace

@@ -1,12 +1,10 @@
 #include "vehicle/assembly/vehicle_record_list.h"
 
 #include "foundation/io/archive.h"
-#include "foundation/io/file_system.h"
 #include "render/base/camera.h"
 #include "render/base/immediate_drawing.h"
 #include "tiles/tile_grid.h"
 #include "vehicle/assembly/scene_vehicle.h"
-#include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/body/mesh/vehicle_body_drawing.h"
 
@@ -44,19 +42,6 @@ c_vehicle_record& c_vehicle_record_list::add_record(const mm_mat4d& transform, u
     c_vehicle_record& record = *records.push_back(std::make_unique<c_vehicle_record>());
     record.id = reserved_id;
     record.transform = record.initial_transform = transform;
-    return record;
-}
-
-c_vehicle_record& c_vehicle_record_list::load_vehicle_file(mm_file_system& files, const mm_string& path,
-                                                           const mm_mat4d& transform, mm_file_root store)
-{
-    c_vehicle_record& record = add_record(transform);
-    record.source_path = path;
-    mm_string text;
-    const bool is_read = store == mm_file_root::user ? files.read_user_text_file_bin(path, text)
-                                                     : !files.read_text_file(store, path, text);
-    if (!is_read || !files.write_user_text_file_bin(get_vehicle_file_path(record.id), text))
-        record.request_removal();
     return record;
 }
 

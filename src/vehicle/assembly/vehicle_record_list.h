@@ -11,9 +11,7 @@
 class c_vehicle_local_container;
 class mm_archive;
 class mm_camera;
-class mm_file_system;
 class mm_immediate_drawing;
-enum class mm_file_root : uint8_t;
 struct c_vehicle_local_container_entry;
 
 struct c_vehicle_record
@@ -66,9 +64,6 @@ public:
     uint32_t reserve_id() { return ++vehicle_counter; }
     c_vehicle_record& add_record(const mm_mat4d& transform) { return add_record(transform, reserve_id()); }
     c_vehicle_record& add_record(const mm_mat4d& transform, uint32_t reserved_id);
-    // Adds a record and copies the file into the working folder. On failure the record has remove_requested set.
-    c_vehicle_record& load_vehicle_file(mm_file_system& files, const mm_string& path, const mm_mat4d& transform,
-                                        mm_file_root store);
     c_vehicle_record* find_record(uint32_t id) const; // null when there is none
 
     void refresh_from_container(const c_vehicle_local_container& container);
