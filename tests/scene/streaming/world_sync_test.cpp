@@ -183,6 +183,7 @@ TEST_F(world_sync, shows_vehicles_on_the_maps_until_they_are_gone)
     run(1);
     EXPECT_EQ(heard, (std::vector<std::string>{"remove_map_vehicle"}));
     EXPECT_EQ(scene.vehicles->find_record(id), nullptr);
+    scene.local_vehicles->jobs.finish_all();
     EXPECT_FALSE(files.user_file_exists(get_vehicle_state_file_path(id)));
 }
 

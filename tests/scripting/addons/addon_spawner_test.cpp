@@ -138,6 +138,7 @@ TEST_F(addon_spawner, ties_zones_and_fires_to_the_vehicle_of_their_location)
     c_vehicle_record& vehicle = *scene.vehicles->records[1];
     EXPECT_TRUE(vehicle.is_mission && vehicle.is_static && !vehicle.is_editable && !vehicle.player_created);
     EXPECT_EQ(vehicle.addon_tags, "tug");
+    scene.local_vehicles->jobs.finish_all();
     mm_string file;
     EXPECT_TRUE(files.read_user_text_file_bin(get_vehicle_file_path(2), file) && file == "<vehicle/>");
     ASSERT_EQ(scene.env_data->transponders.size(), 1u);
