@@ -7,6 +7,7 @@
 #include "editor/panels/component_chooser.h"
 #include "logic/microprocessor/components/microprocessor_component_lua_script.h"
 #include "platform/settings/vehicle_editor_options.h"
+#include "platform/text/localization.h"
 #include "support/process_state.h"
 #include "ui/screens/screen_parts.h"
 #include "ui/widgets/controls/ui_element_editbox.h"
@@ -218,6 +219,7 @@ TEST_F(microprocessor_editor, script_page_keeps_a_long_script_and_reports_syntax
 
 TEST_F(microprocessor_editor, every_action_has_a_control)
 {
+    fill_localization_table(files);
     click_text("ADD NODE");
     const auto& node = editor.panel->design_view->nodes.at(0);
     const std::pair<mm_ui_element*, char> choices[] = {{node.type->open_button, 'n'}, {node.mode->open_button, 'o'}};
