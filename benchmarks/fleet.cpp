@@ -298,7 +298,8 @@ private:
         return used;
     }
 
-    // Returns the CPU time that all threads use per tick.
+    // Returns the CPU time that all threads use per tick, as a multiple of that for the reference work. Other programs
+    // slow both down.
     double measure_mean_cost()
     {
         constexpr uint32_t ticks = 300;
@@ -308,7 +309,9 @@ private:
         for (const auto& [name, samples] : times)
             cost +=
                 std::accumulate(samples.end() - std::min<size_t>(samples.size(), ticks), samples.end(), 0.0) / ticks;
-        return cost;
+        std::vector<double> reference(reference_times.end() - ticks, reference_times.end());
+        std::ranges::sort(reference);
+        return cost / reference[ticks / 2];
     }
 
     // Returns the CPU time of the same small work in each tick. Other programs slow it down, and the server with it.
