@@ -31,8 +31,10 @@ struct listening_state final : c_game_state
         ++heard;
     }
 
+    bool is_interface_shown() const override { return shows_interface; }
+
     uint32_t heard = 0;
-    bool keeps_keys = false;
+    bool keeps_keys = false, shows_interface = true;
 };
 
 struct player_at_machine : session_in_memory

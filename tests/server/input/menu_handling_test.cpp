@@ -5,6 +5,7 @@
 #include "game_states/pause_menu/ui_pause_menu_interface.h"
 #include "network/events/session_events.h"
 #include "platform/input/input_action.h"
+#include "platform/machine/crash_handler.h"
 #include "render/base/resources/resource_texture.h"
 #include "server/client/session_client.h"
 #include "server/input/menu_controller.h"
@@ -264,6 +265,19 @@ TEST_F(menus, finish_saving_before_quitting)
     EXPECT_TRUE(application_data.is_exit_requested);
     EXPECT_TRUE(std::filesystem::exists(saves + "/my save/scene.xml"));
     server_directory_override() = mm_string();
+}
+
+TEST_F(menus, hide_the_version_with_the_interface_of_the_state)
+{
+    const auto shows_version = [&]
+    {
+        wait(1);
+        return std::ranges::any_of(find_visible<c_ui_element_text>(*application.menus->ui), [](const auto* text)
+                                   { return text->text.view().starts_with(g_application_version); });
+    };
+    EXPECT_TRUE(shows_version());
+    state.shows_interface = false;
+    EXPECT_FALSE(shows_version());
 }
 
 TEST_F(menus, find_all_their_sprites_in_the_game_data)
