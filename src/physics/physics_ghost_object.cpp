@@ -21,12 +21,6 @@ btCollisionObject* mm_physics_ghost_object::collision_object() const
     return is_removed ? nullptr : ghost.get();
 }
 
-void mm_physics_ghost_object::get_contacts(mm_ring_queue<mm_physics_ghost_contact>& out) const
-{
-    for (const mm_physics_ghost_contact& contact : contacts)
-        out.push_back(contact);
-}
-
 bool mm_physics_ghost_object::get_first_contact_object(mm_physics_scene_object*& object) const
 {
     for (const mm_physics_ghost_contact& contact : contacts)

@@ -17,8 +17,6 @@ struct mm_physics_ghost_object final : mm_physics_scene_object
     explicit mm_physics_ghost_object(std::unique_ptr<btConvexShape> shape);
     ~mm_physics_ghost_object() override;
 
-    /// Appends all contacts.
-    void get_contacts(mm_ring_queue<mm_physics_ghost_contact>& out) const;
     bool get_first_contact_object(mm_physics_scene_object*& object) const;
 
     // Used by mm_physics_scene only.

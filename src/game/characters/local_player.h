@@ -39,7 +39,6 @@ struct c_local_view
     float previous_water_level = 0;
     bool is_underwater = false;
     bool is_below_ocean_surface = false;
-    bool is_in_vehicle_water = false;
 };
 
 struct c_local_player

@@ -1,7 +1,6 @@
 // The table that dispatches the server's events to their handlers.
 #include "game/events/event_handlers.h"
 
-#include "foundation/log.h"
 #include "network/events/character_control_events.h"
 #include "network/events/character_events.h"
 #include "network/events/component_events.h"

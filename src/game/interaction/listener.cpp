@@ -69,7 +69,6 @@ static void update_view_water_state(const c_character_context& context, const mm
     const c_water_sample water = context.logic.sample_water_at(view_point);
     c_local_view& view = context.local_player.view;
     view.is_below_ocean_surface = water.below_ocean_surface;
-    view.is_in_vehicle_water = water.in_vehicle_water;
     view.previous_water_level = std::exchange(view.water_level, water.water_level);
     view.is_underwater = water.underwater;
 

@@ -1,6 +1,5 @@
 #include "game/requests/request_table.h"
 
-#include "foundation/log.h"
 #include "game/characters/equipment.h"
 #include "game/game_logic.h"
 #include "game/requests/request_handlers.h"

@@ -100,7 +100,6 @@ public:
     // ---- Drawing ----
 
     void evaluate_pose(c_bone_matrices& local) const; // of the clips or the ragdoll
-    void evaluate_rest_pose(c_bone_matrices& local) const;
     // Computes the skinning palette of a pose and updates head_matrix and jaw_matrix. Returns the bone count.
     uint32_t compute_skin_matrices(const c_bone_matrices& local, c_bone_matrices& palette);
     void debug_draw(const mm_camera& camera, mm_immediate_drawing& drawing) const;

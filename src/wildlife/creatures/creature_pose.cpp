@@ -85,12 +85,6 @@ void c_scene_object_creature::evaluate_pose(c_bone_matrices& local) const
         mat4_set_rotation(local[static_cast<size_t>(jaw_bone)], {});
 }
 
-void c_scene_object_creature::evaluate_rest_pose(c_bone_matrices& local) const
-{
-    const int32_t idle = animation_set.get(e_creature_clip::idle).clip_index;
-    animation_source->evaluate_pose(idle, idle, 0, 0, 0, local);
-}
-
 uint32_t c_scene_object_creature::compute_skin_matrices(const c_bone_matrices& local, c_bone_matrices& palette)
 {
     c_bone_matrices model;

@@ -199,10 +199,10 @@ bool c_ui_element_file_grid::has_name(const mm_string& name) const
     return std::ranges::count(thumbnails, name.to_lower(), [](const auto* each) { return each->name.to_lower(); }) != 0;
 }
 
-void c_ui_element_file_grid::place_all(mm_ui_draw_context& ui, bool include_hidden)
+void c_ui_element_file_grid::place_visible(mm_ui_draw_context& ui)
 {
     size.y = settings.cell_size.y;
-    for (size_t i = 0; i < thumbnails.size() && (include_hidden || thumbnails[i]->is_visible); ++i)
+    for (size_t i = 0; i < thumbnails.size() && thumbnails[i]->is_visible; ++i)
         place(*thumbnails[i], i);
     if (settings.scroll_container)
         settings.scroll_container->layout_children(ui);
@@ -233,13 +233,7 @@ void c_ui_element_file_grid::refresh(mm_ui_draw_context& ui)
                                  return grouping == e_file_grouping::a_to_z ? a->name.to_lower() < b->name.to_lower()
                                                                             : a->get_time() > b->get_time();
                              });
-    place_all(ui, false);
-}
-
-void c_ui_element_file_grid::refresh_and_place_all(mm_ui_draw_context& ui)
-{
-    refresh(ui);
-    place_all(ui, true);
+    place_visible(ui);
 }
 
 void c_ui_element_file_grid::update(mm_ui_draw_context& ui)

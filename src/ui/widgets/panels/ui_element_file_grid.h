@@ -87,7 +87,6 @@ public:
     e_file_grouping get_grouping() const { return grouping; }
 
     void refresh(mm_ui_draw_context& ui); // Removes deleted cells, then filters, sorts and places the rest.
-    void refresh_and_place_all(mm_ui_draw_context& ui); // Also gives cells to those that the search hides.
 
     void init(mm_ui_draw_context& ui) override;
     void update(mm_ui_draw_context& ui) override;
@@ -106,7 +105,7 @@ private:
     c_ui_element_point_button& add_grouping_button(mm_ui_draw_context& ui, const char* icon, uint32_t text_id,
                                                    e_file_grouping chosen);
     void place(c_ui_element_file_thumbnail& thumbnail, size_t index);
-    void place_all(mm_ui_draw_context& ui, bool include_hidden);
+    void place_visible(mm_ui_draw_context& ui);
 
     std::vector<c_ui_element_file_thumbnail*> thumbnails;
     c_ui_element_icon* new_icon = nullptr;
