@@ -206,11 +206,12 @@ void c_game_logic::stream_surroundings(mm_network_api& network)
         scene.tiles->update_player_tiles(scene, network);
         scene.trees->keep_vehicle_collisions(scene);
     }
-    if (!scene.local_player)
-        return;
-    const mm_vec3d& position = scene.local_player->get_position();
-    scene.trees->keep_collisions(*scene.physics, {position - character_reach, position + character_reach});
-    if (!scene.resources)
+    if (scene.local_player)
+    {
+        const mm_vec3d& position = scene.local_player->get_position();
+        scene.trees->keep_collisions(*scene.physics, {position - character_reach, position + character_reach});
+    }
+    if (!scene.resources) // nothing is drawn
         return;
     const float view_distance = static_cast<float>(streaming_distance);
     scene.tiles->update_visible_tiles(camera_position, view_distance, /*decay*/ true);

@@ -6,6 +6,7 @@
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "platform/role.h"
+#include "render/base/resources/deferred_resources.h"
 #include "scene/events/game_to_logic_events.h"
 #include "scene/events/logic_to_game_events.h"
 #include "scene/save/save_task.h"
@@ -16,6 +17,7 @@
 #include "support/process_state.h"
 #include "support/stored_vehicle.h"
 #include "support/test_folder.h"
+#include "tiles/tree_manager.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/framework/definition/component_definition.h"
@@ -152,6 +154,19 @@ TEST_F(ticks, choose_the_physics_rate_by_the_time_spent_waiting)
     EXPECT_EQ(rate_after(0.4), 180);
     session->application_data.physics_rate = 120;
     EXPECT_EQ(rate_after(1.1), 180) << "a fixed rate leaves it alone";
+}
+
+TEST_F(ticks, draw_the_trees_around_the_camera_also_without_a_character)
+{
+    g_is_dedicated_server = false;
+    c_resource_manager_deferred resources;
+    c_scene& scene = session->scene;
+    scene.resources = &resources;
+    scene.trees->add_tree(1, {40000, 10, 0});
+    tell(c_event_game_to_logic_set_camera_controller_status{.position = {40000, 30, 0}});
+    run(1);
+    EXPECT_EQ(scene.trees->render_list.size(), 1u);
+    session.reset(); // before the resources that it uses
 }
 
 TEST_F(ticks, drain_a_dropped_transponder)
