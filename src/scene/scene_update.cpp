@@ -185,7 +185,8 @@ static void update_weapons(c_scene& scene, mm_network_api& network)
 // The order matters: each system sees the results of the systems before it in the same tick.
 void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t previous_network_tick)
 {
-    const mm_vec3d viewer_position = local_player ? local_player->get_position() : mm_vec3d();
+    // Without a character, a player listens from the camera. On a dedicated server, this stays at the origin.
+    const mm_vec3d viewer_position = local_player ? local_player->get_position() : environment_audio->listener_position;
 
     tiles->update(*this, network);
     clock->advance(network.network_tick - previous_network_tick, *game_data);

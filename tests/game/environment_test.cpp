@@ -5,6 +5,7 @@
 #include "environment/oil/scene_oil_spill.h"
 #include "environment/particles/particle_manager.h"
 #include "environment/particles/water_trails.h"
+#include "environment/sky/scene_clouds.h"
 #include "environment/sky/scene_lightning.h"
 #include "environment/weather/scene_weather.h"
 #include "foundation/io/state_file.h"
@@ -199,6 +200,15 @@ TEST_F(environment_session, ocean_is_independent_of_the_viewer_position)
     const auto [height_there, wind_there] = sail({40000, 0, -30000});
     EXPECT_GT(vec3_length(wind_here - wind_there), 1);
     EXPECT_EQ(height_here, height_there);
+}
+
+TEST_F(environment_session, clouds_surround_the_camera_of_a_host_without_a_character)
+{
+    constexpr mm_vec3d camera = {40000, 50, -30000};
+    session->logic.camera_position = camera;
+    g_is_dedicated_server = false;
+    run(2);
+    EXPECT_EQ(scene().clouds->centre, camera);
 }
 
 TEST_F(environment_session, hull_fire_survives_restart_until_hosed)
