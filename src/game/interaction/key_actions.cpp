@@ -91,6 +91,7 @@ private:
 
     void release(bool is_right);
     void act_on_release(bool is_right);
+    bool is_hovered_unusable_while_carrying(bool is_tap) const;
     void release_button(c_interaction_state::key& key, const c_interaction_state::key& other_key) const;
 
     const c_character_context& context;
@@ -380,7 +381,10 @@ void c_key_handler::act_on_release(bool is_right)
     const c_interaction_state::key& key = is_right ? state.right : state.left;
     if ((is_right ? character.handle_1 : character.handle_2) && !key.handle_grabbed)
         return queue_attach_to_handle(context.network.requests, no_component, is_right, /*attach*/ false, false);
-    if (key.hold_ticks >= c_interaction_state::long_press_ticks)
+    const bool is_tap = key.hold_ticks < c_interaction_state::long_press_ticks;
+    if (is_carrying_someone(character) && !state.carry_action_done && is_hovered_unusable_while_carrying(is_tap))
+        return put_down();
+    if (!is_tap)
         return;
 
     if (const c_scene_object_character* const other = hovered ? hovered->as_character() : nullptr)
@@ -396,6 +400,18 @@ void c_key_handler::act_on_release(bool is_right)
     }
     else if (target && can_hold_handle(character, *target))
         queue_attach_to_handle(context.network.requests, address, is_right, /*attach*/ true, /*grip_flag*/ true);
+}
+
+// Returns whether the player aims at an object for which the key has no other use while they carry someone.
+bool c_key_handler::is_hovered_unusable_while_carrying(bool is_tap) const
+{
+    if (!hovered)
+        return false;
+    if (hovered->as_character() || hovered->as_creature())
+        return !is_tap; // a tap makes them follow, or pets them
+    const c_scene_object_interactable* const interactable = hovered->as_interactable();
+    return !interactable || (interactable->interact_type != c_scene_object_interactable::mechanical &&
+                             interactable->interact_type != c_scene_object_interactable::purchase);
 }
 
 // A button that both keys hold is released by the second. Panels and monitors take two touches.

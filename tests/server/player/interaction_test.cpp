@@ -246,6 +246,19 @@ TEST_F(interaction_slow, tap_makes_a_survivor_follow_and_a_long_press_lifts_them
     EXPECT_EQ(ada_on_server().action_state, e_character_action::free);
 }
 
+TEST_F(interaction_slow, long_press_puts_a_survivor_down_in_front_of_another)
+{
+    const uint32_t carried = add_survivor(origin + mm_vec3d{1, 1, 0});
+    const uint32_t bystander = add_survivor(origin + mm_vec3d{0, 1, 1.5});
+    ada.ask<c_client_to_server_request_attach_character_to_character>(id_of(ada), carried);
+    session.run(30);
+    player.look_at(copy_on(ada, bystander).get_position());
+    player.key(action_interact_right, true, 40);
+    EXPECT_EQ(ada_on_server().action_state, e_character_action::carrying_character);
+    player.key(action_interact_right, false, 30);
+    EXPECT_EQ(ada_on_server().action_state, e_character_action::free);
+}
+
 TEST_F(interaction_slow, view_darkens_with_depth_and_clears_at_the_surface)
 {
     const c_sky_state& sky = *scene_of(ada).sky_state;
