@@ -83,6 +83,25 @@ struct editor_states : editor_resources, live_world
     c_logic_to_game_queue logic_to_game;
     const c_game_state_context context = {platform, application_data, states, game_to_logic};
 };
+
+// The vehicle editor with a block on a workbench at the world's origin.
+struct vehicle_editor_state : editor_states
+{
+    vehicle_editor_state()
+    {
+        states.requested_index = e_game_state::vehicle_editor;
+        state.initialise(platform, manager, application_data, scene, logic_to_game);
+        state.enter(context);
+        state.editor->enter({"bench", {}, {8, 8, 8}}, {});
+    }
+    ~vehicle_editor_state() override
+    {
+        state.leave(context);
+        state.unload(platform, application_data);
+    }
+
+    c_game_state_vehicle_editor state{deferred, render_resources};
+};
 } // namespace
 
 TEST_F(editor_states, survive_every_input_and_action_without_graphics)
