@@ -6,6 +6,7 @@
 #include "editor/vehicle/vehicle_editor.h"
 #include "editor/vehicle/vehicle_editor_state.h"
 #include "platform/application_data.h"
+#include "platform/input/input_action.h"
 #include "platform/input/pointer_event.h"
 #include "render/base/resources/deferred_resources.h"
 #include "render/base/resources/resource_manager.h"
@@ -103,6 +104,15 @@ struct vehicle_editor_state : editor_states
     c_game_state_vehicle_editor state{deferred, render_resources};
 };
 } // namespace
+
+TEST_F(vehicle_editor_state, spawn_key_places_no_vehicle_onto_another)
+{
+    wait_until_loaded(add_vehicle({}));
+    state.on_key(context, get_input_action_table().actions[action_editor_spawn_vehicle].key, press_action);
+    state.update(context, logic_to_game);
+    EXPECT_EQ(state.editor->page, e_editor_page::spawn_blocked);
+    EXPECT_EQ(states.requested_index, e_game_state::vehicle_editor);
+}
 
 TEST_F(editor_states, survive_every_input_and_action_without_graphics)
 {

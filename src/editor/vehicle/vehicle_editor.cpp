@@ -324,8 +324,6 @@ void c_vehicle_editor::on_shortcut(int32_t key)
         set_tool(tool == e_editor_tool::erase ? e_editor_tool::place : e_editor_tool::erase);
     if (is_bound_to(key, action_editor_show_hide_vehicle) && is_grid_tool && !grid.has_content)
         grid.is_vehicle_solid ^= true;
-    if (is_bound_to(key, action_editor_spawn_vehicle))
-        handle_action(spawn_if_clear);
 }
 
 // The panels resolve slots that name a stored microcontroller, since they own the list of those.
