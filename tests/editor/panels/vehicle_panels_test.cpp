@@ -195,6 +195,14 @@ TEST_F(vehicle_panels, chooser_filters_groups_and_fills_the_hotbar)
     EXPECT_TRUE(editor.placement.definition->name == "01_block");
 }
 
+TEST_F(vehicle_panels, a_click_on_a_part_switches_to_the_place_tool)
+{
+    editor.set_tool(e_editor_tool::erase);
+    click_id(hotbar_action_choose);
+    EXPECT_EQ(editor.tool, e_editor_tool::place);
+    EXPECT_TRUE(editor.placement.definition && editor.placement.definition->name == "01_block");
+}
+
 TEST_F(vehicle_panels, locked_components_are_hidden_unless_the_game_unlocks_all)
 {
     c_vehicle_component_definition& definition =

@@ -477,6 +477,7 @@ void c_ui_vehicle_editor_panel::choose_item(mm_ui_draw_context& ui, const compon
 {
     if (!item)
         return;
+    editor.set_tool(e_editor_tool::place);
     if (item->definition)
         editor.placement.choose_definition(*item->definition);
     else if (item->microcontroller)
