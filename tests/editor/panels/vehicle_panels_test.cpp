@@ -218,6 +218,15 @@ TEST_F(vehicle_panels, locked_components_are_hidden_unless_the_game_unlocks_all)
     definition.unlocked = true;
 }
 
+TEST_F(vehicle_panels, inventory_closes_with_the_place_tool)
+{
+    click_id(panel_action_toggle_inventory_and_place);
+    EXPECT_TRUE(panels->panel->chooser->is_open());
+    editor.set_tool(e_editor_tool::select);
+    tick();
+    EXPECT_FALSE(panels->panel->chooser->is_open());
+}
+
 TEST_F(vehicle_panels, data_table_lists_the_nodes_of_a_component)
 {
     c_ui_vehicle_component_data_table& table = *panels->panel->chooser->info->table;

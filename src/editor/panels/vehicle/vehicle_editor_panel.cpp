@@ -424,7 +424,7 @@ void c_ui_vehicle_editor_panel::show_state(mm_ui_draw_context& ui)
     show_tool(ui);
     show_paint(ui);
     show_properties(ui);
-    if (!is_visible)
+    if (!is_visible || editor.tool != e_editor_tool::place)
         set_inventory_open(ui, false);
 
     for (uint32_t i = 0; i < 4; ++i)
