@@ -5,6 +5,7 @@
 #include "editor/panels/mission/mission_editor_panel.h"
 #include "editor/vehicle/vehicle_editor.h"
 #include "editor/vehicle/vehicle_editor_state.h"
+#include "editor/vehicle/view/vehicle_editor_view.h"
 #include "platform/application_data.h"
 #include "platform/input/input_action.h"
 #include "platform/input/pointer_event.h"
@@ -144,4 +145,16 @@ TEST_F(editor_states, survive_every_input_and_action_without_graphics)
         editor.select_component(1);
     };
     visit([&] { return std::make_unique<c_game_state_mission_editor>(deferred); }, 100, open_location);
+}
+
+TEST_F(vehicle_editor_state, menu_ends_the_drag_of_a_gizmo)
+{
+    state.editor->set_tool(e_editor_tool::move);
+    const mm_vec3d point = state.editor->document.vehicle->transform * mm_vec3d{0.7, 0, 0};
+    const mm_vec2 arrow = state.editor->camera.camera.project_to_screen(point);
+    state.view->on_mouse_move({arrow.x, -arrow.y}, {});
+    ASSERT_TRUE(state.view->on_mouse_button(0, press_action));
+    EXPECT_TRUE(state.view->gizmos.vehicle_widget.is_dragging);
+    state.release_input();
+    EXPECT_FALSE(state.view->gizmos.vehicle_widget.is_dragging);
 }

@@ -185,6 +185,16 @@ void c_microprocessor_editor::release_on_graph()
     pressed = dragged = 0;
 }
 
+void c_microprocessor_editor::release_input()
+{
+    if (dragged)
+        release_on_graph(); // Records the move.
+    clear_pointer_state();
+    if (panel)
+        panel->drag_icon->drop(ui->context, screen_pointer);
+    is_left_held = is_middle_held = is_control_held = is_alt_held = is_shift_held = false;
+}
+
 // ---- Keys ----
 
 bool c_microprocessor_editor::on_key(int32_t key, int32_t action)

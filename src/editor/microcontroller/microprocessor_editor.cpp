@@ -38,7 +38,7 @@ void c_microprocessor_editor::leave()
     set_screen(e_microprocessor_screen::inactive);
     close_inspector();
     graph.selection.clear();
-    is_left_held = is_middle_held = is_control_held = is_alt_held = is_shift_held = false;
+    release_input();
 }
 
 void c_microprocessor_editor::release_resources()

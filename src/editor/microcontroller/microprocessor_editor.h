@@ -34,6 +34,7 @@ public:
     bool on_key(int32_t key, int32_t action);
     void on_mouse_move(mm_vec2 position, mm_vec2 moved, int32_t wheel_steps);
     bool on_mouse_button(int32_t button, int32_t action);
+    void release_input(); // Forgets held keys and buttons, and ends the drag in progress.
     bool handle_ui_action(uint32_t action);
 
     // ---- These require an earlier `enter` ----

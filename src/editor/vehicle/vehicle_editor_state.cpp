@@ -354,8 +354,13 @@ void c_game_state_vehicle_editor::on_gamepad_buttons(const c_game_state_context&
 
 void c_game_state_vehicle_editor::release_input()
 {
-    if (editor)
-        editor->release_input();
+    if (!ui)
+        return;
+    constexpr int32_t left_mouse_button = 0, release_action = 0;
+    microcontroller->release_input();
+    panels->on_mouse_button(left_mouse_button, release_action);
+    view->on_mouse_button(left_mouse_button, release_action);
+    editor->release_input();
 }
 
 bool c_game_state_vehicle_editor::is_gameplay_input_enabled() const

@@ -189,6 +189,20 @@ TEST_F(microprocessor_editor, moves_deletions_and_unlinking_can_be_undone)
     EXPECT_EQ(get_links(design), (link_list{{2, 1}, {1, 0}}));
 }
 
+TEST_F(microprocessor_editor, menu_ends_a_drag_that_can_still_be_undone)
+{
+    place_linked_gates();
+    move_to(editor.graph_to_screen({-0.5f, 0.3f}));
+    editor.on_mouse_button(0, press_action);
+    tick();
+    move_to(editor.graph_to_screen({-0.8f, 1.4f}));
+    editor.release_input();
+    move_to(editor.graph_to_screen({0.5f, -1}));
+    EXPECT_TRUE(is_at(design.find_component(1)->position, {-1.25f, 1}));
+    click_text("UNDO");
+    EXPECT_TRUE(is_at(design.find_component(1)->position, {-1, 0}));
+}
+
 TEST_F(microprocessor_editor, script_page_keeps_a_long_script_and_reports_syntax_errors)
 {
     click_text("LOGIC");
