@@ -3,6 +3,7 @@
 #include "environment/hazards/scene_emitter_registry.h"
 #include "network/requests/interaction_requests.h"
 #include "scene/track_graph.h"
+#include "server/addons/script_session.h"
 #include "server/world/world_session.h"
 #include "support/vehicle_rig.h"
 #include "vehicle/components/machinery/electric.h"
@@ -243,6 +244,50 @@ TEST_F(plants_slow, rod_in_a_falling_storage_stays_in_place_on_the_client)
         run(1);
         ASSERT_NEAR(get_rod_offset(seen(), on_client(id)), get_rod_offset(scene, on_server(id)), 0.3);
     }
+}
+
+TEST_F(plants_slow, rod_stays_in_a_storage_that_a_script_moves)
+{
+    const mm_vec3d site = sea + mm_vec3d{0, 40, 30};
+    add_wall(site - mm_vec3d{0, 1.2, 0}, {3, 1, 8}); // catches the rod while the storage is away
+    const vehicle_design storage = vehicle_design().add("oil_rig_storage", {}, R"(has_spawn_rod="true")").make_static();
+    const uint32_t id = add(storage, site);
+    const auto is_holding = [&] { return vehicle_rig::get_output<bool>(on_server(id), {-1, 0, 0}); };
+    ASSERT_TRUE(run_until(is_holding));
+    const c_pseudo_object& rod = **std::ranges::find_if(objects.objects, [](const auto& object)
+                                                        { return object->type == e_dynamic_object_type::drill_rod; });
+
+    test_addon addon(*scene.scripts);
+    connect_addon(*this, addon);
+    const auto move_storage = [&](const mm_vec3d& place)
+    {
+        EXPECT_EQ(evaluate_on_server(*this, addon,
+                                     "server.setVehiclePos(" + std::to_string(id) + ", matrix.translation(" +
+                                         std::to_string(place.x) + ", " + std::to_string(place.y) + ", " +
+                                         std::to_string(place.z) + "))"),
+                  "true");
+    };
+    const auto expect_both_at = [&](const mm_vec3d& place)
+    {
+        const auto has_arrived = [&]
+        {
+            const vehicle_type* const vehicle = find_vehicle(scene, id);
+            return vehicle && vec3d_distance(vehicle->transform.columns[3].xyz, place) < 1 && rod.live && is_holding();
+        };
+        ASSERT_TRUE(run_until(has_arrived, 100000));
+        run(60);
+        EXPECT_NEAR(vec3d_distance(get_component(on_server(id), {}).get_world_position(), rod.get_position()), 0.5,
+                    0.1);
+    };
+    const mm_vec3d near_place = site + mm_vec3d{0, 0, 100}, far_place = site + mm_vec3d{5000, 0, 0};
+    move_storage(near_place);
+    expect_both_at(near_place);
+
+    teleport_player(sea + mm_vec3d{20000, 0, 0});
+    ASSERT_TRUE(run_until([&] { return !find_vehicle(scene, id) && !rod.live; }, 100000));
+    move_storage(far_place);
+    teleport_player(sea + mm_vec3d{5000, 0, 0});
+    expect_both_at(far_place);
 }
 
 TEST_F(plants_slow, rods_are_welded_and_cut_by_their_real_lengths_across_a_restart)

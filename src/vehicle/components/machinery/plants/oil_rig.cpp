@@ -18,6 +18,7 @@
 #include "vehicle/components/propulsion/joints/multibody.h"
 #include "vehicle/framework/component_tick.h"
 #include "vehicle/framework/definition/component_definition.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 e_oil_rig_kind c_scene_vehicle_component_oil_rig::get_kind() const
 {
@@ -108,10 +109,52 @@ void c_scene_vehicle_component_oil_rig::on_vehicle_released(const c_vehicle_buil
     drill_data = nullptr;
 }
 
+// Returns whether this is the first of its vehicle's rigs that hold the rod.
+static bool is_first_holder(const c_env_drill_rod& rod, const c_scene_vehicle_component_base& rig)
+{
+    for (const c_env_vehicle_constraint& link : rod.vehicle_constraints)
+    {
+        if (link.component && link.vehicle_id == rig.body->vehicle->vehicle_id)
+            return link.component == &rig;
+    }
+    return false;
+}
+
+// Puts the rod back into the grip of the moved rig: it has been falling since the vehicle was unloaded. A dormant rod
+// only has its record moved.
 void c_scene_vehicle_component_oil_rig::move_physics_parts(mm_physics_scene& physics, const mm_mat4d& delta)
 {
-    if (rod_constraint && drill_data->body)
-        physics.set_transform(drill_data->body, delta * drill_data->body->transform);
+    constexpr double least_move = 0.01; // meters; any vehicle that is loaded moves by a rounding error
+    const mm_vec3d grip = get_world_position(definition->magnet_offset * voxel_size);
+    if (!drill_data || !(vec3d_distance(delta * grip, grip) > least_move) || !is_first_holder(*drill_data, *this))
+        return;
+
+    // Turns the rod's z axis to that of a storage, or to the y axis of the other kinds.
+    const mm_mat3 turn = get_kind() == e_oil_rig_kind::storage
+                             ? propulsion::rotation_y(is_rod_inverted ? pi : 0)
+                             : propulsion::rotation_x(is_rod_inverted ? pi / 2 : -pi / 2);
+    mm_mat4d transform =
+        body->physics_object->transform * propulsion::make_frame(propulsion::rigid_rotation(*this) * turn);
+    const mm_vec3d axis = transform.columns[2].xyz;
+    const double half_length = vec3d_distance(drill_data->p1, drill_data->p2) / 2;
+    const mm_vec3d moved_center = delta * ((drill_data->p1 + drill_data->p2) * 0.5);
+    const mm_vec3d center = grip - axis * clamped(vec3d_dot(grip - moved_center, axis), -half_length, half_length);
+    mat4d_get_translation(transform) = center;
+    drill_data->p1 = center - axis * half_length;
+    drill_data->p2 = center + axis * half_length;
+
+    c_pseudo_object_table& objects = body->vehicle->services->objects;
+    if (c_pseudo_object* const record = objects.find_object(drill_data->pseudo_id))
+    {
+        record->transform = transform;
+        objects.move_object(*record, center);
+    }
+    if (mm_physics_scene_object* const rod = drill_data->body)
+    {
+        physics.set_transform(rod, transform);
+        physics.set_linear_velocity(rod, propulsion::velocity_at(*body->physics_object, center));
+        physics.set_angular_velocity(rod, body->physics_object->angular_velocity);
+    }
 }
 
 void c_scene_vehicle_component_oil_rig::weld_rod(mm_physics_scene& physics, const mm_shared_ptr<c_env_drill_rod>& rod,
