@@ -105,6 +105,8 @@ TEST_F(coming_and_going_slow, a_thousand_trucks_leave_nothing_behind)
     server.settings.mode.infinite_fuel = server.settings.mode.infinite_batteries = true;
     constexpr const char* switched_on = "<logic_slots><slot value='true'/></logic_slots>";
     constexpr const char* running = "<logic_slots><slot value='1'/><slot value='true'/></logic_slots>";
+    // A drill has a ghost of its own, even if its definition doesn't ask for physics (bit 0).
+    const_cast<c_vehicle_component_definition&>(*scene.tech_tree->find_definition("mineral_drill")).flags &= ~1u;
     const vehicle_design trailer = vehicle_design()
                                        .add("connector_large", {}, "", switched_on)
                                        .turn(turned::y_to_x)
@@ -113,7 +115,8 @@ TEST_F(coming_and_going_slow, a_thousand_trucks_leave_nothing_behind)
     const vehicle_design truck = vehicle_design()
                                      .add("connector_large", {}, "", switched_on)
                                      .turn(turned::y_to_minus_x)
-                                     .add("coal_hopper", {1, 0, 0})
+                                     .add("mineral_drill", {1, 0, 0})
+                                     .turn(turned::upside_down)
                                      .add("engine", {2, 4, 0}, R"(max_force_scale="1" rps_limit="12")", running)
                                      .fill({2, 0, 0}, {4, 0, 0});
     const std::vector<uint32_t> trailers = add_row(trailer, 0);
@@ -132,6 +135,7 @@ TEST_F(coming_and_going_slow, a_thousand_trucks_leave_nothing_behind)
             },
             60))
             << round;
+        ASSERT_GE(count_physics(scene)[0], before[0] + 2 * static_cast<int>(pair_count)) << "bodies and ghosts";
         for (const uint32_t id : trucks)
         {
             ASSERT_GT(get_component<c_scene_vehicle_component_engine>(*find_vehicle(scene, id), {2, 4, 0}).rps, 0);
