@@ -22,8 +22,17 @@ static c_attachment_vehicle make_attachment(const c_component_address& address)
     return {address.vehicle_id, static_cast<uint32_t>(address.body_index), address.voxel, true};
 }
 
+// Goes by the records: they also know who has a seat of a vehicle that isn't loaded here yet.
+static bool is_taken_by_another(const c_scene& scene, const c_attachment_vehicle& seat, uint32_t character_id)
+{
+    return std::ranges::any_of(scene.dynamics->live_objects, [&](const c_pseudo_object* other)
+                               { return other->id != character_id && other->attach_state.vehicle_seat == seat; });
+}
+
 void apply_event(const c_session& session, c_server_to_client_event_attach_character_to_seat& event)
 {
+    if (is_taken_by_another(session.scene, make_attachment(event.component), event.character_id))
+        return;
     // A creature sits down in its next update.
     if (c_scene_object_creature* const creature = session.scene.dynamics->find_creature(event.character_id);
         creature && !creature->seat)

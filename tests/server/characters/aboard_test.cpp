@@ -129,6 +129,38 @@ TEST_F(aboard, both_stay_aboard_and_leave_with_the_boat)
     EXPECT_TRUE(own(ada).is_swimming());
 }
 
+TEST_F(aboard, a_taken_seat_stays_taken_where_the_boat_loads_later)
+{
+    const c_component_address seat{id, 0, seat_voxel};
+    bob.ask<c_client_to_server_request_attach_character_to_seat>(id_of(bob), seat);
+    ASSERT_TRUE(session.run_until([&] { return copy_on(session.server, id_of(bob)).is_seated(); }, 60));
+
+    // The server sends no design while it is being written.
+    const std::shared_ptr<c_vehicle_sent_design> design = server.local_vehicles->find_entry(id)->sent_design;
+    design->compressed.free();
+    design->is_being_written = true;
+    simulated_machine& late = session.start_client(13);
+    ASSERT_TRUE(session.run_until(
+        [&]
+        {
+            scene_of(late).is_local_appearance_ready = true;
+            return is_playing(late) && scene_of(late).dynamics->find_character(id_of(ada)) &&
+                   scene_of(late).dynamics->find_character(id_of(bob));
+        },
+        1000));
+    // The regular correction of her state would hide a wrong link, so hers isn't due yet.
+    server.dynamics->find_object(id_of(ada))->last_sync_tick = session.network.network_tick;
+    ada.ask<c_client_to_server_request_attach_character_to_seat>(id_of(ada), seat);
+    session.run(10);
+    ASSERT_EQ(scene_of(late).local_vehicles->find_vehicle(id), nullptr);
+
+    design->is_being_written = false;
+    const auto sits = [&](simulated_machine& player) { return copy_on(late, id_of(player)).is_seated(); };
+    ASSERT_TRUE(session.run_until([&] { return sits(ada) || sits(bob); }));
+    EXPECT_TRUE(sits(bob));
+    EXPECT_FALSE(sits(ada));
+}
+
 TEST_F(aboard_slow, both_stay_aboard_for_a_kilometre_on_a_lossy_line)
 {
     session.line.loss = 0.05;
