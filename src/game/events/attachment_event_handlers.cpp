@@ -116,6 +116,7 @@ void apply_event(const c_session& session, c_server_to_client_event_attach_chara
             carrier ? session.scene.dynamics->find_creature(event.carried_id) : nullptr)
     {
         unseat_creature(session.scene, *creature);
+        creature->owner.attach_state.vehicle_seat = {}; // also a seat that isn't loaded here yet
         pickup_creature(*session.scene.physics, *carrier, *creature);
     }
     if (!carrier || !carried || !can_pickup_character(*carrier, *carried))
