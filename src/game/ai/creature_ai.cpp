@@ -22,7 +22,7 @@ bool seat_creature(c_scene& scene, c_scene_object_creature& creature, c_scene_ve
 {
     if (!attach_creature_to_seat(*scene.physics, creature, seat))
         return false;
-    scene.scripts->call_on_creature_sit(creature.id, seat.vehicle_id, seat.custom_name);
+    scene.scripts->call_on_creature_sit(creature.id, seat.vehicle_id, seat.get_name());
     return true;
 }
 
@@ -32,7 +32,7 @@ void unseat_creature(c_scene& scene, c_scene_object_creature& creature)
     if (!seat)
         return;
     detach_creature_from_seat(*scene.physics, creature);
-    scene.scripts->call_on_creature_unsit(creature.id, seat->vehicle_id, seat->custom_name);
+    scene.scripts->call_on_creature_unsit(creature.id, seat->vehicle_id, seat->get_name());
 }
 
 // Releases what the record no longer names, and attaches what it names once that is loaded.

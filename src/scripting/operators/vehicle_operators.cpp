@@ -123,7 +123,7 @@ void c_script_operators::detach_all_from_vehicle(mm_network_api& network, uint32
             else if (c_scene_object_creature* const creature = seat->creature)
             {
                 detach_creature_from_seat(*scene.physics, *creature);
-                scene.scripts->call_on_creature_unsit(creature->id, id, seat->custom_name);
+                scene.scripts->call_on_creature_unsit(creature->id, id, seat->get_name());
             }
         }
     for (uint32_t i = 0; i < scene.dynamics->live_objects.size(); ++i) // the callbacks may add objects

@@ -241,8 +241,15 @@ TEST_F(server_functions, callbacks_tell_what_players_do)
     expect("onPlayer", {"onPlayerUnsit 1 1 helm"});
     run("setSeated(dog, v, 'helm')");
     expect("onCreature", {"onCreatureSit " + dog_text + " 1 helm"});
+    c_scene_vehicle_component_seat& seat = *scene.vehicles->records[0]->entry->vehicle->registries.seats[0].component;
+    seat.custom_name = "";
+    const std::string unnamed_seat = " 1 " + std::string(seat.get_name().view());
+    session.server.ask<c_client_to_server_request_detach_character_from_seat>(dog);
+    expect("onCreature", {"onCreatureUnsit " + dog_text + unnamed_seat});
+    run("setSeated(dog, v, 40, 0, 0)");
+    expect("onCreature", {"onCreatureSit " + dog_text + unnamed_seat});
     run("setVehiclePos(v, at(60, 20, 0))");
-    expect("onCreature", {"onCreatureUnsit " + dog_text + " 1 helm"});
+    expect("onCreature", {"onCreatureUnsit " + dog_text + unnamed_seat});
 
     for (const uint32_t carried : {dog, man})
         record_sender<c_client_to_server_request_attach_character_to_character>()(player.requests(), player_id,
