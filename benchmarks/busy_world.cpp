@@ -10,6 +10,7 @@
 #include "game/events/event_handlers.h"
 #include "game/game_logic.h"
 #include "game/session.h"
+#include "network/events/wildlife_events.h"
 #include "network/network_api.h"
 #include "physics/physics_scene.h"
 #include "platform/application_data.h"
@@ -67,7 +68,8 @@ struct idle_game_host final : c_game_host
 
 struct busy_world
 {
-    explicit busy_world(uint16_t player_count)
+    // The players stand on the floor, unless the offset moves them elsewhere.
+    explicit busy_world(uint16_t player_count, const mm_vec3d& offset = {})
     {
         network.add_peer(0, 0).is_loopback = true;
         scene.start_session(platform.file_system, application_data);
@@ -76,8 +78,9 @@ struct busy_world
         for (uint16_t id = 1; id <= player_count; ++id)
         {
             mm_network_peer& peer = network.add_peer(id, id);
-            peer.character =
-                &scene.dynamics->spawn_character(get_grid_place(id, 8, 20, -90), e_char_type::npc, 0, 0, {});
+            mm_mat4d place = get_grid_place(id, 8, 20, -90);
+            place.columns[3].xyz += offset;
+            peer.character = &scene.dynamics->spawn_character(place, e_char_type::npc, 0, 0, {});
             peer.sync_position = peer.world_position = peer.character->get_position();
             peer.state = mm_network_peer::joined;
             network.joined_peers.push_back(&peer);
@@ -204,17 +207,38 @@ bool measure_explosion()
 
 bool measure_wildlife()
 {
-    const auto world = std::make_unique<busy_world>(32);
+    // The players swim among the fish on the open sea. The creatures have a floor 20 m above them.
+    constexpr mm_vec3d sea = {30000, 0, 30000};
+    const mm_vec3d creature_floor = sea + mm_vec3d{0, 20, 0};
+    const auto world = std::make_unique<busy_world>(32, sea - floor_center + mm_vec3d{25, -1.2, 50});
     c_scene& scene = world->scene;
+    scene.physics->create_box(creature_floor - mm_vec3d{0, 2, 0}, {1000, 2, 1000}, 0, 0, 0, false, false);
     for (uint32_t i = 0; i < 200; ++i)
-        scene.dynamics->spawn_creature(1, get_grid_place(i, 20, 8), static_cast<int32_t>(i % 64));
+    {
+        mm_mat4d place = get_grid_place(i, 20, 8);
+        place.columns[3].xyz += creature_floor - floor_center;
+        scene.dynamics->spawn_creature(1, place, static_cast<int32_t>(i % 64));
+    }
     const auto stock = [&]
     {
         for (uint32_t i = scene.wildlife->fish.size(); i < 3 * c_wildlife_manager::fish_per_spawn_rate; ++i)
-            scene.wildlife->spawn_fish(world->network, static_cast<int32_t>(i % 43), {i * 2.0, -3, 0}, {0, 0, 1}, 1);
+            scene.wildlife->spawn_fish(world->network, static_cast<int32_t>(i % 43), sea + mm_vec3d{i * 2.0, -3, 0},
+                                       {0, 0, 1}, 1);
     };
     world->run(settle_ticks * 2, stock);
-    const bool is_complete = scene.dynamics->live_objects.size() >= 232;
+
+    const auto hears_of_fish = [](mm_network_peer* peer)
+    {
+        return std::ranges::any_of(*peer->get_events(), [](const auto& event)
+                                   { return event->type_id == network_record_id<c_server_to_client_event_sync_fish>; });
+    };
+    bool is_fish_sent = false;
+    for (uint32_t i = scene.wildlife->fish.size(); i > 0; --i) // one fish has its turn in each tick
+    {
+        world->run(1, stock);
+        is_fish_sent |= std::ranges::any_of(world->network.joined_peers, hears_of_fish);
+    }
+    const bool is_complete = is_fish_sent && scene.dynamics->live_objects.size() >= 232;
     return world->report_added("200 creatures and 96 fish around 32 players", world->run(measured_ticks, stock)) &&
            is_complete;
 }
