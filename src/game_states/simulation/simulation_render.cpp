@@ -78,13 +78,13 @@ void c_game_state_simulation::render(const c_game_state_context& context, const 
 {
     constexpr float tick_nanoseconds = 16e6f;
     constexpr uint64_t max_interpolated_steps = 6; // A slower picture shows the newest step.
-    if (!is_world_ready())                         // The map covers the world.
+    update_interface(context, output.get_time_ms());
+    if (!is_world_ready()) // The map covers the world.
     {
         const mm_ticket_lock world(world_lock);
         output.create_resources();
         return bind_frame_target(context.platform, output.target);
     }
-    update_interface(context, output.get_time_ms());
     bool is_new_step;
     float interpolation;
     {

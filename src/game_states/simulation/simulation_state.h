@@ -57,8 +57,8 @@ public:
     // `interpolation` runs from the previous tick (0) to the current one (1). Hold the world lock.
     void update_view(const c_game_state_context& context, float interpolation);
     void render_interface(); // Draws over the world, into the bound target.
-    // Updates the interface and the view, and draws them. Only binds the target while the map covers the world. Takes
-    // the world lock.
+    // Updates the interface and the view, and draws them. Takes the world lock. While the map covers the world, this
+    // only updates the interface and binds the target: call render_interface after drawing the map.
     void render(const c_game_state_context& context, const c_frame_output& output) override;
     void close_keypad(const c_game_state_context& context);
 

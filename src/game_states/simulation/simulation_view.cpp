@@ -9,6 +9,7 @@
 #include "network/network_api.h"
 #include "platform/application_data.h"
 #include "platform/platform.h"
+#include "render/base/ui/ui_drawer.h"
 #include "scene/scene.h"
 #include "serialisation/game_settings.h"
 #include "ui/widgets/panels/ui_driving_controls.h"
@@ -17,9 +18,39 @@
 #include "world_objects/pseudo_objects/pseudo_object.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
+static mm_mat4d get_popup_attachment(const c_scene& scene, const c_ui_tutorial_popup_interface& popup)
+{
+    if (const c_vehicle_record* const vehicle =
+            popup.vehicle_id ? scene.vehicles->find_record(popup.vehicle_id) : nullptr)
+        return vehicle->transform;
+    const c_pseudo_object* const object = popup.object_id ? scene.dynamics->find_object(popup.object_id) : nullptr;
+    return object ? object->transform : mm_mat4d();
+}
+
+static void place_popups(c_simulation_interface& view, const mm_camera& camera, const c_scene& scene)
+{
+    for (c_ui_tutorial_popup_interface* popup : view.popups)
+        popup->place(view.ui, camera, get_popup_attachment(scene, *popup));
+}
+
+// Draws the popups without the rest of their interface, which belongs to the world.
+static void render_popups(c_simulation_interface& view)
+{
+    view.network_hud->hide_name_plates();
+    view.ui.drawings.clear();
+    view.network_hud->render(view.ui, {}); // It is a point at the center of the screen.
+    view.interface_root.drawer->draw(view.ui.drawings, view.hud_root.camera.view_projection);
+}
+
 void c_game_state_simulation::update_interface(const c_game_state_context& context, uint32_t now_ms)
 {
     c_simulation_interface& view = *interface;
+    if (!is_world_ready()) // Only the HUD and the popups are drawn over the map.
+    {
+        const mm_ticket_lock world(world_lock);
+        view.hud_root.update(now_ms);
+        return place_popups(view, player_camera.view_camera, game_logic.scene);
+    }
     if (std::exchange(view.creative_menu->is_visible, creative_menu_visible) != creative_menu_visible)
         view.interface_root.clear_interaction();
     view.crosshair->is_visible = !photo_mode_active;
@@ -59,15 +90,6 @@ c_camera_parameters c_game_state_simulation::get_camera_parameters() const
             .pitch_max = view.pitch_limits.y};
 }
 
-static mm_mat4d get_popup_attachment(const c_scene& scene, const c_ui_tutorial_popup_interface& popup)
-{
-    if (const c_vehicle_record* const vehicle =
-            popup.vehicle_id ? scene.vehicles->find_record(popup.vehicle_id) : nullptr)
-        return vehicle->transform;
-    const c_pseudo_object* const object = popup.object_id ? scene.dynamics->find_object(popup.object_id) : nullptr;
-    return object ? object->transform : mm_mat4d();
-}
-
 void c_game_state_simulation::update_view(const c_game_state_context& context, float interpolation)
 {
     constexpr float tick_seconds = 1 / 60.0f;
@@ -93,8 +115,7 @@ void c_game_state_simulation::update_view(const c_game_state_context& context, f
             plates.place_name_plate(interface->ui, player->peer_id, player->character->get_position(), false,
                                     player_camera.view_camera);
     }
-    for (c_ui_tutorial_popup_interface* popup : interface->popups)
-        popup->place(interface->ui, player_camera.view_camera, get_popup_attachment(game_logic.scene, *popup));
+    place_popups(*interface, player_camera.view_camera, game_logic.scene);
 }
 
 void c_game_state_simulation::render_interface()
@@ -103,6 +124,8 @@ void c_game_state_simulation::render_interface()
         interface->hud_root.render();
     if (is_world_ready())
         interface->interface_root.render();
+    else
+        render_popups(*interface);
     if (interface->developer_panel.is_shown())
         interface->developer_panel.root.render();
 }

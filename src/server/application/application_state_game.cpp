@@ -247,6 +247,8 @@ void c_application_state_game::render(const mm_resource_target* output)
         if (menus->mission_map->is_minimised())
             menus->mission_map->place_hud_markers(simulation->player_camera.view_camera);
         menus->mission_map->render();
+        if (!simulation->is_world_ready())
+            simulation->render_interface(); // The map has cleared the screen.
     }
     menus->ui->render();
 }

@@ -1,6 +1,7 @@
 // A joined player uses the in-game screens with the keyboard and the mouse.
 #include "game_states/creative_menu/ui_creative_menu.h"
 #include "game_states/hud/ui_button_keypad_input.h"
+#include "game_states/hud/ui_element_hud_interface.h"
 #include "game_states/hud/ui_network_hud.h"
 #include "game_states/simulation/simulation_interface.h"
 #include "server/drawing/screen_session.h"
@@ -119,6 +120,28 @@ TEST_F(in_game_screens_slow, debug_views_are_drawn_over_the_world)
     take_picture("debug_all");
     press("f2");
     EXPECT_EQ(simulation.vehicle_debug_render_mode, 0u);
+}
+
+TEST_F(in_game_screens_slow, hud_and_popups_are_drawn_over_the_map)
+{
+    // Sums of the color channels: at the left edge, which the diving mask darkens, and in the middle of the popup.
+    const auto get_brightness = [](const std::vector<mm_color8>& picture)
+    {
+        const mm_color8 edge = picture.at(90 * 320 + 1), popup = picture.at(144 * 320 + 64);
+        return std::pair(edge.r + edge.g + edge.b, popup.r + popup.g + popup.b);
+    };
+    post_event(client.application.logic_to_game_queue, c_event_logic_to_game_toggle_map{});
+    session.run(10);
+    ASSERT_FALSE(client.application.simulation->is_world_ready());
+    const auto [plain_edge, plain_place] = get_brightness(take_picture());
+
+    post_event(client.application.logic_to_game_queue,
+               c_event_logic_to_game_set_popup{"", true, false, "", {-0.6f, 0, 0.6f}});
+    session.run(2);
+    interface_of(client).hud->mask->is_visible = true; // The next tick would hide it.
+    const auto [masked_edge, popup] = get_brightness(take_picture("map_with_hud"));
+    EXPECT_LT(masked_edge, plain_edge - 50);
+    EXPECT_LT(popup, plain_place - 50);
 }
 
 // The events of a whole application without a display. Their flags are set where they come first.
