@@ -111,7 +111,7 @@ void c_game_state_simulation::update_view(const c_game_state_context& context, f
     plates.hide_name_plates();
     for (const auto& player : context.application_data.network->players)
     {
-        if (player->character && get_difficulty_settings().show_name_plates)
+        if (player->character && settings.show_player_names && get_difficulty_settings().show_name_plates)
             plates.place_name_plate(interface->ui, player->peer_id, player->character->get_position(), false,
                                     player_camera.view_camera);
     }

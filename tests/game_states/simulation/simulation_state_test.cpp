@@ -33,6 +33,7 @@
 #include "ui/widgets/controls/ui_element_checkbox.h"
 #include "ui/widgets/controls/ui_element_editbox.h"
 #include "vehicle/components/crew/button.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
 
 namespace
 {
@@ -241,6 +242,19 @@ TEST_F(in_game, health_bar_closes_a_second_after_it_is_full_again)
     EXPECT_TRUE(stats.health->is_open());
     wait(1);
     EXPECT_FALSE(stats.health->is_open());
+}
+
+TEST_F(in_game, player_setting_hides_the_name_plates)
+{
+    c_pseudo_object character; // At the origin, which the camera orbits.
+    apply(c_event_logic_to_game_add_peer_name{"Ada", 1, true});
+    application_data.network->find_or_add_player(1, "Ada", false, false, false).character = &character;
+    for (const bool is_shown : {true, false})
+    {
+        application_data.settings.show_player_names = is_shown;
+        state.update_view(context, 1);
+        EXPECT_EQ(view().network_hud->get_children()[0]->is_visible, is_shown);
+    }
 }
 
 TEST_F(in_game, only_the_player_list_key_works_on_the_death_screen)
