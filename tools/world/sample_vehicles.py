@@ -66,8 +66,8 @@ def build_boat():
 
 def build_fishing_boat():
     """A boat with a pointed bow and a wheelhouse. The helm's axes 1 and 2 steer it and set its speed, and its
-    engine runs while somebody sits there. A monitor beside it shows what is astern. A ladder leads aboard, and there
-    are two seats for passengers. Returns the body and its logic links."""
+    engine runs while somebody sits there. A monitor beside it shows what is astern. Two ladders lead aboard, and
+    there are two seats for passengers. Returns the body and its logic links."""
     red, blue, white, wood, dark = "8C3A30", "2F5F8F", "F0F0EA", "B58C5F", "3A3D42"
     stern, bow, deck = -20, 22, 6
 
@@ -124,10 +124,11 @@ def build_fishing_boat():
     boat.fill(span((0, 1, stern - 5), (0, 1, stern - 2)), color=red)
     boat.add("rudder", rudder, UPSIDE_DOWN)
 
-    for z in (-18, -14):
-        boat.add("seat_passenger", (-4, deck + 1, z))
-    for y in range(-3, deck + 2):
-        boat.add("ladder", (5, y, stern - 1), Y_ASTERN)
+    for x in (-2, 2):
+        boat.add("seat_passenger", (x, deck + 1, 12))
+    for x in (-4, 4): # One ladder alone would turn the boat.
+        for y in range(-3, deck + 3):
+            boat.add("ladder", (x, y, stern - 1), Y_ASTERN)
     axis_2, occupied = (-1, deck + 1, 3), (1, deck + 1, 4)
     users = [engine, generator, rudder, monitor, camera, *lamps]
     return boat, [(helm, rudder, NUMBER), (axis_2, engine, NUMBER), (occupied, engine, ON_OFF), (camera, monitor, VIDEO),

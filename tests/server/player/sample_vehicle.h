@@ -35,13 +35,10 @@ inline void wire_axis(vehicle_design& design, const mm_vec3i& seat, uint32_t axi
         .link(gate, node, number_link);
 }
 
-// The sample fishing boat with two ladders at its stern, since one would turn it to its side, and a rail.
+// The sample fishing boat with a rail.
 inline std::string make_boarding_boat()
 {
     vehicle_design parts;
-    for (int y = -3; y <= 8; ++y)
-        for (const int x : {-4, 4})
-            parts.add("ladder", {x, y, -21}).turn("1,0,0,0,0,-1,0,1,0");
     parts.fill({-7, 8, -13}, {-7, 8, -4}).fill({7, 8, -13}, {7, 8, -4}).fill({-7, 7, -14}, {-1, 8, -14});
     return extend_sample("fishing_boat", parts);
 }

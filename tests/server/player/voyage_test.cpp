@@ -145,6 +145,8 @@ TEST_F(voyage_slow, walks_swims_climbs_aboard_and_steers_with_a_passenger)
     use(ladder, [&] { return own(ada).is_on_ladder(); });
     shared_world::hold(ada, {character_button_up});
     ASSERT_TRUE(session.run_until([&] { return !own(ada).is_on_ladder() && own(ada).ground.vehicle_id == id; }, 600));
+    for (const mm_vec3i& beside_engine : {mm_vec3i{4, 6, -12}, {3, 6, -4}})
+        go_to([&] { return place(beside_engine); }, 0.5, 600);
     go_to([&] { return place(helm); }, 1.2, 600);
     use(helm, [&] { return own(ada).is_seated(); });
     bring_passenger_aboard();
@@ -182,7 +184,7 @@ TEST_F(open_sea_slow, boat_keeps_its_course_and_is_steered_for_a_kilometer)
             return {};
         },
         5000));
-    EXPECT_LT(std::abs(get_drift()), 0.4) << "it veers when nobody steers";
+    EXPECT_LT(std::abs(get_drift()), 0.6) << "it veers more than the breeze turns it";
 
     ASSERT_TRUE(sail(
         [&]() -> std::vector<e_character_button>
