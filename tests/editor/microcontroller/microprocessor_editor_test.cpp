@@ -198,6 +198,7 @@ TEST_F(microprocessor_editor, menu_ends_a_drag_that_can_still_be_undone)
     move_to(editor.graph_to_screen({-0.8f, 1.4f}));
     editor.release_input();
     move_to(editor.graph_to_screen({0.5f, -1}));
+    editor.on_mouse_button(0, 0);
     EXPECT_TRUE(is_at(design.find_component(1)->position, {-1.25f, 1}));
     click_text("UNDO");
     EXPECT_TRUE(is_at(design.find_component(1)->position, {-1, 0}));
