@@ -184,9 +184,14 @@ TEST_F(edited_addon_slow, is_placed_by_a_dedicated_server)
 {
     using enum e_addon_component_type;
     constexpr int32_t key_a = 22;
-    network->local_player->is_admin = true;
-    get_game_mode_settings().creative_menu = true;
     ASSERT_TRUE(tick_until([&] { return application.get_game_state() == e_game_state::simulation; }));
+    network->local_player->is_admin = true;
+    ASSERT_TRUE(tick_until( // the session's first settings may arrive late and replace these
+        [&, updates = 0]() mutable
+        {
+            get_game_mode_settings().creative_menu = true;
+            return ++updates > 60;
+        }));
     press_key(key_escape);
     click_action(*application.menus->ui, pause_action_addon_editor);
     ASSERT_TRUE(tick_until([&] { return application.get_game_state() == e_game_state::mission_editor; }));
