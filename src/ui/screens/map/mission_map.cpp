@@ -136,7 +136,10 @@ void c_mission_map::apply_event(const c_event_logic_to_game& event)
         fog_tile_count.reset();
     }
     else if (const auto* labels = event.get_if<c_event_logic_to_game_set_map_label_render_data>())
-        renderer.add_custom_labels(*labels->data);
+    {
+        if (labels->data)
+            renderer.add_custom_labels(*labels->data);
+    }
     else if (const auto* removal = event.get_if<c_event_logic_to_game_remove_map_label_render_data>())
         renderer.remove_custom_labels(removal->label_id);
     else if (event.is<c_event_logic_to_game_refresh_research_ui>())
