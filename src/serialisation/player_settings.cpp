@@ -189,18 +189,36 @@ void serialize_player_settings(mm_archive& archive, c_application_data& data)
         serialize();
         archive.end_object(false);
     };
+    // The logic's thread reads the settings meanwhile, so only reading the file may assign them.
+    const auto serialize_copy = [&](auto& live, const auto& serialize)
+    {
+        auto copy = live;
+        serialize(copy);
+        if (!archive.is_writing())
+            live = copy;
+    };
     serialize_part("player", [&] { serialize_user(archive, data.settings); });
     serialize_part("editor", [&] { serialize_editor_options(archive, data.settings.editor_options); });
-    serialize_part("graphics", [&] { serialize_graphics(archive, data.graphics); });
+    serialize_part("graphics", [&]
+                   { serialize_copy(data.graphics, [&](auto& graphics) { serialize_graphics(archive, graphics); }); });
     serialize_part("session",
                    [&]
                    {
-                       archive.serialize("physics_rate", data.physics_rate);
-                       archive.serialize("wildlife_enabled", data.wildlife_enabled, true);
-                       archive.serialize("fish_spawn_rate", data.fish_spawn_rate, 2);
-                       if (data.physics_rate != 60 && data.physics_rate != 120 && data.physics_rate != 180)
-                           data.physics_rate = 0;
-                       clamp(data.fish_spawn_rate, 0u, 3u);
+                       serialize_copy(data.physics_rate,
+                                      [&](auto& rate)
+                                      {
+                                          archive.serialize("physics_rate", rate);
+                                          if (rate != 60 && rate != 120 && rate != 180)
+                                              rate = 0;
+                                      });
+                       serialize_copy(data.wildlife_enabled,
+                                      [&](auto& enabled) { archive.serialize("wildlife_enabled", enabled, true); });
+                       serialize_copy(data.fish_spawn_rate,
+                                      [&](auto& rate)
+                                      {
+                                          archive.serialize("fish_spawn_rate", rate, 2);
+                                          clamp(rate, 0u, 3u);
+                                      });
                    });
     serialize_bindings(archive, get_input_action_table());
 }
