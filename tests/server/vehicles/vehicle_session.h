@@ -70,6 +70,8 @@ protected:
         ada.is_authorized = true;
     }
 
+    ~vehicle_session() override { finish_jobs(); } // they use the folder, which the client's end resets
+
     void send_spawn(mm_network_peer& sender, const std::string& text, const mm_vec3d& position = {10, 5, 0})
     {
         c_network_message_client_to_server_request_spawn_vehicle message;
