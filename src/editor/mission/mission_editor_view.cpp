@@ -65,20 +65,6 @@ void add_dashed_line(c_overlay_list& overlays, const mm_vec3d& eye, const mm_vec
     }
 }
 
-void add_box(c_overlay_list& overlays, const mm_mat4d& transform, const mm_aabb& box, mm_color8 colour,
-             const auto& add_edge)
-{
-    const auto get_corner = [&](uint32_t index)
-    {
-        return transform * mm_vec3d{index & 1 ? box.max.x : box.min.x, index & 2 ? box.max.y : box.min.y,
-                                    index & 4 ? box.max.z : box.min.z};
-    };
-    for (uint32_t corner = 0; corner < 8; ++corner)
-        for (const uint32_t axis : {1u, 2u, 4u})
-            if (!(corner & axis))
-                add_edge(get_corner(corner), get_corner(corner | axis), colour);
-}
-
 void add_dashed_box(c_overlay_list& overlays, const mm_vec3d& eye, const mm_mat4d& transform, const mm_aabb& box,
                     mm_color8 colour, double offset)
 {

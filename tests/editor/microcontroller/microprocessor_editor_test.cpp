@@ -5,6 +5,7 @@
 #include "editor/microcontroller/microprocessor_files.h"
 #include "editor/microcontroller/script_panel.h"
 #include "editor/panels/component_chooser.h"
+#include "editor/posted_actions.h"
 #include "logic/microprocessor/components/microprocessor_component_lua_script.h"
 #include "platform/settings/vehicle_editor_options.h"
 #include "platform/text/localization.h"
@@ -253,17 +254,7 @@ TEST_F(microprocessor_editor, every_action_has_a_control)
     for (c_ui_element_file_grid* const grid : {editor.panel->save_grid, &editor.panel->get_load_grid()})
         grid->add_file(ui, "a", 0, "a", "", mm_file_root::user);
     std::set<uint32_t> posted = {mc_action_node_type, mc_action_node_mode}; // by the lists above
-    const auto collect = [&](const auto& self, const mm_ui_element_composite& parent) -> void
-    {
-        for (const auto& child : parent.get_children())
-        {
-            if (const auto* const button = dynamic_cast<const c_ui_element_button*>(child.get()))
-                posted.insert({button->click_action, button->press_action, button->double_action});
-            if (const auto* const composite = dynamic_cast<const mm_ui_element_composite*>(child.get()))
-                self(self, *composite);
-        }
-    };
-    collect(collect, root);
+    collect_actions(root, posted);
     for (uint32_t id = mc_action_drag_from_chooser; id <= mc_action_edit_script; ++id)
     {
         const bool is_answered = id <= mc_action_close_chooser ||

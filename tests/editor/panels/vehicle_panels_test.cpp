@@ -9,6 +9,7 @@
 #include "editor/panels/vehicle/vehicle_editor_overlay.h"
 #include "editor/panels/vehicle/vehicle_editor_pages.h"
 #include "editor/panels/vehicle/vehicle_editor_panel.h"
+#include "editor/posted_actions.h"
 #include "platform/application_data.h"
 #include "platform/text/localization.h"
 #include "render/base/resources/deferred_resources.h"
@@ -110,20 +111,10 @@ using vehicle_panels_slow = vehicle_panel_rig<drawn_widgets>;
 TEST_F(vehicle_panels, every_action_of_the_editor_has_a_control)
 {
     std::set<uint32_t> posted;
-    const auto collect = [&](const auto& self, const mm_ui_element_composite& parent) -> void
-    {
-        for (const auto& child : parent.get_children())
-        {
-            if (const auto* const button = dynamic_cast<const c_ui_element_button*>(child.get()))
-                posted.insert({button->click_action, button->press_action, button->double_action});
-            if (const auto* const composite = dynamic_cast<const mm_ui_element_composite*>(child.get()))
-                self(self, *composite);
-        }
-    };
-    collect(collect, root);
+    collect_actions(root, posted);
     panels->pages->save_browser->grid->add_file(ui, "a", 0, "a", "", mm_file_root::user);
     panels->pages->load_browsers[0]->grid->add_file(ui, "a", 0, "a", "", mm_file_root::user);
-    collect(collect, root);
+    collect_actions(root, posted);
     // The developer panel has one, and the microcontroller editor has those that leave it.
     const std::set<uint32_t> elsewhere = {74, 101, 103};
     for (uint32_t id = 2; id <= 139; ++id)
