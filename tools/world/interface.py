@@ -321,9 +321,9 @@ BOX_ICONS = {
 }
 
 ATLASES = {
-    "graphics/ui/gameicons/atlas_gameicons": MENU_ICONS | RESEARCH_ICONS,
+    "graphics/ui/gameicons/atlas_gameicons": MENU_ICONS,
     "graphics/ui/gameicons2/atlas_gameicons2": ITEM_ICONS,
-    "graphics/ui/gameicons3/atlas_gameicons3": EDITOR_ICONS,
+    "graphics/ui/gameicons3/atlas_gameicons3": EDITOR_ICONS | RESEARCH_ICONS,
     "graphics/ui/microprocessors/component_icons/atlas_logic": LOGIC_ICONS,
     "graphics/ui/map/atlas_mapicons": MAP_ICONS,
     "graphics/ui/boxes/atlas_box_icon": BOX_ICONS,
