@@ -1,10 +1,9 @@
 #include "logic/lua/collision_guard.h"
 
 #include <bit>
+#include <cstring>
 #include <string_view>
 #include <utility>
-
-#include "foundation/clock.h"
 
 static constexpr size_t node_size = 32; // of Lua's hash tables
 static constexpr size_t min_watched_nodes = 512;
@@ -23,10 +22,9 @@ void c_lua_collision_guard::on_free(const void* block, size_t size)
         string_memory -= size;
 
     // Lua frees the old nodes once it has moved all keys, and does nothing else to its memory in between.
-    constexpr uint64_t max_nanoseconds_per_node = 1500; // without collisions it takes about 50
-    if (size > 0 && size == std::exchange(growing_table_size, 0) / 2)
-        has_colliding_numbers |=
-            get_thread_time_nanoseconds() - growth_start > size / node_size * max_nanoseconds_per_node;
+    const size_t new_size = std::exchange(growing_table_size, 0);
+    if (size > 0 && size == new_size / 2)
+        has_colliding_numbers |= has_long_chains(static_cast<const char*>(growing_table), new_size / node_size);
 }
 
 bool c_lua_collision_guard::can_create_block(size_t size)
@@ -43,8 +41,27 @@ bool c_lua_collision_guard::can_create_block(size_t size)
     if (has_colliding_strings || has_colliding_numbers)
         return false;
     growing_table_size = size;
-    growth_start = get_thread_time_nanoseconds();
     return true;
+}
+
+// Returns whether moving a key into this hash table took many steps on average. Time wouldn't tell: a busy machine
+// would fail honest scripts.
+bool c_lua_collision_guard::has_long_chains(const char* nodes, size_t count)
+{
+    constexpr size_t samples = 256;             // less than the smallest watched table has
+    constexpr size_t max_steps = samples * 700; // without collisions it takes about one step for each sample
+    constexpr size_t distance_position = 28;    // where a node says how many nodes further its chain goes on
+    size_t steps = 0;
+    for (size_t sample = 0; sample < samples && steps < max_steps; ++sample)
+        for (size_t node = sample * (count / samples); node < count && steps < max_steps; ++steps)
+        {
+            int32_t distance;
+            std::memcpy(&distance, nodes + node * node_size + distance_position, sizeof(distance));
+            if (distance == 0)
+                break;
+            node += static_cast<size_t>(ptrdiff_t{distance});
+        }
+    return steps >= max_steps;
 }
 
 // Returns the nanoseconds that it would take to move the strings that collide most, if all are keys of one table.

@@ -20,12 +20,14 @@ public:
     // Call it before every allocation, with 0 for a string or a resized block. Returns false if the block may be for a
     // table that grows, and the keys collide.
     bool can_create_block(size_t size);
+    void set_created_block(const void* block) { growing_table = block; }
 
     // A lookup compares the key with at most this many bytes.
     size_t get_string_memory() const { return string_memory; }
 
 private:
     uint64_t estimate_growth_time() const;
+    static bool has_long_chains(const char* nodes, size_t count);
 
     std::unordered_map<const void*, size_t> long_strings; // sizes by block
     size_t string_memory = 0;
@@ -33,5 +35,5 @@ private:
     bool has_colliding_strings = false;
     bool has_colliding_numbers = false;
     size_t growing_table_size = 0; // bytes of the new nodes, while Lua moves the keys
-    uint64_t growth_start = 0;     // the thread's CPU time
+    const void* growing_table = nullptr;
 };
