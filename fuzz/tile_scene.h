@@ -7,7 +7,7 @@
 #include "scene/scene.h"
 #include "tiles/streaming/simulating_tile.h"
 
-// Returns the same scene each time, with an empty physics world.
+// Returns the same scene each time. Its physics world is made once, because that takes longer than an input.
 inline c_scene& get_tile_scene()
 {
     static mm_file_system files;
@@ -15,7 +15,7 @@ inline c_scene& get_tile_scene()
     scene.files = &files;
     scene.env_data = std::make_unique<c_scene_emitter_registry>();
     scene.env_data->particles = scene.particles.get();
-    scene.physics->init(nullptr, nullptr);
+    [[maybe_unused]] static const bool has_physics = (scene.physics->init(nullptr, nullptr), true);
     return scene;
 }
 
