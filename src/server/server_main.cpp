@@ -1,5 +1,6 @@
 #include "server/server_main.h"
 
+#include <filesystem>
 #include <thread>
 
 #include "foundation/clock.h"
@@ -148,6 +149,13 @@ int server_main(int argc, const char* const* argv)
     g_show_debug_output = options.show_debug_output;
     static console_log_output console;
     g_log_output = &console;
+
+    std::error_code error;
+    if (!std::filesystem::is_directory("rom", error))
+    {
+        print_line("[ERROR] The game data is missing\n>> Please start the server in the folder that contains \"rom\"");
+        return EXIT_FAILURE;
+    }
 
     mm_string folder;
     folder.assign_wstring(get_user_data_folder());

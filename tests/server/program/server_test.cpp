@@ -91,6 +91,13 @@ TEST(server, refuses_to_start_and_says_why)
     EXPECT_TRUE(damaged.prints("repair the server_config.xml"));
     EXPECT_EQ(damaged.wait(), 1);
     EXPECT_EQ(std::filesystem::file_size(file), settings.size() / 2);
+
+    const std::filesystem::path project_folder = std::filesystem::current_path();
+    std::filesystem::current_path(folder.path);
+    running_program without_data({server, "+server_dir", folder.path});
+    std::filesystem::current_path(project_folder);
+    EXPECT_TRUE(without_data.prints("The game data is missing"));
+    EXPECT_EQ(without_data.wait(), 1);
 }
 
 TEST(server_slow, shows_its_status_on_a_terminal_and_does_not_race_after_a_stall)
