@@ -203,6 +203,22 @@ TEST_F(saves, restore_transponders_of_unloaded_vehicles)
     EXPECT_EQ(second.scene.env_data->get_transponder(1, 2, {3, 4, 5})->position, (mm_vec3d{600, 7, -800}));
 }
 
+TEST_F(saves, leave_out_vehicles_that_are_being_removed)
+{
+    uint32_t kept = 0, removed = 0;
+    {
+        game_session first("autosave_server");
+        kept = first.scene.vehicles->add_record({}).id;
+        c_vehicle_record& record = first.scene.vehicles->add_record({});
+        removed = record.id;
+        record.request_removal();
+        first.save();
+    }
+    game_session second("autosave_server");
+    EXPECT_TRUE(second.scene.vehicles->find_record(kept));
+    EXPECT_FALSE(second.scene.vehicles->find_record(removed));
+}
+
 TEST_F(saves, named_save_writes_a_second_folder)
 {
     game_session world("autosave_server");

@@ -77,14 +77,19 @@ void c_vehicle_record_list::serialize(mm_archive& archive)
 {
     archive.serialize("vehicle_counter", vehicle_counter);
     if (!archive.is_writing())
+    {
         records.clear();
-    archive.serialize_items("vehicle_data", "vehicle", records.size(),
-                            [&](uint32_t i)
-                            {
-                                if (!archive.is_writing())
-                                    records.push_back(std::make_unique<c_vehicle_record>());
-                                records[i]->serialize(archive);
-                            });
+        archive.serialize_items("vehicle_data", "vehicle", 0,
+                                [&](uint32_t)
+                                { records.push_back(std::make_unique<c_vehicle_record>())->serialize(archive); });
+        return;
+    }
+    // A vehicle that is being removed may already have been refunded, so it must not come back with the save.
+    mm_ring_queue<c_vehicle_record*> kept;
+    for (const std::unique_ptr<c_vehicle_record>& record : records)
+        if (!record->remove_requested)
+            kept.push_back(record.get());
+    archive.serialize_items("vehicle_data", "vehicle", kept.size(), [&](uint32_t i) { kept[i]->serialize(archive); });
 }
 
 void c_vehicle_record_list::draw_debug(mm_immediate_drawing& drawing, const mm_camera& camera,
