@@ -52,6 +52,7 @@ void c_scene_vehicle_component_base::set_damage(uint32_t value)
 void c_scene_vehicle_component_base::resize_surface_colours()
 {
     surface_colors.resize(get_surface_count(), color_base);
+    surface_colors.shrink_to_fit(); // a file may claim far more colors than there are surfaces
 }
 
 void c_scene_vehicle_component_base::copy_state_from(c_scene_vehicle_component_base& source,

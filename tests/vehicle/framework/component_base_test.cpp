@@ -102,6 +102,10 @@ TEST(component, keeps_its_colours_when_its_definition_gains_surfaces)
     definition.surfaces = definition.surfaces.first(1);
     block.resize_surface_colours();
     EXPECT_EQ(block.surface_colors, std::vector<mm_color8>{a});
+
+    block.surface_colors.assign(32768, a);
+    block.resize_surface_colours();
+    EXPECT_LT(block.surface_colors.capacity(), 32768u) << "a vehicle file can claim this many for each block";
     block.set_damage(49);
     EXPECT_EQ(block.damage, 49u);
     block.set_damage(UINT32_MAX);
