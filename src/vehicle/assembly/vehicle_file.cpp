@@ -5,6 +5,7 @@
 #include "foundation/io/file_system.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/body/voxels/voxel_limit.h"
 #include "vehicle/components/machinery/plants/machinery_groups.h"
 
 namespace
@@ -78,6 +79,7 @@ void c_scene_vehicle::serialize(mm_archive& archive, const c_vehicle_serialize_c
 
     if (!archive.is_writing())
         bodies.clear();
+    uint64_t voxel_count = 0;
     archive.serialize_items("bodies", "body", bodies.size(),
                             [&](uint32_t i)
                             {
@@ -86,6 +88,8 @@ void c_scene_vehicle::serialize(mm_archive& archive, const c_vehicle_serialize_c
                                     return;
                                 c_scene_vehicle_body& body = archive.is_writing() ? *bodies[i] : add_body(0);
                                 load_failed = !body.serialize(archive, context, data_version);
+                                voxel_count += body.voxel_map.count();
+                                load_failed |= !archive.is_writing() && voxel_count > max_vehicle_voxels;
                                 is_incomplete |= body.is_incomplete;
                             });
     if (load_failed)

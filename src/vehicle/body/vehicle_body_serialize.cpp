@@ -4,6 +4,7 @@
 #include "physics/physics_state.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/body/scene_vehicle_body.h"
+#include "vehicle/body/voxels/voxel_limit.h"
 #include "vehicle/framework/component_factory.h"
 #include "vehicle/framework/definition/component_definition.h"
 #include "vehicle/framework/definition/definition_library.h"
@@ -105,6 +106,8 @@ void c_scene_vehicle_body::read_components_xml(mm_archive& archive, const c_vehi
     archive.serialize_items("components", name.item, 0,
                             [&](uint32_t)
                             {
+                                if (voxel_map.count() > max_vehicle_voxels) // the vehicle will be refused
+                                    return;
                                 mm_string definition_name;
                                 uint32_t mirror_bits = 0;
                                 archive.serialize(name.definition, definition_name, name.default_definition);
@@ -145,7 +148,7 @@ bool c_scene_vehicle_body::serialize_components_binary(mm_archive& archive, cons
         const c_vehicle_component_definition* definition = find_variant(context, definition_name, mirror_bits);
         std::unique_ptr<c_scene_vehicle_component_base> component =
             definition ? make_component(*definition, data_version) : nullptr;
-        if (!component)
+        if (!component || voxel_map.count() > max_vehicle_voxels)
             return false;
         component->serialize(archive, context);
         place_loaded_component(std::move(component));

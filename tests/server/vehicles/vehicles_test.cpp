@@ -524,6 +524,23 @@ TEST_F(vehicles_slow, coupled_engine_parts_without_number_do_not_keep_a_raft_fro
     EXPECT_TRUE(scene.local_vehicles->find_vehicle(2));
 }
 
+TEST_F(vehicles_slow, large_components_cannot_fill_the_memory)
+{
+    const auto get_stack = [](int count)
+    {
+        std::string parts;
+        for (int i = 0; i < count; ++i)
+            parts += "<c d='microprocessor'><o r='1,0,0,0,1,0,0,0,1'><vp x='" + std::to_string(i % 4 * 64 - 128) +
+                     "' y='" + std::to_string(i / 4) + "'/><microprocessor_definition width='64' length='64'/></o></c>";
+        return vehicle_text({parts});
+    };
+    rules.unlock_all_components = rules.infinite_money = true;
+    spawn(get_stack(500));
+    EXPECT_TRUE(scene.vehicles->records.empty());
+    spawn(get_stack(8));
+    EXPECT_EQ(scene.vehicles->records.size(), 1u);
+}
+
 TEST_F(vehicles, nearer_ones_are_sent_more_often)
 {
     spawn(two_bodies);
