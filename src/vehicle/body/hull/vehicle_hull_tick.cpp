@@ -18,6 +18,7 @@ float c_vehicle_hull::water_divisor() const
 void c_vehicle_hull::set_tick_inputs(const c_vehicle_hull_inputs& tick_inputs, const c_scene_ocean& ocean,
                                      const mm_physics_scene_object& object)
 {
+    const bool had_own_samples = inputs.is_hosted || inputs.is_burning;
     inputs = tick_inputs;
     mass = object.mass;
     gravity = object.gravity;
@@ -33,6 +34,8 @@ void c_vehicle_hull::set_tick_inputs(const c_vehicle_hull_inputs& tick_inputs, c
         ocean_grid.make_flat(inputs.host_water_level);
     else if (is_active || inputs.is_burning)
         ocean_grid.build(ocean, aabb_transform(inputs.world_transform, bounds));
+    else if (had_own_samples) // doors ask the ocean where there are no samples
+        ocean_grid = c_ocean_sample_grid();
 
     if (!compartments.empty())
         inverse_transform = mat4d_inverse(inputs.world_transform);

@@ -324,6 +324,16 @@ TEST_F(still_sea, reports_compartment_water_level)
     EXPECT_FALSE(body.hull.get_water_level_at({0, 5, 0}, level, index));
 }
 
+TEST_F(still_sea, static_body_forgets_the_water_that_it_left)
+{
+    const mm_physics_scene_object_box object({}, {1, 1, 1}, 0, 0, 0, false, false);
+    float height = 0;
+    body.hull.set_tick_inputs({.is_hosted = true, .host_water_level = 3, .is_static = true}, ocean, object);
+    EXPECT_TRUE(body.hull.get_ocean_grid().get_height(0, 0, height));
+    body.hull.set_tick_inputs({.is_static = true}, ocean, object);
+    EXPECT_FALSE(body.hull.get_ocean_grid().get_height(0, 0, height)) << "its doors ask the ocean";
+}
+
 TEST(ocean_sample_grid, covers_a_box_with_few_cells)
 {
     const c_scene_ocean ocean;
