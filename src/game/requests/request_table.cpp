@@ -17,6 +17,7 @@
 #include "network/requests/player_requests.h"
 #include "network/requests/world_requests.h"
 #include "platform/platform.h"
+#include "scene/streaming/first_spawn_fill.h"
 #include "serialisation/game_settings.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 
@@ -276,7 +277,8 @@ void handle_spawn_vehicle(const c_session& session, mm_network_peer& sender,
         return network.warn_about_peer(sender, "spawns vehicles too quickly; some are not spawned");
     if (!may_use_workbench(sender, get_game_mode_settings().vehicle_spawning))
         return report_refused_vehicle(sender, "the player may not use workbenches");
-    if (message.edit_grid_id.empty() && !may_ask(sender, world))
+    const bool names_workbench = !message.edit_grid_id.empty() && message.edit_grid_id != addon_vehicle_grid_id;
+    if (!names_workbench && !may_ask(sender, world))
         return report_refused_vehicle(sender, "the player may only spawn on workbenches");
     session.logic.vehicle_spawner.request(session.platform.file_system, session.network, sender, message);
 }

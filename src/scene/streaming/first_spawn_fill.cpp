@@ -45,8 +45,8 @@ void apply_first_spawn_fill(c_scene& scene, mm_network_api& network, const c_veh
 {
     const c_vehicle_local_container_entry& entry = *record.entry;
     const bool is_charged = !get_game_mode_settings().infinite_money && !entry.edit_grid_id.empty() &&
-                            entry.edit_grid_id != "any_workbench" && entry.map_mode == e_vehicle_map_mode::shown &&
-                            entry.is_editable;
+                            entry.edit_grid_id != addon_vehicle_grid_id &&
+                            entry.map_mode == e_vehicle_map_mode::shown && entry.is_editable;
     c_tile_inventory* const stock =
         is_charged ? &scene.tiles->get_tile_inventory(world_to_tile_index(record.edit_grid_position)) : nullptr;
     fuel_supply<uint32_t> coal{stock ? &stock->coal : nullptr}, uranium{stock ? &stock->uranium : nullptr};

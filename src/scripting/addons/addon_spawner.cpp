@@ -4,6 +4,7 @@
 #include "foundation/math/random.h"
 #include "platform/settings/content_packs.h"
 #include "scene/scene.h"
+#include "scene/streaming/first_spawn_fill.h"
 #include "scene/streaming/vehicle_streaming.h"
 #include "scripting/addons/addon.h"
 #include "scripting/addons/addon_folder.h"
@@ -295,7 +296,7 @@ c_vehicle_record* c_addon_spawner::load_vehicle(const c_addon_component& compone
     vehicle.on_map = component.vehicle_is_show_on_map;
     vehicle.is_static = component.vehicle_is_static;
     vehicle.is_no_sleep = component.vehicle_is_no_sleep;
-    vehicle.edit_grid_id = "any_workbench";
+    vehicle.edit_grid_id = addon_vehicle_grid_id;
     vehicle.addon_tags = component.tags;
     if (component.vehicle_is_transponder_active)
         vehicle.active_transponders.push_back(

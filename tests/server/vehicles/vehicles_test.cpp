@@ -383,6 +383,27 @@ TEST_F(vehicles, an_empty_spawn_leaves_no_trace)
     EXPECT_TRUE(scene.vehicles->records.empty());
 }
 
+TEST_F(vehicles, need_a_workbench_unless_the_player_may_change_the_world)
+{
+    const std::string text = vehicle_text({row_of_blocks(1)});
+    c_network_message_client_to_server_request_spawn_vehicle message;
+    compress_buffer(mm_buffer(text.data(), static_cast<uint32_t>(text.size())), message.vehicle_data);
+    const auto count_spawned = [&](bool is_admin, const char* workbench)
+    {
+        const uint32_t before = scene.vehicles->records.size();
+        ada.is_admin = is_admin;
+        message.edit_grid_id = workbench;
+        handle_spawn_vehicle(session, ada, message);
+        finish_jobs();
+        return scene.vehicles->records.size() - before;
+    };
+    for (const char* workbench : {"", "any_workbench"}) // their fuel is free
+    {
+        EXPECT_EQ(count_spawned(false, workbench), 0u) << workbench;
+        EXPECT_EQ(count_spawned(true, workbench), 1u) << workbench;
+    }
+}
+
 TEST_F(vehicles, snapshot_has_the_same_design_as_the_vehicle)
 {
     rules.unlock_all_components = true;
