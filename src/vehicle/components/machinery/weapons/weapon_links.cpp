@@ -72,8 +72,9 @@ void c_scene_vehicle_component_weapon::refund_contents(c_component_refund& refun
 
 void c_scene_vehicle_body::load_spawn_ammunition(c_game_data& account)
 {
-    const bool is_charged =
-        g_is_server && vehicle->fills_on_spawn && vehicle->charges_on_spawn && !get_game_mode_settings().infinite_money;
+    // An incomplete vehicle counts as new at each load until its definitions are back.
+    const bool is_charged = g_is_server && vehicle->fills_on_spawn && vehicle->charges_on_spawn &&
+                            !vehicle->is_incomplete && !get_game_mode_settings().infinite_money;
     const auto buy = [&](uint32_t wanted, int32_t price)
     {
         if (!is_charged)
