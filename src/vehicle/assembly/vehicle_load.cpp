@@ -45,32 +45,63 @@ private:
     mm_octree<c_scene_vehicle_component_base*> merged;
 };
 
-// Drops the body's components that reach into another body. Components of a single voxel stay.
-void remove_overlapping_components(const c_scene_vehicle& vehicle, c_scene_vehicle_body& body,
-                                   c_component_count_list& rejected)
+// Drops the components that reach into another body. Components of a single voxel stay.
+void remove_overlapping_components(const c_scene_vehicle& vehicle, c_component_count_list& rejected)
 {
-    const mm_mat4d to_vehicle = mat4d_init_from_mat4(body.local_transform);
-    const auto overlaps = [&](const c_scene_vehicle_component_base& component, const c_scene_vehicle_body& other)
+    struct placed_body
     {
-        const mm_vec3d place = to_vehicle * vec3d_init_from_vec3(voxel_to_position(component.voxel_position));
-        const mm_vec3i origin = position_to_voxel(place - vec3d_init_from_vec3(other.local_transform.columns[3].xyz));
-        return std::ranges::any_of(
-            component.get_voxels(), [&](const c_vehicle_component_voxel& voxel)
-            { return other.find_component_at_voxel(origin + component.rotation * voxel.position); });
+        c_scene_vehicle_body* body = nullptr;
+        mm_vec3d position;
+        mm_vec3i lowest, highest; // voxels
     };
-    body.remove_components_if(
-        [&](c_scene_vehicle_component_base& component)
+    std::vector<placed_body> bodies;
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
+    {
+        placed_body& placed = bodies.emplace_back();
+        placed.body = body.get();
+        placed.position = vec3d_init_from_vec3(body->local_transform.columns[3].xyz);
+        body->voxel_map.get_bounds(placed.lowest, placed.highest);
+    }
+
+    // There can be a thousand bodies and a third of a million components, so most pairs must be ruled out quickly.
+    std::vector<mm_vec3i> offsets;
+    const auto reaches_into_another = [&](const placed_body& own, const c_scene_vehicle_component_base& component)
+    {
+        offsets.clear();
+        mm_vec3i lowest, highest; // include the component's origin, which is harmless
+        for (const c_vehicle_component_voxel& voxel : component.get_voxels())
         {
-            if (component.get_voxels().size() < 2)
-                return false;
-            for (const std::unique_ptr<c_scene_vehicle_body>& other : vehicle.bodies)
-                if (other.get() != &body && overlaps(component, *other))
-                {
+            const mm_vec3i& offset = offsets.emplace_back(component.rotation * voxel.position);
+            for (uint32_t axis = 0; axis < 3; ++axis)
+            {
+                lowest[axis] = min(lowest[axis], offset[axis]);
+                highest[axis] = max(highest[axis], offset[axis]);
+            }
+        }
+        const mm_vec3d place = mat4d_init_from_mat4(own.body->local_transform) *
+                               vec3d_init_from_vec3(voxel_to_position(component.voxel_position));
+        for (const placed_body& other : bodies)
+        {
+            const mm_vec3i origin = position_to_voxel(place - other.position);
+            bool is_near = other.body != own.body;
+            for (uint32_t axis = 0; is_near && axis < 3; ++axis)
+                is_near = origin[axis] + lowest[axis] <= other.highest[axis] &&
+                          origin[axis] + highest[axis] >= other.lowest[axis];
+            if (is_near && std::ranges::any_of(offsets, [&](const mm_vec3i& offset)
+                                               { return other.body->find_component_at_voxel(origin + offset); }))
+                return true;
+        }
+        return false;
+    };
+    for (const placed_body& own : bodies)
+        own.body->remove_components_if(
+            [&](c_scene_vehicle_component_base& component)
+            {
+                const bool is_removed = component.get_voxels().size() > 1 && reaches_into_another(own, component);
+                if (is_removed)
                     rejected.add(component.get_name(), 1);
-                    return true;
-                }
-            return false;
-        });
+                return is_removed;
+            });
 }
 
 // A definition may have moved the node at one end of a link. Moves that end to the first matching node, and returns
@@ -302,8 +333,7 @@ void c_scene_vehicle::validate_after_load(c_component_count_list& rejected)
         body->local_transform = body->initial_local_transform = mat4_init_from_mat4d(place);
     }
     if (bodies.size() > 1)
-        for (const std::unique_ptr<c_scene_vehicle_body>& body : bodies)
-            remove_overlapping_components(*this, *body, rejected);
+        remove_overlapping_components(*this, rejected);
 
     const vehicle_voxel_index index(*this);
     for (c_vehicle_logic_node_link& link : std::exchange(logic_node_links, {}))
