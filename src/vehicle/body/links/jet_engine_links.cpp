@@ -16,12 +16,14 @@ c_jet_engine_connection to_body_connection(const jet_module& module, const c_jet
 }
 
 // Appends the modules that a connection point leads to: their inlets if `from_next` is set, otherwise their outlets.
-// The search is depth first with an explicit stack, because a file can hold any number of ducts.
+// The search is depth first with an explicit stack. Its length is limited, because every module on a branched duct
+// searches it and then exchanges air with everything found, each tick.
 void follow_jet_engine_link(const c_scene_vehicle_body& body, const c_jet_engine_connection& start, bool from_next,
                             std::vector<jet_module*>& out)
 {
+    constexpr size_t max_ducts = 256; // longer than the largest workbench
     std::unordered_set<const jet_module*> visited_ducts;
-    for (std::vector<c_jet_engine_connection> stack = {start}; !stack.empty();)
+    for (std::vector<c_jet_engine_connection> stack = {start}; !stack.empty() && visited_ducts.size() < max_ducts;)
     {
         const c_jet_engine_connection from = stack.back();
         stack.pop_back();
