@@ -317,9 +317,16 @@ void c_vehicle_hull::build(const mm_ring_queue<std::unique_ptr<c_vehicle_door_op
             compartments[index]->solid = true;
     }
     for (const std::unique_ptr<c_vehicle_compartment>& compartment : compartments)
+    {
+        // A few large panels can enclose the whole grid. A compartment larger than any workbench stays hollow.
+        constexpr float max_solid_voxels = 2e6f;
+        const float voxel_count = compartment->capacity / 100 / voxel_volume;
+        if (!compartment->solid || static_cast<float>(physics_cells.cells.size()) + voxel_count > max_solid_voxels)
+            continue;
         for (const c_voxel_run& run : compartment->interior)
-            for (int32_t z = run.first_z; compartment->solid && !run.is_half && z <= run.last_z; ++z)
+            for (int32_t z = run.first_z; !run.is_half && z <= run.last_z; ++z)
                 physics_cells.fill_voxel({run.x, run.y, z});
+    }
     materials = {};
 }
 
