@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <map>
 #include <set>
+#include <unordered_map>
 #include <vector>
 
 namespace
@@ -177,7 +178,6 @@ void drive_linked_networks(c_vehicle_torque_network& origin)
         float factor, ratio;
     };
     std::vector<link> queue;
-    std::vector<std::pair<c_vehicle_torque_network*, float>> visited = {{&origin, 1.0f}};
     const auto follow = [&queue](const c_vehicle_torque_network& network, float factor, float ratio)
     {
         for (const c_vehicle_torque_slot* slot : network.slots)
@@ -186,14 +186,16 @@ void drive_linked_networks(c_vehicle_torque_network& origin)
                                  finite_or_zero(slot->ratio * ratio)});
     };
     follow(origin, 1, 1);
+    if (queue.empty())
+        return;
+    std::unordered_map<c_vehicle_torque_network*, float> visited = {{&origin, 1.0f}}; // with the ratio to the origin
     for (size_t i = 0; i < queue.size(); ++i)
     {
         const link at = queue[i];
         if (!at.network || !(at.factor > min_factor) || at.ratio == 0)
             continue;
-        const auto known =
-            std::find_if(visited.begin(), visited.end(), [&](const auto& entry) { return entry.first == at.network; });
-        if (known != visited.end())
+        const auto [known, is_new] = visited.emplace(at.network, at.ratio);
+        if (!is_new)
         {
             const float agreement = known->second / at.ratio;
             if (agreement >= 0.9f && agreement <= 1.1f)
@@ -205,7 +207,6 @@ void drive_linked_networks(c_vehicle_torque_network& origin)
             }
             return;
         }
-        visited.push_back({at.network, at.ratio});
         const float torque = origin.rps * origin.mass * at.factor;
         at.network->coupled_torque += at.ratio > 0 ? torque : -torque;
         at.network->coupled_mass += origin.mass * at.factor / std::abs(at.ratio);
