@@ -3,6 +3,7 @@
 #include "physics/physics_scene_object.h"
 #include "physics/physics_state.h"
 #include "serialisation/vehicle_serialize_context.h"
+#include "vehicle/body/effects/vehicle_body_breach_serialize.h"
 #include "vehicle/body/scene_vehicle_body.h"
 #include "vehicle/body/voxels/voxel_limit.h"
 #include "vehicle/framework/component_factory.h"
@@ -201,15 +202,18 @@ void c_scene_vehicle_body::serialize_state(mm_archive& archive, const c_vehicle_
             serialize_rigid_body_state(archive, "physics", *context.physics_scene, *physics_object);
     }
     if (!archive.is_binary() && !archive.is_writing())
-        return read_component_states_xml(archive, context);
-    for (uint32_t i = 0; i < components.size(); ++i)
-    {
-        c_scene_vehicle_component_base& component = *components[i];
-        if (archive.is_binary())
-            component.serialize(archive, context);
-        else if (component.damage > 0 || component.as_dynamic()) // an intact plain component has no state
-            archive.serialize(indexed("c_", i).c_str(), component, context);
-    }
+        read_component_states_xml(archive, context);
+    else
+        for (uint32_t i = 0; i < components.size(); ++i)
+        {
+            c_scene_vehicle_component_base& component = *components[i];
+            if (archive.is_binary())
+                component.serialize(archive, context);
+            else if (component.damage > 0 || component.as_dynamic()) // an intact plain component has no state
+                archive.serialize(indexed("c_", i).c_str(), component, context);
+        }
+    if (!archive.is_binary() && context.has_flag(context.running))
+        serialize_breaches(archive, *this);
 }
 
 // Walks the elements that are there; looking each component up by name would take quadratic time.

@@ -105,6 +105,18 @@ TEST_F(vehicle_damage, repeated_impacts_make_one_breach_and_a_repair_closes_it)
     EXPECT_EQ(box.breaches.get().size(), 1u) << "the repaired faces are forgotten";
 }
 
+TEST_F(vehicle_damage, breach_leaks_on_after_a_reload)
+{
+    c_scene_vehicle_body& box = spawn_box(-0.6, true);
+    hit(box, {0, 1, 4}, 5000, 0.25f);
+    tick(11);
+    const c_scene_vehicle_body& loaded = *reload(*box.vehicle).bodies[0];
+    const c_vehicle_fluid_contents& water = loaded.simulation.compartments[0]->contents;
+    const float water_before = water.vol_total;
+    tick(10);
+    EXPECT_NEAR(water.vol_total - water_before, 10 * 9 * 0.0003, 1e-5);
+}
+
 TEST_F(vehicle_damage, breach_above_the_sea_spills_fuel)
 {
     scene.oil_spill->start_session();
