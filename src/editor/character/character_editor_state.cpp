@@ -173,6 +173,13 @@ bool c_game_state_character_editor::on_key(const c_game_state_context& context, 
     return false;
 }
 
+void c_game_state_character_editor::release_input()
+{
+    is_turning = false;
+    if (ui)
+        ui->clear_interaction();
+}
+
 void c_game_state_character_editor::on_mouse_move(const c_game_state_context& context, const mm_pointer_event& pointer,
                                                   float dx, float dy, int32_t wheel_steps)
 {

@@ -41,7 +41,7 @@ public:
     void on_gamepad_buttons(const c_game_state_context& context, const mm_joystick_state& gamepad, int32_t button,
                             int32_t action) override;
     void handle_ui_action(const c_game_state_context& context, uint32_t action) override;
-    void release_input() override { is_turning = false; }
+    void release_input() override;
 
     std::unique_ptr<mm_ui> ui; // Built by the first `enter`, with the creator.
     c_ui_character_creator* creator = nullptr;

@@ -159,6 +159,8 @@ void c_game_state_mission_editor::click(const c_gizmo_pointer& pointer)
 
 void c_game_state_mission_editor::release_input()
 {
+    if (ui)
+        ui->clear_interaction();
     std::ranges::fill(buttons_held, false);
     is_shift_held = is_ctrl_held = false;
     move_gizmo.is_dragging = rotate_gizmo.is_dragging = scale_gizmo.is_dragging = false;

@@ -361,6 +361,7 @@ void c_game_state_vehicle_editor::release_input()
     panels->on_mouse_button(left_mouse_button, release_action);
     view->on_mouse_button(left_mouse_button, release_action);
     editor->release_input();
+    ui->clear_interaction();
 }
 
 bool c_game_state_vehicle_editor::is_gameplay_input_enabled() const

@@ -103,6 +103,7 @@ bool mm_ui::release_press(const mm_ui_element* pointed, const mm_vec2* point)
 
 void mm_ui::clear_interaction()
 {
+    is_select_held = false; // Whatever takes the input now also receives the release.
     context.set_focus(nullptr);
     context.set_hover(nullptr);
 }

@@ -88,6 +88,20 @@ TEST(ui, forgets_a_button_that_closes_itself)
     EXPECT_FALSE(root.ui.handle_mouse_button({0, 0}, 0, 0));
 }
 
+TEST(ui, follows_the_pointer_again_after_a_menu_took_the_release)
+{
+    interface_root root(1);
+    root.add_button({0, 0});
+    const button_element& other = root.add_button({0, 0.5f});
+    root.ui.handle_mouse_move({0, 0}, {}, 0);
+    root.ui.handle_mouse_button({0, 0}, 0, 1);
+    root.ui.clear_interaction();
+    root.ui.handle_mouse_move({0, -0.5f}, {}, 0);
+    EXPECT_TRUE(other.is_hovered);
+    EXPECT_TRUE(root.ui.handle_mouse_button({0, -0.5f}, 0, 1));
+    EXPECT_EQ(other.calls, "press ");
+}
+
 TEST(ui, stick_steps_once_per_deflection)
 {
     interface_root root(2);
