@@ -100,6 +100,14 @@ void c_camera_controller::update_hold_flags(const c_input_control& control, bool
                       {action_photo_very_fast, &move.very_fast}});
 }
 
+void c_camera_controller::release_controls()
+{
+    is_zooming = false;
+    look = {};
+    move = {};
+    pad_move = {};
+}
+
 void c_camera_controller::update(float tick_seconds, bool is_shake_held)
 {
     constexpr float look_rate = 0.03f, max_pitch = 1.4137167f;

@@ -39,6 +39,7 @@ public:
 
     void turn(mm_vec2 angles); // Yaw and pitch; slower while a narrow field of view is fixed.
     void update_hold_flags(const c_input_control& control, bool is_pressed);
+    void release_controls();
     bool is_free() const { return parameters.is_free_camera || parameters.is_free_camera_leashed; }
 
     c_camera_parameters parameters;

@@ -209,6 +209,10 @@ struct c_event_presenter
 
     // ---- Camera and view ----
 
+    // The map takes the release of the mouse buttons.
+    void apply(const c_event_logic_to_game_toggle_map&) { state.release_controls(context); }
+    void apply(const c_event_logic_to_game_show_island_purchase_screen&) { state.release_controls(context); }
+
     void apply(const c_event_logic_to_game_set_is_photo_mode& event)
     {
         state.photo_mode_free_camera &= !event.enabled;

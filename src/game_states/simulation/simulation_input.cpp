@@ -157,6 +157,18 @@ void c_game_state_simulation::on_gamepad_buttons(const c_game_state_context& con
         handle_binding(context, control, action == press_action);
 }
 
+void c_game_state_simulation::release_controls(const c_game_state_context& context)
+{
+    for (const e_input_action action : std::exchange(held_actions, {}))
+        post_event(context.game_to_logic, c_event_game_to_logic_key_action{static_cast<int32_t>(action), false});
+    labels_detailed_held = secondary_mouse_held = look_latch = false;
+    player_camera.release_controls();
+    if (!interface)
+        return;
+    interface->interface_root.clear_interaction();
+    interface->player_list->is_visible = false;
+}
+
 void c_game_state_simulation::handle_binding(const c_game_state_context& context, const c_input_control& control,
                                              bool is_press)
 {
@@ -167,14 +179,16 @@ void c_game_state_simulation::handle_binding(const c_game_state_context& context
         if (is_pressed(action))
             post_event(queue, c_event_game_to_logic_key_action{static_cast<int32_t>(action), true});
     };
-    // Returns true if it posted the action.
+    // Returns true if the control is bound to the action.
     const auto post_change = [&](e_input_action action)
     {
         if (!control.is_bound_to(action))
             return false;
-        std::erase(held_actions, action);
+        const bool was_held = std::erase(held_actions, action) != 0;
         if (is_press)
             held_actions.push_back(action);
+        else if (!was_held) // It was pressed or released while a menu had the input.
+            return true;
         post_event(queue, c_event_game_to_logic_key_action{static_cast<int32_t>(action), is_press});
         return true;
     };

@@ -109,9 +109,7 @@ void c_game_state_simulation::leave(const c_game_state_context& context)
         close_keypad(context);
         interface->hide_target(true);
     }
-    // The keys are released in the next state, which doesn't report them.
-    for (const e_input_action action : std::exchange(held_actions, {}))
-        post_event(context.game_to_logic, c_event_game_to_logic_key_action{static_cast<int32_t>(action), false});
+    release_controls(context);
     if (c_scene_object_character* const character = game_logic.scene.get_local_character())
     {
         character->input.reset();

@@ -61,6 +61,8 @@ public:
     // only updates the interface and binds the target: call render_interface after drawing the map.
     void render(const c_game_state_context& context, const c_frame_output& output) override;
     void close_keypad(const c_game_state_context& context);
+    // Releases all held keys and buttons. Call when a menu, the map or another state takes the input.
+    void release_controls(const c_game_state_context& context);
 
     // Shows an event in the interface. Call after apply_logic_to_game_event, without the world lock.
     void present_event(const c_game_state_context& context, const c_event_logic_to_game& event);

@@ -157,6 +157,7 @@ void c_menu_controller::toggle_pause_menu()
     ui->clear_interaction();
     if (application.game_states->current)
         application.game_states->current->release_input();
+    application.simulation->release_controls(application.get_state_context());
     if (!application.simulation->is_world_ready())
         return close_map();
 
@@ -199,6 +200,7 @@ void c_menu_controller::enter_photo_mode()
         return;
     close_map();
     close_pause_menu();
+    application.simulation->release_controls(application.get_state_context());
     post_event(application.game_to_logic_queue, c_event_game_to_logic_set_is_photo_mode{true});
     application.input->reset_character_input();
 }
@@ -209,6 +211,7 @@ void c_menu_controller::toggle_creative_menu()
         return;
     close_map();
     close_pause_menu();
+    application.simulation->release_controls(application.get_state_context());
     application.simulation->creative_menu_visible = !application.simulation->creative_menu_visible;
     application.input->reset_character_input();
 }
@@ -221,7 +224,9 @@ void c_menu_controller::begin_chat_entry()
     if (pause_menu->is_open() && pause_menu->get_state() != e_pause_menu_state::chat_entry)
         return;
     pause_menu->set_state(ui->context, e_pause_menu_state::chat_entry);
-    application.input->reset_character_input(); // the input line will consume the release of keys that are down
+    // The input line will consume the release of keys that are down.
+    application.simulation->release_controls(application.get_state_context());
+    application.input->reset_character_input();
 }
 
 mm_string c_menu_controller::end_chat_entry()

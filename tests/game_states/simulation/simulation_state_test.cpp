@@ -269,6 +269,19 @@ TEST_F(in_game, only_the_player_list_key_works_on_the_death_screen)
     EXPECT_TRUE(view().player_list->is_visible);
 }
 
+TEST_F(in_game, opening_the_map_releases_everything_that_is_held)
+{
+    constexpr int32_t key_action = logic_event_id<c_event_game_to_logic_key_action>;
+    set_key(action_interact_right, true);
+    set_key(action_player_list, true);
+    state.player_camera.is_zooming = true;
+    apply(c_event_logic_to_game_toggle_map());
+    EXPECT_EQ(take_event_types(), (std::vector{key_action, key_action}));
+    EXPECT_FALSE(view().player_list->is_visible || state.player_camera.is_zooming);
+    set_key(action_interact_right, false);
+    EXPECT_TRUE(take_event_types().empty());
+}
+
 TEST_F(in_game, system_report_needs_a_plain_name)
 {
     const test_folder folder;
