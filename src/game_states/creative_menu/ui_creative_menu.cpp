@@ -287,7 +287,7 @@ void c_ui_creative_menu::update(mm_ui_draw_context& ui)
     send_released_sliders();
 }
 
-// The panel takes the clicks between its controls, which would otherwise use the item in the character's hand.
+// The panel takes the clicks between its controls, which would otherwise reach the world.
 mm_ui_element* c_ui_creative_menu::find_element_at(mm_vec2 point)
 {
     mm_ui_element* const control = c_ui_element_composite_ext::find_element_at(point);

@@ -95,7 +95,7 @@ void c_game_state_simulation::on_mouse_move(const c_game_state_context& context,
                                settings.input_flags & input_flag_invert_mouse_y ? -dy : dy};
         player_camera.turn(moved * (8 * settings.mouse_sensitivity + 0.2f));
     }
-    if (wheel_steps == 0)
+    if (wheel_steps == 0 || creative_menu_visible)
         return;
     const auto steps = static_cast<float>(wheel_steps);
     if (player_camera.is_free())
@@ -132,7 +132,7 @@ void c_game_state_simulation::on_gamepad_axes(const c_game_state_context& contex
     if (interface->interface_root.handle_gamepad_axes(movement))
         return;
     player_camera.pad_move = {};
-    if (!is_world_ready() || (player_camera.parameters.is_in_seat && !look_latch))
+    if (!is_world_ready() || creative_menu_visible || (player_camera.parameters.is_in_seat && !look_latch))
         return;
     if (!photo_mode_active || photo_mode_free_camera)
         player_camera.turn(remove_dead_zone(read_stick(gamepad, action_axis_view_x, action_axis_view_y)) *
@@ -153,6 +153,8 @@ void c_game_state_simulation::on_gamepad_buttons(const c_game_state_context& con
         flags & ui_gamepad_back && action == press_action && !ui.navigation_scope && !ui.is_text_entry_active;
     if (goes_back && photo_mode_active)
         ui.post_action(sim_action_photo_exit);
+    else if (goes_back && creative_menu_visible)
+        creative_menu_visible = false;
     else
         handle_binding(context, control, action == press_action);
 }
@@ -212,7 +214,7 @@ void c_game_state_simulation::handle_binding(const c_game_state_context& context
     post_change(action_use_seat);
     if (!post_change(action_interact_left))
         post_change(action_interact_right);
-    if (!photo_mode_active)
+    if (!photo_mode_active && !creative_menu_visible)
     {
         post_change(action_equipment_use);
         post_change(action_equipment_secondary);

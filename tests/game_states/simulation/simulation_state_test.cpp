@@ -282,6 +282,24 @@ TEST_F(in_game, opening_the_map_releases_everything_that_is_held)
     EXPECT_TRUE(take_event_types().empty());
 }
 
+TEST_F(in_game, creative_menu_keeps_the_hands_and_the_view_still)
+{
+    mm_joystick_state gamepad;
+    gamepad.present = true;
+    gamepad.axes[3] = 1;
+    state.player_camera.frame_time = 0.1f;
+    for (const bool is_open : {true, false})
+    {
+        state.creative_menu_visible = is_open;
+        state.on_mouse_button(context, {{-0.99f, 0}}, 0, press_action); // Beside the panel.
+        state.on_mouse_button(context, {{-0.99f, 0}}, 0, 0);
+        state.on_mouse_move(context, {{-0.99f, 0}}, 0, 0, 1);
+        EXPECT_EQ(take_event_types().empty(), is_open);
+        state.on_gamepad_axes(context, gamepad);
+        EXPECT_EQ(state.player_camera.yaw == 0 && state.player_camera.pitch == 0, is_open);
+    }
+}
+
 TEST_F(in_game, system_report_needs_a_plain_name)
 {
     const test_folder folder;
