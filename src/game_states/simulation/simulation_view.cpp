@@ -60,8 +60,12 @@ void c_game_state_simulation::update_interface(const c_game_state_context& conte
         view.photo_mode->layout_frame(view.interface_root.size);
 
     const mm_ticket_lock world(world_lock);
-    game_logic.local_player->labels_detailed_held = labels_detailed_held;
-    game_logic.local_player->debug_flags = debug_draw_flags;
+    c_local_player& player = *game_logic.local_player;
+    player.labels_detailed_held = labels_detailed_held;
+    player.debug_flags = debug_draw_flags;
+    player.photo_mode_environment_step.reset();
+    if (photo_mode_active && view.photo_mode->override_time_selector->selector->get_value())
+        player.photo_mode_environment_step = view.photo_mode->time_of_day_slider->slider->get_value();
     view.interface_root.update(now_ms);
     view.hud_root.update(now_ms);
     dispatch_ui_actions(context, view.ui.actions);

@@ -32,6 +32,7 @@
 #include "support/process_state.h"
 #include "ui/widgets/controls/ui_element_checkbox.h"
 #include "ui/widgets/controls/ui_element_editbox.h"
+#include "ui/widgets/panels/ui_photo_mode.h"
 #include "vehicle/components/crew/button.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 
@@ -297,6 +298,19 @@ TEST_F(in_game, creative_menu_keeps_the_hands_and_the_view_still)
         EXPECT_EQ(take_event_types().empty(), is_open);
         state.on_gamepad_axes(context, gamepad);
         EXPECT_EQ(state.player_camera.yaw == 0 && state.player_camera.pitch == 0, is_open);
+    }
+}
+
+TEST_F(in_game, photo_mode_can_show_another_time_of_day)
+{
+    c_ui_photo_mode& photo = *view().photo_mode;
+    photo.override_time_selector->selector->set_value(true, false);
+    photo.time_of_day_slider->slider->set_value(view().ui, 0.25f, true);
+    for (const bool is_on : {true, false})
+    {
+        state.photo_mode_active = is_on;
+        wait(1);
+        EXPECT_NEAR(state.game_logic.local_player->photo_mode_environment_step.value_or(1), is_on ? 0.25f : 1, 1e-3f);
     }
 }
 

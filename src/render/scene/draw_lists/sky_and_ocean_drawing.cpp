@@ -6,7 +6,6 @@
 #include "environment/sky/scene_sky.h"
 #include "render/scene/draw_lists/world_build.h"
 #include "scene/sky_state.h"
-#include "scene/world_clock.h"
 
 namespace
 {
@@ -106,7 +105,8 @@ void draw_sun_moon_and_stars(const c_world_build& build)
 
     mm_mat4d stars = sky.moon_transform;
     mat4d_get_translation(stars) = build.camera;
-    const float night = (std::cos(2 * pi * build.scene.clock->get_day_fraction()) + 1) / 2;
+    // Not from the clock, since photo mode can show another time.
+    const float night = (1 - static_cast<float>(sky.sun_transform.columns[2].xyz.y)) / 2;
     build.set.add_stars(environment.stars.get(), stars, max(1 - haze, 0.0f) * night);
 }
 
