@@ -150,9 +150,12 @@ struct c_event_presenter
         if (event.visible)
             view.driving_controls->set_content(ui, event.label_1, event.label_2);
     }
+    // The trims are only of interest while the player changes them.
     void apply(const c_event_logic_to_game_set_trim_ui& event)
     {
         view.trim_display->set_values(std::to_array(event.values));
+        const std::lock_guard guard(state.input_lock);
+        view.trim_display->is_visible = event.visible && (state.player_input.buttons >> character_button_trim & 1);
     }
     void apply(const c_event_logic_to_game_set_interactable_label& event) { view.set_interactable_label(event.text); }
     void apply(const c_event_logic_to_game_update_interactable_tooltip& event) { view.show_target(event.data); }

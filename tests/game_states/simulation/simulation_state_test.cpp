@@ -33,6 +33,7 @@
 #include "ui/widgets/controls/ui_element_checkbox.h"
 #include "ui/widgets/controls/ui_element_editbox.h"
 #include "ui/widgets/panels/ui_photo_mode.h"
+#include "ui/widgets/panels/ui_trim.h"
 #include "vehicle/components/crew/button.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 
@@ -311,6 +312,19 @@ TEST_F(in_game, photo_mode_can_show_another_time_of_day)
         state.photo_mode_active = is_on;
         wait(1);
         EXPECT_NEAR(state.game_logic.local_player->photo_mode_environment_step.value_or(1), is_on ? 0.25f : 1, 1e-3f);
+    }
+}
+
+TEST_F(in_game, trim_is_shown_in_a_seat_while_its_key_is_held)
+{
+    for (const bool is_held : {false, true})
+    {
+        state.player_input.buttons = uint64_t{is_held} << character_button_trim;
+        for (const bool is_seated : {false, true})
+        {
+            apply(c_event_logic_to_game_set_trim_ui{is_seated});
+            EXPECT_EQ(view().trim_display->is_visible, is_held && is_seated);
+        }
     }
 }
 
