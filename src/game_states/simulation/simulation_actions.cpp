@@ -195,6 +195,11 @@ void c_game_state_simulation::set_sleeping(bool is_sleeping)
     record_sender<c_client_to_server_request_set_sleep>()(session_data->network->requests, is_sleeping);
 }
 
+bool c_game_state_simulation::is_keypad_open() const
+{
+    return interface && interface->keypad_input->is_open();
+}
+
 void c_game_state_simulation::close_keypad(const c_game_state_context& context)
 {
     post_event(context.game_to_logic, c_event_game_to_logic_clear_keypad_button{});

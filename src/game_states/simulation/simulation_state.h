@@ -60,6 +60,7 @@ public:
     // Updates the interface and the view, and draws them. Takes the world lock. While the map covers the world, this
     // only updates the interface and binds the target: call render_interface after drawing the map.
     void render(const c_game_state_context& context, const c_frame_output& output) override;
+    bool is_keypad_open() const;
     void close_keypad(const c_game_state_context& context);
     // Releases all held keys and buttons. Call when a menu, the map or another state takes the input.
     void release_controls(const c_game_state_context& context);

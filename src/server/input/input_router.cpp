@@ -193,10 +193,19 @@ template <class mapper> void c_input_router::update_character_input(mapper map)
                             is_editor(application.game_states->current_index);
     const std::lock_guard guard(application.simulation->input_lock);
     c_character_input& input = application.simulation->player_input;
-    if (!is_blocked)
-        map(input);
-    else if (is_anything_held(input)) // avoids a reset, which resends all input, in every frame
-        input.reset();
+    if (is_blocked)
+    {
+        if (is_anything_held(input)) // avoids a reset, which resends all input, in every frame
+            input.reset();
+        return;
+    }
+    map(input);
+    constexpr uint64_t hotkeys = ~uint64_t{0} << character_button_hotkey_1;
+    if (input.buttons & hotkeys && application.simulation->is_keypad_open()) // The player types a number.
+    {
+        input.buttons &= ~hotkeys;
+        input.buttons_changed = true;
+    }
 }
 
 void c_input_router::reset_character_input()

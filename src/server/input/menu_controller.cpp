@@ -172,6 +172,8 @@ void c_menu_controller::toggle_pause_menu()
     else if (!pause_menu->is_confirming())
         close_pause_menu();
     application.input->reset_character_input();
+    if (application.simulation->is_keypad_open())
+        application.simulation->close_keypad(application.get_state_context());
 }
 
 void c_menu_controller::open_pause_menu(const mm_network_api& network)
