@@ -159,6 +159,11 @@ void c_game_state_simulation::on_gamepad_buttons(const c_game_state_context& con
         handle_binding(context, control, action == press_action);
 }
 
+bool c_game_state_simulation::is_player_list_open() const
+{
+    return interface && interface->player_list->is_visible;
+}
+
 void c_game_state_simulation::release_controls(const c_game_state_context& context)
 {
     for (const e_input_action action : std::exchange(held_actions, {}))
@@ -195,8 +200,9 @@ void c_game_state_simulation::handle_binding(const c_game_state_context& context
         return true;
     };
 
+    const bool is_alone = g_is_server && context.application_data.network->players.size() <= 1;
     if (control.is_bound_to(action_player_list))
-        interface->player_list->is_visible = is_press;
+        interface->player_list->is_visible = is_press && !is_alone;
     if (death_screen_active && is_press)
         return;
     if (control.is_bound_to(action_labels_detailed))
@@ -232,8 +238,7 @@ void c_game_state_simulation::handle_binding(const c_game_state_context& context
         interface->interface_root.clear_interaction();
         player_camera.pad_move = {};
     }
-    if (photo_mode_active && is_pressed(action_photo_pause) && g_is_server &&
-        context.application_data.network->players.size() <= 1)
+    if (photo_mode_active && is_pressed(action_photo_pause) && is_alone)
         post_event(queue, c_event_game_to_logic_toggle_photo_mode_paused{});
     if (photo_mode_active && is_pressed(action_photo_reset))
         post_event(queue, c_event_game_to_logic_reset_photo_mode{});

@@ -61,6 +61,7 @@ public:
     // only updates the interface and binds the target: call render_interface after drawing the map.
     void render(const c_game_state_context& context, const c_frame_output& output) override;
     bool is_keypad_open() const;
+    bool is_player_list_open() const;
     void close_keypad(const c_game_state_context& context);
     // Releases all held keys and buttons. Call when a menu, the map or another state takes the input.
     void release_controls(const c_game_state_context& context);

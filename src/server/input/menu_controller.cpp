@@ -242,9 +242,9 @@ void c_menu_controller::show_new_chat_message(const c_application_data& applicat
 {
     if (!pause_menu || pause_menu->get_state() == e_pause_menu_state::main_page)
         return;
-    const bool would_obstruct = is_editor(application.game_states->current_index) ||
-                                application.simulation->photo_mode_active ||
-                                application.simulation->creative_menu_visible;
+    const bool would_obstruct =
+        is_editor(application.game_states->current_index) || application.simulation->photo_mode_active ||
+        application.simulation->creative_menu_visible || application.simulation->is_player_list_open();
     if (!would_obstruct && application_data.settings.show_new_chat_messages)
         pause_menu->chat_fade_timer = c_ui_pause_menu_interface::chat_shown_updates;
 }
