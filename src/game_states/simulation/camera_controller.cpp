@@ -110,7 +110,8 @@ void c_camera_controller::release_controls()
 
 void c_camera_controller::update(float tick_seconds, bool is_shake_held)
 {
-    constexpr float look_rate = 0.03f, max_pitch = 1.4137167f;
+    constexpr float look_rate = 1.8f; // Radians per second, as fast as with the stick.
+    constexpr float max_pitch = 1.4137167f;
     const uint64_t now = get_time_nanoseconds();
     frame_time = static_cast<float>(now - std::exchange(last_update_time, now)) / 1e9f;
     turn(mm_vec2{get_held_axis(look.left, look.right), get_held_axis(look.up, look.down)} * (look_rate * frame_time));

@@ -369,6 +369,16 @@ TEST(camera_controller, leashed_camera_stops_at_80_meters)
     EXPECT_NEAR(camera.view_camera.transform.columns[3].xyz.z, 80, 1e-6);
 }
 
+TEST(camera_controller, look_keys_turn_the_view_in_a_few_seconds)
+{
+    get_input_action_table().actions[action_pad_look_right].key = key_enter;
+    c_camera_controller camera;
+    camera.update_hold_flags({.key = key_enter}, true);
+    camera.update(1 / 60.0f, false);
+    get_input_action_table() = {};
+    EXPECT_NEAR(camera.yaw, 1.8f * camera.frame_time, 1e-6f);
+}
+
 TEST(camera_controller, leaving_a_seat_keeps_the_view_direction_even_straight_up)
 {
     for (uint32_t i = 0; i < 200; ++i)
