@@ -111,7 +111,7 @@ void c_game_state_simulation::update_view(const c_game_state_context& context, f
     player_camera.post_status(context.game_to_logic);
 
     c_ui_network_hud& plates = *interface->network_hud;
-    plates.is_visible = true;
+    plates.is_visible = is_interface_shown();
     plates.hide_name_plates();
     for (const auto& player : context.application_data.network->players)
     {

@@ -259,6 +259,17 @@ TEST_F(in_game, player_setting_hides_the_name_plates)
     }
 }
 
+TEST_F(in_game, hiding_the_interface_in_photo_mode_includes_name_plates_and_popups)
+{
+    state.photo_mode_active = true;
+    for (const bool is_hidden : {true, false})
+    {
+        state.photo_mode_free_camera = is_hidden;
+        state.update_view(context, 1);
+        EXPECT_NE(view().network_hud->is_visible, is_hidden);
+    }
+}
+
 TEST_F(in_game, only_the_player_list_key_works_on_the_death_screen)
 {
     set_key(action_interact_right, true);
