@@ -13,6 +13,7 @@
 #include "physics/physics_state.h"
 #include "platform/role.h"
 #include "serialisation/game_settings.h"
+#include "vehicle/components/crew/seat.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 
 namespace
@@ -369,6 +370,8 @@ c_body_link c_scene_object_character::get_support() const
 
 mm_vec3d c_scene_object_character::get_head_position() const
 {
+    if (const std::optional<mm_vec3d> camera = seat ? seat->get_camera_position() : std::nullopt)
+        return *camera;
     return raise_frame(get_capsule_transform(is_crouching), eye_height).columns[3].xyz;
 }
 

@@ -42,19 +42,20 @@ def make_seats():
     base, back = span((-1, 0, -1), (1, 0, 1)), span((-1, 1, -1), (1, 3, -1))
     above = span((-1, 1, 0), (1, 3, 1))
 
-    def seat(name, title, description, pose, value, nodes, cells, mesh, offset, eye, flags=0, **settings):
+    # The occupant is drawn `lowered` meters below their capsule's place, and so sits on the cushion.
+    def seat(name, title, description, pose, value, nodes, cells, mesh, offset, eye, flags=0, lowered=0, **settings):
         part(name, title, description, 1, VEHICLE_CONTROL, value, nodes, cells, mass=7, mesh=mesh,
-             flags=CAN_RENAME | flags, watertight=False, seat_pose=pose, seat_offset=offset, seat_render=offset, seat_camera=eye, radar_range=10,
-             **settings)
+             flags=CAN_RENAME | flags, watertight=False, seat_pose=pose, seat_offset=offset,
+             seat_render=(0, -lowered, 0), seat_camera=eye, radar_range=10, **settings)
 
     def chair():
         return Mesh().add_cells(base, PAINT, 0.01).add_cells(back, PAINT_2, 0.03)
 
     stick = chair().add_cylinder((0, 0.3, 0.3), 1, 0.02, 0.4, DARK)
     seat("seat", "Pilot Seat", "A seat whose controls drive logic outputs.", 0, 100, controls, base + back, stick,
-         (0, 0.55, 0.1), (0, 0.95, 0.05), passable_cells=above)
+         (0, 0.55, 0.1), (0, 0.95, 0.05), lowered=0.3, passable_cells=above)
     seat("seat_passenger", "Passenger Seat", "A seat without controls.", 1, 50, occupied, base + back, chair(),
-         (0, 0.55, 0.1), (0, 0.95, 0.05), passable_cells=above)
+         (0, 0.55, 0.1), (0, 0.95, 0.05), lowered=0.3, passable_cells=above)
     column = span((0, 1, 1), (0, 3, 1))
     helm = Mesh().add_cells(base, PAINT, 0.01).add_cells(column, PAINT_2, 0.05).add_cylinder((0, 0.8, 0.15), 2, 0.3, 0.03, METAL)
     seat("seat_helm", "Helm", "Controls that are worked standing up.", 2, 100, controls, base + column, helm,
@@ -65,10 +66,10 @@ def make_seats():
          (0, 0.4, -0.6), seat_health_per_sec=2)
     straps = Mesh().add_box((-0.15, -0.15, -0.15), (0.15, 0.15, 0.15), PAINT_2)
     seat("seat_harness", "Harness", "Holds a rescuer and leaves their hands free.", 4, 80, occupied, [ORIGIN], None,
-         (0, 0.375, 0.3), (0, 0.9, 0.3), OWN_PHYSICS, meshes={"mesh_0": straps, "mesh_1": straps})
+         (0, 0.375, 0.3), (0, 0.9, 0.3), OWN_PHYSICS, 0.175, meshes={"mesh_0": straps, "mesh_1": straps})
     seat("seat_saddle", "Saddle Seat", "A compact seat with controls.", 5, 80, controls, base,
          Mesh().add_cells(base, PAINT, 0.01).add_box((-0.12, 0.115, -0.3), (0.12, 0.2, 0.2), DARK), (0, 0.65, 0),
-         (0, 1.05, 0.1))
+         (0, 1.05, 0.1), lowered=0.3)
 
 
 def make_ladder():

@@ -11,6 +11,7 @@
 #include "render/scene/draw_lists/world_build.h"
 #include "serialisation/characters/item_definition.h"
 #include "serialisation/game_settings.h"
+#include "vehicle/components/crew/seat.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 
 namespace
@@ -53,8 +54,10 @@ public:
 
     void draw(uint32_t ordinal)
     {
-        const mm_mat4d transform =
+        mm_mat4d transform =
             character.get_transform(!is_local_only && state.use_first_person_offset && !state.is_offset_suppressed);
+        if (character.seat)
+            transform.columns[3].xyz += character.seat->get_render_offset();
         if (!build.is_frozen || !state.was_drawn)
             state.previous_render_transform = state.was_drawn ? state.render_transform : transform;
         state.render_transform = transform;

@@ -79,14 +79,18 @@ mm_mat4d c_scene_vehicle_component_seat::get_seat_frame() const
     return frame;
 }
 
-mm_vec3d c_scene_vehicle_component_seat::get_camera_position() const
+std::optional<mm_vec3d> c_scene_vehicle_component_seat::get_camera_position() const
 {
-    return get_world_position(definition->settings->seat_camera * vec3i_to_vec3(definition->get_mirror_signs()));
+    const mm_vec3& camera = definition->settings->seat_camera;
+    if (camera == mm_vec3())
+        return std::nullopt;
+    return get_world_position(camera * vec3i_to_vec3(definition->get_mirror_signs()));
 }
 
-mm_vec3d c_scene_vehicle_component_seat::get_render_position() const
+mm_vec3d c_scene_vehicle_component_seat::get_render_offset() const
 {
-    return get_world_position(definition->settings->seat_render * vec3i_to_vec3(definition->get_mirror_signs()));
+    const mm_vec3 offset = definition->settings->seat_render * vec3i_to_vec3(definition->get_mirror_signs());
+    return vec3d_init_from_vec3(get_world_direction(offset));
 }
 
 mm_vec3d c_scene_vehicle_component_seat::get_exit_position() const

@@ -4,6 +4,8 @@
 // seat_constraint. To leave, it destroys that constraint and calls vacate.
 #pragma once
 
+#include <optional>
+
 #include "foundation/containers/shared_ptr.h"
 #include "foundation/math/matrix.h"
 #include "physics/physics_user_record.h"
@@ -48,14 +50,14 @@ public:
     uint32_t get_pose() const;
     bool takes_creatures() const;
     bool has_controls() const { return axis_outputs[0].node || hotkey_outputs[0].node; }
-    bool has_outfit() const { return static_cast<int32_t>(outfit_style) > 0; }
 
     // Returns the occupant's frame (right, up, front) in the space of the body's physics object.
     mm_mat4d get_seat_frame() const;
-    // World positions.
-    mm_vec3d get_camera_position() const;
-    mm_vec3d get_render_position() const;
+    // Return positions in the world. A definition without a camera leaves the eyes to the occupant's body.
+    std::optional<mm_vec3d> get_camera_position() const;
     mm_vec3d get_exit_position() const;
+    // Returns how far from their body the occupant is drawn, in the world's axes.
+    mm_vec3d get_render_offset() const;
 
     // Return a control's label after its key binding, or after its name with `use_names`. Empty without a label.
     mm_string get_axis_hint(uint32_t axis, bool use_names) const;

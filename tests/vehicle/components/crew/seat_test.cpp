@@ -94,6 +94,15 @@ TEST_F(seated_player, script_inputs_hold_across_a_reload_but_not_those_of_a_play
     }
 }
 
+TEST_F(seated_player, eyes_are_at_the_camera_of_the_definition)
+{
+    const double standing_eyes = player.get_head_position().y;
+    EXPECT_NEAR(standing_eyes, player.get_position().y + 0.7, 0.1);
+    player.seat = &seat;
+    EXPECT_LT(vec3d_distance(player.get_head_position(), seat.get_world_position({0, 0.95f, 0.05f})), 1e-4);
+    player.seat = nullptr;
+}
+
 TEST_F(seated_player, only_labeled_controls_have_hints)
 {
     EXPECT_EQ(seat.get_axis_hint(0, false), "[a/d] Steer");
