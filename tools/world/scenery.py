@@ -94,11 +94,7 @@ def make_trees():
             tree.write(f"meshes/trees/{name}{suffix}.mesh")
 
 
-def make_rocks():
-    for size, count, radius in (("big", 7, 9), ("med", 5, 3)):
-        for number in range(1, count + 1):
-            add_ellipsoid(Mesh(), (0, 0, 0), (radius, radius * (0.4 + 0.08 * number), radius * 0.8), (86, 92, 90),
-                          roughness=0.2, seed=number).write(f"meshes/undersea_assets/rock_seabed_{size}_0{number}.mesh")
+def make_deposits():
     for name, fullest, color in (("coal", "full", (25, 25, 28)), ("iron", "high", (150, 78, 50)),
                                  ("aluminium", "high", (200, 205, 210)), ("gold", "full", (230, 185, 50)),
                                  ("gold_impure", "full", (170, 140, 70)), ("uranium", "high", (110, 190, 70))):
@@ -156,5 +152,5 @@ def make_effects():
 def make():
     make_sky()
     make_trees()
-    make_rocks()
+    make_deposits()
     make_effects()

@@ -187,9 +187,6 @@ void c_render_resource_set::load(mm_file_system& files, c_resource_manager_defer
 
     const auto load_mesh = [&](c_mesh_slot& slot, const std::string& stem)
     { slot.load(files, resources, get_mesh_path(stem)); };
-    for (uint32_t i = 0; i < std::size(rock_meshes); ++i)
-        load_mesh(rock_meshes[i], "undersea_assets/rock_seabed_" +
-                                      (i < 7 ? "big_0" + std::to_string(i + 1) : "med_0" + std::to_string(i - 6)));
     c_mesh_slot* next = tree_meshes;
     for (const std::string kind : {"trees/fir_tree", "trees/fir_tree_burnt", "trees/fir_tree_snow"})
         for (const char* level : {"", "_lod_1", "_lod_2"})
@@ -305,11 +302,6 @@ const c_resource_mesh& c_render_resource_set::item_hand_mesh(const c_item_data& 
         return speargun_unloaded_hand.get();
     return item.item == c_item_data::inventory_equipment_coal ? look_up_mesh(resource_meshes, item.uses)
                                                               : look_up_mesh(item_hand_meshes, item.item);
-}
-
-const c_resource_mesh& c_render_resource_set::rock_mesh(int32_t kind) const
-{
-    return look_up_mesh(rock_meshes, kind);
 }
 
 const c_resource_mesh& c_render_resource_set::tree_mesh(uint32_t kind, uint32_t level_of_detail) const

@@ -43,14 +43,12 @@ public:
     // These return an empty mesh for a kind outside the table, since kinds come from peers and saves.
     const c_resource_mesh& item_mesh(const c_item_data& item) const;
     const c_resource_mesh& item_hand_mesh(const c_item_data& item) const;
-    const c_resource_mesh& rock_mesh(int32_t kind) const;
     const c_resource_mesh& tree_mesh(uint32_t kind, uint32_t level_of_detail) const; // living, burnt, snowy
     const c_resource_mesh& deposit_mesh(int32_t kind, uint32_t stage) const;         // low, mid, full
     const c_skeletal_animation* hands(c_item_data::e_item item, bool is_male) const; // Null outside the table.
 
     c_owned_texture texture_zero, texture_one, ies_default, jet_texture;
     c_mesh_slot sky_sphere, unit_cube, smoke_particle;
-    c_mesh_slot rock_meshes[12];
     c_mesh_slot laser, tracer, muzzle_flash, speargun_projectile, rocket, meteor, meteor_additive, ash_dome;
     c_mesh_slot tree_meshes[3 * 3];
     c_mesh_slot item_meshes[item_count], item_hand_meshes[item_count];

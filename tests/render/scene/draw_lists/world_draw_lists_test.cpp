@@ -65,8 +65,8 @@ TEST_F(world_draw_lists, game_data_has_every_shared_mesh_and_bad_kinds_give_none
           &r.compass_needle, &r.geiger_dial, &r.geiger_screen, &r.pistol_slide})
         EXPECT_TRUE(slot->get().loaded) << slot->get().name.c_str();
     using table = std::span<const c_mesh_slot>;
-    for (const table slots : {table(r.rock_meshes), table(r.tree_meshes), table(r.item_meshes).subspan(1),
-                              table(r.item_hand_meshes), table(r.resource_meshes), table(r.deposit_meshes).first(18)})
+    for (const table slots : {table(r.tree_meshes), table(r.item_meshes).subspan(1), table(r.item_hand_meshes),
+                              table(r.resource_meshes), table(r.deposit_meshes).first(18)})
         for (const c_mesh_slot& slot : slots)
             EXPECT_TRUE(slot.get().loaded) << slot.get().name.c_str();
     for (uint32_t item = 0; item < r.item_count; ++item)
@@ -82,7 +82,7 @@ TEST_F(world_draw_lists, game_data_has_every_shared_mesh_and_bad_kinds_give_none
         r.item_hand_mesh({.item = c_item_data::inventory_equipment_coal, .uses = static_cast<int32_t>(4000000000u)})
             .loaded);
     EXPECT_FALSE(r.item_mesh({.item = static_cast<c_item_data::e_item>(200)}).loaded);
-    EXPECT_FALSE(r.deposit_mesh(INT32_MAX, 2).loaded || r.rock_mesh(-1).loaded);
+    EXPECT_FALSE(r.deposit_mesh(INT32_MAX, 2).loaded || r.deposit_mesh(-1, 0).loaded);
 
     resources.release();
     EXPECT_FALSE(resources.sky_sphere.get().loaded || resources.spot_cone.get().object);
