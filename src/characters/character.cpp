@@ -402,13 +402,6 @@ mm_mat4d c_scene_object_character::get_carry_frame() const
     return frame;
 }
 
-void c_scene_object_character::get_look_direction(float& yaw, mm_vec3& facing) const
-{
-    facing = -tail_offset;
-    mm_vec2 level = vec3_get_xz(facing);
-    yaw = vec2_signed_angle(vec2_normalize(level), {0, -1});
-}
-
 void c_scene_object_character::set_look(const mm_vec2& yaw_and_pitch)
 {
     look_yaw = target_look_yaw = finite_or_zero(yaw_and_pitch.x);

@@ -49,7 +49,6 @@ public:
 
     void set_primary_animation(int16_t state) { primary = state; }
     void set_secondary_animation(int16_t state) { secondary = state; }
-    void set_flag(e_flag flag, bool value) { flags[flag] = value; }
     /// Plays emote 1 to 8 once. Any other index waves.
     void play_emote(uint32_t index);
 

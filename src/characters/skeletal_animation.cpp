@@ -115,7 +115,6 @@ bool c_skeletal_animation::load_from_memory(c_resource_manager_deferred* resourc
         for (c_anim_mesh_part& part : data.parts)
             meshes.push_back(upload_part(*resources, part));
     }
-    resolve_bone_references();
     is_loaded = true;
     return true;
 }
@@ -157,7 +156,6 @@ void c_skeletal_animation::release()
     clips.resize(0);
     meshes.clear();
     bounds = {};
-    resolve_bone_references();
 }
 
 int32_t c_skeletal_animation::find_bone_index(std::string_view name) const
@@ -170,12 +168,6 @@ int32_t c_skeletal_animation::find_bone_index(std::string_view name) const
     return -1;
 }
 
-const c_skeleton_bone* c_skeletal_animation::find_bone(std::string_view name) const
-{
-    const int32_t index = find_bone_index(name);
-    return index < 0 ? nullptr : &bones[static_cast<size_t>(index)];
-}
-
 int32_t c_skeletal_animation::find_clip(std::string_view name) const
 {
     for (uint32_t i = 0; i < clips.size(); ++i)
@@ -184,17 +176,6 @@ int32_t c_skeletal_animation::find_clip(std::string_view name) const
             return static_cast<int32_t>(i);
     }
     return -1;
-}
-
-const c_bone_reference& c_skeletal_animation::add_bone_reference(const mm_string& name)
-{
-    return *bone_references.emplace_back(new c_bone_reference{name, find_bone_index(name.view())});
-}
-
-void c_skeletal_animation::resolve_bone_references()
-{
-    for (const std::unique_ptr<c_bone_reference>& reference : bone_references)
-        reference->index = find_bone_index(reference->name.view());
 }
 
 void c_skeletal_animation::sample_clip(int32_t clip, uint16_t phase, c_bone_matrices& local) const

@@ -33,12 +33,6 @@ struct c_skeleton_bone
     mm_mat4d capsule_frame; // relative to the bone
 };
 
-struct c_bone_reference
-{
-    mm_string name;
-    int32_t index = -1; // -1 while the skeleton has no such bone
-};
-
 struct c_skinned_mesh
 {
     mm_string name;
@@ -54,11 +48,8 @@ public:
     [[nodiscard]] bool load_from_memory(c_resource_manager_deferred* resources, mm_buffer& file);
     void release();
 
-    const c_skeleton_bone* find_bone(std::string_view name) const;
     int32_t find_bone_index(std::string_view name) const; // -1 if missing
     int32_t find_clip(std::string_view name) const;       // ignores case; -1 if missing
-    /// Returns a reference that stays valid for the skeleton's lifetime and is resolved again after every load.
-    const c_bone_reference& add_bone_reference(const mm_string& name);
 
     /// Blends two clips into matrices relative to each bone's parent; `blend` is the weight of clip b. A clip index
     /// outside the list, or a bone without a track, contributes the rest pose.
@@ -77,7 +68,4 @@ public:
 private:
     bool read_bones(const c_anim_mesh_data& data);
     void sample_clip(int32_t clip, uint16_t phase, c_bone_matrices& local) const;
-    void resolve_bone_references();
-
-    std::vector<std::unique_ptr<c_bone_reference>> bone_references;
 };

@@ -31,12 +31,6 @@ const c_tile_library_entry* c_tile_streaming_manager::find_tile_library_entry(co
     return library->find(path);
 }
 
-const c_scene_tile_definition* c_tile_streaming_manager::find_tile_definition(const mm_string& path) const
-{
-    const c_tile_library_entry* const entry = library->find(path);
-    return entry ? &entry->definition : nullptr;
-}
-
 void c_tile_streaming_manager::finish_setup()
 {
     constexpr float base_search_radius = 200000;

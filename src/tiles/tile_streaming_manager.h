@@ -55,9 +55,7 @@ public:
     // ---- Session start ----
 
     void load_tile_library(mm_file_system& files, c_resource_manager_deferred* resources);
-    // These two return null for an unknown path.
-    const c_tile_library_entry* find_tile_library_entry(const mm_string& path) const;
-    const c_scene_tile_definition* find_tile_definition(const mm_string& path) const;
+    const c_tile_library_entry* find_tile_library_entry(const mm_string& path) const; // null for an unknown path
 
     // Places all tiles (server only). The same seed and tile files always give the same world.
     void build_world_layout(c_scene& scene, uint32_t world_seed, bool is_new_world);

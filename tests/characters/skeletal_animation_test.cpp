@@ -85,19 +85,18 @@ TEST_F(skeleton_file, blends_clips_and_falls_back_to_the_rest_pose)
 
 TEST_F(skeleton_file, is_empty_after_a_truncated_or_invalid_file)
 {
-    const c_bone_reference& head = skeleton.add_bone_reference("head");
-    EXPECT_EQ(head.index, 3);
+    EXPECT_EQ(skeleton.find_bone_index("head"), 3);
     for (uint32_t size = 0; size < bytes.size; size += 397)
     {
         mm_buffer truncated(bytes.data, size);
         EXPECT_FALSE(skeleton.load_from_memory(nullptr, truncated)) << size;
-        EXPECT_TRUE(skeleton.bones.empty() && !skeleton.is_loaded && head.index == -1);
+        EXPECT_TRUE(skeleton.bones.empty() && !skeleton.is_loaded);
     }
     mm_buffer bad_capsule(bytes.data, bytes.size);
     bad_capsule.data[bytes.size - 140] = 200; // the bone index of the last capsule
     EXPECT_FALSE(skeleton.load_from_memory(nullptr, bad_capsule));
     ASSERT_TRUE(skeleton.load_from_memory(nullptr, bytes));
-    EXPECT_EQ(head.index, 3);
+    EXPECT_EQ(skeleton.find_bone_index("head"), 3);
 }
 
 TEST_F(skeleton_file, exists_for_every_part_of_a_generated_appearance)

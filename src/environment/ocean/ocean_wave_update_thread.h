@@ -24,8 +24,6 @@ public:
     void start_job(const job& next);
     void wait_until_done();
 
-    const c_ocean_waves& get_waves() const { return waves; } // Only valid between jobs.
-
 private:
     void on_start() override;
     void tick() override;

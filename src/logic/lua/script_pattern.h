@@ -22,7 +22,6 @@ public:
     int push_captures(const char* start, const char* end, bool whole);
     void push_capture(int index, const char* start, const char* end);
 
-    const char* subject_begin() const { return subject; }
     const char* subject_end() const { return end_of_subject; }
 
 private:

@@ -55,11 +55,6 @@ static void draw_bound_vertices(uint32_t primitive, uint32_t vertex_count)
     glBindBuffer(GL_ARRAY_BUFFER, 0);
 }
 
-template <class format> static bool is_uploaded(const mm_drawable_geometry<format>& geometry)
-{
-    return geometry.index_buffer && geometry.index_buffer->uploaded_count != 0;
-}
-
 // ---- Colored geometry ----
 
 void mm_material_basic::create_program(mm_resource_manager& resources)
@@ -78,15 +73,6 @@ void mm_material_basic::prepare(uint32_t vertex_buffer, const mm_mat4& world, fl
     glBindBuffer(GL_ARRAY_BUFFER, vertex_buffer);
     set_float_attribute(*position, 3, sizeof(mm_vf_pos_clr), 0);
     set_colour_attribute(*vertex_colour, sizeof(mm_vf_pos_clr), offsetof(mm_vf_pos_clr, colour));
-}
-
-void mm_material_basic::draw_geometry(const mm_drawable_geometry<mm_vf_pos_clr>& geometry, const mm_mat4& world,
-                                      float alpha, mm_color8 colour) const
-{
-    if (!is_uploaded(geometry))
-        return;
-    prepare(geometry.vertex_buffer->gl_buffer, world, alpha, colour);
-    draw_bound_triangles(geometry.index_buffer->gl_buffer, geometry.index_buffer->uploaded_count);
 }
 
 void mm_material_basic::draw_indexed(const mm_resource_geometry& geometry, const mm_mat4& world, float alpha,
@@ -129,16 +115,6 @@ void mm_material_basic_texture::prepare(uint32_t vertex_buffer, const mm_resourc
     set_float_attribute(*position, 3, sizeof(mm_vf_pos_uv_clr), 0);
     set_float_attribute(*coord, 2, sizeof(mm_vf_pos_uv_clr), offsetof(mm_vf_pos_uv_clr, uv));
     set_colour_attribute(*vertex_colour, sizeof(mm_vf_pos_uv_clr), offsetof(mm_vf_pos_uv_clr, colour));
-}
-
-void mm_material_basic_texture::draw_geometry(const mm_drawable_geometry<mm_vf_pos_uv_clr>& geometry,
-                                              const mm_resource_texture& texture, const mm_mat4& world, float alpha,
-                                              mm_color8 colour) const
-{
-    if (!is_uploaded(geometry))
-        return;
-    prepare(geometry.vertex_buffer->gl_buffer, texture, world, alpha, colour);
-    draw_bound_triangles(geometry.index_buffer->gl_buffer, geometry.index_buffer->uploaded_count);
 }
 
 void mm_material_basic_texture::draw_indexed(const mm_resource_geometry& geometry, const mm_resource_texture& texture,

@@ -52,8 +52,6 @@ class mm_material_basic final : public mm_material_transformed
 public:
     void create_program(mm_resource_manager& resources);
 
-    void draw_geometry(const mm_drawable_geometry<mm_vf_pos_clr>& geometry, const mm_mat4& world, float alpha,
-                       mm_color8 colour) const;
     void draw_indexed(const mm_resource_geometry& geometry, const mm_mat4& world, float alpha, mm_color8 colour) const;
     // Draws all mm_vf_pos_clr vertices of a buffer, without indices.
     void draw_arrays(const mm_resource_buffer& vertices, e_primitive primitive, const mm_mat4& world, float alpha,
@@ -71,8 +69,6 @@ class mm_material_basic_texture final : public mm_material_transformed
 public:
     void create_program(mm_resource_manager& resources);
 
-    void draw_geometry(const mm_drawable_geometry<mm_vf_pos_uv_clr>& geometry, const mm_resource_texture& texture,
-                       const mm_mat4& world, float alpha, mm_color8 colour) const;
     void draw_indexed(const mm_resource_geometry& geometry, const mm_resource_texture& texture, const mm_mat4& world,
                       float alpha, mm_color8 colour) const;
     // Draws all mm_vf_pos_uv_clr vertices of a buffer as triangles, without indices.

@@ -5,9 +5,7 @@
 
 #include <array>
 
-class mm_camera;
 class mm_camera_orthographic;
-class mm_immediate_drawing;
 
 // A point p is inside if dot(normal, p) >= distance.
 using c_view_plane = mm_plane;
@@ -18,9 +16,6 @@ using c_view_planes = std::array<c_view_plane, 6>;
 c_view_planes build_box_view_planes(const mm_camera_orthographic& camera);
 // Returns false if the box is entirely outside one of the planes.
 bool box_intersects_view_planes(const c_view_planes& planes, const mm_aabb& box);
-// Returns the zero vector if the planes don't meet in one point.
-mm_vec3d intersect_three_planes(const c_view_plane& a, const c_view_plane& b, const c_view_plane& c);
-void draw_view_volume(const c_view_planes& planes, mm_immediate_drawing& drawing, const mm_camera& camera);
 
 // Returns true if a secondary view of this age in frames is redrawn: always at first, then with growing gaps, and never
 // after 300 frames.

@@ -139,7 +139,6 @@ public:
     void add_tube_light(const mm_mat4d& transform, const mm_vec3& color, float length, float radius);
     void add_heat_source(float radius, const mm_vec3d& position);
     void add_shockwave(float radius, const mm_vec3d& center, const mm_vec3d& previous_center, float intensity);
-    void add_hud_marker(const c_draw_hud_marker& marker) { hud_markers.push_back(marker); }
 
     mm_vec3d render_offset; // Render space is world space plus this.
 
@@ -176,7 +175,6 @@ public:
     mm_ring_queue<c_draw_tube_light> tube_lights;
     mm_ring_queue<c_draw_heat_source> heat_sources;
     mm_ring_queue<c_vehicle_logic_data_video> monitor_sources; // One for each monitor item.
-    mm_ring_queue<c_draw_hud_marker> hud_markers;
 
     c_camera_parameters camera_parameters;
 

@@ -247,11 +247,3 @@ struct c_draw_heat_source
     bool visible = true;
     float radius = 0;
 };
-
-// Another player, for the HUD. The positions are in world space.
-struct c_draw_hud_marker
-{
-    uint16_t peer_id = 0;
-    mm_vec3d position, previous_position;
-    uint8_t highlight = 0;
-};

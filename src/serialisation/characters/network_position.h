@@ -9,8 +9,3 @@ struct c_network_position
     uint32_t vehicle_id = 0; // 0: not on a vehicle
     uint32_t body_index = 0;
 };
-
-inline c_network_position& copy_network_position(c_network_position& out, const c_network_position& in)
-{
-    return out = in;
-}

@@ -14,7 +14,6 @@ public:
     {
     }
 
-    uint32_t get_option_count() const { return static_cast<uint32_t>(labels.size()); }
     uint32_t get_selected_index() const { return selected_index; }
     // Ignores an invalid index, and reports nothing. Without `snap` the labels slide to the option.
     void set_index(uint32_t index, bool snap = true);

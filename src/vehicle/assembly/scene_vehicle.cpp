@@ -72,11 +72,6 @@ bool c_scene_vehicle::find_body_index(const c_scene_vehicle_body* body, uint32_t
     return false;
 }
 
-bool c_scene_vehicle::find_body_index_at_voxel(const mm_vec3i& voxel, uint32_t& out_index) const
-{
-    return find_body_index(find_body_at_voxel(voxel), out_index);
-}
-
 bool c_scene_vehicle::raycast_voxels(const mm_ray& segment, std::vector<c_vehicle_voxel_hit>& hits,
                                      bool include_flagged) const
 {

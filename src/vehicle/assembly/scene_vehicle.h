@@ -139,7 +139,6 @@ public:
     // Returns false if the vehicle's files hold more than was loaded; they must not be overwritten then.
     bool can_be_stored() const { return !is_incomplete; }
     // Writes the design below the user data folder. Also fails for a vehicle that can't be stored.
-    [[nodiscard]] bool save_to_file(mm_file_system& files, const mm_string& path, bool packed);
 
     // ---- Entering and leaving the world (vehicle_build.cpp) ----
 
@@ -186,7 +185,6 @@ public:
     // Finds the logic, electric or rope slot whose node is at the voxel.
     c_vehicle_slot_base* find_slot_at(const mm_vec3i& voxel, e_logic_node_type type) const;
     bool find_body_index(const c_scene_vehicle_body* body, uint32_t& out_index) const;
-    bool find_body_index_at_voxel(const mm_vec3i& voxel, uint32_t& out_index) const;
 
     // Appends the voxels along a world segment and sorts the list by distance. Returns true if it isn't empty.
     bool raycast_voxels(const mm_ray& segment, std::vector<c_vehicle_voxel_hit>& hits, bool include_flagged) const;

@@ -179,14 +179,6 @@ mm_string c_scene_vehicle::write_text(uint32_t flags)
     return text;
 }
 
-bool c_scene_vehicle::save_to_file(mm_file_system& files, const mm_string& path, bool packed)
-{
-    if (!can_be_stored())
-        return false;
-    const mm_string text = write_text(1 << c_vehicle_serialize_context::design);
-    return packed ? files.write_user_text_file_bin(path, text) : files.write_user_text_file(path, text);
-}
-
 void c_scene_vehicle::serialize_state_file(mm_archive& archive, mm_physics_scene& physics)
 {
     if (archive.begin_object("vehicle_state"))

@@ -143,7 +143,6 @@ public:
     void queue_component_chunks(const c_scene_vehicle_component_base& component, c_vehicle_chunk_queue& queue) const;
     void rebuild_main_chunk(c_resource_manager_deferred& resources, const mm_vec3i& origin, bool editor_variant);
     void rebuild_damage_chunk(c_resource_manager_deferred& resources, const mm_vec3i& origin);
-    void rebuild_all_main_chunks(c_resource_manager_deferred& resources, bool editor_variant);
     void rebuild_all_damage_chunks(c_resource_manager_deferred& resources);
 
     // ---- World positions, for a body with a physics object ----

@@ -173,11 +173,6 @@ const c_vehicle_component_surface* c_scene_vehicle_component_base::find_surface_
     return find_surface(get_surfaces(), rotation, voxel, direction);
 }
 
-bool c_scene_vehicle_component_base::has_buoyancy_surface_at(const mm_vec3i& voxel, uint32_t direction) const
-{
-    return find_surface(get_buoyancy_surfaces(), rotation, voxel, direction);
-}
-
 bool c_scene_vehicle_component_base::find_surface_index_at(const mm_vec3i& voxel, uint32_t direction,
                                                            uint32_t& out_index) const
 {

@@ -209,7 +209,6 @@ public:
                                                            e_logic_node_type type) const;
     // `direction` is in body space (voxel_direction_to_vector).
     const c_vehicle_component_surface* find_surface_at(const mm_vec3i& voxel, uint32_t direction) const;
-    bool has_buoyancy_surface_at(const mm_vec3i& voxel, uint32_t direction) const;
     bool find_surface_index_at(const mm_vec3i& voxel, uint32_t direction, uint32_t& out_index) const;
     uint32_t get_surface_count() const;
     virtual mm_vec3i get_voxel_min() const;

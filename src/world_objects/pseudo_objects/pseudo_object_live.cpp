@@ -349,11 +349,6 @@ c_animated_mesh_state* c_pseudo_object_live::get_motion() const
     return animal ? &animal->mesh_state : movable && movable->uses_snapshots() ? &movable->motion : nullptr;
 }
 
-c_scene_object_movable* c_pseudo_object_live::get_drill_rod() const
-{
-    return movable && movable->type == e_movable_type::drill_rod ? movable.get() : nullptr;
-}
-
 bool c_pseudo_object_live::get_local_bounds(mm_aabb& bounds) const
 {
     if (character)

@@ -41,7 +41,6 @@ struct c_pseudo_object_live
     void serialize_state(mm_archive& archive, mm_physics_scene& physics);
     // Returns null unless clients follow the server's snapshots, as for animals, creatures and drill rods.
     c_animated_mesh_state* get_motion() const;
-    c_scene_object_movable* get_drill_rod() const; // null for other objects
 
     std::unique_ptr<c_scene_object_character> character;
     std::unique_ptr<c_scene_object_animal> animal;

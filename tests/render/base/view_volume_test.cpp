@@ -10,8 +10,6 @@ TEST(view_volume, box_view_culls_what_is_outside)
     camera.far_distance = 100;
     camera.update();
     const c_view_planes planes = build_box_view_planes(camera);
-    EXPECT_TRUE(near(intersect_three_planes(planes[1], planes[2], planes[3]), {1, 1, 100}, 1e-6));
-    EXPECT_EQ(intersect_three_planes(planes[0], planes[1], planes[2]), mm_vec3d());
     EXPECT_TRUE(box_intersects_view_planes(planes, {{1, 0, 5}, {2, 1, 6}})) << "touching counts";
     for (const mm_vec3d& outside :
          {mm_vec3d{1.1, 0, 5}, {-1.1, 0, 5}, {0, 1.1, 5}, {0, -1.1, 5}, {0, 0, -1}, {0, 0, 101}})

@@ -117,7 +117,7 @@ TEST_F(scene_vehicle, loses_nothing_while_definitions_are_missing)
                              body(2, part("01_block", 1, 0, 0)) + "</bodies></vehicle>";
     ASSERT_TRUE(load(vehicle, text));
     EXPECT_TRUE(vehicle.is_incomplete);
-    EXPECT_FALSE(vehicle.save_to_file(files, "vehicle.xml", false));
+    EXPECT_FALSE(vehicle.can_be_stored());
     mm_archive state(e_archive_format::xml, true);
     ASSERT_TRUE(state.begin_object("vehicle_state"));
     context.flags = 6;

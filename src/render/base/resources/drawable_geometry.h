@@ -46,11 +46,3 @@ template <class format> class mm_drawable_geometry_quad : public mm_drawable_geo
 public:
     void create_quad(mm_resource_manager& resources) { this->create_quads(resources, 1); }
 };
-
-// Recolors the CPU copy of every complete quad.
-inline void set_quads_colour(mm_drawable_geometry<mm_vf_pos_uv_clr>& geometry, mm_color8 colour)
-{
-    const std::span<mm_vf_pos_uv_clr> vertices = geometry.get_vertex_span();
-    for (mm_vf_pos_uv_clr& vertex : vertices.first(vertices.size() / 4 * 4))
-        vertex.colour = colour;
-}

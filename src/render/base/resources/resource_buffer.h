@@ -1,4 +1,5 @@
-// Vertex, index and instance buffers. Each keeps a CPU copy: write to it, then call the manager's mark_buffer_changed.
+// Vertex, index and instance buffers. Each keeps a CPU copy: write to it, then call mark_changed of the manager's
+// `buffers`.
 #pragma once
 
 #include <span>

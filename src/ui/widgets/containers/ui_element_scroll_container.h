@@ -29,7 +29,6 @@ public:
     // Eases to an offset from the top.
     void set_target(float offset) { target_scroll = std::min(std::max(offset, 0.0f), get_overflow()); }
     float get_scroll() const { return scroll; }
-    float get_content_length() const { return content_length; }
 
     void init(mm_ui_draw_context& ui) override;
     void update(mm_ui_draw_context& ui) override;

@@ -46,7 +46,6 @@ public:
         void clear(mm_ui_draw_context& ui);
         void select_color(mm_color8 color); // Turns on the first swatch of that color, and all others off.
         paint_button* find_swatch(mm_color8 color) const;
-        const std::vector<paint_button*>& get_swatches() const { return swatches; }
 
         void init(mm_ui_draw_context& ui) override;
         void on_child_clicked(mm_ui_draw_context& ui, c_ui_element_composite_ext& child, uint32_t flag) override;

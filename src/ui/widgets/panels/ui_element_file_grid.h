@@ -84,7 +84,6 @@ public:
     c_ui_element_file_thumbnail* find_thumbnail(const mm_string& path) const;
     bool has_name(const mm_string& name) const;
     const std::vector<c_ui_element_file_thumbnail*>& get_thumbnails() const { return thumbnails; } // In display order.
-    e_file_grouping get_grouping() const { return grouping; }
 
     void refresh(mm_ui_draw_context& ui); // Removes deleted cells, then filters, sorts and places the rest.
 

@@ -35,8 +35,6 @@ public:
     c_ui_properties_collapsible_section& begin_collapsible_section(mm_ui_draw_context& ui, const mm_string& title);
     void end_collapsible_section() { current_section = nullptr; }
 
-    const std::vector<c_ui_properties_element*>& get_elements() const { return element_list; }
-
     void init(mm_ui_draw_context& ui) override;
     void update(mm_ui_draw_context& ui) override;
     void set_size(mm_ui_draw_context& ui, mm_vec2 new_size) override; // Existing rows keep their width.

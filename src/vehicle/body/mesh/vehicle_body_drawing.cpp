@@ -353,17 +353,6 @@ void render_body(c_scene_vehicle_body& body, c_mesh_render_list& list, const mm_
     }
 }
 
-void render_spray(const c_scene_vehicle_body& body, const c_particle_view& view, mm_color8 color, uint32_t level,
-                  c_quad_buffer<c_wake_vertex>& foam, c_quad_buffer<c_particle_sprite_vertex>& spray)
-{
-    foam.vertices.clear();
-    spray.vertices.clear();
-    if (!body.physics_object || body.is_static)
-        return;
-    build_geometry(body.spray.wake_patches, foam);
-    build_billboards(body.spray.particles, view, color, level, spray);
-}
-
 void draw_vehicle_debug(const c_scene_vehicle& vehicle, mm_immediate_drawing& drawing, const mm_camera& camera,
                         uint32_t flags, std::span<const bool> enabled_types)
 {

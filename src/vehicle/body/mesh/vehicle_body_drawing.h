@@ -1,4 +1,4 @@
-// Per-frame drawing of a vehicle's moving parts, spray and debug overlays. The renderer submits the chunk meshes
+// Per-frame drawing of a vehicle's moving parts and debug overlays. The renderer submits the chunk meshes
 // itself.
 #pragma once
 
@@ -19,10 +19,6 @@ struct c_component_render_options;
 void render_body(c_scene_vehicle_body& body, c_mesh_render_list& list, const mm_mat4d& world_transform,
                  const mm_mat4d& previous_transform, const c_component_render_options& options,
                  c_mesh_render_list* extra_list = nullptr);
-
-// Replaces the buffers' contents with the body's foam and spray. Call it between ticks.
-void render_spray(const c_scene_vehicle_body& body, const c_particle_view& view, mm_color8 color, uint32_t level,
-                  c_quad_buffer<c_wake_vertex>& foam, c_quad_buffer<c_particle_sprite_vertex>& spray);
 
 // Bits of the debug flags.
 inline constexpr uint32_t vehicle_debug_hull_volume = 1;

@@ -99,14 +99,6 @@ void c_scene_vehicle_body::rebuild_damage_chunk(c_resource_manager_deferred& res
     meshes->damage_chunk_meshes.update_bounds();
 }
 
-void c_scene_vehicle_body::rebuild_all_main_chunks(c_resource_manager_deferred& resources, bool editor_variant)
-{
-    std::vector<c_vehicle_body_chunk_mesh> built;
-    for (const mm_vec3i& origin : find_occupied_chunks(*this))
-        built.push_back(build_main_chunk(*this, origin, editor_variant));
-    replace_all_chunks(resources, get_meshes().main_chunk_meshes, built);
-}
-
 void c_scene_vehicle_body::rebuild_all_damage_chunks(c_resource_manager_deferred& resources)
 {
     c_vehicle_chunk_queue queue;

@@ -164,15 +164,6 @@ void c_vehicle_fluid_slot::exchange_with_slot(c_vehicle_fluid_slot& other, const
     other.moved = -moved;
 }
 
-void c_vehicle_fluid_slot::set_demand_and_flow(float new_demand, float new_flow, float& out_last_flow)
-{
-    if (!network)
-        return;
-    demand = new_demand;
-    flow = new_flow;
-    out_last_flow = last_flow;
-}
-
 void c_vehicle_fluid_slot::serialize(mm_archive& archive)
 {
     archive.serialize("editor_connected", editor_connected);

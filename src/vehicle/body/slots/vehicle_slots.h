@@ -51,8 +51,6 @@ public:
     void exchange_with_slot(c_vehicle_fluid_slot& other, const mm_vec3d& position, const mm_vec3d& other_position,
                             float head, float opening, bool one_way, uint32_t kind_mask,
                             c_vehicle_fluid_contents& moved);
-    // Does nothing without a network.
-    void set_demand_and_flow(float new_demand, float new_flow, float& out_last_flow);
     void serialize(mm_archive& archive);
 
     c_scene_vehicle_component_base* owner = nullptr;

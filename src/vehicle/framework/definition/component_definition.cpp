@@ -69,25 +69,6 @@ const c_logic_node_definition* c_vehicle_component_definition::find_logic_node_f
     return find_logic_node(0, mode, type, true, direction);
 }
 
-void c_vehicle_component_definition::collect_logic_nodes(mm_ring_queue<c_logic_node_definition>& out,
-                                                         e_logic_node_mode mode) const
-{
-    for (const c_logic_node_definition& node : logic_nodes)
-        switch (node.type)
-        {
-        case e_logic_node_type::on_off:
-        case e_logic_node_type::number:
-        case e_logic_node_type::composite:
-        case e_logic_node_type::video:
-        case e_logic_node_type::audio:
-            if (node.mode == mode)
-                out.push_back(node);
-            break;
-        default:
-            break;
-        }
-}
-
 const c_vehicle_component_coupling* c_vehicle_component_definition::find_coupling(std::string_view coupling_type,
                                                                                   std::string_view coupling_name,
                                                                                   uint32_t coupling_gender) const
@@ -105,11 +86,6 @@ const c_sfx_definition* c_vehicle_component_definition::find_sfx_definition(std:
         if (sound.sfx_name == sfx_name)
             return &sound;
     return nullptr;
-}
-
-bool c_vehicle_component_definition::has_secondary_flags() const
-{
-    return flags & (component_flag_has_second_half | component_flag_is_second_half);
 }
 
 // ---- Mirroring ----

@@ -83,12 +83,9 @@ struct c_vehicle_component_definition
                                                    bool check_direction = false, uint32_t direction = 0) const;
     const c_logic_node_definition* find_logic_node_facing(e_logic_node_mode mode, e_logic_node_type type,
                                                           uint32_t direction) const;
-    // Appends the on/off, number, composite, video and audio nodes.
-    void collect_logic_nodes(mm_ring_queue<c_logic_node_definition>& out, e_logic_node_mode mode) const;
     const c_vehicle_component_coupling* find_coupling(std::string_view coupling_type, std::string_view coupling_name,
                                                       uint32_t coupling_gender) const;
     const c_sfx_definition* find_sfx_definition(std::string_view sfx_name) const;
-    bool has_secondary_flags() const;
     bool is_microprocessor() const { return name == "microprocessor"; }
 
     // ---- Mirroring ----

@@ -279,13 +279,6 @@ void render_mesh_1(const c_vehicle_component_definition& definition, const c_com
     add_mesh(definition, *definition.mesh_1, drawing);
 }
 
-void render_mesh_2(const c_vehicle_component_definition& definition, const c_component_drawing& drawing)
-{
-    c_component_drawing unflagged = drawing;
-    unflagged.flag_1 = false;
-    add_mesh(definition, *definition.mesh_2, unflagged);
-}
-
 void render_mesh_0_pieces(const c_vehicle_component_definition& definition, const c_component_drawing& drawing,
                           uint32_t layer, float value)
 {

@@ -30,7 +30,6 @@ void add_to_static_mesh(const c_vehicle_component_definition& definition, c_vehi
 
 void render_mesh_0(const c_vehicle_component_definition& definition, const c_component_drawing& drawing);
 void render_mesh_1(const c_vehicle_component_definition& definition, const c_component_drawing& drawing);
-void render_mesh_2(const c_vehicle_component_definition& definition, const c_component_drawing& drawing);
 // These add a single layer of the mesh.
 void render_mesh_0_pieces(const c_vehicle_component_definition& definition, const c_component_drawing& drawing,
                           uint32_t layer, float value);

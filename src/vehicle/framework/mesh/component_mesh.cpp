@@ -140,12 +140,3 @@ void c_component_mesh::add_all_pieces_to_render_list(c_mesh_render_list& list, c
         add_pieces_to_render_list(list, layer, world_transform, second_transform, cull_front, colours, flag_1, 5,
                                   option && layer == 0);
 }
-
-void c_component_mesh::add_to_render_list(c_mesh_render_list& list, const mm_mat4d& transform, bool cull_front) const
-{
-    const uint32_t first = list.size();
-    const c_component_colours white = c_mesh_render_instance().colours;
-    add_pieces_to_render_list(list, 0, transform, transform, cull_front, white, false, 0, false);
-    for (uint32_t i = first; i < list.size(); ++i)
-        list[i].is_coloured = false;
-}

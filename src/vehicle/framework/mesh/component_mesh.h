@@ -73,7 +73,6 @@ struct c_component_mesh
     void add_all_pieces_to_render_list(c_mesh_render_list& list, const mm_mat4d& world_transform,
                                        const mm_mat4d& second_transform, bool cull_front,
                                        const c_component_colours& colours, bool flag_1, bool option) const;
-    void add_to_render_list(c_mesh_render_list& list, const mm_mat4d& transform, bool cull_front) const;
 
     static constexpr uint32_t layer_count = 3;
 

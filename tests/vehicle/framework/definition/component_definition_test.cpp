@@ -254,11 +254,6 @@ TEST_F(component_definition, finds_logic_nodes)
     // The node faces -x in the mirrored component, which is +x of the component's own.
     EXPECT_EQ(part.get_variant(1).logic_nodes[4].orientation, 1u);
     EXPECT_EQ(label(part.get_variant(1).find_logic_node_facing(input, fluid, 0)), "e");
-
-    mm_ring_queue<c_logic_node_definition> inputs;
-    part.collect_logic_nodes(inputs, input);
-    ASSERT_EQ(inputs.size(), 3u);
-    EXPECT_EQ(inputs[1].label, "d");
 }
 
 TEST_F(component_definition, has_the_collision_shape_of_its_block_type)
