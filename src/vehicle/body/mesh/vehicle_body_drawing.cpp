@@ -69,7 +69,7 @@ struct body_debug_view
     {
         const std::vector<voxel_face_edge>& edges = get_voxel_face_table().kinds[kind].edges;
         const auto corner = [&](size_t i)
-        { return to_world(voxel_to_position(voxel) + vec3i_to_vec3(edges[i].start) * (voxel_size / 2)); };
+        { return to_world(voxel_face_edge_anchor(edges[i].id, voxel, edges[i].start)); };
         for (size_t i = 1; i + 1 < edges.size(); ++i)
             drawing.draw_triangle(camera, corner(0), corner(i), corner(i + 1), color);
     }
