@@ -117,23 +117,17 @@ void c_sky_state::update(const c_world_clock& clock, const c_scene_weather& weat
     clouds.wind = cloud_wind;
     clouds.wanted_count = min(look.cloud_count, c_scene_clouds::most_clouds);
 
-    show_time(clock.get_day_fraction(), weather, env_data, ocean, sky, viewer_position);
+    show_time(clock.get_day_fraction(), weather, env_data, sky, viewer_position);
     underwater_sound.update(viewer_position, underwater_tint_active);
 }
 
 void c_sky_state::show_time(float time, const c_scene_weather& weather, const c_scene_emitter_registry& env_data,
-                            c_scene_ocean& ocean, c_scene_sky& sky, const mm_vec3d& viewer_position)
+                            c_scene_sky& sky, const mm_vec3d& viewer_position)
 {
     const c_weather_look look = sample_weather_look(weather, viewer_position);
     sample_keyframes(time, look, env_data.sample_max_intensity(viewer_position));
     sky.first_color = colors[0];
     sky.second_color = colors[1];
-    for (uint32_t i = 0; i < 2; ++i)
-    {
-        const mm_vec3& color = colors[3 + i];
-        const float grey = (color.x + color.y + color.z) / 3;
-        ocean.water_colors[i] = lerp(color, mm_vec3{grey, grey, grey}, 0.8f);
-    }
     const float daylight = min(vec3_length(colors[2]), 1.0f); // keeps deep water darker than the surface at night
     underwater_colour = gamma_to_linear(19 / 255.0f, 28 / 255.0f, 23 / 255.0f) * (look.brightness * daylight);
     set_underwater_tint(underwater_tint_active, underwater_tint);

@@ -64,7 +64,7 @@ public:
 
     // Sets the colors of sky and sea and the positions of sun and moon for a time of day (0 to 1).
     void show_time(float time, const c_scene_weather& weather, const c_scene_emitter_registry& env_data,
-                   c_scene_ocean& ocean, c_scene_sky& sky, const mm_vec3d& viewer_position);
+                   c_scene_sky& sky, const mm_vec3d& viewer_position);
     void choose_sounds(const c_sound_bank& bank);
     void set_underwater_tint(bool is_active, float tint); // 0 to 1; updates view_colour
 

@@ -1,5 +1,4 @@
 #include "environment/hazards/scene_emitter_registry.h"
-#include "environment/ocean/scene_ocean.h"
 #include "environment/sky/scene_clouds.h"
 #include "environment/sky/scene_sky.h"
 #include "environment/weather/scene_weather.h"
@@ -71,7 +70,6 @@ protected:
     c_world_clock clock;
     c_scene_weather weather;
     c_scene_emitter_registry env_data;
-    c_scene_ocean ocean;
     c_scene_sky drawn;
     c_scene_clouds clouds;
     c_vehicle_local_container vehicles;
@@ -157,7 +155,7 @@ TEST_F(sky_state, deep_water_is_darker_than_the_surface_by_day_and_by_night)
     for (const float time : {0.5f, 0.0f})
     {
         sky.set_underwater_tint(false, 0);
-        sky.show_time(time, weather, env_data, ocean, drawn, {});
+        sky.show_time(time, weather, env_data, drawn, {});
         const float surface = vec3_length(sky.view_colour);
         EXPECT_EQ(sky.view_colour, sky.colors[3]);
         sky.set_underwater_tint(true, 0.5f);

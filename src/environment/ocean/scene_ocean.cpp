@@ -45,8 +45,6 @@ void c_scene_ocean::start_session(uint32_t& random_state, const uint8_t* factor_
     amplitude = target_amplitude = first_amplitude;
     wind = target_wind = first_wind;
     choppiness = 1;
-    water_colors[0] = mm_vec3{3, 5, 6} / 255;
-    water_colors[1] = mm_vec3{2, 0, 3} / 255;
 
     worker->start();
     post_job();

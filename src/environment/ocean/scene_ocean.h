@@ -63,8 +63,6 @@ public:
     float target_amplitude = 0;
     float choppiness = 0; // Horizontal displacement factor.
 
-    mm_vec3 water_colors[2]; // Used only for rendering.
-
 private:
     struct sampled_state // The state that readers see until the next update.
     {

@@ -86,7 +86,7 @@ void post_seat_hints(const c_character_context& context, const c_scene_object_ch
     c_event_logic_to_game_update_pilot_seat_labels labels;
     if (character.seat)
         labels.visible =
-            compose_seat_hints(*character.seat, context.local_player.seat_label_mode, labels.label_1, labels.label_2);
+            compose_seat_hints(*character.seat, /*use_control_names*/ false, labels.label_1, labels.label_2);
     post_event(context.logic_to_game, std::move(labels));
 }
 

@@ -195,7 +195,6 @@ void update_local_player(const c_character_context& context)
     set_local_sleeping(context, character->in_bed);
     if (!character->seat)
         post_event(context.logic_to_game, c_event_logic_to_game_update_pilot_seat_labels{});
-    player.damage_flash_ticks -= player.damage_flash_ticks > 0;
     update_incapacitation(context, *character);
     context.logic.interaction->update(context, *character);
     player.bomb_placement = find_bomb_placement(context, *character);

@@ -32,7 +32,6 @@ struct c_local_view
     bool is_zoomed = false;
     bool is_cinematic_camera = false; // moves freely within 80 m of the head
     bool is_third_person = false;
-    bool is_flying = false; // the free camera
 
     // The water at the view point. Inside a compartment, the level is that of its water.
     float water_level = 0;
@@ -59,13 +58,9 @@ struct c_local_player
     bool is_incapacitated_screen = false;
     bool in_bed = false;
     bool respawn_requested = false;
-    bool seat_label_mode = false; // seat hints show the names of controls instead of their keys
     bool is_in_character_editor = false;
     bool is_in_vehicle_editor = false;
     bool labels_detailed_held = false; // tooltips show every detail
-    uint32_t damage_flash_ticks = 0;
-    float damage_flash = 0;
-    float burn_flash = 0;
 
     bool zoom_view_active = false;
     bool night_vision_active = false;
@@ -76,7 +71,7 @@ struct c_local_player
 
     // Photo mode.
     bool is_roll_with_player = false;
-    bool is_render_player = true;
+    bool is_render_player = true;                     // draws the player's character
     std::optional<float> photo_mode_environment_step; // a time of day, 0 to 1, that replaces the clock's
 
     // The developer panel.

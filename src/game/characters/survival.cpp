@@ -176,8 +176,6 @@ void c_survival_step::sense_fire()
     set_debuff(debuff_burning, is_burning);
 
     health_rate -= heat * (wears(c_item_data::inventory_outfit_firefighting) ? 0.05f : 1);
-    if (character.is_local && heat > 0)
-        context.local_player.burn_flash = lerp(context.local_player.burn_flash, 1.0f, 0.1f);
 
     for (const mm_shared_ptr<c_scene_heat_source>& source : scene.env_data->heat_sources)
     {
@@ -299,14 +297,6 @@ void c_survival_step::bleed() const
 
 void c_survival_step::show_health() const
 {
-    c_local_player& player = context.local_player;
-    if (health_rate >= 0 && impact_damage == 0)
-        player.damage_flash_ticks -= min(player.damage_flash_ticks, 5u);
-    else if (player.damage_flash_ticks == 0)
-    {
-        player.damage_flash = 1;
-        player.damage_flash_ticks = 120;
-    }
     post_event(context.logic_to_game,
                c_event_logic_to_game_update_health_ui{
                    record.pseudo_debuffs, clamped(record.pseudo_health / record.pseudo_max_health, 0.0f, 1.0f),

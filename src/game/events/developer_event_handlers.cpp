@@ -244,7 +244,6 @@ void apply_event(const c_session& session, const c_event_game_to_logic_give_equi
 
 void apply_event(const c_session& session, const c_event_game_to_logic_debug_toggle_flying& event)
 {
-    session.logic.local_player->view.is_flying = event.flying;
     if (!event.flying) // the player lands where the free camera is
         developer::send<c_client_to_server_request_teleport>(session, session.logic.camera_position);
 }

@@ -86,8 +86,7 @@ static void update_photo_view(const c_character_context& context, const c_scene_
     c_local_player& player = context.local_player;
     if (player.photo_mode_environment_step || !is_running)
         scene.sky_state->show_time(player.photo_mode_environment_step.value_or(scene.clock->get_day_fraction()),
-                                   *scene.weather, *scene.env_data, *scene.ocean, *scene.sky,
-                                   context.logic.camera_position);
+                                   *scene.weather, *scene.env_data, *scene.sky, context.logic.camera_position);
 
     c_local_view& view = player.view;
     view.previous_transform = view.transform;

@@ -95,7 +95,7 @@ void c_game_saver::start_with_early_snapshots(mm_file_system& files, const mm_st
 {
     const bool is_rogue = get_difficulty_settings().rogue_mode;
     const mm_string& rogue_name = scene.game_data->rogue_mode_save;
-    if ((is_rogue && rogue_name.empty()) || (is_save_held && save_hold_counter < 300))
+    if (is_rogue && rogue_name.empty())
         return;
     if (save_task)
     {

@@ -30,7 +30,7 @@ void c_game_state_simulation::build_frame(const c_application_data& application_
     const bool is_in_head =
         vec3d_distance(mat4d_get_translation(camera), mat4d_get_translation(player.view.transform)) < head_size;
     const bool shows_player =
-        photo_mode_active ? interface->photo_mode->hide_player_selector->selector->get_value() == 0
+        photo_mode_active ? player.is_render_player
                           : player.view.is_third_person || player.view.is_cinematic_camera || free_flight_active;
     current_frame = std::make_unique<c_draw_list_set>();
     current_frame->flags = render_flag_world_view | render_flag_draw_vehicles;
