@@ -75,7 +75,7 @@ static bool is_ground_loaded(const c_scene& scene)
 {
     const c_pseudo_data_tile* const tile =
         !g_is_server && scene.local_player ? scene.tiles->find_tile_at(scene.local_player->get_position()) : nullptr;
-    return (!tile || tile->is_simulating()) && scene.pending_load_count == 0 && !scene.tiles->is_any_tile_loading();
+    return (!tile || tile->is_simulating()) && !scene.tiles->is_any_tile_loading();
 }
 
 void c_game_state_spawning::update(const c_game_state_context& context, c_logic_to_game_queue& logic_to_game)

@@ -132,7 +132,6 @@ void c_scene::build_world()
         build(tech_tree);
     local_player = nullptr;
     is_local_appearance_ready = false;
-    pending_load_count = 0;
     build(game_data);
     resources = nullptr;
     environment_resources.reset();

@@ -204,7 +204,6 @@ public:
     std::unique_ptr<mm_task_thread> streaming_thread;                   // tile files and saves
     c_pseudo_object* local_player = nullptr; // the local player's character; null on a dedicated server
     bool is_local_appearance_ready = false;  // the local player has chosen an appearance
-    uint32_t pending_load_count = 0;         // no tile is unloaded while this is nonzero
     std::unique_ptr<c_game_data> game_data;
     uint32_t logic_step_count = 0;
     std::unique_ptr<c_environment_resources> environment_resources; // these three are null on a dedicated server

@@ -113,8 +113,7 @@ void c_tile_streaming_manager::update_visible_tiles(const mm_vec3d& view_positio
 
 void c_tile_streaming_manager::update_player_tiles(c_scene& scene, mm_network_api& network)
 {
-    if (scene.pending_load_count == 0)
-        release_distant_tiles(network);
+    release_distant_tiles(network);
     follow_players(network);
     follow_no_sleep_vehicles(scene, network);
     answer_state_requests(*scene.physics, network);

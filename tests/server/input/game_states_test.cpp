@@ -1,4 +1,6 @@
 #include "server/player_at_machine.h"
+#include "tiles/pseudo_data_tile.h"
+#include "tiles/tile_streaming_manager.h"
 #include "ui/widgets/display/ui_element_pictures.h"
 #include "ui/widgets/display/ui_element_text.h"
 
@@ -40,11 +42,12 @@ TEST_F(game_states, spawning_waits_for_the_server_half_a_second_and_the_world)
     EXPECT_EQ(indices.requested_index, e_game_state::character_editor);
 
     application.scene->is_local_appearance_ready = true;
-    application.scene->pending_load_count = 1;
+    c_pseudo_data_tile loading(mm_vec2i{});
+    application.scene->tiles->active_tiles.push_back(&loading);
     spawning.enter(context);
     spawning.notify_ready_to_spawn();
     EXPECT_EQ(count_updates(), 0u);
-    application.scene->pending_load_count = 0;
+    application.scene->tiles->active_tiles.remove_value(&loading);
     EXPECT_EQ(count_updates(), 3u);
     EXPECT_EQ(indices.requested_index, e_game_state::simulation);
 }
