@@ -14,17 +14,6 @@ std::unique_ptr<c_ui_element_point_button> create_point_button_with_tooltip(cons
     return button;
 }
 
-std::unique_ptr<c_ui_element_capsule_tooltip> create_tooltip_with_text(const mm_string& text, mm_ui_draw_context& ui,
-                                                                       e_ui_side side, mm_vec2 point, float text_width)
-{
-    auto tooltip = std::make_unique<c_ui_element_capsule_tooltip>(point, mm_vec2(), ui_colour::orange, side);
-    tooltip->init(ui);
-    tooltip->set_content(ui,
-                         std::make_unique<c_ui_element_text>(mm_vec2(), mm_vec2{text_width, 0}, e_ui_anchor::top_left,
-                                                             text, ui_look::wrapped(e_ui_anchor::centre)));
-    return tooltip;
-}
-
 std::unique_ptr<c_ui_element_text_icon> create_text_icon(const mm_string& icon_name, const mm_string& text,
                                                          e_circle_style style, e_ui_anchor anchor, mm_vec2 position,
                                                          float width)

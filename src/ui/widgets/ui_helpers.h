@@ -21,8 +21,6 @@ struct c_ui_tooltip_button_style
 std::unique_ptr<c_ui_element_point_button> create_point_button_with_tooltip(const c_ui_tooltip_button_style& style,
                                                                             mm_ui_draw_context& ui, e_ui_anchor anchor,
                                                                             mm_vec2 position);
-std::unique_ptr<c_ui_element_capsule_tooltip> create_tooltip_with_text(const mm_string& text, mm_ui_draw_context& ui,
-                                                                       e_ui_side side, mm_vec2 point, float text_width);
 std::unique_ptr<c_ui_element_text_icon> create_text_icon(const mm_string& icon_name, const mm_string& text,
                                                          e_circle_style style, e_ui_anchor anchor, mm_vec2 position,
                                                          float width);

@@ -95,19 +95,21 @@ TEST_F(interface_pixels_slow, broken_shader_hides_only_its_own_drawings)
     const test_image intact = capture();
     ASSERT_EQ(intact.count(ui_colour::orange), 5000);
 
+    const auto build_programs_again = [&]
+    { resources.programs.for_each([&](mm_resource& program) { resources.programs.mark_changed(&program); }); };
     const std::filesystem::path project = std::filesystem::current_path();
     const test_folder folder;
     std::filesystem::copy("system", folder.path + "/system");
     std::ofstream(folder.path + "/system/ui_quad_templated.glslf") << "not a shader";
     const captured_log log;
     std::filesystem::current_path(folder.path);
-    resources.reload_programs();
+    build_programs_again();
     const test_image broken = capture();
     std::filesystem::current_path(project);
     EXPECT_TRUE(broken.matches(text_pixel));
     EXPECT_NE(log.text().find("ui_quad_templated.glslf"), std::string::npos);
 
-    resources.reload_programs();
+    build_programs_again();
     EXPECT_TRUE(capture() == intact);
 }
 

@@ -58,11 +58,6 @@ mm_resource_buffer_index* mm_resource_manager::create_index_buffer(uint32_t inde
     return buffers.add(std::make_unique<mm_resource_buffer_index>(index_count));
 }
 
-void mm_resource_manager::reload_programs()
-{
-    programs.for_each([this](mm_resource& program) { programs.mark_changed(&program); });
-}
-
 size_t mm_resource_manager::get_resource_count() const
 {
     return programs.size() + textures.size() + targets.size() + buffers.size() + geometries.size();

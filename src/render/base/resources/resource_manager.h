@@ -43,7 +43,6 @@ public:
 
     void release_buffer(mm_resource_buffer* buffer);
     void release_geometry(mm_resource_geometry* geometry);
-    void reload_programs(); // The next process_pending builds every program from its files again.
     size_t get_resource_count() const;
 
     // ---- Call once per frame, in this order, with a current OpenGL context ----

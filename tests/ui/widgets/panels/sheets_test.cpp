@@ -156,10 +156,11 @@ TEST_F(panel_sheets_slow, display)
     for (const auto& [side, name] : {std::pair(e_ui_side::above, "tooltip above"), {e_ui_side::right, "tooltip right"}})
     {
         auto& cell = add_cell(name);
+        const mm_vec2 point = side == e_ui_side::above ? mm_vec2{0.3f, -0.3f} : mm_vec2{0.05f, -0.2f};
         auto& tooltip = cell.add_child(
-            ui,
-            create_tooltip_with_text("Take to Workbench", ui, side,
-                                     side == e_ui_side::above ? mm_vec2{0.3f, -0.3f} : mm_vec2{0.05f, -0.2f}, 0.4f));
+            ui, std::make_unique<c_ui_element_capsule_tooltip>(point, mm_vec2(), ui_colour::orange, side));
+        tooltip.set_content(ui, std::make_unique<c_ui_element_text>(mm_vec2(), mm_vec2{0.4f, 0}, top_left,
+                                                                    "Take to Workbench", ui_look::wrapped(middle)));
         tooltip.show();
     }
     auto& highlighted = add(type_identity<c_ui_element_rectangle_button>(), "highlighted button", mm_vec2(0.14f, 0.1f),
