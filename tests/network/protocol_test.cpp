@@ -308,9 +308,10 @@ TEST(protocol, messages_are_laid_out_as_their_peers_expect)
 TEST(protocol, events_are_laid_out_as_their_peers_expect)
 {
     c_event_list list;
-    queue_event_attach_character_to_seat(list, 7, 2, {3, -1, {4, 5, 6}}); // the character before the peer
-    queue_event_set_inventory_item(list, 1, 2,
-                                   {static_cast<c_item_data::e_item>(22), 1.0f, 9, true, {1, 2, 3, 4}, 5, true}, true);
+    record_sender<c_server_to_client_event_attach_character_to_seat>()(
+        list, 7, 2, {3, -1, {4, 5, 6}}); // the character before the peer
+    record_sender<c_server_to_client_event_set_inventory_item>()(
+        list, 1, 2, {static_cast<c_item_data::e_item>(22), 1.0f, 9, true, {1, 2, 3, 4}, 5, true}, true);
     queue_event_spawn_rogue_wave(list, {1, 2}, 3, 4, 5, 6, 7, 1);
     EXPECT_EQ(write_hex(list), "03000000"
                                "12000000"
@@ -409,15 +410,6 @@ TEST(protocol, creative_menu_settings_have_an_order_of_their_own_in_each_directi
     };
     EXPECT_EQ(set_positions(write(events)), (std::vector<uint32_t>{18, 24}));
     EXPECT_EQ(set_positions(write(requests)), (std::vector<uint32_t>{18, 20}));
-}
-
-TEST(protocol, the_server_itself_sends_component_levels)
-{
-    c_event_list list;
-    queue_event_set_vehicle_hopper_level(list, {1, 2, {}}, 7, 3);
-    const auto& event = static_cast<const c_server_to_client_event_set_vehicle_hopper_level&>(*list[0]);
-    EXPECT_EQ(event.peer_id, no_peer_id);
-    EXPECT_EQ(event.amount, 7.0f);
 }
 
 TEST(protocol, environment_blocks_are_taken_over)

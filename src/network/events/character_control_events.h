@@ -125,12 +125,6 @@ struct c_server_to_client_event_set_input_move final : event_record<c_server_to_
 };
 
 // Each appends one event with the given fields.
-inline constexpr record_sender<c_server_to_client_event_set_input> queue_event_set_input{};
 inline constexpr record_sender<c_server_to_client_event_set_throwing> queue_event_set_throwing{};
-inline constexpr record_sender<c_server_to_client_event_set_parachute_open> queue_event_set_parachute_open{};
 inline constexpr record_sender<c_server_to_client_event_teleport_player> queue_event_teleport_player{};
 inline constexpr record_sender<c_server_to_client_event_fast_travel> queue_event_fast_travel{};
-inline constexpr record_sender<c_server_to_client_event_play_emote_index> queue_event_play_emote_index{};
-inline constexpr record_sender<c_server_to_client_event_set_input_buttons> queue_event_set_input_buttons{};
-inline constexpr record_sender<c_server_to_client_event_set_input_axis> queue_event_set_input_axis{};
-inline constexpr record_sender<c_server_to_client_event_set_input_move> queue_event_set_input_move{};

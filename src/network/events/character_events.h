@@ -168,19 +168,4 @@ struct c_server_to_client_event_sync_character_health final
 };
 
 // Each appends one event with the given fields.
-inline constexpr record_sender<c_server_to_client_event_character_follow_character>
-    queue_event_character_follow_character{};
-inline constexpr record_sender<c_server_to_client_event_attach_character_to_character>
-    queue_event_attach_character_to_character{};
-inline constexpr record_sender<c_server_to_client_event_detach_character_from_ladder>
-    queue_event_detach_character_from_ladder{};
-inline constexpr record_sender<c_server_to_client_event_attach_character_to_seat>
-    queue_event_attach_character_to_seat{};
-inline constexpr record_sender<c_server_to_client_event_detach_character_from_seat>
-    queue_event_detach_character_from_seat{};
 inline constexpr record_sender<c_server_to_client_event_use_interactable> queue_event_use_interactable{};
-inline constexpr record_sender<c_server_to_client_event_pickup_movable_object> queue_event_pickup_movable_object{};
-inline constexpr record_sender<c_server_to_client_event_use_wardrobe> queue_event_use_wardrobe{};
-inline constexpr record_sender<c_server_to_client_event_kill_character> queue_event_kill_character{};
-inline constexpr record_sender<c_server_to_client_event_recover_character> queue_event_recover_character{};
-inline constexpr record_sender<c_server_to_client_event_damage_character> queue_event_damage_character{};

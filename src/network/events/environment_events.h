@@ -165,12 +165,3 @@ inline constexpr record_sender<c_server_to_client_event_set_time_of_day_stepping
 inline constexpr record_sender<c_server_to_client_event_set_weather_stepping> queue_event_set_weather_stepping{};
 inline constexpr record_sender<c_server_to_client_event_spawn_rogue_wave> queue_event_spawn_rogue_wave{};
 inline constexpr record_sender<c_server_to_client_event_spawn_tornado> queue_event_spawn_tornado{};
-inline constexpr record_sender<c_server_to_client_event_despawn_tornado> queue_event_despawn_tornado{};
-inline constexpr record_sender<c_server_to_client_event_spawn_meteor> queue_event_spawn_meteor{};
-inline constexpr record_sender<c_server_to_client_event_spawn_volcanic_eruption> queue_event_spawn_volcanic_eruption{};
-inline constexpr record_sender<c_server_to_client_event_spawn_emp> queue_event_spawn_emp{};
-inline constexpr record_sender<c_server_to_client_event_set_wind_direction> queue_event_set_wind_direction{};
-inline constexpr record_sender<c_server_to_client_event_set_wind_direction_stepping>
-    queue_event_set_wind_direction_stepping{};
-inline constexpr record_sender<c_server_to_client_event_set_daylight_hours> queue_event_set_daylight_hours{};
-inline constexpr record_sender<c_server_to_client_event_clear_radiation> queue_event_clear_radiation{};

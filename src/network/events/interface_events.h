@@ -212,20 +212,9 @@ struct c_server_to_client_event_update_workbench_inventory final
 };
 
 // Each appends one event with the given fields.
-inline constexpr record_sender<c_server_to_client_event_set_inventory_item> queue_event_set_inventory_item{};
-inline constexpr record_sender<c_server_to_client_event_set_active_inventory_slot>
-    queue_event_set_active_inventory_slot{};
-inline constexpr record_sender<c_server_to_client_event_on_use_inventory_equipment>
-    queue_event_on_use_inventory_equipment{};
-inline constexpr record_sender<c_server_to_client_event_play_equipment_sfx> queue_event_play_equipment_sfx{};
 inline constexpr record_sender<c_server_to_client_event_set_currency> queue_event_set_currency{};
 inline constexpr record_sender<c_server_to_client_event_add_hud_notification> queue_event_add_hud_notification{};
 inline constexpr record_sender<c_server_to_client_event_add_local_research> queue_event_add_local_research{};
-inline constexpr record_sender<c_server_to_client_event_set_popup> queue_event_set_popup{};
-inline constexpr record_sender<c_server_to_client_event_remove_popup> queue_event_remove_popup{};
-inline constexpr record_sender<c_server_to_client_event_activate_radar_detector> queue_event_activate_radar_detector{};
-inline constexpr record_sender<c_server_to_client_event_reload_handheld_equipment>
-    queue_event_reload_handheld_equipment{};
 inline constexpr record_sender<c_server_to_client_event_update_workbench_inventory>
     queue_event_update_workbench_inventory{};
 inline void queue_event_sync_creative_menu_settings(c_event_list& list, const c_creative_menu_settings& settings)

@@ -187,10 +187,5 @@ struct c_server_to_client_event_remove_map_addon_zone final
 };
 
 // Each appends one event with the given fields.
-inline constexpr record_sender<c_server_to_client_event_remove_map_object> queue_event_remove_map_object{};
-inline constexpr record_sender<c_server_to_client_event_remove_map_line> queue_event_remove_map_line{};
 inline constexpr record_sender<c_server_to_client_event_reveal_tile> queue_event_reveal_tile{};
-inline constexpr record_sender<c_server_to_client_event_purchase_island> queue_event_purchase_island{};
-inline constexpr record_sender<c_server_to_client_event_remove_map_label> queue_event_remove_map_label{};
 inline constexpr record_sender<c_server_to_client_event_clear_fow> queue_event_clear_fow{};
-inline constexpr record_sender<c_server_to_client_event_set_map_vehicle_popup> queue_event_set_map_vehicle_popup{};

@@ -181,16 +181,3 @@ struct c_server_to_client_event_set_audio_mood final : event_record<c_server_to_
 
 // Each appends one event with the given fields.
 inline constexpr record_sender<c_server_to_client_event_add_object> queue_event_add_object{};
-inline constexpr record_sender<c_server_to_client_event_update_object> queue_event_update_object{};
-inline constexpr record_sender<c_server_to_client_event_remove_object> queue_event_remove_object{};
-inline constexpr record_sender<c_server_to_client_event_sync_object_physics> queue_event_sync_object_physics{};
-inline constexpr record_sender<c_server_to_client_event_spawn_explosion> queue_event_spawn_explosion{};
-inline constexpr record_sender<c_server_to_client_event_launch_flare> queue_event_launch_flare{};
-inline constexpr record_sender<c_server_to_client_event_spawn_projectile> queue_event_spawn_projectile{};
-inline constexpr record_sender<c_server_to_client_event_play_sfx> queue_event_play_sfx{};
-inline void queue_event_spawn_impact(c_event_list& list, int32_t impact_kind, int32_t value, const mm_vec3d& position,
-                                     const mm_vec3& vector_a, float impact_value)
-{
-    record_sender<c_server_to_client_event_spawn_impact>()(list, impact_kind, value, position, vector_a, mm_vec3(),
-                                                           impact_value, no_peer_id);
-}

@@ -113,7 +113,6 @@ struct c_server_to_client_event_update_peer_data final : event_record<c_server_t
 inline constexpr record_sender<c_server_to_client_event_spawn_player> queue_event_spawn_player{};
 inline constexpr record_sender<c_server_to_client_event_notify_ready_to_spawn> queue_event_notify_ready_to_spawn{};
 inline constexpr record_sender<c_server_to_client_event_set_sleep> queue_event_set_sleep{};
-inline constexpr record_sender<c_server_to_client_event_set_master_data> queue_event_set_master_data{};
 inline constexpr record_sender<c_server_to_client_event_update_peer_data> queue_event_update_peer_data{};
 inline void queue_event_chat_message(c_event_list& list, const mm_string& sender_name, const mm_string& message)
 {

@@ -107,10 +107,7 @@ struct c_server_to_client_event_sync_tree_velocity final : event_record<c_server
 };
 
 // Each appends one event with the given fields.
-inline constexpr record_sender<c_server_to_client_event_update_tree> queue_event_update_tree{};
 inline constexpr record_sender<c_server_to_client_event_add_tile> queue_event_add_tile{};
-inline constexpr record_sender<c_server_to_client_event_sync_mineral_deposit> queue_event_sync_mineral_deposit{};
-inline constexpr record_sender<c_server_to_client_event_sync_tree_velocity> queue_event_sync_tree_velocity{};
 // Moves the buffers into the event, leaving the caller's empty.
 void queue_event_load_env_state(c_event_list& list, mm_buffer& hazards, mm_buffer& ropes, mm_buffer& wildlife,
                                 mm_buffer& volcanoes, mm_buffer& minerals, mm_buffer& oil_spill);

@@ -204,15 +204,3 @@ struct c_server_to_client_event_set_wildlife_motion_state final
 // Each appends one event with the given fields.
 inline constexpr record_sender<c_server_to_client_event_add_vehicle> queue_event_add_vehicle{};
 inline constexpr record_sender<c_server_to_client_event_remove_vehicle> queue_event_remove_vehicle{};
-inline constexpr record_sender<c_server_to_client_event_set_initial_vehicle_state>
-    queue_event_set_initial_vehicle_state{};
-inline constexpr record_sender<c_server_to_client_event_sync_vehicle_physics> queue_event_sync_vehicle_physics{};
-inline constexpr record_sender<c_server_to_client_event_create_connection> queue_event_create_connection{};
-inline constexpr record_sender<c_server_to_client_event_destroy_connection> queue_event_destroy_connection{};
-inline constexpr record_sender<c_server_to_client_event_set_train_connector_state>
-    queue_event_set_train_connector_state{};
-inline constexpr record_sender<c_server_to_client_event_handle_force> queue_event_handle_force{};
-inline constexpr record_sender<c_server_to_client_event_add_vehicle_physics_contact>
-    queue_event_add_vehicle_physics_contact{};
-inline constexpr record_sender<c_server_to_client_event_purchase_fuel_from_vehicle>
-    queue_event_purchase_fuel_from_vehicle{};

@@ -111,11 +111,4 @@ struct c_server_to_client_event_play_creature_sfx final : event_record<c_server_
 };
 
 // Each appends one event with the given fields.
-inline constexpr record_sender<c_server_to_client_event_spawn_fish> queue_event_spawn_fish{};
-inline constexpr record_sender<c_server_to_client_event_despawn_fish> queue_event_despawn_fish{};
-inline constexpr record_sender<c_server_to_client_event_damage_fish> queue_event_damage_fish{};
-inline constexpr record_sender<c_server_to_client_event_set_shark_state> queue_event_set_shark_state{};
-inline constexpr record_sender<c_server_to_client_event_set_animal_dragging> queue_event_set_animal_dragging{};
 inline constexpr record_sender<c_server_to_client_event_set_wildlife_enabled> queue_event_set_wildlife_enabled{};
-inline constexpr record_sender<c_server_to_client_event_sync_creature_state> queue_event_sync_creature_state{};
-inline constexpr record_sender<c_server_to_client_event_play_creature_sfx> queue_event_play_creature_sfx{};

@@ -198,16 +198,10 @@ inline constexpr record_sender<c_client_to_server_request_play_equipment_sfx> qu
 inline constexpr record_sender<c_client_to_server_request_use_rope_hook> queue_use_rope_hook{};
 inline constexpr record_sender<c_client_to_server_request_reload_ammo_belt> queue_reload_ammo_belt{};
 inline constexpr record_sender<c_client_to_server_request_load_coal> queue_load_coal{};
-inline constexpr record_sender<c_client_to_server_request_spawn_coal> queue_spawn_coal{};
 inline void queue_launch_flare(c_request_queue& queue, float launch_value, const mm_vec3d& position,
                                const mm_vec3& direction, int32_t flare_color, bool flare, bool alt_kind, bool smoke,
                                bool parachute, bool infrared, bool special_kind)
 {
     record_sender<c_client_to_server_request_launch_flare>()(queue, position, direction, launch_value, flare_color,
                                                              flare, alt_kind, smoke, parachute, infrared, special_kind);
-}
-inline void queue_place_bomb(c_request_queue& queue, uint32_t vehicle_id, int32_t body_index, const mm_mat4d& transform)
-{
-    record_sender<c_client_to_server_request_place_bomb>()(queue, c_component_address{vehicle_id, body_index, {}},
-                                                           false, -1, transform);
 }

@@ -252,12 +252,9 @@ struct c_client_to_server_request_spawn_drill_rod_storage final
 };
 
 // Each appends one request with the given fields.
-inline constexpr record_sender<c_client_to_server_request_set_vehicle_button_float_input>
-    queue_set_vehicle_button_float_input{};
 inline constexpr record_sender<c_client_to_server_request_attach_character_to_seat> queue_attach_character_to_seat{};
 inline constexpr record_sender<c_client_to_server_request_attach_to_ladder> queue_attach_to_ladder{};
 inline constexpr record_sender<c_client_to_server_request_leave_wardrobe> queue_leave_wardrobe{};
-inline constexpr record_sender<c_client_to_server_request_get_vehicle_data> queue_get_vehicle_data{};
 inline constexpr record_sender<c_client_to_server_request_set_manual_door> queue_set_manual_door{};
 inline constexpr record_sender<c_client_to_server_request_extinguish_vehicle_body_fire>
     queue_extinguish_vehicle_body_fire{};
