@@ -452,7 +452,7 @@ int main(int argc, char** argv)
     console input;
     std::set<uint32_t> shown_vehicles;
     bool is_running = true;
-    while (is_running && !application_data.is_disconnected)
+    while (is_running && !application_data.is_disconnected && !application_data.is_exit_requested)
     {
         const uint32_t start = get_time_milliseconds();
         service.RunCallbacks();
