@@ -1,25 +1,16 @@
 // Measures the CPU time that projectiles, ropes, loose objects, an explosion and wildlife add to the server's tick.
 // The physics step runs on its own thread and is reported separately.
 #include <cstdio>
-#include <ctime>
 #include <filesystem>
 #include <functional>
 #include <random>
 
+#include "cpu_time.h"
 #include "foundation/math/rigid_transform.h"
-#include "game/events/event_handlers.h"
-#include "game/game_logic.h"
-#include "game/session.h"
 #include "network/events/wildlife_events.h"
-#include "network/network_api.h"
-#include "physics/physics_scene.h"
-#include "platform/application_data.h"
-#include "platform/platform.h"
 #include "platform/role.h"
 #include "platform/settings/content_packs.h"
-#include "scene/scene.h"
-#include "scene/streaming/world_sync.h"
-#include "serialisation/game_settings.h"
+#include "support/game_session.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_local_container.h"
@@ -36,13 +27,6 @@ namespace
 constexpr uint32_t settle_ticks = 180, measured_ticks = 300;
 constexpr mm_vec3d floor_center = {0, 300, 0};
 
-double read_milliseconds(clockid_t clock)
-{
-    timespec time;
-    clock_gettime(clock, &time);
-    return static_cast<double>(time.tv_sec) * 1e3 + static_cast<double>(time.tv_nsec) * 1e-6;
-}
-
 struct tick_time
 {
     double mean = 0, longest = 0, other_threads = 0;
@@ -55,68 +39,43 @@ mm_mat4d get_grid_place(uint32_t index, uint32_t columns, double spacing, double
                                 {});
 }
 
-// Ignores what handlers ask of the application.
-struct idle_game_host final : c_game_host
-{
-    e_game_state get_game_state() const override { return e_game_state::simulation; }
-    void request_game_state(e_game_state) override {}
-    void notify_ready_to_spawn() override {}
-    void mark_player_list_dirty() override {}
-    void set_network_tick_rate(uint32_t) override {}
-    void post_game_to_logic_save_scene() override {}
-};
-
-struct busy_world
+struct busy_world : played_session
 {
     // The players stand on the floor, unless the offset moves them elsewhere.
     explicit busy_world(uint16_t player_count, const mm_vec3d& offset = {})
+        : played_session("", /*seed*/ 0, {}, /*is_bare_ocean*/ false)
     {
-        network.add_peer(0, 0).is_loopback = true;
-        scene.start_session(platform.file_system, application_data);
-        logic.initialise(platform, application_data);
+        get_game_settings().difficulty.vehicle_damage = true;
         scene.physics->create_box(floor_center - mm_vec3d{0, 2, 0}, {1000, 2, 1000}, 0, 0, 0, false, false);
         for (uint16_t id = 1; id <= player_count; ++id)
         {
-            mm_network_peer& peer = network.add_peer(id, id);
+            mm_network_peer& peer = add_player(id);
             mm_mat4d place = get_grid_place(id, 8, 20, -90);
             place.columns[3].xyz += offset;
             peer.character = &scene.dynamics->spawn_character(place, e_char_type::npc, 0, 0, {});
             peer.sync_position = peer.world_position = peer.character->get_position();
-            peer.state = mm_network_peer::joined;
-            network.joined_peers.push_back(&peer);
         }
         run(settle_ticks);
         empty = run(measured_ticks);
     }
-    ~busy_world() { scene.physics->join_step(); }
 
     tick_time run(
         uint32_t ticks, const std::function<void()>& before_tick = [] {})
     {
         tick_time time;
-        const double start = read_milliseconds(CLOCK_PROCESS_CPUTIME_ID) - read_milliseconds(CLOCK_THREAD_CPUTIME_ID);
+        const double start = get_cpu_ms(CLOCK_PROCESS_CPUTIME_ID) - get_cpu_ms();
         for (uint32_t tick = 0; tick < ticks; ++tick)
         {
-            ++network.network_tick;
-            for (mm_network_peer* const peer : network.joined_peers)
-            {
-                peer->open_update(network.network_tick, 16);
-                peer->get_events()->clear();
-            }
-            scene.range_table->update(scene, platform.file_system, network);
+            start_tick();
             before_tick();
             c_logic_to_game_queue logic_to_game;
-            const double before = read_milliseconds(CLOCK_THREAD_CPUTIME_ID);
-            // The server applies its own events, such as damage, like any player's machine.
-            apply_game_events({scene, logic, network, platform, application_data, logic_to_game, host},
-                              std::exchange(network.find_peer(0)->waiting_events, {}));
-            logic.tick(platform, network, logic_to_game, application_data);
-            const double spent = read_milliseconds(CLOCK_THREAD_CPUTIME_ID) - before;
+            const double before = get_cpu_ms();
+            finish_tick(logic_to_game);
+            const double spent = get_cpu_ms() - before;
             time.mean += spent / ticks;
             time.longest = std::max(time.longest, spent);
         }
-        time.other_threads =
-            (read_milliseconds(CLOCK_PROCESS_CPUTIME_ID) - read_milliseconds(CLOCK_THREAD_CPUTIME_ID) - start) / ticks;
+        time.other_threads = (get_cpu_ms(CLOCK_PROCESS_CPUTIME_ID) - get_cpu_ms() - start) / ticks;
         return time;
     }
 
@@ -152,13 +111,6 @@ struct busy_world
         return added <= limit;
     }
 
-    idle_game_host host;
-    mm_platform platform;
-    mm_network_api network;
-    uint64_t connect_target = 0;
-    c_application_data application_data{nullptr, connect_target, nullptr};
-    c_scene scene;
-    c_game_logic logic{scene};
     tick_time empty;
 };
 
@@ -252,8 +204,6 @@ int main()
     std::filesystem::create_directory(folder);
     server_directory_override() = mm_string(folder.string() + "/");
     g_is_server = g_is_dedicated_server = true;
-    get_game_settings().reset(false);
-    get_game_settings().difficulty.vehicle_damage = true;
     get_content_pack_flags() = {true, true};
 
     bool is_good = measure_objects();

@@ -1,20 +1,14 @@
 // Measures the CPU time that 32 walking players and 100 survivors, a third of them following, add to the server's tick.
 // The physics step runs on its own thread and is reported separately.
 #include <cstdio>
-#include <ctime>
 #include <filesystem>
 #include <random>
 
 #include "characters/character_actions.h"
+#include "cpu_time.h"
 #include "foundation/math/rigid_transform.h"
-#include "game/game_logic.h"
-#include "network/network_api.h"
-#include "physics/physics_scene.h"
-#include "platform/application_data.h"
-#include "platform/platform.h"
 #include "platform/role.h"
-#include "scene/scene.h"
-#include "serialisation/game_settings.h"
+#include "support/game_session.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 namespace
@@ -25,27 +19,18 @@ constexpr uint32_t settle_ticks = 120, measured_ticks = 600;
 constexpr double limit_ms = 1.5;
 constexpr mm_vec3d floor_center = {30000, 100, 30000};
 
-double read_milliseconds(clockid_t clock)
-{
-    timespec time;
-    clock_gettime(clock, &time);
-    return static_cast<double>(time.tv_sec) * 1e3 + static_cast<double>(time.tv_nsec) * 1e-6;
-}
-
 struct tick_time
 {
     double logic_thread, all_threads;
 };
 
-struct crowded_floor
+struct crowded_floor : played_session
 {
-    crowded_floor()
+    crowded_floor() : played_session("", /*seed*/ 0, {}, /*is_bare_ocean*/ false)
     {
-        scene.start_session(platform.file_system, application_data);
-        logic.initialise(platform, application_data);
+        network.remove_peer(0); // nobody receives the events
         scene.physics->create_box(floor_center - mm_vec3d{0, 2, 0}, {100, 2, 100}, 0, 0, 0, false, false);
     }
-    ~crowded_floor() { scene.physics->join_step(); }
 
     c_scene_object_character& add(e_char_type type, const mm_vec3d& position)
     {
@@ -77,8 +62,7 @@ struct crowded_floor
 
     tick_time run(uint32_t ticks)
     {
-        const tick_time start = {read_milliseconds(CLOCK_THREAD_CPUTIME_ID),
-                                 read_milliseconds(CLOCK_PROCESS_CPUTIME_ID)};
+        const tick_time start = {get_cpu_ms(), get_cpu_ms(CLOCK_PROCESS_CPUTIME_ID)};
         for (uint32_t tick = 0; tick < ticks; ++tick)
         {
             if (++network.network_tick % 5 == 0)
@@ -89,16 +73,10 @@ struct crowded_floor
             c_logic_to_game_queue logic_to_game;
             logic.tick(platform, network, logic_to_game, application_data);
         }
-        return {(read_milliseconds(CLOCK_THREAD_CPUTIME_ID) - start.logic_thread) / ticks,
-                (read_milliseconds(CLOCK_PROCESS_CPUTIME_ID) - start.all_threads) / ticks};
+        return {(get_cpu_ms() - start.logic_thread) / ticks,
+                (get_cpu_ms(CLOCK_PROCESS_CPUTIME_ID) - start.all_threads) / ticks};
     }
 
-    mm_platform platform;
-    mm_network_api network;
-    uint64_t connect_target = 0;
-    c_application_data application_data{nullptr, connect_target, nullptr};
-    c_scene scene;
-    c_game_logic logic{scene};
     std::vector<c_scene_object_character*> players;
 };
 
@@ -111,7 +89,6 @@ int main()
     std::filesystem::create_directory(folder);
     server_directory_override() = mm_string(folder.string() + "/");
     g_is_server = g_is_dedicated_server = true;
-    get_game_settings().reset(false);
 
     auto world = std::make_unique<crowded_floor>();
     world->run(settle_ticks);

@@ -2,11 +2,11 @@
 // player in a separate one.
 #include <algorithm>
 #include <cstdio>
-#include <ctime>
 #include <filesystem>
 #include <random>
 #include <thread>
 
+#include "cpu_time.h"
 #include "foundation/clock.h"
 #include "network/network_api.h"
 #include "platform/application_data.h"
@@ -26,13 +26,6 @@ constexpr uint32_t settle_ms = 5000;
 constexpr uint32_t measured_ms = 20000;
 constexpr uint32_t turn_ms = 16;
 constexpr double limit_ms = 4;
-
-double thread_milliseconds()
-{
-    timespec time;
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-    return static_cast<double>(time.tv_sec) * 1e3 + static_cast<double>(time.tv_nsec) * 1e-6;
-}
 
 struct crowd
 {
@@ -81,10 +74,10 @@ template <class function> std::vector<double> run(tidewright_server::data& serve
         get_p2p_service().GameServer_RunCallbacks();
         players.move();
         const uint32_t last_tick = server.network->network_tick;
-        const double before = thread_milliseconds();
+        const double before = get_cpu_ms();
         server.application_state->tick(server, *server.application_data);
         if (server.network->network_tick != last_tick) // otherwise no logic step ran
-            steps.push_back(thread_milliseconds() - before);
+            steps.push_back(get_cpu_ms() - before);
         const uint32_t used = get_time_milliseconds() - start;
         if (used < turn_ms)
             std::this_thread::sleep_for(std::chrono::milliseconds(turn_ms - used));

@@ -2,12 +2,12 @@
 // project's folder.
 #include <algorithm>
 #include <cstdio>
-#include <ctime>
 #include <fstream>
 #include <numeric>
 #include <sstream>
 
 #include "characters/character.h"
+#include "cpu_time.h"
 #include "render/base/resources/deferred_resources.h"
 #include "render/scene/draw_list_set.h"
 #include "render/scene/draw_lists/world_draw_lists.h"
@@ -21,13 +21,6 @@ namespace
 {
 constexpr int boat_count = 50, car_count = 20, frame_count = 300;
 constexpr double max_mean_ms = 4;
-
-double get_cpu_ms()
-{
-    timespec time = {};
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-    return static_cast<double>(time.tv_sec) * 1e3 + static_cast<double>(time.tv_nsec) * 1e-6;
-}
 
 [[nodiscard]] bool add_vehicle(simulated_machine& server, const std::string& sample, const mm_vec3d& position)
 {

@@ -1,4 +1,5 @@
 // Measures the start of a new world, and the logic tick while 32 players fly apart over it at 100 m/s.
+#include "cpu_time.h"
 #include "foundation/io/file_system.h"
 #include "game/game_logic.h"
 #include "network/network_api.h"
@@ -20,13 +21,6 @@
 #include <filesystem>
 
 #include <unistd.h>
-
-static double get_cpu_ms(clockid_t clock)
-{
-    timespec time;
-    clock_gettime(clock, &time);
-    return static_cast<double>(time.tv_sec) * 1e3 + static_cast<double>(time.tv_nsec) / 1e6;
-}
 
 static bool report(const char* name, double value, double limit, const char* unit)
 {
@@ -93,10 +87,10 @@ static bool measure()
             ticks_without_ground +=
                 tick > warm_up_ticks && peer->peer_id <= player_count && !(ground && ground->is_simulating());
         }
-        const double before = get_cpu_ms(CLOCK_THREAD_CPUTIME_ID);
+        const double before = get_cpu_ms();
         logic.tick(platform, network, logic_to_game, application_data);
         scene.range_table->update(scene, platform.file_system, network);
-        const double spent = get_cpu_ms(CLOCK_THREAD_CPUTIME_ID) - before;
+        const double spent = get_cpu_ms() - before;
         longest = std::max(longest, spent);
         total += spent;
     }

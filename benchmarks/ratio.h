@@ -4,8 +4,9 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <ctime>
 #include <limits>
+
+#include "cpu_time.h"
 
 class ratio_report
 {
@@ -65,12 +66,7 @@ private:
         return processor_seconds() - start;
     }
 
-    static double processor_seconds()
-    {
-        timespec time;
-        clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &time);
-        return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) * 1e-9;
-    }
+    static double processor_seconds() { return get_cpu_ms(CLOCK_PROCESS_CPUTIME_ID) * 1e-3; }
 
     // Returns the number of repeats that take 10 ms, which makes the cost of reading the clock negligible.
     template <class work> static int repeats_for_one_round(work& run)

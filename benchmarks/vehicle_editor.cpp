@@ -22,13 +22,6 @@ mm_buffer write_design()
     text += "</components></body></bodies></vehicle>";
     return mm_buffer(text.data(), text.size());
 }
-
-double processor_ms()
-{
-    timespec time;
-    clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &time);
-    return static_cast<double>(time.tv_sec) * 1e3 + static_cast<double>(time.tv_nsec) * 1e-6;
-}
 } // namespace
 
 int main()
@@ -54,12 +47,12 @@ int main()
     {
         const mm_vec3i top = {i * 7 % size.x - size.x / 2, size.y - 1, i * 11 % size.z - size.z / 2};
         const mm_vec2 point = editor.camera.camera.project_to_screen(editing::to_meters(top) + mm_vec3d{0, 0.12, 0});
-        const double start = processor_ms();
+        const double start = get_cpu_ms(CLOCK_PROCESS_CPUTIME_ID);
         editor.on_mouse_move({point.x, -point.y}, {}, 0);
         editor.on_mouse_button(0, true);
         editor.on_mouse_button(0, false);
         editor.update();
-        const double time = processor_ms() - start;
+        const double time = get_cpu_ms(CLOCK_PROCESS_CPUTIME_ID) - start;
         worst = std::max(worst, time);
         total += time;
         deferred.discard(manager);

@@ -181,6 +181,7 @@ function(add_benchmarks)
     foreach(source IN LISTS sources)
         cmake_path(GET source STEM name)
         add_executable(bench_${name} ${source})
+        target_include_directories(bench_${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
         target_link_libraries(bench_${name} PRIVATE server_lib enet PkgConfig::fftw benchmark::benchmark
                                                    benchmark::benchmark_main)
         target_precompile_headers(bench_${name} REUSE_FROM foundation)
@@ -193,7 +194,6 @@ function(add_benchmarks)
         target_sources(${target} PRIVATE ${CMAKE_SOURCE_DIR}/tests/support/simulated/simulated_session.cpp
                                          ${CMAKE_SOURCE_DIR}/tests/support/test_folder.cpp
                                          ${CMAKE_SOURCE_DIR}/tests/support/vehicle_rig.cpp)
-        target_include_directories(${target} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
         target_link_libraries(${target} PRIVATE GTest::gmock)
     endforeach()
 endfunction()

@@ -1,4 +1,3 @@
-#include "game/game_session.h"
 #include "network/events/character_events.h"
 #include "network/events/object_events.h"
 #include "network/events/vehicle_events.h"
@@ -9,6 +8,7 @@
 #include "physics/physics_user_record.h"
 #include "platform/role.h"
 #include "scene/events/logic_to_game_events.h"
+#include "support/game_session.h"
 #include "support/process_state.h"
 #include "support/stored_vehicle.h"
 #include "support/test_folder.h"

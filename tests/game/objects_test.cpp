@@ -1,11 +1,11 @@
 // Objects and vehicles in the real game tick, with the physics step and hull tasks on their threads.
-#include "game/game_session.h"
 #include "network/messages/messages.h"
 #include "network/network_api.h"
 #include "physics/ticking_world.h"
 #include "platform/role.h"
 #include "scene/events/logic_to_game_events.h"
 #include "scene/streaming/world_sync.h"
+#include "support/game_session.h"
 #include "support/test_folder.h"
 #include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_local_container.h"

@@ -1,5 +1,4 @@
 #include "environment/hazards/scene_emitter_registry.h"
-#include "game/game_session.h"
 #include "network/events/session_events.h"
 #include "network/messages/messages.h"
 #include "network/network_api.h"
@@ -14,6 +13,7 @@
 #include "scene/world_clock.h"
 #include "serialisation/game_data.h"
 #include "support/captured_log.h"
+#include "support/game_session.h"
 #include "support/process_state.h"
 #include "support/stored_vehicle.h"
 #include "support/test_folder.h"
