@@ -4,7 +4,6 @@
 // network that download vehicles as a client does. Run it from the project's folder.
 #include <algorithm>
 #include <cstdio>
-#include <ctime>
 #include <filesystem>
 #include <fstream>
 #include <malloc.h>
@@ -14,6 +13,7 @@
 #include <thread>
 #include <unistd.h>
 
+#include "cpu_time.h"
 #include "fleet_vehicles.h"
 #include "foundation/io/state_file.h"
 #include "foundation/math/rigid_transform.h"
@@ -37,13 +37,6 @@ constexpr uint32_t character_count = 100, creature_count = 20;
 constexpr uint32_t tick_ms = 16;
 constexpr uint32_t max_ticks_per_phase = 7500;
 constexpr double max_tick_ms = 16;
-
-double get_cpu_ms(clockid_t clock = CLOCK_THREAD_CPUTIME_ID)
-{
-    timespec time = {};
-    clock_gettime(clock, &time);
-    return static_cast<double>(time.tv_sec) * 1e3 + static_cast<double>(time.tv_nsec) * 1e-6;
-}
 
 // Records the CPU time that the process's other threads use between calls of `sample`, summed by thread name.
 class thread_meter
