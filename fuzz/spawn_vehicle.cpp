@@ -1,11 +1,6 @@
 // Handles an authorized player's vehicle spawn message. The first byte selects the game rules, and whether the rest is
 // a whole message or the vehicle's XML. An accepted vehicle is loaded from its file and added to the physics world.
-#include <filesystem>
-
-#include <unistd.h>
-
 #include "foundation/io/archive.h"
-#include "foundation/io/file_system.h"
 #include "foundation/io/state_file.h"
 #include "game/game_logic.h"
 #include "network/messages/messages.h"
@@ -25,6 +20,7 @@
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "vehicle/framework/definition/component_definition.h"
 #include "vehicle/framework/definition/definition_library.h"
+#include "world_folder.h"
 
 namespace
 {
@@ -36,19 +32,14 @@ struct fuzzed_world
     fuzzed_world()
     {
         g_is_server = true;
-        if (!std::filesystem::exists("rom")) // the replay test runs in the build folder
-            std::filesystem::current_path("../..");
         scene.tech_tree->load_definitions(files);
         require(scene.tech_tree->find_definition("01_block"));
         scene.game_data->unlocked_components = {"01_block", "02_wedge", "battery_small", "door"};
         scene.tech_tree->update_unlock_states(*scene.game_data);
         scene.physics->init(nullptr, nullptr);
-        std::filesystem::create_directory(folder);
-        server_directory_override() = folder + "/";
     }
-    ~fuzzed_world() { std::filesystem::remove_all(folder); }
 
-    const std::string folder = "/dev/shm/spawn_vehicle_" + std::to_string(getpid()); // a disk would be too slow
+    const world_folder folder{"spawn_vehicle"};
     mm_file_system files;
     mm_network_api network;
     c_scene scene;

@@ -1,13 +1,11 @@
 #include "support/simulated/simulated_session.h"
 
 #include "foundation/math/random.h"
-#include "foundation/threads/task_thread.h"
-#include "foundation/threads/thread_task.h"
 #include "game_states/simulation/simulation_state.h"
 #include "platform/role.h"
 #include "serialisation/characters/character_visual_data.h"
+#include "support/file_threads.h"
 #include "support/run_until.h"
-#include "vehicle/assembly/vehicle_local_container.h"
 
 static constexpr uint32_t simulated_turn_ms = 16;
 
@@ -15,13 +13,7 @@ static constexpr uint32_t simulated_turn_ms = 16;
 // too, so they must be idle before another machine runs.
 static void wait_for_file_threads(const simulated_machine& machine)
 {
-    const c_scene& scene = *machine.application.scene;
-    for (mm_task_thread* const thread : {scene.local_vehicles->save_thread.get(), scene.streaming_thread.get()})
-    {
-        mm_thread_task marker;
-        thread->push_task(&marker);
-        marker.wait();
-    }
+    wait_for_file_threads(*machine.application.scene);
 }
 
 template <class function> void simulated_machine::run(function work)
