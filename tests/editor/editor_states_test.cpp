@@ -1,38 +1,19 @@
 // The editors' game states in a process without a display.
-#include "characters/character.h"
 #include "editor/character/character_editor_state.h"
+#include "editor/editor_world.h"
 #include "editor/mission/mission_editor_state.h"
 #include "editor/panels/mission/mission_editor_panel.h"
 #include "editor/vehicle/vehicle_editor.h"
 #include "editor/vehicle/vehicle_editor_state.h"
 #include "editor/vehicle/view/vehicle_editor_view.h"
-#include "platform/application_data.h"
 #include "platform/input/input_action.h"
 #include "platform/input/pointer_event.h"
-#include "render/base/resources/deferred_resources.h"
-#include "render/base/resources/resource_manager.h"
-#include "render/scene/draw_lists/render_resource_set.h"
-#include "support/interface_on_screen.h"
-#include "support/live_world.h"
 
 namespace
 {
-// Owns what the scene's graphics resources refer to, so it must outlive the scene.
-struct editor_resources
+struct editor_states : editor_world
 {
-    mm_resource_manager manager;
-    c_resource_manager_deferred deferred;
-    c_render_resource_set render_resources;
-};
-
-struct editor_states : editor_resources, live_world
-{
-    editor_states()
-    {
-        g_is_dedicated_server = false;
-        open_wide_screen(platform);
-        scene.tech_tree->load_definitions(files);
-    }
+    editor_states() { scene.tech_tree->load_definitions(files); }
 
     void send_every_input(c_game_state& state)
     {
@@ -75,15 +56,6 @@ struct editor_states : editor_resources, live_world
             state->unload(platform, application_data);
         }
     }
-
-    mm_platform platform;
-    uint64_t connect_target = 0;
-    const std::shared_ptr<mm_network_api> link = std::make_shared<mm_network_api>();
-    c_application_data application_data{link, connect_target, std::make_shared<c_character_visual_data>()};
-    c_game_state_indices states;
-    c_game_to_logic_queue game_to_logic;
-    c_logic_to_game_queue logic_to_game;
-    const c_game_state_context context = {platform, application_data, states, game_to_logic};
 };
 
 // The vehicle editor with a block on a workbench at the world's origin.
@@ -121,10 +93,7 @@ TEST_F(editor_states, survive_every_input_and_action_without_graphics)
     states.requested_index = e_game_state::vehicle_editor;
     visit([&] { return std::make_unique<c_game_state_vehicle_editor>(deferred, render_resources); }, 100, do_nothing);
 
-    objects.unregister_object(*player.character);
-    objects.make_live(scene, *player.character);
-    scene.local_player = player.character;
-    scene.get_local_character()->is_local = true;
+    spawn_local_character();
     states.requested_index = e_game_state::character_editor;
     const auto bind_character = [&](c_game_state& state)
     {

@@ -1,22 +1,11 @@
 #include "editor/mission/mission_editor_state.h"
 
-#include "characters/character.h"
+#include "editor/editor_window.h"
 #include "editor/mission/mission_editor_world.h"
 #include "editor/panels/mission/mission_editor_panel.h"
-#include "environment/ocean/scene_ocean.h"
-#include "platform/application_data.h"
 #include "platform/input/key_codes.h"
 #include "platform/input/pointer_event.h"
-#include "platform/platform_api.h"
-#include "platform/text/localization.h"
 #include "render/base/immediate_drawing.h"
-#include "render/base/ui/interface_fonts.h"
-#include "render/scene/draw_lists/render_resource_set.h"
-#include "render/scene/renderer.h"
-#include "scene/sky_state.h"
-#include "support/interface_on_screen.h"
-#include "support/live_world.h"
-#include "support/off_screen.h"
 #include "ui/screens/screen_parts.h"
 #include "ui/widgets/controls/ui_element_editbox.h"
 
@@ -24,19 +13,10 @@ namespace
 {
 using mode = e_mission_editor_mode;
 
-// Owns what the scene's graphics resources refer to, so it must outlive the scene.
-struct mission_resources
-{
-    mm_resource_manager manager;
-    c_resource_manager_deferred deferred;
-};
-
-struct mission_editor : mission_resources, live_world
+struct mission_editor : editor_world
 {
     mission_editor()
     {
-        g_is_dedicated_server = false;
-        open_wide_screen(platform);
         scene.tech_tree->load_definitions(files);
         fill_localization_table(files);
         editor.initialise(platform, manager, application_data, scene, logic_to_game);
@@ -99,17 +79,6 @@ struct mission_editor : mission_resources, live_world
     }
     size_t count() { return editor.document->get_location()->components.size(); }
 
-    const test_folder user_folder;
-    const scoped_process_state process{e_test_role::hosting_player, &user_folder};
-    mm_platform platform;
-    uint64_t connect_target = 0;
-    c_application_data application_data{std::make_shared<mm_network_api>(), connect_target,
-                                        std::make_shared<c_character_visual_data>()};
-    c_game_state_indices states;
-    c_game_to_logic_queue game_to_logic;
-    c_logic_to_game_queue logic_to_game;
-    const c_game_state_context context = {platform, application_data, states, game_to_logic};
-    c_render_resource_set render_resources;
     c_game_state_mission_editor editor{deferred};
     mm_vec2 pointer;
 };
@@ -352,33 +321,14 @@ TEST_F(mission_editor, modes_return_where_their_table_says)
 
 TEST_F(mission_editor_slow, draws_a_location_on_an_island)
 {
-    off_screen screen = {platform, manager, 1280, 720};
+    editor_window window(*this, 1280, 720);
     mm_immediate_drawing line_drawing(manager);
     platform.line_drawing = &line_drawing;
-    c_renderer renderer;
-    renderer.initialise(platform, application_data, manager, {.shadow_resolution = e_graphics_quality::low});
-    fill_localization_table(files);
-    load_interface_fonts(files, manager, application_data);
-    scene.create_resources(files, deferred);
-    render_resources.load(files, deferred);
-    uint32_t random_state = 7;
-    scene.ocean->start_session(random_state, nullptr);
-    scene.sky_state->sample_keyframes(0.5f, {}, 0);
-    scene.sky_state->update_sun_and_moon(0.5f);
     enter();
     const auto picture = [&](const std::string& name)
     {
         tick(60);
-        const auto create_resources = [&]
-        {
-            deferred.flush(manager);
-            while (manager.create_pending(files), manager.process_pending(files))
-                continue;
-        };
-        const auto draw = [&] {
-            editor.render(context, {renderer, render_resources, screen.target, 0, create_resources});
-        };
-        screen.capture(draw).save("mission_editor_" + name);
+        window.capture(editor, "mission_editor_" + name);
     };
     editor.document->addon.name = "Regatta";
     picture("overview");
