@@ -178,11 +178,7 @@ static void release_attachments(mm_physics_scene& physics, c_scene_object_charac
 {
     character.release_handle_1();
     character.release_handle_2();
-    stop_following(physics, character);
-    detach_character_from_ladder(physics, character, {});
-    detach_character_from_seat(physics, character);
-    release_from_carrier(physics, character);
-    drop_carried_object(physics, character, false);
+    detach_character_from_place(physics, character);
     character.record->attach_state = {};
 }
 
@@ -350,6 +346,15 @@ void pass_waypoint_to_follower(c_scene_object_character& character, const c_foll
 }
 
 // ---- Everything ----
+
+void detach_character_from_place(mm_physics_scene& physics, c_scene_object_character& character)
+{
+    stop_following(physics, character);
+    detach_character_from_ladder(physics, character, {});
+    detach_character_from_seat(physics, character);
+    release_from_carrier(physics, character);
+    drop_carried_object(physics, character, false);
+}
 
 void detach_character_from_all(c_scene& scene, c_scene_object_character& character)
 {

@@ -78,7 +78,9 @@ void pass_waypoint_to_follower(c_scene_object_character& character, const c_foll
 
 // ---- Everything ----
 
-/// Releases handles, ladder, seat, carrier, what the character carries, its leader and its rope.
+/// Releases ladder, seat, carrier, what the character carries and its leader, but neither handles nor the rope.
+void detach_character_from_place(mm_physics_scene& physics, c_scene_object_character& character);
+/// Releases the same, the handles and the rope.
 void detach_character_from_all(c_scene& scene, c_scene_object_character& character);
 /// Releases the seat, ladder and handles that belong to one vehicle.
 void detach_character_from_vehicle(mm_physics_scene& physics, c_scene_object_character& character, uint32_t vehicle_id);

@@ -37,11 +37,7 @@ bool attach_character_to_seat(mm_physics_scene& physics, c_scene_object_characte
         character.release_handle_1();
         character.release_handle_2();
     }
-    stop_following(physics, character);
-    detach_character_from_ladder(physics, character, {});
-    detach_character_from_seat(physics, character);
-    release_from_carrier(physics, character);
-    drop_carried_object(physics, character, false);
+    detach_character_from_place(physics, character);
     character.end_ragdoll(physics);
     character.set_crouching(physics, false);
 
