@@ -20,6 +20,7 @@
 #include "vehicle/components/crew/seat.h"
 #include "vehicle/components/propulsion/couplings/handle.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
+#include "world_objects/weapons/projectiles.h"
 
 c_character_context::c_character_context(c_game_logic& game_logic, mm_network_api& network_api,
                                          c_logic_to_game_queue& queue, mm_platform& platform,
@@ -188,6 +189,8 @@ void update_local_player(const c_character_context& context)
     constexpr float reference_easing = 0.25f;
     constexpr float max_first_person_offset = 0.5f; // metres
 
+    c_bomb_preview& preview = context.scene.projectiles->bomb_preview;
+    const bool was_shown = std::exchange(preview.is_shown, false);
     c_scene_object_character* const character = context.scene.get_local_character();
     if (!character)
         return;
@@ -198,6 +201,8 @@ void update_local_player(const c_character_context& context)
     update_incapacitation(context, *character);
     context.logic.interaction->update(context, *character);
     player.bomb_placement = find_bomb_placement(context, *character);
+    const mm_mat4d& bomb = player.bomb_placement.world_transform;
+    preview = {player.bomb_placement.is_valid, bomb, was_shown ? preview.transform : bomb};
 
     character->is_photo_mode = context.logic.is_photo_mode;
     character->is_first_person = !character->third_person_view && player.camera_offset < max_first_person_offset &&

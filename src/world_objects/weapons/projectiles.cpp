@@ -289,12 +289,6 @@ void c_scene_projectiles::update_projectiles(c_scene& scene, mm_network_api& net
     }
     while (projectiles.size() > kept)
         projectiles.pop_back();
-
-    if (view_target.object)
-    {
-        view_target.previous_transform = view_target.transform;
-        view_target.transform = view_target.object->transform * view_target.offset;
-    }
 }
 
 void c_scene_projectiles::spawn_ejected_cartridges(c_scene& scene, mm_network_api& network)

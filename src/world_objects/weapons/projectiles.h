@@ -74,17 +74,11 @@ struct c_explosion_feedback
     uint32_t sound = c_projectile_type_data::no_effect; // sound bank slot
 };
 
-// The spot at which the local player is about to place a bomb. The game logic resets and fills it every tick.
-struct c_view_target
+// Where the bomb in the local player's hand would be placed. The game logic updates it every tick.
+struct c_bomb_preview
 {
-    mm_physics_scene_object* object = nullptr;
-    int32_t vehicle_id = -1;
-    int32_t body_id = -1;
-    int32_t component = 0;
-    int32_t object_id = -1;
-    mm_mat4d offset;    // relative to the object
-    mm_mat4d transform; // in the world; follows the object
-    mm_mat4d previous_transform;
+    bool is_shown = false;
+    mm_mat4d transform, previous_transform;
 };
 
 class c_scene_projectiles
@@ -112,7 +106,7 @@ public:
     mm_ring_queue<c_projectile_ejection> ejections;
     mm_ring_queue<c_explosion_feedback> explosion_feedback;
     mm_ring_queue<c_projectile_impact> impacts;
-    c_view_target view_target;
+    c_bomb_preview bomb_preview;
 
 private:
     bool advance(c_projectile& projectile, c_scene& scene, mm_network_api& network); // false when it ends

@@ -15,6 +15,7 @@
 #include "vehicle/components/crew/inventory.h"
 #include "vehicle/components/propulsion/doors/door_manual.h"
 #include "world_objects/ropes/ropes.h"
+#include "world_objects/weapons/projectiles.h"
 
 namespace
 {
@@ -218,6 +219,9 @@ TEST_F(interaction_slow, bomb_sticks_to_a_survivor_where_the_player_aims)
     while (own(ada).record->inventory.get_active_item().item != c_item_data::inventory_equipment_c4)
         player.key(action_equipment_cycle_next, true, 10);
     player.look_at(victim.get_head_position());
+    const c_bomb_preview preview = scene_of(ada).projectiles->bomb_preview;
+    EXPECT_TRUE(preview.is_shown);
+    EXPECT_LT(vec3d_distance(mat4d_get_translation(preview.transform), victim.get_head_position()), 0.4);
     player.tap(action_equipment_use);
     const auto& objects = server.dynamics->live_objects;
     const auto bomb =

@@ -142,12 +142,13 @@ void draw_flare_light(const c_world_build& build, const c_scene_flare& flare)
 
 void draw_placement_preview(const c_world_build& build)
 {
-    const c_view_target& target = build.scene.projectiles->view_target;
-    if (build.set.editor_view || !target.object)
+    const c_bomb_preview& preview = build.scene.projectiles->bomb_preview;
+    if (build.set.editor_view || !preview.is_shown)
         return;
     build.set.add_sorted_mesh_instance(
         build.camera, {build.resources.item_meshes[c_item_data::inventory_equipment_c4].get_first_piece().geometry},
-        {target.transform, target.previous_transform, make_cube_around(mat4d_get_translation(target.transform), 0.25)},
+        {preview.transform, preview.previous_transform,
+         make_cube_around(mat4d_get_translation(preview.transform), 0.25)},
         {.light_factor = 0.25f, .color_1 = {32, 255, 32, 255}, .is_force_color = true});
 }
 
