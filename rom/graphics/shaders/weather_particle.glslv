@@ -1,3 +1,4 @@
 #include "common.glsl"
 #include "vertex.glsl"
-#include "mesh.glsl"
+
+void main() { emit(to_world(vertex_position_in)); }
