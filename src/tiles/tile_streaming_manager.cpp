@@ -42,6 +42,8 @@ void c_tile_streaming_manager::finish_setup()
     if (!tile)
         return;
     tile->is_wanted = true;
+    tile->is_purchased = true; // Players can use its workbench without buying it first.
+    add_purchased_tile(tile->index);
     if (const c_pseudo_data_tile::marker_record* const arrival =
             tile->find_marker(c_pseudo_data_tile::marker_record::fast_travel))
         spawn_position = arrival->get_position();

@@ -62,7 +62,8 @@ public:
     // Returns null, placing nothing, for an unknown path or a cell that is occupied or outside the grid.
     c_pseudo_data_tile* place_tile(c_scene& scene, const mm_vec2i& index, const mm_string& path, bool is_new_world);
     void spawn_initial_pseudo_objects(c_scene& scene); // the loot of a new world
-    // Builds the route graph, after the addons have placed their nodes, and starts loading the base island.
+    // Builds the route graph, after the addons have placed their nodes, and starts loading the base island, which the
+    // players own from the start.
     void finish_setup();
 
     // ---- Streaming ----

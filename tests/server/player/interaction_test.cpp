@@ -5,6 +5,7 @@
 #include "serialisation/characters/item_definition.h"
 #include "serialisation/game_data.h"
 #include "server/input/menu_controller.h"
+#include "server/islands/island_for_sale.h"
 #include "server/player/interaction_session.h"
 #include "support/test_addon.h"
 #include "tiles/definition/tile_definition.h"
@@ -30,6 +31,7 @@ struct island_interaction_slow : testing::Test
     }
     simulated_machine& join_player()
     {
+        put_start_island_up_for_sale(*session.server.application.scene);
         simulated_machine& client = session.start_client(11);
         const auto is_spawned = [&] { return client.application.scene->get_local_character() != nullptr; };
         EXPECT_TRUE(session.run_until(is_spawned));

@@ -9,6 +9,7 @@
 #include "scene/objects/area_objects.h"
 #include "serialisation/game_data.h"
 #include "server/input/menu_controller.h"
+#include "server/islands/island_for_sale.h"
 #include "support/interface_on_screen.h"
 #include "support/simulated/simulated_session.h"
 #include "tiles/definition/tile_definition.h"
@@ -61,6 +62,7 @@ struct map_by_hand_slow : testing::Test
         session.server.settings.mode.unlock_all_components = false;
         session.server.settings.difficulty.map_show_players = true;
         server.game_data->research_points = 5;
+        put_start_island_up_for_sale(server);
         const auto is_playing = [](simulated_machine* machine)
         {
             machine->application.scene->is_local_appearance_ready = true; // Skips the character editor.

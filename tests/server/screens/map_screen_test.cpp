@@ -6,6 +6,7 @@
 #include "platform/role.h"
 #include "serialisation/game_data.h"
 #include "server/input/menu_controller.h"
+#include "server/islands/island_for_sale.h"
 #include "support/interface_on_screen.h"
 #include "support/off_screen.h"
 #include "support/simulated/simulated_session.h"
@@ -29,6 +30,7 @@ struct map_screen_slow : testing::Test
         session.server.settings.difficulty.map_show_players = true;
         server.game_data->currency = 10000000;
         server.game_data->research_points = 1000;
+        put_start_island_up_for_sale(server);
         other = &session.start_client(3);
         client = &session.start_client(2); // Started last, so that its role and rules are current between turns.
         map = client->application.menus->mission_map.get();

@@ -46,8 +46,6 @@ struct vehicle_editing_slow : testing::Test
         tile = seen.tiles->find_tile_at(shared_world::own(ada).get_position());
         EXPECT_TRUE(session.run_until([&] { return tile->is_simulating(); }));
         session.network.joined_peers[1]->is_authorized = ada.network->local_player->is_authorized = true;
-        ada.ask<c_client_to_server_request_purchase_island>(tile->index.x, tile->index.y, false);
-        EXPECT_TRUE(session.run_until([&] { return tile->is_purchased; }, 100));
         teleport(get_terminal() + mm_vec3d{-1, 0.5, 1.5});
     }
 
