@@ -15,10 +15,6 @@ struct sailing : testing::Test
 
     sailing(e_test_world world, const mm_vec3d& mooring) : session(60, 0, world)
     {
-        session.run(5); // the server first applies the settings that it has sent to itself
-        c_game_mode_settings& rules = session.server.settings.mode;
-        rules.infinite_fuel = rules.infinite_batteries = rules.override_weather = true;
-        server.weather->wind_override = {0.25f, 0.25f};
         EXPECT_TRUE(session.run_until(
             [&]
             {
@@ -26,6 +22,12 @@ struct sailing : testing::Test
                     true;
                 return shared_world::is_playing(ada) && shared_world::is_playing(bob);
             }));
+        for (simulated_machine* const machine : machines) // in other weather, a client would have other waves
+        {
+            c_game_mode_settings& rules = machine->settings.mode;
+            rules.infinite_fuel = rules.infinite_batteries = rules.override_weather = true;
+            machine->application.scene->weather->wind_override = {0.25f, 0.25f};
+        }
         if (world == e_test_world::bare_ocean)
             for (simulated_machine* const client : {&ada, &bob})
                 client->ask<c_client_to_server_request_teleport>(mooring + mm_vec3d{10, 0, 0});
@@ -198,5 +200,5 @@ TEST_F(open_sea_slow, boat_keeps_its_course_and_is_steered_for_a_kilometer)
         15000))
         << get_distance();
     EXPECT_LT(std::abs(get_drift()), 0.3);
-    EXPECT_TRUE(own(ada).is_seated()); // the waves can throw the passenger off
+    expect_both_aboard();
 }
