@@ -5,6 +5,7 @@
 #include "game/characters/character_context.h"
 #include "game/requests/request_handlers.h"
 #include "network/events/character_control_events.h"
+#include "network/events/character_events.h"
 #include "network/events/session_events.h"
 #include "network/network_api.h"
 #include "network/requests/player_requests.h"
@@ -75,6 +76,16 @@ void handle_request(const c_session& session, mm_network_peer& sender, c_client_
     session.network.send_to_all<c_server_to_client_event_teleport_player>(sender.peer_id, position, false);
 }
 
+// The server may still have to apply events that attach the character to a vehicle.
+static void detach_after_earlier_events(c_event_list& events, uint16_t peer_id, uint32_t character_id)
+{
+    queue_event_detach_character_from_seat(events, peer_id, character_id);
+    queue_event_detach_character_from_ladder(events, peer_id, character_id, mm_vec3());
+    for (const bool is_right_hand : {false, true})
+        record_sender<c_server_to_client_event_attach_to_handle>()(events, peer_id, c_component_address(),
+                                                                   /*attach*/ false, false, is_right_hand);
+}
+
 // The server isn't sent the teleport, so it frees the character here. The client reports its new position after
 // arriving.
 void handle_request(const c_session& session, mm_network_peer& sender, c_client_to_server_request_fast_travel& request)
@@ -89,6 +100,8 @@ void handle_request(const c_session& session, mm_network_peer& sender, c_client_
             queue_event_fast_travel(*events, position, request.snap_pending);
         else if (events && !peer->is_loopback)
             queue_event_teleport_player(*events, sender.peer_id, position, request.snap_pending);
+        else if (events && sender.character)
+            detach_after_earlier_events(*events, sender.peer_id, sender.character->id);
     }
 }
 

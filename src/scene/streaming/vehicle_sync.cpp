@@ -1,8 +1,10 @@
 #include "scene/streaming/vehicle_sync.h"
 
+#include "characters/character.h"
 #include "foundation/io/file_system.h"
 #include "foundation/io/state_file.h"
 #include "foundation/log.h"
+#include "network/events/character_events.h"
 #include "network/events/component_events.h"
 #include "network/events/vehicle_events.h"
 #include "network/messages/messages.h"
@@ -18,6 +20,8 @@
 #include "vehicle/components/machinery/plants/train.h"
 #include "vehicle/components/propulsion/couplings/connector.h"
 #include "vehicle/components/propulsion/couplings/magall.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 #include <unordered_map>
 
 namespace
@@ -75,13 +79,44 @@ void send_announcement(const c_vehicle_local_container_entry& entry, c_event_lis
                             vehicle.is_invulnerable);
 }
 
+// Sends who is attached to the vehicle. A client that is still loading it attaches them when it is ready.
+void send_riders(const c_scene& scene, uint32_t vehicle_id, c_event_list& events)
+{
+    const auto leads_to_vehicle = [&](const c_attachment_vehicle& link)
+    { return link.is_attached && link.vehicle_id == vehicle_id; };
+    const auto get_address = [](const c_attachment_vehicle& link) {
+        return c_component_address{link.vehicle_id, static_cast<int32_t>(link.body_index), link.voxel_position};
+    };
+    for (const c_pseudo_object* const rider : scene.dynamics->live_objects)
+    {
+        const c_character_attach_state& links = rider->attach_state;
+        const uint16_t peer_id = rider->char_network_peer_id;
+        if (leads_to_vehicle(links.vehicle_seat))
+            queue_event_attach_character_to_seat(events, rider->id, peer_id, get_address(links.vehicle_seat));
+        if (leads_to_vehicle(links.vehicle_ladder))
+            record_sender<c_server_to_client_event_attach_character_to_ladder>()(events, peer_id, rider->id,
+                                                                                 get_address(links.vehicle_ladder), -1);
+        const c_scene_object_character* const character = rider->get_character();
+        if (!character || !character->is_player())
+            continue;
+        if (leads_to_vehicle(links.vehicle_handle_left))
+            record_sender<c_server_to_client_event_attach_to_handle>()(
+                events, peer_id, get_address(links.vehicle_handle_left), true, character->grip_flag_2, false);
+        if (leads_to_vehicle(links.vehicle_handle_right))
+            record_sender<c_server_to_client_event_attach_to_handle>()(
+                events, peer_id, get_address(links.vehicle_handle_right), true, character->grip_flag_1, true);
+    }
+}
+
 // Has the peer load the vehicle again, from a new design and baseline. No delta leads from its baseline to a state of
 // another length.
-void restart_download(c_vehicle_local_container_entry& entry, c_peer_vehicle& known, c_event_list& events)
+void restart_download(const c_scene& scene, c_vehicle_local_container_entry& entry, c_peer_vehicle& known,
+                      c_event_list& events)
 {
     entry.sent_design = std::make_shared<c_vehicle_sent_design>();
     queue_event_remove_vehicle(events, entry.vehicle_id);
     send_announcement(entry, events);
+    send_riders(scene, entry.vehicle_id, events);
     known = {.vehicle_id = entry.vehicle_id};
 }
 
@@ -233,7 +268,7 @@ private:
             if (known.baseline.empty()) // the request was sent before the latest announcement arrived
                 known.wants_state = false;
             else
-                restart_download(entry, known, *peer.get_events());
+                restart_download(scene, entry, known, *peer.get_events());
             return;
         }
         mm_buffer& physics_state = physics_states[id];
@@ -343,7 +378,7 @@ uint32_t send_vehicle_state_delta(const c_scene& scene, c_vehicle_local_containe
             continue;
         if (!state.has_delta_for(*known))
         {
-            restart_download(entry, *known, *events);
+            restart_download(scene, entry, *known, *events);
             continue;
         }
         const auto& sent = record_sender<c_server_to_client_event_delta_update_vehicle_state>()(

@@ -119,13 +119,16 @@ void c_session_client::receive_update(std::unique_ptr<c_network_message_server_t
         std::swap(received_update_lists[i - 1], received_update_lists[i]);
 }
 
-// Drops queued join events of a peer that has left. Departures are handled immediately while updates wait in a queue,
-// so the join would otherwise be applied after the departure.
-void c_session_client::drop_queued_join(uint16_t peer_id)
+// The server removes a player at the end of an update, and applies that update's events afterwards. The message follows
+// that update.
+void c_session_client::queue_departure(uint16_t peer_id)
 {
+    const uint32_t network_tick = update_arrivals.empty() ? 0 : update_arrivals.back().network_tick;
+    departures.push_back({peer_id, network_tick});
+    // A player who joined in the same update must not appear after leaving.
     for (const auto& update : received_update_lists)
     {
-        for (uint32_t i = update->events.size(); i-- > 0;)
+        for (uint32_t i = update->network_tick == network_tick ? update->events.size() : 0; i-- > 0;)
         {
             const c_server_to_client_event& event = *update->events[i];
             if (event.type_id == network_record_id<c_server_to_client_event_player_connected> &&
@@ -133,6 +136,14 @@ void c_session_client::drop_queued_join(uint16_t peer_id)
                 update->events.remove_at(i);
         }
     }
+}
+
+// Removes the players whose earlier updates have all been played.
+void c_session_client::remove_departed_players()
+{
+    while (!departures.empty() &&
+           (received_update_lists.empty() || received_update_lists[0]->network_tick >= departures[0].network_tick))
+        remove_player(session, departures.pop_front().peer_id);
 }
 
 void c_session_client::handle_server_messages()
@@ -173,8 +184,7 @@ void c_session_client::handle_server_messages()
             const auto& leaving = static_cast<const c_network_message_server_to_client_player_disconnected&>(*message);
             if (leaving.peer_id != network.own_peer_id)
             {
-                drop_queued_join(leaving.peer_id);
-                remove_player(session, leaving.peer_id);
+                queue_departure(leaving.peer_id);
                 break;
             }
             c_content_pack_mask content;
@@ -191,6 +201,7 @@ void c_session_client::handle_server_messages()
             break;
         }
     }
+    remove_departed_players();
 }
 
 void c_session_client::handle_vehicle_messages()

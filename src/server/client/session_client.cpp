@@ -92,6 +92,7 @@ void c_session_client::play_updates()
         apply_game_events(session, update->events);
         session.logic.tick(session.platform, session.network, session.logic_to_game, session.application_data);
         session.logic.reveal_map_once();
+        remove_departed_players();
     }
 }
 

@@ -50,6 +50,11 @@ private:
         uint32_t time_ms;
         uint32_t network_tick;
     };
+    struct departure
+    {
+        uint16_t peer_id;
+        uint32_t network_tick; // of the update that the player left in
+    };
 
     void client_network_update();
     void play_updates();
@@ -59,7 +64,8 @@ private:
     // Returns false if the player can't enter the editor yet.
     [[nodiscard]] bool open_workbench(const c_network_message_server_to_client_use_workbench& message);
     void receive_update(std::unique_ptr<c_network_message_server_to_client_update> update);
-    void drop_queued_join(uint16_t peer_id);
+    void queue_departure(uint16_t peer_id);
+    void remove_departed_players();
     void record_arrival(uint32_t network_tick);
 
     // ---- local_requests.cpp ----
@@ -71,6 +77,7 @@ private:
     const c_session& session;
     bool loaded_sent = false;
     record_list<c_network_message_server_to_client_update> received_update_lists; // not yet played, sorted by tick
+    mm_ring_queue<departure> departures;                                          // that wait for earlier updates
     record_list<c_network_message> received_vehicle_messages;
     std::unique_ptr<c_network_message_server_to_client_use_workbench> waiting_workbench; // until its tile is loaded
     mm_ring_queue<update_arrival> update_arrivals;                                       // the latest 180

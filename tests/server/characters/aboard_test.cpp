@@ -161,6 +161,54 @@ TEST_F(aboard, a_taken_seat_stays_taken_where_the_boat_loads_later)
     EXPECT_FALSE(sits(ada));
 }
 
+TEST_F(aboard, seats_agree_after_a_new_download_a_journey_and_a_departure)
+{
+    const c_component_address seat{id, 0, seat_voxel};
+    const uint32_t traveller = id_of(ada);
+    const auto expect_seated = [&](const std::vector<simulated_machine*>& watched, bool is_seated)
+    {
+        // The regular correction of the character's state would hide a wrong link.
+        server.dynamics->find_object(traveller)->last_sync_tick = session.network.network_tick;
+        session.run(60);
+        ASSERT_TRUE(session.run_until(
+            [&]
+            {
+                return std::ranges::all_of(watched, [&](auto* machine)
+                                           { return scene_of(*machine).local_vehicles->find_vehicle(id) != nullptr; });
+            },
+            300));
+        session.run(5);
+        for (simulated_machine* const machine : watched)
+            EXPECT_EQ(copy_on(*machine, traveller).is_seated(), is_seated) << machine->carrier.account;
+    };
+    ada.ask<c_client_to_server_request_attach_character_to_seat>(traveller, seat);
+    expect_seated({&session.server, &ada, &bob}, true);
+
+    c_scene_vehicle_body& hull = *boat_on(session.server).bodies[0];
+    ASSERT_TRUE(hull.remove_component(&get_component(boat_on(session.server), {0, 8, ladder_voxel.z})));
+    const c_scene_vehicle* const before = &boat_on(bob);
+    ASSERT_TRUE(session.run_until([&] { return scene_of(bob).local_vehicles->find_vehicle(id) != before; }, 600));
+    expect_seated({&session.server, &ada, &bob}, true);
+
+    ada.ask<c_client_to_server_request_detach_character_from_seat>(traveller);
+    expect_seated({&session.server, &ada, &bob}, false);
+    ada.ask<c_client_to_server_request_attach_character_to_seat>(traveller, seat);
+    ada.ask<c_client_to_server_request_fast_travel>(mooring + mm_vec3d{0, 1, 12}, false);
+    expect_seated({&session.server, &ada, &bob}, false);
+
+    // Bob receives the departure together with the updates before it.
+    ada.ask<c_client_to_server_request_attach_character_to_seat>(traveller, seat);
+    std::vector<std::unique_ptr<simulated_machine>> all = std::move(session.clients);
+    session.clients.clear();
+    session.clients.push_back(std::move(all[0]));
+    ASSERT_TRUE(session.run_until([&] { return copy_on(session.server, traveller).is_seated(); }, 60));
+    session.network.peers_to_remove.push_back(ada.network->own_peer_id);
+    session.run(2);
+    session.clients = std::move(all);
+    std::erase(session.clients, nullptr);
+    expect_seated({&session.server, &bob}, false);
+}
+
 TEST_F(aboard_slow, both_stay_aboard_for_a_kilometre_on_a_lossy_line)
 {
     session.line.loss = 0.05;
