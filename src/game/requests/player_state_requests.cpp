@@ -79,8 +79,8 @@ void handle_request(const c_session& session, mm_network_peer& sender, c_client_
 // The server may still have to apply events that attach the character to a vehicle.
 static void detach_after_earlier_events(c_event_list& events, uint16_t peer_id, uint32_t character_id)
 {
-    queue_event_detach_character_from_seat(events, peer_id, character_id);
-    queue_event_detach_character_from_ladder(events, peer_id, character_id, mm_vec3());
+    record_sender<c_server_to_client_event_detach_character_from_seat>()(events, peer_id, character_id);
+    record_sender<c_server_to_client_event_detach_character_from_ladder>()(events, peer_id, character_id, mm_vec3());
     for (const bool is_right_hand : {false, true})
         record_sender<c_server_to_client_event_attach_to_handle>()(events, peer_id, c_component_address(),
                                                                    /*attach*/ false, false, is_right_hand);

@@ -92,7 +92,8 @@ void send_riders(const c_scene& scene, uint32_t vehicle_id, c_event_list& events
         const c_character_attach_state& links = rider->attach_state;
         const uint16_t peer_id = rider->char_network_peer_id;
         if (leads_to_vehicle(links.vehicle_seat))
-            queue_event_attach_character_to_seat(events, rider->id, peer_id, get_address(links.vehicle_seat));
+            record_sender<c_server_to_client_event_attach_character_to_seat>()(events, rider->id, peer_id,
+                                                                               get_address(links.vehicle_seat));
         if (leads_to_vehicle(links.vehicle_ladder))
             record_sender<c_server_to_client_event_attach_character_to_ladder>()(events, peer_id, rider->id,
                                                                                  get_address(links.vehicle_ladder), -1);
