@@ -175,6 +175,10 @@ void c_scene_vehicle_body::place_loaded_component(std::unique_ptr<c_scene_vehicl
     for (uint32_t i = 0; i < 9; ++i)
         if (component->rotation[i] < -1 || component->rotation[i] > 1)
             return;
+    constexpr int32_t farthest = 1 << 20; // well outside the grid, but safe to calculate with
+    for (uint32_t axis = 0; axis < 3; ++axis)
+        if (component->voxel_position[axis] < -farthest || component->voxel_position[axis] > farthest)
+            return;
     component->bind_definition_nodes();
     component->resize_surface_colours();
     for (const c_vehicle_component_voxel& voxel : component->get_voxels())
