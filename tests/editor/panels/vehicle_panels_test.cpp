@@ -17,11 +17,13 @@
 #include "serialisation/characters/character_visual_data.h"
 #include "support/process_state.h"
 #include "support/vehicle_rig.h"
+#include "ui/selection/ui_element_dropdown_list.h"
 #include "ui/widgets/containers/ui_element_dialog.h"
 #include "ui/widgets/controls/ui_element_editbox.h"
 #include "ui/widgets/drawn_widgets.h"
 #include "ui/widgets/panels/ui_element_file_grid.h"
 #include "ui/widgets/properties/ui_properties_panel.h"
+#include "vehicle/components/crew/seat.h"
 #include "vehicle/framework/definition/definition_library.h"
 
 #include <set>
@@ -328,6 +330,36 @@ TEST_F(vehicle_panels, properties_close_before_their_component_is_deleted)
     editor.document.remove_and_record({editor.document.find({{0, 1, 0}, 1})});
     EXPECT_EQ(panels->panel->inspected, nullptr);
     EXPECT_FALSE(panels->panel->properties->is_open());
+}
+
+TEST_F(vehicle_panels, looking_at_a_part_edits_nothing_and_leaves_no_open_list)
+{
+    const c_editor_cell seat_cell = {{}, 1}, tank_cell = {{0, 4, 0}, 1};
+    constexpr auto unknown_mode = static_cast<c_seat_controls::e_hotkey_mode>(99);
+    const std::string text =
+        vehicle_design().add("seat_helm", seat_cell.voxel).add("fluid_tank_medium", tank_cell.voxel).to_xml();
+    editor.enter({"bench", {}, {16, 16, 16}}, mm_buffer(text.data(), text.size()));
+    editor.set_tool(e_editor_tool::select);
+    c_scene_vehicle_component_seat& seat = *editor.document.find(seat_cell)->as_seat();
+    seat.hotkey_modes[0] = unknown_mode;
+    editor.selected_component = seat_cell;
+    tick(100);
+    ASSERT_EQ(panels->panel->inspected, &seat);
+
+    editor.selected_component = tank_cell;
+    tick(60);
+    const auto lists = find_visible<c_ui_element_dropdown_list_base>(*panels->panel->properties);
+    ASSERT_EQ(lists.size(), 1u);
+    click_on(*lists[0]->open_button);
+    ASSERT_TRUE(lists[0]->is_open());
+    editor.selected_component = seat_cell;
+    for (const float tilt : {1.0f, 0.0f, -1.0f, 0.0f})
+    {
+        tick(); // The first deletes the open list.
+        root.handle_gamepad_axes({0, tilt});
+    }
+    EXPECT_EQ(ui.navigation_scope, nullptr);
+    EXPECT_EQ(seat.hotkey_modes[0], unknown_mode);
 }
 
 TEST_F(vehicle_panels, batteries_tanks_and_winches_can_be_named)
