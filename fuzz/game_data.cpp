@@ -2,6 +2,7 @@
 #include "serialisation/game_data.h"
 #include "foundation/io/archive.h"
 #include "serialisation/game_settings.h"
+#include "write_object.h"
 
 #include <cstdio>
 #include <cstdlib>
@@ -22,15 +23,6 @@ void read(e_archive_format format, const mm_buffer& bytes, saved_session& sessio
     mm_archive archive(format, false);
     if (archive.load_buffer(bytes))
         archive.serialize("scene", session);
-}
-
-mm_buffer write(e_archive_format format, saved_session& session)
-{
-    mm_archive archive(format, true);
-    archive.serialize("scene", session);
-    mm_buffer bytes;
-    archive.get_output_buffer(bytes);
-    return bytes;
 }
 
 void check(bool holds, const char* what)
@@ -59,8 +51,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 
     // The loaded state must round-trip unchanged.
     saved_session copy;
-    const mm_buffer written = write(e_archive_format::binary, session);
+    const mm_buffer written = write_object(e_archive_format::binary, "scene", session);
     read(e_archive_format::binary, written, copy);
-    check(write(e_archive_format::binary, copy) == written, "a snapshot changes when it's read");
+    check(write_object(e_archive_format::binary, "scene", copy) == written, "a snapshot changes when it's read");
     return 0;
 }

@@ -6,6 +6,7 @@
 #include "require.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/framework/definition/component_definition.h"
+#include "write_object.h"
 
 namespace
 {
@@ -15,16 +16,6 @@ void read(e_archive_format format, const mm_buffer& bytes, c_microprocessor_defi
     mm_archive archive(format, false);
     if (archive.load_buffer(bytes))
         archive.serialize("microprocessor", definition, context);
-}
-
-mm_buffer write(e_archive_format format, c_microprocessor_definition& definition)
-{
-    const c_vehicle_serialize_context context = {.flags = 5};
-    mm_archive archive(format, true);
-    archive.serialize("microprocessor", definition, context);
-    mm_buffer bytes;
-    archive.get_output_buffer(bytes);
-    return bytes;
 }
 } // namespace
 
@@ -53,11 +44,12 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
     }
 
     // The loaded definition must round-trip in both formats.
-    const mm_buffer written = write(e_archive_format::binary, definition);
+    const c_vehicle_serialize_context whole = {.flags = 5};
+    const mm_buffer written = write_object(e_archive_format::binary, "microprocessor", definition, whole);
     c_microprocessor_definition copy;
     read(e_archive_format::binary, written, copy, 5);
-    require(write(e_archive_format::binary, copy) == written);
-    const mm_buffer text = write(e_archive_format::xml, definition);
+    require(write_object(e_archive_format::binary, "microprocessor", copy, whole) == written);
+    const mm_buffer text = write_object(e_archive_format::xml, "microprocessor", definition, whole);
     c_microprocessor_definition from_text;
     read(e_archive_format::xml, text, from_text, 5);
     require(from_text.group.components.size() == definition.group.components.size());

@@ -4,6 +4,7 @@
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/components/plain_components.h"
 #include "vehicle/framework/definition/component_definition.h"
+#include "write_object.h"
 
 namespace
 {
@@ -16,16 +17,6 @@ bool read(c_scene_vehicle_component_base& component, e_archive_format format, co
     component.serialize(archive, context);
     component.resize_surface_colours();
     return true;
-}
-
-mm_buffer write(c_scene_vehicle_component_base& component, e_archive_format format,
-                const c_vehicle_serialize_context& context)
-{
-    mm_archive archive(format, true);
-    archive.serialize("o", component, context);
-    mm_buffer bytes;
-    archive.get_output_buffer(bytes);
-    return bytes;
 }
 } // namespace
 
@@ -48,13 +39,13 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
     require(component.surface_colors.size() == 3);
 
     // The first copy drops the alpha of legacy colors. Further copies must be identical.
-    mm_buffer written = write(component, e_archive_format::binary, context);
+    mm_buffer written = write_object(e_archive_format::binary, "o", component, context);
     for (int i = 0; i < 2; ++i)
     {
         c_scene_vehicle_component_basic_dynamic copy;
         copy.set_definition(&definition);
         require(read(copy, e_archive_format::binary, written, context));
-        const mm_buffer again = write(copy, e_archive_format::binary, context);
+        const mm_buffer again = write_object(e_archive_format::binary, "o", copy, context);
         require(i == 0 || again == written);
         written = again;
     }
