@@ -108,11 +108,8 @@ void c_game_state_character_editor::complete(c_application_data& application_dat
     reload(character);
     character.load_outfit_models(*scene->skeletons);
 
-    mm_archive archive(e_archive_format::binary, true);
-    look.serialize(archive);
-    mm_buffer bytes;
-    archive.get_output_buffer(bytes);
-    queue_leave_wardrobe(application_data.network->requests, bytes);
+    queue_leave_wardrobe(application_data.network->requests,
+                         write_binary([&](mm_archive& archive) { look.serialize(archive); }));
 }
 
 // Copies a dropdown's value into the appearance. Returns false if the action isn't a dropdown's.

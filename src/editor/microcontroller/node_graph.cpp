@@ -97,10 +97,9 @@ std::vector<c_node_graph::snapshot> c_node_graph::take_snapshots(const std::vect
         c_microprocessor_component_base* const component = definition.find_component(id);
         if (!component || component->is_bridge())
             continue;
-        mm_archive archive(e_archive_format::binary, true);
-        component->serialize(archive, snapshot_context);
-        snapshots.push_back({id, component->get_type(), {}});
-        archive.get_output_buffer(snapshots.back().bytes);
+        snapshots.push_back(
+            {id, component->get_type(),
+             write_binary([&](mm_archive& archive) { component->serialize(archive, snapshot_context); })});
     }
     return snapshots;
 }

@@ -299,3 +299,13 @@ uint32_t mm_archive::serialize_items(const char* container_name, const char* ite
     }
     return i;
 }
+
+// Returns what `write` puts into a binary archive.
+template <class function> mm_buffer write_binary(function write)
+{
+    mm_archive archive(e_archive_format::binary, true);
+    write(archive);
+    mm_buffer bytes;
+    archive.get_output_buffer(bytes);
+    return bytes;
+}

@@ -91,11 +91,7 @@ void c_microprocessor_definition::copy_from(c_microprocessor_definition& source)
 {
     const c_vehicle_serialize_context context = {.flags = 1u << c_vehicle_serialize_context::design |
                                                           1u << c_vehicle_serialize_context::running};
-    mm_archive written(e_archive_format::binary, true);
-    source.serialize(written, context);
-    mm_buffer bytes;
-    written.get_output_buffer(bytes);
-
+    const mm_buffer bytes = write_binary([&](mm_archive& archive) { source.serialize(archive, context); });
     reset();
     mm_archive read(e_archive_format::binary, false);
     read.load_buffer(bytes);

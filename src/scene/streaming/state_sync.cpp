@@ -28,10 +28,8 @@ static c_pseudo_object* find_stalest_object(const c_pseudo_object_table& objects
 static uint32_t send_object_state(c_scene& scene, mm_network_api& network, c_pseudo_object& object)
 {
     object.last_sync_tick = network.network_tick;
-    mm_archive archive(e_archive_format::binary, true);
-    object.live->serialize_state(archive, *scene.physics);
-    mm_buffer state;
-    archive.get_output_buffer(state);
+    const mm_buffer state =
+        write_binary([&](mm_archive& archive) { object.live->serialize_state(archive, *scene.physics); });
     network.send_to_remote_peers<c_server_to_client_event_sync_object_physics>(object.id, state);
     return state.size;
 }

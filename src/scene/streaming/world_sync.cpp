@@ -44,10 +44,8 @@ void send_script_ropes(const c_scene& scene, mm_network_api& network)
 {
     if (!std::exchange(scene.ropes->has_unsent_ropes, false))
         return;
-    mm_archive archive(e_archive_format::binary, true);
-    scene.ropes->serialize(archive);
     c_server_to_client_event_load_env_state event;
-    archive.get_output_buffer(event.ropes);
+    event.ropes = write_binary([&](mm_archive& archive) { scene.ropes->serialize(archive); });
     network.send_to_remote_peers<c_server_to_client_event_load_env_state>(event);
 }
 

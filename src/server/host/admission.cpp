@@ -144,9 +144,7 @@ void admit(const c_session& session, mm_network_peer& peer, const mm_string& nam
     reply->peer_id = peer.peer_id;
     reply->max_players = session.network.max_players;
     reply->content_mask = content.mask;
-    mm_archive archive(e_archive_format::binary, true);
-    get_game_settings().serialize(archive);
-    archive.get_output_buffer(reply->game_settings);
+    reply->game_settings = write_binary([](mm_archive& archive) { get_game_settings().serialize(archive); });
     peer.list_queue.push_back(std::move(reply));
 
     peer.is_host = peer.is_loopback;

@@ -47,15 +47,6 @@
 namespace
 {
 
-template <class function> mm_buffer to_buffer(function serialize)
-{
-    mm_archive archive(e_archive_format::binary, true);
-    serialize(archive);
-    mm_buffer bytes;
-    archive.get_output_buffer(bytes);
-    return bytes;
-}
-
 void send_players(const mm_network_api& network, mm_network_peer& joining)
 {
     auto message = std::make_unique<c_network_message_server_to_client_connected_players>();
@@ -108,12 +99,13 @@ void send_environment(const c_scene& scene, c_event_list& events)
     events.push_back(std::move(oil));
 
     auto environment = std::make_unique<c_server_to_client_event_load_env_state>();
-    environment->hazards = to_buffer([&](mm_archive& archive) { scene.env_data->serialize_env_data(archive); });
-    environment->ropes = to_buffer([&](mm_archive& archive) { scene.ropes->serialize(archive); });
-    environment->wildlife = to_buffer([&](mm_archive& archive) { scene.wildlife->serialize(archive, *scene.physics); });
-    environment->volcanoes = to_buffer([&](mm_archive& archive) { scene.volcano_manager->serialize(archive); });
-    environment->minerals = to_buffer([&](mm_archive& archive) { scene.mineral_manager->serialize(archive); });
-    environment->oil_spill = to_buffer([&](mm_archive& archive) { scene.oil_spill->serialize_settings(archive); });
+    environment->hazards = write_binary([&](mm_archive& archive) { scene.env_data->serialize_env_data(archive); });
+    environment->ropes = write_binary([&](mm_archive& archive) { scene.ropes->serialize(archive); });
+    environment->wildlife =
+        write_binary([&](mm_archive& archive) { scene.wildlife->serialize(archive, *scene.physics); });
+    environment->volcanoes = write_binary([&](mm_archive& archive) { scene.volcano_manager->serialize(archive); });
+    environment->minerals = write_binary([&](mm_archive& archive) { scene.mineral_manager->serialize(archive); });
+    environment->oil_spill = write_binary([&](mm_archive& archive) { scene.oil_spill->serialize_settings(archive); });
     events.push_back(std::move(environment));
     for (const c_weather_tornado& tornado : scene.weather->tornadoes)
     {

@@ -178,11 +178,7 @@ void c_scene_tile_definition::serialize_state(mm_physics_scene& physics, mm_byte
 
 mm_buffer c_scene_tile_definition::write_state(mm_physics_scene& physics)
 {
-    mm_archive archive(e_archive_format::binary, true); // for its growing stream
-    serialize_state(physics, *archive.get_stream());
-    mm_buffer state;
-    archive.get_output_buffer(state);
-    return state;
+    return write_binary([&](mm_archive& archive) { serialize_state(physics, *archive.get_stream()); });
 }
 
 void c_scene_tile_definition::update_purchase_locks()

@@ -196,11 +196,7 @@ void c_scene_vehicle::serialize_state_file(mm_archive& archive, mm_physics_scene
 
 mm_buffer c_scene_vehicle::write_state(const c_vehicle_serialize_context& context)
 {
-    mm_archive archive(e_archive_format::binary, true);
-    serialize_state(archive, context);
-    mm_buffer state;
-    archive.get_output_buffer(state);
-    return state;
+    return write_binary([&](mm_archive& archive) { serialize_state(archive, context); });
 }
 
 void c_scene_vehicle::rebuild_damage_meshes()

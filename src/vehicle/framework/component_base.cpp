@@ -58,11 +58,7 @@ void c_scene_vehicle_component_base::resize_surface_colours()
 void c_scene_vehicle_component_base::copy_state_from(c_scene_vehicle_component_base& source,
                                                      const c_vehicle_serialize_context& context)
 {
-    mm_archive writer(e_archive_format::binary, true);
-    source.serialize(writer, context);
-    mm_buffer state;
-    writer.get_output_buffer(state);
-
+    const mm_buffer state = write_binary([&](mm_archive& archive) { source.serialize(archive, context); });
     const mm_vec3i place = voxel_position;
     mm_archive reader(e_archive_format::binary, false);
     reader.load_buffer(state);

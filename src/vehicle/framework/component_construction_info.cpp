@@ -39,9 +39,7 @@ c_scene_object_construction_info_vehicle_component::c_scene_object_construction_
             secondary =
                 std::make_shared<c_scene_object_construction_info_reconstruct_secondary_component>(*second_half);
         }
-    mm_archive archive(e_archive_format::binary, true);
-    component.serialize(archive, design_only);
-    archive.get_output_buffer(state);
+    state = write_binary([&](mm_archive& archive) { component.serialize(archive, design_only); });
 }
 
 std::unique_ptr<c_scene_vehicle_component_base>

@@ -251,9 +251,5 @@ mm_string get_dynamic_object_type_name(e_dynamic_object_type type)
 
 mm_buffer pseudo_object_to_buffer(c_pseudo_object& object)
 {
-    mm_archive archive(e_archive_format::binary, true);
-    object.serialize(archive);
-    mm_buffer bytes;
-    archive.get_output_buffer(bytes);
-    return bytes;
+    return write_binary([&](mm_archive& archive) { object.serialize(archive); });
 }
