@@ -303,8 +303,10 @@ void c_pseudo_object_table::read_object_data(uint32_t id, const mm_buffer& data)
 {
     if (c_pseudo_object* object = find_object(id))
     {
+        const e_dynamic_object_type type = object->type;
         read_object(*object, data);
         object->id = id;
+        object->type = type; // its live parts depend on it
     }
 }
 

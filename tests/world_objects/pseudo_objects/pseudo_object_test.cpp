@@ -198,6 +198,9 @@ TEST(pseudo_objects, arrive_at_a_client_in_any_order)
     client.read_object_data(2, pseudo_object_to_buffer(object));
     EXPECT_EQ(client.find_object(2)->loot_type, 1);
     EXPECT_EQ(client.find_object(2)->get_position().x, 1);
+    object.type = e_dynamic_object_type::fire;
+    client.read_object_data(2, pseudo_object_to_buffer(object));
+    EXPECT_EQ(client.find_object(2)->type, e_dynamic_object_type::loot) << "the live parts are those of the first type";
 }
 
 TEST(pseudo_objects, push_their_data_to_lua)
