@@ -191,7 +191,6 @@ public:
     mm_mat4d get_look_frame() const;
     mm_mat4d get_heading_frame() const; // like get_look_frame, without the pitch
     mm_mat4d get_carry_frame() const;
-    void get_look_direction(float& yaw, mm_vec3& facing) const;
     void set_look(const mm_vec2& yaw_and_pitch);
 
     // ---- Appearance ----

@@ -67,7 +67,6 @@ public:
 
     bool equals(std::string_view other) const { return view() == other; }
     bool equals(const char* other) const { return std::strcmp(c_str(), other) == 0; }
-    bool not_equals(const mm_string& other) const { return !equals(other); }
 
     // These return a new string.
     mm_string concat(std::string_view rhs) const;

@@ -60,7 +60,6 @@ struct mm_physics_scene_object
     mm_physics_scene_object& operator=(const mm_physics_scene_object&) = delete;
 
     const mm_mat4d* get_transform() const { return &transform; }
-    void get_angular_velocity(mm_vec3& velocity) const { velocity = angular_velocity; }
     int32_t get_collision_flags() const { return collision_flags; }
     c_physics_user_record* get_owner() const { return owner; }
     // Returns the velocity of the point at `offset` from the object's origin, in world axes.
