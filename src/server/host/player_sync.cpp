@@ -98,15 +98,13 @@ void send_environment(const c_scene& scene, c_event_list& events)
     scene.oil_spill->serialize_data(stream);
     events.push_back(std::move(oil));
 
-    auto environment = std::make_unique<c_server_to_client_event_load_env_state>();
-    environment->hazards = write_binary([&](mm_archive& archive) { scene.env_data->serialize_env_data(archive); });
-    environment->ropes = write_binary([&](mm_archive& archive) { scene.ropes->serialize(archive); });
-    environment->wildlife =
-        write_binary([&](mm_archive& archive) { scene.wildlife->serialize(archive, *scene.physics); });
-    environment->volcanoes = write_binary([&](mm_archive& archive) { scene.volcano_manager->serialize(archive); });
-    environment->minerals = write_binary([&](mm_archive& archive) { scene.mineral_manager->serialize(archive); });
-    environment->oil_spill = write_binary([&](mm_archive& archive) { scene.oil_spill->serialize_settings(archive); });
-    events.push_back(std::move(environment));
+    mm_buffer hazards = write_binary([&](mm_archive& archive) { scene.env_data->serialize_env_data(archive); });
+    mm_buffer ropes = write_binary([&](mm_archive& archive) { scene.ropes->serialize(archive); });
+    mm_buffer wildlife = write_binary([&](mm_archive& archive) { scene.wildlife->serialize(archive, *scene.physics); });
+    mm_buffer volcanoes = write_binary([&](mm_archive& archive) { scene.volcano_manager->serialize(archive); });
+    mm_buffer minerals = write_binary([&](mm_archive& archive) { scene.mineral_manager->serialize(archive); });
+    mm_buffer oil_spill = write_binary([&](mm_archive& archive) { scene.oil_spill->serialize_settings(archive); });
+    queue_event_load_env_state(events, hazards, ropes, wildlife, volcanoes, minerals, oil_spill);
     for (const c_weather_tornado& tornado : scene.weather->tornadoes)
     {
         if (tornado.is_active)
