@@ -42,9 +42,6 @@ public:
     void update_framebuffer_size();
     void poll_events();
 
-    int32_t get_window_width() const { return window_width; }
-    int32_t get_window_height() const { return window_height; }
-
     GLFWwindow* window = nullptr;
     int32_t window_width = 1; // all four sizes are in pixels, and at least 1
     int32_t window_height = 1;

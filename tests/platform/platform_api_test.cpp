@@ -63,15 +63,15 @@ TEST(platform_api, follows_the_size_of_its_window)
 {
     mm_platform_api& platform = with_window();
     platform.update_framebuffer_size(); // a minimised window has none
-    EXPECT_EQ(platform.get_window_width(), 1);
+    EXPECT_EQ(platform.window_width, 1);
     EXPECT_EQ(platform.framebuffer_height, 1);
     EXPECT_EQ(platform.aspect_ratio, 1);
 
     device.width = 1280;
     device.height = 640;
     platform.update_framebuffer_size();
-    EXPECT_EQ(platform.get_window_width(), 1280);
-    EXPECT_EQ(platform.get_window_height(), 640);
+    EXPECT_EQ(platform.window_width, 1280);
+    EXPECT_EQ(platform.window_height, 640);
     EXPECT_EQ(platform.framebuffer_width, 2560);
     EXPECT_EQ(platform.aspect_ratio, 2);
 }

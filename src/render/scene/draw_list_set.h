@@ -57,7 +57,6 @@ public:
 
     // Sets the render offset to the negated nearest whole kilometer. Call it before adding any record.
     void set_world_origin(const mm_vec3d& camera);
-    const mm_vec3d& get_world_origin() const { return render_offset; }
     void copy_view_record(const c_camera_parameters& from) { camera_parameters = from; }
     // Sorts the glass and additive items, nearest first. Call it after adding the last record.
     void sort_by_distance();

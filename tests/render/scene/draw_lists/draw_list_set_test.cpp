@@ -7,9 +7,9 @@ TEST(draw_list_set, render_offset_is_the_negated_nearest_kilometer)
 {
     c_draw_list_set set;
     set.set_world_origin({499.9, -500, -1500.2});
-    EXPECT_EQ(set.get_world_origin(), (mm_vec3d{0, 1000, 2000}));
+    EXPECT_EQ(set.render_offset, (mm_vec3d{0, 1000, 2000}));
     set.set_world_origin({500, 1500, 100000});
-    EXPECT_EQ(set.get_world_origin(), (mm_vec3d{0, -1000, -100000}));
+    EXPECT_EQ(set.render_offset, (mm_vec3d{0, -1000, -100000}));
 }
 
 TEST(draw_list_set, records_are_shifted_before_they_lose_precision)
