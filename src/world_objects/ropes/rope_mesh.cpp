@@ -12,7 +12,7 @@ struct c_rope_section
     mm_vec3 corners[c_rope_mesh::side_count];
 };
 
-c_rope_section get_rope_section(const mm_physics_rope& rope, uint32_t node, float width)
+c_rope_section get_rope_section(const mm_physics_rope& rope, uint32_t node, float width, const mm_vec3d& origin)
 {
     // The ends are taken from the anchors, so that the tube meets the hooks exactly.
     const uint32_t last = rope.nodes.count() - 1;
@@ -28,14 +28,19 @@ c_rope_section get_rope_section(const mm_physics_rope& rope, uint32_t node, floa
     const mm_vec3 reference = std::abs(direction.y) < 0.9f ? mm_vec3{0, 1, 0} : mm_vec3{1, 0, 0};
     const mm_vec3 a = vec3_normalized(vec3_cross(direction, reference)) * width;
     const mm_vec3 b = vec3_cross(direction, a);
-    return {vec3_init_from_vec3d(get_point(node)), {a, a / 2 + b, -a / 2 + b, -a, -a / 2 - b, a / 2 - b}};
+    return {vec3_init_from_vec3d(get_point(node) - origin), {a, a / 2 + b, -a / 2 + b, -a, -a / 2 - b, a / 2 - b}};
 }
 } // namespace
 
 void c_rope_mesh::build(const mm_physics_rope& rope, mm_color8 color, float width)
 {
+    constexpr double max_reach = 1000; // meters
+
     const uint32_t node_count = rope.nodes.count();
-    const bool has_previous_vertices = !vertices.empty();
+    const mm_vec3d& start_position = rope.nodes[0].position;
+    const bool has_previous_vertices = !vertices.empty() && vec3d_distance(start_position, origin) < max_reach;
+    if (!has_previous_vertices)
+        origin = start_position;
     vertices.resize(node_count * vertices_per_node);
     c_rope_vertex* vertex = vertices.data();
     const auto add = [&](const c_rope_section& section, uint32_t corner)
@@ -46,10 +51,10 @@ void c_rope_mesh::build(const mm_physics_rope& rope, mm_color8 color, float widt
                    has_previous_vertices ? position - vertex->position : mm_vec3()};
         ++vertex;
     };
-    c_rope_section start = get_rope_section(rope, 0, width);
+    c_rope_section start = get_rope_section(rope, 0, width, origin);
     for (uint32_t node = 0; node < node_count; ++node)
     {
-        const c_rope_section end = get_rope_section(rope, min(node + 1, node_count - 1), width);
+        const c_rope_section end = get_rope_section(rope, min(node + 1, node_count - 1), width, origin);
         for (uint32_t side = 0; side < side_count; ++side)
         {
             add(start, side);

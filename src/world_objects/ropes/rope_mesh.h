@@ -26,6 +26,8 @@ public:
     void build(const mm_physics_rope& rope, mm_color8 color, float width);
     void upload(c_resource_manager_deferred& resources);
 
+    // The vertices are relative to it: far from the world's center, a float's step is almost as wide as a rope.
+    mm_vec3d origin;
     std::vector<c_rope_vertex> vertices; // one ring of quads per node; that of the last node is degenerate
     c_owned_geometry geometry;
 };

@@ -238,10 +238,15 @@ mm_vec3d get_rope_lag(const c_world_build& build, const c_rope& rope)
 void draw_ropes(const c_world_build& build)
 {
     for (const std::unique_ptr<c_rope>& rope : build.scene.ropes->active)
-        if (rope->mesh)
-            build.set.add_vertex_animated_item({rope->mesh->geometry.get()},
-                                               {{}, make_translation(get_rope_lag(build, *rope))},
-                                               {.color_1 = {32, 32, 32, 255}});
+    {
+        if (!rope->mesh)
+            continue;
+        const mm_vec3d& origin = rope->mesh->origin;
+        build.set.add_vertex_animated_item(
+            {rope->mesh->geometry.get()},
+            {make_translation(origin), make_translation(origin + get_rope_lag(build, *rope))},
+            {.color_1 = {32, 32, 32, 255}});
+    }
 }
 
 void draw_vehicles(const c_world_build& build)
