@@ -1,6 +1,6 @@
 """Batteries."""
 
-from world.lib.definition import ELECTRIC, NUMBER, closed, node_out, solid, write_definition
+from world.lib.definition import ELECTRIC, INVISIBLE, NUMBER, closed, node_out, solid, write_definition
 from world.lib.mechanics import CAN_RENAME
 from world.lib.mesh import METAL, PAINT, Mesh
 
@@ -15,6 +15,7 @@ def make():
     write_definition("battery_small", "Small Battery", "Stores electric charge.",
                      {"category": 10, "type": 31, "flags": CAN_RENAME, "mass": 4, "value": 50, "electric_type": 2,
                       "electric_charge_capacity": 5, "mesh_data_name": "meshes/component_battery_small.mesh"},
-                     [solid(cell)], closed([cell]),
+                     [solid(cell)], closed([cell], shape=INVISIBLE),
                      [node_out(ELECTRIC, "Electric", "Charges and discharges here."),
-                      node_out(NUMBER, "Charge", "How full it is, from 0 to 1.")])
+                      node_out(NUMBER, "Charge", "How full it is, from 0 to 1.")],
+                     buoyancy=closed([cell]))

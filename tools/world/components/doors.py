@@ -34,10 +34,11 @@ def make_door(name, title, description, plane, width, height, price, is_manual=F
          "mass": len(ring), "value": price, "door_upper_limit": width,
          "door_side_dist": width - 1, "door_up_dist": height - 1,
          "mesh_data_name": f"meshes/component_{name}_frame.mesh", "mesh_0_name": f"meshes/component_{name}_leaf.mesh"},
-        [solid(cell) for cell in ring], closed(ring),
+        [solid(cell) for cell in ring], closed(ring, shape=INVISIBLE),
         [LOCK._replace(voxel=corner)] if is_manual else
         [node_in(ON_OFF, "Open", "Opens the door while it is on.", corner, SIDES[2 * normal]),
          node_in(ELECTRIC, "Electric", "Power for the motor.", corner, SIDES[2 * normal])],
+        buoyancy=closed(ring),
         extra=[vector("door_size", size), vector("door_normal", unit(normal)), vector("door_side", unit(2)),
                vector("door_up", unit(up)), vector("door_base_pos", place(-half_width, -half_height)),
                sounds(door=15)])

@@ -11,11 +11,11 @@ AHEAD = (0, 0, 1)
 
 
 def housing(cells, axis=2, radius=0.11):
-    """Returns a painted cylinder along the cells, with a metal core."""
+    """Returns a painted cylinder along the cells, with a metal core that ends just behind the ports."""
     low, high = min(c[axis] for c in cells), max(c[axis] for c in cells)
     center = [(min(c[i] for c in cells) + max(c[i] for c in cells)) * 0.125 for i in range(3)]
     length = (high - low + 1) * 0.25
-    return Mesh().add_cylinder(center, axis, radius, length - 0.06, PAINT).add_cylinder(center, axis, 0.06, length, METAL)
+    return Mesh().add_cylinder(center, axis, radius, length - 0.06, PAINT).add_cylinder(center, axis, 0.06, length - 0.01, METAL)
 
 
 def hand_wheel():

@@ -7,7 +7,9 @@ from world.lib.mesh import PAINT, Mesh
 def make_pipe(name, title, sides):
     mesh = Mesh()
     for side in sides:
-        mesh.add_cylinder([0.0625 * s for s in side], SIDES.index(side) // 2, 0.07, 0.125, PAINT)
+        # The ports close the outer ends. Caps in the same plane would flicker.
+        mesh.add_cylinder([0.0625 * s for s in side], SIDES.index(side) // 2, 0.07, 0.125, PAINT,
+                          caps=(sum(side) > 0, sum(side) < 0))
     mesh.write(f"meshes/component_{name}.mesh")
     write_definition(name, title, "Carries fluid or torque between all of its ends.",
                      {"category": 2, "type": 6, "mass": 1, "value": 2, "mesh_data_name": f"meshes/component_{name}.mesh"},

@@ -2,7 +2,8 @@
 
 import itertools
 
-from world.lib.definition import FLUID, FLUID_PORT, NUMBER, SIDES, closed, node_in, node_out, solid, write_definition
+from world.lib.definition import (FLUID, FLUID_PORT, INVISIBLE, NUMBER, SIDES, closed, node_in, node_out, solid,
+                                  write_definition)
 from world.lib.mechanics import CAN_RENAME
 from world.lib.mesh import METAL, PAINT, Mesh
 
@@ -19,7 +20,7 @@ def make():
                      {"category": 9, "type": 24, "flags": CAN_RENAME, "mass": 8, "value": 40, "water_component_type": 8,
                       "mesh_data_name": "meshes/component_fluid_tank_small.mesh"},
                      [solid(cell) for cell in cells],
-                     closed(cells, {(top, up): FLUID_PORT, (bottom, down): FLUID_PORT}),
+                     closed(cells, {(top, up): FLUID_PORT, (bottom, down): FLUID_PORT}, INVISIBLE),
                      [node_in(FLUID, "Fluid", "Fills and empties the tank.", top, up),
                       node_in(FLUID, "Fluid", "Fills and empties the tank.", bottom, down),
                       node_out(NUMBER, "Amount", "What the tank holds, in litres.", top, SIDES[1])],

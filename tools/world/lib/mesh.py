@@ -77,8 +77,11 @@ class Mesh:
                              color)
         return self
 
-    def add_cylinder(self, center, axis, radius, length, color, sides=12, top_radius=None):
-        """Adds a closed cylinder along axis 0, 1 or 2 (x, y, z). A `top_radius` above 0 tapers its positive end."""
+    def add_cylinder(self, center, axis, radius, length, color, sides=12, top_radius=None, caps=(True, True)):
+        """Adds a cylinder along axis 0, 1 or 2 (x, y, z). A `top_radius` above 0 tapers its positive end.
+
+        `caps` tells whether its negative and its positive end are closed.
+        """
         def ring(offset, ring_radius):
             points = [list(center) for _ in range(sides)]
             for i, point in enumerate(points):
@@ -90,7 +93,10 @@ class Mesh:
         bottom, top = ring(-length / 2, radius), ring(length / 2, top_radius or radius)
         for i in range(sides):
             self.add_polygon([bottom[i - 1], top[i - 1], top[i], bottom[i]], color)
-        return self.add_polygon(bottom, color).add_polygon(top[::-1], color)
+        for is_closed, cap in zip(caps, (bottom, top[::-1])):
+            if is_closed:
+                self.add_polygon(cap, color)
+        return self
 
     def write(self, path):
         data = struct.pack("<4sHHHI", b"MESH", 1, 1, len(self.vertices), 19)
