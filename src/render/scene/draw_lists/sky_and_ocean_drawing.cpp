@@ -46,6 +46,19 @@ void send_ocean_vertices(const c_world_build& build)
     }
 }
 
+// Returns how far the waves reach beyond the edges and the height of a patch at rest.
+mm_vec3d get_wave_reach(const c_ocean_surface_table* waves)
+{
+    mm_vec3 reach = {ocean_cell_side / 2, 1, ocean_cell_side / 2};
+    for (uint32_t i = 0; waves && i < c_ocean_surface_table::nodes::count; ++i)
+    {
+        const c_ocean_surface_table::nodes& nodes = waves->get_nodes();
+        reach = {max(reach.x, std::abs(nodes.x[i])), max(reach.y, std::abs(nodes.surface[i].height)),
+                 max(reach.z, std::abs(nodes.z[i]))};
+    }
+    return vec3d_init_from_vec3(reach) - mm_vec3d{ocean_cell_side / 2, 0, ocean_cell_side / 2};
+}
+
 // A square of cells. Cell (0, 0) is the one under the camera.
 struct ocean_node
 {
@@ -58,12 +71,12 @@ int32_t get_nearer_edge(int32_t start, int32_t size)
     return min(std::abs(start), std::abs(start + size));
 }
 
-void add_ocean_node(const c_world_build& build, const ocean_node& node, int32_t remoteness)
+void add_ocean_node(const c_world_build& build, const ocean_node& node, int32_t remoteness, const mm_vec3d& reach)
 {
     const double size = node.size, half = ocean_cell_side * size / 2;
-    const auto center = [&](double camera, int32_t start)
+    const auto get_center = [&](double camera, int32_t start)
     { return (std::floor(camera / ocean_cell_side + 0.5) + start - 0.5) * ocean_cell_side + half; };
-    const double x = center(build.camera.x, node.x), z = center(build.camera.z, node.z);
+    const double x = get_center(build.camera.x, node.x), z = get_center(build.camera.z, node.z);
 
     mm_mat4d transform;
     double height = mat4d_get_translation(build.surface_offset).y;
@@ -76,9 +89,9 @@ void add_ocean_node(const c_world_build& build, const ocean_node& node, int32_t 
     }
     mat4d_get_translation(transform) = {x, height, z};
     const uint32_t level = min(truncate_to_u32(remoteness * 0.4), 5u);
-    build.set.add_ocean_patch(
-        build.environment.water[level].get(), transform,
-        build.scene.ocean->expand_bounds_for_tsunami({{x - half, -1, z - half}, {x + half, 1, z + half}}), level);
+    const mm_vec3d extent = {half + reach.x * size, reach.y, half + reach.z * size}, center = {x, 0, z};
+    build.set.add_ocean_patch(build.environment.water[level].get(), transform,
+                              build.scene.ocean->expand_bounds_for_tsunami({center - extent, center + extent}), level);
 }
 } // namespace
 
@@ -132,6 +145,7 @@ void draw_ocean_patches(const c_world_build& build)
     const int32_t reach =
         1 << truncate_to_u32(clamped(std::ceil(std::log2(build.set.draw_distance / ocean_cell_side)), 0.0, 16.0));
     const int32_t altitude = round_to_int(clamped(build.camera.y - 1000, 0.0, 1e6) / 50);
+    const mm_vec3d wave_reach = get_wave_reach(build.scene.ocean->get_surface_table());
     std::vector<ocean_node> queue = {{-reach, -reach, 2 * reach}};
     for (size_t i = 0; i < queue.size(); ++i)
     {
@@ -140,7 +154,7 @@ void draw_ocean_patches(const c_world_build& build)
             max(get_nearer_edge(node.x, node.size), get_nearer_edge(node.z, node.size)) + altitude;
         if (node.size == 1 || node.size <= remoteness - 6)
         {
-            add_ocean_node(build, node, remoteness);
+            add_ocean_node(build, node, remoteness, wave_reach);
             continue;
         }
         const int32_t half = node.size / 2;

@@ -1,6 +1,7 @@
 #include "characters/character.h"
 #include "characters/skeletal_animation.h"
 #include "environment/drawing/environment_resources.h"
+#include "environment/ocean/ocean_surface_table.h"
 #include "environment/ocean/scene_ocean.h"
 #include "environment/sky/scene_weather_particles.h"
 #include "platform/application_data.h"
@@ -134,6 +135,26 @@ TEST_F(world_draw_lists, sea_and_sky_surround_the_camera)
     EXPECT_EQ(editor.omni_lights.size(), 1u);
     EXPECT_EQ(editor.ambient_color_low, (mm_color8{9, 26, 24, 255}));
     EXPECT_EQ(editor.ambient_color_high, (mm_color8{0, 2, 16, 255}));
+}
+
+TEST_F(world_draw_lists, sea_patch_is_culled_by_the_extent_of_its_waves)
+{
+    uint32_t random_state = 7;
+    scene.ocean->start_session(random_state, nullptr);
+    scene.ocean->set_target_wind({20, 0});
+    for (uint32_t tick = 1; tick <= 3; ++tick)
+        scene.ocean->update(tick);
+    const c_draw_list_set set = build();
+    const auto patch = std::ranges::find_if(set.ocean_patches,
+                                            [](const c_draw_ocean_patch& each) {
+                                                return mat4_get_translation(each.transform) == mm_vec3{0, -0.05f, 0};
+                                            });
+    ASSERT_NE(patch, set.ocean_patches.end());
+    const c_ocean_surface_table::nodes& nodes = scene.ocean->get_surface_table()->get_nodes();
+    const auto highest = std::ranges::max_element(nodes.surface, {}, &c_ocean_surface_point::height);
+    EXPECT_GT(highest->height, 1);
+    EXPECT_GE(patch->bounds.max.y, highest->height);
+    EXPECT_GE(patch->bounds.max.x, *std::ranges::max_element(nodes.x));
 }
 
 TEST_F(world_draw_lists, vehicle_gives_chunks_hull_volumes_and_lights)
