@@ -44,7 +44,7 @@ vec3 get_underside(vec3 ray, vec3 normal, float range, vec3 refracted)
     const float critical_cosine = 0.66;
     float window = smoothstep(critical_cosine - 0.08, critical_cosine + 0.12, abs(dot(ray, normal)));
     vec3 water = get_water_color(ray);
-    vec3 mirrored = mix(water, get_water_color(reflect(ray, normal)), exp(-WATER_ABSORPTION * range));
+    vec3 mirrored = mix(water, get_water_color(reflect(ray, normal)), exp(-WATER_ABSORPTION.g * range));
     vec3 glint = light_color * light_intensity_global * exp(-WATER_ABSORPTION * range) *
                  pow(saturate(dot(normalize(ray + normal * vec3(2, 0, 2)), -light_direction)), 60.0);
     return mix(mirrored, refracted + glint, window);
