@@ -11,5 +11,5 @@ void main()
     vec3 map = (mat_world_to_weather_camera * vec4(v_position, 1)).xyz * 0.5 + 0.5;
     if (map.z > texture(texture_depth, map.xy).r)
         discard;
-    write_gbuffer(vec3(0, 1, 0), 0.5, to_gamma(color_particle * 0.6));
+    write_gbuffer(vec3(0, 1, 0), light_factor, to_gamma(color_particle));
 }

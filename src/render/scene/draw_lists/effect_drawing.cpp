@@ -54,15 +54,23 @@ struct precipitation_vertex
     mm_vec3 position, normal;
 };
 
-// Uploads a pool as copies of a shape, given as offsets from each particle.
-void send_precipitation(const c_world_build& build, uint32_t index, std::span<const mm_vec3> shape)
+// Uploads a pool. Each particle is a ring of four vertices, spanned by two unit vectors, and a vertex for each tip.
+void send_precipitation(const c_world_build& build, uint32_t index, float radius, const mm_vec3& a, const mm_vec3& b,
+                        std::span<const mm_vec3> tips)
 {
+    constexpr float min_radius = 0.0006f; // Per meter of distance: half a pixel, or the particle would vanish.
     const c_scene_weather_particles::pool& pool = build.scene.weather_particles->pools[index];
-    mm_geometry_data<precipitation_vertex> data(pool.active_count * static_cast<uint32_t>(shape.size()), 0);
+    mm_geometry_data<precipitation_vertex> data(pool.active_count * static_cast<uint32_t>(4 + tips.size()), 0);
     precipitation_vertex* next = data.get_vertices();
     for (uint32_t i = 0; i < pool.active_count; ++i)
-        for (const mm_vec3& offset : shape)
-            *next++ = {vec3_init_from_vec3d(pool.particles[i].position - build.camera) + offset, {0, 1, 0}};
+    {
+        const mm_vec3 position = vec3_init_from_vec3d(pool.particles[i].position - build.camera);
+        const float size = max(radius, vec3_length(position) * min_radius);
+        for (const mm_vec3& offset : {a * size, b * size, a * -size, b * -size})
+            *next++ = {position + offset, {0, 1, 0}};
+        for (const mm_vec3& tip : tips)
+            *next++ = {position + tip, {0, 1, 0}};
+    }
     build.deferred.update_object_geometry_vertices(build.environment.weather_pools[index].get(), data);
 }
 
@@ -247,10 +255,7 @@ void draw_precipitation(const c_world_build& build)
     constexpr float drop_radius = 0.006f, drop_half_length = 0.2f, flake_radius = 0.025f;
     const c_scene_weather_particles& weather = *build.scene.weather_particles;
     const mm_mat3& rain = build.set.rain_orientation;
-    const mm_vec3 x = rain.columns[0] * drop_radius, y = rain.columns[1] * drop_radius,
-                  z = rain.columns[2] * drop_half_length;
-    const mm_vec3 a = build.particle_view.a * flake_radius, b = build.particle_view.b * flake_radius;
-    const mm_vec3 drop[] = {x, y, -x, -y, -z, z}, flake[] = {a, b, -a, -b};
+    const mm_vec3 drop_tips[] = {rain.columns[2] * -drop_half_length, rain.columns[2] * drop_half_length};
     const mm_mat4d at_camera = make_translation(build.camera);
     for (uint32_t i = 0; i < std::size(weather.pools); ++i)
     {
@@ -258,7 +263,10 @@ void draw_precipitation(const c_world_build& build)
                                     weather.pools[i].active_count * (i == 0 ? 24 : 6)};
         if (range.index_count == 0)
             continue;
-        send_precipitation(build, i, i == 0 ? std::span<const mm_vec3>(drop) : std::span<const mm_vec3>(flake));
+        if (i == 0)
+            send_precipitation(build, i, drop_radius, rain.columns[0], rain.columns[1], drop_tips);
+        else
+            send_precipitation(build, i, flake_radius, build.particle_view.a, build.particle_view.b, {});
         if (i == 2)
             build.set.add_dark_weather_particles(range, at_camera);
         else

@@ -200,6 +200,8 @@ void c_render_frame::draw_particles() const
         const mm_vec3 lit = set.light_color + mm_vec3{1, 1, 1} * set.particle_light_boost;
         for (const c_draw_weather_particles& record : records)
         {
+            // The color of rain and splashes is light already; snow is lit like a surface.
+            pass.set("light_factor", record.dark ? 1.0f : std::lerp(0.5f, 1.0f, record.color_mix));
             pass.set("color_particle",
                      record.dark ? mm_vec3{0.15f, 0.15f, 0.15f} : vec3_lerp(lit, {0.8f, 0.8f, 0.8f}, record.color_mix));
             pass.set("mat_world", record.transform);
