@@ -14,6 +14,7 @@
 #include "scene/scene.h"
 #include "serialisation/game_data.h"
 #include "server/addons/script_session.h"
+#include "server/islands/island_for_sale.h"
 #include "server/vehicle_texts.h"
 #include "support/full_disk.h"
 #include "support/run_until.h"
@@ -216,6 +217,7 @@ TEST(islands_slow, purchase_is_kept_through_visits_and_saves)
             <interactable interact_type="2" purchase_interactable_id="p"/></interactables>
         <meshes><mesh parent_id="p"><transform 31="5"/></mesh></meshes><fires><fire/></fires>)");
     island_session island;
+    put_start_island_up_for_sale(*island.session.server.application.scene);
     const auto is_workbench_usable = [&] { return island.get_home().get_definition()->interactables[1].is_enabled; };
     island.come_home();
     EXPECT_FALSE(is_workbench_usable());
