@@ -81,14 +81,14 @@ def add_ladder(tile, foot, sections, yaw=0):
         tile.add("meshes", above(foot, 3.2 * section), yaw, file_name="meshes/tiles/ladder.mesh")
 
 
-def add_base(tile, models, label, arrival, sign, bench, area, grid_size):
+def add_base(tile, models, label, arrival, sign, bench, area, grid_size, yaw=0):
     """Adds what makes an island a player base: a point of arrival, a sale sign, and a workbench with its edit area."""
     tile.add("tile_markers", above(arrival, 1), marker_type=FAST_TRAVEL, string_data=label)
     tile.add("tile_markers", arrival, marker_type=MAP_LABEL, string_data=label, icon=11)
     tile.add("interactables", above(sign, 1.5), id="for_sale", interact_type=PURCHASE, label="Buy island", size=(1.2, 0.8, 0.3))
     tile.add("meshes", sign, file_name=models["sign"].path + ".mesh", parent_id="for_sale")
     tile.add_model(models["bench"], bench)
-    tile.add("edit_areas", area, id=tile.name + "_area", grid_size=grid_size)
+    tile.add("edit_areas", area, yaw, id=tile.name + "_area", grid_size=grid_size)
     tile.add("interactables", above(bench, 0.6), id="workbench", interact_type=WORKBENCH, label="Workbench",
              target_object_id=tile.name + "_area", purchase_interactable_id="for_sale", size=(2.1, 1.2, 0.9))
 
@@ -146,7 +146,8 @@ def make_start_island(models):
     tile.add_model(models["dock"], (0, 0, -38))
     tile.draw_rectangle_on_map((-3, -58), (3, -18))
     add_ladder(tile, (-3.15, -1.1, -52), 1, -math.pi / 2)
-    add_base(tile, models, "Boat Yard", arrival=(0, YARD, 0), sign=(4, YARD, 4), bench=(1.5, YARD, -44), area=(9, 1, -50), grid_size=1)
+    add_base(tile, models, "Boat Yard", arrival=(0, YARD, 0), sign=(4, YARD, 4), bench=(1.5, YARD, -44), area=(9, 1, -50), grid_size=1,
+             yaw=math.pi)  # boats leave with the bow to the sea
     add_shed(tile, models, -12, YARD, 20)
     add_fuel_station(tile, (-8, YARD + 0.25, -2), DIESEL)
 

@@ -306,10 +306,10 @@ TEST_F(vehicle_editing_slow, builds_saves_sails_and_returns_a_boat_by_mouse_and_
     const uint32_t boat = find_spawned()->id;
     ASSERT_TRUE(session.run_until(
         [&] { return server.local_vehicles->find_vehicle(boat) && seen.local_vehicles->find_vehicle(boat); }));
-    const auto get_distance = [&]
+    const auto get_distance = [&] // seawards
     {
         const mm_vec3d place = server.vehicles->find_record(boat)->get_position();
-        return std::abs(place.y) < 2 ? place.z - get_workbench().get_position().z : 0;
+        return std::abs(place.y) < 2 ? get_workbench().get_position().z - place.z : 0;
     };
     session.run(300);
 
