@@ -264,6 +264,7 @@ public:
     c_network_position network_current;
     uint32_t network_counter = 0; // ticks since the current one arrived
     uint32_t network_period = 10;
+    mm_vec3d network_step; // metres per tick that it moves at, without jumps
 
     bool snap_pending = false; // it is placed on the ground once the spawning state ends
     uint32_t ground_snap_ticks = 0;

@@ -35,7 +35,7 @@ void mm_physics_scene::init(void* owner, substep_callback on_substep)
     bullet = std::make_unique<library>();
     bullet->world.setGravity({0, -10, 0});
     bullet->world.setForceUpdateAllAabbs(false);
-    bullet->world.getSolverInfo().m_linearSlop = 0.05f;
+    bullet->world.getSolverInfo().m_linearSlop = tolerated_penetration;
     bullet->world.setInternalTickCallback(on_substep, owner);
     bullet->world_info.m_broadphase = &bullet->broadphase;
     bullet->world_info.m_dispatcher = &bullet->dispatcher;

@@ -6,6 +6,7 @@
 #include "physics/conversion.h"
 #include "physics/physics_scene_library.h"
 #include "physics/physics_scene_object.h"
+#include "physics/physics_user_record.h"
 
 static bool has_triangle_near(const btCollisionObject& mesh, const btCollisionObject& compound)
 {
@@ -24,6 +25,36 @@ static bool has_triangle_near(const btCollisionObject& mesh, const btCollisionOb
     return found.has_found;
 }
 
+static bool is_driven_character(const btCollisionObject& object)
+{
+    if (!(object.getCollisionFlags() & physics_flag_driven))
+        return false;
+    const auto* const owner = static_cast<const mm_physics_scene_object*>(object.getUserPointer())->owner;
+    return owner && owner->kind == e_physics_user::character;
+}
+
+// A driven character doesn't yield. Inside a vehicle, for instance after a teleport, it would fling the vehicle away,
+// and one that is driven relative to the vehicle would push it on for ever.
+static void limit_penetration(const btBroadphasePair& pair)
+{
+    constexpr btScalar max_depth = 0.1;
+
+    btManifoldArray manifolds;
+    if (pair.m_algorithm)
+        pair.m_algorithm->getAllContactManifolds(manifolds);
+    for (int i = 0; i < manifolds.size(); ++i)
+    {
+        for (int j = manifolds[i]->getNumContacts() - 1; j >= 0; --j)
+        {
+            btManifoldPoint& point = manifolds[i]->getContactPoint(j);
+            if (point.getDistance() < -max_depth)
+                manifolds[i]->removeContactPoint(j);
+            else
+                point.setDistance(btMax(point.getDistance(), -tolerated_penetration));
+        }
+    }
+}
+
 void collide_pair(btBroadphasePair& pair, btCollisionDispatcher& dispatcher, const btDispatcherInfo& info)
 {
     const auto& a = *static_cast<btCollisionObject*>(pair.m_pProxy0->m_clientObject);
@@ -34,7 +65,12 @@ void collide_pair(btBroadphasePair& pair, btCollisionDispatcher& dispatcher, con
                !has_triangle_near(mesh, compound);
     };
     if (!is_out_of_reach(a, b) && !is_out_of_reach(b, a))
-        return btCollisionDispatcher::defaultNearCallback(pair, dispatcher, info);
+    {
+        btCollisionDispatcher::defaultNearCallback(pair, dispatcher, info);
+        if (is_driven_character(a) || is_driven_character(b))
+            limit_penetration(pair);
+        return;
+    }
     if (!pair.m_algorithm)
         return;
     pair.m_algorithm->~btCollisionAlgorithm(); // drops the contacts

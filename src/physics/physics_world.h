@@ -3,6 +3,9 @@
 
 #include <BulletSoftBody/btSoftRigidDynamicsWorld.h>
 
+// The solver leaves contacts as deep as this, in metres.
+inline constexpr btScalar tolerated_penetration = 0.05f;
+
 // Moves bodies that have physics_flag_driven to their target during each step, at constant velocity and regardless of
 // collisions. Other bodies collide with them as with bodies of their mass.
 class mm_physics_world final : public btSoftRigidDynamicsWorld

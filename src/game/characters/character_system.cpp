@@ -60,9 +60,12 @@ std::optional<mm_vec3d> resolve_network_position(const c_scene& scene, const c_n
 }
 
 // Moves another player's character between its last two reported positions. It stops at the newer one if no further
-// report arrives.
+// report arrives. After a teleport or a gap in the reports it jumps there, since a fast capsule would fling what it
+// hits.
 void follow_network_positions(const c_character_context& context, c_scene_object_character& character)
 {
+    constexpr double max_step_change = 0.05; // metres per tick; 3 m/s
+
     character.network_counter = min(character.network_counter + 1, character.network_period);
     if (character.is_seated() || character.is_held())
         return;
@@ -72,9 +75,16 @@ void follow_network_positions(const c_character_context& context, c_scene_object
     if (!to)
         return;
     const mm_vec3d from = resolve_network_position(context.scene, character.network_previous, seconds).value_or(*to);
-    character.set_position(
-        context.physics,
-        lerp(from, *to, static_cast<float>(character.network_counter) / static_cast<float>(character.network_period)));
+    const mm_vec3d position =
+        lerp(from, *to, static_cast<float>(character.network_counter) / static_cast<float>(character.network_period));
+    const mm_vec3d step_change = position - character.get_position() - character.network_step;
+    const double excess = vec3d_length(step_change) / max_step_change;
+    character.network_step += step_change / max(excess, 1.0);
+    if (excess <= 1)
+        return character.set_position(context.physics, position);
+    mm_mat4d placement = character.transform;
+    placement.columns[3].xyz = position;
+    character.place(context.physics, placement);
 }
 
 void update_shelter(const c_character_context& context, c_scene_object_character& character)

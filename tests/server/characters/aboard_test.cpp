@@ -214,3 +214,36 @@ TEST_F(aboard_slow, both_stay_aboard_for_a_kilometre_on_a_lossy_line)
     session.line.loss = 0.05;
     sail(1000);
 }
+
+TEST_F(aboard_slow, a_player_who_is_put_into_a_light_hull_does_not_fling_it_away)
+{
+    constexpr mm_vec3i helm = {0, 3, 0};
+    vehicle_design design;
+    design.add("seat", helm).shell({-2, -1, -12}, {2, 2, 12});
+    id = server.vehicles->add_record(make_rigid_transform(mooring + mm_vec3d{30, 0, 0}, {})).id;
+    ASSERT_TRUE(session.server.platform.file_system.write_user_text_file_bin(get_vehicle_file_path(id),
+                                                                             mm_string(design.to_xml())));
+    ASSERT_TRUE(session.run_until(
+        [&]
+        {
+            return std::ranges::all_of(machines, [&](auto* machine)
+                                       { return scene_of(*machine).local_vehicles->find_vehicle(id) != nullptr; });
+        }));
+    mm_physics_scene_object& hull = *boat_on(session.server).bodies[0]->physics_object;
+    for (const mm_vec3d& offset : {mm_vec3d{0, 0.3, 0}, mm_vec3d{0.4, 0.3, 0}})
+    {
+        ada.ask<c_client_to_server_request_attach_character_to_seat>(id_of(ada), c_component_address{id, 0, helm});
+        ASSERT_TRUE(session.run_until([&] { return copy_on(session.server, id_of(ada)).is_seated(); }, 60));
+        ASSERT_TRUE(session.run_until(
+            [&]
+            {
+                server.physics->set_impulse(&hull, {0, 0, 5 * hull.mass}, {}, true);
+                return hull.linear_velocity.z > 7;
+            },
+            300));
+        ada.ask<c_client_to_server_request_detach_character_from_seat>(id_of(ada));
+        ada.ask<c_client_to_server_request_teleport>(hull.transform.columns[3].xyz + offset);
+        EXPECT_FALSE(session.run_until([&] { return vec3_length(hull.linear_velocity) > 10; }, 90))
+            << hull.linear_velocity.x << " " << hull.linear_velocity.y << " " << hull.linear_velocity.z;
+    }
+}
