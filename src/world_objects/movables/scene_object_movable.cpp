@@ -97,7 +97,8 @@ void c_scene_object_movable::resize_body(mm_physics_scene& physics)
     is_body_outdated = false;
     const auto get_factor = [&](uint32_t axis) { return max(size[axis], least_extent) / built_size[axis]; };
     body->body->getCollisionShape()->setLocalScaling({get_factor(0), get_factor(1), get_factor(2)});
-    physics.set_mass(mass, body); // The inertia depends on the shape.
+    physics.set_collision_masks(body, body->group, body->mask); // Drops the contacts of the old shape.
+    physics.set_mass(mass, body);                               // The inertia depends on the shape.
     physics.set_activate(body);
 }
 

@@ -118,6 +118,28 @@ TEST_F(live_objects, fall_splash_and_then_float_or_sink)
     EXPECT_TRUE(near(crate.bounds.max, {0.5, 0.5, 0.5}, 0));
 }
 
+TEST_F(live_objects, take_the_size_and_the_type_that_the_editor_sets)
+{
+    constexpr e_movable_type ball{2};
+    scene.physics->create_box({0, 19, 0}, {10, 1, 10}, 0, 0, 0, false, false);
+    c_pseudo_object& object = add(e_type::none, at(0, 21, 0));
+    c_scene_object_movable& movable = *object.live->movable;
+    const auto expect_height = [&](double height)
+    {
+        run(120);
+        EXPECT_NEAR(object.get_position().y, 20 + height / 2, 0.06); // contacts may be 0.05 deep
+    };
+    expect_height(0.95);
+    movable.set_size({2, 2, 2});
+    expect_height(2);
+
+    c_resource_manager_deferred resources;
+    movable.set_type_and_reload(ball, {files, resources});
+    expect_height(0.55);
+    EXPECT_EQ(movable.body->mass, 2);
+    objects.remove_object(scene, object.id);
+}
+
 TEST_F(live_objects, resume_their_motion_after_unloading)
 {
     const c_pseudo_object& thrown = add(e_type::none, at(0, 3000, 0),
