@@ -404,6 +404,33 @@ TEST_F(vehicles, need_a_workbench_unless_the_player_may_change_the_world)
     }
 }
 
+TEST_F(vehicles, a_fire_put_out_since_the_last_save_stays_out_after_unloading)
+{
+    addon.script.context = {&application_data, &simulation.game_logic.script_operators, &platform};
+    const auto expect_fires = [&](const std::string& count)
+    { EXPECT_EQ(addon.evaluate("server.getVehicleFireCount(1)"), count); };
+    spawn(vehicle_text({row_of_blocks(9)}));
+    update_world(2);
+    for (const int32_t x : {2, 5})
+        ASSERT_TRUE(body(0).fire.ignite(body(0).simulation, {x, 0, 0}, 2));
+    expect_fires("2 true");
+    c_game_saver& saver = session.logic.saver;
+    saver.save_requested = true;
+    ASSERT_TRUE(poll_until([&] { return saver.save_task != nullptr; },
+                           [&] { saver.update(files, network, session.logic_to_game); }));
+    ASSERT_TRUE(saver.wait_for_save());
+    EXPECT_THAT(read_file(1), testing::HasSubstr("active_fire1"));
+
+    body(0).fire.extinguish_around({3, 0, 0});
+    ada.sync_position.x += 2600;
+    update_world(130);
+    ASSERT_FALSE(scene.local_vehicles->find_entry(1));
+    ada.sync_position.x -= 2600;
+    update_world(130);
+    ASSERT_TRUE(scene.local_vehicles->find_vehicle(1));
+    expect_fires("0 true");
+}
+
 TEST_F(vehicles, snapshot_has_the_same_design_as_the_vehicle)
 {
     rules.unlock_all_components = true;

@@ -148,6 +148,62 @@ TEST_F(workbench, opens_with_the_vehicle_that_stands_on_it)
     EXPECT_EQ(currency, 10000 - 2 * 6);
 }
 
+TEST_F(workbench, guests_change_no_vehicle_animal_island_or_money)
+{
+    const std::string path = "data/vehicles/raft.xml";
+    std::filesystem::create_directory("rom/data/vehicles");
+    rom.add_file(path, raft);
+    scene.tiles->find_tile_at({})->is_purchasable = true;
+    get_difficulty_settings().teleport_vehicle = true;
+    const auto ask_for_everything = [&](mm_network_peer& sender)
+    {
+        send_spawn(sender, vehicle_text({row_of_blocks(5)}), {15, 5, 0});
+        ask<c_client_to_server_request_use_workbench>(sender, grid_key);
+        ask<c_client_to_server_request_teleport_vehicle>(sender, 1u, false);
+        ask<c_client_to_server_request_edit_vehicle>(sender, 1u);
+        ask<c_client_to_server_request_purchase_islands_all>(sender);
+        ask<c_client_to_server_request_debug_spawn_vehicle>(sender, at(20, 5, 0), mm_string(path));
+        ask<c_client_to_server_request_debug_spawn_animal>(sender, at(30, -5, 0), 0, 1.0f);
+        ask<c_client_to_server_request_spawn_meteor>(sender, mm_vec3d{10, 5, 0}, 1.0f);
+        finish_jobs();
+        ask<c_client_to_server_request_clear_all_vehicles>(sender);
+    };
+    struct world_state
+    {
+        int32_t money;
+        size_t vehicles, living, islands, meteors, callbacks;
+        auto operator<=>(const world_state&) const = default;
+    };
+    const auto get_state = [&]() -> world_state
+    {
+        return {currency,
+                static_cast<size_t>(std::ranges::count_if(scene.vehicles->records, [](const auto& record)
+                                                          { return !record->remove_requested; })),
+                scene.dynamics->objects.size(),
+                static_cast<size_t>(
+                    std::ranges::count_if(scene.tiles->tiles, [](const auto* tile) { return tile->is_purchased; })),
+                take<c_server_to_client_event_spawn_meteor>(ada).size(),
+                addon.take_calls("onVehicle").size()};
+    };
+    spawn(raft);
+    update_world(2);
+    get_state();
+    mm_network_peer& bob = join(2, {10, 5, 0});
+    const world_state before = get_state();
+    ask_for_everything(bob);
+    EXPECT_EQ(get_state(), before);
+
+    bob.is_admin = true;
+    ask_for_everything(bob);
+    const world_state after = get_state();
+    EXPECT_EQ(after.money, before.money - 10 + 6);
+    EXPECT_EQ(after.vehicles, 0u);
+    EXPECT_GT(after.living, before.living);
+    EXPECT_GT(after.islands, before.islands);
+    EXPECT_GT(after.meteors, 0u);
+    EXPECT_GT(after.callbacks, 4u);
+}
+
 TEST_F(workbench, a_reset_brings_the_player_to_the_terminal)
 {
     get_difficulty_settings().teleport_vehicle = true;
