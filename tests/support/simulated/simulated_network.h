@@ -39,7 +39,7 @@ public:
         for (int i = 0; i < copies; ++i)
         {
             const uint64_t arrival = time + random() % (max_delay_ms + 1);
-            if (!happens(loss))
+            if (!happens(loss) && accounts.contains(packet.receiver))
                 under_way[{packet.receiver, packet.channel}].emplace(arrival, packet);
         }
     }
@@ -56,17 +56,32 @@ public:
         return packet;
     }
 
+    // Packets to an account without a carrier are dropped.
+    void join(uint64_t account) { accounts.insert(account); }
+    void leave(uint64_t account)
+    {
+        accounts.erase(accounts.find(account));
+        if (!accounts.contains(account))
+            std::erase_if(under_way, [&](const auto& queue) { return queue.first.first == account; });
+    }
+
 private:
     bool happens(double share) { return std::uniform_real_distribution(0.0, 1.0)(random) < share; }
 
-    std::mt19937 random{1}; // fixed seed: the same packets are affected in every run
+    std::mt19937 random{1};           // fixed seed: the same packets are affected in every run
+    std::multiset<uint64_t> accounts; // one for each carrier
     std::map<std::pair<uint64_t, uint16_t>, std::multimap<uint64_t, sent_packet>> under_way;
 };
 
 class simulated_carrier final : public mm_packet_carrier
 {
 public:
-    simulated_carrier(simulated_network& joined, uint64_t own_account) : network(joined), account(own_account) {}
+    simulated_carrier(simulated_network& joined, uint64_t own_account) : network(joined), account(own_account)
+    {
+        network.join(account);
+    }
+    simulated_carrier(const simulated_carrier&) = delete;
+    ~simulated_carrier() { network.leave(account); }
 
     void send(uint64_t receiver, std::span<const uint8_t> packet, uint16_t channel) override
     {
