@@ -62,6 +62,7 @@ protected:
         session.run(5); // the server first applies the settings that it has sent to itself
         c_game_settings& rules = session.server.settings;
         rules.mode.infinite_money = rules.mode.unlock_all_components = rules.mode.vehicle_spawning = true;
+        rules.mode.cleanup_vehicle = true;
         rules.mode.infinite_fuel = rules.mode.infinite_batteries = true;
         rules.difficulty.vehicle_damage = rules.difficulty.player_damage = rules.difficulty.npc_damage = true;
         rules.difficulty.teleport_vehicle = true;
@@ -257,6 +258,7 @@ protected:
             if (!known || !character ||
                 vec3d_distance(character->get_position(), shared_world::own(client).get_position()) > 300)
                 continue;
+            EXPECT_EQ(known->is_seated(), character->is_seated()) << "player " << id;
             const auto moves_with_vehicle = [](const c_scene_object_character& person)
             { return person.is_seated() || person.is_on_ladder() || person.ground.vehicle_id != 0; };
             if (moves_with_vehicle(*known) || moves_with_vehicle(*character))
