@@ -151,7 +151,7 @@ std::vector<c_vehicle_track::link> c_vehicle_track::place_links(float wheel_angl
     std::vector<link> links;
     const auto add = [&](const mm_mat3& basis, const mm_vec3& center, bool is_on_wheel)
     {
-        link& added = links.emplace_back(mm_mat4d(), is_on_wheel);
+        link& added = links.emplace_back(link{mm_mat4d(), is_on_wheel});
         mat4d_set_rotation(added.transform, basis);
         mat4d_get_translation(added.transform) = vec3d_init_from_vec3(center + shift - basis.columns[2] * radius);
     };
