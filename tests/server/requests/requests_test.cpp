@@ -181,11 +181,11 @@ TEST(requests, rights_admit_the_right_players)
             marks += may_ask(*peer, right) ? 'x' : '-';
         return marks;
     };
-    get_game_mode_settings().host_lock = true;
+    get_game_mode_settings().host_lock = false;
+    EXPECT_EQ(who_may(e_request_right::world), "xxxx");
+    get_game_mode_settings().host_lock = true; // the default, which later tests rely on
     EXPECT_EQ(who_may(e_request_right::own_character), "x--x");
     EXPECT_EQ(who_may(e_request_right::workbench), "-xxx");
     EXPECT_EQ(who_may(e_request_right::world), "--xx");
-    get_game_mode_settings().host_lock = false;
-    EXPECT_EQ(who_may(e_request_right::world), "xxxx");
     EXPECT_EQ(who_may(e_request_right::server_only), "---x");
 }
