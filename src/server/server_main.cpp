@@ -150,6 +150,11 @@ int server_main(int argc, const char* const* argv)
     static console_log_output console;
     g_log_output = &console;
 
+    if (!options.is_bind_address_valid)
+    {
+        print_line("[ERROR] +bind_ip needs an IPv4 address, such as 192.0.2.7");
+        return EXIT_FAILURE;
+    }
     std::error_code error;
     if (!std::filesystem::is_directory("rom", error))
     {

@@ -22,7 +22,12 @@ c_server_options::c_server_options(int argc, const char* const* argv)
                 server_directory += '/';
         }
         else if (option == "+bind_ip")
-            bind_address = read_address(argv[i + 1]);
+        {
+            const std::string_view value = argv[i + 1];
+            bind_address = read_address(value);
+            // A value without a number gives 0, which must not open the server to all networks.
+            is_bind_address_valid = bind_address != 0 || value.find_first_not_of("0.") == value.npos;
+        }
         else if (option == "+script_http_port")
             script_http_ports.push_back(static_cast<uint32_t>(std::atoi(argv[i + 1])));
         else if (option == "+show_debug_output")

@@ -14,6 +14,7 @@ struct c_server_options
 
     mm_string server_directory;                // uses and ends in '/'; empty selects the user data folder
     uint32_t bind_address = 0;                 // first octet in the top byte; 0 binds all addresses
+    bool is_bind_address_valid = true;         // false for a host name, for example
     mm_ring_queue<uint32_t> script_http_ports; // local ports that players' scripts may send requests to
     bool show_debug_output = false;            // prints the scripts' debug.log output
 };
