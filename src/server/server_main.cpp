@@ -165,6 +165,11 @@ int server_main(int argc, const char* const* argv)
     mm_string folder;
     folder.assign_wstring(get_user_data_folder());
     create_directory_recursive_w(get_user_data_folder());
+    if (!is_folder_writable(folder.c_str()))
+    {
+        print_line("[ERROR] The folder " + folder + " can't be created or written");
+        return EXIT_FAILURE;
+    }
     if (!lock_folder(folder.c_str()))
     {
         print_line("[ERROR] Another server uses the folder " + folder);

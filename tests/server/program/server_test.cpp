@@ -78,6 +78,10 @@ TEST(server, refuses_to_start_and_says_why)
     EXPECT_TRUE(same_folder.prints("Another server uses the folder"));
     EXPECT_EQ(same_folder.wait(), 1);
 
+    running_program file_as_folder({server, "+server_dir", running.folder.path + "/server_config.xml/world"});
+    EXPECT_TRUE(file_as_folder.prints("can't be created or written"));
+    EXPECT_EQ(file_as_folder.wait(), 1);
+
     const test_folder folder;
     const std::string file = folder.path + "/server_config.xml";
     std::filesystem::copy_file(running.folder.path + "/server_config.xml", file);
