@@ -5,6 +5,7 @@
 #include "foundation/log.h"
 #include "foundation/math/values.h"
 #include "network/server_config_check.h"
+#include "serialisation/game_data.h"
 #include "serialisation/game_settings.h"
 
 #include <random>
@@ -166,6 +167,8 @@ void c_server_settings::serialize(mm_archive& archive)
 static void limit_values(c_server_settings& settings)
 {
     clamp(settings.max_players, 1u, 32u);
+    if (!settings.save_name.empty()) // an empty one starts a new world each time
+        settings.save_name = get_save_name(settings.save_name);
     limit_day(settings.day_night_length, settings.sunrise, settings.sunset);
     settings.starting_currency = min(settings.starting_currency, 1000000000u);
     if (settings.physics_timestep != 60 && settings.physics_timestep != 120 && settings.physics_timestep != 180)

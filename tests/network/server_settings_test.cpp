@@ -184,6 +184,8 @@ TEST_F(server_settings, each_ignored_setting_gets_one_warning)
         {"<server_data sharks='1'/>", "sharks=\"1\""},
         {"<server_data max_players='ten'/>", "max_players=\"ten\""},
         {"<server_data max_players='64'/>", "using \"32\""},
+        {"<server_data save_name='../world'/>", "using \"autosave_server\""},
+        {"<server_data save_name=''/>", nullptr},
         {"<server_data><admin><id value='1'/></admin></server_data>", "\"admin\""},
         {"<server_data><admins><id>1</id></admins></server_data>", "<admins>"},
         {"<server_data><admins/><admins><id value='1'/></admins></server_data>", "<admins>"}};
