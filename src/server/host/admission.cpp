@@ -99,6 +99,34 @@ enum e_refusal : uint32_t
     ticket_refused = 9
 };
 
+const char* get_refusal_text(e_refusal refusal)
+{
+    switch (refusal)
+    {
+    case password_missing:
+        return "they gave no password";
+    case password_wrong:
+        return "the password is wrong";
+    case other_version:
+        return "their game has another version";
+    case server_full:
+        return "the server is full";
+    case second_guest:
+        return "the session has a guest already";
+    case not_on_whitelist:
+        return "they aren't on the whitelist";
+    case banned:
+        return "they are banned";
+    case already_joined:
+        return "their previous connection is still open";
+    case ticket_refused:
+        return "their account can't be verified";
+    case admitted:
+        break;
+    }
+    return "";
+}
+
 e_refusal check_handshake(const c_session& session, const c_application_state_game& application,
                           const mm_network_peer& peer, const c_network_message_client_to_server_handshake& handshake)
 {
@@ -161,7 +189,7 @@ void admit(const c_session& session, mm_network_peer& peer, const mm_string& nam
 }
 
 void handle_handshake(const c_session& session, const c_application_state_game& application, mm_network_peer& peer,
-                      const c_network_message_client_to_server_handshake& handshake)
+                      const c_network_message_client_to_server_handshake& handshake, c_refusal_log_limit& log_limit)
 {
     if (peer.state == mm_network_peer::joined && !peer.is_loopback)
         return;
@@ -175,6 +203,9 @@ void handle_handshake(const c_session& session, const c_application_state_game& 
     const e_refusal refusal = check_handshake(session, application, peer, handshake);
     if (refusal == admitted)
         return admit(session, peer, handshake.name);
+    if (log_limit.take(session.network.network_tick))
+        log_line("Refused account %s, because %s: %s", std::to_string(peer.steam_id).c_str(), get_refusal_text(refusal),
+                 clean_player_name(handshake.name).c_str());
     const mm_ring_queue<uint64_t>& blacklist = session.network.settings.blacklist;
     const auto times = refusal == banned ? std::count(blacklist.begin(), blacklist.end(), peer.steam_id) : 1;
     for (auto i = times; i > 0; --i)
@@ -236,7 +267,8 @@ void c_session_host::process_peer_messages()
             {
             case network_record_id<c_network_message_client_to_server_handshake>:
                 handle_handshake(session, application, *peer,
-                                 static_cast<const c_network_message_client_to_server_handshake&>(*message));
+                                 static_cast<const c_network_message_client_to_server_handshake&>(*message),
+                                 refusal_log_limit);
                 break;
             case network_record_id<c_network_message_client_to_server_set_loaded>:
                 if (peer->state != mm_network_peer::accepted)

@@ -10,6 +10,7 @@
 #include "platform/p2p/p2p_service.h"
 #include "scene/world_clock.h"
 #include "server/host/session_host.h"
+#include "support/captured_log.h"
 #include "support/simulated/simulated_session.h"
 #include "tiles/tile_streaming_manager.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
@@ -84,15 +85,16 @@ TEST_F(admission, refused_client_receives_only_the_reason)
     const struct
     {
         const char* answers;
+        const char* logged;
         std::function<void(c_network_message_client_to_server_handshake&)> prepare;
     } cases[] = {
-        {"0", [&](auto& said) { said.password = ""; }},
-        {"1", [&](auto& said) { said.password = std::string_view("open\0", 5); }},
-        {"2", [&](auto& said) { said.version = ""; }},
-        {"3", [&](auto&) { network.max_players = 1; }},
-        {"5", [&](auto&) { network.settings.whitelist.push_back(10); }},
-        {"6", [&](auto&) { network.settings.blacklist.push_back(11); }},
-        {"9", [&](auto&) { server.application.is_ticket_valid = [](auto, uint64_t) { return false; }; }},
+        {"0", "no password", [&](auto& said) { said.password = ""; }},
+        {"1", "password is wrong", [&](auto& said) { said.password = std::string_view("open\0", 5); }},
+        {"2", "version", [&](auto& said) { said.version = ""; }},
+        {"3", "full", [&](auto&) { network.max_players = 1; }},
+        {"5", "whitelist", [&](auto&) { network.settings.whitelist.push_back(10); }},
+        {"6", "banned", [&](auto&) { network.settings.blacklist.push_back(11); }},
+        {"9", "verified", [&](auto&) { server.application.is_ticket_valid = [](auto, uint64_t) { return false; }; }},
     };
     for (const auto& refused : cases)
     {
@@ -100,6 +102,7 @@ TEST_F(admission, refused_client_receives_only_the_reason)
         network.max_players = 2;
         network.settings = {};
         run(160); // the previous refusal's wait and connection end
+        const captured_log log;
         bare_client& outside = connect(11);
         refused.prepare(outside.shake_hands("open"));
         outside.set_loaded();
@@ -107,6 +110,8 @@ TEST_F(admission, refused_client_receives_only_the_reason)
         run(round_trip);
         EXPECT_EQ(get_answers(outside), refused.answers);
         EXPECT_EQ(outside.heard.size(), 1u);
+        EXPECT_NE(log.text().find("Refused account 11"), std::string::npos) << log.text();
+        EXPECT_NE(log.text().find(refused.logged), std::string::npos) << log.text();
     }
     EXPECT_EQ(get_chat(inside), "");
     EXPECT_EQ(count_joined(), 1u);
