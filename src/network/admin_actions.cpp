@@ -1,3 +1,4 @@
+#include "foundation/log.h"
 #include "network/events/session_events.h"
 #include "network/network_api.h"
 
@@ -12,6 +13,12 @@ static const mm_network_peer* find_admitted_peer(mm_network_api& network, uint16
 {
     const mm_network_peer* const peer = id != 0 ? network.find_peer(id) : nullptr;
     return peer && peer->state != mm_network_peer::connected ? peer : nullptr;
+}
+
+static void log_removal(const char* action, const mm_network_peer& peer)
+{
+    log_line("%s peer %u, account %s: %s", action, peer.peer_id, std::to_string(peer.steam_id).c_str(),
+             peer.name.c_str());
 }
 
 void mm_network_api::announce(const mm_network_peer& peer, const char* text, bool send_rights)
@@ -33,6 +40,7 @@ void mm_network_api::kick_peer(uint16_t id)
     if (!peer || settings.is_admin(peer->steam_id))
         return;
     peers_to_remove.push_back(id);
+    log_removal("Kicked", *peer);
     announce(*peer, "Kicked ", false);
 }
 
@@ -44,6 +52,7 @@ void mm_network_api::ban_peer(mm_file_system& files, uint16_t id)
     peers_to_remove.push_back(id);
     settings.blacklist.push_back(peer->steam_id);
     save_server_config(settings, files);
+    log_removal("Banned", *peer);
     announce(*peer, "[Server] Banned ", false);
 }
 

@@ -1,6 +1,7 @@
 #include "server/host/session_host.h"
 
 #include "characters/character_actions.h"
+#include "foundation/log.h"
 #include "game/characters/attachments.h"
 #include "game/events/event_handlers.h"
 #include "game/game_logic.h"
@@ -237,6 +238,9 @@ void c_session_host::remove_leaving_players(mm_network_api& network)
     {
         if (const mm_network_peer* const player = network.find_joined_peer(id)) // scripts only know joined players
             session.scene.scripts->call_on_player_leave(*player);
+        const mm_network_peer* const leaving = network.find_peer(id);
+        if (leaving && leaving->state != mm_network_peer::connected && !leaving->is_loopback)
+            log_line("Peer %u left: %s", id, leaving->name.c_str());
         network.disconnect_peer(id, reason);
     };
     for (std::unique_ptr<uint64_t> account; auth_failed_ids.pop(account);)

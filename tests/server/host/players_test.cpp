@@ -228,6 +228,8 @@ TEST(players, obey_administrators_only)
     deputy->say("say ?ban 2");
     EXPECT_TRUE(guest->prints("disconnected"));
     EXPECT_TRUE(is_listed(server, "blacklist", eve));
+    EXPECT_TRUE(server.program->prints("Banned peer 2, account " + std::to_string(eve.id) + ": Eve"));
+    EXPECT_TRUE(server.program->prints("Peer 2 left: Eve"));
 
     server.program->signal(SIGKILL); // so that it writes nothing at shutdown
     server.program->wait();
