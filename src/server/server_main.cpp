@@ -24,6 +24,8 @@
 #include "server/data.h"
 #include "server/server_options.h"
 #include "server/status_screen.h"
+#include "tiles/pseudo_data_tile.h"
+#include "tiles/tile_streaming_manager.h"
 
 namespace
 {
@@ -60,6 +62,19 @@ bool start_services(const c_server_settings& settings, uint32_t bind_address, ui
     service.SetGameTags(make_game_tags(content_mask, 0).c_str());
     service.LogOnAnonymous();
     return true;
+}
+
+// Only some islands have a place where new players appear.
+void warn_about_base_island(const c_tile_streaming_manager& map)
+{
+    const mm_string& base = get_game_mode_settings().base_island;
+    for (const c_pseudo_data_tile* const tile : map.tiles)
+    {
+        if (tile->name == base && tile->find_marker(c_pseudo_data_tile::marker_record::fast_travel))
+            return;
+    }
+    print_line("[WARNING] base_island=\"" + base +
+               "\" has no place for players to start; they start at the map's center.");
 }
 
 // Applies the server settings to the session.
@@ -208,6 +223,7 @@ int server_main(int argc, const char* const* argv)
                    " and restart");
         return EXIT_FAILURE;
     }
+    warn_about_base_island(*application.scene->tiles);
     print_line("Server created.");
     content.set_from_flags(); // a loaded world brings its own content packs
     get_p2p_service().SetGameTags(make_game_tags(content.mask, 0).c_str());

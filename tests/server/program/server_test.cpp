@@ -68,6 +68,12 @@ TEST(server, reveals_the_map_when_its_settings_say_so)
     EXPECT_NE(server.read("saves/autosave_server/scene.xml").find("<value x=\"-127\" y=\"-127\"/>"), std::string::npos);
 }
 
+TEST(server, warns_about_an_island_where_nobody_can_start)
+{
+    const running_server server("base_island=\"data/tiles/island11.xml\"");
+    EXPECT_TRUE(server.program->has_printed("[WARNING] base_island=\"data/tiles/island11.xml\""));
+}
+
 TEST(server, refuses_to_start_and_says_why)
 {
     running_server running;
