@@ -70,7 +70,8 @@ bool mm_p2p_service::start_server(uint32_t bind_address, uint16_t game_port)
     {
         sessions = std::make_unique<mm_p2p_sessions>(events, options.lose_datagram, options.max_sessions);
         log_error("UDP ports " + std::to_string(game_port) + " and " + std::to_string(query_port) + " of " +
-                  format_address(bind_address) + " can't be used: is another server running?");
+                  format_address(bind_address) +
+                  " can't be used: is another server running, or does the address belong to another machine?");
         return false;
     }
     registration.game_port = game_port;
