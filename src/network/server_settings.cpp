@@ -8,6 +8,7 @@
 #include "serialisation/game_data.h"
 #include "serialisation/game_settings.h"
 
+#include <cstring>
 #include <random>
 
 static bool contains(const mm_ring_queue<uint64_t>& ids, uint64_t id)
@@ -188,8 +189,9 @@ bool load_server_config(c_server_settings& settings, mm_file_system& files, cons
             return false;
         archive.serialize("server_data", settings);
         limit_values(settings);
-        // A file with ignored settings counts as edited, so that a copy of it is kept.
-        settings.file_text = warn_about_ignored_settings(text, settings) == 0 ? text : mm_string();
+        // A file with ignored settings or comments counts as edited, so that a copy of it is kept.
+        const bool has_comments = std::strstr(text.c_str(), "<!--") != nullptr;
+        settings.file_text = warn_about_ignored_settings(text, settings) == 0 && !has_comments ? text : mm_string();
     }
     else if (is_missing)
         for (const char* path : get_default_playlists())

@@ -205,6 +205,18 @@ TEST_F(server_settings, each_ignored_setting_gets_one_warning)
     EXPECT_EQ(log.text(), "");
 }
 
+TEST_F(server_settings, comments_are_kept_in_a_copy)
+{
+    const char* const commented = "<server_data><admins><!-- Ada --><id value='1'/></admins></server_data>";
+    write_file(commented);
+    c_server_settings settings;
+    ASSERT_TRUE(load(settings));
+    EXPECT_TRUE(settings.is_admin(1));
+    mm_string copy;
+    EXPECT_TRUE(files.read_user_text_file("server_config.xml.edited-1", copy));
+    EXPECT_EQ(copy, commented);
+}
+
 TEST_F(server_settings, edit_while_running_is_never_lost)
 {
     c_server_settings settings;
