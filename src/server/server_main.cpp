@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "foundation/clock.h"
+#include "foundation/log.h"
 #include "foundation/log_output.h"
 #include "foundation/threads/thread.h"
 #include "game_states/simulation/simulation_state.h"
@@ -73,8 +74,8 @@ void warn_about_base_island(const c_tile_streaming_manager& map)
         if (tile->name == base && tile->find_marker(c_pseudo_data_tile::marker_record::fast_travel))
             return;
     }
-    print_line("[WARNING] base_island=\"" + base +
-               "\" has no place for players to start; they start at the map's center.");
+    log_line("[WARNING] base_island=\"%s\" has no place for players to start; they start at the map's center.",
+             base.c_str());
 }
 
 // Applies the server settings to the session.

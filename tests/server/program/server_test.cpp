@@ -71,7 +71,7 @@ TEST(server, reveals_the_map_when_its_settings_say_so)
 TEST(server, warns_about_an_island_where_nobody_can_start)
 {
     const running_server server("base_island=\"data/tiles/island11.xml\"");
-    EXPECT_TRUE(server.program->has_printed("[WARNING] base_island=\"data/tiles/island11.xml\""));
+    EXPECT_TRUE(server.program->prints("[WARNING] base_island=\"data/tiles/island11.xml\""));
 }
 
 TEST(server, refuses_to_start_and_says_why)
