@@ -8,6 +8,8 @@
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "scene/scene.h"
+#include "tiles/pseudo_data_tile.h"
+#include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/body/scene_vehicle_body.h"
@@ -212,6 +214,13 @@ void c_character_movement::move()
     }
     if (character.is_driven)
         return;
+    if (const c_pseudo_data_tile* const tile = scene.tiles->find_tile_at(position); tile && !tile->is_simulating())
+    {
+        // It would fall until the ground is loaded.
+        steer(-character.body_velocity, 1);
+        physics.set_impulse(character.get_body(), {0, mass * gravity, 0}, {}, true);
+        return;
+    }
 
     crouch();
     // Friction keeps a standing character from creeping down slopes, but would make a moving one stick to walls.

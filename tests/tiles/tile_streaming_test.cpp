@@ -72,6 +72,18 @@ TEST_F(tile_streaming, client_keeps_a_tile_whose_removal_is_cancelled)
     EXPECT_EQ(tiles.tiles.size(), 1u) << "ocean records go when they leave";
 }
 
+TEST_F(tile_streaming, ground_stays_under_live_objects)
+{
+    load("");
+    c_pseudo_object& survivor = scene.dynamics->add_object({}, e_dynamic_object_type::character);
+    scene.dynamics->live_objects.push_back(&survivor);
+    player.sync_position.x = 5000;
+    tick(20);
+    EXPECT_EQ(home->state, e_tile_state::simulating);
+    scene.dynamics->live_objects.remove_value(&survivor);
+    go_away();
+}
+
 TEST_F(tile_streaming, sea_floor_rises_to_an_island_and_has_collision)
 {
     load("", R"(is_island="true" sea_floor_height="-20")");

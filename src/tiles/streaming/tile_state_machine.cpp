@@ -13,6 +13,8 @@
 #include "tiles/streaming/tile_tasks.h"
 #include "tiles/tile_streaming_manager.h"
 #include "wildlife/wildlife_manager.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 mm_string get_tile_file_path(const mm_vec2i& tile)
 {
@@ -38,12 +40,20 @@ static void simulate_tile(c_scene& scene, c_simulating_tile& tile)
         tile.definition.update(*scene.physics, std::sqrt(vec2_length_squared(scene.ocean->get_wind())));
 }
 
+// Objects are unloaded up to a second after the last player has left. Without the ground they would fall until then.
+static bool is_anything_live_on(const c_scene& scene, const mm_vec2i& tile)
+{
+    return std::any_of(scene.dynamics->live_objects.begin(), scene.dynamics->live_objects.end(),
+                       [&](const c_pseudo_object* object)
+                       { return world_to_tile_index(object->get_position()) == tile; });
+}
+
 bool c_pseudo_data_tile::update(c_scene& scene, bool may_complete)
 {
     update_mesh_resources(scene);
     if (state == e_tile_state::stored && is_wanted)
         start_loading(scene);
-    else if (state == e_tile_state::simulating && !is_wanted)
+    else if (state == e_tile_state::simulating && !is_wanted && !is_anything_live_on(scene, index))
         start_saving(scene);
 
     const bool is_loaded = may_complete && state == e_tile_state::loading && (!load_task || load_task->is_unused());

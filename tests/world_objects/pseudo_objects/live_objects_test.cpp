@@ -5,6 +5,8 @@
 #include "render/base/resources/owned_resource.h"
 #include "serialisation/game_settings.h"
 #include "support/live_world.h"
+#include "tiles/pseudo_data_tile.h"
+#include "tiles/tile_streaming_manager.h"
 
 using e_type = e_dynamic_object_type;
 using live_objects = live_world;
@@ -377,4 +379,16 @@ TEST_F(live_objects, stay_around_a_vehicle_that_never_sleeps)
     run(130);
     EXPECT_TRUE(near.live);
     EXPECT_FALSE(far.live);
+}
+
+TEST_F(live_objects, a_character_waits_in_the_air_until_its_ground_is_loaded)
+{
+    c_pseudo_object& object = add(e_type::character, at(0, 20, 0));
+    scene.tiles->on_event_add_tile({}, false); // Nothing loads it here.
+    run(60);
+    EXPECT_NEAR(object.get_position().y, 20, 0.05);
+    scene.tiles->find_tile_at({})->state = e_tile_state::simulating;
+    run(60);
+    EXPECT_LT(object.get_position().y, 16);
+    scene.tiles->find_tile_at({})->state = e_tile_state::stored;
 }
