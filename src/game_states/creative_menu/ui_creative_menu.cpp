@@ -120,8 +120,10 @@ void c_ui_creative_menu::add_rules(mm_ui_draw_context& ui, mm_vec2 place)
                   {945, &mode.unlock_all_components},
                   {1150, &mode.infinite_fuel},
                   {1147, &mode.engine_overheating}});
-    if (get_content_pack_flags().weapons_content_enabled)
-        add_rows("", {{1148, &mode.ceasefire}, {1149, &mode.infinite_ammo}});
+    const uint32_t part_count = get_children().size();
+    add_rows("", {{1148, &mode.ceasefire}, {1149, &mode.infinite_ammo}});
+    for (uint32_t i = part_count; i < get_children().size(); ++i)
+        weapon_parts.push_back(get_children()[i].get());
     place = {place.x + column_pitch, first_row};
     add_rows("", {{1146, &difficulty.map_show_players},
                   {1145, &difficulty.map_show_vehicles},
@@ -268,6 +270,8 @@ void c_ui_creative_menu::update(mm_ui_draw_context& ui)
         checkbox->set_enabled(ui, setting == &mode.host_lock ? g_is_server : may_change);
         checkbox->ticked = *setting;
     }
+    for (mm_ui_element* part : weapon_parts)
+        part->is_visible = get_content_pack_flags().weapons_content_enabled;
     for (c_ui_element_text_icon_button* button : buttons)
         button->set_enabled(ui, may_change);
     update_override<c_client_to_server_request_set_time_of_day_stepping>(ui, time_override, mode.override_time,

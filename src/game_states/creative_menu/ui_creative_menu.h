@@ -60,5 +60,6 @@ private:
     c_ui_element_slider_min_max* daylight_slider = nullptr;
     std::vector<const c_slider_handle*> moved_handles; // Held since their value was last sent.
     std::vector<c_ui_element_text_icon_button*> buttons;
-    mm_ui_element* hazard_pairs[3][2] = {}; // Spawn and cancel, for the tsunami, the whirlpool and the tornado.
+    std::vector<mm_ui_element*> weapon_parts; // Hidden without that content. A client learns of it when it joins.
+    mm_ui_element* hazard_pairs[3][2] = {};   // Spawn and cancel, for the tsunami, the whirlpool and the tornado.
 };

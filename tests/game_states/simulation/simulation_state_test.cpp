@@ -20,6 +20,7 @@
 #include "platform/input/key_codes.h"
 #include "platform/input/pointer_event.h"
 #include "platform/role.h"
+#include "platform/settings/content_packs.h"
 #include "platform/text/localization.h"
 #include "render/base/ui/interface_fonts.h"
 #include "scene/events/game_to_logic_events.h"
@@ -136,7 +137,12 @@ TEST_F(in_game, client_changes_rules_only_while_they_are_unlocked)
     state.creative_menu_visible = true;
     wait(2);
     const auto& rules = view().creative_menu->rules;
-    ASSERT_EQ(rules.size(), 26u);
+    const auto count_visible = [&]
+    { return std::ranges::count_if(rules, [](const auto& rule) { return rule.checkbox->is_visible; }); };
+    EXPECT_EQ(count_visible(), 26);
+    get_content_pack_flags().weapons_content_enabled = true;
+    wait(1);
+    EXPECT_EQ(count_visible(), 28);
     const auto plates =
         std::ranges::find(rules, &get_difficulty_settings().show_name_plates, &c_ui_creative_menu::rule::setting);
     click(*plates->checkbox);
