@@ -27,6 +27,10 @@ void c_ui_button_keypad_input::init(mm_ui_draw_context& ui)
     c_ui_element_view_container::init(ui);
 
     // The title is above the panel. Inside it are two labeled boxes, with three buttons to their right.
+    constexpr mm_vec2 margin = {0.04f, 0.04f};
+    auto& background = add<c_ui_element_rounded_rectangle>(ui, {-margin.x, ui_size::row + margin.y},
+                                                           size + mm_vec2{0, ui_size::row} + margin * 2.0f,
+                                                           e_ui_anchor::top_left, ui_colour::backdrop);
     const float column = (size.x - 3 * ui_size::button - 4 * gap) / 2;
     const mm_vec2 cell = {column, ui_size::row};
     title = &add<c_ui_element_text>(ui, {0, ui_size::row}, {size.x, ui_size::row}, e_ui_anchor::top_left, "", look);
@@ -45,7 +49,11 @@ void c_ui_button_keypad_input::init(mm_ui_draw_context& ui)
         return &button;
     };
     second_value_parts = {labels[1], boxes[1], add_button(2, waypoint_action, "map", "Input Waypoint")};
-    common_parts = {title, labels[0], boxes[0], add_button(1, cancel_action, "action_cross", "Cancel"),
+    common_parts = {&background,
+                    title,
+                    labels[0],
+                    boxes[0],
+                    add_button(1, cancel_action, "action_cross", "Cancel"),
                     add_button(0, submit_action, "action_tick", "Submit")};
     set_open(false, true);
 }
