@@ -1,5 +1,7 @@
+#include "server/addons/script_session.h"
 #include "server/drawing/screen_session.h"
 #include "support/microcontroller_xml.h"
+#include "tiles/map_data.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
@@ -57,7 +59,8 @@ TEST_F(monitors_slow, camera_image_covers_the_dark_screen)
     EXPECT_LT(count_dark(take_picture("monitor_camera")), dark_before + 500);
 }
 
-// A script draws maps at impossible scales, and another player holds items that don't exist.
+// A script draws maps at impossible scales, another player holds items that don't exist, and an addon marks zones of
+// impossible sizes.
 TEST_F(monitors_slow, frames_tolerate_the_values_of_scripts_and_other_players)
 {
     spawn_monitor("function onDraw() screen.drawMap(0, 0, 0) screen.drawMap(0, 0, -1) screen.drawMap(0, 0, 1e30) "
@@ -83,4 +86,14 @@ TEST_F(monitors_slow, frames_tolerate_the_values_of_scripts_and_other_players)
         take_picture();
         session.run(1);
     }
+
+    test_addon addon(*world.scripts);
+    connect_addon(session, addon);
+    for (const std::string radius : {"-100", "1e9", "0/0", "2000"})
+        evaluate_on_server(session, addon,
+                           "server.addMapObject(-1, 1, 0, 0, 30000, 30000, 0, 0, 0, 0, 'zone', " + radius + ", '')");
+    post_event(client.application.logic_to_game_queue, c_event_logic_to_game_toggle_map{});
+    ASSERT_TRUE(session.run_until([&] { return seen.map_data->map_objects.size() == 4; }, 60));
+    session.run(10);
+    take_picture("map_zones");
 }
