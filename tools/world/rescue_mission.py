@@ -22,6 +22,7 @@ end
 
 local function start_mission()
     if g_savedata.mission then return end
+    if g_savedata.last_boat then server.despawnVehicle(g_savedata.last_boat, true) end -- it may be where the next one goes
     g_savedata.mission = {marker = server.getMapID()}
     if not server.spawnNamedAddonLocation("Rescue") or not g_savedata.mission.survivor then
         g_savedata.mission = nil -- this world doesn't have the island
@@ -38,6 +39,7 @@ local function end_mission(title, text)
     server.removeMapID(EVERYONE, mission.marker)
     server.despawnObject(mission.survivor, false)
     if mission.boat then server.despawnVehicle(mission.boat, false) end
+    g_savedata.last_boat = mission.boat
     g_savedata.mission = nil
     g_savedata.countdown = PAUSE
 end
