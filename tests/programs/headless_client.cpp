@@ -5,16 +5,17 @@
 //
 // FOLDER stores the account. Commands: "say TEXT", "go X Y Z", "travel X Y Z", "find NAME", "time 0.5", "sleep 1",
 // "where", "players", "clock" (the network tick, the ticks since year 1 and the weather's tick) and "quit".
-// "face X Y Z" turns the player's eyes to a point, and "character" finds the nearest character who isn't a player.
-// Vehicles: "spawn FILE X Y Z [COMPONENT COUNT]" (the last two are the parts list that the client claims; a file name
-// that ends in "@" turns the vehicle around), "reset ID",
-// "despawn ID", "vehicle ID", "part ID X Y Z" (where the component at that voxel is) and "money". "type TEXT" enters a
-// chat line through the keyboard. Items: "drop ITEM X Y Z" and "take ITEM", which create the item first, "item ITEM"
-// and "inventory". A new player stays in the wardrobe until "dress". Outside it the logic runs on the update thread.
-// The screen: "screenshot FILE" draws a frame into a PNG file of 1600 x 900 pixels and prints "saved FILE". It needs
-// EGL, which nothing else loads. Input: "key NAME [down|up]", "text TEXT", "pointer X Y", "button lmb|rmb|mmb
-// [down|up]", "look DX DY" and "wheel STEPS", with positions in pixels of the screenshot. Without "down" or "up" a key
-// or button is pressed and released.
+// "face X Y Z" turns the player's eyes to a point, "prompt" prints what the player could do there, and "state" what
+// they are doing. "character" finds the nearest character who isn't a player. Vehicles: "spawn FILE X Y Z [COMPONENT
+// COUNT]" (the last two are the parts list that the client claims; a file name that ends in "@" turns the vehicle
+// around), "reset ID", "despawn ID", "vehicle ID", "part ID X Y Z" (where that voxel of the first body is) and "money".
+// "type TEXT" enters a chat line through the keyboard. Items: "drop ITEM X Y Z" and "take ITEM", which create the item
+// first, "item ITEM" and "inventory". A new player stays in the wardrobe until "dress". Outside it the logic runs on
+// the update thread. The screen: "screenshot FILE" draws a frame into a PNG file of 1600 x 900 pixels and prints "saved
+// FILE". It needs EGL, which nothing else loads. Input: "key NAME [down|up]", "text TEXT", "pointer X Y", "button
+// lmb|rmb|mmb [down|up]", "look DX DY" and "wheel STEPS", with positions in pixels of the screenshot. Without "down" or
+// "up" a key or button is pressed and released. "click TEXT" clicks a control of the vehicle editor by its label or its
+// tooltip, and prints "click TEXT: done" if it is there.
 #include <atomic>
 #include <fstream>
 #include <iostream>
@@ -24,9 +25,11 @@
 #include <netdb.h>
 
 #include "characters/character.h"
+#include "editor/vehicle/vehicle_editor_state.h"
 #include "foundation/clock.h"
 #include "foundation/io/archive.h"
 #include "foundation/io/state_file.h"
+#include "game_states/game_state_set.h"
 #include "network/messages/messages.h"
 #include "network/network_api.h"
 #include "network/requests/equipment_requests.h"
@@ -34,6 +37,7 @@
 #include "network/requests/player_requests.h"
 #include "network/requests/world_requests.h"
 #include "network/transport/network_object_client.h"
+#include "physics/physics_scene_object.h"
 #include "platform/application_data.h"
 #include "platform/input/key_codes.h"
 #include "platform/p2p/p2p_service.h"
@@ -46,9 +50,15 @@
 #include "serialisation/game_data.h"
 #include "server/application/application_state_game.h"
 #include "server/client/session_client.h"
+#include "support/interface_on_screen.h"
 #include "support/player_screen.h"
+#include "ui/widgets/controls/ui_element_buttons.h"
+#include "ui/widgets/display/ui_element_capsule_tooltip.h"
+#include "ui/widgets/display/ui_element_text.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/body/scene_vehicle_body.h"
+#include "vehicle/body/voxels/voxel_grid.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 namespace
@@ -82,8 +92,12 @@ struct console
     std::atomic<bool> is_closed = false;
 };
 
+std::string last_prompt;
+
 void print(const c_event_logic_to_game& event)
 {
+    if (const auto* prompt = event.get_if<c_event_logic_to_game_update_interactable_tooltip>())
+        last_prompt = prompt->data.text.c_str();
     if (const auto* chat = event.get_if<c_event_logic_to_game_chat_message>())
         std::printf("chat %s: %s\n", chat->sender.c_str(), chat->message.c_str());
     else if (const auto* note = event.get_if<c_event_logic_to_game_notification>())
@@ -118,15 +132,27 @@ void spawn_vehicle(std::istream& words, mm_network_api& network)
 void print_part(const c_scene& scene, uint32_t vehicle_id, const mm_vec3i& voxel)
 {
     const c_scene_vehicle* const vehicle = scene.local_vehicles->find_vehicle(vehicle_id);
-    for (uint32_t i = 0; vehicle && i < vehicle->bodies.size(); ++i)
-    {
-        for (const auto& component : vehicle->bodies[i]->components)
-        {
-            const mm_vec3d place = component->get_world_position();
-            if (component->voxel_position == voxel)
-                std::printf("part is at %g %g %g\n", place.x, place.y, place.z);
-        }
-    }
+    if (!vehicle || vehicle->bodies.empty())
+        return;
+    const c_scene_vehicle_body& hull = *vehicle->bodies[0];
+    const mm_vec3d place =
+        hull.physics_object->transform * vec3d_init_from_vec3(voxel_to_position(voxel, hull.centre_of_mass));
+    std::printf("part is at %g %g %g\n", place.x, place.y, place.z);
+}
+
+void print_person(const char* start, const c_scene_object_character& character, const char* note = "")
+{
+    constexpr const char* names[] = {"free",      "seated", "carrying a character", "carrying an object", "carried",
+                                     "following", "seized", "carrying a creature"};
+    std::string state = names[static_cast<size_t>(character.action_state)];
+    if (character.is_on_ladder())
+        state += ", on a ladder";
+    else if (character.is_swimming())
+        state += ", swimming";
+    if (character.is_grounded && character.ground.vehicle_id != 0)
+        state += ", aboard " + std::to_string(character.ground.vehicle_id);
+    const mm_vec3d& place = character.get_position();
+    std::printf("%s at %g %g %g, %s%s\n", start, place.x, place.y, place.z, state.c_str(), note);
 }
 
 void print_character(const c_scene& scene)
@@ -136,13 +162,12 @@ void print_character(const c_scene& scene)
     { return vec3d_distance(object->get_position(), scene.local_player->get_position()); };
     for (const c_pseudo_object* object : scene.dynamics->live_objects)
     {
-        if (object->type == e_dynamic_object_type::character && object->char_type != e_char_type::player &&
+        if (object->get_character() && object->char_type != e_char_type::player &&
             (!nearest || get_distance(object) < get_distance(nearest)))
             nearest = object;
     }
     if (nearest)
-        std::printf("character is at %g %g %g\n", nearest->get_position().x, nearest->get_position().y,
-                    nearest->get_position().z);
+        print_person("character is", *nearest->get_character());
 }
 
 // Turns the player's eyes to a point.
@@ -287,6 +312,34 @@ bool use_screen(const std::string& line, player_screen& screen)
     return true;
 }
 
+// Clicks the control of the vehicle editor with the label or, for a button with an icon, the tooltip.
+bool click(const std::string& name, c_application_state_game& application, player_screen& screen)
+{
+    mm_ui* const ui = static_cast<c_game_state_vehicle_editor&>(
+                          *application.game_states->states[static_cast<uint32_t>(e_game_state::vehicle_editor)])
+                          .ui.get();
+    if (application.get_game_state() != e_game_state::vehicle_editor || !ui)
+        return false;
+    const auto has_name = [&](mm_ui_element& element)
+    {
+        return std::ranges::any_of(find_visible<c_ui_element_text>(element),
+                                   [&](const c_ui_element_text* text) { return text->text == name.c_str(); });
+    };
+    const mm_ui_element* wanted = nullptr;
+    for (c_ui_element_text* const label : find_visible<c_ui_element_text>(*ui))
+        wanted = has_name(*label) ? label : wanted;
+    for (const c_ui_element_button* const button : find_visible<c_ui_element_button>(*ui))
+        for (size_t i = 0; button->get_tooltip() && i < button->get_tooltip()->get_children().size(); ++i)
+            wanted = has_name(*button->get_tooltip()->get_children()[i]) ? button : wanted;
+    if (wanted)
+    {
+        const mm_vec2 point = get_pointer_over(*ui, *wanted);
+        screen.click({(point.x + 1) * static_cast<float>(screen.width) / 2,
+                      (point.y + 1) * static_cast<float>(screen.height) / 2});
+    }
+    return wanted != nullptr;
+}
+
 bool act(const std::string& line, c_application_state_game& application, player_screen& screen)
 {
     const c_session& session = *application.session;
@@ -297,6 +350,12 @@ bool act(const std::string& line, c_application_state_game& application, player_
     if (action == "type")
     {
         type(line.substr(5), application);
+        return true;
+    }
+    if (action == "click")
+    {
+        const bool is_done = click(line.substr(6), application, screen);
+        std::printf("%s: %s\n", line.c_str(), is_done ? "done" : "not there");
         return true;
     }
     if (use_screen(line, screen))
@@ -326,6 +385,14 @@ bool act(const std::string& line, c_application_state_game& application, player_
         words >> point.x >> point.y >> point.z;
         face(application, point);
     }
+    else if (action == "prompt")
+    {
+        std::ranges::replace(last_prompt, '\n', ' ');
+        std::printf("prompt %s\n", last_prompt.c_str());
+    }
+    else if (action == "state" && application.scene->get_local_character())
+        print_person("you are", *application.scene->get_local_character(),
+                     application.get_game_state() == e_game_state::simulation ? "" : ", on another screen");
     else if (action == "character" && application.scene->local_player)
         print_character(*application.scene);
     else if (action == "time")

@@ -1,0 +1,398 @@
+// A session as players know it, with the real server and two real clients on a new default world.
+#include <chrono>
+#include <csignal>
+#include <future>
+#include <numbers>
+
+#include "foundation/math/vector.h"
+#include "server/processes.h"
+
+using namespace std::chrono_literals;
+
+namespace
+{
+// Acts until the condition holds, for at most as long as a loaded machine may need.
+template <class function> [[nodiscard]] bool act_until(function is_done, std::chrono::seconds patience = 400s)
+{
+    const auto end = std::chrono::steady_clock::now() + patience;
+    while (std::chrono::steady_clock::now() < end)
+    {
+        if (is_done())
+            return true;
+    }
+    return false;
+}
+
+double get_level_distance(const mm_vec3d& a, const mm_vec3d& b)
+{
+    return std::hypot(a.x - b.x, a.z - b.z);
+}
+
+// The sample fishing boat, in its voxels: z points to the bow, and the deck is at a height of 6.
+namespace boat
+{
+constexpr mm_vec3i helm = {0, 7, 4}, bow = {0, 6, 18}, stern = {0, 6, -18};
+}
+
+// A player who acts only by keys, look direction and mouse clicks, and knows only what their client shows.
+class remote_player
+{
+public:
+    struct person
+    {
+        mm_vec3d position;
+        std::string doing; // as headless_client describes it
+
+        bool is(const char* activity) const { return doing.find(activity) != doing.npos; }
+        friend std::ostream& operator<<(std::ostream& stream, const person& person)
+        {
+            return stream << person.position.x << " " << person.position.y << " " << person.position.z << person.doing;
+        }
+    };
+
+    explicit remote_player(const char* name) : account(name) {}
+
+    void join(const running_server& server, int player_count)
+    {
+        client = account.enter(server, player_count);
+        EXPECT_TRUE(client->prints("self ")) << client->output();
+        client->say("dress");
+        EXPECT_TRUE(act_until([&] { return !get_self().is("on another screen"); })); // they could not walk there yet
+    }
+
+    // ---- What they see ----
+
+    person get_self() { return ask_person("state", "you are at "); }
+    person get_survivor() { return ask_person("character", "character is at "); } // the nearest one
+    mm_vec3d get_place(const mm_vec3i& voxel)
+    {
+        return parse_place(client->ask("part " + std::to_string(boat_id) + " " + std::to_string(voxel.x) + " " +
+                                           std::to_string(voxel.y) + " " + std::to_string(voxel.z),
+                                       "part is at "));
+    }
+    int get_money() { return std::atoi(client->ask("money", "money ").c_str()); }
+    int get_minutes() // of the day
+    {
+        int hour = 0, minute = 0;
+        std::sscanf(client->ask("players", "time ").c_str(), "%d:%d", &hour, &minute);
+        return hour * 60 + minute;
+    }
+
+    // ---- What they do ----
+
+    void look_at(const mm_vec3d& point)
+    {
+        client->say("face " + std::to_string(point.x) + " " + std::to_string(point.y) + " " + std::to_string(point.z));
+    }
+    void hold(const std::string& key, bool is_down) { client->say("key " + key + (is_down ? " down" : " up")); }
+
+    // Walks or swims to a point, which may move, ignoring its height.
+    template <class function>
+    [[nodiscard]] bool go_to(function get_target, double reach, std::chrono::seconds patience = 120s)
+    {
+        hold("w", true);
+        const bool has_arrived = act_until(
+            [&]
+            {
+                const mm_vec3d target = get_target(), position = get_self().position;
+                look_at({target.x, position.y + 0.6, target.z}); // at the height of the eyes
+                return get_level_distance(target, position) < reach;
+            },
+            patience);
+        hold("w", false);
+        return has_arrived;
+    }
+    [[nodiscard]] bool go_to(const mm_vec3i& voxel, double reach, std::chrono::seconds patience = 120s)
+    {
+        return go_to([&] { return get_place(voxel); }, reach, patience);
+    }
+    // Walks on deck. Returns false if the player falls overboard or is blocked.
+    [[nodiscard]] bool go_along(std::initializer_list<mm_vec3i> voxels)
+    {
+        return std::ranges::all_of(voxels, [&](const mm_vec3i& voxel)
+                                   { return go_to(voxel, 0.35, 20s) && !get_self().is("swimming"); });
+    }
+
+    // Aims at a point until the crosshair offers the action. Then presses the key until the player does what is wanted.
+    template <class function>
+    [[nodiscard]] bool use(function get_target, const std::string& offer, const std::string& key, const char* wanted,
+                           std::chrono::seconds patience = 90s)
+    {
+        const bool is_long_press = offer.starts_with("Hold");
+        int attempt = 0;
+        return act_until(
+            [&]
+            {
+                const mm_vec3d lift = {0, 0.1 * (attempt++ % 8), 0};
+                for (int correction = 0; correction < 4; ++correction) // turning moves the head
+                    look_at(get_target() + lift);
+                if (client->ask("prompt", "prompt ").find(offer) == std::string::npos)
+                    return false;
+                client->say("key " + key + (is_long_press ? " down" : ""));
+                const bool is_done = act_until([&] { return get_self().is(wanted); }, 10s);
+                if (is_long_press)
+                    hold(key, false);
+                return is_done;
+            },
+            patience);
+    }
+    [[nodiscard]] bool use(const mm_vec3i& voxel, const std::string& offer, const std::string& key, const char* wanted,
+                           std::chrono::seconds patience = 90s)
+    {
+        return use([&] { return get_place(voxel); }, offer, key, wanted, patience);
+    }
+
+    // Swims around the boat to a ladder at its stern and climbs on deck.
+    [[nodiscard]] bool climb_aboard(int side)
+    {
+        return act_until(
+            [&]
+            {
+                const mm_vec3d transom = get_place({0, 0, -21}), astern = get_place({0, 0, -25}) - transom;
+                if (vec3d_dot(get_self().position - transom, astern) < 0 && !go_to(mm_vec3i{side * 14, 0, -26}, 1.5))
+                    return false;
+                if (!go_to({side * 4, 0, -25}, 0.7) || !use({side * 4, 0, -21}, "Ladder", "f", "on a ladder", 3s))
+                    return false;
+                hold("w", true);
+                const bool has_climbed = act_until(
+                    [&]
+                    {
+                        look_at(get_place({0, 7, 0})); // the player leaves the ladder in the look direction
+                        return !get_self().is("on a ladder");
+                    },
+                    60s);
+                hold("w", false);
+                return has_climbed && act_until([&] { return get_self().is("aboard"); }, 5s);
+            });
+    }
+    // Climbs aboard at one side of the stern and walks along these voxels. Starts again after a fall overboard.
+    [[nodiscard]] bool board(int side, std::initializer_list<mm_vec3i> way)
+    {
+        return act_until([&] { return (get_self().is("aboard") || climb_aboard(side)) && go_along(way); });
+    }
+    [[nodiscard]] bool board_and_walk_to_seats(int side) // past the wheelhouse
+    {
+        return board(side,
+                     {{side * 5, 7, -12}, {side * 5, 7, -5}, {side * 5, 7, 2}, {side * 5, 7, 9}, {side * 3, 7, 9}});
+    }
+    // Steers until the bow is within the distance of a point, which may move.
+    template <class function> [[nodiscard]] bool sail_to(function get_target, double distance)
+    {
+        constexpr double tolerance = 0.15; // radians
+        const char* held = nullptr;
+        const auto steer = [&](const char* key)
+        {
+            if (held != key && held)
+                hold(held, false);
+            if (held != key && key)
+                hold(key, true);
+            held = key;
+        };
+        hold("w", true);
+        const bool has_arrived = act_until(
+            [&]
+            {
+                const mm_vec3d bow = get_place(boat::bow), heading = bow - get_place(boat::stern),
+                               way = get_target() - bow;
+                const double error =
+                    std::remainder(std::atan2(way.x, way.z) - std::atan2(heading.x, heading.z), 2 * std::numbers::pi);
+                steer(error > tolerance ? "d" : error < -tolerance ? "a" : nullptr);
+                return std::hypot(way.x, way.z) < distance;
+            });
+        steer(nullptr);
+        hold("w", false);
+        return has_arrived;
+    }
+    // Opens the workbench and clicks its controls in turn.
+    template <class function>
+    [[nodiscard]] bool open_workbench(function get_terminal, std::initializer_list<const char*> controls)
+    {
+        return use(get_terminal, "Workbench", "e", "") &&
+               std::ranges::all_of(
+                   controls,
+                   [&](const std::string& control) {
+                       return act_until(
+                           [&] { return client->ask("click " + control, "click " + control + ": ") == "done"; }, 60s);
+                   });
+    }
+    // Returns the id of the first vehicle after the given one.
+    int await_vehicle(int previous)
+    {
+        int id = 0;
+        EXPECT_TRUE(act_until(
+            [&]
+            {
+                const std::string output = client->output();
+                const size_t end = output.rfind(" has come with a mass");
+                id = end == output.npos ? 0 : std::atoi(output.c_str() + output.rfind(' ', end - 1));
+                return id > previous;
+            }));
+        return id;
+    }
+    int count_printed(const std::string& text) const
+    {
+        const std::string output = client->output();
+        int count = 0;
+        for (size_t place = 0; (place = output.find(text, place)) != output.npos; ++place)
+            ++count;
+        return count;
+    }
+    void stand_up()
+    {
+        client->say("key f");
+        EXPECT_TRUE(act_until([&] { return !get_self().is("seated"); })) << get_self().doing;
+    }
+
+    const player_account account;
+    std::unique_ptr<running_program> client;
+    int boat_id = 0;
+
+private:
+    static mm_vec3d parse_place(const std::string& text)
+    {
+        mm_vec3d place;
+        EXPECT_EQ(std::sscanf(text.c_str(), "%lf %lf %lf", &place.x, &place.y, &place.z), 3) << text;
+        return place;
+    }
+    person ask_person(const std::string& question, const std::string& start)
+    {
+        const std::string answer = client->ask(question, start);
+        return {parse_place(answer), answer.substr(std::min(answer.size(), answer.find(',')))};
+    }
+};
+
+// What a player finds in the world.
+struct findings
+{
+    explicit findings(remote_player& player)
+        : money(player.get_money()),
+          minutes(player.get_minutes()),
+          bow(player.get_place(boat::bow)),
+          stern(player.get_place(boat::stern)),
+          self(player.get_self())
+    {
+    }
+
+    int money, minutes;
+    mm_vec3d bow, stern;
+    remote_player::person self;
+};
+
+struct rescue_slow : testing::Test
+{
+    // Waits until both players see a thing at the same point.
+    template <class function> void expect_same_view(const char* thing, function get_position)
+    {
+        EXPECT_TRUE(act_until([&] { return vec3d_distance(get_position(ada), get_position(bob)) < 0.5; }, 60s))
+            << thing << ": " << vec3d_distance(get_position(ada), get_position(bob)) << " m apart";
+    }
+    void expect_same_boat_and_survivor()
+    {
+        expect_same_view("bow", [](remote_player& player) { return player.get_place(boat::bow); });
+        expect_same_view("stern", [](remote_player& player) { return player.get_place(boat::stern); });
+        expect_same_view("survivor", [](remote_player& player) { return player.get_survivor().position; });
+    }
+
+    remote_player ada{"Ada"}, bob{"Bob"};
+    running_server server{"", id_list("admins", ada.account.id) +
+                                  R"(<playlists><path path="rom/data/missions/default_mission_locations"/>)"
+                                  R"(<path path="rom/data/missions/default_landmarks"/></playlists>)"};
+};
+} // namespace
+
+TEST_F(rescue_slow, two_players_bring_a_survivor_home_and_find_everything_again_after_a_crash)
+{
+    constexpr int reward = 2500;
+    const auto at = [](double x, double z) { return [=] { return mm_vec3d{x, 0, z}; }; };
+    ada.join(server, 1);
+    bob.join(server, 2);
+
+    // Ada buys the fishing boat at the workbench on the dock.
+    auto bobs_way = std::async([&] { return bob.go_to(at(-1, -16), 1.5) && bob.go_to(at(-1, -47), 1.5); });
+    ASSERT_TRUE(ada.go_to(at(0, -16), 1.5) && ada.go_to(at(0, -43), 1.5)) << ada.get_self();
+    const int savings = ada.get_money();
+    ASSERT_TRUE(ada.open_workbench(
+        [] {
+            return mm_vec3d{1.5, 2.5, -44};
+        },
+        {"LOAD", "Example Vehicles", "fishing_boat", "SPAWN"}));
+    ada.boat_id = bob.boat_id = ada.await_vehicle(1);
+    const int money = ada.get_money();
+    EXPECT_LT(money, savings);
+
+    // They board it and sail to the survivor.
+    bob.client->say("say ?rescue");
+    for (remote_player* const player : {&ada, &bob})
+        EXPECT_TRUE(player->client->prints("Person overboard"));
+    ASSERT_TRUE(bobs_way.get()) << bob.get_self();
+    bobs_way = std::async(
+        [&] {
+            return bob.board_and_walk_to_seats(-1) && bob.use({-2, 7, 12}, "Passenger Seat", "f", "seated");
+        });
+    ASSERT_TRUE(ada.board(1, {{4, 6, -12}, {3, 6, -4}})) << ada.get_self();
+    ASSERT_TRUE(ada.use(boat::helm, "Helm", "f", "seated")) << ada.get_self();
+    ASSERT_TRUE(bobs_way.get()) << bob.get_self();
+    ASSERT_TRUE(ada.sail_to([&] { return ada.get_survivor().position; }, 25));
+    ada.stand_up(); // stops the engine
+
+    // Bob swims to the survivor and carries them to the second seat.
+    bob.stand_up();
+    const mm_vec3d survivor = bob.get_survivor().position;
+    const int side =
+        vec3d_distance(survivor, bob.get_place({9, 0, 0})) < vec3d_distance(survivor, bob.get_place({-9, 0, 0})) ? 1
+                                                                                                                 : -1;
+    ASSERT_TRUE(bob.go_to(mm_vec3i{0, 7, 16}, 0.35) && bob.go_to(mm_vec3i{side * 16, 0, 16}, 1.5)) << bob.get_self();
+    const auto get_survivor = [&] { return bob.get_survivor().position; };
+    ASSERT_TRUE(bob.go_to(get_survivor, 1) && bob.use(get_survivor, "Hold[e][q] Pick Up", "e", "carrying"))
+        << bob.get_self();
+    const mm_vec3i survivors_seat = {side * 2, 7, 12}, bobs_seat = {-side * 2, 7, 12};
+    ASSERT_TRUE(bob.board_and_walk_to_seats(side)) << bob.get_self();
+    ASSERT_TRUE(bob.use(survivors_seat, "Place Character In", "e", "free")) << bob.get_self();
+    ASSERT_TRUE(bob.use(bobs_seat, "Passenger Seat", "f", "seated")) << bob.get_self();
+    EXPECT_TRUE(ada.get_survivor().is("seated")) << ada.get_survivor();
+    expect_same_boat_and_survivor();
+
+    // Ada runs the boat onto the beach, and Bob carries the survivor ashore.
+    ASSERT_TRUE(ada.use(boat::helm, "Helm", "f", "seated")) << ada.get_self();
+    ASSERT_TRUE(ada.sail_to(at(13, -45), 10) && ada.sail_to(at(13, -15), 12));
+    ada.stand_up();
+    auto adas_way = std::async(
+        [&] {
+            return ada.go_along({{3, 6, -4}, {5, 7, -5}}) && ada.go_to(mm_vec3i{16, 0, -5}, 1.5) &&
+                   ada.go_to(at(14, -8), 1);
+        });
+    bob.stand_up();
+    ASSERT_TRUE(bob.use(survivors_seat, "Pick Up", "e", "carrying")) << bob.get_self();
+    ASSERT_TRUE(bob.go_along({{0, 7, 18}, {0, 7, 28}}) && bob.go_to(at(6, -5), 1)) << bob.get_self();
+    ASSERT_TRUE(adas_way.get()) << ada.get_self();
+    for (remote_player* const player : {&ada, &bob})
+    {
+        EXPECT_TRUE(player->client->prints("Survivor rescued: You have earned $" + std::to_string(reward)));
+        EXPECT_TRUE(act_until([&] { return player->get_money() == money + reward; }, 60s)) << player->get_money();
+    }
+
+    // The next mission has begun when the server is killed.
+    ada.client->say("say ?rescue");
+    EXPECT_TRUE(act_until([&] { return ada.count_printed("Person overboard") == 2; }, 60s));
+    const findings before[] = {findings(ada), findings(bob)};
+    ada.client->say("say ?save");
+    ASSERT_TRUE(ada.client->prints("Saving Game.."));
+    server.program->signal(SIGKILL);
+    server.program->wait();
+    server.start();
+    ada.join(server, 1);
+    bob.join(server, 2);
+    for (remote_player* const player : {&ada, &bob})
+    {
+        ASSERT_TRUE(player->client->prints("vehicle " + std::to_string(ada.boat_id) + " has come"));
+        const findings& old = before[player == &bob];
+        const findings now(*player);
+        EXPECT_EQ(now.money, old.money);
+        EXPECT_LT((now.minutes - old.minutes + 24 * 60) % (24 * 60), 120) << "the day goes on where it was";
+        EXPECT_LT(vec3d_distance(now.bow, old.bow), 3) << "the waves may move it a little";
+        EXPECT_LT(vec3d_distance(now.stern, old.stern), 3);
+        EXPECT_LT(vec3d_distance(now.self.position, old.self.position), 0.5) << now.self << " was " << old.self;
+        EXPECT_LT(get_level_distance(player->get_survivor().position, {-60, 0, -320}), 30) << player->get_survivor();
+    }
+    expect_same_boat_and_survivor();
+}
