@@ -152,7 +152,7 @@ void c_scene_object_character::update_collision_flags(mm_physics_scene& physics)
         physics.set_angular_factor(wanted.can_tilt ? 1 : 0, object);
         physics.set_gravity(wanted.gravity, object);
     };
-    const body_mode passive = {.flags = physics_flag_no_contact_response, .gravity = 0};
+    const body_mode passive = {.flags = physics_flag_no_contact_response | physics_flag_passive, .gravity = 0};
     mm_physics_scene_object* const body = get_body();
     apply(body, mode);
     apply(is_crouching ? capsule : capsule_crouched, passive);

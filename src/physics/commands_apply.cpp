@@ -160,6 +160,9 @@ void mm_physics_scene::event_destroy_triangle_mesh::apply(mm_physics_scene& phys
 void mm_physics_scene::event_create_compound_shape::apply(mm_physics_scene& physics)
 {
     mm_physics_scene_object_compound_shape& compound = *physics.compound_shapes.push_back(std::move(object));
+    constexpr int small_branch = 8; // the cost of the best arrangement grows with the cube
+    if (btDbvt* const tree = compound.shape->getDynamicAabbTree())
+        tree->optimizeTopDown(small_branch);
     compound.add_to_world(physics.bullet->world, *compound.shape, driven, keep_awake);
 }
 
@@ -332,7 +335,7 @@ void mm_physics_scene::event_set_transform::apply(mm_physics_scene& physics)
     if (has_moved_far) // Bullet would keep the old contacts for a while, and push the body back out of them
         physics.bullet->world.refreshBroadphaseProxy(body);
     else if (object->mass == 0 || !body->isActive()) // Bullet refreshes the bounds of active bodies only
-        physics.bullet->world.updateSingleAabb(body);
+        physics.bullet->world.update_bounds(*body);
 }
 
 void mm_physics_scene::event_set_transform_kinematic::apply(mm_physics_scene&)
@@ -358,8 +361,18 @@ void mm_physics_scene::event_set_friction::apply(mm_physics_scene&)
 
 void mm_physics_scene::event_set_collision_flags::apply(mm_physics_scene&)
 {
-    if (btRigidBody* body = body_of(object))
+    btRigidBody* const body = body_of(object);
+    if (!body)
+        return;
+    const int changed = flags ^ body->getCollisionFlags();
+    if (!(flags & physics_flag_passive))
         body->setCollisionFlags(flags);
+    else // Bullet simulates no kinematic body, and doesn't look for the motion of a sleeping one
+        body->setCollisionFlags(flags | physics_flag_kinematic | physics_flag_no_contact_response);
+    if (changed & physics_flag_passive)
+        body->forceActivationState(flags & physics_flag_passive ? ISLAND_SLEEPING
+                                   : object->stays_awake        ? DISABLE_DEACTIVATION
+                                                                : ACTIVE_TAG);
 }
 
 void mm_physics_scene::event_set_collision_masks::apply(mm_physics_scene& physics)

@@ -87,6 +87,7 @@ void mm_physics_scene_object::add_to_world(btSoftRigidDynamicsWorld& world, btCo
     if (driven)
         body->setCollisionFlags(body->getCollisionFlags() | physics_flag_driven);
     body->setSleepingThresholds(0.4, 0.5);
+    stays_awake = keep_awake;
     if (keep_awake)
         body->setActivationState(DISABLE_DEACTIVATION);
     insert_body(world);

@@ -36,7 +36,8 @@ inline constexpr int32_t physics_flag_kinematic = 2;
 inline constexpr int32_t physics_flag_no_contact_response = 4;
 inline constexpr int32_t physics_flag_custom_material = 8; // contacts pass through the contact-added hook
 inline constexpr int32_t physics_flag_not_drawn = 32;
-inline constexpr int32_t physics_flag_driven = 2048; // moves to its target in each step, regardless of collisions
+inline constexpr int32_t physics_flag_driven = 2048;  // moves to its target in each step, regardless of collisions
+inline constexpr int32_t physics_flag_passive = 4096; // keeps its velocity, and only queries find it; costs little
 
 // The Bullet user index of tree bodies. It lets the physics thread recognize them without reading game records.
 inline constexpr int physics_tree_body_index = 7;
@@ -93,8 +94,9 @@ struct mm_physics_scene_object
     mm_ring_queue<mm_physics_rope*> ropes;           // the ropes anchored on this object
     mm_ring_queue<mm_physics_scene_object*> ignored; // objects that this one passes through
     mm_ring_queue<mm_physics_scene_object*> ignored_by;
-    mm_mat4d driven_target;  // where a driven body moves in the next step
-    bool is_removed = false; // destroyed during the current apply_commands()
+    bool stays_awake = false; // created with keep_awake
+    mm_mat4d driven_target;   // where a driven body moves in the next step
+    bool is_removed = false;  // destroyed during the current apply_commands()
 };
 
 struct mm_physics_scene_object_box final : mm_physics_scene_object

@@ -1,5 +1,7 @@
 #include "physics/physics_world.h"
 
+#include <algorithm>
+
 #include <BulletCollision/CollisionShapes/btConcaveShape.h>
 #include <LinearMath/btTransformUtil.h>
 
@@ -7,6 +9,8 @@
 #include "physics/physics_scene_library.h"
 #include "physics/physics_scene_object.h"
 #include "physics/physics_user_record.h"
+
+// ---- contacts ----
 
 static bool has_triangle_near(const btCollisionObject& mesh, const btCollisionObject& compound)
 {
@@ -59,6 +63,8 @@ void collide_pair(btBroadphasePair& pair, btCollisionDispatcher& dispatcher, con
 {
     const auto& a = *static_cast<btCollisionObject*>(pair.m_pProxy0->m_clientObject);
     const auto& b = *static_cast<btCollisionObject*>(pair.m_pProxy1->m_clientObject);
+    if (!dispatcher.needsCollision(&a, &b)) // two static or sleeping ones, for example
+        return;
     const auto is_out_of_reach = [](const btCollisionObject& mesh, const btCollisionObject& compound)
     {
         return mesh.getCollisionShape()->isConcave() && compound.getCollisionShape()->isCompound() &&
@@ -78,6 +84,100 @@ void collide_pair(btBroadphasePair& pair, btCollisionDispatcher& dispatcher, con
     pair.m_algorithm = nullptr;
 }
 
+// ---- islands ----
+
+void mm_island_solver::begin(const btContactSolverInfo& solver_info,
+                             const btAlignedObjectArray<btTypedConstraint*>& all_joints)
+{
+    info = &solver_info;
+    sorted_joints.clear();
+    for (int i = 0; i < all_joints.size(); ++i)
+    {
+        btTypedConstraint* const joint = all_joints[i];
+        const int first = joint->getRigidBodyA().getIslandTag(), second = joint->getRigidBodyB().getIslandTag();
+        sorted_joints.push_back({first >= 0 ? first : second, i, joint}); // a static body belongs to no island
+    }
+    std::ranges::sort(sorted_joints, {},
+                      [](const island_joint& entry) { return std::pair(entry.island_id, entry.index); });
+}
+
+void mm_island_solver::processIsland(btCollisionObject** island_bodies, int body_count,
+                                     btPersistentManifold** island_manifolds, int manifold_count, int island_id)
+{
+    bodies.insert(bodies.end(), island_bodies, island_bodies + body_count);
+    manifolds.insert(manifolds.end(), island_manifolds, island_manifolds + manifold_count);
+    for (const island_joint& entry : std::ranges::equal_range(sorted_joints, island_id, {}, &island_joint::island_id))
+        joints.push_back(entry.joint);
+    if (static_cast<int>(joints.size() + manifolds.size()) > info->m_minimumSolverBatchSize)
+        solve_gathered();
+}
+
+void mm_island_solver::solve_gathered()
+{
+    if (!bodies.empty())
+        solver.solveGroup(bodies.data(), static_cast<int>(bodies.size()), manifolds.data(),
+                          static_cast<int>(manifolds.size()), joints.data(), static_cast<int>(joints.size()), *info,
+                          nullptr, &dispatcher);
+    bodies.clear();
+    manifolds.clear();
+    joints.clear();
+}
+
+void mm_physics_world::solve_islands(btContactSolverInfo& solver_info)
+{
+    island_solver.begin(solver_info, m_constraints);
+    m_constraintSolver->prepareSolve(getNumCollisionObjects(), m_dispatcher1->getNumManifolds());
+    m_islandManager->buildAndProcessIslands(m_dispatcher1, this, &island_solver);
+    island_solver.solve_gathered();
+    m_constraintSolver->allSolved(solver_info, nullptr);
+}
+
+// ---- bounds ----
+
+static bool is_inside(const btVector3& min, const btVector3& max, const btBroadphaseProxy& bounds)
+{
+    return min.x() >= bounds.m_aabbMin.x() && min.y() >= bounds.m_aabbMin.y() && min.z() >= bounds.m_aabbMin.z() &&
+           max.x() <= bounds.m_aabbMax.x() && max.y() <= bounds.m_aabbMax.y() && max.z() <= bounds.m_aabbMax.z();
+}
+
+void mm_physics_world::update_bounds(btRigidBody& body)
+{
+    constexpr btScalar seconds_ahead = 0.035, margin = 0.05, max_length = 1000;
+
+    btVector3 min, max;
+    body.getCollisionShape()->getAabb(body.getWorldTransform(), min, max);
+    const btVector3 reach(gContactBreakingThreshold, gContactBreakingThreshold, gContactBreakingThreshold);
+    min -= reach;
+    max += reach;
+    btBroadphaseProxy& bounds = *body.getBroadphaseHandle();
+    if (is_inside(min, max, bounds))
+        return;
+    const btVector3 ahead = body.getLinearVelocity() * seconds_ahead;
+    if (!((max - min).length2() + ahead.length2() < max_length * max_length))
+        return updateSingleAabb(&body); // which stops a body that has gone out of control
+    const btVector3 room(margin, margin, margin);
+    const btVector3 next_min = min + ahead, next_max = max + ahead;
+    min.setMin(next_min);
+    max.setMax(next_max);
+    m_broadphasePairCache->setAabb(&bounds, min - room, max + room, m_dispatcher1);
+}
+
+void mm_physics_world::updateAabbs()
+{
+    for (int i = 0; i < m_collisionObjects.size(); ++i)
+    {
+        btCollisionObject* const object = m_collisionObjects[i];
+        if (!object->isActive())
+            continue;
+        if (btRigidBody* const body = btRigidBody::upcast(object))
+            update_bounds(*body);
+        else
+            updateSingleAabb(object);
+    }
+}
+
+// ---- driven and passive bodies ----
+
 void mm_physics_world::driven_body::restore_velocities() const
 {
     body->setLinearVelocity(linear_velocity);
@@ -88,6 +188,7 @@ void mm_physics_world::driven_body::restore_velocities() const
 void mm_physics_world::saveKinematicState(btScalar interval)
 {
     btSoftRigidDynamicsWorld::saveKinematicState(interval);
+    move_passive_bodies(interval);
     substeps_left = m_fixedTimeStep > 0 ? static_cast<int>(interval / m_fixedTimeStep + 0.5) : 1;
     driven_bodies.resizeNoInitialize(0);
     for (int i = 0; i < m_nonStaticRigidBodies.size(); ++i)
@@ -108,6 +209,20 @@ void mm_physics_world::saveKinematicState(btScalar interval)
     }
 }
 
+void mm_physics_world::move_passive_bodies(btScalar interval)
+{
+    for (int i = 0; i < m_nonStaticRigidBodies.size(); ++i)
+    {
+        btRigidBody& body = *m_nonStaticRigidBodies[i];
+        if (!(body.getCollisionFlags() & physics_flag_passive) || body.getLinearVelocity().isZero())
+            continue;
+        btTransform transform = body.getWorldTransform();
+        transform.getOrigin() += body.getLinearVelocity() * interval;
+        body.setCenterOfMassTransform(transform);
+        update_bounds(body);
+    }
+}
+
 void mm_physics_world::internalSingleStepSimulation(btScalar substep)
 {
     btSoftRigidDynamicsWorld::internalSingleStepSimulation(substep);
@@ -124,7 +239,7 @@ void mm_physics_world::solveConstraints(btContactSolverInfo& solver_info)
         driven.restore_velocities();
         driven.transform = driven.body->getWorldTransform();
     }
-    btSoftRigidDynamicsWorld::solveConstraints(solver_info);
+    solve_islands(solver_info);
     for (int i = 0; i < driven_bodies.size(); ++i)
     {
         driven_bodies[i].restore_velocities();

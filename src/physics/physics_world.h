@@ -1,19 +1,58 @@
-// Bullet's world, extended with driven bodies. Include from source files only.
+// Bullet's world, extended with driven and passive bodies. Include from source files only.
 #pragma once
 
+#include <vector>
+
+#include <BulletCollision/CollisionDispatch/btSimulationIslandManager.h>
 #include <BulletSoftBody/btSoftRigidDynamicsWorld.h>
 
 // The solver leaves contacts as deep as this, in metres.
 inline constexpr btScalar tolerated_penetration = 0.05f;
 
+// Gathers islands (bodies that are connected by contacts and joints) and solves many small ones together.
+//
+// It finds an island's joints by a binary search, where Bullet's counterpart walks through all joints for each island.
+class mm_island_solver final : public btSimulationIslandManager::IslandCallback
+{
+public:
+    mm_island_solver(btConstraintSolver& solver, btDispatcher& dispatcher) : solver(solver), dispatcher(dispatcher) {}
+
+    void begin(const btContactSolverInfo& solver_info, const btAlignedObjectArray<btTypedConstraint*>& all_joints);
+    void processIsland(btCollisionObject** island_bodies, int body_count, btPersistentManifold** island_manifolds,
+                       int manifold_count, int island_id) override;
+    void solve_gathered();
+
+private:
+    struct island_joint
+    {
+        int island_id;
+        int index; // among all joints
+        btTypedConstraint* joint;
+    };
+
+    btConstraintSolver& solver;
+    btDispatcher& dispatcher;
+    const btContactSolverInfo* info = nullptr;
+    std::vector<island_joint> sorted_joints;
+    std::vector<btCollisionObject*> bodies;
+    std::vector<btPersistentManifold*> manifolds;
+    std::vector<btTypedConstraint*> joints;
+};
+
 // Moves bodies that have physics_flag_driven to their target during each step, at constant velocity and regardless of
 // collisions. Other bodies collide with them as with bodies of their mass.
+//
+// Bodies that have physics_flag_passive keep their velocity and take no part in the simulation.
 class mm_physics_world final : public btSoftRigidDynamicsWorld
 {
 public:
     using btSoftRigidDynamicsWorld::btSoftRigidDynamicsWorld;
 
     void solveConstraints(btContactSolverInfo& solver_info) override;
+    void updateAabbs() override;
+    // Keeps the broadphase's bounds of a body around its shape. They leave room for its motion in the next ticks, since
+    // each change searches for new neighbors.
+    void update_bounds(btRigidBody& body);
 
 protected:
     void saveKinematicState(btScalar interval) override;
@@ -32,6 +71,10 @@ private:
         void restore_velocities() const;
     };
 
+    void move_passive_bodies(btScalar interval);
+    void solve_islands(btContactSolverInfo& solver_info);
+
+    mm_island_solver island_solver{*m_constraintSolver, *m_dispatcher1};
     btAlignedObjectArray<driven_body> driven_bodies; // of the current step
     int substeps_left = 0;
 };

@@ -73,3 +73,29 @@ TEST(driven_body, carries_a_load_and_stays_put_while_asleep)
         ASSERT_NEAR(position_of(lift).y, 6, 1e-12) << i;
     }
 }
+
+TEST(passive_body, keeps_its_velocity_and_is_found_by_rays_only)
+{
+    ticking_world world;
+    auto* passive = world.physics.create_sphere({0, 5, 0}, 0.5f, 80, 0, 0, true);
+    auto* wall = world.physics.create_box({2, 5, 0}, {0.5f, 5, 5}, 1000, 0, 0, false, false);
+    world.physics.set_gravity(0, passive);
+    world.physics.set_gravity(0, wall);
+    world.physics.set_collision_flags(passive, physics_flag_passive);
+    world.physics.set_linear_velocity(passive, {6, 0, 0});
+    world.tick(60);
+    EXPECT_NEAR(position_of(passive).x, 6, 1e-6);
+    EXPECT_EQ(position_of(wall), (mm_vec3d{2, 5, 0}));
+
+    mm_vec3d point;
+    mm_physics_scene_object* found = nullptr;
+    ASSERT_TRUE(world.physics.raycast_closest({{6, 10, 0}, {6, 0, 0}}, point, found, -1, -1));
+    EXPECT_EQ(found, passive);
+
+    // Without the flag it is an ordinary body again.
+    world.physics.set_collision_flags(passive, 0);
+    world.physics.set_linear_velocity(passive, {-6, 0, 0});
+    world.tick(60);
+    EXPECT_GT(position_of(passive).x, 2);
+    EXPECT_LT(wall->linear_velocity.x, -0.1);
+}
