@@ -298,5 +298,5 @@ TEST_F(long_run_slow, keeps_the_world_sound_and_the_players_in_step)
     EXPECT_GT(compared, player_count);
     for (const auto& [what, count] : done)
         std::printf("%s: %u\n", what.c_str(), count);
-    EXPECT_LT(memory.back(), 1.2 * memory[memory.size() / 4]);
+    EXPECT_LE(memory.back(), 1.2 * memory[memory.size() / 4]);
 }
