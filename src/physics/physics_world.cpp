@@ -73,7 +73,8 @@ void collide_pair(btBroadphasePair& pair, btCollisionDispatcher& dispatcher, con
     if (!is_out_of_reach(a, b) && !is_out_of_reach(b, a))
     {
         btCollisionDispatcher::defaultNearCallback(pair, dispatcher, info);
-        if (is_driven_character(a) || is_driven_character(b))
+        // A ghost has to report its contacts as they are.
+        if ((is_driven_character(a) || is_driven_character(b)) && a.hasContactResponse() && b.hasContactResponse())
             limit_penetration(pair);
         return;
     }
