@@ -24,6 +24,7 @@
 #include "network/requests/player_requests.h"
 #include "network/requests/world_requests.h"
 #include "network/transport/network_object_host.h"
+#include "platform/settings/content_packs.h"
 #include "scripting/addons/addon_manager.h"
 #include "scripting/host/script_host.h"
 #include "serialisation/game_data.h"
@@ -150,6 +151,7 @@ private:
     void start()
     {
         session.network.max_players = player_count + 1;
+        tick(); // applies the events of the server's start, which would reset the rules
         c_game_mode_settings& rules = get_game_mode_settings();
         rules.unlock_all_components = rules.vehicle_spawning = rules.infinite_money = true;
         rules.infinite_fuel = rules.infinite_batteries = false;
@@ -382,5 +384,6 @@ private:
 
 int main()
 {
+    get_content_pack_flags().arid_content_enabled = true; // creatures
     return fleet().run() ? 0 : 1;
 }

@@ -75,8 +75,8 @@ inline std::string make_boat()
     for (int i = 0; i < 100; ++i)
         boat.add("gate_not", get_gate(i)).link(get_gate(i), get_gate(i + 1) + mm_vec3i{0, 0, 1}, on_off);
 
-    boat.shell({-8, 0, -12}, {8, 5, 12}).add("multibody_pivot_a", {0, 6, 8});
-    return boat.next_body().add("multibody_pivot_b", {0, 7, 8}).add("01_block", {0, 8, 8}).to_xml();
+    boat.shell({-8, 0, -12}, {8, 5, 12}).add("multibody_pivot_a", {0, 7, 8});
+    return boat.next_body().add("multibody_pivot_b", {0, 8, 8}).add("01_block", {0, 9, 8}).to_xml();
 }
 
 // A car that drives in circles.
