@@ -53,9 +53,10 @@ void relay_radio_signals(const mm_ring_queue<c_radio_relay_entry*>& radios)
         float best_strength = 0;
         if (receiver->is_receiving())
         {
-            for (const c_radio_relay_entry* sender :
-                 std::ranges::equal_range(senders, receiver->channel, {}, &c_radio_relay_entry::channel))
+            for (auto next = std::ranges::lower_bound(senders, receiver->channel, {}, &c_radio_relay_entry::channel);
+                 next != senders.end() && (*next)->channel == receiver->channel; ++next)
             {
+                const c_radio_relay_entry* const sender = *next;
                 if (sender == receiver || ((sender->flags ^ receiver->flags) & mode_flags) == mode_flags)
                     continue;
                 if (const float strength = get_signal_strength(*receiver, *sender); strength > best_strength)
