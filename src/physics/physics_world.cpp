@@ -107,8 +107,9 @@ void mm_island_solver::processIsland(btCollisionObject** island_bodies, int body
 {
     bodies.insert(bodies.end(), island_bodies, island_bodies + body_count);
     manifolds.insert(manifolds.end(), island_manifolds, island_manifolds + manifold_count);
-    for (const island_joint& entry : std::ranges::equal_range(sorted_joints, island_id, {}, &island_joint::island_id))
-        joints.push_back(entry.joint);
+    for (auto next = std::ranges::lower_bound(sorted_joints, island_id, {}, &island_joint::island_id);
+         next != sorted_joints.end() && next->island_id == island_id; ++next)
+        joints.push_back(next->joint);
     if (static_cast<int>(joints.size() + manifolds.size()) > info->m_minimumSolverBatchSize)
         solve_gathered();
 }

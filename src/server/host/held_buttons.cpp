@@ -41,15 +41,14 @@ void c_held_buttons::track(const c_scene& scene, uint16_t peer_id, const c_reque
 
 void c_held_buttons::release_abandoned(mm_network_api& network)
 {
-    const auto is_abandoned = [&](const held_button& button) { return !network.find_joined_peer(button.peer_id); };
-    const auto abandoned = std::ranges::stable_partition(buttons, std::not_fn(is_abandoned));
-    for (const held_button& button : abandoned)
+    const auto is_kept = [&](const held_button& button) { return network.find_joined_peer(button.peer_id) != nullptr; };
+    const auto abandoned = std::stable_partition(buttons.begin(), buttons.end(), is_kept);
+    for (auto button = abandoned; button != buttons.end(); ++button)
     {
-        const auto kept = std::ranges::subrange(buttons.begin(), abandoned.begin());
-        if (std::ranges::find(kept, button.component, &held_button::component) == kept.end())
-            network.send_to_all<c_server_to_client_event_use_vehicle_button>(button.peer_id, button.component,
+        if (std::ranges::find(buttons.begin(), abandoned, button->component, &held_button::component) == abandoned)
+            network.send_to_all<c_server_to_client_event_use_vehicle_button>(button->peer_id, button->component,
                                                                              /*press*/ false, mm_vec3(),
                                                                              /*release*/ true);
     }
-    buttons.erase(abandoned.begin(), abandoned.end());
+    buttons.erase(abandoned, buttons.end());
 }
