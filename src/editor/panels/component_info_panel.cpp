@@ -92,7 +92,7 @@ void show_component_data(mm_ui_draw_context& ui, c_ui_vehicle_component_data_tab
                                         std::pair(text_logic_outputs, e_logic_node_mode::output)})
         add_nodes(
             ui, table, heading, definition.logic_nodes,
-            [&](const auto& node) { return is_logic_node_type(node.type) && node.mode == mode; }, get_label);
+            [mode = mode](const auto& node) { return is_logic_node_type(node.type) && node.mode == mode; }, get_label);
     add_nodes(
         ui, table, text_connections, definition.logic_nodes,
         [](const auto& node) { return !is_logic_node_type(node.type); }, get_label);

@@ -508,7 +508,7 @@ void c_scene_ropes::serialize(mm_archive& archive)
     for (const auto& [name, list] : {std::pair("inactive_ropes", &inactive), {"active_ropes", &active}})
     {
         archive.serialize_items(name, "r", list->size(),
-                                [&](uint32_t i) {
+                                [&, list = list](uint32_t i) {
                                     (archive.is_writing() ? (*list)[i] : inactive.push_back(std::make_unique<c_rope>()))
                                         ->serialize(archive);
                                 });

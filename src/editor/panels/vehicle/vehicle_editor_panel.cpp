@@ -226,7 +226,7 @@ void c_ui_vehicle_editor_panel::add_logic_column(mm_ui_draw_context& ui)
             logic_column->add<c_ui_element_point_button_toggle>(ui, {0, std::exchange(y, y - tool_pitch)}, tool_size,
                                                                 e_ui_anchor::top_left, 0u, "network", e_ui_side::left);
         button.set_tooltip(ui, get_logic_node_type_name(type), e_ui_side::right);
-        button.callback = [this, view_mask](mm_ui_draw_context&) { editor.logic.view_mask ^= view_mask; };
+        button.callback = [this, view_mask = view_mask](mm_ui_draw_context&) { editor.logic.view_mask ^= view_mask; };
         link_type_buttons.emplace_back(view_mask, &button);
         button.background_colours = {get_logic_node_type_colour(type), ui_colour::blue, ui_colour::orange};
         button.apply_colours(ui);
