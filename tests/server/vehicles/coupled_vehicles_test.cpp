@@ -45,6 +45,9 @@ TEST_F(coupled_vehicles_slow, joiners_see_the_coupling_also_after_a_restart_and_
 {
     first = add_vehicle_file(make_barge(right, turned::y_to_x), sea + mm_vec3d{0, -0.06, 0});
     second = add_vehicle_file(make_barge(left, turned::y_to_minus_x), sea + mm_vec3d{4.5, -0.06, 0});
+    const auto get_height = [&](uint32_t id) { return get_body(id).transform.columns[3].xyz.y; };
+    ASSERT_TRUE(run_until([&] { return std::abs(get_height(first) - get_height(second)) < 0.05; }, 300))
+        << "the second one bobs after the first, so the connectors are level only at times";
     vehicle_rig::set_input(*find_vehicle(scene, first), right, true);
     vehicle_rig::set_input(*find_vehicle(scene, second), left, true);
     ASSERT_TRUE(run_until([&] { return get_body(first).linear_velocity.x > 0.1f; }, 10));
