@@ -332,7 +332,8 @@ TEST_F(rescue_slow, two_players_bring_a_survivor_home_and_find_everything_again_
     ASSERT_TRUE(ada.board(1, {{4, 6, -12}, {3, 6, -4}})) << ada.get_self();
     ASSERT_TRUE(ada.use(boat::helm, "Helm", "f", "seated")) << ada.get_self();
     ASSERT_TRUE(bobs_way.get()) << bob.get_self();
-    ASSERT_TRUE(ada.sail_to([&] { return ada.get_survivor().position; }, 25));
+    ASSERT_TRUE(ada.sail_to(at(16, -90), 12)) << ada.get_self(); // clear of the dock
+    ASSERT_TRUE(ada.sail_to([&] { return ada.get_survivor().position; }, 25)) << ada.get_self();
     ada.stand_up(); // stops the engine
 
     // Bob swims to the survivor and carries them to the second seat.
@@ -354,7 +355,7 @@ TEST_F(rescue_slow, two_players_bring_a_survivor_home_and_find_everything_again_
 
     // Ada runs the boat onto the beach, and Bob carries the survivor ashore.
     ASSERT_TRUE(ada.use(boat::helm, "Helm", "f", "seated")) << ada.get_self();
-    ASSERT_TRUE(ada.sail_to(at(13, -45), 10) && ada.sail_to(at(13, -15), 12));
+    ASSERT_TRUE(ada.sail_to(at(13, -45), 10) && ada.sail_to(at(13, -15), 12)) << ada.get_self();
     ada.stand_up();
     auto adas_way = std::async(
         [&] {
