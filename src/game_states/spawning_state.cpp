@@ -6,6 +6,9 @@
 #include "game_states/hud/ui_element_text_loading_icon.h"
 #include "network/network_api.h"
 #include "network/requests/player_requests.h"
+#include "physics/physics_scene.h"
+#include "physics/physics_scene_object.h"
+#include "physics/physics_user_record.h"
 #include "platform/application_data.h"
 #include "platform/platform.h"
 #include "platform/role.h"
@@ -18,6 +21,8 @@
 #include "ui/widgets/display/ui_element_shapes.h"
 #include "ui/widgets/ui_images.h"
 #include "ui/widgets/ui_style.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_local_container.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
@@ -52,6 +57,8 @@ void c_game_state_spawning::enter(const c_game_state_context& context)
     record_sender<c_client_to_server_request_notify_waiting_to_spawn>()(context.application_data.network->requests);
     spawn_phase = e_phase::waiting_for_server;
     spawn_countdown = ticks_before_spawn;
+    vehicle_wait_ticks = 0;
+    held_position.reset();
     scene->environment_audio->set_stopped(true);
 }
 
@@ -78,10 +85,61 @@ static bool is_ground_loaded(const c_scene& scene)
     return (!tile || tile->is_simulating()) && !scene.tiles->is_any_tile_loading();
 }
 
+// Returns whether a vehicle on which the player may stand has yet to be built.
+static bool is_vehicle_loading(const c_scene& scene)
+{
+    constexpr double reach = 60; // meters; more than half the length of the largest workbench
+    return !g_is_server && scene.local_player &&
+           std::ranges::any_of(scene.local_vehicles->entries,
+                               [&](const std::unique_ptr<c_vehicle_local_container_entry>& entry)
+                               {
+                                   return !entry->is_ready() &&
+                                          vec3d_distance(entry->vehicle->transform.columns[3].xyz,
+                                                         scene.local_player->get_position()) < reach;
+                               });
+}
+
+bool c_game_state_spawning::is_surrounding_loaded()
+{
+    constexpr uint32_t max_vehicle_wait_ticks = 600; // an unreadable vehicle never comes
+    return is_ground_loaded(*scene) && (!is_vehicle_loading(*scene) || ++vehicle_wait_ticks > max_vehicle_wait_ticks);
+}
+
+// Returns how far the deck has risen above the soles of a character that doesn't move with it.
+static double get_lift(mm_physics_scene& physics, const mm_vec3d& position)
+{
+    constexpr double reach = 1.2; // meters above the center; lower than a ceiling
+    constexpr double half_height = c_scene_object_character::half_height;
+    mm_ring_queue<mm_raycast_hit> hits;
+    physics.raycast_all_solid({position + mm_vec3d{0, reach, 0}, position - mm_vec3d{0, half_height, 0}}, hits, 127,
+                              255);
+    for (const mm_raycast_hit& hit : hits)
+        if (!hit.object || !hit.object->owner || hit.object->owner->kind != e_physics_user::character)
+            return hit.point.y + half_height - position.y;
+    return 0;
+}
+
+// Keeps the local player's character from falling while what it stands on is being loaded. Follows teleports.
+void c_game_state_spawning::hold_character()
+{
+    constexpr double max_fall = 1; // meters per update
+    c_scene_object_character* const character = g_is_server ? nullptr : scene->get_local_character();
+    if (!character || character->is_seated() || character->is_on_ladder() || character->is_held())
+        return;
+    const mm_vec3d position = character->get_position();
+    if (!held_position || vec3d_distance(*held_position, position) > max_fall)
+        held_position = position;
+    held_position->y += get_lift(*scene->physics, *held_position);
+    character->set_position(*scene->physics, *held_position);
+    character->clear_velocity(*scene->physics);
+}
+
 void c_game_state_spawning::update(const c_game_state_context& context, c_logic_to_game_queue& logic_to_game)
 {
     if (interface_root)
         interface_root->update(get_time_milliseconds());
+    if (spawn_phase != e_phase::done)
+        hold_character();
     switch (spawn_phase)
     {
     case e_phase::waiting_for_server:
@@ -89,7 +147,7 @@ void c_game_state_spawning::update(const c_game_state_context& context, c_logic_
     case e_phase::waiting_for_world:
         if (spawn_countdown != 0)
             --spawn_countdown;
-        if (spawn_countdown == 0 && is_ground_loaded(*scene))
+        if (spawn_countdown == 0 && is_surrounding_loaded())
             spawn_phase = e_phase::placing_characters;
         break;
     case e_phase::placing_characters:

@@ -1,6 +1,9 @@
 // The loading screen shown until the world around the player is loaded and the server allows them to spawn.
 #pragma once
 
+#include <optional>
+
+#include "foundation/math/vector.h"
 #include "game_states/game_state.h"
 
 class mm_ui;
@@ -34,7 +37,12 @@ private:
         done
     };
 
+    bool is_surrounding_loaded();
+    void hold_character();
+
     c_scene* scene = nullptr;
+    uint32_t vehicle_wait_ticks = 0;
+    std::optional<mm_vec3d> held_position; // where the character waits, which may have no ground yet
     uint32_t spawn_countdown = 0;
     e_phase spawn_phase = e_phase::waiting_for_server;
 };

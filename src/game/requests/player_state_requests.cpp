@@ -12,15 +12,17 @@
 #include "network/requests/world_requests.h"
 #include "platform/platform.h"
 #include "scene/scene.h"
+#include "scene/streaming/world_sync.h"
 #include "scripting/host/script_host.h"
 #include "serialisation/game_settings.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
-void handle_request(const c_session&, mm_network_peer& sender, c_client_to_server_request_notify_waiting_to_spawn&)
+void handle_request(const c_session& session, mm_network_peer& sender,
+                    c_client_to_server_request_notify_waiting_to_spawn&)
 {
-    sender.waiting_to_spawn = true;
+    session.scene.range_table->await_surroundings(sender.peer_id);
 }
 
 void handle_request(const c_session& session, mm_network_peer& sender,

@@ -71,6 +71,7 @@ void c_world_sync::update(c_scene& scene, mm_file_system& files, mm_network_api&
     else
         search(scene, files, network);
     complete_load_batches(scene, files, network);
+    admit_arrivals(network);
     complete_unload_batches(scene, files, network);
     sync_map_zones(scene, network);
     sync_map_vehicles(scene, files, network);
@@ -116,6 +117,36 @@ void c_world_sync::complete_load_batches(c_scene& scene, mm_file_system& files, 
         for_each_vehicle(scene, *batch,
                          [&](c_vehicle_record& record) { complete_vehicle_load(scene, files, network, record); });
     }
+}
+
+void c_world_sync::await_surroundings(uint16_t peer_id)
+{
+    if (std::ranges::find(arrivals, peer_id) != arrivals.end())
+        return;
+    arrivals.push_back(peer_id);
+    scan_countdown = 0; // the last search may not have known about the player
+}
+
+void c_world_sync::admit_arrivals(mm_network_api& network)
+{
+    constexpr double reach = 2; // meters
+    const auto is_near = [](const mm_vec3d& position, const mm_aabb& bounds)
+    {
+        const mm_vec3d nearest = vec3d_min(vec3d_max(position, bounds.min), bounds.max);
+        return vec3d_distance(position, nearest) < reach;
+    };
+    std::erase_if(arrivals,
+                  [&](uint16_t peer_id)
+                  {
+                      mm_network_peer* const peer = network.find_joined_peer(peer_id);
+                      if (peer && peer->character &&
+                          std::ranges::any_of(pending_loads, [&](const std::unique_ptr<c_stream_batch>& batch)
+                                              { return is_near(peer->character->get_position(), batch->bounds); }))
+                          return false;
+                      if (peer)
+                          peer->waiting_to_spawn = true;
+                      return true;
+                  });
 }
 
 void c_world_sync::complete_unload_batches(c_scene& scene, mm_file_system& files, mm_network_api& network)

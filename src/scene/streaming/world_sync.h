@@ -1,6 +1,8 @@
 // Loads and unloads the world around the players and keeps their clients up to date with it.
 #pragma once
 
+#include <vector>
+
 #include "scene/streaming/stream_search.h"
 
 class c_scene;
@@ -15,12 +17,15 @@ public:
     void update(c_scene& scene, mm_file_system& files, mm_network_api& network);
     // Marks the drill rods that the vehicle holds for removal in the next update.
     void discard_drill_rods(c_scene& scene, uint32_t vehicle_id);
-    void request_purge() { purge_pending = true; }        // call after marking an object that may be dormant
+    void request_purge() { purge_pending = true; } // call after marking an object that may be dormant
+    // Lets the player spawn once what was stored around their character is loaded, such as the deck below it.
+    void await_surroundings(uint16_t peer_id);
     void hurry_state_sync() { state_sync_countdown = 0; } // call after a teleport
 
 private:
     void search(c_scene& scene, mm_file_system& files, const mm_network_api& network);
     void complete_load_batches(c_scene& scene, mm_file_system& files, mm_network_api& network);
+    void admit_arrivals(mm_network_api& network);
     void complete_unload_batches(c_scene& scene, mm_file_system& files, mm_network_api& network);
     void sync_map_zones(c_scene& scene, mm_network_api& network);
     void sync_map_vehicles(c_scene& scene, mm_file_system& files, mm_network_api& network);
@@ -31,6 +36,7 @@ private:
 
     c_stream_batch_list pending_loads;
     c_stream_batch_list pending_unloads;
+    std::vector<uint16_t> arrivals;    // peers that wait for their surroundings
     uint32_t scan_countdown = 0;       // updates until the next search
     uint32_t state_sync_countdown = 0; // updates until the next state sync
     uint32_t map_sync_counter = 0;

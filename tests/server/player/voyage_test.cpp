@@ -95,7 +95,7 @@ struct sailing : testing::Test
     simulated_machine& ada = session.start_client(11);
     simulated_machine& bob = session.start_client(12);
     const std::array<simulated_machine*, 3> machines = {&session.server, &ada, &bob};
-    player_controls controls{session, ada};
+    std::optional<player_controls> controls{std::in_place, session, ada};
     uint32_t id = 0;
     double worst_error = 0;
 };
@@ -125,10 +125,10 @@ struct voyage_slow : sailing
     {
         for (int attempt = 0; attempt < 5 && !is_done(); ++attempt)
         {
-            controls.look_at(place(voxel));
-            controls.tap(action_use_seat);
+            controls->look_at(place(voxel));
+            controls->tap(action_use_seat);
         }
-        ASSERT_TRUE(is_done()) << controls.tooltip.text.c_str();
+        ASSERT_TRUE(is_done()) << controls->tooltip.text.c_str();
     }
 };
 
@@ -201,4 +201,21 @@ TEST_F(open_sea_slow, boat_keeps_its_course_and_is_steered_for_a_kilometer)
         << get_distance();
     EXPECT_LT(std::abs(get_drift()), 0.3);
     expect_both_aboard();
+}
+
+TEST_F(open_sea_slow, passenger_wakes_up_on_deck_after_a_restart)
+{
+    bring_passenger_aboard();
+    session.server.save();
+    controls.reset();
+    session.restart_server();
+    simulated_machine& returned = session.start_client(12);
+    ASSERT_TRUE(session.run_until(
+        [&]
+        {
+            returned.application.scene->is_local_appearance_ready = true;
+            return shared_world::is_playing(returned);
+        }));
+    session.run(120);
+    EXPECT_EQ(own(returned).ground.vehicle_id, id) << own(returned).get_position().y;
 }
