@@ -181,8 +181,11 @@ private:
         times.clear();
     }
 
-    // The boats leave the islands astern.
-    mm_vec3d get_berth(uint32_t i) const { return harbor + mm_vec3d{i % 10 * 15.0 - 67, 0, i / 10 * -15.0}; }
+    // The boats leave the islands astern. Each squadron of 50 has its own lane, so that none sails into the next one.
+    mm_vec3d get_berth(uint32_t i) const
+    {
+        return harbor + mm_vec3d{i % 10 * 15.0 - 67 + i / boat_count * 250.0, 0, i % boat_count / 10 * -15.0};
+    }
 
     void add_player()
     {
