@@ -138,7 +138,6 @@ public:
     void rebuild_damage_meshes();
     // Returns false if the vehicle's files hold more than was loaded; they must not be overwritten then.
     bool can_be_stored() const { return !is_incomplete; }
-    // Writes the design below the user data folder. Also fails for a vehicle that can't be stored.
 
     // ---- Entering and leaving the world (vehicle_build.cpp) ----
 
