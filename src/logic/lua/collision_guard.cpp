@@ -5,6 +5,8 @@
 #include <string_view>
 #include <utility>
 
+#include "foundation/math/random.h"
+
 static constexpr size_t node_size = 32; // of Lua's hash tables
 static constexpr size_t min_watched_nodes = 512;
 
@@ -45,15 +47,19 @@ bool c_lua_collision_guard::can_create_block(size_t size)
 }
 
 // Returns whether moving a key into this hash table took many steps on average. Time wouldn't tell: a busy machine
-// would fail honest scripts.
+// would fail honest scripts. The samples are random, since a script could put harmless keys at places that it knows.
 bool c_lua_collision_guard::has_long_chains(const char* nodes, size_t count)
 {
     constexpr size_t samples = 256;             // less than the smallest watched table has
     constexpr size_t max_steps = samples * 700; // without collisions it takes about one step for each sample
     constexpr size_t distance_position = 28;    // where a node says how many nodes further its chain goes on
+    const size_t pitch = count / samples;
+    auto random_state = static_cast<uint32_t>(mm_rand());
     size_t steps = 0;
     for (size_t sample = 0; sample < samples && steps < max_steps; ++sample)
-        for (size_t node = sample * (count / samples); node < count && steps < max_steps; ++steps)
+    {
+        const size_t offset = static_cast<uint32_t>(random_lcg_next(random_state)) % pitch;
+        for (size_t node = sample * pitch + offset; node < count && steps < max_steps; ++steps)
         {
             int32_t distance;
             std::memcpy(&distance, nodes + node * node_size + distance_position, sizeof(distance));
@@ -61,6 +67,7 @@ bool c_lua_collision_guard::has_long_chains(const char* nodes, size_t count)
                 break;
             node += static_cast<size_t>(ptrdiff_t{distance});
         }
+    }
     return steps >= max_steps;
 }
 

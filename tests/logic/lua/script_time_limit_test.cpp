@@ -106,7 +106,8 @@ TEST(script_time_limit_slow, instructions_end_within_a_tenth_of_a_second_of_the_
 // Growing such a table is one instruction, and a script could spread the work of filling it over many calls.
 TEST(script_time_limit_slow, tables_of_colliding_keys_stop_growing)
 {
-    for (const char* const key : {"n << 40", "s .. n + 100000 .. 'x'"})
+    // The second one puts harmless keys at regular places first.
+    for (const char* const key : {"n << 40", "n < 1024 and n << 6 or n << 40 | 1", "s .. n + 100000 .. 'x'"})
     {
         time_limited_script script;
         ASSERT_TRUE(script.run_source(
