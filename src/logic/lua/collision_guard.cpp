@@ -25,7 +25,7 @@ void c_lua_collision_guard::on_free(const void* block, size_t size)
 
     // Lua frees the old nodes once it has moved all keys, and does nothing else to its memory in between.
     const size_t new_size = std::exchange(growing_table_size, 0);
-    if (size > 0 && size == new_size / 2)
+    if (growing_table && size > 0 && size == new_size / 2)
         has_colliding_numbers |= has_long_chains(static_cast<const char*>(growing_table), new_size / node_size);
 }
 

@@ -20,6 +20,7 @@ public:
     // Call it before every allocation, with 0 for a string or a resized block. Returns false if the block may be for a
     // table that grows, and the keys collide.
     bool can_create_block(size_t size);
+    // Call it after every allocation, with null if it failed.
     void set_created_block(const void* block) { growing_table = block; }
 
     // A lookup compares the key with at most this many bytes.

@@ -45,9 +45,9 @@ void* c_lua_script::allocate(void* owner, void* block, size_t old_size, size_t n
         (is_string && new_size > max_string_size))
         return nullptr;
     void* const result = std::realloc(block, new_size);
+    script.collision_guard.set_created_block(result);
     if (!result)
         return new_size <= old_size ? block : nullptr; // shrinking must not fail
-    script.collision_guard.set_created_block(result);
     script.memory_used += new_size - old_size;
     if (new_size > script.largest_block * 2)
         script.watch_large_block(new_size);
