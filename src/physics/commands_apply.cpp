@@ -15,6 +15,7 @@
 #include "physics/finite_values.h"
 #include "physics/physics_mesh_data.h"
 #include "physics/physics_scene_library.h"
+#include "physics/physics_user_record.h"
 
 namespace
 {
@@ -364,6 +365,8 @@ void mm_physics_scene::event_set_collision_flags::apply(mm_physics_scene&)
     btRigidBody* const body = body_of(object);
     if (!body)
         return;
+    if (object->owner && object->owner->kind == e_physics_user::character)
+        body->setUserIndex(physics_character_body_index);
     const int changed = flags ^ body->getCollisionFlags();
     if (!(flags & physics_flag_passive))
         body->setCollisionFlags(flags);

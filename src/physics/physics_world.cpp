@@ -8,7 +8,6 @@
 #include "physics/conversion.h"
 #include "physics/physics_scene_library.h"
 #include "physics/physics_scene_object.h"
-#include "physics/physics_user_record.h"
 
 // ---- contacts ----
 
@@ -31,10 +30,7 @@ static bool has_triangle_near(const btCollisionObject& mesh, const btCollisionOb
 
 static bool is_driven_character(const btCollisionObject& object)
 {
-    if (!(object.getCollisionFlags() & physics_flag_driven))
-        return false;
-    const auto* const owner = static_cast<const mm_physics_scene_object*>(object.getUserPointer())->owner;
-    return owner && owner->kind == e_physics_user::character;
+    return object.getCollisionFlags() & physics_flag_driven && object.getUserIndex() == physics_character_body_index;
 }
 
 // A driven character doesn't yield. Inside a vehicle, for instance after a teleport, it would fling the vehicle away,

@@ -9,6 +9,9 @@
 // The solver leaves contacts as deep as this, in metres.
 inline constexpr btScalar tolerated_penetration = 0.05f;
 
+// The Bullet user index of characters' bodies. It lets the physics thread recognize them without reading game records.
+inline constexpr int physics_character_body_index = 2;
+
 // Gathers islands (bodies that are connected by contacts and joints) and solves many small ones together.
 //
 // It finds an island's joints by a binary search, where Bullet's counterpart walks through all joints for each island.
