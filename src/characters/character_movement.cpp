@@ -214,9 +214,10 @@ void c_character_movement::move()
     }
     if (character.is_driven)
         return;
-    if (const c_pseudo_data_tile* const tile = scene.tiles->find_tile_at(position); tile && !tile->is_simulating())
+    if (const c_pseudo_data_tile* const tile = scene.tiles->find_tile_at(position);
+        tile && !tile->is_simulating() && character.ground.vehicle_id == 0)
     {
-        // It would fall until the ground is loaded.
+        // It would fall until the ground is loaded. On a deck it moves on with the vehicle.
         steer(-character.body_velocity, 1);
         physics.set_impulse(character.get_body(), {0, mass * gravity, 0}, {}, true);
         return;
