@@ -4,6 +4,7 @@
 #include "environment/hazards/scene_emitter_registry.h"
 #include "environment/ocean/scene_ocean.h"
 #include "environment/weather/scene_weather.h"
+#include "foundation/math/rigid_transform.h"
 #include "foundation/math/values.h"
 #include "game/ai/seat_pilot.h"
 #include "game/characters/attachments.h"
@@ -83,7 +84,7 @@ void follow_network_positions(const c_character_context& context, c_scene_object
     if (excess <= 1)
         return character.set_position(context.physics, position);
     mm_mat4d placement = character.transform;
-    placement.columns[3].xyz = position;
+    placement.columns[3].xyz = limit_position(position);
     character.place(context.physics, placement);
 }
 
