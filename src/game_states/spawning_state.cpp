@@ -1,5 +1,8 @@
 #include "game_states/spawning_state.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "audio/audio_environment_manager.h"
 #include "characters/character.h"
 #include "foundation/clock.h"
@@ -108,15 +111,24 @@ bool c_game_state_spawning::is_surrounding_loaded()
 // Returns how far the deck has risen above the soles of a character that doesn't move with it.
 static double get_lift(mm_physics_scene& physics, const mm_vec3d& position)
 {
-    constexpr double reach = 1.2; // meters above the center; lower than a ceiling
-    constexpr double half_height = c_scene_object_character::half_height;
-    mm_ring_queue<mm_raycast_hit> hits;
-    physics.raycast_all_solid({position + mm_vec3d{0, reach, 0}, position - mm_vec3d{0, half_height, 0}}, hits, 127,
-                              255);
+    constexpr double reach_up = 2, reach_down = 1; // meters from the soles
+    constexpr double headroom = 1.85;              // a character and the roof's thickness
+    const double soles = position.y - c_scene_object_character::half_height;
+    mm_ring_queue<mm_raycast_hit> hits; // from top to bottom
+    physics.raycast_all_solid(
+        {{position.x, soles + reach_up, position.z}, {position.x, soles - reach_down, position.z}}, hits, 127, 255);
+
+    // In a cabin, the ray may also hit the roof and the hull. The deck is the nearest one with room to stand.
+    double lift = reach_up, above = soles + reach_up + headroom;
     for (const mm_raycast_hit& hit : hits)
-        if (!hit.object || !hit.object->owner || hit.object->owner->kind != e_physics_user::character)
-            return hit.point.y + half_height - position.y;
-    return 0;
+    {
+        if (hit.object && hit.object->owner && hit.object->owner->kind == e_physics_user::character)
+            continue;
+        if (above - hit.point.y >= headroom && std::abs(hit.point.y - soles) < std::abs(lift))
+            lift = hit.point.y - soles;
+        above = hit.point.y;
+    }
+    return lift < reach_up ? std::max(lift, 0.0) : 0;
 }
 
 // Keeps the local player's character from falling while what it stands on is being loaded. Follows teleports.
