@@ -3,6 +3,7 @@
 #include <csignal>
 #include <future>
 #include <numbers>
+#include <thread>
 
 #include "foundation/math/vector.h"
 #include "server/processes.h"
@@ -19,6 +20,7 @@ template <class function> [[nodiscard]] bool act_until(function is_done, std::ch
     {
         if (is_done())
             return true;
+        std::this_thread::sleep_for(1ms); // some conditions only look at what was printed
     }
     return false;
 }
