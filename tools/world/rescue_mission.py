@@ -22,7 +22,10 @@ end
 
 local function start_mission()
     if g_savedata.mission then return end
-    if g_savedata.last_boat then server.despawnVehicle(g_savedata.last_boat, true) end -- it may be where the next one goes
+    local boat, yard = g_savedata.last_boat, server.getStartTile()
+    if boat and matrix.distance(server.getVehiclePos(boat), matrix.translation(yard.x, yard.y, yard.z)) < 100 then
+        server.despawnVehicle(boat, true) -- it may be where the next one goes
+    end
     g_savedata.mission = {marker = server.getMapID()}
     if not server.spawnNamedAddonLocation("Rescue") or not g_savedata.mission.survivor then
         g_savedata.mission = nil -- this world doesn't have the island
