@@ -21,6 +21,7 @@
 #include "foundation/io/archive.h"
 #include "foundation/io/file_system.h"
 #include "foundation/io/state_file.h"
+#include "foundation/log.h"
 #include "foundation/threads/task_thread.h"
 #include "logic/microprocessor/microprocessor_definition_store.h"
 #include "physics/physics_scene.h"
@@ -257,6 +258,14 @@ static bool read_state_bytes(mm_file_system& files, const mm_string& path, mm_bu
     return true;
 }
 
+// Returns whether the whole state was read, and logs it if not.
+static bool is_state_complete(const mm_byte_stream& stream, const char* path)
+{
+    if (stream.has_failed())
+        log_line("The file \"%s\" is truncated. What is missing from it starts anew.", path);
+    return !stream.has_failed();
+}
+
 bool c_scene::load_tree_state(mm_file_system& files)
 {
     mm_buffer bytes;
@@ -264,7 +273,7 @@ bool c_scene::load_tree_state(mm_file_system& files)
         return false;
     mm_byte_stream stream(bytes, false);
     trees->read_tree_states(*this, stream);
-    return true;
+    return is_state_complete(stream, working_folder::tree_state_file);
 }
 
 bool c_scene::load_oil_spill_state(mm_file_system& files)
@@ -274,7 +283,7 @@ bool c_scene::load_oil_spill_state(mm_file_system& files)
         return false;
     mm_byte_stream stream(bytes, false);
     oil_spill->serialize_data(stream);
-    return true;
+    return is_state_complete(stream, working_folder::oil_spill_state_file);
 }
 
 void c_scene::set_up_tile_world(const c_application_data& session, bool is_new_world)

@@ -15,6 +15,7 @@
 #include "scene/events/logic_to_game_events.h"
 #include "scene/save/working_folder.h"
 #include "scene/streaming/vehicle_streaming.h"
+#include "support/captured_log.h"
 #include "support/game_session.h"
 #include "support/process_state.h"
 #include "support/stored_vehicle.h"
@@ -138,6 +139,25 @@ TEST_F(environment_session, compressed_oil_state_loads)
     scene().oil_spill->set_oil({}, 0);
     ASSERT_TRUE(scene().load_oil_spill_state(files));
     EXPECT_EQ(scene().oil_spill->get_oil_amount({}), 55);
+}
+
+TEST_F(environment_session, truncated_state_files_are_reported)
+{
+    mm_file_system& files = session->platform.file_system;
+    session->save();
+    EXPECT_TRUE(scene().load_tree_state(files) && scene().load_oil_spill_state(files));
+    for (const char* const path : {working_folder::tree_state_file, working_folder::oil_spill_state_file})
+    {
+        mm_buffer state;
+        ASSERT_TRUE(files.read_user_file(path, state));
+        state.resize(state.size - 1);
+        ASSERT_TRUE(files.write_user_file(path, state));
+    }
+    const captured_log log;
+    EXPECT_FALSE(scene().load_tree_state(files));
+    EXPECT_FALSE(scene().load_oil_spill_state(files));
+    EXPECT_THAT(log.text(), testing::HasSubstr(working_folder::tree_state_file));
+    EXPECT_THAT(log.text(), testing::HasSubstr(working_folder::oil_spill_state_file));
 }
 
 TEST_F(environment_session, new_world_starts_with_summer_noon_weather)

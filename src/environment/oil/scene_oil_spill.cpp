@@ -310,7 +310,10 @@ void c_scene_oil_spill::serialize_data(mm_byte_stream& stream)
     for (uint32_t i = 0; i < 2; ++i)
     {
         if (stream.bytes_left < sizeof(c_scene_oil_spill_buffer) && !stream.grows) // Ignore a truncated buffer.
+        {
+            stream.failed = true;
             return;
+        }
         for (float& cell : buffers[i].cells)
         {
             stream.serialize_value(cell);

@@ -137,7 +137,8 @@ void c_tree_manager::read_tree_states(c_scene& scene, mm_byte_stream& stream)
         mm_vec2i coordinates;
         uint32_t tree_count = 0;
         stream.serialize(coordinates, tree_count);
-        if (stream.has_failed() || tree_count > stream.bytes_left / sizeof(tree_state))
+        stream.failed |= tree_count > stream.bytes_left / sizeof(tree_state);
+        if (stream.has_failed())
             return;
         std::vector<tree_state> states(tree_count);
         for (tree_state& state : states)
