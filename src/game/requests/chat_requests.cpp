@@ -16,7 +16,7 @@ namespace
 struct c_command
 {
     const c_session& session;
-    const mm_network_peer& sender;
+    mm_network_peer& sender;
     mm_ring_queue<mm_string> words;
 
     bool is(const char* name, uint32_t word_count) const { return words.size() == word_count && words[0] == name; }
@@ -53,9 +53,16 @@ bool save(const c_command& command)
         (!command.sender.is_admin && !command.sender.is_loopback))
         return false;
     c_scene& scene = command.session.scene;
-    const mm_string& name = command.words.size() == 2 ? command.words[1] : command.session.application_data.save_name;
-    scene.requested_save_name =
-        name.keep_chars("abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789-_ ").trim_right();
+    const mm_string& wanted = command.words.size() == 2 ? command.words[1] : command.session.application_data.save_name;
+    const mm_string name =
+        wanted.keep_chars("abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789-_ ").trim_right();
+    if (scene.is_named_save_requested && name != scene.requested_save_name)
+    {
+        command.sender.send<c_server_to_client_event_chat_message>(
+            mm_string("Another save hasn't started yet. Please try again."), mm_string("[Server]"));
+        return true;
+    }
+    scene.requested_save_name = name;
     scene.is_named_save_requested = true;
     command.session.host.post_game_to_logic_save_scene();
     return true;

@@ -168,6 +168,22 @@ TEST(requests, count_by_their_size)
     EXPECT_EQ(take<c_server_to_client_event_chat_message>(player).size(), 128u);
 }
 
+TEST(requests, save_does_not_replace_another_that_waits)
+{
+    session_in_memory server;
+    mm_network_peer& admin = server.join(1, {});
+    admin.is_admin = true;
+    const auto count_answers = [&](const char* message)
+    {
+        server.ask<c_client_to_server_request_send_chat_message>(admin, mm_string(message));
+        return take<c_server_to_client_event_chat_message>(admin).size();
+    };
+    EXPECT_EQ(count_answers("?save first"), 0u);
+    EXPECT_EQ(count_answers("?save first"), 0u);
+    EXPECT_EQ(count_answers("?save second"), 1u);
+    EXPECT_EQ(server.application.scene->requested_save_name, "first");
+}
+
 TEST(requests, rights_admit_the_right_players)
 {
     mm_network_peer guest, authorized, admin, own;
