@@ -185,6 +185,7 @@ void c_scene_vehicle::apply_emp(const mm_vec3d& center, uint32_t ticks, float ou
             continue;
         const double share =
             distance <= inner_radius ? 1 : (outer_radius - distance) / (double(outer_radius) - inner_radius);
+        body->may_have_emp = true;
         for (c_scene_vehicle_component_dynamic_base* component : body->dynamic_components)
             component->add_emp(static_cast<uint32_t>(share * ticks));
     }

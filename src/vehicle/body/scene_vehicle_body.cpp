@@ -15,6 +15,7 @@
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/body/links/vehicle_track.h"
 #include "vehicle/body/mesh/vehicle_body_meshes.h"
+#include "vehicle/body/slots/vehicle_slots.h"
 #include "vehicle/body/voxels/vehicle_body_physics_cells.h"
 #include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/components/machinery/plants/machinery_groups.h"
@@ -375,8 +376,8 @@ void c_scene_vehicle_body::update(const c_component_tick& context)
         component->post_update(context);
     for (c_scene_vehicle_component_dynamic_base* component : update_lists.after_body_tick)
         component->after_body_tick();
-    for (c_scene_vehicle_component_dynamic_base* component : dynamic_components)
-        component->decay_emp();
+    if (may_have_emp)
+        decay_emp();
     update_droplets(spray.droplets);
     spray.water_trails.update(context.physics);
     update_door_openings(context);
@@ -384,6 +385,17 @@ void c_scene_vehicle_body::update(const c_component_tick& context)
 
     breaches.exchange_fluids(*this, context.ocean, context.oil_spill);
     update_fire(context);
+}
+
+void c_scene_vehicle_body::decay_emp()
+{
+    may_have_emp = false;
+    for (c_scene_vehicle_component_dynamic_base* component : dynamic_components)
+    {
+        component->decay_emp();
+        for (uint32_t i = 0; i < component->get_electric_slot_count(); ++i)
+            may_have_emp |= component->get_electric_slot(i)->emp > 0;
+    }
 }
 
 void c_scene_vehicle_body::update_compartment_heat(const c_component_tick& context)

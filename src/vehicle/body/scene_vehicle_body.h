@@ -171,6 +171,7 @@ public:
     uint32_t crash_cooldown = 0;        // ticks until the next crash is reported
     bool is_static = false;
     bool is_incomplete = false; // components without a definition were dropped
+    bool may_have_emp = true;   // set whenever a component may get EMP ticks; the tick clears it
     c_component_count_list rejected_components;
 
     mm_ring_queue<std::unique_ptr<c_vehicle_door_opening>> door_openings;
@@ -207,6 +208,7 @@ private:
     void release_door_openings(mm_physics_scene& physics);
     void emit_opening_flow_particles(const c_component_tick& context);
     void update_fire(const c_component_tick& context);
+    void decay_emp();
     void update_compartment_heat(const c_component_tick& context);
     void apply_queued_impacts(mm_physics_scene& physics);
     void change_damage(c_scene_vehicle_component_base& component, uint32_t damage, int32_t reported);

@@ -189,6 +189,7 @@ void c_scene_vehicle_body::place_loaded_component(std::unique_ptr<c_scene_vehicl
 
 void c_scene_vehicle_body::serialize_state(mm_archive& archive, const c_vehicle_serialize_context& context)
 {
+    may_have_emp |= !archive.is_writing();
     if (context.has_flag(context.running))
     {
         for (uint32_t i = 0; i < simulation.compartments.size(); ++i)

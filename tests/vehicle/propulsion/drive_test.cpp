@@ -1,4 +1,5 @@
 #include "propulsion_rig.h"
+#include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/components/propulsion/drive/engine.h"
 #include "vehicle/components/propulsion/drive/force_emitter.h"
 #include "vehicle/components/propulsion/drive/jet_engine.h"
@@ -82,6 +83,27 @@ TEST(engine, needs_power_to_crank_and_fuel_to_accelerate)
         EXPECT_GE(engine.rps, row.min_rps);
         EXPECT_LE(engine.rps, row.max_rps);
     }
+}
+
+TEST(engine, emp_wears_off_after_a_strike_and_in_a_loaded_state)
+{
+    propulsion_rig rig;
+    engine_part& engine = start_engine(rig, "20");
+    c_scene_vehicle& vehicle = *engine.body->vehicle;
+    rig.tick(2);
+    vehicle.apply_emp(place_of(vehicle), 4, 20, 10);
+    EXPECT_EQ(engine.electric_slot.emp, 4u);
+    const c_vehicle_serialize_context context = {.physics_scene = &rig.physics,
+                                                 .flags = 1 << c_vehicle_serialize_context::running};
+    const mm_buffer state = vehicle.write_state(context);
+    rig.tick(3);
+    EXPECT_EQ(engine.electric_slot.emp, 1u);
+    rig.tick(3);
+    EXPECT_EQ(engine.electric_slot.emp, 0u);
+    vehicle.read_state(context, state);
+    EXPECT_EQ(engine.electric_slot.emp, 4u);
+    rig.tick(3);
+    EXPECT_EQ(engine.electric_slot.emp, 1u);
 }
 
 // The gas flows upward, through a duct before the nozzle.
