@@ -159,7 +159,10 @@ bool c_scene_vehicle::is_burning() const
 std::vector<c_component_motion_part> c_scene_vehicle::collect_motion_parts() const
 {
     std::vector<c_component_motion_part> parts;
-    for_each_dynamic_component([&](auto& component) { component.collect_physics_objects(parts); });
+    // Components with such an object read it back after the physics step, so they are in this list, in component order.
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : bodies)
+        for (c_scene_vehicle_component_dynamic_base* component : body->update_lists.body_forces)
+            component->collect_physics_objects(parts);
     return parts;
 }
 
