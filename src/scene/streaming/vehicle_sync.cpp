@@ -205,6 +205,20 @@ private:
         return written;
     }
 
+    // Returns a recent state. The peer's first delta brings it up to date, so that peers who load the vehicle at about
+    // the same time can share one.
+    const mm_buffer& get_baseline(const c_vehicle_local_container_entry& entry)
+    {
+        constexpr uint32_t max_baseline_age = 120; // ticks
+        c_vehicle_sent_design& design = *entry.sent_design;
+        if (design.baseline.empty() || network.network_tick - design.baseline_tick >= max_baseline_age)
+        {
+            design.baseline = get_state(*entry.vehicle).state;
+            design.baseline_tick = network.network_tick;
+        }
+        return design.baseline;
+    }
+
     // Has "vehicle_save" print and compress the design. A vehicle that can't be stored is sent as its file.
     void start_writing_design(const c_vehicle_local_container_entry& entry)
     {
@@ -215,7 +229,7 @@ private:
         vehicle.for_each_dynamic_component([&](const auto&) { work += work_per_snapshot_component; });
 
         const auto written = std::make_shared<c_vehicle_sent_design>(
-            c_vehicle_sent_design{{}, network.network_tick, vehicle.is_burning()});
+            c_vehicle_sent_design{.tick = network.network_tick, .was_burning = vehicle.is_burning()});
         entry.sent_design->is_being_written = true;
         scene.local_vehicles->jobs.start(
             *scene.local_vehicles->save_thread,
@@ -250,7 +264,7 @@ private:
 
         // A vehicle that is removed and added again is requested twice, and the client takes the first answer.
         if (known.baseline.empty())
-            known.baseline = get_state(vehicle).state;
+            known.baseline = get_baseline(*record.entry);
         known.has_baseline = known.wants_data = false;
         record_sender<c_network_message_server_to_client_set_vehicle_data>()(
             peer.single_queue, record.id, record.is_first_spawn, record.player_created, design.compressed,

@@ -304,6 +304,29 @@ TEST_F(vehicles, a_player_gets_four_answers_per_update)
     EXPECT_EQ(ada.single_queue.size(), 6u);
 }
 
+TEST_F(vehicles, players_who_load_one_later_get_its_current_state)
+{
+    mm_network_peer& bob = join(2, {});
+    spawn(two_bodies);
+    update_world(2);
+    const auto get_baseline = [](mm_network_peer& peer) { return peer.find_loaded_vehicle(1)->baseline; };
+    ask<c_client_to_server_request_get_vehicle_data>(ada, 1u);
+    answer_requests();
+    const mm_buffer first = get_baseline(ada);
+    body(0).components[0]->damage = 3;
+    ask<c_client_to_server_request_get_vehicle_data>(bob, 1u);
+    answer_requests();
+    EXPECT_EQ(get_baseline(bob), first) << "both got the same one";
+    for (mm_network_peer* const player : {&ada, &bob})
+    {
+        ask<c_client_to_server_request_get_vehicle_state>(*player, 1u);
+        answer_requests();
+        EXPECT_EQ(get_baseline(*player),
+                  scene.local_vehicles->find_vehicle(1)->write_state(
+                      {scene.tech_tree.get(), scene.physics.get(), 1 << c_vehicle_serialize_context::running}));
+    }
+}
+
 TEST_F(vehicles, spawns_are_limited_per_account)
 {
     rules.infinite_money = true;
