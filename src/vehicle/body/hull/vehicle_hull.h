@@ -180,7 +180,9 @@ private:
     // Per-tick state.
     c_ocean_sample_grid ocean_grid;
     c_vehicle_hull_inputs inputs;
-    bool has_been_sampled = false;
+    // Points outside this sphere, in the world, are in no compartment. Most queries end there.
+    mm_vec3d interior_center;
+    double interior_radius_squared = -1; // negative before the first tick and without compartments
     bool is_active = false;
     mm_mat4d inverse_transform; // world to body space; only updated if there are compartments
     mm_vec3d physics_position;

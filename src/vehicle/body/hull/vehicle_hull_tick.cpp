@@ -26,7 +26,6 @@ void c_vehicle_hull::set_tick_inputs(const c_vehicle_hull_inputs& tick_inputs, c
     linear_velocity = object.linear_velocity;
     angular_velocity = object.angular_velocity;
     is_active = g_is_server && !inputs.is_static && !volume_tree.nodes.empty();
-    has_been_sampled = true;
     force = {};
     torque = {};
 
@@ -38,7 +37,11 @@ void c_vehicle_hull::set_tick_inputs(const c_vehicle_hull_inputs& tick_inputs, c
         ocean_grid = c_ocean_sample_grid();
 
     if (!compartments.empty())
+    {
         inverse_transform = mat4d_inverse(inputs.world_transform);
+        interior_center = inputs.world_transform * ((bounds.min + bounds.max) / 2);
+        interior_radius_squared = vec3d_distance_squared(bounds.min, bounds.max);
+    }
     for (const std::unique_ptr<c_vehicle_compartment>& room : compartments)
     {
         const mm_aabb box = {vec3d_init_from_vec3(voxel_to_position(room->voxel_min)),
@@ -112,10 +115,7 @@ void c_vehicle_hull::post_forces(mm_physics_scene& physics, mm_physics_scene_obj
 
 bool c_vehicle_hull::get_water_level_at(const mm_vec3d& point, float& level, uint32_t& compartment) const
 {
-    if (!has_been_sampled || compartments.empty())
-        return false;
-    const mm_vec3d center = inputs.world_transform * ((bounds.min + bounds.max) / 2);
-    if (vec3d_distance_squared(center, point) > vec3d_distance_squared(bounds.min, bounds.max))
+    if (!(vec3d_distance_squared(interior_center, point) <= interior_radius_squared))
         return false;
     const uint32_t index = find_compartment(position_to_voxel(inverse_transform * point));
     if (index == no_compartment)
