@@ -178,6 +178,8 @@ public:
             const c_vehicle_record* const record = scene.vehicles->find_record(known.vehicle_id);
             if (!record || !record->entry || !record->entry->is_ready())
                 continue;
+            if (!known.wants_data && written_size >= max_written_size && !states.contains(known.vehicle_id))
+                continue; // a later update writes this vehicle's state
             if (!known.wants_data)
                 send_state(*record->entry, known, peer);
             else if (!send_data(*record, known, peer))
@@ -190,6 +192,7 @@ public:
 private:
     // Work is counted in bytes written or copied; this many take a few milliseconds.
     static constexpr size_t max_work = 512 << 10;
+    static constexpr size_t max_written_size = 128 << 10; // of states; writing one takes far longer than copying it
     static constexpr size_t work_per_answer = 2 << 10;
     static constexpr size_t work_per_snapshot_component = 8 << 10;
 
@@ -202,6 +205,7 @@ private:
             states.emplace(vehicle.vehicle_id, write_state(scene, vehicle, c_vehicle_serialize_context::running))
                 .first->second;
         work += written.state.size;
+        written_size += written.state.size;
         return written;
     }
 
@@ -304,6 +308,7 @@ private:
     std::unordered_map<uint32_t, outgoing_state> states;
     std::unordered_map<uint32_t, mm_buffer> physics_states; // compressed
     size_t work = 0;
+    size_t written_size = 0;
 };
 
 double get_distance_squared(const mm_network_peer& peer, const c_scene_vehicle& vehicle)
