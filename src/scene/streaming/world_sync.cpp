@@ -223,6 +223,7 @@ void c_world_sync::sync_map_zones(c_scene& scene, mm_network_api& network)
 
 void c_world_sync::sync_map_vehicles(c_scene& scene, mm_file_system& files, mm_network_api& network)
 {
+    uint32_t shown_count = 0;
     for (uint32_t i = 0; i < scene.vehicles->records.size();)
     {
         const c_vehicle_record& vehicle = *scene.vehicles->records[i];
@@ -233,12 +234,12 @@ void c_world_sync::sync_map_vehicles(c_scene& scene, mm_file_system& files, mm_n
             continue;
         }
         if (vehicle.on_map)
-            sync_map_vehicle(vehicle, network);
+            sync_map_vehicle(vehicle, shown_count++, network);
         ++i;
     }
 }
 
-void c_world_sync::sync_map_vehicle(const c_vehicle_record& vehicle, mm_network_api& network)
+void c_world_sync::sync_map_vehicle(const c_vehicle_record& vehicle, uint32_t index, mm_network_api& network)
 {
     const mm_vec3d& position = vehicle.get_position();
     const mm_quat rotation = quat_from_mat4d(vehicle.transform);
@@ -247,7 +248,9 @@ void c_world_sync::sync_map_vehicle(const c_vehicle_record& vehicle, mm_network_
         c_event_list* const events = peer->get_events();
         if (!events)
             continue;
-        if (!peer->has_map_vehicle(vehicle.id))
+        // Most peers list the vehicles in the order of their records, which saves the search.
+        const bool is_in_order = index < peer->map_vehicles.size() && peer->map_vehicles[index] == vehicle.id;
+        if (!is_in_order && !peer->has_map_vehicle(vehicle.id))
         {
             const uint8_t map_type = vehicle.is_mission ? 2 : 1;
             queue_add_map_vehicle(*events, vehicle.id, position, rotation, map_type, vehicle.is_editable);
