@@ -1,5 +1,6 @@
 #include "foundation/string.h"
 
+#include <charconv>
 #include <cstdio>
 
 #include "foundation/containers/ring_queue.h"
@@ -207,6 +208,13 @@ mm_string mm_string::from_float(float value, const char* format)
 
 mm_string mm_string::from_int(int32_t value, const char* format)
 {
+    // std::to_chars is much faster than snprintf, which matters for the files of large vehicles.
+    const std::string_view conversion = format;
+    char digits[16] = {};
+    if (conversion == "%d")
+        return std::string_view(digits, std::to_chars(digits, std::end(digits), value).ptr);
+    if (conversion == "%u")
+        return std::string_view(digits, std::to_chars(digits, std::end(digits), static_cast<uint32_t>(value)).ptr);
     return formatted(value, format);
 }
 

@@ -126,6 +126,7 @@ TEST(string, formats_numbers)
 {
     EXPECT_EQ(mm_string::from_int(7, "%02u"), "07");
     EXPECT_EQ(mm_string::from_int(-1, "%u"), "4294967295");
+    EXPECT_EQ(mm_string::from_int(INT32_MIN, "%d"), "-2147483648");
     EXPECT_EQ(mm_string::from_int(-12, "a_rather_long_name_of_a_vehicle_%d.xml"),
               "a_rather_long_name_of_a_vehicle_-12.xml");
     EXPECT_EQ(mm_string::from_float(0.5f, "%.2f"), "0.50");
