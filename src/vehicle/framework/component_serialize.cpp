@@ -25,35 +25,62 @@ template <class number> number parse_number(std::string_view text, int base)
     return result;
 }
 
+// Removes the first item of a comma-separated list. Returns false if it was the last one.
+bool skip_list_item(std::string_view& list)
+{
+    const size_t comma = list.find(',');
+    const bool has_next = comma != std::string_view::npos;
+    list.remove_prefix(has_next ? comma + 1 : list.size());
+    return has_next;
+}
+
 mm_string write_colour(const mm_color8& colour)
 {
-    const uint32_t digits = uint32_t{colour.r} << 16 | uint32_t{colour.g} << 8 | colour.b;
-    return digits ? mm_string::from_int(static_cast<int32_t>(digits), "%X") : mm_string();
+    const uint32_t value = uint32_t{colour.r} << 16 | uint32_t{colour.g} << 8 | colour.b;
+    mm_string text;
+    for (int shift = 20; shift >= 0; shift -= 4)
+        if (value >> shift) // omits leading zeros
+            text.append_char("0123456789ABCDEF"[value >> shift & 15]);
+    return text;
 }
 
 mm_color8 parse_colour(std::string_view text, uint32_t data_version)
 {
-    const mm_string all_digits = data_version == 3 ? (mm_string(text) + "FF").view().substr(0, 8) : text;
-    const uint32_t value = parse_number<uint32_t>(all_digits, 16);
+    constexpr size_t digit_count = 8;
+    char digits[digit_count + 2] = {};
+    if (data_version == 3) // add the alpha
+    {
+        const size_t length = text.copy(digits, digit_count);
+        digits[length] = digits[length + 1] = 'F';
+        text = std::string_view(digits, std::min(length + 2, digit_count));
+    }
+    const uint32_t value = parse_number<uint32_t>(text, 16);
     return {static_cast<uint8_t>(value >> 24), static_cast<uint8_t>(value >> 16), static_cast<uint8_t>(value >> 8),
             static_cast<uint8_t>(value)};
 }
 
 mm_string write_rotation(const mm_mat3i& rotation)
 {
-    mm_string text;
+    char text[9 * 12] = {}; // a number has up to 11 characters
+    char* end = text;
     for (uint32_t i = 0; i < 9; ++i)
-        text += (i ? "," : "") + mm_string::from_int(rotation[i], "%d");
-    return text;
+    {
+        if (i)
+            *end++ = ',';
+        end = std::to_chars(end, std::end(text), rotation[i]).ptr;
+    }
+    return std::string_view(text, end);
 }
 
-mm_mat3i parse_rotation(const mm_string& text)
+// Missing numbers are 0.
+mm_mat3i parse_rotation(std::string_view text)
 {
-    mm_ring_queue<mm_string> pieces;
-    text.split(",", pieces);
     mm_mat3i rotation;
     for (uint32_t i = 0; i < 9; ++i)
-        rotation[i] = i < pieces.size() ? parse_number<int32_t>(pieces[i], 10) : 0;
+    {
+        rotation[i] = parse_number<int32_t>(text, 10);
+        skip_list_item(text);
+    }
     return rotation;
 }
 
@@ -68,28 +95,31 @@ mm_string write_surface_colours(const std::vector<mm_color8>& colours, const mm_
     return text;
 }
 
-std::vector<mm_color8> parse_surface_colours(const mm_string& text, const mm_color8& color_base, uint32_t data_version)
+std::vector<mm_color8> parse_surface_colours(std::string_view text, const mm_color8& color_base, uint32_t data_version)
 {
-    mm_ring_queue<mm_string> pieces;
-    text.split(",", pieces);
-    const uint32_t count = parse_number<uint32_t>(pieces[0], 10);
+    const uint32_t count = parse_number<uint32_t>(text, 10);
     std::vector<mm_color8> colours(count <= max_surface_colours ? count : 0, color_base);
-    for (uint32_t i = 0; i < colours.size() && i + 1 < pieces.size(); ++i)
+    for (uint32_t i = 0; i < colours.size() && skip_list_item(text); ++i)
     {
-        const bool is_white = data_version == 3 && pieces[i + 1] == "x";
-        colours[i] = is_white ? white : parse_colour(pieces[i + 1], data_version);
+        const std::string_view item = text.substr(0, text.find(','));
+        const bool is_white = data_version == 3 && item == "x";
+        colours[i] = is_white ? white : parse_colour(item, data_version);
     }
     return colours;
 }
 
 void serialize_design(c_scene_vehicle_component_base& component, mm_archive& archive)
 {
-    mm_string turn = write_rotation(component.rotation);
-    mm_string base = write_colour(component.color_base);
-    mm_string base_2 = write_colour(component.color_base_2);
-    mm_string base_3 = write_colour(component.color_base_3);
-    mm_string additive = write_colour(component.color_additive);
-    mm_string surfaces = write_surface_colours(component.surface_colors, component.color_base);
+    mm_string turn, base, base_2, base_3, additive, surfaces;
+    if (archive.is_writing())
+    {
+        turn = write_rotation(component.rotation);
+        base = write_colour(component.color_base);
+        base_2 = write_colour(component.color_base_2);
+        base_3 = write_colour(component.color_base_3);
+        additive = write_colour(component.color_additive);
+        surfaces = write_surface_colours(component.surface_colors, component.color_base);
+    }
 
     const uint32_t version = archive.is_writing() ? component.written_data_version : component.data_version;
     const char* const default_colour = version == 3 ? "FFFFFF" : "FFFFFFFF";
