@@ -44,6 +44,13 @@ void c_machinery_component::bind_definition_nodes()
 void c_machinery_component::register_slots()
 {
     clear_slot_lists();
+    // The first append to an empty queue would allocate 32 slots.
+    const auto reserve = [](auto& list, size_t count) { list.set_capacity(static_cast<uint32_t>(count)); };
+    reserve(logic_slots, bool_inputs.size() + number_inputs.size() + bool_outputs.size() + number_outputs.size());
+    reserve(fluid_slots, fluids.size());
+    reserve(torque_slots, shafts.size());
+    reserve(electric_slots, electrics.size());
+
     const auto add_logic = [&](auto& slots)
     {
         for (c_vehicle_logic_slot& slot : slots)
@@ -64,6 +71,7 @@ void c_machinery_component::register_slots()
 void c_machinery_component::register_coupling_slots()
 {
     coupling_slots.clear();
+    coupling_slots.set_capacity(static_cast<uint32_t>(couplings.size()));
     for (c_vehicle_coupling_slot& slot : couplings)
         coupling_slots.push_back(&slot);
 }
