@@ -227,7 +227,7 @@ TEST_F(plants_slow, radio_carries_a_composite_signal_to_another_vehicle)
 TEST_F(plants_slow, rod_in_a_falling_storage_stays_in_place_on_the_client)
 {
     const vehicle_design storage = vehicle_design().add("oil_rig_storage", {}, R"(has_spawn_rod="true")");
-    const uint32_t id = add(storage, sea + mm_vec3d{0, 600, 30});
+    const uint32_t id = add(storage, sea + mm_vec3d{0, 150, 30});
     const auto get_rod_offset = [&](const c_scene& world, const vehicle_type& vehicle)
     {
         for (const auto& object : world.dynamics->objects)
@@ -242,7 +242,8 @@ TEST_F(plants_slow, rod_in_a_falling_storage_stays_in_place_on_the_client)
     for (int i = 0; i < 60; ++i)
     {
         run(1);
-        ASSERT_NEAR(get_rod_offset(seen(), on_client(id)), get_rod_offset(scene, on_server(id)), 0.3);
+        // The client's rod may be a tick behind the storage, which is up to 0.35 m.
+        ASSERT_NEAR(get_rod_offset(seen(), on_client(id)), get_rod_offset(scene, on_server(id)), 0.4);
     }
 }
 

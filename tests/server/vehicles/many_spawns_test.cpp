@@ -4,6 +4,8 @@
 #include <malloc.h>
 
 #include "foundation/io/state_file.h"
+#include "physics/physics_scene_object.h"
+#include "physics/physics_user_record.h"
 #include "serialisation/game_data.h"
 #include "server/world/world_session.h"
 #include "support/run_until.h"
@@ -84,10 +86,18 @@ protected:
             wait_for_vehicle(id);
         return ids;
     }
+    // Fish don't count: they come and go around the player.
     static std::vector<int> count_physics(const c_scene& world)
     {
-        const btSoftRigidDynamicsWorld& library = *world.physics->library_world();
-        return {library.getNumCollisionObjects(), library.getNumConstraints()};
+        btSoftRigidDynamicsWorld& library = *world.physics->library_world();
+        int objects = 0;
+        for (int i = 0; i < library.getNumCollisionObjects(); ++i)
+        {
+            const auto* const object =
+                static_cast<mm_physics_scene_object*>(library.getCollisionObjectArray()[i]->getUserPointer());
+            objects += !object || !object->owner || object->owner->kind != e_physics_user::fish;
+        }
+        return {objects, library.getNumConstraints()};
     }
     static double get_resident_megabytes()
     {

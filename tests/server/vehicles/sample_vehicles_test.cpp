@@ -112,7 +112,7 @@ TEST_F(sample_boat_slow, crosses_a_kilometer_and_steers)
         }
     };
     travel(300);
-    restart_in_motion(0.3f);
+    restart_in_motion(0.5f); // waves lift it meanwhile
     travel(1000);
 
     const mm_vec3d forward = object_of(on_server()).transform.columns[2].xyz;
