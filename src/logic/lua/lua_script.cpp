@@ -44,6 +44,8 @@ void* c_lua_script::allocate(void* owner, void* block, size_t old_size, size_t n
     if (!script.collision_guard.can_create_block(block || is_string ? 0 : new_size) ||
         (is_string && new_size > max_string_size))
         return nullptr;
+    if (block)
+        script.collision_guard.forget_table(block, old_size);
     void* const result = std::realloc(block, new_size);
     script.collision_guard.set_created_block(result);
     if (!result)

@@ -128,3 +128,69 @@ TEST(script_time_limit_slow, tables_of_colliding_keys_stop_growing)
                                   "for i = 1, 3000 do t[('text '):rep(20) .. i] = i .. ('text '):rep(20) end"))
         << honest.errors.back().c_str();
 }
+
+// Lua moves the keys of a full table to a new one, which isn't larger if enough keys were removed.
+TEST(script_time_limit_slow, full_tables_are_not_rebuilt_if_their_keys_collide)
+{
+    const char* const attacks[] = {
+        // Replaces half of the harmless keys.
+        "for i = 1, 16385 do t[i + 0.5] = i end function add() t[n + 0.5] = nil t[n << 40] = n end",
+        // Lua hashes only every other character of these strings.
+        "for i = 1, 16385 do t[i + 0.5] = i end "
+        "function add() t[n + 0.5] = nil t[('%016d'):format(n):gsub('.', '%0a') .. 'aa'] = n end",
+        // 16 chains become four in the smaller table.
+        "for i = 1, 229376 do t[i + 0.5] = i end for i = 1, 229376 do t[i + 0.5] = nil end "
+        "function add() t[n << 14] = n end",
+        // Lua takes the hash of a float modulo one less than the size. These collide only in a table of 65536 nodes.
+        "function add() local e = n % 4 t[(65535 * (16385 + n // 4) - e) * 2.0 ^ (e - 31)] = n end",
+    };
+    for (const char* const attack : attacks)
+    {
+        time_limited_script script;
+        ASSERT_TRUE(script.run_source(
+            (std::string("t, n = {}, 0 ") + attack + " function add_some() for i = 1, 50 do n = n + 1 add() end end")
+                .c_str()))
+            << attack;
+        uint64_t longest = 0;
+        bool is_added = true;
+        for (int i = 0; i < 1000 && is_added; ++i)
+        {
+            const uint64_t start = get_thread_time_nanoseconds();
+            is_added = script.call_function("add_some");
+            longest = std::max(longest, get_thread_time_nanoseconds() - start);
+        }
+        EXPECT_FALSE(is_added) << attack;
+        EXPECT_LT(longest, 300'000'000u) << attack;
+    }
+}
+
+TEST(script_time_limit_slow, large_tables_of_honest_scripts_work)
+{
+    const char* const sources[] = {
+        // a queue, whose table is rebuilt at the same size
+        "for i = 1, 300000 do t[i * 7.5] = i t[(i - 40000) * 7.5] = nil end",
+        // a grid
+        "for x = 1, 300 do for y = 1, 300 do t[x << 16 | y] = x end end",
+        // the same with keys that are further apart, next to a table that grows
+        "for x = 1, 512 do for y = 1, 512 do t[x << 17 | y << 8] = x end end u = {} "
+        "for i = 1, 40000 do u[i + 0.5] = i end",
+        // Multiples of a power of two form chains, but tolerable ones.
+        "for i = 1, 20000 do t[i << 11] = i end",
+        // a large table that is emptied and used for other keys
+        "for i = 1, 70000 do t['a' .. i] = i end for i = 1, 70000 do t['a' .. i] = nil end "
+        "for i = 1, 70000 do t[i << 4] = i end",
+        // Arrays that Lua creates at their full size. The copied keys bring along their places in the chain of a table.
+        "local ids = {} for id in pairs({[100] = 1, [104] = 1, [108] = 1, [112] = 1}) do ids[#ids + 1] = id end "
+        "for n = 1, 4 do local a = {} t[n] = a for i = 32768, 1, -1 do a[i] = i < 32700 and ids[n] or ids[4] end end "
+        "for i = 1, 40000 do t[i + 0.5] = i end",
+        // Arrays of distinct numbers that would collide as keys.
+        "for n = 1, 4 do local a = {} t[n] = a for i = 32768, 1, -1 do a[i] = i << 24 end end "
+        "for i = 1, 70000 do t[i + 0.5] = i end",
+    };
+    for (const char* const source : sources)
+    {
+        time_limited_script script(32 << 20);
+        EXPECT_TRUE(script.run_source((std::string("t = {} ") + source).c_str()))
+            << source << ": " << script.errors.back().c_str();
+    }
+}
