@@ -92,13 +92,16 @@ static bool is_ground_loaded(const c_scene& scene)
 static bool is_vehicle_loading(const c_scene& scene)
 {
     constexpr double reach = 60; // meters; more than half the length of the largest workbench
+    const c_scene_object_character* const character = scene.get_local_character();
+    const uint32_t boarded_id = character ? character->network_current.vehicle_id : 0;
     return !g_is_server && scene.local_player &&
            std::ranges::any_of(scene.local_vehicles->entries,
                                [&](const std::unique_ptr<c_vehicle_local_container_entry>& entry)
                                {
                                    return !entry->is_ready() &&
-                                          vec3d_distance(entry->vehicle->transform.columns[3].xyz,
-                                                         scene.local_player->get_position()) < reach;
+                                          (entry->vehicle_id == boarded_id ||
+                                           vec3d_distance(entry->vehicle->transform.columns[3].xyz,
+                                                          scene.local_player->get_position()) < reach);
                                });
 }
 
@@ -131,6 +134,25 @@ static double get_lift(mm_physics_scene& physics, const mm_vec3d& position)
     return lift < reach_up ? std::max(lift, 0.0) : 0;
 }
 
+// Moves the character with the vehicle on which the server has placed it. Returns false if there is none.
+static bool follow_vehicle(const c_scene& scene, c_scene_object_character& character)
+{
+    const c_network_position& place = character.network_current;
+    const c_scene_vehicle* const vehicle =
+        place.vehicle_id != 0 ? scene.local_vehicles->find_vehicle(place.vehicle_id) : nullptr;
+    if (!vehicle || place.body_index >= vehicle->bodies.size())
+        return false;
+    const mm_physics_scene_object& body = *vehicle->bodies[place.body_index]->physics_object;
+    const mm_vec3d offset = mat4d_transform_vector(body.transform, place.position);
+    const mm_vec3 velocity = body.get_point_velocity(vec3_init_from_vec3d(offset));
+    mm_vec3d position = body.transform.columns[3].xyz + offset;
+    if (scene.physics->is_step_pending()) // the body's transform is from before the step
+        position += vec3d_init_from_vec3(velocity / ticks_per_second);
+    character.set_position(*scene.physics, position);
+    character.set_velocity(*scene.physics, velocity);
+    return true;
+}
+
 // Keeps the local player's character from falling while what it stands on is being loaded. Follows teleports.
 void c_game_state_spawning::hold_character()
 {
@@ -138,6 +160,8 @@ void c_game_state_spawning::hold_character()
     c_scene_object_character* const character = g_is_server ? nullptr : scene->get_local_character();
     if (!character || character->is_seated() || character->is_on_ladder() || character->is_held())
         return;
+    if (follow_vehicle(*scene, *character))
+        return held_position.reset();
     const mm_vec3d position = character->get_position();
     if (!held_position || vec3d_distance(*held_position, position) > max_fall)
         held_position = position;

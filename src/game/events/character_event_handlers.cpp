@@ -88,7 +88,8 @@ void apply_event(const c_session& session, c_server_to_client_event_set_peer_tra
     player->attached_vehicle_id = event.vehicle_id;
     player->attached_body_index = event.body_index;
     player->has_transform = true;
-    c_scene_object_character* const character = find_remote_character(session, event.peer_id);
+    // The local player's is only sent while they wait to spawn on a vehicle.
+    c_scene_object_character* const character = find_player_character(session.network, event.peer_id);
     if (character)
         character->receive_network_position({event.position, event.vehicle_id, event.body_index}, relay_period);
 
@@ -178,6 +179,7 @@ static void place_object(const c_session& session, c_pseudo_object& record, cons
     {
         peer->reported_position = peer->world_position = position;
         peer->attached_vehicle_id = peer->attached_body_index = 0;
+        peer->has_transform = true;
     }
 }
 

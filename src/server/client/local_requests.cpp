@@ -75,8 +75,7 @@ void c_session_client::collect_input(c_request_list& out)
         record_sender<c_client_to_server_request_set_input>()(out, input, 0);
 }
 
-// Returns the character's position relative to the vehicle that it is on, or in the world.
-static c_network_position get_reported_position(const c_scene& scene, const c_scene_object_character& character)
+c_network_position get_network_position(const c_scene& scene, const c_scene_object_character& character)
 {
     const c_body_link support = character.get_support();
     mm_mat4d body;
@@ -91,7 +90,7 @@ void c_session_client::collect_movement(mm_network_api& network, const c_scene_o
 {
     if (network.network_tick % 5 != 0)
         return;
-    const c_network_position reported = get_reported_position(session.scene, character);
+    const c_network_position reported = get_network_position(session.scene, character);
     record_sender<c_client_to_server_request_set_authoritative_transform>()(
         out, reported.position, character.get_position(), reported.vehicle_id, reported.body_index);
     if (!network.local_player)

@@ -11,10 +11,15 @@
 #include "network/requests/request.h"
 
 class c_application_state_game;
+class c_scene;
 class c_scene_object_character;
 struct c_network_message;
 struct c_network_message_server_to_client_update;
 struct c_network_message_server_to_client_use_workbench;
+struct c_network_position;
+
+// Returns the character's position relative to the vehicle that it is on, or in the world.
+c_network_position get_network_position(const c_scene& scene, const c_scene_object_character& character);
 
 class c_session_client
 {

@@ -173,6 +173,24 @@ void c_session_host::apply_pending_events()
     }
 }
 
+// A player reports no position before they spawn. Until then, their character keeps its place on the vehicle below it,
+// which may be under way.
+void c_session_host::keep_on_vehicle(mm_network_peer& peer)
+{
+    c_scene_object_character* const character = peer.character ? peer.character->get_character() : nullptr;
+    if (!character || peer.is_loopback || peer.has_transform || peer.attached_vehicle_id != 0)
+        return;
+    const c_network_position place = get_network_position(session.scene, *character);
+    if (place.vehicle_id == 0)
+        return;
+    peer.reported_position = place.position;
+    peer.attached_vehicle_id = place.vehicle_id;
+    peer.attached_body_index = place.body_index;
+    character->receive_network_position(place, /*period*/ 1);
+    peer.send<c_server_to_client_event_set_peer_transform>(peer.peer_id, place.position, place.vehicle_id,
+                                                           place.body_index);
+}
+
 void c_session_host::sync_new_peer(mm_network_peer& joining)
 {
     mm_network_api& network = session.network;
@@ -220,6 +238,7 @@ void c_session_host::sync_new_peer(mm_network_peer& joining)
 
     if (joining.peer_id != 0)
         announce(network, joining);
+    keep_on_vehicle(joining); // before a script can teleport the player
     set_all_sleeping(false);
     for (mm_network_peer* const peer : network.joined_peers)
     {

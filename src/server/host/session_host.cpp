@@ -116,6 +116,7 @@ void c_session_host::server_network_update()
     for (mm_network_peer* const peer : network.joined_peers)
     {
         peer->open_update(network.network_tick, elapsed);
+        keep_on_vehicle(*peer);
         move_listener(*peer, get_sync_position(*peer, *session.scene.local_vehicles));
     }
     for (std::unique_ptr<c_event_game_to_logic> event; application.game_to_logic_queue.pop(event);)
@@ -191,7 +192,8 @@ void c_session_host::send_player_states(mm_network_api& network)
             if (events && sends_statistics)
                 record_sender<c_server_to_client_event_set_net_stats>()(*events, tick_rate, peer->peer_id,
                                                                         peer->statistics, peer->round_trip_ms);
-            if (!events || !sends_transforms || peer == receiver || !peer->character || !peer->has_transform)
+            if (!events || !sends_transforms || peer == receiver || !peer->character ||
+                (!peer->has_transform && peer->attached_vehicle_id == 0))
                 continue;
             record_sender<c_server_to_client_event_set_peer_transform>()(
                 *events, peer->peer_id, peer->reported_position, peer->attached_vehicle_id, peer->attached_body_index);

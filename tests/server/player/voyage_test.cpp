@@ -219,3 +219,34 @@ TEST_F(open_sea_slow, passenger_wakes_up_on_deck_after_a_restart)
     session.run(120);
     EXPECT_EQ(own(returned).ground.vehicle_id, id) << own(returned).get_position().y;
 }
+
+TEST_F(open_sea_slow, passenger_who_reconnects_stays_on_the_deck_of_a_moving_boat)
+{
+    ada.ask<c_client_to_server_request_attach_character_to_seat>(own(ada).record->id, c_component_address{id, 0, helm});
+    ASSERT_TRUE(session.run_until([&] { return own(ada).is_seated(); }, 60));
+    bring_passenger_aboard();
+    const uint32_t passenger = own(bob).record->id;
+    shared_world::hold(ada, {character_button_up});
+    const auto get_speed = [&]
+    { return vec3_length(boat_on(session.server).bodies[0]->physics_object->linear_velocity); };
+    ASSERT_TRUE(session.run_until([&] { return get_speed() > 4; }, 3000)) << get_speed();
+    session.stop_client(bob);
+    ASSERT_TRUE(session.run_until([&] { return session.network.count_players() == 1; }, 600));
+    const mm_vec3d left_at = position_in_boat(session.server, passenger);
+
+    simulated_machine& returned = session.start_client(12);
+    double worst_distance = 0;
+    ASSERT_TRUE(session.run_until(
+        [&]
+        {
+            returned.application.scene->is_local_appearance_ready = true;
+            worst_distance =
+                std::max(worst_distance, vec3d_distance(position_in_boat(session.server, passenger), left_at));
+            return shared_world::is_playing(returned);
+        }));
+    session.run(120);
+    EXPECT_GT(get_speed(), 4);
+    EXPECT_EQ(own(returned).ground.vehicle_id, id) << own(returned).get_position().y;
+    EXPECT_LT(vec3d_distance(position_in_boat(returned, passenger), left_at), 1);
+    EXPECT_LT(worst_distance, 1) << "the others saw them leave the deck";
+}
