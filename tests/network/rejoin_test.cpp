@@ -72,6 +72,12 @@ struct playing_client : test_part
 
     void turn() override
     {
+        if (is_talking)
+        {
+            mm_buffer payload;
+            payload.resize(1);
+            client.post_send(std::move(payload), 0);
+        }
         is_finished = is_finished || !client.tick(static_cast<uint32_t>(time));
         for (std::unique_ptr<mm_network_client_event> event; client.poll_event(event);)
         {
@@ -90,9 +96,52 @@ struct playing_client : test_part
     mm_p2p_packet_carrier carrier{peer.service};
     mm_network_object_client client{carrier};
     bool is_finished = false;
+    bool is_talking = false; // sends in every turn, like a player's game
 };
 
 } // namespace
+
+// The server closes one of the connections, as admission does. Its client must learn of that and leave the other alone.
+TEST(network_link, keeps_one_client_of_an_account_that_joins_twice)
+{
+    for (uint32_t seed = 0; seed < 20; ++seed)
+    {
+        SCOPED_TRACE(seed);
+        const bool is_second_admitted = seed % 2 == 0;
+        uint64_t time = 1000;
+        playing_server server(time);
+        bad_relay lines[] = {{server.peer, seed}, {server.peer, ~seed}};
+        playing_client first(time, lines[0].id), second(time, lines[1].id);
+        server.player = first.peer.id;
+        const auto play_until = [&](const auto& is_reached, uint64_t duration)
+        {
+            for (const uint64_t end = time + duration; time < end && !is_reached();)
+                pass(time, 10, {&first, &lines[0], &second, &lines[1], &server});
+            return is_reached();
+        };
+        while (server.tickets.empty() && time < 20000)
+            pass(time, 10, {&first, &lines[0], &server});
+        server.host.post_admit(1);
+        ASSERT_TRUE(play_until([&] { return server.tickets.size() == 2; }, 20000));
+        if (is_second_admitted)
+            server.host.post_admit(2);
+        server.host.post_close_connection(is_second_admitted ? 1 : 2);
+
+        first.is_talking = second.is_talking = true;
+        const size_t sessions = server.peer.owner.count(e_p2p_event::session_request);
+        const playing_client& leaving = is_second_admitted ? first : second;
+        const playing_client& staying = is_second_admitted ? second : first;
+        EXPECT_TRUE(play_until([&] { return leaving.is_finished; }, 10000));
+        EXPECT_FALSE(play_until([&] { return staying.is_finished; }, 15000));
+        EXPECT_EQ(server.players, (std::vector<uint16_t>{static_cast<uint16_t>(is_second_admitted ? 2 : 1)}));
+        if (is_second_admitted)
+        {
+            EXPECT_EQ(server.peer.owner.count(e_p2p_event::session_request), sessions) << "the first took it back";
+        }
+        const size_t received = server.tickets.size();
+        EXPECT_TRUE(play_until([&] { return server.tickets.size() > received; }, 1000));
+    }
+}
 
 // Despite packet loss, the server must learn that the player left, or it would refuse the rejoin as a duplicate.
 TEST(network_link, lets_a_player_leave_and_come_back_at_once)

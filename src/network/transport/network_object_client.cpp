@@ -175,6 +175,8 @@ void mm_network_object_client::check_timeout(uint32_t now)
         disconnect(e_disconnect_reason::not_accepted);
     else if (state == e_state::connected && silence > link_timeout_ms)
         disconnect(e_disconnect_reason::link_timeout);
+    else if (state == e_state::connected && packet.carrier.is_session_replaced(link.account))
+        disconnect(e_disconnect_reason::by_server);
     else if (state == e_state::disconnecting && silence > disconnect_timeout_ms)
         disconnect(e_disconnect_reason::requested);
 }

@@ -29,3 +29,8 @@ void mm_p2p_packet_carrier::protect_session(uint64_t account, bool is_protected)
 {
     service.protect_session(account, is_protected);
 }
+
+bool mm_p2p_packet_carrier::is_session_replaced(uint64_t server)
+{
+    return service.is_session_replaced(server);
+}

@@ -165,6 +165,12 @@ void mm_p2p_service::protect_session(uint64_t remote, bool is_protected)
     sessions->protect(remote, is_protected);
 }
 
+bool mm_p2p_service::is_session_replaced(uint64_t server) const
+{
+    const std::lock_guard guard(lock);
+    return sessions->is_replaced(server);
+}
+
 std::string mm_p2p_service::GetPersonaName() const
 {
     const std::lock_guard guard(lock);

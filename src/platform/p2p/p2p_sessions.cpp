@@ -15,7 +15,8 @@ enum e_datagram : uint8_t
     datagram_proof = 3,
     datagram_ready = 4,
     datagram_packet = 5,
-    datagram_close = 6
+    datagram_close = 6,
+    datagram_replaced = 7
 };
 
 constexpr size_t hello_size = 128;
@@ -64,14 +65,17 @@ struct mm_p2p_sessions::session : mm_packet_sender
         hello, // a client's steps
         proof,
         open,
-        closed // by the other side; earlier packets can still be read
+        closed,  // by the other side; earlier packets can still be read
+        replaced // a client's, by a newer one of the same account
     };
 
     mm_udp_address address;
     e_state state = e_state::hello;
     bool accepted = false;
     bool is_protected = false;
-    mm_key_pair own_key; // a client's
+    bool is_admitted = false;    // protected since this client has opened it
+    mm_key_pair own_key;         // a client's
+    mm_key_bytes first_key = {}; // the client's key in the first set-up; 0 before that is complete
     mm_session_keys keys;
     mm_key_bytes account_key = {}; // of the player at the other end
     mm_sealed_link link;
@@ -86,6 +90,7 @@ struct mm_p2p_sessions::pending_client
 {
     mm_udp_address address;
     mm_session_keys keys;
+    mm_key_bytes first_key = {}; // of the session that the client renews, or 0
     mm_sealed_link link;
 };
 
@@ -152,7 +157,9 @@ void mm_p2p_sessions::update_session(session& updated)
     {
     case session::e_state::hello:
     case session::e_state::proof:
-        if (now - updated.started >= set_up_ms)
+        // A renewal continues for longer, because the next set-up would count as a new session.
+        if (now - updated.started >= set_up_ms &&
+            (updated.first_key == mm_key_bytes() || now - updated.last_heard >= silent_ms))
         {
             events.post({e_p2p_event::session_connect_fail, updated.id});
             erase(updated);
@@ -172,6 +179,12 @@ void mm_p2p_sessions::update_session(session& updated)
             static_cast<void>(close(updated.id));
         }
         else if (now - updated.last_heard >= silent_ms)
+        {
+            erase(updated);
+        }
+        break;
+    case session::e_state::replaced:
+        if (now - updated.last_heard >= closed_ms)
         {
             erase(updated);
         }
@@ -205,6 +218,7 @@ void mm_p2p_sessions::receive(const mm_udp_datagram& datagram)
     case datagram_ready:
     case datagram_packet:
     case datagram_close:
+    case datagram_replaced:
         receive_sealed(datagram);
         break;
     }
@@ -229,7 +243,8 @@ void mm_p2p_sessions::receive_hello(const mm_udp_datagram& datagram)
         }
         ++new_pending;
         const mm_key_pair own = make_session_key_pair();
-        pending_client added = {datagram.from, {client_key, own.public_key}, {}};
+        pending_client added = {datagram.from, {client_key, own.public_key}, {}, {}};
+        std::copy_n(datagram.data.data() + 1 + client_key.size(), added.first_key.size(), added.first_key.data());
         if (!added.link.start_server(own, client_key))
         {
             return;
@@ -286,12 +301,21 @@ void mm_p2p_sessions::receive_proof(const mm_udp_datagram& datagram)
     {
         return;
     }
-    const pending_client proven = *client;
+    pending_client proven = *client;
     pending.erase(client);
-    if (const auto owner = check_account_proof(proof, e_account_proof::session, proven.keys))
+    const auto owner = check_account_proof(proof, e_account_proof::session, proven.keys);
+    if (!owner)
     {
-        open_session(proven, *owner);
+        return;
     }
+    const session* newest = find(owner->id);
+    if (proven.first_key != mm_key_bytes() && newest != nullptr && newest->state == session::e_state::open &&
+        newest->is_admitted && newest->first_key != proven.first_key)
+    {
+        send_sealed(proven.address, proven.link, datagram_replaced, {});
+        return;
+    }
+    open_session(proven, *owner);
 }
 
 void mm_p2p_sessions::open_session(const pending_client& client, const mm_account_owner& owner)
@@ -326,6 +350,9 @@ void mm_p2p_sessions::open_session(const pending_client& client, const mm_accoun
     opened->state = session::e_state::open;
     opened->accepted = false;
     opened->keys = client.keys;
+    const mm_key_bytes& first_key = client.first_key != mm_key_bytes() ? client.first_key : client.keys.client;
+    opened->is_admitted &= opened->first_key == first_key;
+    opened->first_key = first_key;
     opened->account_key = owner.public_key;
     opened->link = client.link;
     opened->started = now;
@@ -348,6 +375,16 @@ void mm_p2p_sessions::receive_sealed(const mm_udp_datagram& datagram)
     }
     if (datagram.data.size() != mm_sealed_link::overhead || !from->link.open(datagram.data, nullptr))
     {
+        return;
+    }
+    if (datagram.data[0] == datagram_replaced)
+    {
+        if (from->state == session::e_state::proof)
+        {
+            release_held(*from);
+            from->last_heard = now;
+            from->state = session::e_state::replaced;
+        }
         return;
     }
     finish_set_up(*from);
@@ -396,6 +433,10 @@ void mm_p2p_sessions::finish_set_up(session& with)
         return;
     }
     with.state = session::e_state::open;
+    if (with.first_key == mm_key_bytes())
+    {
+        with.first_key = with.keys.client;
+    }
     for (const mm_p2p_packet* packet : with.held)
     {
         send_sealed(with, datagram_packet, packet->sealed_content());
@@ -428,6 +469,10 @@ bool mm_p2p_sessions::send(uint64_t remote, std::span<const uint8_t> data, uint1
             by_address[remote] = to;
         }
         const bool is_silent = to->state == session::e_state::open && now - to->last_heard >= renewal_ms;
+        if (to->state == session::e_state::closed)
+        {
+            to->first_key = {};
+        }
         if (to->state == session::e_state::closed || is_silent)
         {
             to->started = now;
@@ -435,7 +480,7 @@ bool mm_p2p_sessions::send(uint64_t remote, std::span<const uint8_t> data, uint1
             send_step(*to);
         }
     }
-    if (to == nullptr || to->state == session::e_state::closed)
+    if (to == nullptr || to->state == session::e_state::closed || to->state == session::e_state::replaced)
     {
         return false;
     }
@@ -472,7 +517,8 @@ void mm_p2p_sessions::send_step(session& to)
     if (to.state == session::e_state::hello)
     {
         std::array<uint8_t, hello_size> hello = {datagram_hello};
-        std::copy(to.keys.client.begin(), to.keys.client.end(), hello.data() + 1);
+        uint8_t* end = std::copy(to.keys.client.begin(), to.keys.client.end(), hello.data() + 1);
+        std::copy(to.first_key.begin(), to.first_key.end(), end);
         socket.send(to.address, hello);
         return;
     }
@@ -482,9 +528,15 @@ void mm_p2p_sessions::send_step(session& to)
 
 void mm_p2p_sessions::send_sealed(session& to, uint8_t type, std::span<const uint8_t> content)
 {
+    send_sealed(to.address, to.link, type, content);
+}
+
+void mm_p2p_sessions::send_sealed(mm_udp_address address, mm_sealed_link& link, uint8_t type,
+                                  std::span<const uint8_t> content)
+{
     std::array<uint8_t, mm_udp_socket::max_datagram_size> datagram;
-    to.link.seal(type, content, datagram.data());
-    socket.send(to.address, {datagram.data(), content.size() + mm_sealed_link::overhead});
+    link.seal(type, content, datagram.data());
+    socket.send(address, {datagram.data(), content.size() + mm_sealed_link::overhead});
 }
 
 bool mm_p2p_sessions::accept(uint64_t remote)
@@ -524,7 +576,7 @@ bool mm_p2p_sessions::close(uint64_t remote)
 void mm_p2p_sessions::protect(uint64_t remote, bool is_protected)
 {
     if (session* const found = find(remote))
-        found->is_protected = is_protected;
+        found->is_protected = found->is_admitted = is_protected;
 }
 
 std::optional<mm_account_proof> mm_p2p_sessions::make_ticket(uint64_t server) const
@@ -535,6 +587,12 @@ std::optional<mm_account_proof> mm_p2p_sessions::make_ticket(uint64_t server) co
         return {};
     }
     return account->prove(e_account_proof::ticket, with->keys);
+}
+
+bool mm_p2p_sessions::is_replaced(uint64_t server) const
+{
+    const session* with = find(server);
+    return with != nullptr && with->state == session::e_state::replaced;
 }
 
 bool mm_p2p_sessions::check_ticket(std::span<const uint8_t> ticket, uint64_t remote) const

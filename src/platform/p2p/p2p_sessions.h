@@ -1,13 +1,18 @@
 // The authenticated, encrypted UDP sessions of a server or a client.
 //
 // A session is set up in four datagrams. The client repeats its own until the answer comes.
-//   hello   u8 1, client key (32), padded to 128 bytes so that no answer is longer
+//   hello   u8 1, client key (32), first client key (32), padded to 128 bytes so that no answer is longer
 //   key     u8 2, client key (32), server key (32)
 //   proof   sealed: public key of the account, nonce and signature (104)
-//   ready   sealed: nothing. Only now does the session exist, and the server has kept no more than two keys before.
+//   ready   sealed: nothing. Only now does the session exist, and the server has kept no more than three keys before.
 // After that either side sends
 //   packet  sealed: u16 channel, 1 to 1200 bytes
 //   close   sealed: nothing
+//
+// A client that has received nothing for a while renews its session with another set-up. The first client key is then
+// the one from the session's first set-up, and otherwise 0. An account has one session, its newest. If another of its
+// clients has been admitted since, the server answers the proof of a renewal with
+//   replaced  u8 7, sealed: nothing
 #pragma once
 
 #include "platform/p2p/account.h"
@@ -56,6 +61,8 @@ public:
 
     // Empty without a session.
     std::optional<mm_account_proof> make_ticket(uint64_t server) const;
+    // For a client: whether the server refused to renew its session, because the account has joined from elsewhere.
+    bool is_replaced(uint64_t server) const;
     [[nodiscard]] bool check_ticket(std::span<const uint8_t> ticket, uint64_t remote) const;
 
 private:
@@ -75,6 +82,7 @@ private:
     void open_session(const pending_client& client, const mm_account_owner& owner);
 
     void send_sealed(session& to, uint8_t type, std::span<const uint8_t> content);
+    void send_sealed(mm_udp_address address, mm_sealed_link& link, uint8_t type, std::span<const uint8_t> content);
     void update_session(session& updated);
     void release_held(session& holder);
     void erase(session& erased);
