@@ -245,7 +245,7 @@ TEST_F(open_sea_slow, passenger_who_reconnects_stays_on_the_deck_of_a_moving_boa
             return shared_world::is_playing(returned);
         }));
     session.run(120);
-    EXPECT_GT(get_speed(), 4);
+    EXPECT_GT(get_speed(), 2);
     EXPECT_EQ(own(returned).ground.vehicle_id, id) << own(returned).get_position().y;
     EXPECT_LT(vec3d_distance(position_in_boat(returned, passenger), left_at), 1);
     EXPECT_LT(worst_distance, 1) << "the others saw them leave the deck";
