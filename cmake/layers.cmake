@@ -133,13 +133,19 @@ function(add_tests)
             target_sources(tests_server PRIVATE ${simulated})
             add_dependencies(tests_server tidewright_server ${test_programs})
         endif()
-        gtest_discover_tests(tests_${folder}
+        set(discovery
             TEST_PREFIX ${folder}/
             WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}
             NO_PRETTY_VALUES
             DISCOVERY_MODE PRE_TEST
             DISCOVERY_TIMEOUT 60
             PROPERTIES TIMEOUT 900)
+        if(folder STREQUAL "server")
+            # Its three programs play in real time for minutes.
+            gtest_discover_tests(tests_server TEST_FILTER rescue_slow.* ${discovery} PROCESSORS 4 COST 1000)
+            list(PREPEND discovery TEST_FILTER -rescue_slow.*)
+        endif()
+        gtest_discover_tests(tests_${folder} ${discovery})
     endforeach()
 endfunction()
 
