@@ -132,8 +132,11 @@ void spawn_vehicle(std::istream& words, mm_network_api& network)
 void print_part(const c_scene& scene, uint32_t vehicle_id, const mm_vec3i& voxel)
 {
     const c_scene_vehicle* const vehicle = scene.local_vehicles->find_vehicle(vehicle_id);
-    if (!vehicle || vehicle->bodies.empty())
+    if (!vehicle || vehicle->bodies.empty() || !vehicle->bodies[0]->physics_object)
+    {
+        std::puts("part is at no place yet"); // a client may have to load a vehicle again
         return;
+    }
     const c_scene_vehicle_body& hull = *vehicle->bodies[0];
     const mm_vec3d place =
         hull.physics_object->transform * vec3d_init_from_vec3(voxel_to_position(voxel, hull.centre_of_mass));

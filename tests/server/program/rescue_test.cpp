@@ -68,9 +68,9 @@ public:
     person get_survivor() { return ask_person("character", "character is at "); } // the nearest one
     mm_vec3d get_place(const mm_vec3i& voxel)
     {
-        return parse_place(client->ask("part " + std::to_string(boat_id) + " " + std::to_string(voxel.x) + " " +
-                                           std::to_string(voxel.y) + " " + std::to_string(voxel.z),
-                                       "part is at "));
+        return parse_place(ask_for_place("part " + std::to_string(boat_id) + " " + std::to_string(voxel.x) + " " +
+                                             std::to_string(voxel.y) + " " + std::to_string(voxel.z),
+                                         "part is at "));
     }
     int get_money() { return std::atoi(client->ask("money", "money ").c_str()); }
     int get_minutes() // of the day
@@ -256,9 +256,22 @@ private:
         EXPECT_EQ(std::sscanf(text.c_str(), "%lf %lf %lf", &place.x, &place.y, &place.z), 3) << text;
         return place;
     }
+    // A client may just be loading what it is asked about again.
+    std::string ask_for_place(const std::string& question, const std::string& start)
+    {
+        std::string answer;
+        EXPECT_TRUE(act_until(
+            [&]
+            {
+                answer = client->ask(question, start);
+                return !answer.empty() && !answer.starts_with("no ");
+            }))
+            << question;
+        return answer;
+    }
     person ask_person(const std::string& question, const std::string& start)
     {
-        const std::string answer = client->ask(question, start);
+        const std::string answer = ask_for_place(question, start);
         return {parse_place(answer), answer.substr(std::min(answer.size(), answer.find(',')))};
     }
 };
