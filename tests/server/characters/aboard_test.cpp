@@ -1,7 +1,6 @@
 #include "physics/physics_scene_object.h"
 #include "server/characters/shared_world.h"
 #include "support/vehicle_rig.h"
-#include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "vehicle/components/crew/seat.h"
 
@@ -20,15 +19,8 @@ struct aboard : shared_world
         for (int y = -4; y <= 8; ++y)
             design.add("ladder", {0, y, -21}).turn("1,0,0,0,0,-1,0,1,0");
         design.shell({-10, -1, -20}, {10, 3, 20});
-        id = server.vehicles->add_record(make_rigid_transform(mooring, {})).id;
-        EXPECT_TRUE(session.server.platform.file_system.write_user_text_file_bin(get_vehicle_file_path(id),
-                                                                                 mm_string(design.to_xml())));
-        EXPECT_TRUE(session.run_until(
-            [&]
-            {
-                return std::ranges::all_of(machines, [&](auto* machine)
-                                           { return scene_of(*machine).local_vehicles->find_vehicle(id) != nullptr; });
-            }));
+        id = session.place_vehicle(make_rigid_transform(mooring, {}), design.to_xml());
+        EXPECT_TRUE(session.run_until_loaded(id));
         session.run(180);
     }
 
@@ -220,15 +212,8 @@ TEST_F(aboard_slow, a_player_who_is_put_into_a_light_hull_does_not_fling_it_away
     constexpr mm_vec3i helm = {0, 3, 0};
     vehicle_design design;
     design.add("seat", helm).shell({-2, -1, -12}, {2, 2, 12});
-    id = server.vehicles->add_record(make_rigid_transform(mooring + mm_vec3d{30, 0, 0}, {})).id;
-    ASSERT_TRUE(session.server.platform.file_system.write_user_text_file_bin(get_vehicle_file_path(id),
-                                                                             mm_string(design.to_xml())));
-    ASSERT_TRUE(session.run_until(
-        [&]
-        {
-            return std::ranges::all_of(machines, [&](auto* machine)
-                                       { return scene_of(*machine).local_vehicles->find_vehicle(id) != nullptr; });
-        }));
+    id = session.place_vehicle(make_rigid_transform(mooring + mm_vec3d{30, 0, 0}, {}), design.to_xml());
+    ASSERT_TRUE(session.run_until_loaded(id));
     mm_physics_scene_object& hull = *boat_on(session.server).bodies[0]->physics_object;
     for (const mm_vec3d& offset : {mm_vec3d{0, 0.3, 0}, mm_vec3d{0.4, 0.3, 0}})
     {

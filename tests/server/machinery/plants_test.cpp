@@ -368,16 +368,13 @@ TEST_F(trains_slow, train_crosses_a_tile_border_and_goes_on_after_a_restart)
     const float yaw = std::atan2(-forward.z, forward.x);
     mm_mat4d pose = propulsion::make_frame(propulsion::rotation_y(yaw));
     pose.columns[3].xyz = start + mm_vec3d{0, 0.8, 0};
-    const uint32_t id = scene.vehicles->add_record(pose).id;
-    ASSERT_TRUE(server.platform.file_system.write_user_text_file_bin(
-        get_vehicle_file_path(id), vehicle_design()
-                                       .add("train_wheels", {})
-                                       .turn(plants::upside_down)
-                                       .add("motor_large", {0, 0, 1})
-                                       .add("battery_small", {1, 0, 1})
-                                       .link({1, 0, 1}, {0, 0, 1}, e_logic_node_type::electric)
-                                       .to_xml()
-                                       .c_str()));
+    const uint32_t id = place_vehicle(pose, vehicle_design()
+                                                .add("train_wheels", {})
+                                                .turn(plants::upside_down)
+                                                .add("motor_large", {0, 0, 1})
+                                                .add("battery_small", {1, 0, 1})
+                                                .link({1, 0, 1}, {0, 0, 1}, e_logic_node_type::electric)
+                                                .to_xml());
     wait_for_vehicle(id);
     const auto get_wheels = [&](const vehicle_type& vehicle) -> auto&
     {

@@ -6,7 +6,6 @@
 #include "scene/events/logic_to_game_events.h"
 #include "server/characters/shared_world.h"
 #include "support/vehicle_rig.h"
-#include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 
 // What the presentation does for a player: posts the camera and the keys, and keeps what the logic sends back.
@@ -70,15 +69,8 @@ struct interaction : shared_world
     void build(vehicle_design design) { place(design.make_static()); }
     void place(const vehicle_design& design)
     {
-        id = server.vehicles->add_record(make_rigid_transform(origin + mm_vec3d{0, 0.75, 1.5}, {})).id;
-        ASSERT_TRUE(session.server.platform.file_system.write_user_text_file_bin(get_vehicle_file_path(id),
-                                                                                 mm_string(design.to_xml())));
-        ASSERT_TRUE(session.run_until(
-            [&]
-            {
-                return std::ranges::all_of(machines, [&](auto* machine)
-                                           { return scene_of(*machine).local_vehicles->find_vehicle(id) != nullptr; });
-            }));
+        id = session.place_vehicle(make_rigid_transform(origin + mm_vec3d{0, 0.75, 1.5}, {}), design.to_xml());
+        ASSERT_TRUE(session.run_until_loaded(id));
         session.run(10);
     }
     template <class type = c_scene_vehicle_component_base> type& on_server(const mm_vec3i& voxel)

@@ -34,16 +34,8 @@ struct sailing : testing::Test
         mm_mat4d placement;
         mat4d_set_rotation_y(placement, pi);
         placement.columns[3].xyz = mooring;
-        id = server.vehicles->add_record(placement).id;
-        EXPECT_TRUE(session.server.platform.file_system.write_user_text_file_bin(get_vehicle_file_path(id),
-                                                                                 mm_string(make_boarding_boat())));
-        EXPECT_TRUE(session.run_until(
-            [&]
-            {
-                return std::ranges::all_of(
-                    machines, [&](auto* machine)
-                    { return machine->application.scene->local_vehicles->find_vehicle(id) != nullptr; });
-            }));
+        id = session.place_vehicle(placement, make_boarding_boat());
+        EXPECT_TRUE(session.run_until_loaded(id));
         session.line.loss = 0.05;
     }
 

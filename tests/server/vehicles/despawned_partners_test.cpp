@@ -46,11 +46,7 @@ protected:
     {
         std::vector<uint32_t> ids;
         for (const mm_vec3d& place : places)
-        {
-            ids.push_back(scene.vehicles->add_record(placed_at(place)).id);
-            EXPECT_TRUE(server.platform.file_system.write_user_text_file_bin(get_vehicle_file_path(ids.back()),
-                                                                             mm_string(design.to_xml())));
-        }
+            ids.push_back(place_vehicle(placed_at(place), design.to_xml()));
         for (const uint32_t id : ids)
             wait_for_vehicle(id);
         return ids;

@@ -77,11 +77,7 @@ protected:
     {
         std::vector<uint32_t> ids;
         for (uint32_t i = 0; i < pair_count; ++i)
-        {
-            ids.push_back(scene.vehicles->add_record(placed_at(sea + mm_vec3d{x, 40, i * 10.0})).id);
-            EXPECT_TRUE(server.platform.file_system.write_user_text_file_bin(get_vehicle_file_path(ids.back()),
-                                                                             design.to_xml().c_str()));
-        }
+            ids.push_back(place_vehicle(placed_at(sea + mm_vec3d{x, 40, i * 10.0}), design.to_xml()));
         for (const uint32_t id : ids)
             wait_for_vehicle(id);
         return ids;

@@ -24,9 +24,7 @@ protected:
         std::stringstream text;
         text << std::ifstream("rom/data/vehicles/" + sample + ".xml").rdbuf();
         teleport_player(transform.columns[3].xyz + mm_vec3d{5, 2, 5});
-        id = scene.vehicles->add_record(transform).id;
-        EXPECT_TRUE(server.platform.file_system.write_user_text_file_bin(get_vehicle_file_path(id),
-                                                                         mm_string(text.str().c_str())));
+        id = place_vehicle(transform, text.str());
         wait_for_vehicle(id);
     }
     c_scene_vehicle& on_server() const { return *find_vehicle(scene, id); }

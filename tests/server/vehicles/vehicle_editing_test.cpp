@@ -208,9 +208,8 @@ TEST_F(vehicle_editing_slow, returns_a_vehicle_with_one_more_block_and_charges_f
 {
     constexpr int32_t key_digit_1 = 13, block_price = 2;
     const int32_t before = money();
-    const uint32_t first = server.vehicles->add_record(get_workbench().transform).id;
-    ASSERT_TRUE(session.server.platform.file_system.write_user_text_file_bin(
-        get_vehicle_file_path(first), mm_string(vehicle_design().add("01_block", {}).to_xml())));
+    const uint32_t first =
+        session.place_vehicle(get_workbench().transform, vehicle_design().add("01_block", {}).to_xml());
     server.vehicles->find_record(first)->is_editable = true;
     ASSERT_TRUE(session.run_until([&] { return seen.local_vehicles->find_vehicle(first) != nullptr; }));
 

@@ -137,8 +137,7 @@ TEST_F(ropes, script_ropes_two_hooks_of_a_vehicle_that_is_still_loading)
     for (const mm_vec3i& hook : {first, second, designed[0], designed[1]})
         raft.add("rope_hook", hook);
     raft.link(designed[0], designed[1], e_logic_node_type::rope);
-    const uint32_t id = scene.vehicles->add_record(placed_at(sea + mm_vec3d{50, 0, 0})).id;
-    ASSERT_TRUE(server.platform.file_system.write_user_text_file_bin(get_vehicle_file_path(id), raft.to_xml().c_str()));
+    const uint32_t id = place_vehicle(placed_at(sea + mm_vec3d{50, 0, 0}), raft.to_xml());
     ASSERT_TRUE(run_until([&] { return find_vehicle(scene, id) != nullptr; }));
     ASSERT_FALSE(find_vehicle(seen(), id));
     server.application.simulation->game_logic.script_operators.spawn_vehicle_rope(
@@ -156,12 +155,8 @@ TEST_F(ropes, script_ropes_vehicles_that_it_has_just_spawned)
     for (const bool is_loaded_first : {false, true}) // on the server
     {
         const uint32_t count = scene.ropes->active.size() + 1;
-        const auto spawn = [&](double z)
-        {
-            const uint32_t id = scene.vehicles->add_record(placed_at(sea + mm_vec3d{count * 50.0, 0, z})).id;
-            EXPECT_TRUE(
-                server.platform.file_system.write_user_text_file_bin(get_vehicle_file_path(id), vehicle_text({boat})));
-            return id;
+        const auto spawn = [&](double z) {
+            return place_vehicle(placed_at(sea + mm_vec3d{count * 50.0, 0, z}), vehicle_text({boat}));
         };
         tug = spawn(0);
         barge = spawn(8);

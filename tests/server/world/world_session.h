@@ -9,7 +9,6 @@
 #include "server/vehicle_texts.h"
 #include "support/simulated/simulated_session.h"
 #include "vehicle/assembly/scene_vehicle.h"
-#include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
@@ -99,8 +98,7 @@ protected:
     }
     uint32_t add_vehicle_file(const mm_string& text, const mm_vec3d& position)
     {
-        const uint32_t id = scene.vehicles->add_record(placed_at(position)).id;
-        EXPECT_TRUE(server.platform.file_system.write_user_text_file_bin(get_vehicle_file_path(id), text));
+        const uint32_t id = place_vehicle(placed_at(position), text.c_str());
         wait_for_vehicle(id);
         return id;
     }

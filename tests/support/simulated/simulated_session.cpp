@@ -6,6 +6,9 @@
 #include "serialisation/characters/character_visual_data.h"
 #include "support/file_threads.h"
 #include "support/run_until.h"
+#include "vehicle/assembly/vehicle_files.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/assembly/vehicle_record_list.h"
 
 static constexpr uint32_t simulated_turn_ms = 16;
 
@@ -234,4 +237,24 @@ bool simulated_session::run_until(const std::function<bool()>& is_reached, uint3
 {
     return step_until(
         is_reached, [&] { run(1); }, most_turns);
+}
+
+uint32_t simulated_session::place_vehicle(const mm_mat4d& place, const std::string& design)
+{
+    const uint32_t id = server.application.scene->vehicles->add_record(place).id;
+    if (!server.platform.file_system.write_user_text_file_bin(get_vehicle_file_path(id), mm_string(design)))
+        throw std::runtime_error("the vehicle's file can't be written");
+    return id;
+}
+
+bool simulated_session::run_until_loaded(uint32_t vehicle_id)
+{
+    const auto has_vehicle = [&](const simulated_machine& machine)
+    { return machine.application.scene->local_vehicles->find_vehicle(vehicle_id) != nullptr; };
+    return run_until(
+        [&]
+        {
+            return has_vehicle(server) &&
+                   std::ranges::all_of(clients, [&](const auto& client) { return has_vehicle(*client); });
+        });
 }

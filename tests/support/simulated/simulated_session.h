@@ -101,6 +101,11 @@ public:
     void run(uint32_t turns);
     [[nodiscard]] bool run_until(const std::function<bool()>& is_reached, uint32_t most_turns = 10000);
 
+    // Adds a vehicle to the server's world and returns its id. The place is that of its voxel (0, 0, 0).
+    uint32_t place_vehicle(const mm_mat4d& place, const std::string& design);
+    // Runs until the server and all clients with a game have loaded the vehicle.
+    [[nodiscard]] bool run_until_loaded(uint32_t vehicle_id);
+
     const scoped_process_state process;
     const e_test_world world;
     simulated_network line;
