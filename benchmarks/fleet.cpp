@@ -1,7 +1,8 @@
 // Measures every thread's CPU time per tick in a busy world: the islands with their addons, 32 players, 100 other
 // characters, 20 creatures, 20 cars ashore and 50 motor boats of over 1,000 components. Meanwhile another player joins,
-// the world is saved, and a ship of 100,000 blocks and 150 more boats arrive. The players are stand-ins on a simulated
-// network that download vehicles as a client does. Run it from the project's folder.
+// the world is saved, and a ship of 100,000 blocks and 150 more boats arrive. Then it measures the physics of the boats
+// and cars in a world without the other characters and creatures. The players are stand-ins on a simulated network that
+// download vehicles as a client does. Run it from the project's folder.
 #include <algorithm>
 #include <cstdio>
 #include <filesystem>
@@ -34,8 +35,7 @@
 namespace
 {
 constexpr uint32_t player_count = 32, boat_count = 50, car_count = 20, vehicle_count = boat_count + car_count;
-constexpr uint32_t character_count = 100, creature_count = 20;
-constexpr uint32_t tick_ms = 16;
+constexpr uint32_t tick_ms = 16, drive_ticks = 600;
 constexpr uint32_t max_ticks_per_phase = 7500;
 constexpr double max_tick_ms = 16;
 
@@ -96,25 +96,15 @@ class fleet
 public:
     bool run()
     {
-        std::setvbuf(stdout, nullptr, _IOLBF, 0);
-        start();
-        const mm_buffer boat = compress(fleet_vehicles::make_boat()), car = compress(fleet_vehicles::make_car());
-        for (uint32_t i = 0; i < car_count; ++i)
-            spawn(*session.bare_clients[i], car, yard + mm_vec3d{i % 5 * 14.0 - 28, 2, i / 5 * 11.0});
-        bool is_ok = run_phase("20 cars arrive", [&] { return do_all_have(car_count); });
+        start(/*characters*/ 100, /*creatures*/ 20);
+        bool is_ok = add_cars();
         const double cost_without_boats = measure_mean_cost();
-
-        for (uint32_t i = 0; i < boat_count; ++i)
-            spawn(*session.bare_clients[i % player_count], boat, get_berth(i));
-        is_ok &= run_phase("50 boats arrive", [&] { return do_all_have(vehicle_count); });
-        const std::vector<mm_vec3d> start = get_vehicle_positions();
+        is_ok &= add_boats();
         const double cost = measure_mean_cost() - cost_without_boats;
 
         sent_bytes = 0;
-        uint32_t ticks = 0;
-        is_ok &= run_phase("they drive", [&] { return ++ticks > 600; });
-        is_ok &= report("sent to each player", sent_bytes / (600.0 * tick_ms * player_count), 64, "KB/s");
-        is_ok &= do_all_move(start);
+        is_ok &= drive();
+        is_ok &= report("sent to each player", sent_bytes / (double{drive_ticks} * tick_ms * player_count), 64, "KB/s");
 
         add_player();
         is_ok &= run_phase("a player joins", [&] { return do_all_have(vehicle_count); });
@@ -128,7 +118,7 @@ public:
         const double memory_before = get_used_memory();
         spawn(*session.bare_clients[0], ship, harbor + mm_vec3d{-300, 0, 0});
         is_ok &= run_phase("a ship of 100,000 blocks arrives", [&] { return do_all_have(vehicle_count + 1); });
-        ticks = 0;
+        uint32_t ticks = 0;
         is_ok &= run_phase("it drifts", [&] { return ++ticks > 300; });
         is_ok &= report("memory per block", (get_used_memory() - memory_before) / 100000, 500, "B");
         is_ok &= report_threads();
@@ -146,9 +136,20 @@ public:
         return is_ok;
     }
 
+    bool run_vehicles_alone()
+    {
+        start(0, 0);
+        bool is_ok = add_cars();
+        is_ok &= add_boats();
+        is_ok &= drive();
+        const std::vector<double>& physics = times["physics"];
+        const double mean = std::accumulate(physics.end() - drive_ticks, physics.end(), 0.0) / drive_ticks;
+        return report("physics of the boats and cars alone, on average", mean, 3, "ms") && is_ok;
+    }
+
 private:
     // Fills the islands' shore with players, other characters and creatures.
-    void start()
+    void start(uint32_t character_count, uint32_t creature_count)
     {
         session.network.max_players = player_count + 1;
         tick(); // applies the events of the server's start, which would reset the rules
@@ -179,6 +180,30 @@ private:
         run_for(300);
         shipped_vehicle_count = scene.vehicles->records.size();
         times.clear();
+    }
+
+    bool add_cars()
+    {
+        const mm_buffer car = compress(fleet_vehicles::make_car());
+        for (uint32_t i = 0; i < car_count; ++i)
+            spawn(*session.bare_clients[i], car, yard + mm_vec3d{i % 5 * 14.0 - 28, 2, i / 5 * 11.0});
+        return run_phase("20 cars arrive", [&] { return do_all_have(car_count); });
+    }
+
+    bool add_boats()
+    {
+        for (uint32_t i = 0; i < boat_count; ++i)
+            spawn(*session.bare_clients[i % player_count], boat, get_berth(i));
+        const bool is_ok = run_phase("50 boats arrive", [&] { return do_all_have(vehicle_count); });
+        arrivals = get_vehicle_positions();
+        return is_ok;
+    }
+
+    bool drive()
+    {
+        uint32_t ticks = 0;
+        const bool is_ok = run_phase("they drive", [&] { return ++ticks > drive_ticks; });
+        return do_all_move() && is_ok;
     }
 
     // The boats leave the islands astern. Each squadron of 50 has its own lane, so that none sails into the next one.
@@ -215,13 +240,13 @@ private:
         return positions;
     }
 
-    bool do_all_move(const std::vector<mm_vec3d>& start) const
+    bool do_all_move() const
     {
         const std::vector<mm_vec3d> end = get_vehicle_positions();
         uint32_t moved = 0;
-        for (size_t i = 0; i < start.size(); ++i)
-            moved += vec3d_distance(start[i], end[i]) > 3;
-        std::printf("%u of %zu vehicles have moved\n", moved, start.size());
+        for (size_t i = 0; i < arrivals.size(); ++i)
+            moved += vec3d_distance(arrivals[i], end[i]) > 3;
+        std::printf("%u of %zu vehicles have moved\n", moved, arrivals.size());
         return moved >= vehicle_count * 9 / 10;
     }
 
@@ -375,9 +400,11 @@ private:
     }
 
     simulated_session session{60, 0, e_test_world::islands};
+    const mm_buffer boat = compress(fleet_vehicles::make_boat());
     const mm_vec3d yard = {0, 2, 30}, harbor = {0, 0, -110}; // on and off the start island
     std::map<const bare_client*, uint32_t> vehicle_counts;   // the vehicles that each player has downloaded
     size_t shipped_vehicle_count = 0;                        // the world's own
+    std::vector<mm_vec3d> arrivals;                          // where the vehicles were before they drove
     size_t sent_bytes = 0;
     thread_meter threads;
     std::vector<double> reference_times;
@@ -388,5 +415,7 @@ private:
 int main()
 {
     get_content_pack_flags().arid_content_enabled = true; // creatures
-    return fleet().run() ? 0 : 1;
+    std::setvbuf(stdout, nullptr, _IOLBF, 0);
+    const bool is_ok = fleet().run();
+    return fleet().run_vehicles_alone() && is_ok ? 0 : 1;
 }
