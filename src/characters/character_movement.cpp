@@ -51,6 +51,8 @@ private:
     mm_physics_scene& physics;
     const mm_vec3d position;
 
+    mm_physics_scene_object* deck = nullptr; // the vehicle part below it
+    mm_vec3 deck_point;                      // relative to the part's centre
     float water_level = 0;
     mm_vec3 water_velocity;
     uint64_t buttons = 0;
@@ -125,13 +127,14 @@ void c_character_movement::sense_ground()
     if (is_vehicle)
         character.ground = {owner->id, owner->index};
     character.is_grounded = is_hit && position.y - hit.point.y <= reach;
-    if (character.is_grounded)
+    if (character.is_grounded && is_vehicle)
     {
-        character.ground_velocity =
-            is_vehicle
-                ? hit.object->get_point_velocity(vec3_init_from_vec3d(hit.point - hit.object->transform.columns[3].xyz))
-                : mm_vec3();
+        deck = hit.object;
+        deck_point = vec3_init_from_vec3d(hit.point - deck->transform.columns[3].xyz);
+        character.ground_velocity = deck->get_point_velocity(deck_point);
     }
+    else if (character.is_grounded)
+        character.ground_velocity = {};
     else if (character.submersion > 0.5f)
         character.ground_velocity = {};
     else // the ray misses when the capsule rests on an edge
@@ -258,7 +261,12 @@ void c_character_movement::walk()
     const mm_vec3 error = character.ground_velocity + level_direction * speed - character.body_velocity;
     const float control = character.is_grounded ? ground_control : direction != mm_vec2() ? character.air_control : 0;
     const float vertical_drag = (water_velocity.y - character.body_velocity.y) * wading_drag * character.submersion;
-    steer({error.x * control, vertical_drag, error.z * control}, 1);
+    const mm_vec3 step = {error.x * control, 0, error.z * control};
+    steer(step + mm_vec3{0, vertical_drag, 0}, 1);
+    // The feet push the deck back, or somebody who leans against a wall on board would drive the vehicle.
+    if (deck)
+        physics.set_impulse(deck, step * -(min(mass, deck->mass) * ticks_per_second), deck_point,
+                            /*wake*/ direction != mm_vec2());
 }
 
 void c_character_movement::swim() const

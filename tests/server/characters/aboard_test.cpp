@@ -232,3 +232,22 @@ TEST_F(aboard_slow, a_player_who_is_put_into_a_light_hull_does_not_fling_it_away
             << hull.linear_velocity.x << " " << hull.linear_velocity.y << " " << hull.linear_velocity.z;
     }
 }
+
+TEST_F(aboard_slow, a_survivor_who_leans_on_a_wall_does_not_drive_the_boat)
+{
+    vehicle_design design;
+    design.shell({-10, -1, -20}, {10, 3, 20}).fill({-9, 4, 0}, {9, 8, 0});
+    id = session.place_vehicle(make_rigid_transform(mooring + mm_vec3d{30, 0, 0}, {}), design.to_xml());
+    ASSERT_TRUE(session.run_until_loaded(id));
+    session.run(120);
+    const mm_physics_scene_object& hull = *boat_on(session.server).bodies[0]->physics_object;
+    const uint32_t survivor = add_survivor(hull.transform.columns[3].xyz + mm_vec3d{0, 2.2, 1.5});
+    const auto has_speed = [&]
+    {
+        c_scene_object_character& character = copy_on(session.server, survivor);
+        character.set_move_target(/*sprint*/ false, character.get_position() + mm_vec3d{0, 0, -10});
+        return std::abs(hull.linear_velocity.z) > 0.8f;
+    };
+    EXPECT_FALSE(session.run_until(has_speed, 300)) << hull.linear_velocity.z;
+    EXPECT_EQ(copy_on(session.server, survivor).ground.vehicle_id, id);
+}
