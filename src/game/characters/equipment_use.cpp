@@ -180,11 +180,12 @@ void c_equipment_use::use_welding_torch(bool can_burn)
 void c_equipment_use::launch_flare(bool from_gun)
 {
     constexpr auto red = static_cast<int32_t>(0xff2040ff);
+    const float speed = from_gun ? 50.0f : 10.0f; // m/s
     if (from_gun && is_secondary_press())
         request_reload(80);
     if (spend_use(!from_gun || (character.reload_ticks == 0 && has_free_hands())))
-        queue_launch_flare(requests, from_gun ? 50 : 10, get_hand(), get_aim(), red, from_gun, from_gun, false,
-                           from_gun, false, false);
+        queue_launch_flare(requests, speed, get_hand(), character.velocity + get_aim() * speed, red, from_gun, from_gun,
+                           false, from_gun, false, false);
 }
 
 void c_equipment_use::place_bomb()

@@ -65,7 +65,7 @@ void handle_request(const c_session& session, mm_network_peer& sender, c_client_
                         : request.special_kind ? e_type::chaff
                         : request.alt_kind     ? e_type::small_flare
                                                : e_type::big_flare;
-    if (!throw_object(session, sender, type, point_along(request.position, request.direction), request.direction,
+    if (!throw_object(session, sender, type, point_along(request.position, request.velocity), request.velocity,
                       [&](c_pseudo_object& flare)
                       {
                           flare.flare_color = std::bit_cast<mm_color8>(request.flare_color);
@@ -76,7 +76,7 @@ void handle_request(const c_session& session, mm_network_peer& sender, c_client_
         return;
     make_room(session, &c_pseudo_object_live::flare);
     if (request.flare)
-        session.network.send_to_all<c_server_to_client_event_launch_flare>(request.position, request.direction,
+        session.network.send_to_all<c_server_to_client_event_launch_flare>(request.position, request.velocity,
                                                                            request.launch_value);
 }
 

@@ -100,11 +100,11 @@ struct c_client_to_server_request_load_coal final : request_record<c_client_to_s
     using c_component_load::fields;
 };
 
-// The object flies off with direction x launch_value.
+// The object flies off with the velocity. launch_value is only relayed.
 struct c_client_to_server_request_launch_flare final : request_record<c_client_to_server_request_launch_flare>
 {
     mm_vec3d position;
-    mm_vec3 direction;
+    mm_vec3 velocity;
     float launch_value = 0;
     int32_t flare_color = -1;
     bool flare = false;
@@ -116,7 +116,7 @@ struct c_client_to_server_request_launch_flare final : request_record<c_client_t
 
     auto fields()
     {
-        return std::tie(position, direction, launch_value, flare_color, flare, alt_kind, smoke, parachute, infrared,
+        return std::tie(position, velocity, launch_value, flare_color, flare, alt_kind, smoke, parachute, infrared,
                         special_kind);
     }
 };
@@ -199,9 +199,9 @@ inline constexpr record_sender<c_client_to_server_request_use_rope_hook> queue_u
 inline constexpr record_sender<c_client_to_server_request_reload_ammo_belt> queue_reload_ammo_belt{};
 inline constexpr record_sender<c_client_to_server_request_load_coal> queue_load_coal{};
 inline void queue_launch_flare(c_request_queue& queue, float launch_value, const mm_vec3d& position,
-                               const mm_vec3& direction, int32_t flare_color, bool flare, bool alt_kind, bool smoke,
+                               const mm_vec3& velocity, int32_t flare_color, bool flare, bool alt_kind, bool smoke,
                                bool parachute, bool infrared, bool special_kind)
 {
-    record_sender<c_client_to_server_request_launch_flare>()(queue, position, direction, launch_value, flare_color,
+    record_sender<c_client_to_server_request_launch_flare>()(queue, position, velocity, launch_value, flare_color,
                                                              flare, alt_kind, smoke, parachute, infrared, special_kind);
 }

@@ -234,6 +234,20 @@ TEST_F(interaction_slow, bomb_sticks_to_a_survivor_where_the_player_aims)
     EXPECT_LT(vec3d_distance((*bomb)->get_position(), victim.get_head_position()), 0.4);
 }
 
+TEST_F(interaction_slow, flare_gun_shoots_its_flare_into_the_sky)
+{
+    ada.ask<c_client_to_server_request_sync_item_slot>(1, make_full_item(c_item_data::inventory_equipment_flaregun));
+    session.run(30);
+    while (own(ada).record->inventory.get_active_item().item != c_item_data::inventory_equipment_flaregun)
+        player.key(action_equipment_cycle_next, true, 10);
+    player.look_at(own(ada).get_head_position() + mm_vec3d{0, 20, 20});
+    player.key(action_equipment_use, true, 5);
+    const auto is_high_flare = [](const c_pseudo_object* object)
+    { return object->type == e_dynamic_object_type::small_flare && object->get_position().y > origin.y + 20; };
+    EXPECT_TRUE(
+        session.run_until([&] { return std::ranges::any_of(server.dynamics->live_objects, is_high_flare); }, 120));
+}
+
 TEST_F(interaction_slow, tap_makes_a_survivor_follow_and_a_long_press_lifts_them)
 {
     const uint32_t survivor = add_survivor(origin + mm_vec3d{0, 1, 1.5});
