@@ -39,7 +39,12 @@ c_pseudo_object* c_script_operators::spawn_fire(const mm_mat4d& transform, const
     fire.explosion_magnitude = limit_explosion_magnitude(settings.explosion_magnitude);
     fire.fire_vehicle_parent_id = settings.parent_vehicle_id;
     if (const c_vehicle_record* const parent = find_vehicle(settings.parent_vehicle_id))
-        fire.parent_relative_transform = mat4_init_from_mat4d(mat4d_inverse(parent->transform) * transform);
+    {
+        // A fire is attached to the middle of the vehicle's bounds.
+        mm_mat4d frame = parent->transform;
+        mat4d_get_translation(frame) = frame * ((parent->bounds.min + parent->bounds.max) * 0.5);
+        fire.parent_relative_transform = mat4_init_from_mat4d(mat4d_inverse(frame) * transform);
+    }
     return &fire;
 }
 

@@ -256,6 +256,14 @@ TEST_F(addon_spawner, serves_scripts_by_index_and_by_name)
     EXPECT_EQ(object(1).fire_vehicle_parent_id, vehicle_id);
 }
 
+TEST_F(addon_spawner, attaches_a_scripted_fire_where_it_was_lit)
+{
+    c_vehicle_record& vehicle = scene.vehicles->add_record(place);
+    vehicle.bounds = {{0, 0, 0}, {8, 2, 0}};
+    const c_pseudo_object* const fire = operators.spawn_fire(place, {1, 0.5f, true, false, vehicle.id, 1, 1});
+    EXPECT_EQ(fire->parent_relative_transform.columns[3].xyz, (mm_vec3{-4, -1, 0})) << "from the middle of the bounds";
+}
+
 TEST_F(addon_spawner, remembers_what_a_test_location_has_spawned)
 {
     load(addon_location(R"(id="3")", R"(<c id="5"/><c component_type="3" id="7"/><c component_type="6"/>)"));
