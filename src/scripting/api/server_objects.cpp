@@ -3,6 +3,7 @@
 
 #include "foundation/math/random.h"
 #include "network/events/character_events.h"
+#include "network/events/object_events.h"
 #include "network/network_api.h"
 #include "platform/settings/content_packs.h"
 #include "scripting/operators/lua_tables.h"
@@ -105,7 +106,14 @@ int server_set_character_tooltip(const c_script_call& call)
     c_pseudo_object* const object = call.operators().find_object(call.id(1));
     if (!object || (object->type == e_dynamic_object_type::character && object->char_type == e_char_type::player))
         return call.results(false);
-    object->network_name = call.text(2);
+    const mm_string name = call.text(2);
+    if (object->network_name != name)
+    {
+        object->network_name = name;
+        if (object->live) // the players have its record already
+            call.network().send_to_remote_peers<c_server_to_client_event_update_object>(
+                object->id, pseudo_object_to_buffer(*object));
+    }
     return call.results(true);
 }
 

@@ -116,6 +116,10 @@ TEST_F(server_functions, objects_characters_and_fires)
          {"setFireData(f, false, false)", "getFireData(f)", "false true"},
          {"", "getFireData(999)", "false false"}});
     ASSERT_TRUE(wait_for("getObjectSimulating(c)"));
+    run("setCharacterTooltip(c, 'Bea')");
+    const auto renamed = last_event<c_server_to_client_event_update_object>();
+    c_pseudo_object_table seen;
+    EXPECT_EQ(seen.apply_object_data(renamed.object_id, renamed.object_data).network_name, "Bea");
     check({{"killCharacter(c)", "getCharacterData(c).hp", "0.0"},
            {"reviveCharacter(c)", "getCharacterData(c).hp > 0", "true"},
            {"setObjectPos(c, at(60, 0, 70))", "matrix.distance(getObjectPos(c), at(60, 0, 70)) < 2", "true"}});
