@@ -182,7 +182,7 @@ void c_script_operators::reset_vehicle_state(mm_network_api& network, mm_file_sy
     // A record follows the center of mass, but a first spawn places the origin of the voxel grid.
     if (const c_scene_vehicle_body* const body = get_tracked_body(*record))
         mat4d_get_translation(record->transform) = record->transform * vec3d_init_from_vec3(-body->centre_of_mass);
-    record->is_first_spawn = true;
+    record->is_first_spawn = record->is_reset = true;
     if (record->entry)
         record->entry->remove_requested = true;
     delete_vehicle_state_later(scene, files, id);

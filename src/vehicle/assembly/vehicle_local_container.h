@@ -91,6 +91,7 @@ struct c_vehicle_local_container_entry
     e_vehicle_map_mode map_mode = e_vehicle_map_mode::shown;
     bool is_render_vehicle = true;
     bool is_first_spawn = false;
+    bool is_reset = false;
     bool is_editable = false;
 
     uint32_t state_tick = 0; // on the server: when its state was last sent

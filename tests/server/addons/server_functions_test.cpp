@@ -168,6 +168,9 @@ TEST_F(server_functions, vehicles)
     run("addDamage(v, 100, 1, 0, 0)");
     session.run(10);
     EXPECT_FALSE(addon.take_calls("onVehicleDamaged").empty());
+    run("setVehiclePos(v, at(100, 0, 0))"); // its files now hold the damage
+    ASSERT_TRUE(wait_for("not getVehicleSimulating(v)") && wait_for("getVehicleSimulating(v)"));
+    EXPECT_GT(record.entry->vehicle->find_component_at_voxel({1, 0, 0})->damage, 0u);
     run("resetVehicleState(v)");
     ASSERT_TRUE(wait_for("not getVehicleSimulating(v)") && wait_for("getVehicleSimulating(v)"));
     EXPECT_EQ(record.entry->vehicle->find_component_at_voxel({1, 0, 0})->damage, 0u);
