@@ -15,6 +15,7 @@
 #include "game/interaction/interaction_state.h"
 #include "game/interaction/listener.h"
 #include "game/machinery/machinery_updates.h"
+#include "network/events/object_events.h"
 #include "network/events/session_events.h"
 #include "network/network_api.h"
 #include "physics/physics_scene.h"
@@ -186,8 +187,13 @@ uint32_t c_game_logic::tick(mm_platform& platform, mm_network_api& network, c_lo
         update_wildlife_minds(scene, network);
         for (c_pseudo_object* object : scene.dynamics->live_objects)
         {
-            if (object->type == e_dynamic_object_type::item || object->type == e_dynamic_object_type::bomb)
-                update_dropped_equipment(*object);
+            if (object->type != e_dynamic_object_type::item && object->type != e_dynamic_object_type::bomb)
+                continue;
+            const bool was_active = object->item.is_active;
+            update_dropped_equipment(*object);
+            if (was_active && !object->item.is_active)
+                network.send_to_remote_peers<c_server_to_client_event_update_object>(object->id,
+                                                                                     pseudo_object_to_buffer(*object));
         }
     }
     update_listener(context, is_running);

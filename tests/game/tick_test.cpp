@@ -176,6 +176,8 @@ TEST_F(ticks, drain_a_dropped_transponder)
     object.item = {.item = c_item_data::inventory_equipment_transponder, .oxygen = 0.002f, .is_active = true};
     dynamics.make_live(session->scene, object);
     auto& beacons = session->scene.env_data->transponders;
+    mm_network_peer& player = network.add_peer(1, 1);
+    player.open_update(0, 16);
     run(1);
     ASSERT_EQ(beacons.size(), 1u);
     EXPECT_TRUE(beacons[0]->is_transmitting);
@@ -186,6 +188,10 @@ TEST_F(ticks, drain_a_dropped_transponder)
     EXPECT_EQ(object.item.oxygen, 0);
     EXPECT_FALSE(beacons[0]->is_transmitting);
     EXPECT_EQ(beacons[0].owner_count(), 1) << "only the list holds it";
+    int updates = 0;
+    for (const std::unique_ptr<c_server_to_client_event>& event : *player.get_events())
+        updates += mm_string(get_event_name(static_cast<uint32_t>(event->type_id))) == "update_object";
+    EXPECT_EQ(updates, 1) << "the players see that it went out";
 }
 
 TEST_F(ticks, drain_only_the_lamps_that_are_on_and_only_on_the_server)

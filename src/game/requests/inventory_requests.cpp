@@ -52,8 +52,9 @@ void c_game_logic::on_request_collect_dynamic_item(mm_network_api& network, c_ps
     if (is_slot_empty)
         item = lying->item;
     const int32_t limit = get_item_definition(item.item).stack_limit;
-    if (!is_slot_empty && limit > 0)
-        move_uses(lying->item, item, limit);
+    if (!is_slot_empty && limit > 0 && move_uses(lying->item, item, limit) > 0 && lying->item.uses > 0)
+        network.send_to_remote_peers<c_server_to_client_event_update_object>(lying->id,
+                                                                             pseudo_object_to_buffer(*lying));
     if (is_slot_empty || (limit > 0 && lying->item.uses <= 0))
     {
         lying->mark_for_removal();

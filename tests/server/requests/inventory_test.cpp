@@ -1,5 +1,6 @@
 #include "game/events/event_handlers.h"
 #include "network/events/interface_events.h"
+#include "network/events/object_events.h"
 #include "network/requests/equipment_requests.h"
 #include "network/requests/player_requests.h"
 #include "serialisation/characters/item_definition.h"
@@ -85,6 +86,8 @@ TEST_F(inventory, fills_up_a_slot_of_the_same_kind)
         EXPECT_EQ(slots[2].uses, merged.held_after);
         EXPECT_EQ(lying.item.uses, merged.lying_after);
         EXPECT_EQ(lying.is_marked_for_removal(), merged.lying_after == 0);
+        const bool has_shrunk = merged.lying_after > 0 && merged.lying_after < merged.lying;
+        EXPECT_EQ(take<c_server_to_client_event_update_object>(bob).size(), has_shrunk ? 1u : 0u);
     }
 }
 
