@@ -72,7 +72,6 @@ static const c_pseudo_object* resolve_creature_reference(const c_scene& scene, u
 static void update_creature_look_point(const c_scene& scene, c_scene_object_creature& creature)
 {
     const c_pseudo_object* const object = resolve_creature_reference(scene, creature.look_id);
-    creature.looking = object || creature.behaviour_mode == e_creature_mode::attack;
     if (creature.behaviour_mode == e_creature_mode::attack)
         creature.look_point = creature.move_target;
     else if (object)

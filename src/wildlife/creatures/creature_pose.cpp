@@ -47,7 +47,6 @@ void c_scene_object_creature::head_look_step()
             head_yaw = head_pitch = 0;
         }
     }
-    look_id = no_id;
 }
 
 // The clips come from another type's skeleton, which has the same bones but other proportions.

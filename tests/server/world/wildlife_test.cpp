@@ -442,6 +442,22 @@ TEST_F(wildlife, bird_flees_from_a_person_and_comes_down_on_the_water)
     EXPECT_NEAR(bird.get_position().y, scene.ocean->get_surface_height(bird.get_position()), 0.1);
 }
 
+TEST_F(wildlife, creature_keeps_its_head_turned_to_who_stands_beside_it)
+{
+    add_land();
+    add_person(on_land(4, -4));
+    const uint32_t id = wait_until_live(*objects.spawn_creature(1, on_land(0, 0), dog)).id;
+    ASSERT_TRUE(run_until(
+        [&]
+        {
+            const c_scene_object_creature* const copy = seen().dynamics->find_creature(id);
+            return copy && std::abs(copy->head_yaw) > 0.4f;
+        },
+        200));
+    run(10);
+    EXPECT_TRUE(seen().dynamics->find_creature(id)->looking);
+}
+
 TEST_F(wildlife, killed_creature_collapses_on_both_sides)
 {
     add_land();
