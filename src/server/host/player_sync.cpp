@@ -39,8 +39,10 @@
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/framework/definition/component_definition.h"
 #include "vehicle/framework/definition/definition_library.h"
+#include "wildlife/creatures/creature.h"
 #include "wildlife/wildlife_manager.h"
 #include "world_objects/mineral_manager.h"
+#include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 #include "world_objects/ropes/ropes.h"
 
@@ -113,8 +115,11 @@ void send_environment(const c_scene& scene, c_event_list& events)
 
     for (const std::unique_ptr<c_pseudo_object>& object : scene.dynamics->objects)
     {
-        if (object->live) // dormant objects are sent when they go live
-            queue_event_add_object(events, object->id, pseudo_object_to_buffer(*object));
+        if (!object->live) // dormant objects are sent when they go live
+            continue;
+        queue_event_add_object(events, object->id, pseudo_object_to_buffer(*object));
+        if (const c_scene_object_creature* const creature = object->live->creature.get())
+            events.push_back(std::make_unique<c_server_to_client_event_sync_creature_state>(creature->get_state()));
     }
 }
 

@@ -94,6 +94,7 @@ public:
     void set_target_id(uint32_t target);
     // Has all players play a random sound of the list, unless an earlier one is still cooling down. Server only.
     void play_alert_sound(mm_network_api& network, e_creature_sound kind = e_creature_sound::alert);
+    c_server_to_client_event_sync_creature_state get_state() const;
     void send_state(mm_network_api& network);
     void apply_state(const c_server_to_client_event_sync_creature_state& state);
 

@@ -50,11 +50,16 @@ void c_scene_object_creature::play_alert_sound(mm_network_api& network, e_creatu
         id, static_cast<uint8_t>(kind), static_cast<uint8_t>(static_cast<size_t>(mm_rand()) % count));
 }
 
-void c_scene_object_creature::send_state(mm_network_api& network)
+c_server_to_client_event_sync_creature_state c_scene_object_creature::get_state() const
 {
-    network.send_to_remote_peers<c_server_to_client_event_sync_creature_state>(
+    return make_event<c_server_to_client_event_sync_creature_state>(
         id, static_cast<int32_t>(behaviour_mode), static_cast<int32_t>(mode_counter), move_target, action_counter,
         random_state, target_id, static_cast<int32_t>(fetch_id));
+}
+
+void c_scene_object_creature::send_state(mm_network_api& network)
+{
+    network.send_to_remote_peers<c_server_to_client_event_sync_creature_state>(get_state());
     previous_mode = behaviour_mode;
     is_state_changed = false;
 }

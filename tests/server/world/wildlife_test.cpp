@@ -415,6 +415,21 @@ TEST_F(wildlife, dog_comes_and_stops_when_its_whistle_says_so)
     EXPECT_TRUE(run_until([&] { return pet.behaviour_mode == e_creature_mode::idle; }, 100));
 }
 
+TEST_F(wildlife, player_who_joins_sees_a_dog_follow_its_owner)
+{
+    meet_dog();
+    c_scene_object_creature& pet = *objects.find_creature(pet_id);
+    pet.set_behaviour_mode(e_creature_mode::follow);
+    pet.set_target_id(player_id);
+    const simulated_machine& late = start_client(3);
+    EXPECT_TRUE(run_until(
+        [&]
+        {
+            const c_scene_object_creature* const copy = late.application.scene->dynamics->find_creature(pet_id);
+            return copy && copy->behaviour_mode == e_creature_mode::follow && copy->target_id == player_id;
+        }));
+}
+
 TEST_F(wildlife, bird_flees_from_a_person_and_comes_down_on_the_water)
 {
     c_scene_object_perch perch;
