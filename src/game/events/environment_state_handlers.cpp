@@ -41,7 +41,8 @@ void apply_event(const c_session& session, c_server_to_client_event_load_env_sta
     read_state(event.volcanoes, [&](mm_archive& archive) { scene.volcano_manager->serialize(archive); });
     read_state(event.minerals, [&](mm_archive& archive) { scene.mineral_manager->serialize(archive); });
     read_state(event.oil_spill, [&](mm_archive& archive) { scene.oil_spill->serialize_settings(archive); });
-    scene.volcano_manager->load_heightmaps(session.platform.file_system, scene.resources);
+    if (!event.volcanoes.empty())
+        scene.volcano_manager->load_heightmaps(session.platform.file_system, scene.resources);
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_sync_mineral_deposit& event)
