@@ -86,7 +86,7 @@ void c_character_movement::sense_vehicles()
                 character.compartment = {entry->vehicle_id, body->unique_id, index, water_level};
                 water_velocity = body->simulation.get_velocity_at(position);
             }
-            if (!body->fire.outer_region.empty())
+            if (body->fire.count_cells() != 0)
                 body->fire.check_fire_near(body->world_to_voxel(position),
                                            character.damage_rates[damage_rate_vehicle_fire], character.is_near_fire);
         }

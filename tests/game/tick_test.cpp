@@ -1,3 +1,4 @@
+#include "characters/character.h"
 #include "environment/hazards/scene_emitter_registry.h"
 #include "network/events/session_events.h"
 #include "network/messages/messages.h"
@@ -249,6 +250,24 @@ TEST_F(ticks, distinguish_compartment_water_from_the_sea)
     EXPECT_TRUE(high.in_vehicle_water && !high.underwater);
     const c_water_sample dry = session->logic.sample_water_at({1, -99, 1});
     EXPECT_TRUE(dry.in_vehicle_water && !dry.underwater && dry.below_ocean_surface);
+}
+
+TEST_F(ticks, fire_in_a_compartment_below_the_sea_reaches_those_inside)
+{
+    c_scene& scene = session->scene;
+    add_stored_box({0, -100, 0}).is_static = true;
+    load_vehicles();
+    c_scene_vehicle_body& body = *scene.local_vehicles->entries[0]->vehicle->bodies[0];
+    const c_voxel_face& wall = body.simulation.compartments[0]->faces[0];
+    ASSERT_TRUE(body.fire.ignite(body.simulation, wall.voxel(), wall.kind));
+
+    mm_mat4d inside;
+    inside.columns[3].xyz = {1, -99, 1};
+    c_pseudo_object& survivor = scene.dynamics->add_object(inside, e_dynamic_object_type::character);
+    scene.dynamics->make_live(scene, survivor);
+    run(3);
+    EXPECT_TRUE(body.fire.outer_region.empty()) << "the sea puts out the hull";
+    EXPECT_TRUE(survivor.live->character->is_near_fire);
 }
 
 TEST_F(ticks, removed_vehicles_files_stay_until_the_save_ends)

@@ -34,7 +34,7 @@ static float get_creature_fire_rate(const c_scene& scene, const mm_vec3d& positi
             continue;
         for (const std::unique_ptr<c_scene_vehicle_body>& body : entry->vehicle->bodies)
         {
-            if (body->physics_object && !body->fire.outer_region.empty())
+            if (body->physics_object && body->fire.count_cells() != 0)
                 body->fire.check_fire_near(body->world_to_voxel(position), vehicle_rate, is_near_fire);
         }
     }
