@@ -277,6 +277,7 @@ void c_vehicle_body_fire::extinguish_around(const mm_vec3i& voxel)
 void c_vehicle_body_fire::clear()
 {
     active_faces.clear();
+    last_cell_count = 0; // whoever clears a fire tells the others, so update() needn't report it
     for_each_region(*this, [](c_vehicle_body_fire_region& region) { region.clear(); });
 }
 

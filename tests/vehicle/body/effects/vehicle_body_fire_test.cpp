@@ -101,6 +101,15 @@ TEST_F(body_fire, three_faces_spread_in_a_tick)
     EXPECT_EQ(reached.size(), 5u);
 }
 
+TEST_F(body_fire, clearing_it_is_not_reported)
+{
+    build_deck(1);
+    fire.ignite(hull, {}, top);
+    burn(1);
+    fire.clear(); // as the server's event does on every machine
+    EXPECT_EQ(burn(2), 0);
+}
+
 TEST_F(body_fire, a_shut_door_keeps_it_in_its_room)
 {
     add_shell({0, 0, 0}, {8, 4, 4});
