@@ -258,7 +258,7 @@ void c_session_host::remove_leaving_players(mm_network_api& network)
     for (c_pseudo_object* const character : mm_ring_queue<c_pseudo_object*>(std::move(network.departed_characters)))
     {
         if (c_scene_object_character* const body = character->get_character())
-            unseat_character(session, *body);
+            get_up(session, *body);
         release_player_character(session.scene, *character);
         if (get_game_mode_settings().despawn_on_leave && character->live)
             character->mark_for_removal();

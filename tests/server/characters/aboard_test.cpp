@@ -1,5 +1,6 @@
 #include "physics/physics_scene_object.h"
 #include "server/characters/shared_world.h"
+#include "support/test_addon.h"
 #include "support/vehicle_rig.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "vehicle/components/crew/seat.h"
@@ -99,6 +100,15 @@ TEST_F(aboard, swims_to_the_ladder_and_climbs_on_deck)
     EXPECT_EQ(own(ada).ground.vehicle_id, id);
     EXPECT_EQ(own(ada).submersion, 0);
     EXPECT_LT(vec3d_distance(place_on_deck(bob, id_of(ada)), place_on_deck(ada, id_of(ada))), 0.3);
+}
+
+TEST_F(aboard, scripts_learn_that_a_player_who_disconnects_gets_off_the_ladder)
+{
+    test_addon addon(*server.scripts);
+    bob.ask<c_client_to_server_request_attach_to_ladder>(id_of(bob), c_component_address{id, 0, ladder_voxel}, -1);
+    ASSERT_TRUE(session.run_until([&] { return copy_on(session.server, id_of(bob)).is_on_ladder(); }, 60));
+    session.stop_client(bob);
+    EXPECT_TRUE(session.run_until([&] { return !addon.take_calls("onPlayerUnsit").empty(); }));
 }
 
 TEST_F(aboard, both_stay_aboard_and_leave_with_the_boat)
