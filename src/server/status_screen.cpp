@@ -65,7 +65,7 @@ mm_string make_status_screen(const c_server_pace& pace, const c_application_data
         {"seed     : ", number(application_data.seed)},
         {"vehicles : ", split(scene.local_vehicles->entries.size(), scene.vehicles->records.size())},
         {"objects  : ", split(scene.dynamics->live_objects.size(), scene.dynamics->objects.size())},
-        {"tiles    : ", number(scene.tiles->tiles.size())},
+        {"tiles    : ", number(scene.tiles->active_tiles.size())},
         {"time     : ", mode(rules.override_time) + ", " + format_clock_time(time) + ", " + format_clock_date(time)},
         {"weather  : ", mode(rules.override_weather)}};
     mm_string screen;
