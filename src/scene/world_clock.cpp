@@ -6,9 +6,16 @@
 #include "serialisation/game_data.h"
 #include "serialisation/game_settings.h"
 
+// The time of day stays the same when players change the length of the day.
 void c_world_clock::prepare()
 {
+    const int32_t old_length = day_length;
     day_length = ticks_per_minute * static_cast<int32_t>(get_game_mode_settings().day_night_length);
+    for (int32_t* const moment : {&time, &previous_time})
+    {
+        if (old_length != 0)
+            *moment = static_cast<int32_t>(int64_t{*moment} * day_length / old_length);
+    }
     noon_mark = day_length / 2;
     morning_mark = static_cast<int32_t>(static_cast<float>(day_length) * 0.20833333f);
     early_mark = static_cast<int32_t>(static_cast<float>(morning_mark) * 0.8333333f);

@@ -46,6 +46,19 @@ TEST_F(world_clock, marks_scale_with_day_length)
     EXPECT_EQ(clock.time, 53625);
 }
 
+TEST_F(world_clock, time_of_day_stays_when_the_day_length_changes)
+{
+    prepare(60);
+    clock.set_time(0, 18);
+    for (const uint32_t day_minutes : {30u, 1u, 120u})
+    {
+        prepare(day_minutes);
+        clock.advance(1, date);
+        EXPECT_NEAR(clock.get_day_fraction(), 0.75f, 0.001f) << day_minutes;
+    }
+    EXPECT_EQ(clock.day, 0);
+}
+
 TEST_F(world_clock, new_day_starts_one_tick_after_day_length)
 {
     prepare(60);
