@@ -136,17 +136,18 @@ TEST_F(contacts, falling_on_the_ground_damages_a_vehicle)
         uint32_t age;
         double height;
         bool is_damaged;
-    } cases[] = {{true, false, 1000, 80, true},
-                 {true, false, 1000, 0.3, false},
-                 {false, false, 1000, 80, false},
-                 {true, true, 1000, 80, false},
-                 {true, false, 0, 80, false}};
+        bool hits_tree = false; // which breaks instead
+    } cases[] = {{true, false, 1000, 80, true}, {true, false, 1000, 0.3, false}, {false, false, 1000, 80, false},
+                 {true, true, 1000, 80, false}, {true, false, 0, 80, false},     {true, false, 1000, 80, false, true}};
     double x = 0;
     for (const auto& fall : cases)
     {
         x += 100;
         get_difficulty_settings().vehicle_damage = fall.vehicle_damage;
-        session->scene.physics->create_box({x, 99, 0}, {10, 1, 10}, 0, 1, -1, false, false);
+        if (fall.hits_tree)
+            session->scene.physics->create_capsule_tree({x, 94, 0}, 5, 2, 0, 1, -1);
+        else
+            session->scene.physics->create_box({x, 99, 0}, {10, 1, 10}, 0, 1, -1, false, false);
         c_scene_vehicle& slab = add_slab({x, 100 + fall.height, 0});
         slab.is_invulnerable = fall.is_invulnerable;
         slab.update_count = fall.age;

@@ -39,7 +39,10 @@ void c_contact_log::record(btDynamicsWorld& world)
         const btCollisionObject& body_b = *manifold.getBody1();
         if (!body_a.getUserPointer() || !body_b.getUserPointer())
             continue;
-        bool is_felled = false;
+        const bool has_tree =
+            body_a.getUserIndex() == physics_tree_body_index || body_b.getUserIndex() == physics_tree_body_index;
+        const size_t first_contact = contacts.size();
+        bool breaks_tree = false;
         for (int point = 0; point < manifold.getNumContacts(); ++point)
         {
             const btManifoldPoint& touched = manifold.getContactPoint(point);
@@ -47,12 +50,14 @@ void c_contact_log::record(btDynamicsWorld& world)
                                 make_side(body_b, touched.getPositionWorldOnB(), -touched.m_normalWorldOnB),
                                 static_cast<float>(touched.getAppliedImpulse()), static_cast<uint32_t>(point),
                                 substep_count});
-            is_felled |= touched.getAppliedImpulse() > felling_impulse;
+            breaks_tree |= has_tree && touched.getAppliedImpulse() > felling_impulse;
         }
-        // A tree that breaks must not stop the body that hit it.
-        if (is_felled &&
-            (body_a.getUserIndex() == physics_tree_body_index || body_b.getUserIndex() == physics_tree_body_index))
-            dispatcher.clearManifold(&manifold);
+        if (!breaks_tree)
+            continue;
+        // A tree that breaks must neither stop nor damage what hit it.
+        for (size_t i = first_contact; i < contacts.size(); ++i)
+            contacts[i].breaks_tree = true;
+        dispatcher.clearManifold(&manifold);
     }
 }
 
@@ -86,7 +91,7 @@ void c_contact_log::apply(const c_pseudo_object_table& objects, const c_vehicle_
     {
         if (are_joined(*contact.a.object, *contact.b.object))
             continue;
-        if (get_difficulty_settings().vehicle_damage)
+        if (get_difficulty_settings().vehicle_damage && !contact.breaks_tree)
             vehicle_impacts.add(contact);
         const c_physics_user_record* const a = contact.a.object->owner;
         const c_physics_user_record* const b = contact.b.object->owner;

@@ -19,4 +19,5 @@ struct c_physics_contact
     float impulse;
     uint32_t index;   // among the contacts of this pair
     uint32_t substep; // identifies the substep
+    bool breaks_tree = false;
 };
