@@ -222,9 +222,8 @@ bool c_scene::load_scene_file(mm_file_system& files)
     if (std::exchange(version, saved_version) != saved_version)
         return false;
 
-    c_content_pack_flags& content = get_content_pack_flags();
-    content.weapons_content_enabled = dlc & 1;
-    content.arid_content_enabled = dlc & 2;
+    if (is_arid_content_enabled())
+        load_creature_skeletons(*skeletons);
     load_oil_spill_state(files);
     for (const std::unique_ptr<c_vehicle_record>& vehicle : vehicles->records)
         register_vehicle_transponders(*vehicle);
@@ -330,6 +329,9 @@ void c_scene::serialize(mm_archive& archive)
     archive.serialize("version", version);
     if (version != saved_version)
         return;
+    archive.serialize("dlc", dlc);
+    if (!archive.is_writing()) // first, because creatures are dropped while their content is disabled
+        get_content_pack_flags() = {(dlc & 1) != 0, (dlc & 2) != 0};
 
     const auto serialize_element = [&](const char* name, auto&& serialize_content)
     {
@@ -370,7 +372,6 @@ void c_scene::serialize(mm_archive& archive)
     serialize_element("test_location", [&] { serialize_test_location(archive); });
     archive.serialize("scripts", *scripts);
     archive.serialize("script_ui_id_counter", script_ui_id_counter);
-    archive.serialize("dlc", dlc);
 }
 
 // The three lists share one element name, so they are told apart by position.

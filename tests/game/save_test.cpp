@@ -12,6 +12,7 @@
 #include "support/captured_log.h"
 #include "support/full_disk.h"
 #include "support/game_session.h"
+#include "support/process_state.h"
 #include "support/test_folder.h"
 #include "tiles/streaming/tile_tasks.h"
 #include "tiles/tile_streaming_manager.h"
@@ -367,6 +368,22 @@ TEST_F(saves, world_at_default_difficulty_keeps_its_rules)
 
     const game_session loaded("autosave_server"); // starts from other values
     EXPECT_TRUE(get_difficulty_settings() == saved);
+}
+
+TEST_F(saves, world_keeps_its_content_packs_and_creatures)
+{
+    const scoped_process_state process; // restores the content packs
+    get_content_pack_flags() = {.weapons_content_enabled = true, .arid_content_enabled = true};
+    {
+        game_session first("autosave_server");
+        ASSERT_TRUE(first.scene.dynamics->spawn_creature(1, {}, 3));
+        first.save();
+    }
+    get_content_pack_flags() = {};
+    const game_session second("autosave_server");
+    EXPECT_TRUE(get_content_pack_flags().weapons_content_enabled && is_arid_content_enabled());
+    ASSERT_EQ(second.scene.dynamics->objects.size(), 1u);
+    EXPECT_FALSE(second.scene.dynamics->objects[0]->is_marked_for_removal());
 }
 
 TEST_F(saves, oversized_addon_data_fails_the_save)
