@@ -60,6 +60,16 @@ template <class function> void for_each_vehicle(const c_scene& scene, const c_st
     }
 }
 
+void remove_from_maps(uint32_t vehicle_id, mm_network_api& network)
+{
+    for (const auto& peer : network.peers)
+    {
+        c_event_list* const events = peer->get_events();
+        if (events && peer->map_vehicles.remove_value(vehicle_id))
+            queue_remove_map_vehicle(*events, vehicle_id);
+    }
+}
+
 } // namespace
 
 void c_world_sync::update(c_scene& scene, mm_file_system& files, mm_network_api& network)
@@ -237,6 +247,14 @@ void c_world_sync::sync_map_vehicles(c_scene& scene, mm_file_system& files, mm_n
             sync_map_vehicle(vehicle, shown_count++, network);
         ++i;
     }
+
+    // A script may hide a vehicle that players already have on their maps.
+    const auto knows_hidden = [&](const std::unique_ptr<mm_network_peer>& peer)
+    { return peer->map_vehicles.size() > shown_count && peer->get_events(); };
+    if (std::ranges::any_of(network.peers, knows_hidden))
+        for (const std::unique_ptr<c_vehicle_record>& vehicle : scene.vehicles->records)
+            if (!vehicle->on_map)
+                remove_from_maps(vehicle->id, network);
 }
 
 void c_world_sync::sync_map_vehicle(const c_vehicle_record& vehicle, uint32_t index, mm_network_api& network)
@@ -284,12 +302,7 @@ void c_world_sync::purge_vehicle(c_scene& scene, mm_file_system& files, mm_netwo
     discard_drill_rods(scene, id);
     scene.ropes->remove_external_ropes_of_vehicle(*scene.physics, id);
     scene.ropes->destroy_vehicle_ropes(*scene.physics, id);
-    for (const auto& peer : network.peers)
-    {
-        c_event_list* const events = peer->get_events();
-        if (events && peer->map_vehicles.remove_value(id))
-            queue_remove_map_vehicle(*events, id);
-    }
+    remove_from_maps(id, network);
     for (uint32_t i = scene.cargo.size(); i-- > 0;)
     {
         if (scene.cargo[i]->vehicle_parent_id == id)

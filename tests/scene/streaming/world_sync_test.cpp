@@ -187,6 +187,20 @@ TEST_F(world_sync, shows_vehicles_on_the_maps_until_they_are_gone)
     EXPECT_FALSE(files.user_file_exists(get_vehicle_state_file_path(id)));
 }
 
+TEST_F(world_sync, takes_a_hidden_vehicle_off_the_maps)
+{
+    c_vehicle_record& vehicle = scene.vehicles->add_record(at(3));
+    run(1);
+    heard.clear();
+    vehicle.on_map = false;
+    run(1);
+    EXPECT_EQ(heard, (std::vector<std::string>{"remove_map_vehicle"}));
+    heard.clear();
+    vehicle.on_map = true;
+    run(1);
+    EXPECT_EQ(heard, (std::vector<std::string>{"add_map_vehicle"}));
+}
+
 TEST_F(world_sync, tells_the_addons_which_objects_come_and_go)
 {
     test_addon addon(*scene.scripts);
