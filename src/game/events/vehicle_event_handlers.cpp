@@ -9,6 +9,7 @@
 #include "network/requests/interaction_requests.h"
 #include "scene/scene.h"
 #include "scene/streaming/vehicle_streaming.h"
+#include "tiles/map_data.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
@@ -123,4 +124,8 @@ static void set_data(c_vehicle_local_container_entry& entry, const c_server_to_c
 void apply_event(const c_session& session, c_server_to_client_event_set_vehicle_data& event)
 {
     change_vehicle(session, event.vehicle_id, [&](auto& vehicle) { set_data(vehicle, event); });
+    // On the map, a player can send an editable vehicle back to its workbench, even if it isn't loaded.
+    for (c_map_data::map_vehicle& marker : session.scene.map_data->map_vehicles)
+        if (marker.vehicle_id == event.vehicle_id && event.data_kind == vehicle_data_editable)
+            marker.is_editable = event.value;
 }

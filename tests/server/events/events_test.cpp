@@ -100,6 +100,8 @@ TEST_F(events, update_the_map)
     for (const double x : {10.0, 99.0}) // the second event updates the existing entry
         tell<c_server_to_client_event_add_map_vehicle>(3u, mm_vec3d{x, 0, 0}, mm_quat(), uint8_t(1), true);
     ASSERT_EQ(map.map_vehicles.size(), 1u);
+    tell<c_server_to_client_event_set_vehicle_data>(3u, /*editable*/ 0, false);
+    EXPECT_FALSE(map.map_vehicles[0].is_editable);
     tell<c_server_to_client_event_update_map_vehicle>(3u, mm_vec3d{70, 0, 0}, mm_quat());
     for (int i = 0; i < 30; ++i)
         map.update_map_vehicles(vehicles);
