@@ -131,6 +131,17 @@ TEST_F(vehicle_damage, breach_above_the_sea_spills_fuel)
     EXPECT_GT(scene.oil_spill->get_oil_amount(position_of(box.physics_object)), 0);
 }
 
+TEST_F(vehicle_damage, breach_in_the_hold_of_a_dry_ship_lets_no_sea_in)
+{
+    spawn(vehicle_design().shell({-2, -2, -2}, {10, 6, 10}).make_static(), {0, -0.6, 0});
+    c_scene_vehicle_body& box = spawn_box(-0.6, true);
+    hit(box, {0, 1, 4}, 5000, 0.25f);
+    tick(11);
+    ASSERT_TRUE(box.is_hosted);
+    EXPECT_EQ(box.breaches.get().size(), 1u);
+    EXPECT_EQ(box.simulation.compartments[0]->contents.vol_total, 0);
+}
+
 TEST_F(vehicle_damage, breach_in_a_bulkhead_floods_the_next_compartment)
 {
     const vehicle_design design = vehicle_design().shell({}, {8, 4, 8}).fill({4, 0, 0}, {4, 4, 8}).make_static();
