@@ -42,7 +42,7 @@ mm_mat4d get_center_frame(const c_scene_vehicle_body& body, const c_vehicle_open
     return frame;
 }
 
-// One side of an open door: a compartment or the sea.
+// One side of an open door: a compartment or the water around the body.
 struct doorway_side
 {
     float level = 0;
@@ -50,11 +50,11 @@ struct doorway_side
     bool has_space = true;
 };
 
-doorway_side get_doorway_side(const c_vehicle_compartment* compartment, const c_scene_ocean& ocean,
-                              const mm_vec3d& center)
+doorway_side get_doorway_side(const c_scene_vehicle_body& body, const c_vehicle_compartment* compartment,
+                              const c_scene_ocean& ocean, const mm_vec3d& center)
 {
     if (!compartment)
-        return {ocean.get_surface_height(center)};
+        return {body.is_hosted ? body.host_water_level : ocean.get_surface_height(center)};
     return {compartment->get_water_level(), compartment->contents.vol_total > 0.001f, compartment->fill < 1};
 }
 } // namespace
@@ -120,8 +120,8 @@ void c_scene_vehicle_body::emit_opening_flow_particles(const c_component_tick& c
         for (const uint32_t corner : {0, 1, 3, 2})
             doorway.push_back(grid_point_to_world(*this, link->corner[corner]));
         const mm_vec3d center = (doorway[0] + doorway[2]) / 2;
-        doorway_side high = get_doorway_side(compartments[0], context.ocean, center);
-        doorway_side low = get_doorway_side(compartments[1], context.ocean, center);
+        doorway_side high = get_doorway_side(*this, compartments[0], context.ocean, center);
+        doorway_side low = get_doorway_side(*this, compartments[1], context.ocean, center);
         const bool is_reversed = high.level < low.level;
         if (is_reversed)
             std::swap(high, low);
