@@ -438,7 +438,8 @@ void c_scene_vehicle_body::update_fire(const c_component_tick& context)
         if (get_difficulty_settings().vehicle_damage)
             context.ignition_requests.push_back(other_half);
     }
-    fire.emit_fire_particles(context.particles, *physics_object, centre_of_mass);
+    if (!g_is_dedicated_server)
+        fire.emit_fire_particles(context.particles, *physics_object, centre_of_mass);
     fire.extinguish_submerged(simulation);
 }
 
