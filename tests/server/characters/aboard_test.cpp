@@ -107,8 +107,11 @@ TEST_F(aboard, scripts_learn_that_a_player_who_disconnects_gets_off_the_ladder)
     test_addon addon(*server.scripts);
     bob.ask<c_client_to_server_request_attach_to_ladder>(id_of(bob), c_component_address{id, 0, ladder_voxel}, -1);
     ASSERT_TRUE(session.run_until([&] { return copy_on(session.server, id_of(bob)).is_on_ladder(); }, 60));
+    const size_t player_count = session.network.joined_peers.size();
     session.stop_client(bob);
-    EXPECT_TRUE(session.run_until([&] { return !addon.take_calls("onPlayerUnsit").empty(); }));
+    ASSERT_TRUE(session.run_until([&] { return session.network.joined_peers.size() < player_count; }));
+    session.run(5);
+    EXPECT_EQ(addon.take_calls("onPlayerUnsit").size(), 1u);
 }
 
 TEST_F(aboard, both_stay_aboard_and_leave_with_the_boat)
