@@ -39,10 +39,12 @@ c_vehicle_local_container::file_reader make_file_reader(const c_scene& scene, mm
         else if (!files.read_user_text_file_bin(get_vehicle_file_path(id), text))
             return false;
         vehicle_file = mm_buffer(text.data(), text.length());
+        bool is_missing = false; // then the vehicle starts as built
         if (has_state && snapshot)
             state_file = snapshot->get_state_text();
-        else if (has_state) // without the file the vehicle starts as built
-            (void)files.read_user_text_file(get_vehicle_state_file_path(id), state_file);
+        else if (has_state && !files.read_user_text_file(get_vehicle_state_file_path(id), state_file, &is_missing) &&
+                 !is_missing)
+            log_line("The state file of vehicle %u can't be read. The vehicle starts without it.", id);
         return true;
     };
 }
