@@ -236,7 +236,10 @@ void c_world_sync::sync_map_vehicles(c_scene& scene, mm_file_system& files, mm_n
     uint32_t shown_count = 0;
     for (uint32_t i = 0; i < scene.vehicles->records.size();)
     {
-        const c_vehicle_record& vehicle = *scene.vehicles->records[i];
+        c_vehicle_record& vehicle = *scene.vehicles->records[i];
+        // It was still loaded when the server stopped, and the players that it waited for have left.
+        if (vehicle.is_discard && !vehicle.entry && !vehicle.is_unreadable)
+            despawn_vehicle(scene, vehicle, c_playlist_script_host::no_peer);
         // A running save still lists the vehicle and needs its files.
         if (vehicle.remove_requested && !vehicle.entry && !scene.local_vehicles->is_being_saved)
         {

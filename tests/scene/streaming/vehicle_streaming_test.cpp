@@ -144,6 +144,10 @@ TEST_F(vehicle_streaming, tells_the_addons_what_comes_and_goes)
     player.sync_position = {5000, 0, 0};
     EXPECT_THAT(heard_after_a_search(),
                 testing::ElementsAre("onVehicleUnload 2", "onVehicleDespawn 2 -1", "onVehicleUnload 1"));
+
+    add_vehicle(at(-5000, 5, 0), two_blocks).is_discard = true; // as after a restart
+    EXPECT_THAT(heard_after_a_search(), testing::ElementsAre("onVehicleDespawn 3 -1"));
+    EXPECT_EQ(scene.vehicles->find_record(3), nullptr);
 }
 
 TEST_F(vehicle_streaming, a_fire_is_as_it_was_left_whatever_the_vehicle_came_with)
