@@ -45,11 +45,12 @@ void c_camera_controller::look_along(const mm_vec3& direction)
 
 void c_camera_controller::set_parameters(const c_camera_parameters& next)
 {
-    if (next.is_look_limited && !parameters.is_look_limited)
-        yaw = pitch = 0;
+    const bool is_free_of_vehicle = next.is_third_person && vehicle_camera_mode == e_third_person_camera_mode::free;
+    if (next.is_look_limited && !parameters.is_look_limited) // Look straight ahead.
+        look_along(is_free_of_vehicle ? vec3_init_from_vec3d(next.anchor.columns[2].xyz) : mm_vec3{0, 0, 1});
     else if (!next.is_look_limited && parameters.is_look_limited)
         look_along(view_camera.forward);
-    if (next.is_third_person != parameters.is_third_person && anchor_mode == e_anchor_mode::none)
+    if (next.is_third_person != parameters.is_third_person && vehicle_camera_mode == e_third_person_camera_mode::free)
         look_along(next.is_third_person ? view_camera.forward
                                         : mat3_inverse_mul_vec3(mat4d_get_rotation(next.anchor), view_camera.forward));
     if (next.is_free_camera != parameters.is_free_camera ||
@@ -232,11 +233,12 @@ void c_camera_controller::update_cameras(float aspect_ratio, float interpolation
     anchor_yaw_offset = anchor_pitch_offset = 0;
     if (is_orbit)
         set_anchor_rotations({});
-    else if (parameters.is_third_person && parameters.is_in_seat && anchor_mode != e_anchor_mode::full_rotation)
+    else if (parameters.is_third_person && parameters.is_in_seat &&
+             vehicle_camera_mode != e_third_person_camera_mode::fixed)
     {
         const mm_vec3 forward = vec3_init_from_vec3d(between.columns[2].xyz);
         anchor_pitch_offset = get_elevation(forward);
-        if (anchor_mode == e_anchor_mode::none)
+        if (vehicle_camera_mode == e_third_person_camera_mode::free)
         {
             anchor_yaw_offset = -get_heading(forward);
             set_anchor_rotations({});

@@ -5,6 +5,7 @@
 #pragma once
 
 #include "foundation/math/blend_value.h"
+#include "platform/settings/user_settings.h"
 #include "render/base/camera.h"
 #include "render/scene/camera_parameters.h"
 #include "scene/events/logic_event_queues.h"
@@ -19,14 +20,6 @@ class c_camera_controller
 public:
     static constexpr float default_field_of_view = 1.2217f;
     static constexpr float default_free_speed = 0.25f;
-
-    // How much of the vehicle's rotation the third-person view in a seat keeps.
-    enum class e_anchor_mode : uint32_t
-    {
-        heading,
-        full_rotation,
-        none
-    };
 
     c_camera_controller();
 
@@ -43,7 +36,8 @@ public:
     bool is_free() const { return parameters.is_free_camera || parameters.is_free_camera_leashed; }
 
     c_camera_parameters parameters;
-    e_anchor_mode anchor_mode = e_anchor_mode::heading;
+    // In a seat, the third-person view keeps the vehicle's heading, its full rotation or nothing of it.
+    e_third_person_camera_mode vehicle_camera_mode = e_third_person_camera_mode::fixed_yaw;
     float yaw = 0, pitch = 0; // Relative to the anchor.
     bool is_zooming = false;
     float fov_first_person = default_field_of_view, fov_seat = default_field_of_view;

@@ -102,6 +102,7 @@ void c_game_state_simulation::update_view(const c_game_state_context& context, f
     player_camera.fov_first_person = to_radians(settings.fov_first_person);
     player_camera.fov_seat = to_radians(settings.fov_first_person_vehicle);
     player_camera.fov_third_person = to_radians(settings.fov_third_person);
+    player_camera.vehicle_camera_mode = settings.vehicle_camera_mode;
     player_camera.roll = photo_mode_active ? interface->photo_mode->camera_roll_slider->slider->get_value() : 0;
     player_camera.shake_scale = static_cast<float>(context.application_data.graphics.camera_shake) / 100;
 

@@ -375,6 +375,35 @@ TEST_F(in_game, shares_the_cinematic_camera_and_the_debug_switches_with_the_logi
     EXPECT_EQ(player.debug_flags, 0x200u);
 }
 
+TEST_F(in_game, player_setting_chooses_how_the_view_from_behind_turns_with_a_vehicle)
+{
+    constexpr float turn = 1, roll = 0.5f;
+    c_camera_parameters seat;
+    seat.is_in_seat = seat.is_third_person = true;
+    mat4d_set_rotation(seat.anchor, mat3_from_euler(0, turn, 0) * mat3_from_euler(0, 0, roll));
+    seat.previous_anchor = seat.anchor;
+
+    const struct
+    {
+        e_third_person_camera_mode mode;
+        float heading, tilt;
+    } rows[] = {{e_third_person_camera_mode::fixed_yaw, turn, 0},
+                {e_third_person_camera_mode::fixed, turn, std::sin(roll)},
+                {e_third_person_camera_mode::free, 0, 0}}; // Keeps the direction that it had before.
+    for (const auto& [mode, heading, tilt] : rows)
+    {
+        application_data.settings.vehicle_camera_mode = mode;
+        state.update_view(context, 1);
+        c_camera_controller& camera = state.player_camera;
+        camera.yaw = camera.pitch = 0;
+        camera.set_parameters(seat);
+        camera.update_cameras(1, 1);
+        const mm_vec4d* const axes = camera.view_camera.transform.columns;
+        EXPECT_NEAR(std::atan2(axes[2].xyz.x, axes[2].xyz.z), heading, 0.02);
+        EXPECT_NEAR(axes[0].xyz.y, tilt, 1e-4);
+    }
+}
+
 TEST(camera_controller, leashed_camera_stops_at_80_meters)
 {
     c_camera_controller camera;
