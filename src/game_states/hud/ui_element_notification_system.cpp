@@ -4,6 +4,7 @@
 #include "platform/text/localization.h"
 #include "ui/widgets/display/ui_element_pictures.h"
 #include "ui/widgets/display/ui_element_shapes.h"
+#include "vehicle/framework/definition/component_definition.h"
 #include "vehicle/framework/definition/definition_library.h"
 
 static constexpr float card_width = 0.7f, card_margin = 0.0425f, card_gap = 0.05f;
@@ -33,11 +34,15 @@ static c_card_style get_card_style(int32_t kind)
     return static_cast<uint32_t>(kind) < std::size(styles) ? styles[kind] : c_card_style();
 }
 
-c_notification_row make_reward_row(int32_t kind, int32_t amount, const mm_string& component_name)
+c_notification_row make_reward_row(int32_t kind, int32_t amount, const c_vehicle_component_definition* component)
 {
     if (kind == 0)
-        return {"blueprint", component_name.empty() ? get_localized_text(1177) : component_name.to_upper(),
-                get_localized_text(1928), ui_colour::orange, ui_colour::orange};
+        return {"blueprint",
+                component ? component->get_display_name().to_upper() : get_localized_text(1177),
+                get_localized_text(1928),
+                ui_colour::orange,
+                ui_colour::orange,
+                component};
     if (kind == 2)
         return {"research", mm_string::from_int(amount, "%u"), "RESEARCH POINTS", hud_colour::pink, hud_colour::pink};
     return {kind == 1 ? "money" : "", mm_string::from_int(amount, "$%u"), "CASH", hud_colour::green, hud_colour::green};
@@ -78,8 +83,10 @@ float c_ui_element_notification::add_row(mm_ui_draw_context& ui, const c_notific
 {
     using enum e_ui_anchor;
     constexpr float side = ui_size::button, text_x = card_margin + side + ui_size::gap;
-    add<c_ui_element_icon>(ui, {card_margin, y}, side, top_left, row.icon, row.icon_colour, ui_colour::grey,
-                           e_circle_style::filled);
+    auto& icon = add<c_ui_element_icon>(ui, {card_margin, y}, side, top_left, row.icon, row.icon_colour,
+                                        ui_colour::grey, e_circle_style::filled);
+    if (row.component)
+        missing_pictures.push_back({row.component, &icon});
     const mm_vec2 box = {size.x - card_margin - text_x, side};
     c_ui_text_look label_look = ui_look::small(left, row.label_colour);
     label_look.fits_height = true;
@@ -89,6 +96,24 @@ float c_ui_element_notification::add_row(mm_ui_draw_context& ui, const c_notific
     value.position.y -= (height - value.size.y - label.size.y) / 2;
     label.position.y = value.position.y - value.size.y;
     return height;
+}
+
+// A picture may take several updates to be drawn.
+void c_ui_element_notification::add_pictures(mm_ui_draw_context& ui, const c_component_picture_finder& find)
+{
+    std::erase_if(missing_pictures,
+                  [&](const missing_picture& missing)
+                  {
+                      const mm_resource_texture* const texture = find(*missing.component);
+                      if (!texture)
+                          return false;
+                      auto picture = std::make_unique<c_ui_element_image>(missing.icon->position, missing.icon->size,
+                                                                          e_ui_anchor::top_left, ui_colour::pure_white);
+                      picture->external_texture = texture;
+                      add_child(ui, std::move(picture));
+                      missing.icon->set_colours(ui_colour::none, ui_colour::grey); // Only its disc stays.
+                      return true;
+                  });
 }
 
 void c_ui_element_notification::set_visible(mm_ui_draw_context& ui, uint8_t opacity)
@@ -123,7 +148,8 @@ void c_ui_element_notification_system::post_research_complete(mm_ui_draw_context
     if (node && node->type == e_research_node_type::technology)
         rows.push_back({node->icon, node->name, get_localized_text(1178), ui_colour::light, hud_colour::pink});
     else if (node)
-        rows.push_back({"blueprint", node->name, get_localized_text(1928), ui_colour::orange, ui_colour::orange});
+        rows.push_back({"blueprint", node->name, get_localized_text(1928), ui_colour::orange, ui_colour::orange,
+                        node->definition});
     post_notification(ui, get_localized_text(1180), "", notification_research, std::move(rows));
 }
 
@@ -142,6 +168,8 @@ void c_ui_element_notification_system::update(mm_ui_draw_context& ui)
     {
         ease_towards(card->position.y, slot_y);
         slot_y += card->size.y + card_gap;
+        if (find_picture)
+            card->add_pictures(ui, find_picture);
         const bool is_leaving = card->age > card_leaving_age;
         if (is_leaving && (card != cards.front() || card->position.y >= 0.01f))
             continue;

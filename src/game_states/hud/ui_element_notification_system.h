@@ -6,7 +6,10 @@
 #include "foundation/string.h"
 #include "ui/widgets/ui_element_composite_ext.h"
 
+class c_ui_element_icon;
+class mm_resource_texture;
 struct c_research_node;
+struct c_vehicle_component_definition;
 
 // The kinds that have a meaning beyond their color and icon.
 enum e_notification_kind : int32_t
@@ -21,10 +24,15 @@ struct c_notification_row
 {
     mm_string icon, value, label;
     mm_color8 icon_colour, label_colour;
+    const c_vehicle_component_definition* component = nullptr; // Its picture replaces the icon.
 };
 
-// `kind` is 0 for a component, 1 for currency and 2 for research points.
-c_notification_row make_reward_row(int32_t kind, int32_t amount, const mm_string& component_name);
+// Returns null for a picture that isn't there yet.
+using c_component_picture_finder =
+    std::function<const mm_resource_texture*(const c_vehicle_component_definition& definition)>;
+
+// `kind` is 0 for a component, 1 for currency and 2 for research points. An unknown component is null.
+c_notification_row make_reward_row(int32_t kind, int32_t amount, const c_vehicle_component_definition* component);
 
 class c_ui_element_notification final : public c_ui_element_composite_ext
 {
@@ -35,15 +43,23 @@ public:
     void init(mm_ui_draw_context& ui) override;
     using c_ui_element_composite_ext::set_visible;
     void set_visible(mm_ui_draw_context& ui, uint8_t opacity) override;
+    void add_pictures(mm_ui_draw_context& ui, const c_component_picture_finder& find);
 
     uint32_t age = 0; // In updates.
 
 private:
+    struct missing_picture
+    {
+        const c_vehicle_component_definition* component;
+        c_ui_element_icon* icon;
+    };
+
     float add_row(mm_ui_draw_context& ui, const c_notification_row& row, float y); // Returns its height.
 
     const mm_string title, body;
     const int32_t kind;
     const std::vector<c_notification_row> rows;
+    std::vector<missing_picture> missing_pictures;
 };
 
 class c_ui_element_notification_system final : public c_ui_element_composite_ext
@@ -61,6 +77,8 @@ public:
     const std::vector<c_ui_element_notification*>& get_cards() const { return cards; } // Oldest first.
 
     void update(mm_ui_draw_context& ui) override;
+
+    c_component_picture_finder find_picture; // Without it, components show an icon.
 
 private:
     void remove_oldest(mm_ui_draw_context& ui);

@@ -26,7 +26,6 @@
 #include "ui/widgets/panels/ui_driving_controls.h"
 #include "ui/widgets/panels/ui_photo_mode.h"
 #include "ui/widgets/panels/ui_trim.h"
-#include "vehicle/framework/definition/component_definition.h"
 #include "vehicle/framework/definition/definition_library.h"
 
 // One overload for each event that has something to show. Those that read the world take its lock.
@@ -47,11 +46,8 @@ struct c_event_presenter
         const mm_ticket_lock world(state.world_lock);
         std::vector<c_notification_row> rows;
         for (const auto& reward : event.rewards)
-        {
-            const auto* const definition = state.game_logic.scene.tech_tree->find_definition(reward.name);
-            rows.push_back(
-                make_reward_row(reward.kind, reward.amount, definition ? definition->get_display_name() : mm_string()));
-        }
+            rows.push_back(make_reward_row(reward.kind, reward.amount,
+                                           state.game_logic.scene.tech_tree->find_definition(reward.name)));
         hud.notifications->post_reward_list(hud_ui, std::move(rows));
     }
     void apply(const c_event_logic_to_game_research_complete& event)

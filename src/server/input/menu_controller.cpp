@@ -3,6 +3,8 @@
 #include "editor/panels/component_item.h"
 #include "editor/panels/component_pictures.h"
 #include "game_states/game_state_set.h"
+#include "game_states/hud/ui_element_hud_interface.h"
+#include "game_states/hud/ui_element_notification_system.h"
 #include "game_states/hud/ui_element_rogue_mode_end_screen.h"
 #include "game_states/hud/ui_network_debug.h"
 #include "game_states/pause_menu/ui_element_chat_box.h"
@@ -10,6 +12,7 @@
 #include "game_states/pause_menu/ui_pause_menu_interface.h"
 #include "game_states/pause_menu/ui_pause_menu_main_panel.h"
 #include "game_states/pause_menu/ui_pause_menu_multiplayer_waiting.h"
+#include "game_states/simulation/simulation_interface.h"
 #include "game_states/simulation/simulation_state.h"
 #include "network/network_api.h"
 #include "platform/application_data.h"
@@ -56,8 +59,11 @@ void c_menu_controller::create_interface()
     mission_map = std::make_unique<c_mission_map>(session.platform, *application.resource_manager,
                                                   session.application_data, application.game_to_logic_queue);
     pictures = std::make_unique<c_component_pictures>(*application.resource_manager);
-    mission_map->screen->research_view->find_picture = [this](const c_vehicle_component_definition& definition)
+    const auto find_picture = [this](const c_vehicle_component_definition& definition)
     { return pictures->find({.definition = &definition}); };
+    mission_map->screen->research_view->find_picture = find_picture;
+    if (application.simulation->interface)
+        application.simulation->interface->hud->notifications->find_picture = find_picture;
     pause_menu = &ui->add_child(context, std::make_unique<c_ui_pause_menu_interface>(session.platform.file_system));
     pause_menu->main_panel->set_audio_volumes(context, application_data.settings.volumes);
     if (!application_data.save_name.empty() && application_data.save_name != "autosave")
@@ -86,6 +92,7 @@ void c_menu_controller::release_interface()
 
 void c_menu_controller::update_interface(uint32_t now_ms)
 {
+    pictures->begin_update();
     if (!ui->context.actions.empty())
     {
         const mm_ticket_lock world = application.lock_world();
@@ -105,7 +112,6 @@ void c_menu_controller::update_map(uint32_t now_ms)
 {
     const c_game_state_simulation& simulation = *application.simulation;
     mission_map->debug_flags = simulation.vehicle_debug_render_mode != 0 ? simulation.debug_draw_flags : 0;
-    pictures->begin_update();
     const mm_ticket_lock world = application.lock_world();
     mission_map->update(session.scene, now_ms);
 }

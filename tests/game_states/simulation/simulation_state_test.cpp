@@ -33,9 +33,11 @@
 #include "support/process_state.h"
 #include "ui/widgets/controls/ui_element_checkbox.h"
 #include "ui/widgets/controls/ui_element_editbox.h"
+#include "ui/widgets/display/ui_element_pictures.h"
 #include "ui/widgets/panels/ui_photo_mode.h"
 #include "ui/widgets/panels/ui_trim.h"
 #include "vehicle/components/crew/button.h"
+#include "vehicle/framework/definition/component_definition.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 
 namespace
@@ -215,6 +217,24 @@ TEST_F(in_game, new_mission_wakes_the_sleeper_and_cards_leave_in_order)
     EXPECT_EQ(cards[0]->age, 486u);
     wait(60);
     EXPECT_TRUE(cards.empty());
+}
+
+TEST_F(in_game, reward_card_shows_a_component_as_soon_as_its_picture_is_drawn)
+{
+    c_vehicle_component_definition definition;
+    const mm_resource_texture* drawn = nullptr;
+    c_ui_element_notification_system& notifications = *view().hud->notifications;
+    notifications.find_picture = [&](const c_vehicle_component_definition& wanted)
+    { return &wanted == &definition ? drawn : nullptr; };
+    notifications.post_reward_list(view().hud_root.context, {make_reward_row(0, 0, &definition)});
+    c_ui_element_notification& card = *notifications.get_cards()[0];
+    wait(5);
+    EXPECT_TRUE(find_visible<c_ui_element_image>(card).empty());
+    drawn = view().ui.atlases[0].texture;
+    wait(5);
+    const std::vector<c_ui_element_image*> pictures = find_visible<c_ui_element_image>(card);
+    ASSERT_EQ(pictures.size(), 1u);
+    EXPECT_EQ(pictures[0]->external_texture, drawn);
 }
 
 TEST_F(in_game, inventory_labels_follow_the_item_and_tolerate_any_values)
