@@ -28,6 +28,7 @@ public:
     void set_time_values(mm_ui_draw_context& ui, float fraction);
     void set_hazards(bool has_tsunami, bool has_whirlpool, bool has_tornado); // Swaps spawn and cancel buttons.
     void post_settings_sync();
+    void send_released_sliders(); // Also call it when the menu closes, since that releases a held slider.
 
     void init(mm_ui_draw_context& ui) override;
     void update(mm_ui_draw_context& ui) override;
@@ -49,7 +50,6 @@ private:
     void add_label(mm_ui_draw_context& ui, mm_vec2 place, const mm_string& text, const c_ui_text_look& look);
     void add_rule(mm_ui_draw_context& ui, mm_vec2 place, float side, bool& setting);
     void note_held_handles();
-    void send_released_sliders();
     template <class request>
     void update_override(mm_ui_draw_context& ui, override_switch& control, bool setting, bool is_enabled);
 

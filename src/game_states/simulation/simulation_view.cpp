@@ -52,7 +52,10 @@ void c_game_state_simulation::update_interface(const c_game_state_context& conte
         return place_popups(view, player_camera.view_camera, game_logic.scene);
     }
     if (std::exchange(view.creative_menu->is_visible, creative_menu_visible) != creative_menu_visible)
+    {
         view.interface_root.clear_interaction();
+        view.creative_menu->send_released_sliders();
+    }
     view.crosshair->is_visible = !photo_mode_active;
     view.driving_controls->is_visible = pilot_seat_labels_visible && !photo_mode_active;
     view.photo_mode->set_active(photo_mode_active, photo_mode_free_camera);

@@ -164,21 +164,27 @@ TEST_F(in_game, weather_slider_sends_one_request_on_release)
 {
     using request = c_client_to_server_request_set_weather_parameters;
     g_is_server = state.creative_menu_visible = get_game_mode_settings().override_weather = true;
-    view().creative_menu->set_weather_values(view().ui, 0, 0.25f, 0.5f, 0);
-    wait(2);
-    mm_pointer_event pointer = {
-        get_pointer_over(view().interface_root, *view().creative_menu->fog_slider->handle.button)};
-    state.on_mouse_move(context, pointer, 0, 0, 0);
-    state.on_mouse_button(context, pointer, 0, press_action);
-    pointer.position.x += 0.5f;
-    state.on_mouse_move(context, pointer, 0.5f, 0, 0);
-    wait(2);
-    EXPECT_TRUE(take_requests<request>().empty());
-    state.on_mouse_button(context, pointer, 0, 0);
-    wait(3);
-    const auto sent = take_requests<request>();
-    ASSERT_EQ(sent.size(), 1u);
-    EXPECT_EQ(std::tuple(sent[0].fog, sent[0].rain, sent[0].wind), std::tuple(1.0f, 0.25f, 0.5f));
+    for (const bool is_menu_closed : {false, true}) // That releases the slider, too.
+    {
+        view().creative_menu->set_weather_values(view().ui, 0, 0.25f, 0.5f, 0);
+        wait(2);
+        mm_pointer_event pointer = {
+            get_pointer_over(view().interface_root, *view().creative_menu->fog_slider->handle.button)};
+        state.on_mouse_move(context, pointer, 0, 0, 0);
+        state.on_mouse_button(context, pointer, 0, press_action);
+        pointer.position.x += 0.5f;
+        state.on_mouse_move(context, pointer, 0.5f, 0, 0);
+        wait(2);
+        EXPECT_TRUE(take_requests<request>().empty());
+        if (is_menu_closed)
+            state.creative_menu_visible = false;
+        else
+            state.on_mouse_button(context, pointer, 0, 0);
+        wait(3);
+        const auto sent = take_requests<request>();
+        ASSERT_EQ(sent.size(), 1u);
+        EXPECT_EQ(std::tuple(sent[0].fog, sent[0].rain, sent[0].wind), std::tuple(1.0f, 0.25f, 0.5f));
+    }
 }
 
 TEST_F(in_game, keypad_submits_both_fields_once)
