@@ -145,7 +145,9 @@ bool disk_sync_all(const std::string& path)
 // Fallback for file systems without RENAME_EXCHANGE. A crash midway leaves the old folder under the ".replaced" name.
 static bool exchange_in_three_steps(const std::string& path, const std::string& other)
 {
-    const std::string aside = path + ".replaced";
+    std::string aside = path + ".replaced";
+    while (access(aside.c_str(), F_OK) == 0) // Keep what a crash left; renaming onto it would fail.
+        aside += '_';
     if (rename(other.c_str(), aside.c_str()) != 0)
         return false;
     if (rename(path.c_str(), other.c_str()) == 0)
