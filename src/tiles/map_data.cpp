@@ -3,6 +3,7 @@
 #include "foundation/math/values.h"
 #include "network/events/map_events.h"
 #include "tiles/tile_streaming_manager.h"
+#include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 
 template <class entry, class key> static entry* find_entry(mm_ring_queue<entry>& list, key entry::*id, key wanted)
@@ -68,8 +69,11 @@ void c_map_data::update_map_vehicles(const c_vehicle_local_container& vehicles)
 {
     for (map_vehicle& vehicle : map_vehicles)
     {
-        if (vehicles.get_vehicle_transform(vehicle.vehicle_id, vehicle.transform))
+        if (const c_scene_vehicle* const loaded = vehicles.find_vehicle(vehicle.vehicle_id))
         {
+            vehicle.transform = loaded->transform;
+            if (!loaded->authors.empty() && vehicle.creator.empty())
+                vehicle.creator = loaded->authors.front().username;
             vehicle.previous_position = vehicle.target_position = vehicle.transform.columns[3].xyz;
             vehicle.previous_rotation = vehicle.target_rotation = quat_from_mat4d(vehicle.transform);
             vehicle.blend = 1;

@@ -28,6 +28,7 @@ public:
         uint32_t vehicle_id = 0;
         uint8_t map_kind = 0;
         bool is_editable = false;
+        mm_string creator; // Empty until the vehicle has been loaded on this machine.
         mm_vec3d previous_position, target_position;
         mm_quat previous_rotation, target_rotation;
         float blend = 1;

@@ -102,7 +102,10 @@ c_map_hover_data resolve_map_hover(c_scene& scene, const c_event_game_to_logic_m
         if (!get_difficulty_settings().map_show_vehicles || (vehicle.map_kind != 1 && vehicle.map_kind != 2) ||
             !is_hit(position))
             continue;
-        c_map_hover_data found = make_hover(map_hover_vehicle, position, "Vehicle");
+        constexpr uint32_t made_by = 1387;
+        c_map_hover_data found = make_hover(map_hover_vehicle, position,
+                                            vehicle.creator.empty() ? mm_string("Vehicle")
+                                                                    : get_localized_text_arg(made_by, vehicle.creator));
         found.flag_1 = vehicle.map_kind == 2;
         found.flag_2 = vehicle.is_editable;
         found.value_2 = static_cast<int32_t>(vehicle.vehicle_id);

@@ -1,15 +1,20 @@
 // A vehicle from the spawn message to the other players' worlds, with server and client in memory.
 #include "environment/hazards/scene_emitter_registry.h"
+#include "game/map/map_hover.h"
 #include "game/sync/vehicle_transponders.h"
 #include "network/events/component_events.h"
 #include "network/events/environment_events.h"
+#include "network/events/map_events.h"
 #include "network/requests/equipment_requests.h"
 #include "network/requests/player_requests.h"
+#include "platform/text/localization.h"
 #include "scene/contacts/contact_log.h"
+#include "scene/events/game_to_logic_events.h"
 #include "scripting/operators/script_operators.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "server/vehicles/vehicle_session.h"
 #include "support/near.h"
+#include "tiles/map_data.h"
 #include "vehicle/components/machinery/plants/machinery_groups.h"
 #include "vehicle/framework/definition/component_definition.h"
 
@@ -522,6 +527,28 @@ TEST_F(vehicles, players_without_rights_change_nothing)
     finish_jobs();
     EXPECT_EQ(currency, 42);
     EXPECT_TRUE(take<c_server_to_client_event_spawn_meteor>(ada).empty());
+}
+
+TEST_F(vehicles, show_their_creator_on_the_map)
+{
+    std::string text = vehicle_text({row_of_blocks(1)});
+    spawn(text.insert(text.find("<bodies>"), R"(<authors><author steam_id="7" username="Ann"/></authors>)"));
+    update_world(63);
+    ASSERT_TRUE(scene.local_vehicles->find_vehicle(1));
+
+    c_server_to_client_event_add_map_vehicle shown;
+    shown.vehicle_id = 1;
+    shown.map_kind = 1;
+    scene.map_data->add_map_vehicle(shown);
+    scene.map_data->update_map_vehicles(*scene.local_vehicles);
+    const mm_vec3d& position = scene.map_data->map_vehicles[0].transform.columns[3].xyz;
+    c_event_game_to_logic_map_hover pointer;
+    pointer.cursor = {static_cast<float>(position.x), static_cast<float>(position.y)};
+    get_difficulty_settings().map_show_vehicles = true;
+    get_localization_table().set_text(1387, "Vehicle (Made by ###)");
+    const c_map_hover_data found = resolve_map_hover(scene, pointer);
+    EXPECT_EQ(found.kind, map_hover_vehicle);
+    EXPECT_EQ(found.title, "Vehicle (Made by Ann)");
 }
 
 TEST_F(vehicles_slow, hostile_files_do_not_keep_a_raft_from_spawning)
