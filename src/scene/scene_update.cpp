@@ -114,7 +114,7 @@ static void ignite_trees_near_flares(c_scene& scene)
 static void update_lightning(const c_scene& scene, mm_network_api& network)
 {
     static constexpr uint32_t emp_ticks = 800;
-    static constexpr float emp_radii[] = {300, 100};
+    static constexpr float emp_inner_radius = 100, emp_outer_radius = 300;
 
     std::vector<mm_vec3d> players;
     if (scene.local_player)
@@ -129,8 +129,8 @@ static void update_lightning(const c_scene& scene, mm_network_api& network)
     if (!strike)
         return;
     if (strike->struck_vehicle)
-        network.send_to_all<c_server_to_client_event_spawn_emp>(*strike->struck_vehicle, emp_ticks, emp_radii[0],
-                                                                emp_radii[1]);
+        network.send_to_all<c_server_to_client_event_spawn_emp>(*strike->struck_vehicle, emp_ticks, emp_inner_radius,
+                                                                emp_outer_radius);
     network.send_to_all<c_server_to_client_event_strike_lightning>(strike->position);
 }
 
