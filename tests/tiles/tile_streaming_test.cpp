@@ -72,6 +72,18 @@ TEST_F(tile_streaming, client_keeps_a_tile_whose_removal_is_cancelled)
     EXPECT_EQ(tiles.tiles.size(), 1u) << "ocean records go when they leave";
 }
 
+TEST_F(tile_streaming, client_finds_workbenches_without_loading_the_tile)
+{
+    write_tile("island12", R"(<edit_areas><edit_area id="bench"/></edit_areas>
+        <interactables><interactable interact_type="2" target_object_id="bench"/></interactables>)");
+    g_is_server = false;
+    scene.tiles->load_tile_library(files, nullptr);
+    scene.tiles->on_event_init_tile(scene, {2, 0}, get_tile_path("island12"), false);
+    const c_pseudo_data_tile& tile = *scene.tiles->find_tile_at_index({2, 0});
+    ASSERT_EQ(tile.workbenches.size(), 1u);
+    EXPECT_EQ(tile.workbenches[0].grid_id, "bench");
+}
+
 TEST_F(tile_streaming, ground_stays_under_live_objects)
 {
     load("");

@@ -49,16 +49,27 @@ static std::optional<uint32_t> get_marker_record_kind(uint32_t marker_type)
 
 void c_pseudo_data_tile::set_summary(const c_scene_tile_definition& definition)
 {
+    const mm_mat4d to_world = get_tile_transform(index);
     static_cast<c_tile_data&>(*this) = definition;
     for (const c_scene_object_tile_marker& marker : definition.tile_markers)
     {
-        const mm_mat4d placement = get_tile_transform(index) * marker.transform;
+        const mm_mat4d placement = to_world * marker.transform;
         if (const std::optional<uint32_t> kind = get_marker_record_kind(marker.marker_type))
             markers.push_back({placement, *kind, marker.loot_type, marker.string_data, marker.is_in_ocean});
         else if (marker.marker_type == c_scene_object_tile_marker::map_label)
             map_labels.push_back({placement.columns[3].xyz, marker.string_data, marker.icon});
         else if (marker.marker_type == c_scene_object_tile_marker::fuel_purchase)
             fuel_stations.push_back({placement.columns[3].xyz, marker.fluid_type, marker.fluid_is_sell});
+    }
+    for (const c_scene_object_edit_grid& area : definition.edit_areas)
+    {
+        for (const c_scene_object_interactable& bench : definition.interactables)
+        {
+            if (bench.interact_type != c_scene_object_interactable::workbench || bench.target_object_id != area.id)
+                continue;
+            workbenches.push_back({to_world * area.transform, to_world * bench.transform, bench.size, area.id});
+            break;
+        }
     }
 }
 
@@ -103,16 +114,6 @@ void c_pseudo_data_tile::set_definition(c_scene& scene, const c_scene_tile_defin
     for (const c_scene_object_volcano_marker& marker : definition.volcano_markers)
         scene.volcano_manager->add_from_marker(index, marker);
 
-    for (const c_scene_object_edit_grid& area : definition.edit_areas)
-    {
-        for (const c_scene_object_interactable& bench : definition.interactables)
-        {
-            if (bench.interact_type != c_scene_object_interactable::workbench || bench.target_object_id != area.id)
-                continue;
-            workbenches.push_back({to_world * area.transform, to_world * bench.transform, bench.size, area.id});
-            break;
-        }
-    }
     add_tile_railway(*scene.track_graph, definition, index);
 }
 
