@@ -14,15 +14,21 @@
 #include "serialisation/game_settings.h"
 #include "ui/widgets/panels/ui_driving_controls.h"
 #include "ui/widgets/panels/ui_photo_mode.h"
+#include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 static mm_mat4d get_popup_attachment(const c_scene& scene, const c_ui_tutorial_popup_interface& popup)
 {
-    if (const c_vehicle_record* const vehicle =
-            popup.vehicle_id ? scene.vehicles->find_record(popup.vehicle_id) : nullptr)
-        return vehicle->transform;
+    if (popup.vehicle_id)
+    {
+        mm_mat4d transform;
+        if (scene.local_vehicles->get_vehicle_transform(popup.vehicle_id, transform))
+            return transform;
+        if (const c_vehicle_record* const record = scene.vehicles->find_record(popup.vehicle_id)) // server only
+            return record->transform;
+    }
     const c_pseudo_object* const object = popup.object_id ? scene.dynamics->find_object(popup.object_id) : nullptr;
     return object ? object->transform : mm_mat4d();
 }

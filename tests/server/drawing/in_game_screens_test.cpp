@@ -3,6 +3,7 @@
 #include "game_states/hud/ui_button_keypad_input.h"
 #include "game_states/hud/ui_element_hud_interface.h"
 #include "game_states/hud/ui_network_hud.h"
+#include "game_states/hud/ui_tutorial_popup_interface.h"
 #include "game_states/simulation/simulation_interface.h"
 #include "server/drawing/screen_session.h"
 #include "server/input/menu_controller.h"
@@ -142,6 +143,19 @@ TEST_F(in_game_screens_slow, hud_and_popups_are_drawn_over_the_map)
     const auto [masked_edge, popup] = get_brightness(take_picture("map_with_hud"));
     EXPECT_LT(masked_edge, plain_edge - 50);
     EXPECT_LT(popup, plain_place - 50);
+}
+
+TEST_F(in_game_screens_slow, popups_hang_on_their_vehicle)
+{
+    c_event_logic_to_game_set_popup popup;
+    popup.flag_1 = popup.flag_2 = true; // shown, in the world
+    popup.value = 50;                   // meters from which it is visible; the world's origin is farther away
+    popup.value_2 = static_cast<int32_t>(spawn(vehicle_design().add("button_keypad_large", {}), {0, 0, 3}));
+    post_event(client.application.logic_to_game_queue, popup);
+    session.run(5);
+    take_picture();
+    ASSERT_EQ(interface_of(client).popups.size(), 1u);
+    EXPECT_TRUE(interface_of(client).popups[0]->is_visible);
 }
 
 // The events of a whole application without a display. Their flags are set where they come first.
