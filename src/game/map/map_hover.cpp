@@ -8,6 +8,7 @@
 #include "tiles/map_data.h"
 #include "tiles/tile_grid.h"
 #include "tiles/tile_streaming_manager.h"
+#include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
@@ -72,6 +73,9 @@ mm_vec3d get_map_object_position(const c_scene& scene, const c_map_object& objec
     constexpr int32_t follows_vehicle = 1, follows_object = 2;
     if (object.position_type == follows_vehicle)
     {
+        mm_mat4d transform;
+        if (scene.local_vehicles->get_vehicle_transform(object.vehicle_id, transform))
+            return mat4d_get_translation(transform);
         for (const c_map_data::map_vehicle& vehicle : scene.map_data->map_vehicles)
             if (vehicle.vehicle_id == object.vehicle_id)
                 return mat4d_get_translation(vehicle.transform);

@@ -551,6 +551,18 @@ TEST_F(vehicles, show_their_creator_on_the_map)
     EXPECT_EQ(found.title, "Vehicle (Made by Ann)");
 }
 
+TEST_F(vehicles, are_followed_by_marks_on_a_players_map)
+{
+    spawn(vehicle_text({row_of_blocks(1)}));
+    let_it_arrive();
+    c_map_object mark;
+    mark.position_type = 1;
+    mark.vehicle_id = 1;
+    const mm_vec3d position = get_map_object_position(client.scene, mark);
+    EXPECT_GT(position.x, 5);
+    EXPECT_TRUE(near(position, copies.find_vehicle(1)->transform.columns[3].xyz, 1e-6));
+}
+
 TEST_F(vehicles_slow, hostile_files_do_not_keep_a_raft_from_spawning)
 {
     const auto with_body_child = [](const std::string& child)
