@@ -6,8 +6,8 @@
 #include "foundation/math/random.h"
 #include "platform/role.h"
 #include "scene/scene.h"
+#include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
-#include "vehicle/assembly/vehicle_record_list.h"
 #include "wildlife/birds/bird.h"
 #include "wildlife/fish/fish.h"
 #include "wildlife/fish/fish_species.h"
@@ -79,12 +79,14 @@ void c_wildlife_manager::update(c_scene& scene, mm_network_api& network, const m
         const double movement = vec3d_distance_squared(position, mat4d_get_translation(character->initial_transform));
         disturbances.push_back({.is_character = true, .position = position, .movement = static_cast<float>(movement)});
     }
-    for (const std::unique_ptr<c_vehicle_record>& vehicle : scene.vehicles->records)
+    for (const std::unique_ptr<c_vehicle_local_container_entry>& entry : scene.local_vehicles->entries)
     {
-        if (vehicle->entry && vehicle->entry->is_ready())
-            disturbances.push_back(
-                {.position = vehicle->get_position(),
-                 .radius = static_cast<float>(vec3d_distance(vehicle->bounds.min, vehicle->bounds.max))});
+        if (!entry->is_ready())
+            continue;
+        mm_aabb bounds;
+        entry->vehicle->get_bounds(bounds);
+        disturbances.push_back({.position = mat4d_get_translation(entry->vehicle->transform),
+                                .radius = static_cast<float>(vec3d_distance(bounds.min, bounds.max))});
     }
     update_birds(scene, focus, disturbances);
     update_fish(scene, network, disturbances);
