@@ -270,10 +270,11 @@ TEST_F(vehicle_panels, files_are_saved_overwritten_loaded_and_deleted_with_the_m
     EXPECT_TRUE(platform.file_system.user_file_exists("data/vehicles/boat.xml"));
 
     panels->pages->save_name_box->set_text(ui, "");
-    save_as("boat");
+    save_as("BOAT"); // The list shows one file for both names.
     EXPECT_EQ(editor.page, e_editor_page::confirm_overwrite);
     click_action(action::overwrite);
     EXPECT_EQ(editor.page, e_editor_page::main);
+    EXPECT_FALSE(platform.file_system.user_file_exists("data/vehicles/BOAT.xml"));
 
     editor.placement.choose_definition(*world.scene.tech_tree->find_definition("01_block"));
     click_action(action::new_vehicle);

@@ -275,8 +275,12 @@ bool c_ui_vehicle_editor_pages::prepare_action(mm_ui_draw_context& ui, uint32_t 
     switch (static_cast<e_editor_action>(action))
     {
     case e_editor_action::save_as:
-        if (shown_page == save_name)
-            editor.file_name = save_name_box->get_text();
+        if (shown_page != save_name)
+            return false;
+        editor.file_name = save_name_box->get_text().trim_right();
+        // The lists ignore case, so two files whose names only differ in it would share one thumbnail.
+        if (const auto* const existing = save_browser->find(editor.file_name))
+            editor.file_name = existing->name;
         return false;
     case e_editor_action::export_mesh:
         if (shown_page == export_name)
