@@ -352,6 +352,16 @@ void c_game_state_mission_editor::leave_editor(const c_game_state_context& conte
     context.states.requested_index = e_game_state::simulation;
 }
 
+// Spells the pending name like the saved addon that has it, or returns false if there is none. The list ignores case,
+// so two addons whose names only differ in it would share one thumbnail.
+bool c_game_state_mission_editor::take_existing_name()
+{
+    const c_ui_element_file_thumbnail* const existing = panel->save_browser->find(pending_name);
+    if (existing)
+        pending_name = existing->name;
+    return existing;
+}
+
 // A test saves the addon where it is. A new one must not replace another of its name unasked.
 void c_game_state_mission_editor::request_test(const c_game_state_context& context)
 {
@@ -359,7 +369,7 @@ void c_game_state_mission_editor::request_test(const c_game_state_context& conte
         return test_location(context, name);
     pending_name = document->addon.name;
     panel->save_browser->refresh(ui->context);
-    if (!panel->save_browser->find(pending_name))
+    if (!take_existing_name())
         return test_location(context, pending_name);
     set_mode(confirm_overwrite);
     is_overwriting_for_test = true;
@@ -418,7 +428,7 @@ bool c_game_state_mission_editor::handle_file_action(const c_game_state_context&
         return true;
     case mission_action_save_as:
         pending_name = panel->name_box->get_text().trim_right();
-        if (panel->save_browser->find(pending_name))
+        if (take_existing_name())
             set_mode(confirm_overwrite);
         else
             save(pending_name);

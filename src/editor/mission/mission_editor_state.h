@@ -90,6 +90,7 @@ private:
     void paste();
     void refresh_selection(); // after the component's record has moved or changed
     void apply_gizmo();
+    bool take_existing_name();
     void request_test(const c_game_state_context& context);
     void test_location(const c_game_state_context& context, const mm_string& name);
     void leave_editor(const c_game_state_context& context);

@@ -281,8 +281,9 @@ TEST_F(mission_editor, a_test_never_replaces_another_addon_unasked)
     EXPECT_EQ(read_playlist("Unnamed Addon"), earlier);
     EXPECT_NE(read_playlist("copy").view().find("Later"), std::string_view::npos);
 
-    // Once confirmed, the test goes on.
+    // Once confirmed, the test goes on. It replaces the addon that the list showed, whatever the case of its name.
     editor.document->clear();
+    editor.document->addon.name = "unnamed ADDON";
     editor.document->add_location({.name = "Confirmed"});
     editor.set_mode(mode::overview);
     editor.panel->show_locations(editor.ui->context);
