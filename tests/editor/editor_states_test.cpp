@@ -87,6 +87,18 @@ TEST_F(vehicle_editor_state, spawn_key_places_no_vehicle_onto_another)
     EXPECT_EQ(states.requested_index, e_game_state::vehicle_editor);
 }
 
+TEST_F(vehicle_editor_state, microcontroller_editor_leaves_no_camera_key_held)
+{
+    const int32_t forward = get_input_action_table().actions[action_editor_camera_forward].key;
+    state.editor->camera.set_free(true);
+    state.on_key(context, forward, press_action);
+    ASSERT_TRUE(state.editor->camera.move_keys[0]);
+    state.handle_ui_action(context, static_cast<uint32_t>(e_editor_action::open_microcontroller_editor));
+    state.on_key(context, forward, 0);
+    state.handle_ui_action(context, static_cast<uint32_t>(e_editor_action::close_microcontroller_editor));
+    EXPECT_FALSE(state.editor->camera.move_keys[0]);
+}
+
 TEST_F(editor_states, survive_every_input_and_action_without_graphics)
 {
     const auto do_nothing = [](c_game_state&) {};

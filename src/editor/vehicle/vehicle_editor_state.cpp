@@ -213,6 +213,7 @@ void c_game_state_vehicle_editor::open_microcontroller_editor(c_microprocessor_d
 {
     if (is_editing_microcontroller())
         return;
+    editor->release_input(); // The microcontroller editor also receives the releases of what is held now.
     editor->set_tool(e_editor_tool::microcontroller);
     microcontroller->enter(*ui);
     microcontroller->is_editing_placed = placed != nullptr;
