@@ -34,6 +34,7 @@ constexpr uint32_t id(e_editor_action action, uint32_t offset = 0)
 
 constexpr const char* plane_suffixes[] = {"_off", "_yz", "_xz", "_xy"}; // of the icons, by mode
 constexpr uint32_t text_plane_disabled = 414;                           // The three planes follow.
+constexpr const char* paint_mode_icons[] = {"paint_mode", "paint_replace", "paint_fill", "paint_add"}; // by mode
 
 constexpr uint32_t tool_action(uint32_t index)
 {
@@ -163,10 +164,10 @@ void c_ui_vehicle_editor_panel::add_paint_popups(mm_ui_draw_context& ui)
                                    {panel_action_paint_mode_popup, "paint_mode", 0, "Paint Mode"}};
     paint_column = &add_column(ui, columns);
 
-    constexpr control modes[] = {{id(e_editor_action::first_paint_mode, 0), "paint_mode", 1330},
-                                 {id(e_editor_action::first_paint_mode, 1), "paint_replace", 1332},
-                                 {id(e_editor_action::first_paint_mode, 2), "paint_fill", 1334},
-                                 {id(e_editor_action::first_paint_mode, 3), "paint_add", 1336}};
+    constexpr control modes[] = {{id(e_editor_action::first_paint_mode, 0), paint_mode_icons[0], 1330},
+                                 {id(e_editor_action::first_paint_mode, 1), paint_mode_icons[1], 1332},
+                                 {id(e_editor_action::first_paint_mode, 2), paint_mode_icons[2], 1334},
+                                 {id(e_editor_action::first_paint_mode, 3), paint_mode_icons[3], 1336}};
     auto& mode_popup =
         add_popup(ui, panel_action_paint_mode_popup, {std::size(modes) * tool_pitch + 2 * edge, tool_pitch + 2 * edge});
     for (size_t i = 0; i < std::size(modes); ++i)
@@ -372,8 +373,11 @@ void c_ui_vehicle_editor_panel::show_tool(mm_ui_draw_context& ui)
 
 void c_ui_vehicle_editor_panel::show_paint(mm_ui_draw_context& ui)
 {
-    for (uint32_t i = 0; i < 4; ++i)
-        mark(ui, id(e_editor_action::first_paint_mode, i), editor.document.options.paint_mode == i);
+    const uint32_t mode = editor.document.options.paint_mode;
+    for (uint32_t i = 0; i < std::size(paint_mode_icons); ++i)
+        mark(ui, id(e_editor_action::first_paint_mode, i), mode == i);
+    if (mode < std::size(paint_mode_icons))
+        buttons.find(panel_action_paint_mode_popup)->second->set_icon(ui, paint_mode_icons[mode]);
     // The sliders and the eyedropper both change the color.
     if (popups[panel_action_colour_popup]->is_visible && picker->color != shown_colour)
         editor.paint.colour = picker->color;
