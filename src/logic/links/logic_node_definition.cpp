@@ -2,20 +2,14 @@
 
 #include "foundation/io/archive.h"
 #include "platform/input/input_action.h"
+#include "platform/settings/palette.h"
 #include "platform/text/localization.h"
 #include "vehicle/body/voxels/voxel_grid.h"
 
 namespace
 {
-// Indexed by e_logic_node_type.
-struct
-{
-    uint32_t name; // text id
-    mm_color8 colour;
-} constexpr type_table[] = {
-    {1497, {0xFF, 0x00, 0x4D, 0xFF}}, {1498, {0x00, 0xE2, 0x32, 0xFF}}, {1263, {0xFF, 0xA3, 0x00, 0xFF}},
-    {1499, {0x00, 0xC8, 0xC8, 0xFF}}, {1500, {0xEB, 0xFF, 0x16, 0xFF}}, {1501, {0x80, 0x00, 0xFF, 0xFF}},
-    {1699, {0x00, 0xFF, 0xBB, 0xFF}}, {1701, {0x7D, 0x00, 0x9B, 0xFF}}, {1704, {0x14, 0x14, 0x14, 0xFF}}};
+// By e_logic_node_type.
+constexpr uint32_t type_name_texts[] = {1497, 1498, 1263, 1499, 1500, 1501, 1699, 1701, 1704};
 
 mm_string get_localised_text(const mm_string& definition_name, uint32_t node_index, const char* what)
 {
@@ -53,13 +47,13 @@ mm_string get_localised_description(const mm_string& definition_name, uint32_t n
 mm_string get_logic_node_type_name(e_logic_node_type type)
 {
     const uint32_t index = static_cast<uint32_t>(type);
-    return index < std::size(type_table) ? get_localized_text(type_table[index].name) : mm_string();
+    return index < std::size(type_name_texts) ? get_localized_text(type_name_texts[index]) : mm_string();
 }
 
 mm_color8 get_logic_node_type_colour(e_logic_node_type type)
 {
     const uint32_t index = static_cast<uint32_t>(type);
-    return index < std::size(type_table) ? type_table[index].colour : mm_color8{0, 0, 0, 255};
+    return index < std::size(type_name_texts) ? get_palette_color(index) : mm_color8{0, 0, 0, 255};
 }
 
 float get_logic_link_width(e_logic_node_type type, bool highlighted)

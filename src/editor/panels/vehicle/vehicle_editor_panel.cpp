@@ -228,7 +228,7 @@ void c_ui_vehicle_editor_panel::add_logic_column(mm_ui_draw_context& ui)
                                                                 e_ui_anchor::top_left, 0u, "network", e_ui_side::left);
         button.set_tooltip(ui, get_logic_node_type_name(type), e_ui_side::right);
         button.callback = [this, view_mask = view_mask](mm_ui_draw_context&) { editor.logic.view_mask ^= view_mask; };
-        link_type_buttons.emplace_back(view_mask, &button);
+        link_type_buttons.push_back({view_mask, type, &button});
         button.background_colours = {get_logic_node_type_colour(type), ui_colour::blue, ui_colour::orange};
         button.apply_colours(ui);
     }
@@ -358,8 +358,13 @@ void c_ui_vehicle_editor_panel::show_tool(mm_ui_draw_context& ui)
         popups[panel_action_colour_popup]->is_visible = false;
     if (tool != paint)
         popups[panel_action_paint_mode_popup]->is_visible = false;
-    for (const auto& [view_mask, button] : link_type_buttons)
+    for (const auto& [view_mask, type, button] : link_type_buttons)
+    {
         button->set_toggled(editor.logic.view_mask & view_mask);
+        const mm_color8 colour = get_logic_node_type_colour(type); // of the palette that the player has chosen
+        if (std::exchange(button->background_colours[button_normal], colour) != colour)
+            button->apply_colours(ui);
+    }
 
     const edit_history& history = editor.document.history;
     set_enabled(ui, id(e_editor_action::undo), history.can_undo());

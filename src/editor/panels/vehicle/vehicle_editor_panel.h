@@ -60,6 +60,12 @@ public:
 
 private:
     struct control;
+    struct link_type_button
+    {
+        uint32_t view_mask;
+        e_logic_node_type type;
+        c_ui_element_point_button_toggle* button;
+    };
 
     c_ui_element_point_button& add_control(mm_ui_draw_context& ui, c_ui_element_composite_ext& parent,
                                            const control& row, mm_vec2 position, e_ui_anchor anchor, e_ui_side side);
@@ -89,7 +95,7 @@ private:
     c_ui_element_composite_ext *toolbar = nullptr, *view_column = nullptr, *paint_column = nullptr,
                                *logic_column = nullptr, *empty_grid_column = nullptr, *filled_grid_column = nullptr,
                                *edit_microcontroller = nullptr;
-    std::vector<std::pair<uint32_t, c_ui_element_point_button_toggle*>> link_type_buttons; // with their view masks
+    std::vector<link_type_button> link_type_buttons;
     std::vector<c_ui_color_button*> custom_colours;
     uint32_t clicked_custom_colour = 0;
     bool is_storing_custom_colour = false;
