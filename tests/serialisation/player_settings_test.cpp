@@ -39,6 +39,7 @@ TEST_F(player_settings, survive_a_restart)
     data->graphics.flags = graphics_flag_bloom;
     data->graphics.shadow_quality = e_graphics_quality::disabled;
     data->physics_rate = 120;
+    data->vehicle_backup_slot = 7;
     get_input_action_table().actions[action_up].key = key_a;
     get_input_action_table().actions[action_left].key = no_key;
     ASSERT_TRUE(save_player_settings(files, *data));
@@ -53,6 +54,7 @@ TEST_F(player_settings, survive_a_restart)
     EXPECT_EQ(next->graphics.flags, graphics_flag_bloom);
     EXPECT_EQ(next->graphics.shadow_quality, e_graphics_quality::disabled);
     EXPECT_EQ(next->physics_rate, 120);
+    EXPECT_EQ(next->vehicle_backup_slot, 7u);
     EXPECT_EQ(get_input_action_table().actions[action_up].key, key_a);
     EXPECT_EQ(get_input_action_table().actions[action_left].key, no_key);
     EXPECT_EQ(get_input_action_table().actions[action_down].key, mm_input_action_table().actions[action_down].key);
