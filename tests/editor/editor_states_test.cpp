@@ -81,7 +81,8 @@ struct vehicle_editor_state : editor_states
 TEST_F(vehicle_editor_state, spawn_key_places_no_vehicle_onto_another)
 {
     wait_until_loaded(add_vehicle({}));
-    state.on_key(context, get_input_action_table().actions[action_editor_spawn_vehicle].key, press_action);
+    const int32_t spawn_key = get_input_action_table().actions[action_editor_spawn_vehicle].key;
+    EXPECT_TRUE(state.on_key(context, spawn_key, press_action)) << "it would also open the chat";
     state.update(context, logic_to_game);
     EXPECT_EQ(state.editor->page, e_editor_page::spawn_blocked);
     EXPECT_EQ(states.requested_index, e_game_state::vehicle_editor);

@@ -193,6 +193,11 @@ bool c_game_state_mission_editor::on_key(const c_game_state_context& context, in
         return ui->handle_key(key, action);
     if (!is_press || panel->is_blocking())
         return false;
+    if (key == key_enter && mode == e_mission_editor_mode::place)
+    {
+        return_to_previous_mode();
+        return true; // The same key opens the chat.
+    }
     if (key == key_f)
     {
         const c_addon_component* const selection = document->find(selected);
@@ -202,8 +207,6 @@ bool c_game_state_mission_editor::on_key(const c_game_state_context& context, in
         set_clipboard_text(document->copy_component(selected));
     else if (is_ctrl_held && key == key_v)
         paste();
-    else if (key == key_enter && mode == e_mission_editor_mode::place)
-        return_to_previous_mode();
     else if (key == key_delete && selected != 0)
         set_mode(e_mission_editor_mode::delete_component);
     return false;

@@ -303,12 +303,13 @@ bool c_game_state_vehicle_editor::on_key(const c_game_state_context& context, in
     if (panels->on_key(key, action))
         return true;
     // Queued like the spawn button's action, which looks for a vehicle on the workbench first.
-    if (is_press && editor->page == e_editor_page::main &&
-        c_input_control{.key = key}.is_bound_to(action_editor_spawn_vehicle))
+    const bool spawns = is_press && editor->page == e_editor_page::main &&
+                        c_input_control{.key = key}.is_bound_to(action_editor_spawn_vehicle);
+    if (spawns)
         ui->context.actions.push_back(static_cast<uint32_t>(e_editor_action::spawn_if_clear));
     if (is_press)
         editor->on_key(key, true);
-    return false;
+    return spawns; // The same key opens the chat.
 }
 
 void c_game_state_vehicle_editor::on_mouse_move(const c_game_state_context& context, const mm_pointer_event& pointer,
