@@ -31,10 +31,11 @@ struct listening_state final : c_game_state
         ++heard;
     }
 
+    void release_input() override { has_released_input = true; }
     bool is_interface_shown() const override { return shows_interface; }
 
     uint32_t heard = 0;
-    bool keeps_keys = false, shows_interface = true;
+    bool keeps_keys = false, shows_interface = true, has_released_input = false;
 };
 
 struct player_at_machine : session_in_memory

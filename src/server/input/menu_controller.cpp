@@ -233,6 +233,8 @@ void c_menu_controller::begin_chat_entry()
         return;
     pause_menu->set_state(ui->context, e_pause_menu_state::chat_entry);
     // The input line will consume the release of keys that are down.
+    if (application.game_states->current)
+        application.game_states->current->release_input();
     application.simulation->release_controls(application.get_state_context());
     application.input->reset_character_input();
 }

@@ -481,6 +481,7 @@ TEST_F(menus, send_a_chat_line_with_enter_and_drop_it_with_escape)
     wait(1000);
     EXPECT_EQ(page(), chat_entry);
     EXPECT_EQ(simulation.player_input.buttons, 0u);
+    EXPECT_TRUE(state.has_released_input);
     EXPECT_FALSE(logic.is_simulation_paused);
     state.heard = 0;
     type("?save; n\xF6w");
