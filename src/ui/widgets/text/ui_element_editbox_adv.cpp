@@ -198,7 +198,7 @@ bool c_ui_element_editbox_adv_text::handle_char(mm_ui_draw_context& ui, uint32_t
     return true;
 }
 
-// Only a paste consumes the key.
+// Returns true only for a paste.
 bool c_ui_element_editbox_adv_text::handle_shortcut(mm_ui_draw_context& ui, int32_t key)
 {
     const bool is_cut = key == key_x && !read_only;
@@ -227,7 +227,9 @@ bool c_ui_element_editbox_adv_text::handle_key(mm_ui_draw_context& ui, int32_t k
         is_shift_held = action == press_action;
     if (action != press_action)
         return false;
-    return (ui.platform.input.modifier_held && handle_shortcut(ui, key)) || handle_key_repeat(ui, key);
+    if ((ui.platform.input.modifier_held && handle_shortcut(ui, key)) || handle_key_repeat(ui, key))
+        return true;
+    return !read_only && key != key_escape; // Typing must not trigger the actions that the keys are bound to.
 }
 
 bool c_ui_element_editbox_adv_text::handle_key_repeat(mm_ui_draw_context& ui, int32_t key)

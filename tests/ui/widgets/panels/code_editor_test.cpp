@@ -49,6 +49,13 @@ TEST_F(code_editor, typing_replaces_the_selection_and_respects_the_length_limit)
     EXPECT_EQ(editor.get_text(), "axyzd");
 }
 
+TEST_F(code_editor, typing_consumes_the_keys_and_escape_does_not)
+{
+    start_with("");
+    EXPECT_TRUE(editor.handle_key(ui, key_v, press_action));
+    EXPECT_FALSE(editor.handle_key(ui, key_escape, press_action));
+}
+
 TEST_F(code_editor, lua_tokens_get_their_styles)
 {
     mm_rich_text_layout layout;
