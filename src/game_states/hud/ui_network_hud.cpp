@@ -18,7 +18,8 @@ public:
     {
         using enum e_ui_anchor;
         background = &add<c_ui_element_capsule>(ui, {}, size, centre, ui_colour::none);
-        text = &add<c_ui_element_text>(ui, {}, {2.5f, ui_size::button}, centre, name, ui_look::plain(centre));
+        text = &add<c_ui_element_text>(ui, {}, {2.5f, ui_size::button}, centre, name.replace_all("<", "<<"),
+                                       ui_look::plain(centre));
         icon = &add<c_ui_element_icon>(ui, {}, ui_size::button, left, "network", ui_colour::light, ui_colour::light,
                                        e_circle_style::outline);
         is_visible = false;
@@ -107,7 +108,7 @@ public:
         };
         const c_ui_text_look dim = ui_look::plain(left, ui_colour::grey);
         add_text(0, ui_size::row, mm_string::from_int(peer_id, "%u"), ui_look::plain(left, ui_colour::blue));
-        auto* const name_text = add_text(ui_size::row, name_width, name, ui_look::wrapped(left));
+        auto* const name_text = add_text(ui_size::row, name_width, name.replace_all("<", "<<"), ui_look::wrapped(left));
         size.y = std::max(size.y, name_text->size.y);
         name_text->position.y = (name_text->size.y - size.y) / 2;
         lag = add_text(name_end, column, "0(+0)", dim);

@@ -20,10 +20,10 @@ public:
     {
         constexpr float sender_width = 0.42f;
         constexpr e_ui_anchor corner = e_ui_anchor::top_left;
-        sender_text = &add<c_ui_element_text>(ui, {}, {sender_width, size.y}, corner, sender,
+        sender_text = &add<c_ui_element_text>(ui, {}, {sender_width, size.y}, corner, sender.replace_all("<", "<<"),
                                               ui_look::wrapped(corner, ui_colour::orange));
-        message_text = &add<c_ui_element_text>(ui, {sender_width, 0}, {size.x - sender_width, size.y}, corner, message,
-                                               ui_look::wrapped(corner));
+        message_text = &add<c_ui_element_text>(ui, {sender_width, 0}, {size.x - sender_width, size.y}, corner,
+                                               message.replace_all("<", "<<"), ui_look::wrapped(corner));
         size.y = std::max(sender_text->size.y, message_text->size.y);
     }
 

@@ -291,6 +291,20 @@ TEST_F(in_game, player_setting_hides_the_name_plates)
     }
 }
 
+TEST_F(in_game, name_plate_shows_a_less_than_sign)
+{
+    apply(c_event_logic_to_game_add_peer_name{"<3 Ada", 1, true});
+    apply(c_event_logic_to_game_add_peer_name{"x3 Ada", 2, true});
+    float widths[2];
+    for (uint32_t i = 0; i < 2; ++i)
+    {
+        const auto& plate = dynamic_cast<const mm_ui_element_composite&>(*view().network_hud->get_children()[i]);
+        widths[i] = dynamic_cast<const c_ui_element_text&>(*plate.get_children()[1]).get_text_width();
+    }
+    EXPECT_GT(widths[0], 0.0f);
+    EXPECT_EQ(widths[0], widths[1]);
+}
+
 TEST_F(in_game, hiding_the_interface_in_photo_mode_includes_name_plates_and_popups)
 {
     state.photo_mode_active = true;
