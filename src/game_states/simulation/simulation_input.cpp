@@ -18,7 +18,7 @@
 #include "ui/widgets/panels/ui_emote_wheel.h"
 #include "vehicle/body/mesh/vehicle_body_drawing.h"
 
-static constexpr int32_t debug_view_key = 49; // F2
+static constexpr int32_t audio_profiler_key = 48, debug_view_key = 49; // F1 and F2
 static constexpr int32_t right_mouse_button = 1, middle_mouse_button = 2;
 
 static mm_vec2 read_stick(const mm_joystick_state& gamepad, e_input_action x_action, e_input_action y_action)
@@ -60,6 +60,8 @@ bool c_game_state_simulation::on_key(const c_game_state_context& context, int32_
     if (context.application_data.is_benchmark)
         return false;
     handle_binding(context, {.key = key}, action == press_action);
+    if (key == audio_profiler_key && action == press_action)
+        interface->toggle_audio_profilers(game_logic.scene);
     if (key == debug_view_key && action == press_action)
     {
         vehicle_debug_render_mode = vehicle_debug_render_mode == 0;

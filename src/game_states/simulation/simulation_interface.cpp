@@ -12,6 +12,8 @@
 #include "platform/settings/palette.h"
 #include "render/base/ui/ui_element_graphic.h"
 #include "scene/events/logic_to_game_events.h"
+#include "scene/scene.h"
+#include "ui/widgets/audio_profiler.h"
 #include "ui/widgets/containers/ui_element_list_container.h"
 #include "ui/widgets/display/ui_element_capsule_tooltip.h"
 #include "ui/widgets/display/ui_element_shapes.h"
@@ -172,4 +174,19 @@ void c_simulation_interface::show_debug_label(const mm_string& text)
     debug_label->is_visible = debug_label_background->is_visible = !text.empty();
     debug_label->set_text(ui, text);
     debug_label_background->size.x = debug_label->get_text_width() + 0.05f;
+}
+
+void c_simulation_interface::toggle_audio_profilers(const c_scene& scene)
+{
+    if (!audio_profilers.empty())
+    {
+        for (const mm_ui_element* const panel : std::exchange(audio_profilers, {}))
+            interface_root.remove_child(ui, *panel);
+        return;
+    }
+    audio_profilers.push_back(
+        &interface_root.add_child(ui, std::make_unique<c_ui_audio_environment_manager_profiler>(
+                                          scene.sound_bank.get(), scene.environment_audio.get())));
+    audio_profilers.push_back(&interface_root.add_child(
+        ui, std::make_unique<c_ui_positional_channel_profiler>(scene.positional_audio.get())));
 }

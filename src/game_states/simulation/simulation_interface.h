@@ -6,6 +6,7 @@
 #include "network/requests/request.h"
 #include "render/base/ui/ui.h"
 
+class c_scene;
 class c_ui_button_keypad_input;
 class c_ui_creative_menu;
 class c_ui_driving_controls;
@@ -43,6 +44,7 @@ public:
     void show_target(const interactable_tooltip_data& target); // Describes what the crosshair is on.
     void hide_target(bool immediately);                        // Hides the tooltip and the crosshair's highlight.
     void show_debug_label(const mm_string& text);              // An empty text hides it.
+    void toggle_audio_profilers(const c_scene& scene);         // Shows or hides the two developer panels.
 
     mm_ui hud_root; // Drawn first, and takes no input.
     c_ui_element_hud_interface* hud = nullptr;
@@ -77,7 +79,8 @@ private:
 
     c_ui_element_list_container* tooltip_content = nullptr;
     c_ui_element_hud_stats::stat_bar *target_warmth = nullptr, *target_health = nullptr;
-    mm_string interactable_label; // What hover_data_table shows.
+    mm_string interactable_label;                      // What hover_data_table shows.
+    std::vector<const mm_ui_element*> audio_profilers; // Empty while they are hidden.
     mm_ui_element* debug_label_background = nullptr;
     c_ui_element_text* debug_label = nullptr;
 };

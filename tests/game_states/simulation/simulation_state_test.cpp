@@ -316,6 +316,19 @@ TEST_F(in_game, hiding_the_interface_in_photo_mode_includes_name_plates_and_popu
     }
 }
 
+TEST_F(in_game, f1_shows_and_hides_the_audio_profilers)
+{
+    constexpr int32_t key_f1 = 48;
+    const uint32_t count = view().interface_root.get_children().size();
+    for (const uint32_t shown : {2u, 0u})
+    {
+        state.on_key(context, key_f1, press_action);
+        state.on_key(context, key_f1, 0);
+        wait(1);
+        EXPECT_EQ(view().interface_root.get_children().size(), count + shown);
+    }
+}
+
 TEST_F(in_game, only_the_player_list_key_works_on_the_death_screen)
 {
     set_key(action_interact_right, true);
