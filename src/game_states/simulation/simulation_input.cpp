@@ -134,6 +134,9 @@ void c_game_state_simulation::on_gamepad_axes(const c_game_state_context& contex
     if (interface->interface_root.handle_gamepad_axes(movement))
         return;
     player_camera.pad_move = {};
+    if (interface->emote_wheel->is_open())
+        return interface->emote_wheel->add_pointer_movement(
+            remove_dead_zone(read_stick(gamepad, action_axis_view_x, action_axis_view_y)));
     if (!is_world_ready() || creative_menu_visible || (player_camera.parameters.is_in_seat && !look_latch))
         return;
     if (!photo_mode_active || photo_mode_free_camera)
