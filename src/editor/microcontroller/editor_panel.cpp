@@ -173,7 +173,6 @@ void c_ui_microprocessor_editor_panel::add_file_pages(mm_ui_draw_context& ui)
 
 void c_ui_microprocessor_editor_panel::show_screen(mm_ui_draw_context& ui, e_microprocessor_screen screen)
 {
-    shown_screen = screen;
     is_visible = screen != e_microprocessor_screen::inactive;
     for (const auto& [page_screen, page] : pages)
         page->is_visible = page_screen == screen;
@@ -245,13 +244,4 @@ void c_ui_microprocessor_editor_panel::update(mm_ui_draw_context& ui)
     for (c_ui_element_file_grid* const grid : load_grids)
         grid->settings.tool_shelf->parent->is_visible = grid == &get_load_grid();
     c_ui_element_composite_ext::update(ui);
-
-    if (shown_screen != e_microprocessor_screen::save && shown_screen != e_microprocessor_screen::load)
-        return;
-    const c_ui_element_file_grid& grid = shown_screen == e_microprocessor_screen::save ? *save_grid : get_load_grid();
-    for (c_ui_element_file_thumbnail* const thumbnail : grid.get_thumbnails())
-    {
-        if (thumbnail->is_visible && !thumbnail->is_picture_shown())
-            return thumbnail->set_picture_shown(ui, true); // Decodes one file per update.
-    }
 }

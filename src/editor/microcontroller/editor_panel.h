@@ -67,7 +67,6 @@ private:
     c_microprocessor_definition& definition;
     mm_array<mm_string>& hotbar_keys;
     std::unique_ptr<c_component_pictures> pictures;
-    e_microprocessor_screen shown_screen = e_microprocessor_screen::inactive;
     std::map<e_microprocessor_screen, c_ui_element_composite_ext*> pages;
     std::map<uint32_t, c_ui_label_button*> buttons; // By action.
     c_ui_element_composite_ext *toolbar = nullptr, *backdrop = nullptr, *message_backdrop = nullptr;

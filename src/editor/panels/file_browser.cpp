@@ -74,11 +74,3 @@ c_ui_element_file_thumbnail* c_ui_file_browser::find(const mm_string& name) cons
 {
     return grid->find_thumbnail(settings.folder + name + (settings.lists_folders ? "" : ".xml"));
 }
-
-void c_ui_file_browser::update(mm_ui_draw_context& ui)
-{
-    c_ui_screen_part::update(ui);
-    for (c_ui_element_file_thumbnail* const thumbnail : grid->get_thumbnails())
-        if (thumbnail->is_visible && !thumbnail->is_picture_shown())
-            return thumbnail->set_picture_shown(ui, true); // Decodes one file per update.
-}

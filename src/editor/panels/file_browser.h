@@ -33,7 +33,6 @@ public:
     c_ui_element_file_thumbnail* find(const mm_string& name) const; // ignoring case
 
     void init(mm_ui_draw_context& ui) override;
-    void update(mm_ui_draw_context& ui) override;
 
     const c_file_browser_settings settings;
     c_ui_element_file_grid* grid = nullptr;

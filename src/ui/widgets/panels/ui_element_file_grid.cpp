@@ -247,8 +247,40 @@ void c_ui_element_file_grid::update(mm_ui_draw_context& ui)
         grouping = typed.empty() ? previous_grouping : e_file_grouping::search;
         refresh(ui);
     }
+    if (settings.scroll_container)
+        stream_pictures(ui);
+}
+
+// Drops the pictures that are far from the view. Loads one missing picture at a time, from the middle of the view
+// outwards, since decoding takes milliseconds.
+void c_ui_element_file_grid::stream_pictures(mm_ui_draw_context& ui)
+{
+    constexpr uint32_t updates_per_picture = 3;
+    const c_ui_element_scroll_container& view = *settings.scroll_container;
+    const float middle = view.get_scroll() + view.size.y / 2; // From the top of the scrolled content.
+    const float reach = view.size.y / 2 + settings.cell_size.y;
+    c_ui_element_file_thumbnail* next = nullptr;
+    float next_distance = reach;
+    for (c_ui_element_file_thumbnail* const thumbnail : thumbnails)
+    {
+        const float distance = std::abs(thumbnail->size.y / 2 - thumbnail->position.y - position.y - middle);
+        const bool is_near = thumbnail->is_visible && distance < reach;
+        if (!is_near)
+            thumbnail->set_picture_shown(ui, false);
+        thumbnail->awaiting_picture = is_near && !thumbnail->is_picture_shown();
+        if (thumbnail->awaiting_picture && distance < next_distance)
+        {
+            next = thumbnail;
+            next_distance = distance;
+        }
+    }
     if (picture_cooldown != 0)
         --picture_cooldown;
+    if (!next || picture_cooldown != 0)
+        return;
+    next->set_picture_shown(ui, true);
+    next->awaiting_picture = false;
+    picture_cooldown = updates_per_picture;
 }
 
 void c_ui_element_file_grid::set_visible(mm_ui_draw_context& ui, uint8_t opacity)

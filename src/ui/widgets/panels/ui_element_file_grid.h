@@ -24,7 +24,7 @@ public:
     const c_ui_image_file& get_picture_file() const { return picture_file; }
     void set_picture_path(mm_ui_draw_context& ui, const mm_string& picture_path, mm_file_root root);
     bool is_picture_shown() const { return picture != nullptr; }
-    void set_picture_shown(mm_ui_draw_context& ui, bool show); // Showing decodes the PNG file, so the owner paces it.
+    void set_picture_shown(mm_ui_draw_context& ui, bool show); // Showing decodes the PNG file.
     // Deletes the file or folder, and its picture if that is in the user data folder. The grid removes the cell at its
     // next refresh.
     void delete_files(mm_file_system& files);
@@ -64,7 +64,8 @@ struct c_file_grid_settings
 {
     mm_file_system* files;
     c_ui_element_tool_shelf* tool_shelf; // Receives the grouping buttons and the search box; release it with the grid.
-    c_ui_element_scroll_container* scroll_container = nullptr; // Laid out again whenever the grid's height changes.
+    // Laid out again whenever the grid's height changes. The grid loads the pictures near its view by itself.
+    c_ui_element_scroll_container* scroll_container = nullptr;
     uint32_t columns = 5;
     mm_vec2 cell_size;
     uint32_t open_action_id = 0;
@@ -95,7 +96,6 @@ public:
 
     const c_file_grid_settings settings;
     c_ui_element_file_thumbnail* last_clicked = nullptr; // Null after a click on another child.
-    uint32_t picture_cooldown = 0; // Counts down each update; the owner paces picture loads with it.
     c_ui_element_editbox* search_box = nullptr;
     c_ui_element_point_button *group_none_button = nullptr, *group_a_to_z_button = nullptr;
     c_ui_element_rectangle_button* new_button = nullptr;
@@ -105,8 +105,10 @@ private:
                                                    e_file_grouping chosen);
     void place(c_ui_element_file_thumbnail& thumbnail, size_t index);
     void place_visible(mm_ui_draw_context& ui);
+    void stream_pictures(mm_ui_draw_context& ui);
 
     std::vector<c_ui_element_file_thumbnail*> thumbnails;
+    uint32_t picture_cooldown = 0; // Updates until the next picture may be loaded.
     c_ui_element_icon* new_icon = nullptr;
     e_file_grouping grouping = e_file_grouping::none;
     e_file_grouping previous_grouping = e_file_grouping::none; // What ending the search returns to.

@@ -4,6 +4,7 @@
 #include <fstream>
 
 #include "support/process_state.h"
+#include "ui/widgets/containers/ui_element_scroll_container.h"
 #include "ui/widgets/containers/ui_element_tool_shelf.h"
 #include "ui/widgets/controls/ui_element_buttons.h"
 #include "ui/widgets/controls/ui_element_editbox.h"
@@ -90,4 +91,40 @@ TEST_F(file_grid, sorts_by_time_or_name_and_filters_by_search)
     grid.search_box->set_text(ui, "");
     wait(1);
     EXPECT_EQ(get_shown_names(), "a ab ac Boat ");
+}
+
+TEST_F(file_grid, loads_only_the_pictures_near_the_view_and_one_at_a_time)
+{
+    constexpr uint32_t columns = 5, rows = 10;
+    constexpr e_ui_anchor corner = e_ui_anchor::top_left;
+    auto& scroll = page->add<c_ui_element_scroll_container>(ui, {}, {2.6f, 1}, centre, 0.0f);
+    auto& tools = page->add_child(ui, std::make_unique<c_ui_element_tool_shelf>(mm_vec2(), 0.1f, centre));
+    auto& files = scroll.add_content(
+        ui, std::make_unique<c_ui_element_file_grid>(
+                mm_vec2(), corner,
+                c_file_grid_settings{&platform.file_system, &tools, &scroll, columns, {0.5f, 0.5f}, open_action}));
+    for (uint32_t i = 0; i < columns * rows; ++i)
+        files.add_file(ui, "boat", 0, std::to_string(i), "", mm_file_root::user);
+    files.refresh(ui);
+    const auto find_shown = [&]
+    {
+        std::vector<uint32_t> shown;
+        for (uint32_t i = 0; i < columns * rows; ++i)
+        {
+            if (files.get_thumbnails()[i]->is_picture_shown())
+                shown.push_back(i);
+        }
+        return shown;
+    };
+    wait(1);
+    EXPECT_EQ(find_shown().size(), 1u);
+    EXPECT_TRUE(files.get_thumbnails()[columns + 1]->awaiting_picture);
+    wait(60);
+    EXPECT_EQ(find_shown().size(), 3 * columns); // Two rows in view and one below.
+    EXPECT_EQ(find_shown().back(), 3 * columns - 1);
+
+    scroll.scroll_to(100);
+    wait(60);
+    EXPECT_EQ(find_shown().size(), 3 * columns);
+    EXPECT_EQ(find_shown().front(), (rows - 3) * columns);
 }
