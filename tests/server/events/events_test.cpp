@@ -1,6 +1,7 @@
 #include "environment/hazards/scene_emitter_registry.h"
 #include "environment/ocean/scene_ocean.h"
 #include "game/events/event_handlers.h"
+#include "game/map/map_hover.h"
 #include "game_states/game_state_set.h"
 #include "network/events/character_control_events.h"
 #include "network/events/character_events.h"
@@ -11,6 +12,7 @@
 #include "network/events/session_events.h"
 #include "network/requests/player_requests.h"
 #include "platform/role.h"
+#include "scene/events/game_to_logic_events.h"
 #include "support/near.h"
 #include "support/session_in_memory.h"
 #include "tiles/map_data.h"
@@ -119,6 +121,8 @@ TEST_F(events, update_the_map)
         tell<c_server_to_client_event_update_map_addon_zone>(mm_vec3d(), mm_string(name), 2, 0);
     ASSERT_EQ(map.map_addon_zones.size(), 1u);
     EXPECT_EQ(map.map_addon_zones[0].name, "b");
+    tell<c_server_to_client_event_reveal_tile>(0, 0);
+    EXPECT_EQ(resolve_map_hover(*client.application.scene, {}).title, "b");
 }
 
 TEST_F(events, reach_the_live_parts_of_objects)
