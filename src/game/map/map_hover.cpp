@@ -68,6 +68,13 @@ mm_string describe_fuel_station(const c_map_fuel_station& station)
 }
 } // namespace
 
+bool is_player_on_map(const c_pseudo_object& object)
+{
+    constexpr int32_t shown_normally = 1;
+    return object.type == e_dynamic_object_type::character && object.char_type == e_char_type::player &&
+           object.char_render_mode == shown_normally;
+}
+
 mm_vec3d get_map_object_position(const c_scene& scene, const c_map_object& object)
 {
     constexpr int32_t follows_vehicle = 1, follows_object = 2;
@@ -142,8 +149,7 @@ c_map_hover_data resolve_map_hover(c_scene& scene, const c_event_game_to_logic_m
             return make_hover(map_hover_local_player, scene.local_player->get_position());
         for (const auto& object : scene.dynamics->objects)
         {
-            if (object->type != e_dynamic_object_type::character || object->char_type != e_char_type::player ||
-                !is_hit(object->get_position()))
+            if (!is_player_on_map(*object) || !is_hit(object->get_position()))
                 continue;
             c_map_hover_data found = make_hover(map_hover_player, object->get_position(), object->network_name);
             found.values[0] = static_cast<int32_t>(object->char_steam_id);

@@ -6,6 +6,7 @@
 class c_scene;
 struct c_event_game_to_logic_map_hover;
 struct c_map_object;
+class c_pseudo_object;
 
 // The kinds of c_map_hover_data, and the fields that each fills besides the position.
 enum e_map_hover_kind : int32_t
@@ -23,6 +24,9 @@ enum e_map_hover_kind : int32_t
 };
 
 c_map_hover_data resolve_map_hover(c_scene& scene, const c_event_game_to_logic_map_hover& request);
+
+// Returns true for a player's character unless the player is hidden.
+bool is_player_on_map(const c_pseudo_object& object);
 
 // Returns the position of the vehicle or object that the marker follows, or its own if there is none.
 mm_vec3d get_map_object_position(const c_scene& scene, const c_map_object& object);

@@ -13,6 +13,7 @@
 #include "network/requests/player_requests.h"
 #include "platform/role.h"
 #include "scene/events/game_to_logic_events.h"
+#include "serialisation/game_settings.h"
 #include "support/near.h"
 #include "support/session_in_memory.h"
 #include "tiles/map_data.h"
@@ -123,6 +124,17 @@ TEST_F(events, update_the_map)
     EXPECT_EQ(map.map_addon_zones[0].name, "b");
     tell<c_server_to_client_event_reveal_tile>(0, 0);
     EXPECT_EQ(resolve_map_hover(*client.application.scene, {}).title, "b");
+}
+
+TEST_F(events, hide_a_player_from_the_map)
+{
+    get_difficulty_settings().map_show_players = true;
+    tell<c_server_to_client_event_respawn_character>(uint16_t(2), mm_vec3d{500, 0, 0});
+    c_event_game_to_logic_map_hover pointer;
+    pointer.cursor = {500, 0};
+    EXPECT_EQ(resolve_map_hover(*client.application.scene, pointer).kind, map_hover_player);
+    tell<c_server_to_client_event_set_master_data>(2u, 0u);
+    EXPECT_EQ(resolve_map_hover(*client.application.scene, pointer).kind, map_hover_nothing);
 }
 
 TEST_F(events, reach_the_live_parts_of_objects)

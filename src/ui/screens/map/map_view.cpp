@@ -55,8 +55,7 @@ void collect_map_markers(const c_scene& scene, c_map_view_settings& view)
     }
     for (const auto& object : scene.dynamics->objects)
     {
-        if (rules.map_show_players && object.get() != scene.local_player &&
-            object->type == e_dynamic_object_type::character && object->char_type == e_char_type::player)
+        if (rules.map_show_players && object.get() != scene.local_player && is_player_on_map(*object))
             view.markers.push_back({object->get_position(), "network", ui_colour::light, heading, 0.7f,
                                     get_map_heading(object->transform)});
     }
