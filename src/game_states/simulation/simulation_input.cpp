@@ -5,6 +5,7 @@
 #include "game_states/simulation/simulation_interface.h"
 #include "game_states/simulation/simulation_state.h"
 #include "network/network_api.h"
+#include "network/requests/player_requests.h"
 #include "platform/application_data.h"
 #include "platform/input/input_control.h"
 #include "platform/input/key_codes.h"
@@ -179,6 +180,19 @@ void c_game_state_simulation::release_controls(const c_game_state_context& conte
         return;
     interface->interface_root.clear_interaction();
     interface->player_list->is_visible = false;
+    interface->emote_wheel->close();
+}
+
+// The wheel is open while its control is held. Releasing the control plays the selected emote.
+static void hold_emote_wheel(c_ui_emote_wheel& wheel, c_request_queue& requests, bool is_press)
+{
+    constexpr mm_color8 backdrop = {0, 0, 0, 160};
+    if (is_press)
+        return wheel.open(backdrop);
+    if (!wheel.is_open()) // A menu has closed it.
+        return;
+    wheel.close();
+    record_sender<c_client_to_server_request_play_emote_index>()(requests, static_cast<int32_t>(wheel.selected_sector));
 }
 
 void c_game_state_simulation::handle_binding(const c_game_state_context& context, const c_input_control& control,
@@ -221,6 +235,8 @@ void c_game_state_simulation::handle_binding(const c_game_state_context& context
         interface->driving_controls->set_collapsed(interface->ui, !interface->driving_controls->is_collapsed());
     if (control.is_bound_to(action_free_view))
         look_latch = is_press && player_camera.parameters.is_in_seat;
+    if (control.is_bound_to(action_emote_wheel) && (!is_press || (is_gameplay_input_enabled() && !photo_mode_active)))
+        hold_emote_wheel(*interface->emote_wheel, context.application_data.network->requests, is_press);
     post_press(action_return_to_workbench);
     post_change(action_use_seat);
     if (!post_change(action_interact_left))

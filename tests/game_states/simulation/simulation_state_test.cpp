@@ -34,6 +34,7 @@
 #include "ui/widgets/controls/ui_element_checkbox.h"
 #include "ui/widgets/controls/ui_element_editbox.h"
 #include "ui/widgets/display/ui_element_pictures.h"
+#include "ui/widgets/panels/ui_emote_wheel.h"
 #include "ui/widgets/panels/ui_photo_mode.h"
 #include "ui/widgets/panels/ui_trim.h"
 #include "vehicle/components/crew/button.h"
@@ -313,6 +314,27 @@ TEST_F(in_game, hiding_the_interface_in_photo_mode_includes_name_plates_and_popu
         state.photo_mode_free_camera = is_hidden;
         state.update_view(context, 1);
         EXPECT_NE(view().network_hud->is_visible, is_hidden);
+    }
+}
+
+TEST_F(in_game, emote_wheel_plays_the_chosen_emote_unless_a_menu_closes_it)
+{
+    using request = c_client_to_server_request_play_emote_index;
+    get_input_action_table().actions[action_emote_wheel].key = key_enter;
+    for (const bool is_interrupted : {false, true})
+    {
+        set_key(action_emote_wheel, true);
+        EXPECT_TRUE(view().emote_wheel->is_open());
+        for (int i = 0; i < 2; ++i) // The first movement only arms the wheel.
+            state.on_mouse_move(context, {}, 0.5f, 0, 0);
+        if (is_interrupted)
+            state.release_controls(context);
+        set_key(action_emote_wheel, false);
+        EXPECT_FALSE(view().emote_wheel->is_open());
+        std::vector<int32_t> played;
+        for (const request& sent : take_requests<request>())
+            played.push_back(sent.emote_index);
+        EXPECT_EQ(played, is_interrupted ? std::vector<int32_t>() : std::vector<int32_t>{2});
     }
 }
 

@@ -13,8 +13,9 @@ public:
 
     c_ui_emote_wheel();
 
-    void open(mm_color8 backdrop_target);     // The color's alpha must not be 0.
-    void close();                             // The wheel hides itself when it has faded out.
+    void open(mm_color8 backdrop_target); // The color's alpha must not be 0.
+    void close();                         // The wheel hides itself when it has faded out.
+    bool is_open() const { return label_fade.target > 0; }
     void add_pointer_movement(mm_vec2 moved); // In pointer coordinates, with y downwards.
 
     void init(mm_ui_draw_context& ui) override;
