@@ -142,18 +142,27 @@ bool disk_sync_all(const std::string& path)
     return folder.is_open() && folder.sync_all();
 }
 
-// Fallback for file systems without RENAME_EXCHANGE. A crash midway leaves the old folder under the ".replaced" name.
+// Fallback for file systems without RENAME_EXCHANGE. After a crash midway, disk_restore_folder brings `other` back.
 static bool exchange_in_three_steps(const std::string& path, const std::string& other)
 {
-    std::string aside = path + ".replaced";
-    while (access(aside.c_str(), F_OK) == 0) // Keep what a crash left; renaming onto it would fail.
-        aside += '_';
-    if (rename(other.c_str(), aside.c_str()) != 0)
+    const std::string ready = path + disk_ready_folder_suffix;
+    if (rename(path.c_str(), ready.c_str()) != 0)
         return false;
-    if (rename(path.c_str(), other.c_str()) == 0)
-        return rename(aside.c_str(), path.c_str()) == 0;
-    rename(aside.c_str(), other.c_str());
+    if (rename(other.c_str(), path.c_str()) == 0)
+    {
+        if (rename(ready.c_str(), other.c_str()) == 0)
+            return true;
+        rename(path.c_str(), other.c_str());
+    }
+    rename(ready.c_str(), path.c_str());
     return false;
+}
+
+void disk_restore_folder(const std::string& path, const std::string& other)
+{
+    // These fail if there is nothing to restore or `other` has content. Earlier versions used the second name.
+    if (rename((path + disk_ready_folder_suffix).c_str(), other.c_str()) != 0)
+        rename((path + ".replaced").c_str(), other.c_str());
 }
 
 bool disk_exchange_folders(const std::string& path, const std::string& other)

@@ -29,9 +29,15 @@ bool disk_is_readable_file(const char* path);
 
 // Swaps two folders atomically. If `other` doesn't exist, renames `path` to it.
 [[nodiscard]] bool disk_exchange_folders(const std::string& path, const std::string& other);
+// Restores `other` if a crash interrupted the same exchange and left it missing. Otherwise does nothing.
+void disk_restore_folder(const std::string& path, const std::string& other);
 
 // Lists files and folders sorted by name, ignoring ASCII case. Returns false if the listing is incomplete.
 bool disk_list_folder(const std::string& path, std::vector<disk_entry>& out);
 
 // The temporary file of disk_replace_file. If a crash leaves one behind, the next write in that folder replaces it.
 inline constexpr const char* disk_unfinished_file_name = ".unfinished_write";
+
+// The new folder's name while disk_exchange_folders can't swap atomically, added to `path`. If a crash leaves the
+// folder behind, remove it before the next exchange.
+inline constexpr const char* disk_ready_folder_suffix = ".ready";

@@ -144,6 +144,12 @@ std::string get_parent(const std::string& path)
     return slash == std::string::npos ? std::string() : path.substr(0, slash);
 }
 
+// Copies of a folder are built next to it, in a hidden folder.
+std::string get_copy_path(const std::string& folder)
+{
+    return get_parent(folder) + "/." + folder.substr(folder.rfind('/') + 1) + ".new";
+}
+
 bool create_folder(const std::string& path)
 {
     std::error_code error;
@@ -310,6 +316,7 @@ bool mm_file_system::move_user_path(const mm_string& source, const mm_string& de
     if (from.empty() || to.empty() || std::filesystem::exists(std::filesystem::symlink_status(to, error)) ||
         !create_folder(get_parent(to)))
         return false;
+    disk_restore_folder(get_copy_path(from), from);
     std::filesystem::rename(from, to, error);
     return !error && disk_sync(get_parent(to));
 }
@@ -350,16 +357,19 @@ bool mm_file_system::copy_directory_tree(const mm_string& source, const mm_strin
     if (from.empty() || to.empty())
         return false;
 
-    // Build the copy next to its destination, in a hidden folder.
-    const std::string copy = get_parent(to) + "/." + to.substr(to.rfind('/') + 1) + ".new";
+    const std::string copy = get_copy_path(to);
     std::vector<std::string> files;
     {
         mm_ticket_lock guard(lock);
         std::error_code error;
+        if (source_kind == mm_file_root::user)
+            disk_restore_folder(get_copy_path(from), from);
+        disk_restore_folder(copy, to);
         from = find_ignoring_case(from);
         if (!std::filesystem::is_directory(from, error) || !collect_files(from, "", files))
             return false;
         delete_tree(copy);
+        delete_tree(copy + disk_ready_folder_suffix);
         if (!create_folder(copy))
             return false;
     }

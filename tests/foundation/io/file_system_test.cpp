@@ -234,6 +234,23 @@ TEST_F(file_system, copies_a_tree_in_place_of_the_old_one)
     EXPECT_EQ(read("saves/autosave/scene.xml"), "new");
 }
 
+// The folders that a crash leaves where two folders can't be swapped atomically.
+TEST_F(file_system, an_interrupted_swap_of_folders_loses_nothing)
+{
+    write("saves/.a.new/scene.xml", "old");
+    write("saves/.a.new.ready/scene.xml", "new");
+    EXPECT_TRUE(files.copy_directory_tree("saves/a", "work", mm_file_root::user));
+    EXPECT_EQ(read("work/scene.xml"), "new");
+
+    write("saves/.a.new.ready/scene.xml", "newer");
+    EXPECT_TRUE(files.copy_directory_tree("work", "saves/a", mm_file_root::user));
+    EXPECT_EQ(names("saves"), (std::vector<std::string>{"a", "a/scene.xml"}));
+
+    write("saves/.b.new.ready/scene.xml", "other");
+    EXPECT_TRUE(files.move_user_path("saves/b", "saves/aside"));
+    EXPECT_EQ(read("saves/aside/scene.xml"), "other");
+}
+
 TEST_F(file_system, other_work_goes_on_while_a_tree_is_copied_and_synced)
 {
     write("work/scene.xml", "new");
