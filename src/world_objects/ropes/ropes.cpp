@@ -508,9 +508,13 @@ void c_scene_ropes::serialize(mm_archive& archive)
     for (const auto& [name, list] : {std::pair("inactive_ropes", &inactive), {"active_ropes", &active}})
     {
         archive.serialize_items(name, "r", list->size(),
-                                [&, list = list](uint32_t i) {
-                                    (archive.is_writing() ? (*list)[i] : inactive.push_back(std::make_unique<c_rope>()))
-                                        ->serialize(archive);
+                                [&, list = list](uint32_t i)
+                                {
+                                    if (archive.is_writing())
+                                        return (*list)[i]->serialize(archive);
+                                    c_rope& rope = *inactive.push_back(std::make_unique<c_rope>());
+                                    rope.serialize(archive);
+                                    rope.script_pending = rope.bounds == mm_aabb(); // it has never been active
                                 });
     }
 }

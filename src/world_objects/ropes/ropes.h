@@ -86,7 +86,7 @@ public:
     uint16_t character_peer_id = no_peer;
     c_rope_anchor anchor_a;      // always a hook
     c_rope_anchor anchor_b;      // empty for a held rope
-    bool script_pending = false; // added while its vehicles were loading, whose first spawn keeps it; not saved
+    bool script_pending = false; // added before its vehicles were loaded, whose first spawn keeps it
 };
 
 class c_scene_ropes final : public c_scene_ropes_base

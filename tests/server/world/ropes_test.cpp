@@ -200,6 +200,16 @@ TEST_F(ropes_slow, rope_between_boats_holds_through_a_restart)
     expect_towing();
 }
 
+TEST_F(ropes_slow, scripts_rope_waits_for_vehicles_that_have_not_spawned_before_a_restart)
+{
+    const std::string boat = hollow_box(6, 4, 12) + part_at("rope_hook", hook_voxel.x, hook_voxel.y, hook_voxel.z);
+    tug = place_vehicle(placed_at(sea + mm_vec3d{100, 0, 0}), vehicle_text({boat}));
+    barge = place_vehicle(placed_at(sea + mm_vec3d{100, 0, 8}), vehicle_text({boat}));
+    scene.ropes->add_pending_rope(tug, hook_voxel, barge, hook_voxel, e_rope_type::rope, 10);
+    restart_with_boats();
+    EXPECT_TRUE(run_until([&] { return scene.ropes->active.size() == 1 && seen().ropes->active.size() == 1; }, 100));
+}
+
 TEST_F(ropes_slow, rope_in_a_hand_is_gone_after_a_restart)
 {
     tie_boats("rope_hook", e_rope_type::rope);
