@@ -24,6 +24,7 @@ void c_vehicle_record::serialize(mm_archive& archive)
     archive.serialize("is_static", is_static);
     archive.serialize("is_render_vehicle", is_render_vehicle, true);
     archive.serialize("is_first_spawn", is_first_spawn, true);
+    archive.serialize("is_reset", is_reset);
     archive.serialize("is_no_sleep", is_no_sleep);
     archive.serialize("custom_tooltip", custom_tooltip);
     archive.serialize("is_editable", is_editable);
