@@ -139,6 +139,7 @@ bool shut_down(tidewright_server::data& server)
     get_p2p_service().SetAdvertiseServerActive(false);
     c_application_state_game& application = *server.application_state;
     c_game_logic& logic = application.simulation->game_logic;
+    save_server_config(server.network->settings, server.file_system); // an earlier write may have failed
     logic.wait_for_save();
     logic.start_save(server.file_system, "");
     const bool is_saved = logic.wait_for_save();
