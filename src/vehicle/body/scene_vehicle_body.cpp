@@ -356,6 +356,7 @@ mm_thread_task* c_scene_vehicle_body::begin_tick(const c_scene_ocean& ocean)
     inputs.host_water_level = host_water_level;
     inputs.is_static = is_static;
     inputs.is_burning = !fire.outer_region.empty();
+    inputs.is_drawn = meshes != nullptr;
     simulation.set_tick_inputs(inputs, ocean, *physics_object);
     return tick_task.get();
 }

@@ -34,7 +34,7 @@ void c_hull_forces::add_faces(std::span<const c_hull_tree_face> faces, float wet
     for (const c_hull_tree_face& face : faces)
     {
         const mm_vec3 offset = rotate(face.center - motion.center_of_mass);
-        const mm_vec3 velocity = motion.linear_velocity + vec3_cross(motion.angular_velocity, offset);
+        const mm_vec3 velocity = get_velocity_at(offset);
         if (wet > 0)
             add(offset, water_force(normals[face.kind], offset, face.area, velocity, wet, surface));
         if (spray_sources && wet > 0 && wet < 1)
@@ -42,6 +42,23 @@ void c_hull_forces::add_faces(std::span<const c_hull_tree_face> faces, float wet
         if (wet < 1 && has_air_drag)
             add(offset, air_force(normals[face.kind], face.area, velocity - motion.wind));
     }
+}
+
+void c_hull_forces::add_spray_sources(std::span<const c_hull_tree_face> faces, float wet,
+                                      const c_ocean_sample& surface) const
+{
+    if (!spray_sources || !(wet > 0 && wet < 1))
+        return;
+    for (const c_hull_tree_face& face : faces)
+    {
+        const mm_vec3 offset = rotate(face.center - motion.center_of_mass);
+        add_spray_sources(normals[face.kind], offset, get_velocity_at(offset), surface);
+    }
+}
+
+mm_vec3 c_hull_forces::get_velocity_at(const mm_vec3& offset) const
+{
+    return motion.linear_velocity + vec3_cross(motion.angular_velocity, offset);
 }
 
 // Returns the skin friction of a flat plate parallel to the flow. The viscosity factors above are density / viscosity.

@@ -37,8 +37,10 @@ public:
     // Spray sources are appended to `spray_sources` unless it is null.
     c_hull_forces(const c_hull_motion& motion, const mm_mat4d& world_transform, c_spray_sources* spray_sources);
 
-    // Adds the drag of the faces. `wet` is the submerged fraction, 0 to 1.
+    // Adds the drag and the spray sources of the faces. `wet` is the submerged fraction, 0 to 1.
     void add_faces(std::span<const c_hull_tree_face> faces, float wet, const c_ocean_sample& surface);
+    // Adds only their spray sources.
+    void add_spray_sources(std::span<const c_hull_tree_face> faces, float wet, const c_ocean_sample& surface) const;
     // Adds a force that acts at an offset from the center of mass.
     void add(const mm_vec3& offset, const mm_vec3& pushed);
 
@@ -51,6 +53,7 @@ private:
                         const c_ocean_sample& surface) const;
     float get_slam(const mm_vec3& normal, const mm_vec3& offset, const mm_vec3& relative,
                    const c_ocean_sample& surface) const;
+    mm_vec3 get_velocity_at(const mm_vec3& offset) const;
     void add_spray_sources(const mm_vec3& normal, const mm_vec3& offset, const mm_vec3& velocity,
                            const c_ocean_sample& surface) const;
     mm_vec3 air_force(const mm_vec3& normal, float area, const mm_vec3& relative) const;

@@ -42,6 +42,7 @@ struct c_vehicle_hull_inputs
     float host_water_level = 0;
     bool is_static = false;
     bool is_burning = false; // a burning body needs ocean samples even if it is static
+    bool is_drawn = false;   // a client samples the waterline of these bodies, for foam and spray
 };
 
 // The world services used by water that flows through doors.
@@ -85,8 +86,8 @@ public:
 
     void set_tick_inputs(const c_vehicle_hull_inputs& inputs, const c_scene_ocean& ocean,
                          const mm_physics_scene_object& object);
-    // Computes buoyancy and drag. Points where the hull cuts the surface are added to `spray_sources` unless it is
-    // null.
+    // Computes buoyancy and drag, on the server. Points where the hull cuts the surface are added to `spray_sources`
+    // unless it is null.
     void sample_water(c_spray_sources* spray_sources = nullptr);
     void finish_tick(const c_vehicle_hull_surroundings& surroundings);
     void post_forces(mm_physics_scene& physics, mm_physics_scene_object& object);
@@ -183,7 +184,8 @@ private:
     // Points outside this sphere, in the world, are in no compartment. Most queries end there.
     mm_vec3d interior_center;
     double interior_radius_squared = -1; // negative before the first tick and without compartments
-    bool is_active = false;
+    bool has_forces = false;
+    bool is_sampled = false;
     mm_mat4d inverse_transform; // world to body space; only updated if there are compartments
     mm_vec3d physics_position;
     mm_vec3 linear_velocity;

@@ -25,13 +25,14 @@ void c_vehicle_hull::set_tick_inputs(const c_vehicle_hull_inputs& tick_inputs, c
     physics_position = object.transform.columns[3].xyz;
     linear_velocity = object.linear_velocity;
     angular_velocity = object.angular_velocity;
-    is_active = g_is_server && !inputs.is_static && !volume_tree.nodes.empty();
+    is_sampled = (g_is_server || inputs.is_drawn) && !inputs.is_static && !volume_tree.nodes.empty();
+    has_forces = g_is_server && is_sampled;
     force = {};
     torque = {};
 
     if (inputs.is_hosted)
         ocean_grid.make_flat(inputs.host_water_level);
-    else if (is_active || inputs.is_burning)
+    else if (is_sampled || inputs.is_burning)
         ocean_grid.build(ocean, aabb_transform(inputs.world_transform, bounds));
     else if (had_own_samples) // doors ask the ocean where there are no samples
         ocean_grid = c_ocean_sample_grid();
@@ -64,9 +65,19 @@ void c_vehicle_hull::set_tick_inputs(const c_vehicle_hull_inputs& tick_inputs, c
 
 void c_vehicle_hull::sample_water(c_spray_sources* spray_sources)
 {
-    if (!is_active)
+    if (!is_sampled)
     {
         linear_damping = 0.4f;
+        return;
+    }
+    c_hull_forces forces({mass, linear_velocity, angular_velocity, inputs.wind, inputs.center_of_mass, physics_position,
+                          static_cast<float>(bounds.max.z - bounds.min.z), outer_area},
+                         inputs.world_transform, spray_sources);
+    if (!has_forces)
+    {
+        walk_hull_tree(face_tree, ocean_grid, inputs.world_transform,
+                       [&](const c_hull_tree_node& node, float wet, const c_ocean_sample& surface)
+                       { forces.add_spray_sources(face_tree.faces_of(node), wet, surface); });
         return;
     }
     double volume = 0;
@@ -79,9 +90,6 @@ void c_vehicle_hull::sample_water(c_spray_sources* spray_sources)
                        weighted_center += vec3d_init_from_vec3(node.center) * wet_volume;
                    });
 
-    c_hull_forces forces({mass, linear_velocity, angular_velocity, inputs.wind, inputs.center_of_mass, physics_position,
-                          static_cast<float>(bounds.max.z - bounds.min.z), outer_area},
-                         inputs.world_transform, spray_sources);
     if (volume > 0)
     {
         const mm_vec3d center = inputs.world_transform * (weighted_center / volume);

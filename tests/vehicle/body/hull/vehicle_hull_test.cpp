@@ -6,6 +6,7 @@
 #include "environment/ocean/scene_ocean.h"
 #include "physics/physics_scene_object.h"
 #include "platform/role.h"
+#include "vehicle/body/effects/vehicle_spray.h"
 #include "vehicle/body/voxels/voxel_grid.h"
 
 namespace
@@ -334,6 +335,22 @@ TEST_F(still_sea, static_body_forgets_the_water_that_it_left)
     EXPECT_FALSE(body.hull.get_ocean_grid().get_height(0, 0, height)) << "its doors ask the ocean";
 }
 
+TEST_F(still_sea, drawn_copy_on_a_client_throws_spray_without_forces)
+{
+    g_is_server = false;
+    mm_physics_scene_object_box object({}, {1, 1, 1}, 194, 0, 0, false, false);
+    object.linear_velocity = {20, 0, 0};
+    for (const bool is_drawn : {false, true})
+    {
+        c_spray_sources sources;
+        body.hull.set_tick_inputs({.is_drawn = is_drawn}, ocean, object);
+        body.hull.sample_water(&sources);
+        EXPECT_EQ(sources.spray.empty(), !is_drawn);
+        EXPECT_EQ(sources.splash.empty(), !is_drawn) << "at its stern";
+        EXPECT_EQ(body.hull.force, mm_vec3{});
+    }
+}
+
 TEST(ocean_sample_grid, covers_a_box_with_few_cells)
 {
     const c_scene_ocean ocean;
@@ -351,7 +368,7 @@ TEST(ocean_sample_grid, covers_a_box_with_few_cells)
     EXPECT_EQ(height, 3);
 }
 
-// A static vehicle or a client's copy never builds its grid, and its doors must then ask the ocean.
+// A static vehicle or a client's copy that isn't drawn never builds its grid, and its doors must then ask the ocean.
 TEST(ocean_sample_grid, has_no_height_before_it_is_built)
 {
     const c_ocean_sample_grid grid;
