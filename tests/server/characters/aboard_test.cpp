@@ -114,6 +114,20 @@ TEST_F(aboard, scripts_learn_that_a_player_who_disconnects_gets_off_the_ladder)
     EXPECT_EQ(addon.take_calls("onPlayerUnsit").size(), 1u);
 }
 
+TEST_F(aboard, incapacitated_player_stays_on_deck)
+{
+    constexpr double standing_height = 0.8;
+    teleport(ada, position_of(ada, {5, 3, 0}) + mm_vec3d{0, 1.2, 0});
+    session.run(120);
+    ASSERT_EQ(own(ada).ground.vehicle_id, id);
+    const double deck = place_on_deck(ada, id_of(ada)).y - standing_height;
+    own(ada).direct_damage = 1000;
+    ASSERT_TRUE(session.run_until([&] { return own(ada).is_ragdoll; }, 60));
+    session.run(180);
+    for (simulated_machine* const machine : machines)
+        EXPECT_GT(place_on_deck(*machine, id_of(ada)).y, deck - 0.3);
+}
+
 TEST_F(aboard, both_stay_aboard_and_leave_with_the_boat)
 {
     sail(60);

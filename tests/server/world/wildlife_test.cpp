@@ -372,6 +372,14 @@ TEST_F(wildlife, despawned_vehicle_leaves_its_seated_dog_behind)
     EXPECT_TRUE(is_dog([](const c_scene_object_creature& it) { return it.alive && !it.seat; }));
 }
 
+TEST_F(wildlife, dog_on_a_deck_stands_on_firm_ground_for_the_player)
+{
+    const mm_vec3d deck = sea + mm_vec3d{0, 20, 0};
+    add_vehicle_file(vehicle_design().fill({-10, 0, -10}, {10, 0, 10}).make_static().to_xml().c_str(), deck);
+    const uint32_t id = wait_until_live(*objects.spawn_creature(1, placed_at(deck + mm_vec3d{0, 1.2, 0}), dog)).id;
+    EXPECT_TRUE(run_until([&] { return seen().dynamics->find_creature(id)->ground_contact; }, 200));
+}
+
 TEST_F(wildlife, only_a_calm_dog_can_be_petted)
 {
     meet_dog();

@@ -80,7 +80,7 @@ void c_scene_vehicle_component_door::create_physics(mm_physics_scene& physics, m
     rendered_leaf_transform = body_object.transform * local * closed;
     leaf = physics.create_box(mat4d_get_translation(rendered_leaf_transform),
                               definition->settings->door_size * (voxel_size / 2), leaf_mass, g_is_server ? 0 : 0x80,
-                              g_is_server ? 0 : 0xA0, false, !g_is_server);
+                              g_is_server ? 0 : 0xE0, false, !g_is_server);
     leaf_record = make_part_record(*this, body_object);
     leaf->owner = &leaf_record;
     physics.set_transform(leaf, rendered_leaf_transform);
