@@ -13,6 +13,7 @@
 #include "network/network_api.h"
 #include "physics/physics_ghost_object.h"
 #include "physics/physics_scene.h"
+#include "platform/role.h"
 #include "render/base/immediate_drawing.h"
 #include "scene/scene.h"
 #include "vehicle/assembly/vehicle_local_container.h"
@@ -129,7 +130,10 @@ void c_scene_projectiles::shoot_down(const mm_physics_scene_object& sphere)
 bool c_scene_projectiles::cast_flight_ray(c_projectile& projectile, const mm_vec3d& step, c_scene& scene,
                                           mm_network_api& network)
 {
-    constexpr int32_t group = 127, mask = 0xC0F;
+    constexpr int32_t group = 127, server_mask = 0xC0F, vehicle_copies = 128;
+    // A client's copies of vehicles lag behind, so the first step of a shell may begin inside the one that fired it.
+    const bool hits_copies = !g_is_server && (projectile.age > 0 || projectile.type < projectile_machine_gun);
+    const int32_t mask = hits_copies ? server_mask | vehicle_copies : server_mask;
     mm_ring_queue<mm_raycast_hit> hits;
     scene.physics->raycast_all({projectile.position, projectile.position + step}, hits, group, mask);
     for (const mm_raycast_hit& hit : hits)

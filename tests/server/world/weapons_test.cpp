@@ -83,6 +83,27 @@ TEST_F(weapons, pistol_bullet_stops_at_a_wall_in_range)
     EXPECT_LT(follow_projectile().second.x - muzzle.x, 225);
 }
 
+TEST_F(weapons, bullets_end_at_a_vehicle_on_both_sides)
+{
+    const mm_vec3d gun = sea + mm_vec3d{0, 20, 0}, target = gun + mm_vec3d{40, 0, 0};
+    add_vehicle_file(vehicle_design().fill({0, -8, -8}, {0, 8, 8}).make_static().to_xml().c_str(), target);
+    for (const c_scene* const world : {&scene, &seen()})
+    {
+        const auto& flying = world->projectiles->projectiles;
+        world->projectiles->add_projectile(projectile_pistol, e_ammunition::kinetic, gun, {600, 0, 0}, {1, 0, 0},
+                                           c_projectile::no_owner);
+        double farthest = 0;
+        ASSERT_TRUE(run_until(
+            [&]
+            {
+                farthest = flying.empty() ? farthest : flying[0].position.x;
+                return flying.empty();
+            },
+            600));
+        EXPECT_LT(farthest, target.x);
+    }
+}
+
 TEST_F(weapons, every_projectile_type_ends)
 {
     for (int32_t type = 0; type < projectile_type_count; ++type)
