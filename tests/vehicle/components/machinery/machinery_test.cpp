@@ -281,6 +281,25 @@ TEST_F(machinery, rocket_lifts_its_vehicle_until_the_fuel_is_burned)
     EXPECT_EQ(fuel.fuel_burned, fuel.fuel_capacity);
 }
 
+// Players' characters take their damage on the players' own machines.
+TEST(machinery_on_a_client, drill_and_rocket_touch_whoever_is_in_front_of_them)
+{
+    for (const char* const definition : {"mineral_drill", "rocket_booster"})
+    {
+        vehicle_rig rig(/*is_server*/ false);
+        get_game_mode_settings().infinite_batteries = true;
+        const c_scene_vehicle& vehicle = rig.spawn(vehicle_design().add(definition, {}).make_static(), in_the_air);
+        c_physics_user_record person = {.kind = e_physics_user::character};
+        mm_physics_scene_object* const body =
+            rig.physics.create_sphere(in_the_air + mm_vec3d{0, 1, 0}, 0.3f, 1, 0x20, 0x200, /*keep_awake*/ true);
+        body->owner = &person;
+        rig.physics.set_gravity(0, body);
+        vehicle_rig::set_input(vehicle, {}, true);
+        EXPECT_TRUE(rig.run_until([&] { return !rig.container.contact_effects.empty(); }, 30)) << definition;
+        body->owner = nullptr;
+    }
+}
+
 TEST_F(machinery, train_follows_the_switched_branch_and_leaves_the_rails_at_their_end)
 {
     c_scene_track_graph& tracks = *scene.track_graph;

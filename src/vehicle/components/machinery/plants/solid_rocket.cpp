@@ -43,7 +43,7 @@ void c_scene_vehicle_component_solid_rocket::build_property_panel(c_property_row
 void c_scene_vehicle_component_solid_rocket::create_physics(mm_physics_scene& physics,
                                                             mm_physics_scene_object& body_object, const mm_vec3&)
 {
-    if (!g_is_server || !is_nozzle())
+    if (!is_nozzle())
         return;
     exhaust_ghost = propulsion::create_sphere_ghost(physics, rocket_exhaust_radius);
     physics.set_object_ghost_ignore_collisions(exhaust_ghost, &body_object, true);
@@ -75,14 +75,14 @@ void c_scene_vehicle_component_solid_rocket::update(const c_component_tick& cont
     mm_mat4d exhaust;
     exhaust.columns[3].xyz = position + vec3d_init_from_vec3(get_world_up() * (rocket_exhaust_radius + 0.125f));
     propulsion::emit_engine_fire(context, exhaust.columns[3].xyz, 1);
+    if (exhaust_ghost)
+        context.physics.set_transform_ghost(exhaust_ghost, exhaust);
     if (!g_is_server)
         return;
     const float thrust =
         get_settings().engine_max_force / max(rocket_fuel->fuel_factor, min_fuel_factor) * get_condition();
     context.physics.set_impulse(&context.body_object, get_world_up() * -thrust,
                                 propulsion::offset_from(context.body_object, position), true);
-    if (exhaust_ghost)
-        context.physics.set_transform_ghost(exhaust_ghost, exhaust);
 }
 
 void c_scene_vehicle_component_solid_rocket::collect_contacts(std::vector<c_component_contact>& contacts) const

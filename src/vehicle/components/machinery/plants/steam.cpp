@@ -91,7 +91,7 @@ void c_scene_vehicle_component_steam::build_property_panel(c_property_rows& rows
 void c_scene_vehicle_component_steam::create_physics(mm_physics_scene& physics, mm_physics_scene_object& body_object,
                                                      const mm_vec3&)
 {
-    if (!g_is_server || get_kind() != e_steam_kind::drill)
+    if (get_kind() != e_steam_kind::drill)
         return;
     drill_ghost = propulsion::create_sphere_ghost(physics, 0.3f);
     physics.set_object_ghost_ignore_collisions(drill_ghost, &body_object, true);
@@ -277,15 +277,16 @@ void c_scene_vehicle_component_steam::update_drill(const c_component_tick& conte
     constexpr float full_speed = 10, power_draw = 0.0005f;
     drill_speed = read_bool(0) ? full_speed * draw_working_power(power_draw) : 0;
     drill_turns = std::fmod(drill_turns + drill_speed * 0.2f / ticks_per_second, 1.0f);
+    const mm_vec3d base = get_world_position();
+    mm_mat4d head;
+    head.columns[3].xyz = base + vec3d_init_from_vec3(get_world_up() * drill_length);
+    if (drill_ghost)
+        context.physics.set_transform_ghost(drill_ghost, head);
     if (!drill_head)
         return;
     write_bool(0, std::exchange(drill_head->in_deposit, false));
-    drill_head->base_point = get_world_position();
-    drill_head->head_point = drill_head->base_point + vec3d_init_from_vec3(get_world_up() * drill_length);
-    mm_mat4d head;
-    head.columns[3].xyz = drill_head->head_point;
-    if (drill_ghost)
-        context.physics.set_transform_ghost(drill_ghost, head);
+    drill_head->base_point = base;
+    drill_head->head_point = head.columns[3].xyz;
 }
 
 void c_scene_vehicle_component_steam::collect_contacts(std::vector<c_component_contact>& contacts) const
