@@ -16,6 +16,7 @@ class c_scene;
 class mm_byte_stream;
 class mm_network_api;
 class mm_physics_scene;
+struct c_weather_sample;
 struct mm_physics_scene_object_capsule;
 struct mm_physics_scene_object_compound_shape;
 
@@ -162,7 +163,7 @@ public:
     // The renderer bends the trees towards a direction that blends from the previous wind to the target.
     mm_vec2 wind_previous = {0, 1}, wind_target = {0, 1};
     float wind_blend = 1;
-    mm_vec3d wind_offset; // shifts flames and the spread of fire
+    mm_vec3d wind_offset; // at the viewpoint; shifts the flames
 
 private:
     struct change
@@ -178,6 +179,7 @@ private:
     void create_capsules(mm_physics_scene& physics, tree_cell& cell);
     void update_capsules(mm_physics_scene& physics);
     void update_render_list(c_resource_manager_deferred& resources);
+    static mm_vec3d get_wind_offset(const c_weather_sample& weather); // up to one meter downwind
     void update_wind(c_scene& scene, const mm_vec3d& viewpoint);
     void announce(e_tree_change kind, const tree_cell& cell, uint32_t index);
     void announce(e_tree_change kind, const dynamic_tree& tree);

@@ -344,7 +344,7 @@ void c_tree_manager::try_spread(c_scene& scene, tree_state& state, const mm_vec3
 bool c_tree_manager::spread_fire(c_scene& scene, const mm_vec3d& source)
 {
     constexpr double reach = 10;
-    const mm_vec3d target = source + wind_offset * 5;
+    const mm_vec3d target = source + get_wind_offset(scene.weather->sample(source)) * 5;
     tree_cell* best_cell = nullptr;
     uint32_t best_index = 0;
     double best = reach * reach;

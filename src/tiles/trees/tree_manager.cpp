@@ -180,6 +180,13 @@ void c_tree_manager::update(c_scene& scene, mm_network_api& network, const mm_ve
     update_wind(scene, viewpoint);
 }
 
+mm_vec3d c_tree_manager::get_wind_offset(const c_weather_sample& weather)
+{
+    mm_vec2 direction = vec3_get_xz(weather.wind_velocity);
+    vec2_normalize(direction);
+    return mm_vec3d{direction.x, 0, direction.y} * weather.wind;
+}
+
 void c_tree_manager::update_wind(c_scene& scene, const mm_vec3d& viewpoint)
 {
     const c_weather_sample weather = scene.weather->sample(viewpoint);
@@ -191,7 +198,7 @@ void c_tree_manager::update_wind(c_scene& scene, const mm_vec3d& viewpoint)
         wind_blend = 0;
     }
     wind_blend = min(wind_blend + 0.01f, 1.0f);
-    wind_offset = mm_vec3d{direction.x, 0, direction.y} * weather.wind;
+    wind_offset = get_wind_offset(weather);
 }
 
 void c_tree_manager::announce(e_tree_change kind, const tree_cell& cell, uint32_t index)
