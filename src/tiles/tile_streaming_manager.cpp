@@ -123,14 +123,14 @@ void c_tile_streaming_manager::mark_island_cell(const mm_vec2i& tile)
         for_each_tile_around(tile, reach, mark);
 }
 
-void c_tile_streaming_manager::build_island_map(c_scene& scene, bool flatten_cores)
+void c_tile_streaming_manager::build_island_map(c_scene& scene)
 {
     constexpr uint8_t core_limit = 76, core_value = 32;
     std::memset(island_map.data, 255, island_map.size);
     for (const c_island_position& island : islands)
         mark_island_cell({island.tile_x, island.tile_z});
 
-    for (int32_t z = min_tile_index + 1; flatten_cores && z < max_tile_index; ++z)
+    for (int32_t z = min_tile_index + 1; z < max_tile_index; ++z)
     {
         for (int32_t x = min_tile_index + 1; x < max_tile_index; ++x)
         {

@@ -84,6 +84,17 @@ TEST_F(tile_streaming, client_finds_workbenches_without_loading_the_tile)
     EXPECT_EQ(tile.workbenches[0].grid_id, "bench");
 }
 
+TEST_F(tile_streaming, client_calms_the_sea_between_islands_as_the_server_does)
+{
+    mm_ring_queue<c_island_position> islands;
+    for (int32_t x = -1; x <= 1; ++x)
+        for (int32_t z = -1; z <= 1; ++z)
+            islands.push_back({x, z});
+    g_is_server = false;
+    scene.tiles->on_event_initialise_island_positions(scene, islands);
+    EXPECT_EQ(scene.tiles->island_map.data[128 * 256 + 128], 32);
+}
+
 TEST_F(tile_streaming, ground_stays_under_live_objects)
 {
     load("");

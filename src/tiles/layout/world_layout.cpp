@@ -308,7 +308,7 @@ void c_tile_streaming_manager::build_world_layout(c_scene& scene, uint32_t world
     seed = world_seed;
     c_world_layout layout(scene, is_new_world);
     layout.place_tiles();
-    build_island_map(scene, /*flatten_cores*/ true);
+    build_island_map(scene);
     apply_refinery_fuel_prices();
     if (is_new_world)
         layout.create_oil_deposits();

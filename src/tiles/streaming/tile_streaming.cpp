@@ -253,7 +253,7 @@ void c_tile_streaming_manager::on_event_initialise_island_positions(c_scene& sce
                                                                     const mm_ring_queue<c_island_position>& positions)
 {
     islands = positions;
-    build_island_map(scene, /*flatten_cores*/ false);
+    build_island_map(scene);
 }
 
 void c_tile_streaming_manager::on_event_init_tile(c_scene& scene, const mm_vec2i& index, const mm_string& name,
