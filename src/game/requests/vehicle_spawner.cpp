@@ -5,6 +5,7 @@
 #include "foundation/log.h"
 #include "foundation/math/rigid_transform.h"
 #include "game/requests/workbench.h"
+#include "logic/links/logic_node_definition.h"
 #include "network/events/interface_events.h"
 #include "network/messages/messages.h"
 #include "network/network_api.h"
@@ -73,7 +74,10 @@ struct c_vehicle_spawner::order
             return "it has no components";
 
         bill = c_vehicle_bill(vehicle);
-        body_count = vehicle.bodies.size();
+        // A rope costs the physics at least as much as a body.
+        const auto is_rope = [](const c_vehicle_logic_node_link& link) { return link.type == e_logic_node_type::rope; };
+        body_count =
+            vehicle.bodies.size() + static_cast<uint32_t>(std::ranges::count_if(vehicle.logic_node_links, is_rope));
         text = vehicle.write_text(flags); // only the design is kept, not the state that the player claims
         return nullptr;
     }

@@ -30,6 +30,16 @@ class vehicles : public vehicle_session
 };
 using vehicles_slow = vehicles;
 
+// Two rope hooks side by side, with links between them.
+std::string tied_hooks(int link_count)
+{
+    std::string text = vehicle_text({part("rope_hook", 0) + part("rope_hook", 1)});
+    std::string links;
+    for (int i = 0; i < link_count; ++i)
+        links += R"(<logic_node_link type="8"><voxel_pos_0/><voxel_pos_1 x="1"/></logic_node_link>)";
+    return text.insert(text.find("</vehicle>"), "<logic_node_links>" + links + "</logic_node_links>");
+}
+
 const std::string two_bodies = vehicle_text({row_of_blocks(2), part("battery_small", 8) + part("01_block", 14)});
 } // namespace
 
@@ -57,6 +67,8 @@ TEST_F(vehicles, are_priced_from_their_xml)
         {"without the unknown part", vehicle_text({part("unknown", 9) + row_of_blocks(1)}), 100, 98},
         {"many bodies", vehicle_text(std::vector(1024, row_of_blocks(1))), 2048, 0},
         {"too many", vehicle_text(std::vector(1025, row_of_blocks(1))), 3000, {}},
+        {"many ropes", tied_hooks(1023), 100, 80, true},
+        {"too many ropes", tied_hooks(1024), 100, {}, true},
         {"empty", vehicle_text({""}), 100, {}},
         {"damaged", three_blocks.substr(0, 80), 100, {}},
     };
