@@ -4,8 +4,10 @@
 #include "game/game_logic.h"
 #include "game/requests/object_budget.h"
 #include "game/requests/request_handlers.h"
+#include "network/account_budget.h"
 #include "network/events/character_control_events.h"
 #include "network/events/character_events.h"
+#include "network/events/component_events.h"
 #include "network/events/interface_events.h"
 #include "network/events/object_events.h"
 #include "network/network_api.h"
@@ -146,4 +148,15 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         return;
     session.network.send_to_all<c_server_to_client_event_play_equipment_sfx>(
         sender.character->id, request.item_type, request.sound_name, request.play, request.volume, request.sound_param);
+}
+
+// The physics simulates each rope, so tying one is limited like creating an object.
+void handle_request(const c_session& session, mm_network_peer& sender,
+                    c_client_to_server_request_use_rope_hook& request)
+{
+    mm_network_api& network = session.network;
+    if (request.attach && !sender.is_loopback && !network.get_budget(sender).objects.take(network.network_tick))
+        return network.warn_about_peer(sender, "ties ropes too quickly; some are not tied");
+    network.send_to_all<c_server_to_client_event_use_rope_hook>(sender.peer_id, request.component, request.slot_index,
+                                                                request.item, request.attach);
 }

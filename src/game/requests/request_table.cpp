@@ -157,7 +157,7 @@ constexpr c_request_row rows[] = {
     handle<c_client_to_server_request_set_active_inventory_slot>(own_character),
     handle<c_client_to_server_request_on_use_inventory_equipment>(own_character),
     handle<c_client_to_server_request_play_equipment_sfx>(own_character),
-    relay<c_client_to_server_request_use_rope_hook, c_server_to_client_event_use_rope_hook>(),
+    handle<c_client_to_server_request_use_rope_hook>(),
     relay<c_client_to_server_request_reload_ammo_belt, c_server_to_client_event_reload_ammo_belt>(own_character),
     relay<c_client_to_server_request_load_coal, c_server_to_client_event_load_coal>(own_character),
     handle<c_client_to_server_request_set_manual_door>(),

@@ -1,4 +1,5 @@
 // The limits on what one account can do to the server and the other players, just below and just above each.
+#include "network/events/component_events.h"
 #include "network/events/session_events.h"
 #include "network/requests/equipment_requests.h"
 #include "network/requests/player_requests.h"
@@ -141,6 +142,19 @@ TEST_F(abuse, respawning_drops_no_more_than_the_object_budget)
     }
     ASSERT_TRUE(run_until([&] { return count_objects(e_dynamic_object_type::item) > 0; }, 100));
     EXPECT_EQ(count_objects(e_dynamic_object_type::item), 64u);
+}
+
+TEST_F(abuse, tying_ropes_is_limited_like_creating_objects)
+{
+    bare_client& client = join(10);
+    c_request_list& requests = client.requests();
+    for (const bool ties : {true, false})
+        for (int i = 0; i < 80; ++i)
+            queue_use_rope_hook(requests, c_component_address(), 1, c_item_data(), ties);
+    run(30);
+    const auto events = client.get_events<c_server_to_client_event_use_rope_hook>();
+    EXPECT_EQ(std::ranges::count(events, true, [](const auto* event) { return event->attach; }), 64);
+    EXPECT_EQ(events.size(), 64u + 80u);
 }
 
 TEST_F(abuse, rejoining_does_not_refill_the_object_budget_and_loose_objects_are_capped)
