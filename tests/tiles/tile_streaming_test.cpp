@@ -107,6 +107,30 @@ TEST_F(tile_streaming, ground_stays_under_live_objects)
     go_away();
 }
 
+TEST_F(tile_streaming, sea_animals_that_nobody_met_leave_with_their_tile)
+{
+    const auto count_animals = [&]
+    {
+        return std::ranges::count_if(scene.dynamics->objects,
+                                     [](const std::unique_ptr<c_pseudo_object>& object)
+                                     {
+                                         return object->type == e_dynamic_object_type::animal &&
+                                                object->get_position().z > 50000 && !object->is_marked_for_removal();
+                                     });
+    };
+    ptrdiff_t most = 0;
+    for (int visit = 0; visit < 4; ++visit)
+    {
+        player.sync_position = {visit % 2 * 10000.0, 0, 80000}; // whales live in the north
+        tick(10);
+        most = std::max(most, count_animals());
+    }
+    EXPECT_GT(most, 0);
+    player.sync_position = {};
+    tick(10);
+    EXPECT_EQ(count_animals(), 0);
+}
+
 TEST_F(tile_streaming, sea_floor_rises_to_an_island_and_has_collision)
 {
     load("", R"(is_island="true" sea_floor_height="-20")");

@@ -7,8 +7,11 @@
 #include "scene/objects/area_objects.h"
 #include "scene/objects/scenery_objects.h"
 #include "scene/scene.h"
+#include "scene/streaming/world_sync.h"
 #include "serialisation/game_settings.h"
 #include "tiles/volcano_manager.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 float tile_noise(int32_t a, int32_t b, uint32_t seed)
 {
@@ -86,8 +89,23 @@ void c_simulating_tile::link_lava_to_volcano(c_scene& scene)
         object.contact_tag.link = object.is_volcanic ? volcano : nullptr;
 }
 
+// Sea animals leave the world with the players who came near them. The others would stay forever, and each visit to
+// the tile brings more.
+static void remove_unmet_animals(const c_scene& scene, std::span<const uint32_t> animals)
+{
+    for (const uint32_t id : animals)
+    {
+        c_pseudo_object* const animal = scene.dynamics->find_object(id);
+        if (!animal || animal->live)
+            continue;
+        animal->mark_for_removal();
+        scene.range_table->request_purge();
+    }
+}
+
 void c_simulating_tile::deactivate(c_scene& scene)
 {
+    remove_unmet_animals(scene, sea_animals);
     definition.release_resources(scene);
     mm_ring_queue<c_weather_shelter_zone>& shelters = scene.weather->shelter_zones;
     for (uint32_t i = shelters.size(); i-- > 0;)

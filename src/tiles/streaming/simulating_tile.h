@@ -7,6 +7,8 @@
 #include "tiles/definition/tile_definition.h"
 #include "tiles/streaming/sea_floor.h"
 
+#include <vector>
+
 class c_simulating_tile
 {
 public:
@@ -28,6 +30,7 @@ public:
     const float tile_noise_a, tile_noise_b; // 0 to 1; vary smoothly from tile to tile
     c_scene_tile_definition definition;
     c_tile_physics_quadrant quadrants[4];
+    std::vector<uint32_t> sea_animals; // ids of those that came with the tile; only on the server
 
 private:
     void read_state_file(mm_physics_scene& physics, mm_buffer state_file);

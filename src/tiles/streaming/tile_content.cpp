@@ -233,7 +233,8 @@ void c_pseudo_data_tile::spawn_sea_animals(c_scene& scene)
     {
         mm_mat4d placement;
         placement.columns[3].xyz = center + mm_vec3d{random_range_f32(-500, 500), height, random_range_f32(-500, 500)};
-        scene.dynamics->spawn_animal(scale, placement, kind);
+        if (const c_pseudo_object* const animal = scene.dynamics->spawn_animal(scale, placement, kind))
+            instance->sea_animals.push_back(animal->id);
     };
     const auto spawn_group = [&](int32_t kind, double height)
     {
