@@ -59,7 +59,9 @@ static constexpr int32_t rocket_price = 50;
 void c_scene_vehicle_component_weapon::refund_contents(c_component_refund& refund)
 {
     const auto add = [&](uint32_t rounds, int32_t price) { refund.money += int64_t{rounds} * price; };
-    if (get_kind() == e_weapon_kind::gun || get_kind() == e_weapon_kind::belt)
+    // With infinite ammunition a gun's round is a copy: the feed that it comes from still has it.
+    const bool has_paid_round = get_kind() == e_weapon_kind::gun && !get_game_mode_settings().infinite_ammo;
+    if (has_paid_round || get_kind() == e_weapon_kind::belt)
         add(ammo, ammo_unit_price(ammo_type, ammo_damage != 0));
     else if (get_kind() == e_weapon_kind::rocket_launcher)
         add(ammo, rocket_price);
