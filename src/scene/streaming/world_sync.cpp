@@ -269,16 +269,19 @@ void c_world_sync::sync_map_vehicle(const c_vehicle_record& vehicle, uint32_t in
         c_event_list* const events = peer->get_events();
         if (!events)
             continue;
-        // Most peers list the vehicles in the order of their records, which saves the search.
-        const bool is_in_order = index < peer->map_vehicles.size() && peer->map_vehicles[index] == vehicle.id;
+        // Peers list the vehicles in the order of their records, which saves the search.
+        mm_ring_queue<uint32_t>& listed = peer->map_vehicles;
+        const bool is_in_order = index < listed.size() && listed[index] == vehicle.id;
         if (!is_in_order && !peer->has_map_vehicle(vehicle.id))
         {
             const uint8_t map_type = vehicle.is_mission ? 2 : 1;
             queue_add_map_vehicle(*events, vehicle.id, position, rotation, map_type, vehicle.is_editable);
-            peer->map_vehicles.push_back(vehicle.id);
+            listed.push_back(vehicle.id);
         }
         else if (is_map_sync)
             queue_update_map_vehicle(*events, vehicle.id, position, rotation);
+        if (!is_in_order && index < listed.size()) // a vehicle that a script hid and shows again was appended
+            std::swap(listed[index], *std::find(listed.begin(), listed.end(), vehicle.id));
     }
 }
 

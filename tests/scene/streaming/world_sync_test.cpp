@@ -201,6 +201,18 @@ TEST_F(world_sync, takes_a_hidden_vehicle_off_the_maps)
     EXPECT_EQ(heard, (std::vector<std::string>{"add_map_vehicle"}));
 }
 
+TEST_F(world_sync, lists_a_players_vehicles_in_the_order_of_their_records)
+{
+    for (int i = 0; i < 4; ++i)
+        scene.vehicles->add_record(at(3));
+    for (const bool on_map : {false, true})
+    {
+        scene.vehicles->find_record(2)->on_map = on_map;
+        run(1);
+    }
+    EXPECT_THAT(player.map_vehicles, testing::ElementsAre(1u, 2u, 3u, 4u)) << "else every update searches the list";
+}
+
 TEST_F(world_sync, tells_the_addons_which_objects_come_and_go)
 {
     test_addon addon(*scene.scripts);
