@@ -4,6 +4,7 @@
 #include "environment/particles/particle_manager.h"
 #include "environment/weather/scene_weather.h"
 #include "foundation/io/archive.h"
+#include "platform/role.h"
 #include "platform/settings/content_packs.h"
 #include "tiles/tree_manager_base.h"
 
@@ -156,6 +157,20 @@ TEST(emitter_registry, removes_entries_released_by_their_owner)
     (void)registry.update(ocean, {});
     EXPECT_EQ(registry.influence_spheres.size(), 0u);
     EXPECT_EQ(registry.radar_returns.size(), 0u);
+}
+
+TEST(emitter_registry, keeps_released_transponders_only_on_the_server)
+{
+    for (const bool is_server : {true, false})
+    {
+        g_is_server = is_server;
+        c_scene_emitter_registry registry;
+        const mm_shared_ptr<c_scene_transponder> held = registry.get_transponder(7, 1, {});
+        registry.get_transponder(8, 1, {});
+        (void)registry.update(ocean, {});
+        EXPECT_EQ(registry.transponders.size(), is_server ? 2u : 1u);
+        EXPECT_EQ(registry.transponders[0], held);
+    }
 }
 
 TEST(emitter_registry, finds_beacons_by_voxel)

@@ -7,6 +7,7 @@
 #include "foundation/io/archive.h"
 #include "foundation/math/random.h"
 #include "foundation/math/values.h"
+#include "platform/role.h"
 #include "vehicle/body/hull/vehicle_hull.h"
 
 // ---- The tick ----
@@ -75,6 +76,8 @@ mm_ring_queue<uint32_t> c_scene_emitter_registry::update(const c_scene_ocean& oc
     release_unowned(audio_sources);
     release_unowned(object_points);
     release_unowned(steam_entries);
+    if (!g_is_server) // the server keeps those of unloaded vehicles, see keep_vehicle_transponders
+        release_unowned(transponders);
     remove_ended(influence_spheres, [](c_scene_influence_sphere& noise) { return noise.age++ > max_noise_age; });
 
     mm_ring_queue<uint32_t> removed_rods;
