@@ -1,9 +1,13 @@
 #include "render/scene/passes/render_frame.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "foundation/math/values.h"
 #include "platform/platform.h"
+
+// The shaders' clock starts again after a day, since a float soon skips ticks beyond that.
+static constexpr uint32_t frames_per_day = 24 * 3600 * 60;
 
 void c_renderer::render_frame(const mm_platform& platform, c_draw_list_set& set, const c_frame_meshes& meshes,
                               c_render_target_set& targets, const mm_camera_perspective& camera,
@@ -38,7 +42,7 @@ void c_renderer::render_frame(const mm_platform& platform, c_draw_list_set& set,
         set.camera_underwater = false;
     previous_view_projection = previous_camera.view_projection;
     c_render_frame(*this, platform, set, meshes, targets, camera, previous_camera, next_camera).draw();
-    light_noise_time += 1.0f / ticks_per_second;
+    light_noise_time = std::fmod(light_noise_time + 1.0f / ticks_per_second, 1000.0f); // a larger float would stop
 }
 
 c_render_frame::c_render_frame(c_renderer& renderer, const mm_platform& platform, const c_draw_list_set& set,
@@ -52,7 +56,7 @@ c_render_frame::c_render_frame(c_renderer& renderer, const mm_platform& platform
       targets(targets),
       screen(renderer.screen_camera),
       aspect(get_view_aspect(platform, set)),
-      time(static_cast<float>(set.frame_counter) / ticks_per_second),
+      time(static_cast<float>(set.frame_counter % frames_per_day) / ticks_per_second),
       view(make_view_camera(set, camera, aspect, renderer.debug_lift_view)),
       eye(mat4d_get_translation(view.transform)),
       previous_view_projection(make_view_camera(set, previous_camera, aspect, false).view_projection),
