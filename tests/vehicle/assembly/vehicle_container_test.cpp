@@ -3,6 +3,23 @@
 #include "support/near.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 
+TEST(vehicle_record_list, finds_every_record_by_its_id)
+{
+    c_vehicle_record_list records;
+    const uint32_t reserved = records.reserve_id();
+    for (int i = 0; i < 4; ++i)
+        records.add_record({});
+    records.add_record({}, reserved); // out of order
+    for (uint32_t id = 1; id <= 5; ++id)
+    {
+        const c_vehicle_record* const found = records.find_record(id);
+        ASSERT_TRUE(found) << id;
+        EXPECT_EQ(found->id, id);
+    }
+    for (const uint32_t id : {0u, 6u})
+        EXPECT_FALSE(records.find_record(id)) << id;
+}
+
 TEST_F(vehicle_container, answers_only_for_vehicles_that_are_ready)
 {
     mm_mat4d transform;
