@@ -262,7 +262,8 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
     for (const c_vehicle_damage& damage : local_vehicles->take_damages())
         scripts->call_on_vehicle_damaged(damage.vehicle_id, damage.amount, damage.voxel,
                                          static_cast<int32_t>(damage.body_index));
-    map_data->update_map_vehicles(*local_vehicles);
+    if (!g_is_dedicated_server) // only a player looks at the map
+        map_data->update_map_vehicles(*local_vehicles);
     ropes->update(*physics, *ocean, local_vehicles->hulls);
     contacts->broadcast(network);
     announce_explosions(particles->explosion_queue, network);
