@@ -210,6 +210,7 @@ void c_world_sync::sync_map_zones(c_scene& scene, mm_network_api& network)
             peer->map_zones.remove_at(i);
         }
 
+        uint32_t place = 0; // in the peer's list, which is nearly always in the order of the zones
         for (uint32_t index = 0; index < scene.cargo.size(); ++index)
         {
             if (!is_shown(index))
@@ -217,8 +218,11 @@ void c_world_sync::sync_map_zones(c_scene& scene, mm_network_api& network)
             const c_addon_spawned_component& zone = *scene.cargo[index];
             const mm_vec3d position = zone.get_world_transform(*scene.dynamics, *scene.vehicles).columns[3].xyz;
             const int32_t map_type = zone.has_tag("type=cargo_terminal") ? 2 : zone.has_tag("hospital") ? 1 : 0;
-            const auto known = std::find_if(peer->map_zones.begin(), peer->map_zones.end(),
-                                            [&](const c_peer_map_zone& own) { return own.zone_index == index; });
+            const auto is_this = [&](const c_peer_map_zone& own) { return own.zone_index == index; };
+            const auto next = peer->map_zones.begin() + std::min(place++, peer->map_zones.size());
+            const auto known = next != peer->map_zones.end() && is_this(*next)
+                                   ? next
+                                   : std::find_if(peer->map_zones.begin(), peer->map_zones.end(), is_this);
             const bool is_known = known != peer->map_zones.end();
             if (is_known && known->position == position && known->name == zone.display_name)
                 continue;
