@@ -217,9 +217,13 @@ int server_get_date_value(const c_script_call& call)
     return call.results(call.operators().get_date().day_value);
 }
 
+// Doesn't wrap around as the clock does: a script whose timer compares `now - start` with an interval would wait for
+// weeks.
 int server_get_time_milliseconds(const c_script_call& call)
 {
-    return call.results(static_cast<int32_t>(get_time_milliseconds()));
+    static uint64_t time = 0; // scripts run only on the logic thread
+    time += get_time_milliseconds() - static_cast<uint32_t>(time);
+    return call.results(time);
 }
 
 int server_get_weather(const c_script_call& call)
