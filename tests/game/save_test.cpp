@@ -16,6 +16,7 @@
 #include "support/test_folder.h"
 #include "tiles/streaming/tile_tasks.h"
 #include "tiles/tile_streaming_manager.h"
+#include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
@@ -213,11 +214,15 @@ TEST_F(saves, leave_out_vehicles_that_are_being_removed)
         c_vehicle_record& record = first.scene.vehicles->add_record({});
         removed = record.id;
         record.request_removal();
+        for (const uint32_t id : {kept, removed})
+            ASSERT_TRUE(first.platform.file_system.write_user_text_file(get_vehicle_state_file_path(id), "state"));
         first.save();
     }
     game_session second("autosave_server");
     EXPECT_TRUE(second.scene.vehicles->find_record(kept));
     EXPECT_FALSE(second.scene.vehicles->find_record(removed));
+    EXPECT_TRUE(second.platform.file_system.user_file_exists(get_vehicle_state_file_path(kept)));
+    EXPECT_FALSE(second.platform.file_system.user_file_exists(get_vehicle_state_file_path(removed)));
 }
 
 TEST_F(saves, named_save_writes_a_second_folder)

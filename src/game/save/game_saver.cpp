@@ -26,6 +26,7 @@
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/assembly/vehicle_record_list.h"
 #include "vehicle/framework/definition/component_definition.h"
 
 c_game_saver::c_game_saver(c_scene& world) : scene(world) {}
@@ -40,6 +41,22 @@ static bool is_default_save_of_same_world(mm_file_system& files, const mm_string
     return !digest.empty() &&
            (digest == get_scene_digest(files, save_name) ||
             (files.read_user_text_file(working_folder::previous_digest_file, previous) && digest == previous));
+}
+
+// A save copies the files of vehicles that are being removed, but not their records.
+static void delete_files_of_removed_vehicles(mm_file_system& files, const c_vehicle_record_list& vehicles)
+{
+    mm_ring_queue<c_file_directory_entry> entries;
+    list_user_directory(files, entries, "", false, false, mm_string("working_server/vehicles/").to_wstring());
+    for (const c_file_directory_entry& entry : entries)
+    {
+        const std::string_view path = entry.file_path.view();
+        const std::string_view name = path.substr(path.rfind('/') + 1);
+        uint32_t id = 0; // stays 0 without a number
+        std::from_chars(name.data(), name.data() + name.size(), id);
+        if (id != 0 && !vehicles.find_record(id))
+            delete_vehicle_files(files, id);
+    }
 }
 
 bool c_game_saver::load_world(mm_file_system& files, c_application_data& application_data)
@@ -58,6 +75,7 @@ bool c_game_saver::load_world(mm_file_system& files, c_application_data& applica
             : files.copy_directory_tree(get_save_folder(name), working_folder::path, mm_file_root::user);
     if (is_copied && scene.load_scene_file(files))
     {
+        delete_files_of_removed_vehicles(files, *scene.vehicles);
         application_data.seed = scene.tiles->seed;
         if (g_is_dedicated_server) // rogue mode is single-player only
             get_difficulty_settings().rogue_mode = false;
