@@ -113,13 +113,19 @@ void c_playlist_lua_script::call_on_tick(const mm_ring_queue<mm_network_peer*>& 
                   [&] { return call_function("onTick", make_script_arguments(game_ticks)); });
         last_tick_ns = get_time_nanoseconds() - start;
     }
-    if (state != e_playlist_script_state::running)
+    if (state != e_playlist_script_state::running || !unreported_errors.empty())
         report_errors(peers);
 }
 
 void c_playlist_lua_script::report_errors(const mm_ring_queue<mm_network_peer*>& peers)
 {
-    bool is_reported = unreported_errors.empty();
+    // A failed callback costs one tick, even while nobody is there to read about it.
+    if (state == e_playlist_script_state::callback_failed && (!peers.empty() || unreported_errors.empty()))
+    {
+        errors.clear();
+        state = e_playlist_script_state::running;
+    }
+    bool is_reported = false;
     for (mm_network_peer* peer : peers)
     {
         c_event_list* const events = peer->get_events();
@@ -134,14 +140,8 @@ void c_playlist_lua_script::report_errors(const mm_ring_queue<mm_network_peer*>&
         }
         is_reported = true;
     }
-    if (!is_reported)
-        return;
-    unreported_errors.clear();
-    if (state == e_playlist_script_state::callback_failed)
-    {
-        errors.clear();
-        state = e_playlist_script_state::running;
-    }
+    if (is_reported)
+        unreported_errors.clear();
 }
 
 // ---- Saved data ----

@@ -26,7 +26,7 @@ enum class e_playlist_script_state : uint32_t
     running = 0,
     tick_failed = 2,     // until the scripts are reloaded
     source_failed = 3,   // until the scripts are reloaded
-    callback_failed = 5, // until a player has received the error
+    callback_failed = 5, // for one tick
     stopped = 6          // by the time limit, until the scripts are reloaded
 };
 

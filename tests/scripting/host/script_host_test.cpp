@@ -141,7 +141,7 @@ TEST_F(script_host, delivers_notifications_before_the_tick_and_those_that_they_c
     EXPECT_THAT(addon.take_calls(), ElementsAre("onTick 1"));
 }
 
-TEST_F(script_host, a_failed_callback_costs_ticks_until_a_player_has_read_it)
+TEST_F(script_host, a_failed_callback_costs_one_tick_and_the_next_player_reads_about_it)
 {
     test_addon failing(host, counting + std::string("function onPlayerRespawn() matrix.identity(1) end"));
     test_addon other(host, counting);
@@ -153,7 +153,7 @@ TEST_F(script_host, a_failed_callback_costs_ticks_until_a_player_has_read_it)
     g_is_dedicated_server = player.is_loopback = false;
     EXPECT_THAT(tick(), ElementsAre("data/missions/test| 2: Wrong number of args", hint));
     EXPECT_THAT(tick(), IsEmpty());
-    EXPECT_EQ(failing.evaluate("ticks"), "1");
+    EXPECT_EQ(failing.evaluate("ticks"), "2");
     EXPECT_EQ(other.evaluate("ticks"), "3");
 }
 
