@@ -1,9 +1,9 @@
 #include "vehicle/body/effects/vehicle_body_breach.h"
 
-#include "environment/ocean/scene_ocean.h"
 #include "environment/oil/scene_oil_spill.h"
 #include "physics/physics_scene_object.h"
 #include "vehicle/body/scene_vehicle_body.h"
+#include "vehicle/body/surrounding_water.h"
 #include "vehicle/body/voxels/voxel_grid.h"
 
 namespace
@@ -28,13 +28,11 @@ struct breach_flow
         return index < body.simulation.compartments.size() ? body.simulation.compartments[index].get() : nullptr;
     }
 
-    // Inside another vehicle, the water of its compartment takes the place of the sea.
     float get_sea_level() const
     {
         const mm_mat4d& transform = body.physics_object->transform;
-        const float height = body.is_hosted
-                                 ? body.host_water_level
-                                 : ocean.get_surface_height(transform * vec3d_init_from_vec3(breach.position));
+        const float height =
+            get_surrounding_water_level(body, transform * vec3d_init_from_vec3(breach.position), ocean);
         const mm_aabb box = {vec3d_init_from_vec3(voxel_to_position(breach.voxel_min, body.centre_of_mass)),
                              vec3d_init_from_vec3(voxel_to_position(breach.voxel_max, body.centre_of_mass))};
         return aabb_transform(transform, box).min.y > height ? no_water_level : height;

@@ -1,5 +1,4 @@
 // The per-tick work on a body's door openings: sealing and locking custom doors, and the particles of flowing water.
-#include "environment/ocean/scene_ocean.h"
 #include "environment/particles/particle_manager.h"
 #include "foundation/math/polygon.h"
 #include "network/events/component_events.h"
@@ -9,6 +8,7 @@
 #include "platform/role.h"
 #include "vehicle/body/links/signed_axes.h"
 #include "vehicle/body/scene_vehicle_body.h"
+#include "vehicle/body/surrounding_water.h"
 #include "vehicle/framework/component_tick.h"
 
 namespace
@@ -54,7 +54,7 @@ doorway_side get_doorway_side(const c_scene_vehicle_body& body, const c_vehicle_
                               const c_scene_ocean& ocean, const mm_vec3d& center)
 {
     if (!compartment)
-        return {body.is_hosted ? body.host_water_level : ocean.get_surface_height(center)};
+        return {get_surrounding_water_level(body, center, ocean)};
     return {compartment->get_water_level(), compartment->contents.vol_total > 0.001f, compartment->fill < 1};
 }
 } // namespace

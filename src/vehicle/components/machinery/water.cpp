@@ -3,12 +3,12 @@
 #include <lua.hpp>
 
 #include "environment/hazards/emitter_records.h"
-#include "environment/ocean/scene_ocean.h"
 #include "foundation/io/archive.h"
 #include "foundation/math/values.h"
 #include "platform/text/localization.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/body/scene_vehicle_body.h"
+#include "vehicle/body/surrounding_water.h"
 #include "vehicle/framework/component_tick.h"
 #include "vehicle/framework/definition/component_definition.h"
 
@@ -188,7 +188,8 @@ void c_scene_vehicle_component_water::update_store(const c_component_tick& conte
     publish_radiation(context, radiation, store.vol_total > 0 ? store.rad : 0);
 }
 
-// Connects the pipes to the compartment or, without one, to the sea or the open air. Gases that leave a port escape.
+// Connects the pipes to the compartment or, without one, to the water or the air around the vehicle. Gases that leave a
+// port escape.
 void c_scene_vehicle_component_water::update_port(const c_component_tick& context)
 {
     constexpr float unlimited = 1000;
@@ -201,7 +202,8 @@ void c_scene_vehicle_component_water::update_port(const c_component_tick& contex
         else
         {
             const mm_vec3d position = get_world_position();
-            const bool is_submerged = !compartment && context.ocean.get_surface_height(position) > position.y;
+            const bool is_submerged =
+                !compartment && get_surrounding_water_level(*body, position, context.ocean) > position.y;
             c_vehicle_fluid_contents outside = {.vol_total = unlimited, .temp = ambient_temperature};
             outside.vol[is_submerged ? fluid_sea_water : fluid_air] = unlimited;
             const float room = compartment ? compartment->capacity : unlimited;

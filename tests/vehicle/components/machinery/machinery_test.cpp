@@ -243,6 +243,38 @@ TEST_F(machinery, modular_engine_starts_runs_on_diesel_and_stops_without_it)
     EXPECT_LT(vehicle->engine_islands[0]->rps, 1);
 }
 
+TEST_F(machinery, boat_in_a_hold_below_the_sea_draws_water_only_once_the_hold_floods)
+{
+    constexpr mm_vec3d below_the_sea = {0, -5, 0};
+    const c_scene_vehicle& ship = spawn(vehicle_design().shell({-9, -2, -4}, {6, 7, 7}).make_static(), below_the_sea);
+    const c_scene_vehicle& boat = spawn(make_modular_engine()
+                                            .add("fluid_port", {-6, 0, -1})
+                                            .turn(top_to_back)
+                                            .add("fluid_pump", {-6, 0, 0})
+                                            .add("fluid_tank_medium", {-6, 0, 2}, R"(fill_fraction="0")")
+                                            .turn(top_to_front)
+                                            .add("battery_small", {-7, 0, 0})
+                                            .link({-7, 0, 0}, {-6, 0, 0}, electric),
+                                        below_the_sea);
+    const c_vehicle_fluid_contents& pumped = get_component<water_part>(boat, {-6, 0, 2}).contents;
+    get_component<water_part>(boat, {1, 2, 0}).set_level(2, fluid_diesel);
+    set_input(boat, {-6, 0, 0}, true);
+    set_input(boat, {-1, 1, 0}, 1.0f);
+    set_input(boat, {1, 1, 0}, 1.0f);
+    set_input(boat, {0, 0, -1}, true);
+    tick(30);
+    set_input(boat, {0, 0, -1}, false);
+    tick(400);
+    EXPECT_GT(get_output<float>(boat, {0, 0, 2}), 15) << "the engine gets air";
+    EXPECT_GT(pumped.vol[fluid_air], 1);
+    EXPECT_EQ(get_piped_volume(boat, fluid_sea_water) + pumped.vol[fluid_sea_water], 0);
+
+    c_vehicle_compartment& hold = *ship.bodies[0]->simulation.compartments.at(0);
+    hold.contents.vol[fluid_sea_water] = hold.contents.vol_total = hold.capacity;
+    hold.update_fill();
+    EXPECT_TRUE(run_until([&] { return pumped.vol[fluid_sea_water] > 1; }, 2000));
+}
+
 // The second body's engine must not change where the first one is heard.
 TEST_F(machinery, engines_of_two_bodies_are_heard_where_they_are)
 {
