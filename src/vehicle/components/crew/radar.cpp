@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "environment/hazards/scene_emitter_registry.h"
-#include "environment/ocean/scene_ocean.h"
 #include "foundation/io/archive.h"
 #include "foundation/math/values.h"
 #include "serialisation/vehicle_serialize_context.h"
+#include "vehicle/body/surrounding_water.h"
 #include "vehicle/framework/component_tick.h"
 #include "vehicle/framework/definition/component_definition.h"
 #include "vehicle/framework/mesh/draw_item_collector.h"
@@ -128,7 +128,7 @@ void c_scene_vehicle_component_sonar::update(const c_component_tick& context)
     const mm_vec3d position = get_world_position();
     is_pinging = ping_input.value && power > 0.01f;
     contacts.clear();
-    if (power > 0.01f && position.y < context.ocean.get_surface_height(position))
+    if (power > 0.01f && position.y < get_surrounding_water_level(*body, position, context.ocean))
     {
         std::vector<c_signal_source> sources;
         for (const c_scene_engine_noise& noise : context.emitters.engine_noises)

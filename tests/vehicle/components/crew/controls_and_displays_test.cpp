@@ -221,9 +221,11 @@ TEST_F(crew_components, sonar_hears_the_ping_of_another_only_under_water)
     sonar& pinger = place<sonar>("sonar", "", "", {0, -5, 100});
     const sonar& submerged = place<sonar>("sonar", "", "", {0, -5, 0});
     const sonar& dry = place<sonar>("sonar");
+    rig.spawn(vehicle_design().shell({-2, -2, -2}, {2, 2, 2}).make_static(), {20, -5, 0});
+    const sonar& in_dry_hold = place<sonar>("sonar", "", "", {20, -5, 0});
     pinger.ping_input.value = true;
     rig.tick(2);
     EXPECT_EQ(submerged.output.value.mask, 1u);
     EXPECT_NEAR(submerged.output.value.channels[3], 0.3 * 235 / 100, 1e-4);
-    EXPECT_EQ(dry.output.value.mask | pinger.output.value.mask, 0u);
+    EXPECT_EQ(dry.output.value.mask | in_dry_hold.output.value.mask | pinger.output.value.mask, 0u);
 }
