@@ -6,6 +6,7 @@
 #include "physics/physics_scene_object.h"
 #include "physics/solid_ray.h"
 #include "scene/scene.h"
+#include "serialisation/characters/item_definition.h"
 #include "vehicle/body/scene_vehicle_body.h"
 #include "vehicle/components/propulsion/couplings/handle.h"
 #include "wildlife/creatures/creature.h"
@@ -400,11 +401,32 @@ void update_character_controller(c_scene& scene, c_pseudo_object& record)
     character->update_collision_flags(physics);
 }
 
+// The player may have left while holding the trigger or spraying.
+static void put_away_held_item(c_pseudo_object& record)
+{
+    c_item_data& held = record.inventory.get_active_item(/*ignore_override*/ true);
+    if (!(get_item_definition(held.item).flags & item_works_when_put_away))
+        held.is_active = false;
+    record.inventory.active_item_index = 0;
+}
+
+static void fold_parachute(c_pseudo_object& record)
+{
+    if (c_item_data& outfit = record.inventory.get_outfit_item();
+        outfit.item == c_item_data::inventory_outfit_parachute)
+        outfit.is_active = false;
+    record.is_parachute_open = record.is_parachute_active = false;
+    record.parachute_factor = 0;
+    if (c_scene_object_character* const character = record.get_character())
+        character->is_parachute_deployed = false;
+}
+
 void release_player_character(c_scene& scene, c_pseudo_object& record)
 {
     record.char_type = e_char_type::npc;
     record.char_network_peer_id = c_pseudo_object::no_peer;
-    record.inventory.active_item_index = 0;
+    put_away_held_item(record);
+    fold_parachute(record);
     if (c_scene_object_character* const character = record.get_character())
     {
         detach_character_from_all(scene, *character);

@@ -129,3 +129,27 @@ TEST_F(survivors, a_remote_control_transmits_its_holders_keys)
     session.run(10);
     EXPECT_TRUE(server.machinery->radios.empty());
 }
+
+TEST_F(survivors, a_player_who_leaves_in_the_middle_of_spraying_stops)
+{
+    constexpr int32_t large_slot = 1;
+    const uint32_t id = id_of(ada);
+    c_item_data extinguisher = make_full_item(c_item_data::inventory_equipment_fire_extinguisher);
+    extinguisher.is_active = true;
+    ada.ask<c_client_to_server_request_sync_item_slot>(large_slot, extinguisher);
+    ada.ask<c_client_to_server_request_set_active_inventory_slot>(large_slot);
+    const auto get_inventory = [&](simulated_machine& machine) -> const c_character_inventory&
+    { return copy_on(machine, id).record->inventory; };
+    ASSERT_TRUE(session.run_until(
+        [&] {
+            return get_inventory(session.server).get_active_item().is_active &&
+                   get_inventory(bob).get_active_item().is_active;
+        },
+        60));
+
+    session.server.settings.mode.despawn_on_leave = false;
+    session.stop_client(ada);
+    ASSERT_TRUE(session.run_until([&] { return !copy_on(bob, id).is_player(); }));
+    EXPECT_FALSE(get_inventory(session.server).slots[large_slot].is_active);
+    EXPECT_FALSE(get_inventory(bob).slots[large_slot].is_active);
+}
