@@ -12,6 +12,7 @@
 #include "game/sync/shared_clock.h"
 #include "network/creative_rules.h"
 #include "network/events/character_control_events.h"
+#include "network/events/character_events.h"
 #include "network/events/environment_events.h"
 #include "network/events/interface_events.h"
 #include "network/events/map_events.h"
@@ -120,6 +121,20 @@ void send_environment(const c_scene& scene, c_event_list& events)
         queue_event_add_object(events, object->id, pseudo_object_to_buffer(*object));
         if (const c_scene_object_creature* const creature = object->live->creature.get())
             events.push_back(std::make_unique<c_server_to_client_event_sync_creature_state>(creature->get_state()));
+    }
+}
+
+// Each chain is sent from its leader on, because a character that starts to follow loses its own followers.
+void send_followers(const c_scene& scene, c_event_list& events)
+{
+    for (const c_pseudo_object* const object : scene.dynamics->live_objects)
+    {
+        const c_scene_object_character* leader = object->get_character();
+        if (!leader || leader->is_following())
+            continue;
+        for (; leader->follow.follower; leader = leader->follow.follower)
+            record_sender<c_server_to_client_event_character_follow_character>()(
+                events, leader->peer_id, leader->record->id, leader->follow.follower->record->id);
     }
 }
 
@@ -237,6 +252,7 @@ void c_session_host::sync_new_peer(mm_network_peer& joining)
     if (!joining.is_loopback)
     {
         send_environment(session.scene, events);
+        send_followers(session.scene, events);
         send_player_inputs(network, joining);
     }
     send_research(session.scene, events);

@@ -153,3 +153,20 @@ TEST_F(survivors, a_player_who_leaves_in_the_middle_of_spraying_stops)
     EXPECT_FALSE(get_inventory(session.server).slots[large_slot].is_active);
     EXPECT_FALSE(get_inventory(bob).slots[large_slot].is_active);
 }
+
+TEST_F(survivors, a_joining_player_sees_who_follows_whom)
+{
+    const uint32_t last = add_survivor(origin + mm_vec3d{1, 1, 0}), first = add_survivor(origin + mm_vec3d{2, 1, 0});
+    for (const uint32_t id : {last, first}) // a new follower walks directly behind the leader
+        ada.ask<c_client_to_server_request_character_follow_character>(id_of(ada), id);
+    ASSERT_TRUE(
+        session.run_until([&] { return copy_on(bob, last).is_following() && copy_on(bob, first).is_following(); }, 60));
+
+    simulated_machine& late = session.start_client(13);
+    const auto follows = [&](uint32_t follower, uint32_t leader)
+    {
+        const c_scene_object_character* const character = scene_of(late).dynamics->find_character(follower);
+        return character && character->is_following() && character->follow.leader->record->id == leader;
+    };
+    EXPECT_TRUE(session.run_until([&] { return follows(first, id_of(ada)) && follows(last, first); }, 1000));
+}
