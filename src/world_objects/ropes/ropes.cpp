@@ -462,8 +462,10 @@ void c_scene_ropes::remove_external_ropes_of_vehicle(mm_physics_scene& physics, 
 
 void c_scene_ropes::release_vehicle_ropes_for_move(mm_physics_scene& physics, uint32_t vehicle_id)
 {
+    const uint32_t count = active.size();
     destroy_ropes_if(physics, [&](const c_rope& rope)
                      { return rope.physics_rope && rope.has_end_on(vehicle_id) && !rope.is_within_one_vehicle(); });
+    has_unsent_ropes |= active.size() != count; // the clients would tie them again when the vehicle is back
     deactivate_vehicle_ropes(physics, vehicle_id);
     activate_vehicle_ropes(vehicle_id);
 }

@@ -150,7 +150,7 @@ public:
     mm_ring_queue<std::unique_ptr<c_rope>> active;
     mm_ring_queue<std::unique_ptr<c_rope>> inactive;
     c_resource_manager_deferred* resources = nullptr; // for the tube meshes; null on the dedicated server
-    bool has_unsent_ropes = false; // on the server: a script has added ropes that the clients don't have
+    bool has_unsent_ropes = false; // on the server: the clients' ropes differ, and are replaced in the next update
 
 private:
     template <class predicate> void destroy_ropes_if(mm_physics_scene& physics, predicate matches);

@@ -173,6 +173,18 @@ TEST_F(ropes, script_ropes_vehicles_that_it_has_just_spawned)
     }
 }
 
+TEST_F(ropes, rope_to_a_boat_that_a_script_moves_is_gone_for_all)
+{
+    tie_boats("rope_hook", e_rope_type::rope);
+    ASSERT_TRUE(server.application.simulation->game_logic.script_operators.set_vehicle_pos(
+        network, barge, placed_at(sea + mm_vec3d{0, 0, 100}), /*is_safe*/ false));
+    ASSERT_TRUE(run_until([&] { return !find_vehicle(seen(), barge); }));
+    wait_for_vehicle(barge);
+    run(10);
+    EXPECT_TRUE(scene.ropes->active.empty());
+    EXPECT_TRUE(seen().ropes->active.empty());
+}
+
 TEST_F(ropes, rope_to_a_voxel_without_a_hook_is_dropped)
 {
     tie_boats("rope_hook_fluid", e_rope_type::hose);
