@@ -1,6 +1,7 @@
 // Events for a vehicle's controls, lockers and sensor blocks. An event for a missing component is ignored.
 #include "game/characters/equipment.h"
 #include "game/events/event_handlers.h"
+#include "game/events/loading_peers.h"
 #include "game/game_logic.h"
 #include "game/interaction/interaction_state.h"
 #include "logic/blocks/logic_gate.h"
@@ -104,6 +105,7 @@ void apply_event(const c_session& session, c_server_to_client_event_use_vehicle_
     if (is_local && handled != c_item_data::inventory_none)
         queue_play_equipment_sfx(session.network.requests, static_cast<int32_t>(handled), "equip", true, 1.0f, 1.0f);
     show_inventory(session, *player);
+    resend_slot_to_loading_peers(session.network, *player, slot);
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_update_transponder_locator& event)

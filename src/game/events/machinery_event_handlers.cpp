@@ -3,6 +3,7 @@
 
 #include "foundation/math/values.h"
 #include "game/events/game_to_logic_handlers.h"
+#include "game/events/loading_peers.h"
 #include "network/events/character_events.h"
 #include "network/events/component_events.h"
 #include "network/events/interface_events.h"
@@ -46,6 +47,7 @@ static void store_loading_item(const c_session& session, const c_pseudo_object& 
     event.slot_index = load.slot_index;
     event.item = load.item;
     apply_event(session, event);
+    resend_slot_to_loading_peers(session.network, character, static_cast<uint32_t>(load.slot_index));
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_set_vehicle_tank_level& event)

@@ -3,6 +3,7 @@
 #include "game/characters/attachments.h"
 #include "game/characters/equipment.h"
 #include "game/events/event_handlers.h"
+#include "game/events/loading_peers.h"
 #include "game/interaction/interaction_rules.h"
 #include "network/events/component_events.h"
 #include "scene/scene.h"
@@ -90,5 +91,7 @@ void apply_event(const c_session& session, c_server_to_client_event_use_rope_hoo
     character.attach_countdown = grace_ticks;
     record.set_inventory_item(slot, *item);
     show_inventory(session, record);
+    resend_slot_to_loading_peers(session.network, record, slot);
+    resend_ropes_to_loading_peers(session);
     play_equipment_sound(scene, character, is_tying ? event.item.item : item->item, "primary", true, 1, 1);
 }

@@ -204,6 +204,27 @@ TEST_F(ropes, player_takes_a_rope_off_one_hook_and_drops_it_by_leaving)
     EXPECT_TRUE(scene.ropes->inactive.empty());
 }
 
+TEST_F(ropes, player_who_still_loads_a_boat_sees_a_rope_that_another_takes_off)
+{
+    tie_boats("rope_hook", e_rope_type::rope);
+    const uint32_t player = get_player().character->id;
+    // The server sends no design while it is being written.
+    const std::shared_ptr<c_vehicle_sent_design> design = scene.local_vehicles->find_entry(tug)->sent_design;
+    design->compressed.free();
+    design->is_being_written = true;
+    const c_scene& late = *start_client(3).application.scene;
+    ASSERT_TRUE(run_until([&] { return late.local_player != nullptr; }));
+
+    teleport_player(mat4d_get_translation(get_body(barge).transform) + mm_vec3d{0, 2, 0});
+    client->ask<c_client_to_server_request_use_rope_hook>(c_component_address{barge, 0, hook_voxel}, 0, c_item_data(),
+                                                          false);
+    ASSERT_TRUE(run_until([&] { return scene.ropes->find_held_rope(player) != nullptr; }, 100));
+    run(5);
+    ASSERT_EQ(find_vehicle(late, tug), nullptr);
+    design->is_being_written = false;
+    EXPECT_TRUE(run_until([&] { return late.ropes->find_held_rope(player) != nullptr; }));
+}
+
 TEST_F(ropes_slow, rope_between_boats_holds_through_a_restart)
 {
     tie_boats("rope_hook", e_rope_type::rope);

@@ -1,0 +1,37 @@
+#include "game/events/loading_peers.h"
+
+#include "foundation/io/archive.h"
+#include "game/session.h"
+#include "network/events/interface_events.h"
+#include "network/events/tile_events.h"
+#include "network/network_api.h"
+#include "scene/scene.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
+#include "world_objects/ropes/ropes.h"
+
+static bool is_loading_vehicles(const mm_network_peer& peer)
+{
+    return std::any_of(peer.loaded_vehicles.begin(), peer.loaded_vehicles.end(),
+                       [](const c_peer_vehicle& known) { return !known.has_baseline; });
+}
+
+void resend_slot_to_loading_peers(mm_network_api& network, const c_pseudo_object& character, uint32_t slot)
+{
+    for (mm_network_peer* const peer : network.joined_peers)
+        if (peer->peer_id != character.char_network_peer_id && is_loading_vehicles(*peer))
+            peer->send<c_server_to_client_event_set_inventory_item>(character.id, static_cast<int32_t>(slot),
+                                                                    character.inventory.slots[slot], false);
+}
+
+void resend_ropes_to_loading_peers(const c_session& session)
+{
+    c_server_to_client_event_load_env_state event;
+    for (mm_network_peer* const peer : session.network.joined_peers)
+    {
+        if (!is_loading_vehicles(*peer))
+            continue;
+        if (event.ropes.empty())
+            event.ropes = write_binary([&](mm_archive& archive) { session.scene.ropes->serialize(archive); });
+        peer->send<c_server_to_client_event_load_env_state>(event);
+    }
+}
