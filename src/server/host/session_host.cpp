@@ -12,6 +12,7 @@
 #include "game_states/game_state_set.h"
 #include "game_states/simulation/simulation_state.h"
 #include "network/events/character_control_events.h"
+#include "network/events/object_events.h"
 #include "network/events/session_events.h"
 #include "network/messages/messages.h"
 #include "network/network_api.h"
@@ -260,7 +261,9 @@ void c_session_host::remove_leaving_players(mm_network_api& network)
         if (c_scene_object_character* const body = character->get_character())
             get_up(session, *body);
         release_player_character(session.scene, *character);
-        if (get_game_mode_settings().despawn_on_leave && character->live)
+        if (!character->live) // a player who left while loading; the clients already have a body for the character
+            network.send_to_remote_peers<c_server_to_client_event_remove_object>(character->id);
+        else if (get_game_mode_settings().despawn_on_leave)
             character->mark_for_removal();
     }
 }

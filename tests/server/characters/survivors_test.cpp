@@ -170,3 +170,21 @@ TEST_F(survivors, a_joining_player_sees_who_follows_whom)
     };
     EXPECT_TRUE(session.run_until([&] { return follows(first, id_of(ada)) && follows(last, first); }, 1000));
 }
+
+TEST_F(survivors, players_who_leave_while_they_load_leave_nobody_behind)
+{
+    session.server.settings.mode.despawn_on_leave = false;
+    for (const uint64_t account : {13, 14, 15})
+    {
+        const uint16_t peer_id = session.join(account).get_id();
+        const mm_network_peer* const visitor = session.network.find_joined_peer(peer_id);
+        ASSERT_NE(visitor, nullptr);
+        const uint32_t id = visitor->character->id;
+        const auto has_copy = [&] { return scene_of(ada).dynamics->find_object(id) != nullptr; };
+        ASSERT_TRUE(session.run_until(has_copy, 60));
+        session.network.peers_to_remove.push_back(peer_id);
+        session.run(10);
+        const c_pseudo_object* const character = server.dynamics->find_object(id);
+        EXPECT_TRUE(session.run_until([&] { return has_copy() == (character->live != nullptr); }, 60));
+    }
+}
