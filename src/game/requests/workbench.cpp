@@ -213,6 +213,7 @@ void handle_request(const c_session& session, mm_network_peer& sender, c_client_
     if (!terminal)
     {
         const c_game_data& game_data = *session.scene.game_data;
+        send_workbench_inventory(session.scene, session.network, workbench);
         return session.network.send_to_remote_peers<c_server_to_client_event_set_currency>(game_data.currency,
                                                                                            game_data.research_points);
     }
