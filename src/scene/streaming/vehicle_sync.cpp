@@ -296,6 +296,9 @@ private:
         peer.send<c_server_to_client_event_set_initial_vehicle_state>(id, state.advance_baseline(known));
         peer.send<c_server_to_client_event_sync_vehicle_physics>(id, physics_state);
         send_links(vehicle, peer);
+        for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
+            if (entry.sent_design->was_burning && body->fire.count_cells() == 0) // put out while the peer was loading
+                peer.send<c_server_to_client_event_extinguish_vehicle_body_fire>(id, body->unique_id);
         known.has_baseline = true;
         known.wants_state = false;
         known.motion = {};

@@ -471,6 +471,23 @@ TEST_F(vehicles, a_fire_put_out_since_the_last_save_stays_out_after_unloading)
     expect_fires("0 true");
 }
 
+TEST_F(vehicles, a_fire_put_out_while_a_client_loads_the_vehicle_is_out_there_too)
+{
+    spawn(vehicle_text({row_of_blocks(9)}));
+    update_world(2);
+    ASSERT_TRUE(body(0).fire.ignite(body(0).simulation, {2, 0, 0}, 2));
+    update_world(1); // the design that was printed while loading is out of date
+    take<c_server_to_client_event_add_vehicle>(ada);
+    ada.remove_loaded_vehicle(1);
+    announce_vehicle(*scene.local_vehicles->find_entry(1), ada); // as to a player who joins now
+    exchange();
+    body(0).fire.clear();
+    exchange();
+    exchange();
+    ASSERT_TRUE(copies.find_vehicle(1));
+    EXPECT_EQ(copied_body(0).fire.count_cells(), 0u);
+}
+
 TEST_F(vehicles, snapshot_has_the_same_design_as_the_vehicle)
 {
     rules.unlock_all_components = true;
