@@ -110,7 +110,7 @@ void send_riders(const c_scene& scene, uint32_t vehicle_id, c_event_list& events
 }
 
 // Has the peer load the vehicle again, from a new design and baseline. No delta leads from its baseline to a state of
-// another length.
+// another length, and only the design holds the fire.
 void restart_download(const c_scene& scene, c_vehicle_local_container_entry& entry, c_peer_vehicle& known,
                       c_event_list& events)
 {
@@ -290,6 +290,8 @@ private:
                 restart_download(scene, entry, known, *peer.get_events());
             return;
         }
+        if (!entry.sent_design->was_burning && vehicle.is_burning()) // it caught fire while the peer was loading
+            return restart_download(scene, entry, known, *peer.get_events());
         mm_buffer& physics_state = physics_states[id];
         if (physics_state.empty())
             physics_state = compress(write_state(scene, vehicle, c_vehicle_serialize_context::physics));

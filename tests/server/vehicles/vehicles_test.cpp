@@ -488,6 +488,18 @@ TEST_F(vehicles, a_fire_put_out_while_a_client_loads_the_vehicle_is_out_there_to
     EXPECT_EQ(copied_body(0).fire.count_cells(), 0u);
 }
 
+TEST_F(vehicles, a_fire_that_starts_while_a_client_loads_the_vehicle_burns_there_too)
+{
+    spawn(vehicle_text({row_of_blocks(9)}));
+    update_world(2);
+    exchange();
+    ASSERT_TRUE(body(0).fire.ignite(body(0).simulation, {2, 0, 0}, 2));
+    for (int step = 0; step < 6; ++step)
+        exchange();
+    ASSERT_TRUE(copies.find_vehicle(1));
+    EXPECT_GT(copied_body(0).fire.count_cells(), 0u);
+}
+
 TEST_F(vehicles, snapshot_has_the_same_design_as_the_vehicle)
 {
     rules.unlock_all_components = true;
