@@ -71,7 +71,7 @@ void write_unloaded_vehicle(c_scene& scene, mm_file_system& files, std::shared_p
 
 void remove(c_scene& scene, mm_network_api& network, c_vehicle_record& record)
 {
-    withdraw_vehicle(record.id, network);
+    withdraw_vehicle(scene, record.id, network);
     scene.local_vehicles->remove_entry(record.id, *scene.dynamics, *scene.physics);
     record.entry = nullptr;
 }

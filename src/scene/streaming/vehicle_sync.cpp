@@ -22,6 +22,7 @@
 #include "vehicle/components/propulsion/couplings/magall.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
+#include "world_objects/ropes/ropes.h"
 #include <unordered_map>
 
 namespace
@@ -109,11 +110,21 @@ void send_riders(const c_scene& scene, uint32_t vehicle_id, c_event_list& events
     }
 }
 
+// A client ties the ropes of a vehicle's design when it builds the vehicle as new. One that hasn't got that far when it
+// must start again gets them from the server.
+void resend_missed_ropes(const c_scene& scene, const c_peer_vehicle& known)
+{
+    const auto is_tied = [&](const std::unique_ptr<c_rope>& rope) { return rope->has_end_on(known.vehicle_id); };
+    scene.ropes->has_unsent_ropes |= !known.has_baseline && (std::ranges::any_of(scene.ropes->active, is_tied) ||
+                                                             std::ranges::any_of(scene.ropes->inactive, is_tied));
+}
+
 // Has the peer load the vehicle again, from a new design and baseline. No delta leads from its baseline to a state of
 // another length, and only the design holds the fire.
 void restart_download(const c_scene& scene, c_vehicle_local_container_entry& entry, c_peer_vehicle& known,
                       c_event_list& events)
 {
+    resend_missed_ropes(scene, known);
     entry.sent_design = std::make_shared<c_vehicle_sent_design>();
     queue_event_remove_vehicle(events, entry.vehicle_id);
     send_announcement(entry, events);
@@ -348,13 +359,17 @@ void announce_vehicle(const c_vehicle_local_container_entry& entry, mm_network_p
     peer.add_loaded_vehicle(entry.vehicle_id);
 }
 
-void withdraw_vehicle(uint32_t vehicle_id, mm_network_api& network)
+void withdraw_vehicle(const c_scene& scene, uint32_t vehicle_id, mm_network_api& network)
 {
     for (const std::unique_ptr<mm_network_peer>& peer : network.peers)
     {
         c_event_list* const events = peer->get_events();
-        if (events && peer->find_loaded_vehicle(vehicle_id))
+        const c_peer_vehicle* const known = peer->find_loaded_vehicle(vehicle_id);
+        if (events && known)
+        {
+            resend_missed_ropes(scene, *known);
             queue_event_remove_vehicle(*events, vehicle_id);
+        }
         peer->remove_loaded_vehicle(vehicle_id);
     }
 }

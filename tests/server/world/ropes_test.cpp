@@ -148,6 +148,24 @@ TEST_F(ropes, script_ropes_two_hooks_of_a_vehicle_that_is_still_loading)
     EXPECT_EQ(seen().ropes->active.size(), 2u);
 }
 
+TEST_F(ropes, new_boat_keeps_its_rope_where_it_still_loads_as_a_script_moves_it)
+{
+    constexpr mm_vec3i first = {0, 1, 0}, second = {0, 1, 8};
+    vehicle_design raft;
+    raft.fill({0, 0, 0}, {2, 0, 8}).add("rope_hook", first).add("rope_hook", second);
+    raft.link(first, second, e_logic_node_type::rope);
+    const uint32_t id = place_vehicle(placed_at(sea + mm_vec3d{50, 0, 0}), raft.to_xml());
+    ASSERT_TRUE(run_until([&] { return find_vehicle(scene, id) != nullptr; }));
+    ASSERT_FALSE(find_vehicle(seen(), id));
+    ASSERT_TRUE(server.application.simulation->game_logic.script_operators.set_vehicle_pos(
+        network, id, placed_at(sea + mm_vec3d{50, 0, 20}), /*is_safe*/ false));
+    ASSERT_TRUE(run_until([&] { return !find_vehicle(scene, id); }));
+    wait_for_vehicle(id);
+    run(10);
+    EXPECT_EQ(scene.ropes->active.size(), 1u);
+    EXPECT_EQ(seen().ropes->active.size(), 1u);
+}
+
 TEST_F(ropes, script_ropes_vehicles_that_it_has_just_spawned)
 {
     c_script_operators& script = server.application.simulation->game_logic.script_operators;
