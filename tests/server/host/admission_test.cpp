@@ -79,6 +79,21 @@ TEST_F(admission, sends_the_world_within_a_second_and_in_order)
               "There are 1 players connected");
 }
 
+TEST_F(admission, loading_client_receives_a_change_of_the_daylight_hours)
+{
+    bare_client& client = connect(10);
+    client.shake_hands();
+    run(round_trip);
+    ASSERT_EQ(get_answers(client), "in");
+    server.ask<c_client_to_server_request_set_daylight_hours>(0.3f, 0.7f, 45u);
+    run(round_trip);
+    client.set_loaded();
+    run(round_trip);
+    const auto changes = client.get_events<c_server_to_client_event_set_daylight_hours>();
+    ASSERT_EQ(changes.size(), 1u);
+    EXPECT_EQ(changes[0]->day_night_length, 45u);
+}
+
 TEST_F(admission, refused_client_receives_only_the_reason)
 {
     const bare_client& inside = join(10);
