@@ -4,6 +4,7 @@
 #include "network/network_api.h"
 #include "network/requests/interaction_requests.h"
 #include "scene/scene.h"
+#include "scripting/host/script_host.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/framework/component_base.h"
 
@@ -22,7 +23,7 @@ void c_held_buttons::track(const c_scene& scene, uint16_t peer_id, const c_reque
         if (any->type_id != network_record_id<c_client_to_server_request_use_vehicle_button>)
             continue;
         const auto& request = static_cast<const c_client_to_server_request_use_vehicle_button&>(*any);
-        const held_button button = {peer_id, request.component, request.press_position};
+        const held_button button = {peer_id, request.component, request.press_position, request.button_name};
         // The point of a press changes while a lever is dragged.
         const bool is_touch = takes_touches(scene, request.component);
         std::erase_if(buttons,
@@ -39,7 +40,7 @@ void c_held_buttons::track(const c_scene& scene, uint16_t peer_id, const c_reque
     }
 }
 
-void c_held_buttons::release_abandoned(mm_network_api& network)
+void c_held_buttons::release_abandoned(const c_scene& scene, mm_network_api& network)
 {
     const auto is_kept = [&](const held_button& button) { return network.find_joined_peer(button.peer_id) != nullptr; };
     const auto abandoned = std::stable_partition(buttons.begin(), buttons.end(), is_kept);
@@ -49,6 +50,8 @@ void c_held_buttons::release_abandoned(mm_network_api& network)
             network.send_to_all<c_server_to_client_event_use_vehicle_button>(button->peer_id, button->component,
                                                                              /*press*/ false, mm_vec3(),
                                                                              /*release*/ true);
+        scene.scripts->call_on_button_press(button->component.vehicle_id, button->peer_id, button->name,
+                                            /*is_pressed*/ false);
     }
     buttons.erase(abandoned, buttons.end());
 }

@@ -157,7 +157,7 @@ void c_session_host::server_network_update()
     update_audio_sources(session.scene);
     place_audio_streams(session.scene, network);
     remove_leaving_players(network);
-    held_buttons.release_abandoned(network);
+    held_buttons.release_abandoned(session.scene, network);
     network.flush_server_queues();
 }
 

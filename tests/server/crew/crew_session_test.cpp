@@ -14,6 +14,7 @@
 #include "support/microcontroller_xml.h"
 #include "support/simulated/simulated_session.h"
 #include "support/stored_vehicle.h"
+#include "support/test_addon.h"
 #include "support/vehicle_rig.h"
 #include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/components/crew/button.h"
@@ -378,6 +379,10 @@ TEST_F(crew_session_slow, button_is_released_when_its_player_leaves)
                                                            mm_string("Horn"));
     session.run(30);
     ASSERT_TRUE(is_on_everywhere(true));
+
+    test_addon addon(*session.server.application.scene->scripts);
+    const std::string press = "onButtonPress " + std::to_string(id) + " " + std::to_string(ada.network->own_peer_id);
     session.stop_client(ada);
     EXPECT_TRUE(session.run_until([&] { return is_on_everywhere(false); }));
+    EXPECT_THAT(addon.take_calls("onButtonPress"), testing::ElementsAre(press + " Horn false"));
 }
