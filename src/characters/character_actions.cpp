@@ -423,6 +423,7 @@ static void fold_parachute(c_pseudo_object& record)
 
 void release_player_character(c_scene& scene, c_pseudo_object& record)
 {
+    scene.ropes->drop_waiting_held_rope(record.char_network_peer_id);
     record.char_type = e_char_type::npc;
     record.char_network_peer_id = c_pseudo_object::no_peer;
     put_away_held_item(record);

@@ -132,7 +132,10 @@ void apply_item_state(const c_character_context& context, c_pseudo_object& recor
     else if (item.item == c_item_data::inventory_equipment_flashlight)
         record.is_flashlight = item.is_active;
     else if (is_line(item.item) && !item.is_active)
+    {
         context.scene.ropes->drop_held_rope(context.physics, record.id);
+        context.scene.ropes->drop_waiting_held_rope(record.char_network_peer_id);
+    }
     if (!character)
         return;
 

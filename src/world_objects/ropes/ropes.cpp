@@ -366,6 +366,12 @@ void c_scene_ropes::drop_held_rope(mm_physics_scene& physics, uint32_t character
         destroy_rope(physics, *rope);
 }
 
+void c_scene_ropes::drop_waiting_held_rope(uint16_t peer_id)
+{
+    remove_ended(inactive, [&](const std::unique_ptr<c_rope>& rope)
+                 { return rope->is_held() && rope->character_peer_id == peer_id; });
+}
+
 void c_scene_ropes::drop_saved_held_ropes()
 {
     remove_ended(inactive, [](const std::unique_ptr<c_rope>& rope) { return rope->is_held(); });

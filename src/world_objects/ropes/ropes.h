@@ -135,6 +135,8 @@ public:
     c_rope* find_held_rope(uint32_t character_id) const;
     void destroy_rope(mm_physics_scene& physics, const c_rope& rope);
     void drop_held_rope(mm_physics_scene& physics, uint32_t character_id); // does nothing if there is none
+    // Does the same where the rope's vehicle is still loading.
+    void drop_waiting_held_rope(uint16_t peer_id);
     // Removes the inactive held ropes. Call after loading a save, whose peer ids belong to an earlier session.
     void drop_saved_held_ropes();
 

@@ -222,7 +222,7 @@ TEST_F(ropes, player_takes_a_rope_off_one_hook_and_drops_it_by_leaving)
     EXPECT_TRUE(scene.ropes->inactive.empty());
 }
 
-TEST_F(ropes, player_who_still_loads_a_boat_sees_a_rope_that_another_takes_off)
+TEST_F(ropes, player_who_still_loads_a_boat_sees_what_another_does_with_its_rope)
 {
     tie_boats("rope_hook", e_rope_type::rope);
     const uint32_t player = get_player().character->id;
@@ -237,10 +237,17 @@ TEST_F(ropes, player_who_still_loads_a_boat_sees_a_rope_that_another_takes_off)
     client->ask<c_client_to_server_request_use_rope_hook>(c_component_address{barge, 0, hook_voxel}, 0, c_item_data(),
                                                           false);
     ASSERT_TRUE(run_until([&] { return scene.ropes->find_held_rope(player) != nullptr; }, 100));
-    run(5);
+    run(10);
     ASSERT_EQ(find_vehicle(late, tug), nullptr);
-    design->is_being_written = false;
-    EXPECT_TRUE(run_until([&] { return late.ropes->find_held_rope(player) != nullptr; }));
+    ASSERT_EQ(late.ropes->inactive.size(), 1u);
+    EXPECT_TRUE(late.ropes->inactive[0]->is_held());
+
+    c_item_data dropped = scene.dynamics->find_object(player)->inventory.slots[0];
+    dropped.is_active = false;
+    client->ask<c_client_to_server_request_on_use_inventory_equipment>(0, dropped, mm_vec3());
+    run(10);
+    EXPECT_EQ(scene.ropes->find_held_rope(player), nullptr);
+    EXPECT_TRUE(late.ropes->inactive.empty());
 }
 
 TEST_F(ropes_slow, rope_between_boats_holds_through_a_restart)
