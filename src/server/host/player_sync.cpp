@@ -3,6 +3,7 @@
 #include "server/host/session_host.h"
 
 #include "characters/character.h"
+#include "characters/character_actions.h"
 #include "environment/hazards/scene_emitter_registry.h"
 #include "environment/ocean/scene_ocean.h"
 #include "environment/oil/scene_oil_spill.h"
@@ -160,6 +161,19 @@ void send_research(const c_scene& scene, c_event_list& events)
                                                stock.diesel, stock.jet_fuel);
 }
 
+// Another player may be carrying the character of a player who returns.
+void free_from_carrier(const c_session& session, const c_pseudo_object& returning)
+{
+    const c_scene_object_character* const character = returning.get_character();
+    c_scene_object_character* const carrier =
+        character && character->carrier ? character->carrier->as_character() : nullptr;
+    if (!carrier || returning.pseudo_health <= 0) // an incapacitated player may be carried
+        return;
+    drop_carried_object(*session.scene.physics, *carrier, /*place*/ true);
+    session.network.send_to_remote_peers<c_server_to_client_event_pickup_movable_object>(
+        carrier->record->id, returning.id, /*pick_up*/ false, mm_vec3());
+}
+
 void announce(const mm_network_api& network, const mm_network_peer& joining)
 {
     const mm_buffer character = joining.character ? pseudo_object_to_buffer(*joining.character) : mm_buffer();
@@ -222,6 +236,7 @@ void c_session_host::sync_new_peer(mm_network_peer& joining)
     if (joining.peer_id != 0)
     {
         session.scene.assign_player_character(joining, joining.steam_id, session.scene.tiles->spawn_position);
+        free_from_carrier(session, *joining.character);
         joining.world_position = joining.sync_position = joining.character->get_position();
     }
     post_event(session.logic_to_game, c_event_logic_to_game_add_peer_name{joining.name, joining.peer_id,

@@ -188,3 +188,19 @@ TEST_F(survivors, players_who_leave_while_they_load_leave_nobody_behind)
         EXPECT_TRUE(session.run_until([&] { return has_copy() == (character->live != nullptr); }, 60));
     }
 }
+
+TEST_F(survivors, a_returning_player_is_free_of_whoever_carries_them)
+{
+    const uint32_t id = id_of(bob);
+    session.server.settings.mode.despawn_on_leave = false;
+    session.stop_client(bob);
+    ASSERT_TRUE(session.run_until([&] { return !copy_on(ada, id).is_player(); }));
+    ada.ask<c_client_to_server_request_attach_character_to_character>(id_of(ada), id);
+    ASSERT_TRUE(session.run_until([&] { return copy_on(session.server, id).is_held(); }, 60));
+
+    simulated_machine& again = session.start_client(12);
+    ASSERT_TRUE(session.run_until([&] { return scene_of(again).get_local_character() != nullptr; }));
+    session.run(10);
+    for (simulated_machine* const machine : {&session.server, &ada, &again})
+        EXPECT_FALSE(copy_on(*machine, id).is_held());
+}
