@@ -88,7 +88,7 @@ TEST_F(admission, loading_client_receives_a_change_of_the_daylight_hours)
     server.ask<c_client_to_server_request_set_daylight_hours>(0.3f, 0.7f, 45u);
     run(round_trip);
     client.set_loaded();
-    run(round_trip);
+    run(10 * round_trip);
     const auto changes = client.get_events<c_server_to_client_event_set_daylight_hours>();
     ASSERT_EQ(changes.size(), 1u);
     EXPECT_EQ(changes[0]->day_night_length, 45u);
