@@ -1,7 +1,7 @@
 // The event handlers: what each event from the server does on a client, and on the server itself, whose own peer
 // receives the same events.
 //
-// To add a handler, define its apply_event overload in a topic file and mark its row in event_table.cpp as handled.
+// To add a handler, define its apply_event overload in a topic file and add its row to event_table.cpp.
 #pragma once
 
 #include "game/session.h"

@@ -1,7 +1,6 @@
 // The handlers of game-to-logic events.
 //
-// To add a handler, define its apply_event overload in a topic file and mark its row in game_to_logic_table.cpp as
-// handled.
+// To add a handler, define its apply_event overload in a topic file and add its row to game_to_logic_table.cpp.
 #pragma once
 
 #include "game/session.h"
