@@ -417,14 +417,6 @@ bool c_volcano_manager::erupt_nearest(c_scene& scene, mm_network_api& network, c
     return true;
 }
 
-float c_volcano_manager::get_lava_factor(const mm_vec3d& point) const
-{
-    float factor = 0;
-    for (const auto& each : volcanoes)
-        factor = max(factor, each->get_lava_factor(point));
-    return factor;
-}
-
 float c_volcano_manager::get_camera_shake(const mm_vec3d& point) const
 {
     float shake = 0;

@@ -75,7 +75,6 @@ public:
 
     // Makes the nearest volcano erupt and calls "onVolcano" (server only). Returns false if its tile isn't simulating.
     bool erupt_nearest(c_scene& scene, mm_network_api& network, const mm_vec3d& position);
-    float get_lava_factor(const mm_vec3d& point) const;  // the largest of all volcanoes
     float get_camera_shake(const mm_vec3d& point) const; // 0 to 0.75
 
     std::vector<std::unique_ptr<volcano>> volcanoes; // never removed; lava surfaces point to them

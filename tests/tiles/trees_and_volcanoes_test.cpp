@@ -136,7 +136,7 @@ TEST_F(volcanoes, eruption_runs_its_course_across_a_save)
     ASSERT_TRUE(scene.volcano_manager->erupt_nearest(scene, network, {9000, 0, 0}));
     scene.volcano_manager->find_by_tile({})->trigger_eruption();
     run(990);
-    EXPECT_EQ(scene.volcano_manager->get_lava_factor({}), 0);
+    EXPECT_EQ(scene.volcano_manager->find_by_tile({})->get_lava_factor({}), 0);
     run(510);
     EXPECT_EQ(scene.particles->explosion_queue.size(), 1u);
     EXPECT_GT(take_events<c_server_to_client_event_add_object>().size(), 5u) << "lava bombs";
