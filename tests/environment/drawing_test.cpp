@@ -171,16 +171,16 @@ TEST_F(environment_drawing, shows_oil_one_sweep_behind)
         deferred.flush(resources);
     };
     run(1);
-    EXPECT_EQ(get_pixel(spill.get_texture_before(), 128, 128), 255);
-    EXPECT_EQ(get_pixel(spill.get_texture_after(), 128, 128), 255);
-    EXPECT_EQ(get_pixel(spill.get_texture_after(), 129, 128), 0);
+    EXPECT_EQ(get_pixel(*spill.get_handle_before().object, 128, 128), 255);
+    EXPECT_EQ(get_pixel(*spill.get_handle_after().object, 128, 128), 255);
+    EXPECT_EQ(get_pixel(*spill.get_handle_after().object, 129, 128), 0);
     run(1024);
-    EXPECT_EQ(get_pixel(spill.get_texture_before(), 128, 128), 255);
-    EXPECT_EQ(get_pixel(spill.get_texture_after(), 128, 128), 248); // 976.25
-    EXPECT_EQ(get_pixel(spill.get_texture_after(), 129, 128), 5);   // 20.625
+    EXPECT_EQ(get_pixel(*spill.get_handle_before().object, 128, 128), 255);
+    EXPECT_EQ(get_pixel(*spill.get_handle_after().object, 128, 128), 248); // 976.25
+    EXPECT_EQ(get_pixel(*spill.get_handle_after().object, 129, 128), 5);   // 20.625
     run(1024);
-    EXPECT_EQ(get_pixel(spill.get_texture_before(), 128, 128), 248);
-    EXPECT_EQ(get_pixel(spill.get_texture_after(), 128, 128), 243);
+    EXPECT_EQ(get_pixel(*spill.get_handle_before().object, 128, 128), 248);
+    EXPECT_EQ(get_pixel(*spill.get_handle_after().object, 128, 128), 243);
 }
 
 class oil_drawing_slow : public off_screen_test

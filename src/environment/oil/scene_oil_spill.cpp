@@ -211,16 +211,6 @@ const c_resource_handle<c_resource_object_texture>& c_scene_oil_spill::get_handl
     return drawn->textures[texture_dst].get();
 }
 
-const c_resource_object_texture& c_scene_oil_spill::get_texture_before() const
-{
-    return *drawn->textures[texture_src].get().object;
-}
-
-const c_resource_object_texture& c_scene_oil_spill::get_texture_after() const
-{
-    return *drawn->textures[texture_dst].get().object;
-}
-
 static uint8_t get_pixel(float amount)
 {
     return static_cast<uint8_t>(clamped(amount * 0.001f, 0.0f, 1.0f) * 255);

@@ -58,8 +58,6 @@ public:
     // Creates textures of the grid before and after the sweep, one byte per cell. A rendering process calls this after
     // start_session; the getters require it.
     void create_textures(c_resource_manager_deferred& resources);
-    const c_resource_object_texture& get_texture_before() const;
-    const c_resource_object_texture& get_texture_after() const;
     const c_resource_handle<c_resource_object_texture>& get_handle_before() const;
     const c_resource_handle<c_resource_object_texture>& get_handle_after() const;
     // Draws a white box for each cell with oil and a black one for its value after the sweep; 50 units extend a box 1 m
