@@ -4,7 +4,6 @@
 #include "render/base/resources/deferred_resources.h"
 #include "render/base/resources/resource_manager.h"
 #include "scene/scene.h"
-#include "vehicle/framework/definition/definition_library.h"
 #include "vehicle/framework/mesh/component_resources.h"
 
 #include <gtest/gtest.h>
@@ -31,15 +30,12 @@ TEST(scene_drawing, resources_last_for_one_session)
         EXPECT_FALSE(scene.component_resources);
         scene.create_resources(platform.file_system, deferred);
         deferred.flush(resources);
-        EXPECT_EQ(count(resources.targets), scene.tech_tree->definitions.size());
-        EXPECT_GT(count(resources.targets), 0u);
         EXPECT_GT(count(resources.geometries), 0u);
         EXPECT_TRUE(i == 0 || scene.sound_bank->names.size() == sounds);
         sounds = scene.sound_bank->names.size();
 
         scene.clear_session();
         deferred.flush(resources);
-        EXPECT_EQ(count(resources.targets), 0u);
         EXPECT_EQ(count(resources.geometries), 0u);
     }
 }

@@ -183,7 +183,7 @@ TEST_F(session_life, stop_releases_graphics_resources)
     application.render_deferred_resources->flush(resources);
     application.render_deferred_resources->destroy_object(of_a_state);
     leave();
-    ASSERT_FALSE(is_empty(resources.targets));
+    ASSERT_FALSE(is_empty(resources.geometries));
     application.stop();
     EXPECT_TRUE(is_empty(resources.targets));
     EXPECT_TRUE(is_empty(resources.geometries));

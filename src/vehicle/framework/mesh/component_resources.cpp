@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "render/base/resources/resource_target.h"
 #include "vehicle/framework/definition/component_definition.h"
 #include "vehicle/framework/definition/definition_library.h"
 
@@ -41,9 +40,6 @@ c_component_resources::c_component_resources(const c_vehicle_component_definitio
     surfaces.create(resources);
     for (const c_component_mesh* mesh : library.get_meshes())
         send_mesh(resources, *mesh, meshes[mesh]);
-    for (const c_vehicle_component_definition* definition : library.definitions)
-        resources.create_target(128, 128, e_target_format::rgba8, e_target_format::none,
-                                icon_targets[definition].bind(resources));
 }
 
 const c_resource_handle<c_resource_object_geometry>&
@@ -63,10 +59,4 @@ c_component_resources::get_geometry(const c_mesh_render_instance& instance) cons
                         : instance.is_outlined   ? surfaces.outlined
                                                  : surfaces.flat;
     return faces[instance.surface_shape].get();
-}
-
-const c_resource_handle<c_resource_object_target>&
-c_component_resources::get_icon_target(const c_vehicle_component_definition& definition) const
-{
-    return icon_targets.at(&definition.get_variant(0)).get();
 }

@@ -1,5 +1,5 @@
-// Graphics resources of vehicle components: meshes, surface geometry and icon render targets. They last for one
-// session. A dedicated server never creates them.
+// Graphics resources of vehicle components: meshes and surface geometry. They last for one session. A dedicated server
+// never creates them.
 #pragma once
 
 #include <unordered_map>
@@ -10,7 +10,6 @@
 class c_vehicle_component_definition_library;
 struct c_component_mesh;
 struct c_mesh_render_instance;
-struct c_vehicle_component_definition;
 
 // Geometry for each surface shape. Invisible shapes have none.
 struct c_surface_shape_mesh_set
@@ -30,14 +29,10 @@ public:
 
     // Returns the geometry of a render list entry, or an empty handle if it has none.
     const c_resource_handle<c_resource_object_geometry>& get_geometry(const c_mesh_render_instance& instance) const;
-    // Returns the render target for a definition's icon, which all of its variants share.
-    const c_resource_handle<c_resource_object_target>&
-    get_icon_target(const c_vehicle_component_definition& definition) const;
 
     c_resource_manager_deferred& manager; // components also create their own resources with it
 
 private:
     c_surface_shape_mesh_set surfaces;
     std::unordered_map<const c_component_mesh*, c_owned_geometry> meshes;
-    std::unordered_map<const c_vehicle_component_definition*, c_owned_resource<c_resource_object_target>> icon_targets;
 };

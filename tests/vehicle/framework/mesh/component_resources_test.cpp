@@ -50,10 +50,6 @@ TEST_F(component_resources, hold_every_mesh_and_surface)
     EXPECT_FALSE(drawn.get_geometry(nothing).object);
     nothing.mesh = pipe.mesh_0; // there is no such file
     EXPECT_FALSE(drawn.get_geometry(nothing).object);
-
-    const mm_resource_target* const icon = drawn.get_icon_target(pipe).object->resource;
-    EXPECT_EQ(icon->width, 128u);
-    EXPECT_EQ(drawn.get_icon_target(pipe.get_variant(7)).object->resource, icon);
 }
 
 TEST_F(component_resources, name_each_sound_of_a_definition_once)
