@@ -17,16 +17,6 @@ c_scene_object_construction_info_reconstruct_secondary_component::
 {
 }
 
-void c_scene_object_construction_info_reconstruct_secondary_component::apply_to(
-    c_scene_vehicle_component_base& second_half) const
-{
-    second_half.color_base = color_base;
-    second_half.color_base_2 = color_base_2;
-    second_half.color_base_3 = color_base_3;
-    second_half.surface_colors = surface_colors;
-    second_half.resize_surface_colours();
-}
-
 c_scene_object_construction_info_vehicle_component::c_scene_object_construction_info_vehicle_component(
     c_scene_vehicle_component_base& component)
     : definition(component.definition), voxel_position(component.voxel_position), body_id(component.body_id)

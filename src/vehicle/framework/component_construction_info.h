@@ -21,8 +21,6 @@ struct c_scene_object_construction_info_reconstruct_secondary_component final : 
     explicit c_scene_object_construction_info_reconstruct_secondary_component(
         const c_scene_vehicle_component_base& second_half);
 
-    void apply_to(c_scene_vehicle_component_base& second_half) const;
-
     mm_color8 color_base, color_base_2, color_base_3;
     std::vector<mm_color8> surface_colors;
 };

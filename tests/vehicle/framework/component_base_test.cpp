@@ -299,9 +299,6 @@ TEST(component_construction_info, recreates_a_component)
     EXPECT_EQ(made->damage, 0u);
     EXPECT_EQ(copy.secondary_body_id, 5u);
     EXPECT_EQ(copy.secondary, info.secondary);
-    c_scene_vehicle_component_buoyancy second_half;
-    second_half.set_definition(&definition);
-    copy.secondary->apply_to(second_half);
-    EXPECT_EQ(second_half.color_base, blue);
-    EXPECT_EQ(second_half.surface_colors, part.second_half.surface_colors);
+    EXPECT_EQ(copy.secondary->color_base, blue);
+    EXPECT_EQ(copy.secondary->surface_colors, part.second_half.surface_colors);
 }
