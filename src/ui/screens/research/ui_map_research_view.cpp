@@ -1,6 +1,7 @@
 #include "ui/screens/research/ui_map_research_view.h"
 
 #include "scene/world_clock.h"
+#include "ui/widgets/containers/ui_element_list_container.h"
 #include "ui/widgets/containers/ui_element_scroll_container.h"
 #include "ui/widgets/display/ui_element_indicators.h"
 #include "ui/widgets/display/ui_element_pictures.h"
@@ -27,10 +28,7 @@ bool is_technology(const c_research_node& node)
 class c_ui_map_research_view::research_button final : public c_ui_screen_part
 {
 public:
-    explicit research_button(mm_vec2 position)
-        : c_ui_screen_part(position, {research_cell, research_cell}, e_ui_anchor::top_left), target(position)
-    {
-    }
+    research_button() : c_ui_screen_part({}, {research_cell, research_cell}, e_ui_anchor::top_left) {}
 
     void init(mm_ui_draw_context& ui) override
     {
@@ -102,12 +100,9 @@ private:
     c_ui_element_icon_rectangle *icon = nullptr, *padlock = nullptr;
 };
 
-c_ui_map_research_view::research_button& c_ui_map_research_view::add_button(mm_ui_draw_context& ui,
-                                                                            c_ui_element_composite_ext& parent,
-                                                                            mm_vec2 at, const c_research_node* node,
-                                                                            bool looks_available)
+void c_ui_map_research_view::set_up_button(mm_ui_draw_context& ui, research_button& added, const c_research_node* node,
+                                           bool looks_available)
 {
-    research_button& added = parent.add_child(ui, std::make_unique<research_button>(at));
     added.looks_available = looks_available;
     added.set_node(ui, node);
     added.button->callback = [this, &added](mm_ui_draw_context&)
@@ -115,6 +110,14 @@ c_ui_map_research_view::research_button& c_ui_map_research_view::add_button(mm_u
         if (added.node)
             selected = added.node;
     };
+}
+
+c_ui_map_research_view::research_button& c_ui_map_research_view::add_button(mm_ui_draw_context& ui,
+                                                                            c_ui_element_composite_ext& parent,
+                                                                            const c_research_node* node)
+{
+    research_button& added = parent.add_child(ui, std::make_unique<research_button>());
+    set_up_button(ui, added, node, false);
     return added;
 }
 
@@ -142,7 +145,7 @@ void c_ui_map_research_view::init(mm_ui_draw_context& ui)
                                                             corner, ui_size::gap);
 
     auto& panel = page->add<c_ui_screen_part>(ui, {information_x, 0.11625f}, {width, research_cell}, corner);
-    active_button = &add_button(ui, panel, {}, nullptr);
+    active_button = &add_button(ui, panel, nullptr);
     progress_bar = &panel.add<c_ui_element_percent_bar>(ui, {}, {width - 2 * research_cell, ui_size::row}, centre,
                                                         ui_colour::grey, ui_colour::orange);
     timer_text = &panel.add<c_ui_element_text>(ui, {}, {0.56f, ui_size::row}, centre, "",
@@ -154,7 +157,7 @@ void c_ui_map_research_view::populate(mm_ui_draw_context& ui, const c_vehicle_co
 {
     for (const auto& node : library.research_nodes)
         if (!node->hidden)
-            buttons.push_back(&add_button(ui, *grid, {}, node.get()));
+            buttons.push_back(&add_button(ui, *grid, node.get()));
     refresh(ui);
     for (research_button* const button : buttons)
         button->position = button->target;
@@ -244,23 +247,42 @@ void c_ui_map_research_view::rebuild_information(mm_ui_draw_context& ui)
     information->layout_children(ui);
 }
 
+static c_ui_element_list_container& add_button_row(mm_ui_draw_context& ui, c_ui_element_list_container& rows)
+{
+    return rows.add_item(
+        ui, std::make_unique<c_ui_element_list_container_horizontal>(mm_vec2{}, 0.0f, e_ui_anchor::top, 0.0f));
+}
+
+c_ui_element_list_container& c_ui_map_research_view::add_rows(mm_ui_draw_context& ui, float width)
+{
+    return information->add_content(
+        ui, std::make_unique<c_ui_element_list_container>(mm_vec2{}, width, e_ui_anchor::top_left, 0.0f));
+}
+
+void c_ui_map_research_view::add_to_row(mm_ui_draw_context& ui, c_ui_element_list_container& row,
+                                        const c_research_node& node, bool looks_available)
+{
+    research_button& added = row.add_item(ui, std::make_unique<research_button>());
+    set_up_button(ui, added, &node, looks_available);
+    added.target = added.position;
+    information_buttons.push_back(&added);
+}
+
 void c_ui_map_research_view::add_unlocks(mm_ui_draw_context& ui, float width)
 {
     constexpr uint32_t columns = 6;
     information->add_content(ui, make_research_heading(0, width, get_localized_text(text_unlocks)));
-    auto& group =
-        information->add_content(ui, std::make_unique<c_ui_screen_part>(mm_vec2{}, mm_vec2{}, e_ui_anchor::top));
-    uint32_t count = 0;
+    c_ui_element_list_container& rows = add_rows(ui, width);
+    c_ui_element_list_container* row = nullptr;
     for (const c_research_node* const child : selected->children)
     {
         if (child->hidden)
             continue;
-        const mm_vec2 cell =
-            mm_vec2{static_cast<float>(count % columns), static_cast<float>(count / columns)} * research_cell;
-        information_buttons.push_back(&add_button(ui, group, {cell.x, -cell.y}, child, true));
-        group.size = {std::max(group.size.x, cell.x + research_cell), cell.y + research_cell};
-        ++count;
+        if (!row || row->get_items().size() == columns)
+            row = &add_button_row(ui, rows);
+        add_to_row(ui, *row, *child, /*looks_available*/ true);
     }
+    rows.layout();
 }
 
 void c_ui_map_research_view::add_path(mm_ui_draw_context& ui, float width)
@@ -269,24 +291,22 @@ void c_ui_map_research_view::add_path(mm_ui_draw_context& ui, float width)
     std::vector<const c_research_node*> path = {selected};
     for (const c_research_node* node = selected->parent; node && node->depth != -1; node = node->parent)
         path.insert(path.begin(), node);
-    auto& chain =
-        information->add_content(ui, std::make_unique<c_ui_screen_part>(mm_vec2{}, mm_vec2{}, e_ui_anchor::top));
-    mm_vec2 at;
+    c_ui_element_list_container& rows = add_rows(ui, width);
+    c_ui_element_list_container* row = &add_button_row(ui, rows);
     for (const c_research_node* const node : path)
     {
-        if (at.x + 2 * research_cell >= width)
-            at = {0, at.y - research_cell};
+        if (row->size.x + 2 * research_cell >= width)
+            row = &add_button_row(ui, rows);
         if (node != path.front())
         {
             const bool is_done = node->state == e_research_node_state::researched;
-            chain.add<c_ui_element_icon_rectangle>(ui, at, research_cell, e_ui_anchor::top_left, "arrow_right",
-                                                   is_done ? affordable_colour : ui_colour::grey);
-            at.x += research_cell;
+            row->add_item(ui, std::make_unique<c_ui_element_icon_rectangle>(
+                                  mm_vec2{}, research_cell, e_ui_anchor::top_left, "arrow_right",
+                                  is_done ? affordable_colour : ui_colour::grey));
         }
-        information_buttons.push_back(&add_button(ui, chain, at, node));
-        at.x += research_cell;
-        chain.size = {std::max(chain.size.x, at.x), research_cell - at.y};
+        add_to_row(ui, *row, *node, /*looks_available*/ false);
     }
+    rows.layout();
 }
 
 void c_ui_map_research_view::set_active_research(mm_ui_draw_context& ui, const c_research_node* node,

@@ -8,6 +8,7 @@
 #include "ui/screens/screen_parts.h"
 
 class c_ui_element_image;
+class c_ui_element_list_container;
 class c_ui_element_percent_bar;
 class c_ui_element_scroll_container;
 class c_ui_element_text_icon;
@@ -48,8 +49,13 @@ public:
     c_ui_element_text_icon* duration = nullptr;
 
 private:
-    research_button& add_button(mm_ui_draw_context& ui, c_ui_element_composite_ext& parent, mm_vec2 position,
-                                const c_research_node* node, bool looks_available = false);
+    void set_up_button(mm_ui_draw_context& ui, research_button& added, const c_research_node* node,
+                       bool looks_available);
+    research_button& add_button(mm_ui_draw_context& ui, c_ui_element_composite_ext& parent,
+                                const c_research_node* node);
+    c_ui_element_list_container& add_rows(mm_ui_draw_context& ui, float width); // to the information column
+    void add_to_row(mm_ui_draw_context& ui, c_ui_element_list_container& row, const c_research_node& node,
+                    bool looks_available);
     void layout_tree(mm_ui_draw_context& ui);
     void rebuild_information(mm_ui_draw_context& ui);
     void add_unlocks(mm_ui_draw_context& ui, float width);
