@@ -6,6 +6,7 @@
 #include "game_states/hud/ui_element_notification_system.h"
 #include "game_states/hud/ui_element_time_date_panel.h"
 #include "serialisation/game_settings.h"
+#include "ui/widgets/display/ui_element_pictures.h"
 #include "ui/widgets/ui_helpers.h"
 
 // Stretches the middle of the mask's texture over its parent.
@@ -59,9 +60,20 @@ void c_ui_element_hud_interface::init(mm_ui_draw_context& ui)
     mask->is_visible = false;
     notifications = &add<c_ui_element_notification_system>(ui, {-margin, 0.52f}, {0.7f, 2}, bottom_right);
     stats = &add<c_ui_element_hud_stats>(ui, {-margin, margin}, {0.42f, ui_size::button}, bottom_right);
+    minimap_notifications =
+        &add<c_ui_element_minimap_notification_panel>(ui, {-margin, -0.01f}, {0.06f, 0.06f}, bottom_right);
     time_and_date =
         &add_child(ui, std::make_unique<c_ui_element_time_date_panel>(mm_vec2{-margin, -margin}, top_right));
     currency = &add<currency_display>(ui, {-margin, -margin - time_and_date->size.y}, time_and_date->size, top_right);
+    const auto add_status_icon = [&](float y, const char* sprite)
+    {
+        auto& icon = add<c_ui_element_icon>(ui, {-margin, y}, ui_size::button, bottom_right, sprite, ui_colour::orange,
+                                            ui_colour::orange, e_circle_style::none);
+        icon.is_visible = false;
+        return &icon;
+    };
+    controller_icon = add_status_icon(0.47f, "controller");
+    speaker_icon = add_status_icon(0.365f, "speaker");
     inventory_bar = &add<c_ui_element_inventory_bar>(ui, {}, {ui_size::button, ui_size::button}, bottom);
 }
 

@@ -4,7 +4,9 @@
 #include "ui/widgets/ui_element_composite_ext.h"
 
 class c_ui_element_hud_stats;
+class c_ui_element_icon;
 class c_ui_element_inventory_bar;
+class c_ui_element_minimap_notification_panel;
 class c_ui_element_notification_system;
 class c_ui_element_time_date_panel;
 class c_ui_element_view_container;
@@ -24,7 +26,9 @@ public:
     mm_ui_element* mask = nullptr; // The rim of a diving mask.
     c_ui_element_notification_system* notifications = nullptr;
     c_ui_element_hud_stats* stats = nullptr;
+    c_ui_element_minimap_notification_panel* minimap_notifications = nullptr;
     c_ui_element_time_date_panel* time_and_date = nullptr;
+    c_ui_element_icon *controller_icon = nullptr, *speaker_icon = nullptr; // hidden at first
     c_ui_element_inventory_bar* inventory_bar = nullptr;
 
 private:

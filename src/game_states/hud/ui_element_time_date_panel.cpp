@@ -1,6 +1,7 @@
 #include "game_states/hud/ui_element_time_date_panel.h"
 
 #include "foundation/math/values.h"
+#include "ui/widgets/display/ui_element_indicators.h"
 #include "ui/widgets/ui_helpers.h"
 
 void c_ui_element_map_sun_moon::init(mm_ui_draw_context& ui)
@@ -53,4 +54,10 @@ void c_ui_element_time_date_panel::set_visible(mm_ui_draw_context& ui, uint8_t o
 {
     set_children_visible(ui, opacity);
     is_visible = opacity != 0;
+}
+
+void c_ui_element_minimap_notification_panel::init(mm_ui_draw_context& ui)
+{
+    badge = &add<c_ui_element_notification_icon>(ui, {}, {size.x, size.x}, e_ui_anchor::top_left);
+    badge->is_visible = false;
 }

@@ -1,9 +1,10 @@
-// The time of day as a dial with the sun and the moon, next to the date.
+// The time of day as a dial with the sun and the moon, next to the date; and the minimap's notification badge.
 #pragma once
 
 #include "render/base/ui/ui_draw_context.h"
 #include "ui/widgets/ui_element_composite_ext.h"
 
+class c_ui_element_notification_icon;
 class c_ui_element_text_icon;
 
 class c_ui_element_map_sun_moon final : public c_ui_element_composite_ext
@@ -40,4 +41,15 @@ public:
 private:
     c_ui_element_map_sun_moon* dial = nullptr;
     c_ui_element_text_icon* date = nullptr;
+};
+
+// Holds the badge, which is hidden at first.
+class c_ui_element_minimap_notification_panel final : public c_ui_element_composite_ext
+{
+public:
+    using c_ui_element_composite_ext::c_ui_element_composite_ext;
+
+    void init(mm_ui_draw_context& ui) override;
+
+    c_ui_element_notification_icon* badge = nullptr;
 };
