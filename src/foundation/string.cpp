@@ -191,16 +191,6 @@ template <class number> static mm_string formatted(number value, const char* for
     return text;
 }
 
-void mm_string::format_float(float value, const char* format)
-{
-    *this = from_float(value, format);
-}
-
-void mm_string::format_int(int32_t value, const char* format)
-{
-    *this = from_int(value, format);
-}
-
 mm_string mm_string::from_float(float value, const char* format)
 {
     return formatted(static_cast<double>(value), format);

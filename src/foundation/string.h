@@ -99,8 +99,6 @@ public:
     int32_t find_last(std::string_view needle, uint32_t from_end = 0) const;
 
     // A printf format with one conversion. Integers are passed as 32 bits, for "%d" and "%u" alike.
-    void format_float(float value, const char* format);
-    void format_int(int32_t value, const char* format);
     static mm_string from_float(float value, const char* format);
     static mm_string from_int(int32_t value, const char* format);
 
