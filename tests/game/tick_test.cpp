@@ -7,6 +7,7 @@
 #include "physics/physics_scene_object.h"
 #include "platform/role.h"
 #include "render/base/resources/deferred_resources.h"
+#include "scene/drifting_latcher_swarm.h"
 #include "scene/events/game_to_logic_events.h"
 #include "scene/events/logic_to_game_events.h"
 #include "scene/save/save_task.h"
@@ -306,6 +307,29 @@ TEST_F(ticks, failed_save_is_reported_and_not_copied)
     ASSERT_EQ(player.get_events()->size(), 1u);
     EXPECT_EQ(static_cast<const c_server_to_client_event_chat_message&>(*(*player.get_events())[0]).message,
               "Save failed");
+}
+
+TEST_F(ticks, hold_saves_and_step_the_latcher_swarm)
+{
+    c_scene& scene = session->scene;
+    scene.local_player = &scene.dynamics->spawn_character({}, e_char_type::player, 0, 0, {});
+    scene.dynamics->unregister_object(*scene.local_player);
+    scene.dynamics->make_live(scene, *scene.local_player);
+    mm_file_system& files = session->platform.file_system;
+    for (int i = 0; i < 241; ++i)
+        tell(c_event_game_to_logic_set_save_hold{true, 299});
+    EXPECT_EQ(scene.latcher_swarm->latchers.size(), 1u);
+    tell(c_event_game_to_logic_set_save_hold{false, 0});
+    EXPECT_EQ(scene.latcher_swarm->latchers.size(), 1u);
+
+    c_game_saver& saver = session->logic.saver;
+    for (const auto& [hold, counter, is_saved] : {std::tuple(true, 299u, false), {true, 300u, true}, {false, 0u, true}})
+    {
+        tell(c_event_game_to_logic_set_save_hold{hold, counter});
+        saver.start_save(files, "");
+        EXPECT_EQ(saver.save_task != nullptr, is_saved) << counter;
+        EXPECT_TRUE(saver.wait_for_save());
+    }
 }
 
 TEST_F(ticks, running_step_is_joined_after_overlap_is_switched_off)

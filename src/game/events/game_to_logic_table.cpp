@@ -41,6 +41,7 @@ constexpr game_to_logic_row game_to_logic_rows[] = {
     game_to_logic_row::handled<c_event_game_to_logic_set_map_minimised>(),
     game_to_logic_row::handled<c_event_game_to_logic_set_audio_volumes>(),
     game_to_logic_row::handled<c_event_game_to_logic_set_camera_controller_status>(),
+    game_to_logic_row::handled<c_event_game_to_logic_set_save_hold>(),
     game_to_logic_row::handled<c_event_game_to_logic_unlock_islands>(),
     game_to_logic_row::handled<c_event_game_to_logic_unlock_components>(),
     game_to_logic_row::handled<c_event_game_to_logic_debug_set_vehicle_render_mode>(),

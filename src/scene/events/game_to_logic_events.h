@@ -36,6 +36,7 @@
     row(25, c_event_game_to_logic_set_map_minimised) \
     row(27, c_event_game_to_logic_set_audio_volumes) \
     row(29, c_event_game_to_logic_set_camera_controller_status) \
+    row(31, c_event_game_to_logic_set_save_hold) \
     row(36, c_event_game_to_logic_unlock_islands) \
     row(37, c_event_game_to_logic_unlock_components) \
     row(40, c_event_game_to_logic_debug_set_vehicle_render_mode) \
@@ -70,6 +71,14 @@ struct c_event_game_to_logic_set_is_simulation_paused
 
 struct c_event_game_to_logic_save_scene
 {
+};
+
+// While held, no save starts until the sender's counter reaches c_game_saver::max_save_hold. Each event that holds the
+// saves also steps the latcher swarm around the local player.
+struct c_event_game_to_logic_set_save_hold
+{
+    bool hold = false;
+    uint32_t counter = 0;
 };
 
 // ---- Photo mode, camera and view ----
