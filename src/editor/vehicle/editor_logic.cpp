@@ -1,5 +1,6 @@
 #include "editor/vehicle/editor_logic.h"
 
+#include "foundation/math/values.h"
 #include "logic/microprocessor/vehicle_microprocessor.h"
 #include "vehicle/components/propulsion/rope_hook/rope_hook.h"
 
@@ -12,6 +13,28 @@ const c_logic_node_definition* c_editor_logic::find(const std::optional<c_editor
     return component->to_body_voxel(found.position) == node->cell.voxel ? &found : nullptr;
 }
 
+bool c_editor_logic::shows(e_logic_node_type type) const
+{
+    return bitset32_test({view_mask}, static_cast<uint32_t>(type)) && type != e_logic_node_type::power &&
+           type != e_logic_node_type::fluid;
+}
+
+mm_vec3d c_editor_logic::get_marker_place(const c_editor_component& component, uint32_t index) const
+{
+    constexpr double distance = 0.06; // from the center
+    const std::span<const c_logic_node_definition> nodes = component.get_logic_nodes();
+    uint32_t count = 0, order = 0;
+    for (uint32_t i = 0; i < nodes.size(); ++i)
+        if (shows(nodes[i].type) && nodes[i].position == nodes[index].position)
+        {
+            ++count;
+            order += i < index;
+        }
+    const mm_vec3d center = editing::to_meters(component.to_body_voxel(nodes[index].position));
+    const double angle = 2 * pi_f64 * order / std::max(count, 1u);
+    return count > 1 ? center + mm_vec3d{std::cos(angle), 0, std::sin(angle)} * distance : center;
+}
+
 void c_editor_logic::update_hover(const mm_ray_dir& ray)
 {
     hovered.reset();
@@ -22,14 +45,12 @@ void c_editor_logic::update_hover(const mm_ray_dir& ray)
         {
             const c_logic_node_definition& node = component->get_logic_nodes()[i];
             const c_editor_node candidate = {{component->to_body_voxel(node.position), component->body_id}, i};
-            if (!bitset32_test({view_mask}, static_cast<uint32_t>(node.type)) ||
-                node.type == e_logic_node_type::power || node.type == e_logic_node_type::fluid ||
-                (start && candidate != *selected && !editing::can_link(*start, node)))
+            if (!shows(node.type) || (start && candidate != *selected && !editing::can_link(*start, node)))
                 continue;
             const float radius = node.mode == e_logic_node_mode::input ? node_size_transfer : node_size_output;
             mm_ray_hit hit;
-            if (ray_dir_sphere_intersect(ray, {document.to_world(candidate.cell), radius}, hit) &&
-                hit.distance < nearest)
+            const mm_vec3d position = document.get_body_transform(component->body_id) * get_marker_place(*component, i);
+            if (ray_dir_sphere_intersect(ray, {position, radius}, hit) && hit.distance < nearest)
             {
                 nearest = hit.distance;
                 hovered = candidate;

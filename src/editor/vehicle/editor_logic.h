@@ -22,6 +22,10 @@ public:
     explicit c_editor_logic(c_editor_document& document) : document(document) {}
 
     const c_logic_node_definition* find(const std::optional<c_editor_node>& node) const; // null if it is gone
+    bool shows(e_logic_node_type type) const; // Power and fluid nodes have ports instead of markers.
+    // Where a node's marker is, in meters from the vehicle's origin. Shown nodes in the same voxel stand around its
+    // center, because the pointer could reach only one of them there.
+    mm_vec3d get_marker_place(const c_editor_component& component, uint32_t index) const;
     void update_hover(const mm_ray_dir& ray);
     // Outside the logic tool: hovers the power or fluid node behind the port that the pointer is on.
     void update_port_hover(const c_vehicle_voxel_hit& hit);

@@ -239,6 +239,24 @@ TEST_F(vehicle_editor, links_toggle_and_survive_a_cut_turn_and_paste)
     EXPECT_TRUE(vehicle().logic_node_links[0].voxel_pos_1 == (mm_vec3i{2, 0, 0}));
 }
 
+TEST_F(vehicle_editor, every_shown_node_can_be_reached)
+{
+    enter(vehicle_design().add("seat", {})); // Its axes and hotkeys share voxels.
+    const c_editor_component& seat = get_component(vehicle(), {});
+    uint32_t count = 0;
+    for (uint32_t i = 0; i < seat.get_logic_nodes().size(); ++i)
+    {
+        if (!editor.logic.shows(seat.get_logic_nodes()[i].type))
+            continue;
+        const mm_vec3d place = vehicle().transform * editor.logic.get_marker_place(seat, i);
+        editor.logic.update_hover({place + mm_vec3d{0, 1, 0}, {0, -1, 0}});
+        ASSERT_TRUE(editor.logic.hovered);
+        EXPECT_EQ(editor.logic.hovered->index, i);
+        ++count;
+    }
+    EXPECT_EQ(count, 16u);
+}
+
 TEST_F(vehicle_editor, random_edits_undo_and_redo_completely)
 {
     constexpr uint32_t seed = 7;

@@ -198,7 +198,9 @@ void c_ui_vehicle_editor_overlay::show_logic_node(mm_ui_draw_context& ui)
         shown_node.reset();
         return node_tooltip->hide(false);
     }
-    place_at_world_point(ui, *node_anchor, editor.camera.camera, editor.document.to_world(hovered->cell));
+    place_at_world_point(ui, *node_anchor, editor.camera.camera,
+                         editor.document.get_body_transform(hovered->cell.body_id) *
+                             editor.logic.get_marker_place(*component, hovered->index));
     if (shown_node != hovered)
     {
         shown_node = hovered;

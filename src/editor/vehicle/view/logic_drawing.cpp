@@ -8,12 +8,6 @@ namespace
 {
 constexpr mm_color8 lit_color = {255, 255, 255, 255};
 
-bool is_shown(const c_editor_logic& logic, e_logic_node_type type)
-{
-    return bitset32_test({logic.view_mask}, static_cast<uint32_t>(type)) && type != e_logic_node_type::power &&
-           type != e_logic_node_type::fluid;
-}
-
 template <class function> void for_each_node(const c_scene_vehicle& vehicle, function visit)
 {
     for (const c_editor_component* const component : editing::list_components(vehicle))
@@ -52,8 +46,8 @@ void add_logic_highlights(const c_editor_frame& frame)
                                                 find_component(editor.logic.selected)};
     for (c_editor_component* const component : editing::list_components(*editor.document.vehicle))
     {
-        if (std::ranges::none_of(component->get_logic_nodes(), [&](const c_logic_node_definition& node)
-                                 { return is_shown(editor.logic, node.type); }))
+        if (std::ranges::none_of(component->get_logic_nodes(),
+                                 [&](const c_logic_node_definition& node) { return editor.logic.shows(node.type); }))
             continue;
         const bool is_logic = component->definition->category == logic_category || component->as_microprocessor();
         mm_color8 color = is_logic ? component->color_base : plain_color;
@@ -126,19 +120,29 @@ void draw_logic_overlay(const c_editor_frame& frame)
     const c_logic_node_definition *const start = logic.find(logic.selected), *const hovered = logic.find(logic.hovered);
     const c_editor_component* const start_component = start ? document.find(logic.selected->cell) : nullptr;
     const c_overlay_fade fade = get_node_fade(frame, vehicle, vehicle.transform);
-    const auto to_world = [&](const mm_vec3i& voxel) { return vehicle.transform * editing::to_meters(voxel); };
+    const auto find_end = [&](const mm_vec3i& voxel, e_logic_node_type type)
+    {
+        const c_editor_component* const component = vehicle.find_component_at_voxel(voxel);
+        for (uint32_t i = 0; component && i < component->get_logic_nodes().size(); ++i)
+        {
+            const c_logic_node_definition& node = component->get_logic_nodes()[i];
+            if (node.type == type && component->to_body_voxel(node.position) == voxel)
+                return vehicle.transform * logic.get_marker_place(*component, i);
+        }
+        return vehicle.transform * editing::to_meters(voxel);
+    };
 
     std::vector<const c_vehicle_logic_node_link*> lit_links;
     frame.overlays.begin_layer();
     for (const c_vehicle_logic_node_link& link : vehicle.logic_node_links)
     {
-        if (!is_shown(logic, link.type) || (start && link.type != start->type) ||
+        if (!logic.shows(link.type) || (start && link.type != start->type) ||
             are_conflicting_hooks(start_component, vehicle.find_component_at_voxel(link.voxel_pos_0)))
             continue;
         if (hovered && (link.voxel_pos_0 == logic.hovered->cell.voxel || link.voxel_pos_1 == logic.hovered->cell.voxel))
             lit_links.push_back(&link);
         else
-            draw_link_line(frame, to_world(link.voxel_pos_0), to_world(link.voxel_pos_1),
+            draw_link_line(frame, find_end(link.voxel_pos_0, link.type), find_end(link.voxel_pos_1, link.type),
                            get_logic_link_width(link.type, false), get_logic_node_type_colour(link.type), fade);
     }
 
@@ -153,10 +157,10 @@ void draw_logic_overlay(const c_editor_frame& frame)
     for_each_node(vehicle,
                   [&](const c_editor_component& component, const c_logic_node_definition& node, const c_editor_node& id)
                   {
-                      if (!is_shown(logic, node.type))
+                      if (!logic.shows(node.type))
                           return;
                       const mm_color8 color = get_logic_node_type_colour(node.type);
-                      const mm_vec3d position = to_world(id.cell.voxel);
+                      const mm_vec3d position = vehicle.transform * logic.get_marker_place(component, id.index);
                       const bool is_start = start && id == *logic.selected;
                       if (is_start)
                           draw_dragged_link(frame, position, color);
@@ -186,7 +190,7 @@ void draw_logic_overlay(const c_editor_frame& frame)
     constexpr mm_color8 lit_rim = {191, 191, 191, 255};
     frame.overlays.begin_layer(); // what belongs to the node under the pointer covers the others
     for (const c_vehicle_logic_node_link* const link : lit_links)
-        draw_link_line(frame, to_world(link->voxel_pos_0), to_world(link->voxel_pos_1),
+        draw_link_line(frame, find_end(link->voxel_pos_0, link->type), find_end(link->voxel_pos_1, link->type),
                        get_logic_link_width(link->type, true), lit_color, {});
     for (const lit_node& lit : lit_nodes)
         draw_logic_node(frame, lit.position, lit.node, lit.size, lit_color, {}, lit_rim);
