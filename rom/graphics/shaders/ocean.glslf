@@ -50,14 +50,23 @@ vec3 get_underside(vec3 ray, vec3 normal, float range, vec3 refracted)
     return mix(mirrored, refracted + glint, window);
 }
 
+// Whether something in front of the surface shows in the color at `uv`, which is blended from four pixels.
+bool is_covered(vec2 uv)
+{
+    ivec2 size = textureSize(depth_pyramid, 0), corner = ivec2(floor(uv * vec2(size) - 0.5));
+    float nearest = v_clip.w;
+    for (int i = 0; i < 4; ++i)
+        nearest = min(nearest, texelFetch(depth_pyramid, clamp(corner + ivec2(i & 1, i >> 1), ivec2(0), size - 1), 0).r);
+    return nearest < v_clip.w;
+}
+
 void main()
 {
     vec3 offset = v_position - camera_position, ray = normalize(offset);
     float range = length(offset);
     vec3 normal = add_ripples(normalize(v_normal), range);
     vec2 uv = clip_to_uv(v_clip), bent = uv + normal.xz * (is_underwater ? 1.2 : 0.3) / (v_clip.w + 4.0);
-    bool is_covered = textureLod(depth_pyramid, bent, 0.0).r < v_clip.w;
-    vec3 refracted = textureLod(texture_color, is_covered ? uv : bent, 0.0).rgb;
+    vec3 refracted = textureLod(texture_color, is_covered(bent) ? uv : bent, 0.0).rgb;
     if (is_underwater)
     {
         color_out = vec4(get_underside(ray, normal, range, refracted), 1);
