@@ -44,6 +44,7 @@ private:
     void climb() const;
     void climb_step() const;
     void jump();
+    void slow_fall_near_ground() const;
     void crouch() const;
 
     c_scene_object_character& character;
@@ -240,6 +241,7 @@ void c_character_movement::move()
     if (has_input && (character.is_grounded || character.is_swimming()))
         climb_step();
     jump();
+    slow_fall_near_ground();
     physics.set_impulse(character.get_body(), {0, mass * gravity * character.submersion / floating_submersion, 0}, {},
                         true);
 }
@@ -314,6 +316,21 @@ void c_character_movement::climb_step() const
         return;
     const float missing = character.ground_velocity.y + rise_speed - character.body_velocity.y;
     steer({0, max(missing, 0.0f), 0}, 1);
+}
+
+// A fast fall would carry the capsule through the ground within one step. The lost speed still counts as impact.
+void c_character_movement::slow_fall_near_ground() const
+{
+    constexpr float safe_speed = 10;
+
+    const float speed = -character.body_velocity.y;
+    mm_raycast_hit hit;
+    if (speed <= safe_speed || !cast(position, {0, -half_height - 2 * speed / ticks_per_second, 0}, hit))
+        return;
+    const float ground_speed = hit.object ? -hit.object->linear_velocity.y : 0;
+    const float gap = static_cast<float>(position.y - hit.point.y) - half_height;
+    const float excess = speed - ground_speed - max(gap * ticks_per_second, safe_speed);
+    steer({0, max(excess, 0.0f), 0}, 1);
 }
 
 void c_character_movement::jump()
