@@ -95,6 +95,7 @@ public:
     bool call_function(const char* name, const mm_ring_queue<c_lua_script_argument>& arguments = {});
 
     lua_State* get_state() const { return state; }
+    size_t get_memory_used() const { return memory_used; }
 
     // Records work done by a library function, so that the time limit is checked. A step is about a nanosecond.
     void count_steps(uint64_t steps)
