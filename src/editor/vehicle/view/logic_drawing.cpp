@@ -81,14 +81,17 @@ void draw_link_line(const c_editor_frame& frame, const mm_vec3d& from, const mm_
                     const c_overlay_fade& fade)
 {
     constexpr double lift = 0.1, thickness = 0.006;
+    constexpr double min_share = 1.0 / 600; // of the view's height; a line below a pixel would have gaps
     const mm_vec3d end = to + vec3d_init_from_vec3(vec3_normalized(vec3_init_from_vec3d(frame.get_eye() - to))) * lift;
+    const double range = std::max(vec3d_distance(frame.get_eye(), from), vec3d_distance(frame.get_eye(), end));
+    const double view_height = 2 * range * std::tan(frame.editor.camera.camera.field_of_view / 2);
+    const double side = std::max(width * thickness, view_height * min_share);
     mm_mat4d line, quarter_turn;
     mat4d_set_rotation_z_to_direction(line, vec3_normalized(vec3_init_from_vec3d(end - from)));
     mat4d_get_translation(line) = from;
     mat4d_set_rotation_x(quarter_turn, pi_f64 / 2);
     frame.overlays.add({.mesh = mesh_unit_line,
-                        .transform = line * quarter_turn *
-                                     make_scaling(width * thickness, vec3d_distance(from, end), width * thickness),
+                        .transform = line * quarter_turn * make_scaling(side, vec3d_distance(from, end), side),
                         .color = color,
                         .fade = fade});
 }
