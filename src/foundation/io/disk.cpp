@@ -160,7 +160,7 @@ static bool exchange_in_three_steps(const std::string& path, const std::string& 
 
 void disk_restore_folder(const std::string& path, const std::string& other)
 {
-    // These fail if there is nothing to restore or `other` has content. Earlier versions used the second name.
+    // These fail if there is nothing to restore or `other` has content. The second name occurs in older data.
     if (rename((path + disk_ready_folder_suffix).c_str(), other.c_str()) != 0)
         rename((path + ".replaced").c_str(), other.c_str());
 }
