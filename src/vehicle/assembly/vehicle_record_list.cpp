@@ -50,17 +50,9 @@ c_vehicle_record* c_vehicle_record_list::find_record(uint32_t id) const
 {
     if (id == 0) // names no vehicle
         return nullptr;
-    uint32_t low = 0;
-    for (uint32_t high = records.size(); low < high;)
-    {
-        const uint32_t middle = low + (high - low) / 2;
-        if (records[middle]->id < id)
-            low = middle + 1;
-        else
-            high = middle;
-    }
-    if (low < records.size() && records[low]->id == id)
-        return records[low].get();
+    const auto found = std::ranges::lower_bound(records, id, {}, &c_vehicle_record::id);
+    if (found != records.end() && (*found)->id == id)
+        return (*found).get();
 
     // A few ids don't ascend, because a player's vehicle gets its id before its record.
     for (const std::unique_ptr<c_vehicle_record>& record : records)

@@ -20,16 +20,7 @@ c_pseudo_object_table::~c_pseudo_object_table() = default;
 
 uint32_t c_pseudo_object_table::lower_bound(uint32_t id) const
 {
-    uint32_t low = 0;
-    for (uint32_t high = objects.size(); low < high;)
-    {
-        const uint32_t middle = low + (high - low) / 2;
-        if (objects[middle]->id < id)
-            low = middle + 1;
-        else
-            high = middle;
-    }
-    return low;
+    return static_cast<uint32_t>(std::ranges::lower_bound(objects, id, {}, &c_pseudo_object::id) - objects.begin());
 }
 
 c_pseudo_object* c_pseudo_object_table::find_object(uint32_t id) const

@@ -75,16 +75,8 @@ bool mm_bitmap_font::load(mm_file_system& files, const mm_string& path, mm_file_
 template <class element, class key_function>
 static const element* find_by_key(const mm_ring_queue<element>& list, uint32_t key, key_function key_of)
 {
-    uint32_t low = 0;
-    for (uint32_t high = list.size(); low < high;)
-    {
-        const uint32_t middle = (low + high) / 2;
-        if (key_of(list[middle]) < key)
-            low = middle + 1;
-        else
-            high = middle;
-    }
-    return low < list.size() && key_of(list[low]) == key ? &list[low] : nullptr;
+    const auto found = std::ranges::lower_bound(list, key, {}, key_of);
+    return found != list.end() && key_of(*found) == key ? &*found : nullptr;
 }
 
 const mm_font_glyph* mm_bitmap_font::find_glyph(uint32_t code) const
