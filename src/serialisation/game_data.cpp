@@ -1,6 +1,7 @@
 #include "serialisation/game_data.h"
 
 #include "foundation/io/archive.h"
+#include "foundation/io/file_name.h"
 #include "platform/settings/server_playlist_entry.h"
 #include "serialisation/game_settings.h"
 
@@ -77,8 +78,5 @@ void c_game_data::serialize(mm_archive& archive, c_game_settings& settings)
 
 mm_string get_save_name(const mm_string& name)
 {
-    const std::string_view text = name;
-    const bool is_plain =
-        !text.empty() && text != "." && text != ".." && text.find_first_of(std::string_view("/\\\0", 3)) == text.npos;
-    return is_plain ? name : default_save_name;
+    return is_plain_file_name(name) ? name : default_save_name;
 }

@@ -1,6 +1,7 @@
 #include "editor/microcontroller/microprocessor_files.h"
 
 #include "foundation/io/archive.h"
+#include "foundation/io/file_name.h"
 #include "foundation/io/texture_file.h"
 #include "foundation/log.h"
 #include "logic/microprocessor/microprocessor_definition.h"
@@ -44,8 +45,7 @@ static void render_microprocessor_thumbnail(const c_microprocessor_definition& d
 bool save_microprocessor(mm_file_system& files, c_microprocessor_definition& definition, const mm_string& name,
                          uint32_t& backup_slot)
 {
-    if (name.empty() || name == "." || name == ".." ||
-        name.view().find_first_of(std::string_view("/\\\0", 3)) != std::string_view::npos)
+    if (!is_plain_file_name(name))
         return false;
     const mm_string stem = saved_microprocessor_folder + name;
     backup_microprocessor_files(files, stem, backup_slot);

@@ -1,6 +1,7 @@
 #include "editor/mission/addon_document.h"
 
 #include "foundation/io/archive.h"
+#include "foundation/io/file_name.h"
 #include "platform/text/localization.h"
 #include "scripting/addons/addon_folder.h"
 
@@ -196,8 +197,7 @@ mm_string c_addon_document::get_vehicle_path(const c_addon_component& component,
 
 bool c_addon_document::save(const mm_string& name)
 {
-    if (name.empty() || name == "." || name == ".." ||
-        name.view().find_first_of(std::string_view("/\\\0", 3)) != std::string_view::npos)
+    if (!is_plain_file_name(name))
         return false;
     const mm_string build_folder = mm_string(working_folder) + "save", folder = mm_string(saved_folder) + name;
     files.delete_user_path(build_folder, /*recursive*/ true);

@@ -1,6 +1,7 @@
 #include "editor/vehicle/editor_files.h"
 
 #include "editor/vehicle/triangle_mesh.h"
+#include "foundation/io/file_name.h"
 #include "foundation/io/xml_document.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/framework/definition/definition_library.h"
@@ -37,12 +38,6 @@ std::string write_ply(const c_triangle_mesh& mesh)
 }
 } // namespace
 
-bool c_editor_files::is_valid_name(std::string_view name)
-{
-    return !name.empty() && name != "." && name != ".." &&
-           name.find_first_of(std::string_view("/\\\0", 3)) == name.npos;
-}
-
 mm_string c_editor_files::write_design(c_scene_vehicle& vehicle)
 {
     return vehicle.write_text(1 << c_vehicle_serialize_context::design);
@@ -73,12 +68,12 @@ void c_editor_files::list_unknown_components(const mm_string& design,
 
 bool c_editor_files::exists(const mm_string& name) const
 {
-    return is_valid_name(name) && files.user_file_exists(get_vehicle_path(name));
+    return is_plain_file_name(name) && files.user_file_exists(get_vehicle_path(name));
 }
 
 void c_editor_files::remove(const mm_string& name)
 {
-    if (is_valid_name(name))
+    if (is_plain_file_name(name))
         for (const char* const extension : {".xml", ".png"})
             files.delete_user_path("data/vehicles/" + name + extension, /*recursive*/ false);
 }
@@ -109,7 +104,7 @@ bool c_editor_files::write(c_scene_vehicle& vehicle, const mm_string& stem)
 
 bool c_editor_files::save(c_scene_vehicle& vehicle, const mm_string& name)
 {
-    if (!is_valid_name(name))
+    if (!is_plain_file_name(name))
         return false;
     back_up("data/vehicles/" + name);
     return write(vehicle, "data/vehicles/" + name);
@@ -144,7 +139,7 @@ bool c_editor_files::export_mesh(c_scene_vehicle& vehicle, const mm_string& name
     mm_ring_queue<mm_string> folders;
     name.split("/", folders);
     for (const mm_string& folder : folders)
-        if (!is_valid_name(folder))
+        if (!is_plain_file_name(folder))
             return false;
     return files.write_user_text_file(get_export_path(name), write_ply(build_triangle_mesh(vehicle)));
 }

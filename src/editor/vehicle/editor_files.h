@@ -11,7 +11,6 @@ public:
 
     c_editor_files(mm_file_system& files, uint32_t& backup_slot) : files(files), backup_slot(backup_slot) {}
 
-    static bool is_valid_name(std::string_view name); // one plain path component
     static mm_string get_vehicle_path(const mm_string& name) { return "data/vehicles/" + name + ".xml"; }
     static mm_string get_export_path(const mm_string& name) { return "export/" + name + ".ply"; }
     static mm_string write_design(c_scene_vehicle& vehicle);

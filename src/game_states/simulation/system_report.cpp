@@ -1,5 +1,6 @@
 #include "game_states/simulation/system_report.h"
 
+#include "foundation/io/file_name.h"
 #include "foundation/log.h"
 #include "platform/application_data.h"
 #include "platform/text/localization.h"
@@ -68,9 +69,9 @@ mm_string write_system_report(c_application_data& application_data, const mm_str
     };
     application_data.benchmark_report.reset();
     const mm_string& name = application_data.benchmark_name;
-    const mm_string path = folder + name + format_time("_%d-%m-%Y_%H-%M-%S.txt");
-    const bool is_plain = name.view().find_first_of(std::string_view("/\\\0", 3)) == std::string_view::npos;
-    FILE* const file = is_plain ? std::fopen(path.c_str(), "w") : nullptr;
+    const mm_string file_name = name + format_time("_%d-%m-%Y_%H-%M-%S.txt");
+    const mm_string path = folder + file_name;
+    FILE* const file = is_plain_file_name(file_name) ? std::fopen(path.c_str(), "w") : nullptr;
     if (!file)
     {
         log_line("Can't create the benchmark report %s", path.c_str());
