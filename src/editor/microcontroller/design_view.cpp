@@ -5,6 +5,7 @@
 #include "editor/microcontroller/microprocessor_actions.h"
 #include "foundation/clock.h"
 #include "logic/microprocessor/microprocessor_definition.h"
+#include "render/base/ui/bitmap_font.h"
 #include "ui/screens/screen_parts.h"
 #include "ui/widgets/containers/ui_element_scroll_container.h"
 #include "ui/widgets/controls/ui_element_editbox.h"
@@ -152,7 +153,7 @@ public:
         warning->set_visible(ui, static_cast<uint8_t>(is_valid ? 0 : 255 - std::floor(255 * blink)));
         if (!is_hovered)
             return tooltip->hide(false);
-        tooltip_text->set_text(ui, (node.node.label + "\n" + node.node.description).replace_all("<", "<<"));
+        tooltip_text->set_text(ui, escape_style_tags(node.node.label + "\n" + node.node.description));
         tooltip->update_layout(ui);
         tooltip->show();
     }

@@ -8,6 +8,7 @@
 #include "logic/microprocessor/microprocessor_factory.h"
 #include "platform/platform_api.h"
 #include "render/base/opengl.h"
+#include "render/base/ui/bitmap_font.h"
 #include "render/base/ui/ui.h"
 #include "render/base/ui/ui_drawer.h"
 #include "ui/widgets/display/ui_element_shapes.h"
@@ -140,7 +141,7 @@ void c_microprocessor_editor::update_labels()
         c_microprocessor_property_summary summary;
         component->describe_properties(summary);
         component_label& label = labels[component->id];
-        set_text(label.name_mesh, label.name, name.replace_all("<", "<<"), 0.0011f);
+        set_text(label.name_mesh, label.name, escape_style_tags(name), 0.0011f);
         set_text(label.summary_mesh, label.summary, summary.to_text(), 0.0008f);
     }
 }

@@ -4,6 +4,7 @@
 #include <lua.h>
 
 #include "editor/microcontroller/microprocessor_actions.h"
+#include "render/base/ui/bitmap_font.h"
 #include "ui/screens/screen_parts.h"
 #include "ui/widgets/containers/ui_element_tab_button_group.h"
 #include "ui/widgets/text/ui_element_editbox_adv.h"
@@ -84,7 +85,7 @@ const mm_string& c_ui_microprocessor_script_panel::get_script() const
 
 void c_ui_microprocessor_script_panel::show_error(mm_ui_draw_context& ui, const mm_string& error)
 {
-    error_line->set_text(ui, error.empty() ? mm_string("no errors detected") : error.replace_all("<", "<<"));
+    error_line->set_text(ui, error.empty() ? mm_string("no errors detected") : escape_style_tags(error));
     error_line->set_colour(ui, error.empty() ? ui_colour::light : ui_colour::error);
 }
 

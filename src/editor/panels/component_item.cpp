@@ -3,16 +3,11 @@
 #include "logic/microprocessor/microprocessor_catalogue.h"
 #include "logic/microprocessor/microprocessor_definition_store.h"
 #include "platform/text/localization.h"
+#include "render/base/ui/bitmap_font.h"
 #include "serialisation/game_settings.h"
 #include "vehicle/framework/definition/component_definition.h"
 
 static constexpr uint32_t text_no_description = 788;
-
-// The player's texts may contain what looks like a style tag.
-static mm_string escape_tags(const mm_string& text)
-{
-    return text.replace_all("<", "<<");
-}
 
 bool component_chooser_item::is_available() const
 {
@@ -39,14 +34,14 @@ mm_string component_chooser_item::get_name() const
 {
     return definition   ? definition->get_display_name()
            : descriptor ? descriptor->name
-                        : escape_tags(microcontroller->definition.name);
+                        : escape_style_tags(microcontroller->definition.name);
 }
 
 mm_string component_chooser_item::get_short_description() const
 {
     return definition   ? definition->get_short_description()
            : descriptor ? get_localized_text(text_no_description)
-                        : escape_tags(microcontroller->definition.description);
+                        : escape_style_tags(microcontroller->definition.description);
 }
 
 mm_string component_chooser_item::get_icon_name() const

@@ -3,6 +3,7 @@
 #include "editor/panels/component_info_panel.h"
 #include "editor/panels/component_item.h"
 #include "logic/microprocessor/microprocessor_catalogue.h"
+#include "render/base/ui/bitmap_font.h"
 #include "vehicle/framework/definition/component_definition.h"
 
 static constexpr float tooltip_margin = 0.0425f, node_tooltip_margin = 0.02125f, node_badge_height = 0.05625f;
@@ -116,9 +117,9 @@ void c_ui_vehicle_editor_logic_tooltip_content::set_component_node(mm_ui_draw_co
 {
     const bool has_own_texts = !definition || definition->is_microprocessor();
     set_texts(ui, component_title,
-              has_own_texts ? node.label.replace_all("<", "<<") : get_localised_label(definition->name, node_index),
+              has_own_texts ? escape_style_tags(node.label) : get_localised_label(definition->name, node_index),
               node.type, node.mode,
-              has_own_texts ? node.description.replace_all("<", "<<")
+              has_own_texts ? escape_style_tags(node.description)
                             : get_localised_description(definition->name, node_index));
 }
 

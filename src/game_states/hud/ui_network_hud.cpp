@@ -5,6 +5,7 @@
 #include "platform/platform_api.h"
 #include "platform/text/localization.h"
 #include "render/base/camera.h"
+#include "render/base/ui/bitmap_font.h"
 #include "ui/widgets/containers/ui_element_scroll_container.h"
 #include "ui/widgets/display/ui_element_pictures.h"
 #include "ui/widgets/display/ui_element_shapes.h"
@@ -18,7 +19,7 @@ public:
     {
         using enum e_ui_anchor;
         background = &add<c_ui_element_capsule>(ui, {}, size, centre, ui_colour::none);
-        text = &add<c_ui_element_text>(ui, {}, {2.5f, ui_size::button}, centre, name.replace_all("<", "<<"),
+        text = &add<c_ui_element_text>(ui, {}, {2.5f, ui_size::button}, centre, escape_style_tags(name),
                                        ui_look::plain(centre));
         icon = &add<c_ui_element_icon>(ui, {}, ui_size::button, left, "network", ui_colour::light, ui_colour::light,
                                        e_circle_style::outline);
@@ -108,7 +109,7 @@ public:
         };
         const c_ui_text_look dim = ui_look::plain(left, ui_colour::grey);
         add_text(0, ui_size::row, mm_string::from_int(peer_id, "%u"), ui_look::plain(left, ui_colour::blue));
-        auto* const name_text = add_text(ui_size::row, name_width, name.replace_all("<", "<<"), ui_look::wrapped(left));
+        auto* const name_text = add_text(ui_size::row, name_width, escape_style_tags(name), ui_look::wrapped(left));
         size.y = std::max(size.y, name_text->size.y);
         name_text->position.y = (name_text->size.y - size.y) / 2;
         lag = add_text(name_end, column, "0(+0)", dim);

@@ -1,5 +1,6 @@
 #include "game_states/pause_menu/ui_element_chat_box.h"
 
+#include "render/base/ui/bitmap_font.h"
 #include "ui/widgets/containers/ui_element_scroll_container.h"
 #include "ui/widgets/controls/ui_element_editbox.h"
 #include "ui/widgets/display/ui_element_shapes.h"
@@ -20,10 +21,10 @@ public:
     {
         constexpr float sender_width = 0.42f;
         constexpr e_ui_anchor corner = e_ui_anchor::top_left;
-        sender_text = &add<c_ui_element_text>(ui, {}, {sender_width, size.y}, corner, sender.replace_all("<", "<<"),
+        sender_text = &add<c_ui_element_text>(ui, {}, {sender_width, size.y}, corner, escape_style_tags(sender),
                                               ui_look::wrapped(corner, ui_colour::orange));
         message_text = &add<c_ui_element_text>(ui, {sender_width, 0}, {size.x - sender_width, size.y}, corner,
-                                               message.replace_all("<", "<<"), ui_look::wrapped(corner));
+                                               escape_style_tags(message), ui_look::wrapped(corner));
         size.y = std::max(sender_text->size.y, message_text->size.y);
     }
 

@@ -2,6 +2,7 @@
 
 #include "editor/microcontroller/script_panel.h"
 #include "editor/mission/addon_document.h"
+#include "render/base/ui/bitmap_font.h"
 #include "scripting/addons/addon_component_editing.h"
 #include "ui/widgets/containers/ui_element_list_container.h"
 #include "ui/widgets/containers/ui_element_scroll_container.h"
@@ -256,7 +257,7 @@ void c_ui_mission_editor_panel::show_message(mm_ui_draw_context& ui, const mm_st
 
 void c_ui_mission_editor_panel::show_locations(mm_ui_draw_context& ui)
 {
-    overview_title->set_text(ui, document.addon.name.to_upper().replace_all("<", "<<"));
+    overview_title->set_text(ui, escape_style_tags(document.addon.name.to_upper()));
     location_list->clear_items(ui);
     for (const c_addon_location& location : document.addon.locations)
     {
@@ -269,7 +270,7 @@ void c_ui_mission_editor_panel::show_locations(mm_ui_draw_context& ui)
                                        ui_colour::dark)
                 .button->callback = [this, id = location.id](mm_ui_draw_context&) { clicked_location = id; };
         };
-        add_button(0, width - 0.6f, location.name.replace_all("<", "<<"), mission_action_edit_location);
+        add_button(0, width - 0.6f, escape_style_tags(location.name), mission_action_edit_location);
         add_button(width - 0.6f, 0.35f, "SETTINGS", mission_action_location_settings);
         add_button(width - 0.25f, 0.25f, "DELETE", mission_action_request_delete_location);
     }
@@ -296,7 +297,7 @@ void c_ui_mission_editor_panel::show_location_settings(mm_ui_draw_context& ui, c
     const auto current = std::ranges::find(tile_names, edited_location.tile);
     if (current == tile_names.end())
     {
-        tiles.emplace_back(tile_names.size(), edited_location.tile.replace_all("<", "<<")); // of another version
+        tiles.emplace_back(tile_names.size(), escape_style_tags(edited_location.tile)); // of another version
         tile_names.push_back(edited_location.tile);
     }
     chosen_tile = static_cast<uint32_t>(std::ranges::find(tile_names, edited_location.tile) - tile_names.begin());

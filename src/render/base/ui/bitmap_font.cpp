@@ -91,6 +91,11 @@ int32_t mm_bitmap_font::find_kerning(uint32_t first, uint32_t second) const
     return found ? found->amount : 0;
 }
 
+mm_string escape_style_tags(const mm_string& text)
+{
+    return text.replace_all("<", "<<");
+}
+
 static void find_glyphs(const mm_bitmap_font& font, const mm_string& text, mm_text_layout& layout)
 {
     uint32_t style = 0, previous = 0;

@@ -71,3 +71,6 @@ struct mm_text_layout
     mm_ring_queue<mm_text_line> lines;
     uint32_t visible_count = 0; // characters with a glyph
 };
+
+// Doubles each "<", so that a layout shows the text as it is instead of reading style tags from it.
+mm_string escape_style_tags(const mm_string& text);

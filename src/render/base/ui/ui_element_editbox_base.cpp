@@ -52,7 +52,7 @@ void mm_ui_element_editbox::set_text_colour(mm_ui_draw_context& ui, mm_color8 co
 
 void mm_ui_element_editbox::layout_text(mm_ui_draw_context& ui, const mm_string& shown)
 {
-    geometry.set_text(ui.resource_manager, escape_marks(shown));
+    geometry.set_text(ui.resource_manager, escape_style_tags(shown));
 }
 
 void mm_ui_element_editbox::show_text(mm_ui_draw_context& ui)

@@ -55,7 +55,6 @@ public:
 protected:
     // Lays out the visible part of the text. Subclasses insert style tags to color it.
     virtual void layout_text(mm_ui_draw_context& ui, const mm_string& shown);
-    static mm_string escape_marks(const mm_string& plain) { return plain.replace_all("<", "<<"); }
 
     void select_all();
     void insert(char character);

@@ -3,6 +3,7 @@
 #include "logic/microprocessor/expression.h"
 #include "platform/input/key_codes.h"
 #include "platform/platform_api.h"
+#include "render/base/ui/bitmap_font.h"
 #include "ui/widgets/ui_style.h"
 
 static constexpr mm_ui_editbox_colours editbox_colours = {.text = ui_colour::light,
@@ -142,7 +143,7 @@ void c_ui_element_editbox::editbox_content::layout_text(mm_ui_draw_context& ui, 
         tokenise(shown, tokens, false);
         mm_string marked;
         for (const auto& token : tokens)
-            marked += get_style_mark(token.kind) + escape_marks(token.text);
+            marked += get_style_mark(token.kind) + escape_style_tags(token.text);
         geometry.set_text(ui.resource_manager, marked);
     };
     if (numeric_expression_colouring)

@@ -1,6 +1,7 @@
 #include "ui/widgets/panels/ui_element_file_grid.h"
 
 #include "platform/text/localization.h"
+#include "render/base/ui/bitmap_font.h"
 #include "ui/widgets/containers/ui_element_scroll_container.h"
 #include "ui/widgets/containers/ui_element_tool_shelf.h"
 #include "ui/widgets/controls/ui_element_editbox.h"
@@ -39,7 +40,7 @@ void c_ui_element_file_thumbnail::init(mm_ui_draw_context& ui)
                                                    ui_size::button, e_ui_anchor::top);
     loading_icon->colour = with_opacity(ui_colour::orange, 64);
     loading_icon->is_visible = false;
-    name_row = add_row(ui_size::row, "messages", name.replace_all("<", "<<"));
+    name_row = add_row(ui_size::row, "messages", escape_style_tags(name));
     date_row = add_row(0, "calendar", format_date_time(time));
     delete_button = &add_child(ui, create_point_button_with_tooltip(
                                        {"trash", get_localized_text(text_delete), e_ui_side::above, delete_action_id},
