@@ -201,13 +201,12 @@ void serialize_player_settings(mm_archive& archive, c_application_data& data)
     serialize_part("editor",
                    [&]
                    {
-                       constexpr uint32_t backup_count = 10;
                        serialize_editor_options(archive, data.settings.editor_options);
                        // A counter that began again with each process would replace the newest backups first.
                        archive.serialize("vehicle_backup_slot", data.vehicle_backup_slot);
                        archive.serialize("microcontroller_backup_slot", data.microcontroller_backup_slot);
-                       limit_option(data.vehicle_backup_slot, backup_count, 0u);
-                       limit_option(data.microcontroller_backup_slot, backup_count, 0u);
+                       limit_option(data.vehicle_backup_slot, design_backup_count, 0u);
+                       limit_option(data.microcontroller_backup_slot, design_backup_count, 0u);
                    });
     serialize_part("graphics", [&]
                    { serialize_copy(data.graphics, [&](auto& graphics) { serialize_graphics(archive, graphics); }); });

@@ -5,20 +5,20 @@
 #include "foundation/io/texture_file.h"
 #include "foundation/log.h"
 #include "logic/microprocessor/microprocessor_definition.h"
+#include "serialisation/player_settings.h"
 #include "serialisation/vehicle_serialize_context.h"
 
 static constexpr c_vehicle_serialize_context design_file_context = {.flags = 1u << c_vehicle_serialize_context::design};
 
 static void backup_microprocessor_files(mm_file_system& files, const mm_string& stem, uint32_t& slot)
 {
-    constexpr uint32_t slot_count = 10;
     const mm_string backup =
         microprocessor_backup_folder + mm_string::from_int(static_cast<int32_t>(slot), "autosave%u");
     bool is_copied = false;
     for (const char* const extension : {".xml", ".png"})
         is_copied |= files.copy_user_file(stem + extension, backup + extension);
     if (is_copied)
-        slot = (slot + 1) % slot_count;
+        slot = (slot + 1) % design_backup_count;
 }
 
 // Draws the framed symbol on a tile. This needs no OpenGL context.

@@ -3,6 +3,7 @@
 #include "editor/vehicle/triangle_mesh.h"
 #include "foundation/io/file_name.h"
 #include "foundation/io/xml_document.h"
+#include "serialisation/player_settings.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/framework/definition/definition_library.h"
 
@@ -12,7 +13,7 @@ namespace
 {
 mm_string get_backup_stem(uint32_t slot)
 {
-    return "data/backups/vehicles/autosave" + mm_string::from_int(slot % c_editor_files::backup_count, "%u");
+    return "data/backups/vehicles/autosave" + mm_string::from_int(slot % design_backup_count, "%u");
 }
 
 std::string write_ply(const c_triangle_mesh& mesh)
@@ -83,14 +84,15 @@ void c_editor_files::back_up(const mm_string& stem)
 {
     mm_buffer design, newest;
     if (!files.read_user_file(stem + ".xml", design) ||
-        (files.read_user_file(get_backup_stem(backup_slot + backup_count - 1) + ".xml", newest) && newest == design))
+        (files.read_user_file(get_backup_stem(backup_slot + design_backup_count - 1) + ".xml", newest) &&
+         newest == design))
         return;
     const mm_string backup = get_backup_stem(backup_slot);
     if (!files.write_user_file(backup + ".xml", design))
         return;
     if (!files.user_file_exists(stem + ".png") || !files.copy_user_file(stem + ".png", backup + ".png"))
         files.delete_user_path(backup + ".png", /*recursive*/ false); // it shows the slot's previous vehicle
-    backup_slot = (backup_slot + 1) % backup_count;
+    backup_slot = (backup_slot + 1) % design_backup_count;
 }
 
 bool c_editor_files::write(c_scene_vehicle& vehicle, const mm_string& stem)

@@ -7,8 +7,6 @@
 class c_editor_files
 {
 public:
-    static constexpr uint32_t backup_count = 10;
-
     c_editor_files(mm_file_system& files, uint32_t& backup_slot) : files(files), backup_slot(backup_slot) {}
 
     static mm_string get_vehicle_path(const mm_string& name) { return "data/vehicles/" + name + ".xml"; }
