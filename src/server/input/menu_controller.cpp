@@ -158,12 +158,17 @@ void c_menu_controller::refresh_pause_menu_entries(const mm_network_api& network
 
 // ---- Opening and closing ----
 
-void c_menu_controller::toggle_pause_menu()
+static void release_held_input(c_application_state_game& application)
 {
-    ui->clear_interaction();
     if (application.game_states->current)
         application.game_states->current->release_input();
     application.simulation->release_controls(application.get_state_context());
+}
+
+void c_menu_controller::toggle_pause_menu()
+{
+    ui->clear_interaction();
+    release_held_input(application);
     if (!application.simulation->is_world_ready())
         return close_map();
 
@@ -233,9 +238,7 @@ void c_menu_controller::begin_chat_entry()
         return;
     pause_menu->set_state(ui->context, e_pause_menu_state::chat_entry);
     // The input line will consume the release of keys that are down.
-    if (application.game_states->current)
-        application.game_states->current->release_input();
-    application.simulation->release_controls(application.get_state_context());
+    release_held_input(application);
     application.input->reset_character_input();
 }
 
