@@ -53,7 +53,6 @@ public:
     // failed or its vehicle has no time left.
     void draw(c_screen_draw_list& commands, uint32_t width, uint32_t height, const mm_bitmap_font& font,
               std::function<void(const c_screen_map& map)> draw_map);
-    uint32_t get_active_request_count() const { return active_requests.size(); }
     void add_request(uint32_t port, std::string_view path); // queues an HTTP request; drops it if the queue is full
 
     const uint32_t number; // unique in this process, never 0 and never reused

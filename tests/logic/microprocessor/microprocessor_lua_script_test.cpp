@@ -145,13 +145,12 @@ TEST(microprocessor_lua_script, http_requests_reach_only_allowed_ports)
             listener.send("HTTP/1.1 200 OK\r\n\r\nanswer");
             listener.hang_up();
         }
-        for (int i = 0; i < 5000 && running.script.get_active_request_count(); ++i)
+        EXPECT_TRUE(running.script.run_source(show_answers));
+        for (int i = 0; i < 5000 && running.output.channels[0] != 3; ++i)
         {
             running.tick();
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         }
-        EXPECT_TRUE(running.script.run_source(show_answers));
-        running.tick();
         EXPECT_EQ(running.output.channels[0], 3);
         EXPECT_FALSE(running.output.get_bool(0));
     }
