@@ -8,6 +8,7 @@
 #include "network/events/object_events.h"
 #include "network/network_api.h"
 #include "platform/role.h"
+#include "scene/occupants.h"
 #include "scene/scene.h"
 #include "scripting/host/script_host.h"
 #include "vehicle/assembly/vehicle_local_container.h"
@@ -24,15 +25,6 @@ bool seat_creature(c_scene& scene, c_scene_object_creature& creature, c_scene_ve
         return false;
     scene.scripts->call_on_creature_sit(creature.id, seat.vehicle_id, seat.get_name());
     return true;
-}
-
-void unseat_creature(c_scene& scene, c_scene_object_creature& creature)
-{
-    const c_scene_vehicle_component_seat* const seat = creature.seat;
-    if (!seat)
-        return;
-    detach_creature_from_seat(*scene.physics, creature);
-    scene.scripts->call_on_creature_unsit(creature.id, seat->vehicle_id, seat->get_name());
 }
 
 // Releases what the record no longer names, and attaches what it names once that is loaded.

@@ -16,6 +16,5 @@ void update_creature_perception(c_scene& scene, mm_network_api& network, c_scene
 // Applies one tick of damage and healing, and sends what has changed. Server only; update_creature calls it.
 void update_creature_survival(c_scene& scene, mm_network_api& network, c_scene_object_creature& creature);
 
-// These two also call the scripts. Seating returns false if the seat doesn't take the creature.
+// Also calls the scripts. Returns false if the seat doesn't take the creature.
 bool seat_creature(c_scene& scene, c_scene_object_creature& creature, class c_scene_vehicle_component_seat& seat);
-void unseat_creature(c_scene& scene, c_scene_object_creature& creature);

@@ -10,6 +10,7 @@
 #include "network/requests/interaction_requests.h"
 #include "scene/events/logic_to_game_events.h"
 #include "scene/objects/marker_objects.h"
+#include "scene/occupants.h"
 #include "scene/scene.h"
 #include "scripting/host/script_host.h"
 #include "tiles/definition/tile_definition.h"
@@ -50,15 +51,6 @@ static void call_sit_callbacks(const c_scene& scene, const c_scene_object_charac
     if (character.is_player())
         scene.scripts->call_on_player_sit(character.peer_id, vehicle_id, seat_name);
     scene.scripts->call_on_character_sit(id, vehicle_id, seat_name);
-}
-
-static void call_unsit_callbacks(const c_scene& scene, const c_scene_object_character& character, uint32_t vehicle_id,
-                                 const mm_string& seat_name)
-{
-    const uint32_t id = character.record->id;
-    if (character.is_player())
-        scene.scripts->call_on_player_unsit(character.peer_id, vehicle_id, seat_name);
-    scene.scripts->call_on_character_unsit(id, vehicle_id, seat_name);
 }
 
 // ---- Seats ----
@@ -120,16 +112,9 @@ bool seat_character(const c_character_context& context, c_scene_object_character
     return true;
 }
 
-bool unseat_character(const c_character_context& context, c_scene_object_character& character)
+void unseat_character(const c_character_context& context, c_scene_object_character& character)
 {
-    if (!character.seat)
-        return false;
-    const uint32_t vehicle_id = character.seat_link.vehicle_id;
-    const mm_string name = character.seat->get_name();
-    detach_character_from_seat(context.physics, character);
-    present_seat_change(context, character);
-    call_unsit_callbacks(context.scene, character, vehicle_id, name);
-    return true;
+    unseat_character(context.scene, character, [&] { present_seat_change(context, character); });
 }
 
 const c_seat_controls* find_operated_controls(const c_scene_object_character& character)
@@ -170,19 +155,10 @@ static void enter_ladder(const c_character_context& context, c_scene_object_char
     call_sit_callbacks(context.scene, character, get_ladder_vehicle_id(character), "");
 }
 
-void leave_ladder(const c_character_context& context, c_scene_object_character& character, const mm_vec3& exit_velocity)
-{
-    if (!character.is_on_ladder())
-        return;
-    const uint32_t vehicle_id = get_ladder_vehicle_id(character);
-    detach_character_from_ladder(context.physics, character, exit_velocity);
-    call_unsit_callbacks(context.scene, character, vehicle_id, "");
-}
-
 void get_up(const c_character_context& context, c_scene_object_character& character)
 {
     unseat_character(context, character);
-    leave_ladder(context, character, {});
+    leave_ladder(context.scene, character, {});
 }
 
 // ---- The attachment pass ----
@@ -201,7 +177,7 @@ static void release_dropped_links(const c_character_context& context, c_scene_ob
     const c_character_attach_state links = character.record->attach_state;
     const bool is_ladder_gone = character.is_on_ladder() && !character.ladder.segment->object;
     if (is_ladder_gone || !(links.scene_ladder.is_attached || links.vehicle_ladder.is_attached))
-        leave_ladder(context, character, {});
+        leave_ladder(context.scene, character, {});
     if (!links.carrying_object.is_attached)
         drop_carried_object(context.physics, character, false);
     if (!links.animal.is_attached && character.action_state == e_character_action::seized)
@@ -290,7 +266,7 @@ void detach_characters_from_vehicle(const c_character_context& context, uint32_t
         if (character->seat_link.vehicle_id == vehicle_id)
             unseat_character(context, *character);
         if (character->ladder.on_vehicle.vehicle_id == vehicle_id)
-            leave_ladder(context, *character, {0, 10, 0});
+            leave_ladder(context.scene, *character, {0, 10, 0});
         detach_character_from_vehicle(context.physics, *character, vehicle_id);
         if (was_attached)
             detach_character_from_all(context.scene, *character);

@@ -23,10 +23,7 @@ void apply_character_attachment_state(const c_character_context& context, c_scen
 /// Returns false if the seat is taken. The local player also gets the seat's hints and its hat.
 bool seat_character(const c_character_context& context, c_scene_object_character& character,
                     c_scene_vehicle_component_seat& seat);
-bool unseat_character(const c_character_context& context,
-                      c_scene_object_character& character); // false if it wasn't seated
-void leave_ladder(const c_character_context& context, c_scene_object_character& character,
-                  const mm_vec3& exit_velocity);
+void unseat_character(const c_character_context& context, c_scene_object_character& character);
 /// Takes the character off its seat or ladder.
 void get_up(const c_character_context& context, c_scene_object_character& character);
 /// Takes the character off its seat or ladder, then releases everything else.

@@ -1,9 +1,11 @@
 #include "game/characters/following.h"
 
+#include <cfloat>
+
 #include "characters/character_actions.h"
 #include "foundation/math/values.h"
-#include "game/characters/attachments.h"
 #include "physics/physics_scene_object.h"
+#include "scene/occupants.h"
 #include "scene/scene.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
@@ -96,7 +98,7 @@ static void take_waypoint(const c_character_context& context, c_scene_object_cha
         character.record->attach_state.vehicle_ladder = waypoint.ladder.on_vehicle;
     }
     else if (waypoint.type == c_follow_waypoint::leave_ladder)
-        leave_ladder(context, character, waypoint.exit_velocity);
+        leave_ladder(context.scene, character, waypoint.exit_velocity);
     else if (waypoint.type == c_follow_waypoint::jump || waypoint.type == c_follow_waypoint::jump_on_vehicle)
         character.jump();
 }

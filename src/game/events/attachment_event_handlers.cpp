@@ -1,13 +1,13 @@
 // Events that attach characters to seats, ladders, handles and each other. Links are written to the record first, so
 // one whose target isn't loaded here yet takes effect later.
 #include "characters/character_actions.h"
-#include "game/ai/creature_ai.h"
 #include "game/characters/attachments.h"
 #include "game/events/event_handlers.h"
 #include "game/interaction/interaction.h"
 #include "network/events/character_events.h"
 #include "network/network_api.h"
 #include "scene/events/logic_to_game_events.h"
+#include "scene/occupants.h"
 #include "scene/scene.h"
 #include "vehicle/components/crew/seat.h"
 #include "vehicle/components/propulsion/couplings/connector.h"
@@ -78,7 +78,7 @@ void apply_event(const c_session& session, c_server_to_client_event_detach_chara
     c_scene_object_character* const character = session.scene.dynamics->find_character(event.character_id);
     if (!character)
         return;
-    leave_ladder(session, *character, event.exit_velocity);
+    leave_ladder(session.scene, *character, event.exit_velocity);
     character->record->attach_state.scene_ladder = {};
     character->record->attach_state.vehicle_ladder = {};
 }
@@ -136,7 +136,7 @@ void apply_event(const c_session& session, c_server_to_client_event_character_fo
         stop_following(*session.scene.physics, *follower);
     else
     {
-        leave_ladder(session, *follower, {});
+        leave_ladder(session.scene, *follower, {});
         start_following(*session.scene.physics, *follower, *leader);
     }
     if (!leader->is_local)

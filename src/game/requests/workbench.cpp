@@ -2,15 +2,12 @@
 // sender's rights. A vehicle whose removal has been requested counts as gone.
 #include "game/requests/workbench.h"
 
-#include "characters/character.h"
 #include "foundation/io/file_system.h"
 #include "foundation/io/state_file.h"
-#include "game/ai/creature_ai.h"
 #include "game/characters/attachments.h"
 #include "game/game_logic.h"
 #include "game/requests/request_handlers.h"
 #include "network/events/character_control_events.h"
-#include "network/events/character_events.h"
 #include "network/events/interface_events.h"
 #include "network/events/map_events.h"
 #include "network/messages/messages.h"
@@ -18,6 +15,7 @@
 #include "network/requests/interaction_requests.h"
 #include "platform/platform.h"
 #include "scene/objects/area_objects.h"
+#include "scene/occupants.h"
 #include "scene/scene.h"
 #include "scene/streaming/vehicle_streaming.h"
 #include "scene/streaming/world_sync.h"
@@ -35,8 +33,6 @@
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "vehicle/assembly/vehicle_snapshot.h"
 #include "vehicle/body/voxels/voxel_grid.h"
-#include "vehicle/components/crew/seat.h"
-#include "wildlife/creatures/creature.h"
 #include "world_objects/pseudo_objects/detach.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 #include "world_objects/ropes/ropes.h"
@@ -89,20 +85,6 @@ void clear_vehicle_fires(c_scene_vehicle& vehicle)
 {
     for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
         body->fire.clear();
-}
-
-// Without the events, an occupant would sit down again on the clients when the vehicle returns.
-void vacate_seats(const c_session& session, const c_scene_vehicle& vehicle)
-{
-    for (const auto& [body_index, seat] : vehicle.registries.seats)
-    {
-        if (!seat->has_occupant())
-            continue;
-        session.network.send_to_remote_peers<c_server_to_client_event_detach_character_from_seat>(
-            no_peer_id, seat->character ? seat->character->record->id : seat->creature_link);
-        if (seat->creature)
-            unseat_creature(session.scene, *seat->creature);
-    }
 }
 
 // Removes the vehicle from the world, refunds it and returns its design.
@@ -251,7 +233,8 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     record->is_first_spawn = true;
     if (c_scene_vehicle* const vehicle = scene.local_vehicles->find_vehicle(record->id))
     {
-        vacate_seats(session, *vehicle);
+        for (const auto& [body_index, seat] : vehicle->registries.seats)
+            vacate_seat(scene, session.network, *seat);
         detach_characters_from_vehicle(session, record->id);
         detach_all_from({c_detach_target::vehicle, record->id}, e_removal::permanent, *scene.dynamics, *scene.physics);
         scene.ropes->release_vehicle_ropes_for_move(*scene.physics, record->id);

@@ -8,6 +8,7 @@
 #include "network/events/interface_events.h"
 #include "network/network_api.h"
 #include "network/requests/interaction_requests.h"
+#include "scene/occupants.h"
 #include "scene/scene.h"
 #include "scene/streaming/world_sync.h"
 #include "scripting/host/script_host.h"
@@ -75,20 +76,6 @@ void c_script_operators::despawn_object(uint32_t id, bool is_instant)
     scene.range_table->request_purge();
 }
 
-void c_script_operators::get_up(c_scene_object_character& character)
-{
-    if (!character.seat && !character.is_on_ladder())
-        return;
-    const uint32_t id = character.record->id;
-    const uint32_t vehicle_id = character.seat ? character.seat_link.vehicle_id : get_ladder_vehicle_id(character);
-    const mm_string seat_name = character.seat ? character.seat->get_name() : mm_string();
-    detach_character_from_seat(*scene.physics, character);
-    detach_character_from_ladder(*scene.physics, character, {});
-    if (character.is_player())
-        scene.scripts->call_on_player_unsit(character.peer_id, vehicle_id, seat_name);
-    scene.scripts->call_on_character_unsit(id, vehicle_id, seat_name);
-}
-
 void c_script_operators::set_object_pos(mm_network_api& network, uint32_t id, const mm_vec3d& position)
 {
     c_pseudo_object* const object = find_object(id);
@@ -97,7 +84,8 @@ void c_script_operators::set_object_pos(mm_network_api& network, uint32_t id, co
     mm_physics_scene& physics = *scene.physics;
     if (c_scene_object_character* const character = object->get_character())
     {
-        get_up(*character);
+        unseat_character(scene, *character);
+        leave_ladder(scene, *character, {});
         detach_character_from_all(scene, *character);
         character->place(physics, make_rigid_transform(position, {}));
         character->clear_velocity(physics);

@@ -15,7 +15,6 @@
 class c_pseudo_data_tile;
 class c_pseudo_object;
 class c_scene;
-class c_scene_object_character;
 class c_scene_vehicle_component_dynamic_base;
 class mm_file_system;
 class mm_network_api;
@@ -201,7 +200,5 @@ public:
     bool tutorial = false; // only scripts read it
 
 private:
-    void get_up(c_scene_object_character& character); // from a seat or a ladder
-
     c_scene& scene;
 };

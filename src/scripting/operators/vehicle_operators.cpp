@@ -5,10 +5,10 @@
 #include "environment/hazards/scene_emitter_registry.h"
 #include "foundation/log.h"
 #include "foundation/math/rigid_transform.h"
-#include "network/events/character_events.h"
 #include "network/network_api.h"
 #include "physics/physics_scene_object.h"
 #include "scene/contacts/contact_log.h"
+#include "scene/occupants.h"
 #include "scene/scene.h"
 #include "scene/streaming/vehicle_streaming.h"
 #include "scripting/addons/addon.h"
@@ -22,8 +22,6 @@
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/components/crew/seat.h"
-#include "wildlife/creatures/creature.h"
-#include "wildlife/wildlife_actions.h"
 #include "world_objects/pseudo_objects/detach.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 #include "world_objects/ropes/ropes.h"
@@ -114,23 +112,15 @@ void c_script_operators::detach_all_from_vehicle(mm_network_api& network, uint32
     if (const c_scene_vehicle* const vehicle = get_loaded_vehicle(find_vehicle(id)))
         for (const auto& [body_index, seat] : vehicle->registries.seats)
         {
-            if (!seat->has_occupant())
-                continue;
-            network.send_to_remote_peers<c_server_to_client_event_detach_character_from_seat>(
-                c_playlist_script_host::no_peer, seat->character ? seat->character->record->id : seat->creature_link);
+            vacate_seat(scene, network, *seat);
             if (seat->character)
-                get_up(*seat->character);
-            else if (c_scene_object_creature* const creature = seat->creature)
-            {
-                detach_creature_from_seat(*scene.physics, *creature);
-                scene.scripts->call_on_creature_unsit(creature->id, id, seat->get_name());
-            }
+                unseat_character(scene, *seat->character);
         }
     for (uint32_t i = 0; i < scene.dynamics->live_objects.size(); ++i) // the callbacks may add objects
     {
         c_scene_object_character* const character = scene.dynamics->live_objects[i]->get_character();
         if (character && character->ladder.on_vehicle.is_attached && character->ladder.on_vehicle.vehicle_id == id)
-            get_up(*character);
+            leave_ladder(scene, *character, {});
     }
     detach_all_from({c_detach_target::vehicle, id}, e_removal::permanent, *scene.dynamics, *scene.physics);
     scene.ropes->release_vehicle_ropes_for_move(*scene.physics, id);
