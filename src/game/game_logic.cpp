@@ -15,7 +15,6 @@
 #include "game/interaction/interaction_state.h"
 #include "game/interaction/listener.h"
 #include "game/machinery/machinery_updates.h"
-#include "network/events/object_events.h"
 #include "network/events/session_events.h"
 #include "network/network_api.h"
 #include "physics/physics_scene.h"
@@ -28,6 +27,7 @@
 #include "scene/scene.h"
 #include "scene/sky_state.h"
 #include "scene/streaming/vehicle_streaming.h"
+#include "scene/streaming/world_sync.h"
 #include "scene/world_clock.h"
 #include "scripting/addons/addon_manager.h"
 #include "scripting/host/script_host.h"
@@ -192,8 +192,7 @@ uint32_t c_game_logic::tick(mm_platform& platform, mm_network_api& network, c_lo
             const bool was_active = object->item.is_active;
             update_dropped_equipment(*object);
             if (was_active && !object->item.is_active)
-                network.send_to_remote_peers<c_server_to_client_event_update_object>(object->id,
-                                                                                     pseudo_object_to_buffer(*object));
+                resend_object(network, *object);
         }
     }
     update_listener(context, is_running);

@@ -7,12 +7,12 @@
 #include "environment/hazards/scene_emitter_registry.h"
 #include "foundation/math/rigid_transform.h"
 #include "network/events/component_events.h"
-#include "network/events/object_events.h"
 #include "network/network_api.h"
 #include "network/requests/equipment_requests.h"
 #include "network/requests/interaction_requests.h"
 #include "network/requests/world_requests.h"
 #include "scene/scene.h"
+#include "scene/streaming/world_sync.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/body/voxels/voxel_grid.h"
@@ -97,7 +97,7 @@ void rebuild_rod(c_scene& scene, c_pseudo_object& rod, const mm_mat4d& transform
 void reshape_rod(const c_session& session, c_pseudo_object& rod, const mm_mat4d& transform, uint32_t segments)
 {
     rebuild_rod(session.scene, rod, transform, segments);
-    session.network.send_to_remote_peers<c_server_to_client_event_update_object>(rod.id, pseudo_object_to_buffer(rod));
+    resend_object(session.network, rod);
     session.network.send_to_remote_peers<c_server_to_client_event_update_drill_rod_constraints>(rod.id, transform);
 }
 

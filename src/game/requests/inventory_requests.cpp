@@ -9,10 +9,10 @@
 #include "network/events/character_events.h"
 #include "network/events/component_events.h"
 #include "network/events/interface_events.h"
-#include "network/events/object_events.h"
 #include "network/network_api.h"
 #include "network/requests/equipment_requests.h"
 #include "scene/scene.h"
+#include "scene/streaming/world_sync.h"
 #include "scripting/host/script_host.h"
 #include "serialisation/characters/item_definition.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
@@ -55,8 +55,7 @@ void c_game_logic::on_request_collect_dynamic_item(mm_network_api& network, c_ps
         item = lying->item;
     const int32_t limit = get_item_definition(item.item).stack_limit;
     if (!is_slot_empty && limit > 0 && move_uses(lying->item, item, limit) > 0 && lying->item.uses > 0)
-        network.send_to_remote_peers<c_server_to_client_event_update_object>(lying->id,
-                                                                             pseudo_object_to_buffer(*lying));
+        resend_object(network, *lying);
     if (is_slot_empty || (limit > 0 && lying->item.uses <= 0))
     {
         lying->mark_for_removal();

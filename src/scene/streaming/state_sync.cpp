@@ -34,6 +34,11 @@ static uint32_t send_object_state(c_scene& scene, mm_network_api& network, c_pse
     return state.size;
 }
 
+void resend_object(mm_network_api& network, c_pseudo_object& object)
+{
+    network.send_to_remote_peers<c_server_to_client_event_update_object>(object.id, pseudo_object_to_buffer(object));
+}
+
 void c_world_sync::sync_next_state(c_scene& scene, mm_network_api& network)
 {
     constexpr uint32_t least_pause = 5;      // updates

@@ -5,6 +5,7 @@
 
 #include "scene/streaming/stream_search.h"
 
+class c_pseudo_object;
 class c_scene;
 class mm_file_system;
 class mm_network_api;
@@ -43,3 +44,6 @@ private:
     bool is_map_sync = false;  // true in every 60th update, when the players' maps are refreshed
     bool purge_pending = true; // dormant objects may be marked for removal; starts true for a loaded world
 };
+
+// Sends the record to the clients again, after a change that has no event of its own.
+void resend_object(mm_network_api& network, c_pseudo_object& object);

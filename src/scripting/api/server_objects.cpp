@@ -3,9 +3,9 @@
 
 #include "foundation/math/random.h"
 #include "network/events/character_events.h"
-#include "network/events/object_events.h"
 #include "network/network_api.h"
 #include "platform/settings/content_packs.h"
+#include "scene/streaming/world_sync.h"
 #include "scripting/operators/lua_tables.h"
 #include "wildlife/creatures/creature_definition.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
@@ -111,8 +111,7 @@ int server_set_character_tooltip(const c_script_call& call)
     {
         object->network_name = name;
         if (object->live) // the players have its record already
-            call.network().send_to_remote_peers<c_server_to_client_event_update_object>(
-                object->id, pseudo_object_to_buffer(*object));
+            resend_object(call.network(), *object);
     }
     return call.results(true);
 }
