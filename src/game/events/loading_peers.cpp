@@ -1,13 +1,13 @@
 #include "game/events/loading_peers.h"
 
-#include "foundation/io/archive.h"
+#include <optional>
+
 #include "game/session.h"
 #include "network/events/interface_events.h"
 #include "network/events/tile_events.h"
 #include "network/network_api.h"
-#include "scene/scene.h"
+#include "scene/streaming/world_sync.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
-#include "world_objects/ropes/ropes.h"
 
 static bool is_loading_vehicles(const mm_network_peer& peer)
 {
@@ -25,13 +25,13 @@ void resend_slot_to_loading_peers(mm_network_api& network, const c_pseudo_object
 
 void resend_ropes_to_loading_peers(const c_session& session)
 {
-    c_server_to_client_event_load_env_state event;
+    std::optional<c_server_to_client_event_load_env_state> event;
     for (mm_network_peer* const peer : session.network.joined_peers)
     {
         if (!is_loading_vehicles(*peer))
             continue;
-        if (event.ropes.empty())
-            event.ropes = write_binary([&](mm_archive& archive) { session.scene.ropes->serialize(archive); });
-        peer->send<c_server_to_client_event_load_env_state>(event);
+        if (!event)
+            event.emplace(make_ropes_event(session.scene));
+        peer->send<c_server_to_client_event_load_env_state>(*event);
     }
 }

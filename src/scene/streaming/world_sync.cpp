@@ -42,11 +42,8 @@ bool is_read(const c_scene& scene, const c_stream_batch& batch)
 
 void send_script_ropes(const c_scene& scene, mm_network_api& network)
 {
-    if (!std::exchange(scene.ropes->has_unsent_ropes, false))
-        return;
-    c_server_to_client_event_load_env_state event;
-    event.ropes = write_binary([&](mm_archive& archive) { scene.ropes->serialize(archive); });
-    network.send_to_remote_peers<c_server_to_client_event_load_env_state>(event);
+    if (std::exchange(scene.ropes->has_unsent_ropes, false))
+        network.send_to_remote_peers<c_server_to_client_event_load_env_state>(make_ropes_event(scene));
 }
 
 // Visits the batch's vehicles that still exist.
@@ -71,6 +68,13 @@ void remove_from_maps(uint32_t vehicle_id, mm_network_api& network)
 }
 
 } // namespace
+
+c_server_to_client_event_load_env_state make_ropes_event(const c_scene& scene)
+{
+    c_server_to_client_event_load_env_state event;
+    event.ropes = write_binary([&](mm_archive& archive) { scene.ropes->serialize(archive); });
+    return event;
+}
 
 void c_world_sync::update(c_scene& scene, mm_file_system& files, mm_network_api& network)
 {

@@ -9,7 +9,11 @@ class c_pseudo_object;
 class c_scene;
 class mm_file_system;
 class mm_network_api;
+struct c_server_to_client_event_load_env_state;
 struct c_vehicle_record;
+
+// Returns the event that replaces a client's ropes with those of the world.
+c_server_to_client_event_load_env_state make_ropes_event(const c_scene& scene);
 
 class c_world_sync
 {
