@@ -56,11 +56,6 @@ void c_hull_forces::add_spray_sources(std::span<const c_hull_tree_face> faces, f
     }
 }
 
-mm_vec3 c_hull_forces::get_velocity_at(const mm_vec3& offset) const
-{
-    return motion.linear_velocity + vec3_cross(motion.angular_velocity, offset);
-}
-
 // Returns the skin friction of a flat plate parallel to the flow. The viscosity factors above are density / viscosity.
 static float friction(float reynolds_number, float density, float area, float speed)
 {

@@ -53,7 +53,10 @@ private:
                         const c_ocean_sample& surface) const;
     float get_slam(const mm_vec3& normal, const mm_vec3& offset, const mm_vec3& relative,
                    const c_ocean_sample& surface) const;
-    mm_vec3 get_velocity_at(const mm_vec3& offset) const;
+    mm_vec3 get_velocity_at(const mm_vec3& offset) const // inline, for speed
+    {
+        return motion.linear_velocity + vec3_cross(motion.angular_velocity, offset);
+    }
     void add_spray_sources(const mm_vec3& normal, const mm_vec3& offset, const mm_vec3& velocity,
                            const c_ocean_sample& surface) const;
     mm_vec3 air_force(const mm_vec3& normal, float area, const mm_vec3& relative) const;
