@@ -114,9 +114,12 @@ struct vehicle_editing_slow : testing::Test
     }
     void point_at(const mm_vec3i& voxel, const mm_vec3i& side = {})
     {
-        const mm_vec3d offset = editing::to_meters(side) * 0.49;
-        const mm_vec2 at = state.editor->camera.camera.project_to_screen(state.editor->document.vehicle->transform *
-                                                                         (editing::to_meters(voxel) + offset));
+        point_at(editing::to_meters(voxel) + editing::to_meters(side) * 0.49);
+    }
+    void point_at(const mm_vec3d& place) // in the vehicle
+    {
+        const mm_vec2 at =
+            state.editor->camera.camera.project_to_screen(state.editor->document.vehicle->transform * place);
         pointer = {at.x, -at.y};
         move_pointer(pointer, {0.01f, 0});
     }
@@ -169,7 +172,24 @@ struct vehicle_editing_slow : testing::Test
         session.run(45);
     }
     // Drags a link between two nodes of a type.
-    void link(const mm_vec3i& from, const mm_vec3i& to) { drag(from, {}, to, {}); }
+    void link(const mm_vec3i& from, const mm_vec3i& to, e_logic_node_type type)
+    {
+        point_at(find_marker(from, type));
+        press(0, true);
+        point_at(find_marker(to, type));
+        press(0, false);
+    }
+    mm_vec3d find_marker(const mm_vec3i& voxel, e_logic_node_type type) const
+    {
+        const c_editor_component& component = *state.editor->document.vehicle->find_component_at_voxel(voxel);
+        const std::span<const c_logic_node_definition> nodes = component.get_logic_nodes();
+        for (uint32_t i = 0; i < nodes.size(); ++i)
+        {
+            if (nodes[i].type == type && component.to_body_voxel(nodes[i].position) == voxel)
+                return state.editor->logic.get_marker_place(component, i);
+        }
+        throw std::runtime_error("there is no such node");
+    }
     size_t count_parts() const { return editing::list_components(*state.editor->document.vehicle).size(); }
 
     mm_vec2 pointer;
@@ -273,8 +293,8 @@ TEST_F(vehicle_editing_slow, builds_saves_sails_and_returns_a_boat_by_mouse_and_
     std::erase_if(link_types, [](const auto* toggle) { return !toggle->callback; });
     ASSERT_GT(link_types.size(), 2u);
     click_element(*link_types[2]); // shows the electric nodes
-    link(battery, motor);
-    link(seat + throttle_axis, motor);
+    link(battery, motor, e_logic_node_type::electric);
+    link(seat + throttle_axis, motor, e_logic_node_type::number);
     click_control(32);
     EXPECT_EQ(state.editor->document.vehicle->logic_node_links.size(), 2u);
 
