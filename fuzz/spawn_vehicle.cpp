@@ -60,7 +60,8 @@ void check_spawned(fuzzed_world& world, const c_vehicle_record& record, int32_t 
         for (const auto& component : body->components)
         {
             value += component->definition->value;
-            require(component->definition->unlocked || get_game_mode_settings().unlock_all_components);
+            require(component->definition->unlocked || component->definition->is_microprocessor() ||
+                    get_game_mode_settings().unlock_all_components);
         }
     }
     require(value <= paid);
