@@ -4,10 +4,11 @@
 using joint_part = c_scene_vehicle_component_multibody;
 static constexpr const char* fast_joint = R"(input_velocity="2" gear_ratio="1")";
 
-static vehicle_design make_joint(const std::string& name, const mm_vec3i& head, uint32_t mirror_bits = 0)
+static vehicle_design make_joint(const std::string& name, const mm_vec3i& head, uint32_t mirror_bits = 0,
+                                 const char* settings = fast_joint)
 {
     return vehicle_design()
-        .add(name + "_a", {}, fast_joint)
+        .add(name + "_a", {}, settings)
         .mirror(mirror_bits)
         .make_static()
         .next_body()
@@ -41,6 +42,15 @@ TEST(multibody, moves_to_its_target_and_reports_it)
         }
         EXPECT_NEAR(turn[0], -turn[1], 0.02) << row.name;
     }
+}
+
+TEST(multibody, runs_to_one_end_at_a_negative_speed)
+{
+    propulsion_rig rig;
+    c_scene_vehicle& vehicle = rig.spawn(
+        make_joint("multibody_robotic_pivot_01", {0, 1, 0}, 0, R"(input_velocity="-2" gear_ratio="1")"), {0, 20, 0});
+    rig.tick(120);
+    EXPECT_NEAR(std::abs(rig.get_output<float>(vehicle, {0, -1, 0})), 0.25f, 0.01f);
 }
 
 TEST(multibody, velocity_pivot_counts_turns_across_a_reload)
