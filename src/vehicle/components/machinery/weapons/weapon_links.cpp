@@ -25,7 +25,8 @@ static void link_barrel(const c_scene_vehicle_body& body, c_scene_vehicle_compon
     {
         c_scene_vehicle_component_base* const found = body.find_component_at_voxel(cell);
         c_scene_vehicle_component_weapon* const piece = found ? found->as_weapon() : nullptr;
-        if (!piece || (piece->get_kind() != e_weapon_kind::barrel && piece->get_kind() != e_weapon_kind::muzzle))
+        if (!piece || !piece->has_valid_rotation() ||
+            (piece->get_kind() != e_weapon_kind::barrel && piece->get_kind() != e_weapon_kind::muzzle))
             return;
         const bool is_barrel = piece->get_kind() == e_weapon_kind::barrel;
         const bool is_forward = piece->get_barrel_axis() == axis;

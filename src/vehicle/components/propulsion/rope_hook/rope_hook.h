@@ -33,6 +33,7 @@ public:
     bool can_rename() const override { return is_winch(); }
     void build_property_panel(c_property_rows& rows) override;
     bool accepts_use_at(const mm_vec3& point) const override { return true; }
+    bool is_usable() const override { return true; }
 
     // Returns the rope type that the hook accepts (an e_rope_type), or winch_kind if it accepts all.
     uint32_t get_kind() const;
