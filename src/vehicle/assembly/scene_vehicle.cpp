@@ -6,6 +6,7 @@
 #include "serialisation/world/component_address.h"
 #include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/components/machinery/plants/machinery_groups.h"
+#include "vehicle/framework/definition/component_definition.h"
 
 namespace
 {
@@ -194,7 +195,10 @@ void c_scene_vehicle::apply_emp(const mm_vec3d& center, uint32_t ticks, float ou
     }
 }
 
+// The origin of a sliding door is in its opening, which isn't one of its voxels.
 c_component_address c_scene_vehicle_component_base::get_address() const
 {
-    return {body->vehicle->vehicle_id, static_cast<int32_t>(body->get_index()), voxel_position};
+    const bool fills_origin = body->find_component_at_voxel(voxel_position) == this;
+    return {body->vehicle->vehicle_id, static_cast<int32_t>(body->get_index()),
+            fills_origin ? voxel_position : to_body_voxel(get_voxels().front().position)};
 }

@@ -80,6 +80,15 @@ TEST_F(interaction, opens_a_door_presses_a_button_and_empties_a_locker)
     EXPECT_EQ(player.look_at(origin + mm_vec3d{0, 1, -5}), "");
 }
 
+TEST_F(interaction, opens_a_sliding_hatch)
+{
+    constexpr mm_vec3i frame = {2, 0, 0};
+    build(vehicle_design().add("door_manual_sliding_small", {}));
+    EXPECT_EQ(look_at(frame), player.keys + "\n Open");
+    player.tap(action_interact_right);
+    EXPECT_TRUE(on_server<c_scene_vehicle_component_door_manual_sliding>(frame).is_open);
+}
+
 TEST_F(interaction, door_closes_again_for_the_player_if_the_server_refuses_it)
 {
     build(vehicle_design().add("door_manual_small", {}));
