@@ -18,6 +18,7 @@
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/components/crew/seat.h"
+#include "vehicle/components/propulsion/component_support.h"
 #include "vehicle/components/propulsion/couplings/handle.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 #include "world_objects/weapons/projectiles.h"
@@ -162,12 +163,14 @@ static c_bomb_placement find_bomb_placement(const c_character_context& context,
         if (!vehicle || owner->index >= vehicle->bodies.size())
             return {};
         const c_scene_vehicle_body& body = *vehicle->bodies[owner->index];
-        placement.is_on_component = owner->kind == e_physics_user::component;
+        c_scene_vehicle_component_base* const part = propulsion::find_part_owner(*hit->object);
+        placement.is_on_component =
+            part && part->as_dynamic() && part->as_dynamic()->get_own_physics_object() == hit->object;
         const mm_vec3i voxel = placement.is_on_component
-                                   ? static_cast<const c_scene_vehicle_component_base*>(owner->owner)->voxel_position
+                                   ? part->get_address().voxel
                                    : body.world_to_voxel(hit->point - vec3d_init_from_vec3(hit->normal) * 0.05);
         placement.component = {owner->id, static_cast<int32_t>(body.unique_id), voxel};
-        anchor = hit->object->transform;
+        anchor = placement.is_on_component ? hit->object->transform : body.physics_object->transform;
     }
     else if (owner && owner->object_id != 0)
     {

@@ -221,26 +221,41 @@ TEST_F(interaction_slow, defibrillator_revives_an_incapacitated_player)
     EXPECT_EQ(items.get_active_item().uses, make_full_item(c_item_data::inventory_equipment_defibrillator).uses - 1);
 }
 
-TEST_F(interaction_slow, bomb_sticks_to_a_survivor_where_the_player_aims)
+// Has Ada stick a bomb where she looks, and returns the server's record of it.
+static const c_pseudo_object& stick_bomb(interaction& test, const mm_vec3d& point)
 {
     get_content_pack_flags().weapons_content_enabled = true;
-    const c_scene_object_character& victim = copy_on(session.server, add_survivor(origin + mm_vec3d{0, 1, 1.5}));
-    ada.ask<c_client_to_server_request_sync_item_slot>(1, make_full_item(c_item_data::inventory_equipment_c4));
-    session.run(30);
-    while (own(ada).record->inventory.get_active_item().item != c_item_data::inventory_equipment_c4)
-        player.key(action_equipment_cycle_next, true, 10);
-    player.look_at(victim.get_head_position());
-    const c_bomb_preview preview = scene_of(ada).projectiles->bomb_preview;
+    test.ada.ask<c_client_to_server_request_sync_item_slot>(1, make_full_item(c_item_data::inventory_equipment_c4));
+    test.session.run(30);
+    while (interaction::own(test.ada).record->inventory.get_active_item().item != c_item_data::inventory_equipment_c4)
+        test.player.key(action_equipment_cycle_next, true, 10);
+    test.player.look_at(point);
+    const c_bomb_preview preview = interaction::scene_of(test.ada).projectiles->bomb_preview;
     EXPECT_TRUE(preview.is_shown);
-    EXPECT_LT(vec3d_distance(mat4d_get_translation(preview.transform), victim.get_head_position()), 0.4);
-    player.tap(action_equipment_use);
-    const auto& objects = server.dynamics->live_objects;
-    const auto bomb =
-        std::find_if(objects.begin(), objects.end(),
-                     [](const c_pseudo_object* object) { return object->type == e_dynamic_object_type::bomb; });
-    ASSERT_NE(bomb, objects.end());
-    EXPECT_EQ((*bomb)->bomb_unique_id, victim.record->id);
-    EXPECT_LT(vec3d_distance((*bomb)->get_position(), victim.get_head_position()), 0.4);
+    EXPECT_LT(vec3d_distance(mat4d_get_translation(preview.transform), point), 0.4);
+    test.player.tap(action_equipment_use);
+    for (const c_pseudo_object* const object : test.server.dynamics->live_objects)
+        if (object->type == e_dynamic_object_type::bomb)
+            return *object;
+    throw std::runtime_error("there is no bomb");
+}
+
+TEST_F(interaction_slow, bomb_sticks_to_a_survivor_where_the_player_aims)
+{
+    const c_scene_object_character& victim = copy_on(session.server, add_survivor(origin + mm_vec3d{0, 1, 1.5}));
+    const c_pseudo_object& bomb = stick_bomb(*this, victim.get_head_position());
+    EXPECT_EQ(bomb.bomb_unique_id, victim.record->id);
+    EXPECT_LT(vec3d_distance(bomb.get_position(), victim.get_head_position()), 0.4);
+}
+
+TEST_F(interaction_slow, bomb_sticks_to_a_door_where_the_player_aims)
+{
+    // The blocks put the vehicle's center of mass far from the door.
+    build(vehicle_design().add("door_manual_small", {}).fill({4, 0, 0}, {12, 2, 0}));
+    const mm_vec3d leaf = on_server({}).get_world_position();
+    const c_pseudo_object& bomb = stick_bomb(*this, leaf);
+    EXPECT_TRUE(bomb.bomb_component);
+    EXPECT_LT(vec3d_distance(bomb.get_position(), leaf), 0.4);
 }
 
 TEST_F(interaction_slow, flare_gun_shoots_its_flare_into_the_sky)
