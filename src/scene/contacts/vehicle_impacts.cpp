@@ -58,17 +58,23 @@ const c_scene_vehicle_body* find_vulnerable_body(const c_vehicle_local_container
     return vehicle->bodies[owner.index].get();
 }
 
-// Returns a point just below the surface, so that it is inside the voxel that was hit.
-mm_vec3 get_hit_point(const c_physics_contact::side& side)
+// Returns a point just below the surface, so that it is inside the voxel that was hit. It is relative to the body's
+// center of mass, also if a wheel or a door's leaf was hit.
+mm_vec3 get_hit_point(const c_scene_vehicle_body& body, const c_physics_contact::side& side)
 {
-    return side.local_point + side.inward * 0.05f;
+    const mm_vec3 point = side.local_point + side.inward * 0.05f;
+    if (side.object == body.physics_object)
+        return point;
+    return vec3_init_from_vec3d(mat4d_inverse_transform_point(body.physics_object->transform,
+                                                              side.object->transform * vec3d_init_from_vec3(point)));
 }
 
 bool is_burning_there(const c_vehicle_local_container& vehicles, const c_physics_contact::side& side)
 {
     const c_scene_vehicle_body* const body = find_vulnerable_body(vehicles, side);
     return body && is_owned_by(side, e_physics_user::vehicle_body) &&
-           body->fire.has_fire_at(position_to_voxel(vec3d_init_from_vec3(get_hit_point(side) + body->centre_of_mass)));
+           body->fire.has_fire_at(
+               position_to_voxel(vec3d_init_from_vec3(get_hit_point(*body, side) + body->centre_of_mass)));
 }
 
 } // namespace
@@ -124,7 +130,7 @@ void c_vehicle_impacts::apply(const c_vehicle_local_container& vehicles, const c
                                                .body_index = owner.index,
                                                .radius = std::min(amount / amount_per_voxel, largest_radius),
                                                .amount = amount,
-                                               .position = get_hit_point(own),
+                                               .position = get_hit_point(*body, own),
                                                .is_incendiary = is_incendiary});
     if (!is_component)
         return;
@@ -136,10 +142,10 @@ void c_vehicle_impacts::apply(const c_vehicle_local_container& vehicles, const c
 
 void c_vehicle_impacts::touch_lava(const c_vehicle_local_container& vehicles, const c_physics_contact::side& victim)
 {
-    if (find_vulnerable_body(vehicles, victim))
+    if (const c_scene_vehicle_body* const body = find_vulnerable_body(vehicles, victim))
         results.push_back({.vehicle_id = victim.object->owner->id,
                            .body_index = victim.object->owner->index,
-                           .position = get_hit_point(victim),
+                           .position = get_hit_point(*body, victim),
                            .is_incendiary = true});
 }
 

@@ -1,5 +1,6 @@
 #include "foundation/math/polygon.h"
 #include "propulsion_rig.h"
+#include "scene/contacts/vehicle_impacts.h"
 #include "vehicle/components/propulsion/doors/door_custom.h"
 #include "vehicle/components/propulsion/doors/door_manual.h"
 
@@ -54,6 +55,21 @@ TEST(door, opens_when_damaged)
     door.set_damage(1);
     rig.tick(20);
     EXPECT_TRUE(door.opening->open);
+}
+
+TEST(door, is_hit_where_its_leaf_is)
+{
+    propulsion_rig rig;
+    c_scene_vehicle& vehicle =
+        rig.spawn(vehicle_design().add("hatch", {}).fill({4, 0, 0}, {12, 0, 0}).make_static(), {0, 20, 0});
+    vehicle.update_count = 1000; // new vehicles can't be damaged
+    const auto& door = get_component<c_scene_vehicle_component_door>(vehicle, {2, 0, 0});
+    c_vehicle_impacts impacts;
+    impacts.touch_lava(rig.container, {door.leaf, {}, {0, -0.0625f, 0}, {0, 1, 0}});
+    impacts.broadcast(rig.network);
+    const auto hits = rig.sent<c_server_to_client_event_add_vehicle_physics_contact>();
+    ASSERT_EQ(hits.size(), 1u);
+    EXPECT_LT(vec3_length(hits[0].point + vehicle.bodies[0]->centre_of_mass), 0.1f);
 }
 
 // A submerged compartment. Its wall at x = 0 has a frame around a hole of 2 x 5, which a hinged panel fills.
