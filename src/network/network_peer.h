@@ -52,6 +52,7 @@ struct c_peer_vehicle
     bool wants_data = false;    // requests that wait for an answer
     bool wants_state = false;
     uint32_t data_request_tick = 0;
+    bool was_burning = false;  // in the design that it was sent
     bool has_baseline = false; // the peer has the full state and receives deltas
     mm_buffer baseline;        // the peer's current state, which deltas are relative to
     c_peer_vehicle_motion motion;

@@ -281,6 +281,7 @@ private:
         if (known.baseline.empty())
             known.baseline = get_baseline(*record.entry);
         known.has_baseline = known.wants_data = false;
+        known.was_burning = design.was_burning;
         record_sender<c_network_message_server_to_client_set_vehicle_data>()(
             peer.single_queue, record.id, record.is_first_spawn, record.player_created, design.compressed,
             known.baseline);
@@ -301,7 +302,7 @@ private:
                 restart_download(scene, entry, known, *peer.get_events());
             return;
         }
-        if (!entry.sent_design->was_burning && vehicle.is_burning()) // it caught fire while the peer was loading
+        if (!known.was_burning && vehicle.is_burning()) // it caught fire while the peer was loading
             return restart_download(scene, entry, known, *peer.get_events());
         mm_buffer& physics_state = physics_states[id];
         if (physics_state.empty())
@@ -310,7 +311,7 @@ private:
         peer.send<c_server_to_client_event_sync_vehicle_physics>(id, physics_state);
         send_links(vehicle, peer);
         for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
-            if (entry.sent_design->was_burning && body->fire.count_cells() == 0) // put out while the peer was loading
+            if (known.was_burning && body->fire.count_cells() == 0) // put out while the peer was loading
                 peer.send<c_server_to_client_event_extinguish_vehicle_body_fire>(id, body->unique_id);
         known.has_baseline = true;
         known.wants_state = false;
