@@ -393,7 +393,9 @@ bool c_scene_ropes::has_inactive_rope_between(const c_rope_hook& hook_a, const c
 
 void c_scene_ropes::create_vehicle_link_ropes(mm_physics_scene& physics, uint32_t vehicle_id, c_scene_vehicle& vehicle)
 {
+    const uint32_t count = inactive.size();
     destroy_ropes_if(physics, [&](const c_rope& rope) { return rope.has_end_on(vehicle_id) && !rope.script_pending; });
+    has_unsent_ropes |= inactive.size() != count; // clients that were sent these ropes keep them
     const auto get_hook = [&](const mm_vec3i& voxel)
     {
         c_scene_vehicle_component_base* const component = vehicle.find_component_at_voxel(voxel);

@@ -203,6 +203,28 @@ TEST_F(ropes, rope_to_a_boat_that_a_script_moves_is_gone_for_all)
     EXPECT_TRUE(seen().ropes->active.empty());
 }
 
+TEST_F(ropes, boat_that_a_script_resets_loses_its_new_ropes_for_all)
+{
+    constexpr mm_vec3i first = {0, 1, 0}, second = {0, 1, 8};
+    vehicle_design raft;
+    raft.fill({0, 0, 0}, {2, 0, 8}).add("rope_hook", first).add("rope_hook", second);
+    tug = add_vehicle_file(raft.to_xml().c_str(), sea + mm_vec3d{50, 0, 0});
+    barge = add_vehicle_file(raft.to_xml().c_str(), sea + mm_vec3d{50, 0, 8});
+    for (const c_scene* const world : {&scene, &seen()})
+    {
+        world->ropes->add_pending_rope(tug, first, tug, second, e_rope_type::rope, 10);
+        world->ropes->add_pending_rope(tug, first, barge, first, e_rope_type::rope, 10);
+    }
+    ASSERT_TRUE(run_until([&] { return scene.ropes->active.size() == 2 && seen().ropes->active.size() == 2; }, 100));
+    server.application.simulation->game_logic.script_operators.reset_vehicle_state(network, server.platform.file_system,
+                                                                                   tug);
+    ASSERT_TRUE(run_until([&] { return !find_vehicle(seen(), tug); }));
+    wait_for_vehicle(tug);
+    run(10);
+    EXPECT_TRUE(scene.ropes->active.empty());
+    EXPECT_TRUE(seen().ropes->active.empty());
+}
+
 TEST_F(ropes, rope_to_a_voxel_without_a_hook_is_dropped)
 {
     tie_boats("rope_hook_fluid", e_rope_type::hose);
