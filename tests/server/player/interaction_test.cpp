@@ -243,6 +243,7 @@ static const c_pseudo_object& stick_bomb(interaction& test, const mm_vec3d& poin
 TEST_F(interaction_slow, bomb_sticks_to_a_survivor_where_the_player_aims)
 {
     const c_scene_object_character& victim = copy_on(session.server, add_survivor(origin + mm_vec3d{0, 1, 1.5}));
+    session.run(60); // lands on the floor
     const c_pseudo_object& bomb = stick_bomb(*this, victim.get_head_position());
     EXPECT_EQ(bomb.bomb_unique_id, victim.record->id);
     EXPECT_LT(vec3d_distance(bomb.get_position(), victim.get_head_position()), 0.4);
