@@ -265,7 +265,8 @@ void c_scene_vehicle_component_logic_gate::create_physics(mm_physics_scene& phys
     constexpr int32_t group = 0x21, all_groups = -1;
     const auto up = static_cast<float>(definition->get_mirror_signs().y);
     mm_mat4d rest;
-    mat4d_set_rotation(rest, mat3i_to_mat3(rotation));
+    if (has_valid_rotation()) // any other would make the slider's bodies NaN
+        mat4d_set_rotation(rest, mat3i_to_mat3(rotation));
     mat4d_get_translation(rest) = vec3d_init_from_vec3(get_body_position({0, 0.25f * up, 0}));
     const mm_mat4d world = body_object.transform * rest;
 
