@@ -10,13 +10,22 @@
 #include "wildlife/wildlife_actions.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 
-static void call_unsit_callbacks(const c_scene& scene, const c_scene_object_character& character, uint32_t vehicle_id,
-                                 const mm_string& seat_name)
+void call_seat_callbacks(const c_scene& scene, const c_scene_object_character& character, uint32_t vehicle_id,
+                         const mm_string& seat_name, bool is_sitting_down)
 {
     const uint32_t id = character.record->id;
-    if (character.is_player())
-        scene.scripts->call_on_player_unsit(character.peer_id, vehicle_id, seat_name);
-    scene.scripts->call_on_character_unsit(id, vehicle_id, seat_name);
+    if (is_sitting_down)
+    {
+        if (character.is_player())
+            scene.scripts->call_on_player_sit(character.peer_id, vehicle_id, seat_name);
+        scene.scripts->call_on_character_sit(id, vehicle_id, seat_name);
+    }
+    else
+    {
+        if (character.is_player())
+            scene.scripts->call_on_player_unsit(character.peer_id, vehicle_id, seat_name);
+        scene.scripts->call_on_character_unsit(id, vehicle_id, seat_name);
+    }
 }
 
 void unseat_character(c_scene& scene, c_scene_object_character& character, const std::function<void()>& on_detached)
@@ -28,7 +37,7 @@ void unseat_character(c_scene& scene, c_scene_object_character& character, const
     detach_character_from_seat(*scene.physics, character);
     if (on_detached)
         on_detached();
-    call_unsit_callbacks(scene, character, vehicle_id, seat_name);
+    call_seat_callbacks(scene, character, vehicle_id, seat_name, /*is_sitting_down*/ false);
 }
 
 void unseat_creature(c_scene& scene, c_scene_object_creature& creature)
@@ -46,7 +55,7 @@ void leave_ladder(c_scene& scene, c_scene_object_character& character, const mm_
         return;
     const uint32_t vehicle_id = get_ladder_vehicle_id(character);
     detach_character_from_ladder(*scene.physics, character, exit_velocity);
-    call_unsit_callbacks(scene, character, vehicle_id, "");
+    call_seat_callbacks(scene, character, vehicle_id, "", /*is_sitting_down*/ false);
 }
 
 void vacate_seat(c_scene& scene, mm_network_api& network, const c_scene_vehicle_component_seat& seat)

@@ -2,6 +2,7 @@
 // name. For the local player, game/characters/attachments.h also updates the interface.
 #pragma once
 
+#include <cstdint>
 #include <functional>
 
 class c_scene;
@@ -9,7 +10,11 @@ class c_scene_object_character;
 class c_scene_object_creature;
 class c_scene_vehicle_component_seat;
 class mm_network_api;
+class mm_string;
 struct mm_vec3;
+
+void call_seat_callbacks(const c_scene& scene, const c_scene_object_character& character, uint32_t vehicle_id,
+                         const mm_string& seat_name, bool is_sitting_down);
 
 // These do nothing if there is no seat or ladder to leave. `on_detached` runs before the scripts' callbacks.
 void unseat_character(c_scene& scene, c_scene_object_character& character,

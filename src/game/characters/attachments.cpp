@@ -12,7 +12,6 @@
 #include "scene/objects/marker_objects.h"
 #include "scene/occupants.h"
 #include "scene/scene.h"
-#include "scripting/host/script_host.h"
 #include "tiles/definition/tile_definition.h"
 #include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/scene_vehicle.h"
@@ -42,15 +41,6 @@ c_scene_vehicle_component_base* find_linked_component(const c_scene& scene, cons
                                                                                static_cast<int32_t>(link.body_index),
                                                                                link.voxel_position})
                             : nullptr;
-}
-
-static void call_sit_callbacks(const c_scene& scene, const c_scene_object_character& character, uint32_t vehicle_id,
-                               const mm_string& seat_name)
-{
-    const uint32_t id = character.record->id;
-    if (character.is_player())
-        scene.scripts->call_on_player_sit(character.peer_id, vehicle_id, seat_name);
-    scene.scripts->call_on_character_sit(id, vehicle_id, seat_name);
 }
 
 // ---- Seats ----
@@ -108,7 +98,8 @@ bool seat_character(const c_character_context& context, c_scene_object_character
     if (!attach_character_to_seat(context.physics, character, seat))
         return false;
     present_seat_change(context, character);
-    call_sit_callbacks(context.scene, character, character.seat_link.vehicle_id, seat.get_name());
+    call_seat_callbacks(context.scene, character, character.seat_link.vehicle_id, seat.get_name(),
+                        /*is_sitting_down*/ true);
     return true;
 }
 
@@ -152,7 +143,7 @@ static void enter_ladder(const c_character_context& context, c_scene_object_char
     attach_character_to_ladder(context.physics, character, ladder);
     if (character.is_local)
         context.logic.interaction->clear_targets();
-    call_sit_callbacks(context.scene, character, get_ladder_vehicle_id(character), "");
+    call_seat_callbacks(context.scene, character, get_ladder_vehicle_id(character), "", /*is_sitting_down*/ true);
 }
 
 void get_up(const c_character_context& context, c_scene_object_character& character)

@@ -496,7 +496,7 @@ TEST_F(vehicles, a_fire_that_starts_while_a_client_loads_the_vehicle_burns_there
     exchange();
     ASSERT_TRUE(body(0).fire.ignite(body(0).simulation, {2, 0, 0}, 2));
     update_world(1);
-    ask<c_client_to_server_request_get_vehicle_data>(bob, 1u); // he gets a newer design, with the fire
+    ask<c_client_to_server_request_get_vehicle_data>(bob, 1u); // Bob gets a newer design, with the fire.
     answer_requests();
     ASSERT_TRUE(scene.local_vehicles->find_entry(1)->sent_design->was_burning);
     for (int step = 0; step < 6; ++step)

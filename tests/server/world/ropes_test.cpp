@@ -67,6 +67,14 @@ protected:
         EXPECT_EQ(hook.partner, nullptr);
         EXPECT_TRUE(scene.ropes->active.empty() && scene.ropes->inactive.empty() && seen().ropes->active.empty());
     }
+    void expect_no_ropes_after_reload(uint32_t vehicle_id)
+    {
+        ASSERT_TRUE(run_until([&] { return !find_vehicle(seen(), vehicle_id); }));
+        wait_for_vehicle(vehicle_id);
+        run(10);
+        EXPECT_TRUE(scene.ropes->active.empty());
+        EXPECT_TRUE(seen().ropes->active.empty());
+    }
     void take_rope_off_barge()
     {
         const uint32_t player = get_player().character->id;
@@ -196,11 +204,7 @@ TEST_F(ropes, rope_to_a_boat_that_a_script_moves_is_gone_for_all)
     tie_boats("rope_hook", e_rope_type::rope);
     ASSERT_TRUE(server.application.simulation->game_logic.script_operators.set_vehicle_pos(
         network, barge, placed_at(sea + mm_vec3d{0, 0, 100}), /*is_safe*/ false));
-    ASSERT_TRUE(run_until([&] { return !find_vehicle(seen(), barge); }));
-    wait_for_vehicle(barge);
-    run(10);
-    EXPECT_TRUE(scene.ropes->active.empty());
-    EXPECT_TRUE(seen().ropes->active.empty());
+    expect_no_ropes_after_reload(barge);
 }
 
 TEST_F(ropes, boat_that_a_script_resets_loses_its_new_ropes_for_all)
@@ -218,11 +222,7 @@ TEST_F(ropes, boat_that_a_script_resets_loses_its_new_ropes_for_all)
     ASSERT_TRUE(run_until([&] { return scene.ropes->active.size() == 2 && seen().ropes->active.size() == 2; }, 100));
     server.application.simulation->game_logic.script_operators.reset_vehicle_state(network, server.platform.file_system,
                                                                                    tug);
-    ASSERT_TRUE(run_until([&] { return !find_vehicle(seen(), tug); }));
-    wait_for_vehicle(tug);
-    run(10);
-    EXPECT_TRUE(scene.ropes->active.empty());
-    EXPECT_TRUE(seen().ropes->active.empty());
+    expect_no_ropes_after_reload(tug);
 }
 
 TEST_F(ropes, rope_to_a_voxel_without_a_hook_is_dropped)
