@@ -64,8 +64,11 @@ float read_water_path(vec2 uv, float range)
 
 vec3 get_sky_color(vec3 direction) { return mix(sky_color_horizon, sky_color_zenith, sqrt(saturate(direction.y))); }
 
-// Seen from within, deep water is brighter towards the surface.
-vec3 get_water_color(vec3 direction) { return underwater_color * (is_underwater ? exp(direction.y * 1.8) : 1.0); }
+// Seen from within, deep water is brighter towards the surface. It has absorbed most of the red in the light from there.
+vec3 get_water_color(vec3 direction)
+{
+    return underwater_color * (is_underwater ? exp(direction.y * 1.8 - vec3(1.0, 0, 0) * max(direction.y, 0.0)) : vec3(1));
+}
 
 vec3 apply_fog(vec3 color, vec3 direction, float range)
 {
