@@ -8,6 +8,7 @@
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/body/mesh/vehicle_body_meshes.h"
+#include "vehicle/components/machinery/weapons/weapon.h"
 #include "vehicle/framework/definition/component_definition.h"
 
 #include <unordered_set>
@@ -199,4 +200,8 @@ void c_scene_vehicle::release_linked_components()
     remove_released(services->vehicles.belt_feed_weapons);
     remove_released(services->vehicles.dock_doors);
     remove_released(services->vehicles.nuclear_components);
+    // Guns take rounds through these links before the next tick pairs the connectors again.
+    for (c_scene_vehicle_component_weapon* weapon : services->vehicles.belt_feed_weapons)
+        if (released.contains(weapon->belt_partner))
+            weapon->belt_partner = nullptr;
 }

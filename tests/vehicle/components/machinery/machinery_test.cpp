@@ -403,6 +403,18 @@ TEST_F(machinery, gun_fires_its_drum_empty_across_a_reload)
     EXPECT_NEAR(shell.velocity.y, 500, 1);
 }
 
+TEST_F(machinery, belt_connector_forgets_its_partner_when_that_vehicle_is_removed)
+{
+    const c_scene_vehicle& vehicle = spawn(vehicle_design().add("weapon_belt_connector", {}).make_static(), in_the_air);
+    c_scene_vehicle& other = spawn(
+        vehicle_design().add("weapon_belt_connector", {}).turn("1,0,0,0,-1,0,0,0,-1").make_static(), {0, 20.25, 0});
+    tick();
+    const weapon_part& connector = get_component<weapon_part>(vehicle, {});
+    EXPECT_EQ(connector.belt_partner, &get_component<weapon_part>(other, {}));
+    remove(other);
+    EXPECT_EQ(connector.belt_partner, nullptr);
+}
+
 TEST_F(machinery, ammunition_is_bought_only_as_far_as_the_money_goes)
 {
     const struct
