@@ -9,6 +9,8 @@
 #include "vehicle/framework/component_tick.h"
 #include "vehicle/framework/definition/component_definition.h"
 
+static constexpr float max_pooled_capacity = 10; // of a battery, see pool_charge
+
 e_electric_kind c_scene_vehicle_component_electric::get_kind() const
 {
     return static_cast<e_electric_kind>(get_settings().electric_type);
@@ -75,11 +77,20 @@ void c_scene_vehicle_component_electric::use(bool press, const mm_vec3& point, b
     pressed = press;
 }
 
-// Runs before the vehicle pools its charge, so a battery still holds all of it and a switch acts in the same tick.
+// Returns the part of a battery's charge that is in a pool. A coupled vehicle that ticks earlier has already pooled it.
+static float get_pooled_charge(const c_vehicle_electric_slot& battery)
+{
+    const c_vehicle_electric_network::charge_pool* const pool = battery.network ? battery.network->pool : nullptr;
+    return pool && pool->capacity > 0
+               ? pool->charge / pool->capacity * min(max_pooled_capacity / battery.p_capacity, 1.0f)
+               : 0;
+}
+
+// Runs before the vehicle pools its charge, so a switch acts in the same tick.
 void c_scene_vehicle_component_electric::register_emitters(const c_component_tick&)
 {
     if (is_battery())
-        return write_number(0, get_charge());
+        return write_number(0, min(get_charge() + get_pooled_charge(electrics[0]), 1.0f));
     if (get_kind() == e_electric_kind::relay)
         is_closed = read_bool(0);
     if (electrics.size() < 2)
@@ -124,12 +135,11 @@ void c_scene_vehicle_component_electric::produce(float charge)
 
 int c_scene_vehicle_component_electric::push_lua_data(lua_State* lua) const
 {
-    constexpr float pooled_capacity = 10;
     const int table = c_machinery_component::push_lua_data(lua);
     if (!is_battery())
         return table;
     const float capacity = electrics[0].p_capacity;
-    const float scale = capacity > pooled_capacity ? (capacity - pooled_capacity) / capacity : 1;
+    const float scale = capacity > max_pooled_capacity ? (capacity - max_pooled_capacity) / capacity : 1;
     lua_pushnumber(lua, clamped(get_charge() / scale, 0.0f, 1.0f));
     lua_setfield(lua, table, "charge");
     return table;

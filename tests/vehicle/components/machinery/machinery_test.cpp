@@ -122,6 +122,26 @@ TEST_F(machinery, motor_drives_a_generator_through_a_gearbox_and_charges_another
     EXPECT_NEAR(gearbox.shafts[1].flow / gearbox.shafts[0].flow, 2, 0.3);
 }
 
+TEST_F(machinery, batteries_of_coupled_vehicles_show_their_charge)
+{
+    const vehicle_design design = vehicle_design()
+                                      .add("battery_small", {})
+                                      .add("battery_large", {0, 0, 4})
+                                      .link({}, {0, 0, 4}, electric)
+                                      .make_static();
+    const c_scene_vehicle* const pair[] = {&spawn(design, in_the_air), &spawn(design, {20, 20, 0})};
+    c_vehicle_electric_slot* const slots[] = {&get_component<electric_part>(*pair[0], {}).electrics[0],
+                                              &get_component<electric_part>(*pair[1], {}).electrics[0]};
+    slots[0]->linked_slot = slots[1];
+    slots[1]->linked_slot = slots[0];
+    tick(2);
+    for (const c_scene_vehicle* vehicle : pair)
+    {
+        EXPECT_FLOAT_EQ(get_output<float>(*vehicle, {}), 1);
+        EXPECT_FLOAT_EQ(get_output<float>(*vehicle, {0, 0, 4}), 1);
+    }
+}
+
 TEST_F(machinery, tank_feeds_an_engine_whose_generator_charges_a_battery_across_a_reload)
 {
     c_scene_vehicle* vehicle = &spawn(make_generator_set(), in_the_air);
