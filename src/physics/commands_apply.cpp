@@ -59,6 +59,29 @@ void insert_body_again(mm_physics_scene_object& object, btSoftRigidDynamicsWorld
     object.insert_body(world);
 }
 
+// Bullet would leave a sleeping body in mid-air when the one that it lies on is removed.
+void wake_neighbors(const btRigidBody& removed, btBroadphaseInterface& broadphase)
+{
+    struct waker final : btBroadphaseAabbCallback
+    {
+        bool process(const btBroadphaseProxy* proxy) override
+        {
+            const auto* const neighbor = btRigidBody::upcast(static_cast<btCollisionObject*>(proxy->m_clientObject));
+            if (neighbor && !(neighbor->getCollisionFlags() & (physics_flag_driven | physics_flag_passive)))
+                neighbor->activate();
+            return true;
+        }
+    } callback;
+    const btBroadphaseProxy& bounds = *removed.getBroadphaseHandle();
+    broadphase.aabbTest(bounds.m_aabbMin, bounds.m_aabbMax, callback);
+}
+
+// Vehicles, crates and barrels. Nothing lies on the other kinds, or they stay as long as what lies on them.
+template <class object>
+constexpr bool can_carry_others =
+    std::is_same_v<object, mm_physics_scene_object_compound_shape> ||
+    std::is_same_v<object, mm_physics_scene_object_box> || std::is_same_v<object, mm_physics_scene_object_cylinder>;
+
 } // namespace
 
 // ---- objects ----
@@ -70,6 +93,8 @@ void mm_physics_scene::remove_object(mm_ring_queue<std::unique_ptr<object>>& obj
     {
         if (objects[i].get() != target)
             continue;
+        if (can_carry_others<object> && target->body)
+            wake_neighbors(*target->body, *bullet->world.getBroadphase());
         target->remove_from_world(*this, bullet->world);
         target->is_removed = true;
         removed_objects.push_back(std::move(objects[i]));

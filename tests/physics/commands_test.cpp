@@ -104,6 +104,20 @@ TEST_F(floating_boxes, small_changes_of_force_or_value_let_a_body_sleep)
     EXPECT_TRUE(wakes([&] { physics.set_activate_threshold(3.02f, box, value); }));
 }
 
+TEST_F(floating_boxes, a_sleeping_body_falls_when_the_one_below_it_is_removed)
+{
+    auto* table = make(0);
+    auto* load = world.physics.create_box({0, 10.99, 0}, {0.5f, 0.5f, 0.5f}, 1, 0, 0, false, false);
+    world.physics.apply_commands();
+    for (auto* box : {table, load})
+        box->body->forceActivationState(ISLAND_SLEEPING);
+    world.tick(10);
+    EXPECT_NEAR(position_of(load).y, 10.99, 1e-6);
+    world.physics.destroy_box(table);
+    world.tick(10);
+    EXPECT_LT(position_of(load).y, 10.95);
+}
+
 // An object named by the last step's contacts may be destroyed by a command that is queued before those that use it.
 TEST_F(floating_boxes, commands_for_destroyed_objects_do_nothing)
 {
