@@ -123,6 +123,37 @@ bool compute_from_latched_inputs(block& gate)
     }
 }
 
+void restore_outputs(block& gate)
+{
+    switch (gate.gate_type)
+    {
+        using enum e_logic_gate_type;
+    case logic_gate_trigonometry:
+    case logic_gate_exponent:
+        compute_from_latched_inputs(gate);
+        break;
+    case logic_gate_altimeter:
+    case logic_gate_linear_speed_sensor:
+        set_number(gate.output_float_1, gate.input_float_1_val);
+        break;
+    case logic_gate_angular_speed_sensor:
+        set_number(gate.output_float_1, gate.input_float_1_val / turn);
+        break;
+    case logic_gate_up_down_number:
+        set_number(gate.output_float_1, gate.output_float_val);
+        break;
+    case logic_gate_sr_latch:
+    case logic_gate_jk_flip_flop:
+        set_flip_flop(gate, gate.output_bool_val);
+        break;
+    case logic_gate_delay:
+        gate.output_bool.value = gate.input_bool_1_val && gate.timer == to_ticks(gate.timer_scalar_1);
+        break;
+    default:
+        break;
+    }
+}
+
 void update_stateless(block& gate, const c_component_tick&)
 {
     latch_inputs(gate);

@@ -345,7 +345,12 @@ void c_scene_vehicle_component_logic_gate::update(const c_component_tick& contex
 
     ticks_alive += ticks_alive < max_ticks_alive;
     if (damage == 0 || (damage == 1 && damage_cycle.step()))
+    {
+        if (std::exchange(has_rested, false))
+            logic_block::restore_outputs(*this);
         return updates[static_cast<uint32_t>(gate_type)](*this, context);
+    }
+    has_rested = true;
     output_bool.value = output_bool_2.value = false;
     output_float_1.value = output_float_2.value = output_float_3.value = output_float_4.value = 0;
 }

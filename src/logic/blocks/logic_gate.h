@@ -108,6 +108,7 @@ public:
     uint32_t ticks_alive = 0;        // saturates at ten minutes
     uint32_t timer = 0, timer_2 = 0; // ticks
     c_part_time_cycle damage_cycle;
+    bool has_rested = false;        // damage has cleared the outputs
     int8_t direction = 1;           // of the triangle wave
     float pid_controller_error = 0; // the integral
     float pid_controller_prev_error = 0;

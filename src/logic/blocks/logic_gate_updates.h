@@ -14,6 +14,8 @@ LOGIC_GATE_TYPES(DECLARE_LOGIC_GATE_UPDATE)
 
 // Sets the outputs that follow from the latched inputs alone. Returns false for a kind that has other state.
 bool compute_from_latched_inputs(block& gate);
+// Sets the outputs that a kind otherwise only sets when an input changes.
+void restore_outputs(block& gate);
 void compile_expression(block& gate);
 
 inline constexpr float turn = 2 * pi;

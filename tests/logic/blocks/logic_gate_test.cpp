@@ -120,6 +120,31 @@ TEST(logic_gate, damaged_block_rests_and_broken_block_stops)
     run_gate_steps(rig, gate, "12* > 0");
 }
 
+TEST(logic_gate, unchanged_inputs_give_their_outputs_again_after_a_rest)
+{
+    constexpr mm_vec3i phase_zero = {1, -1, 0};
+    const struct
+    {
+        const char* definition;
+        std::string inputs, working, resting;
+    } cases[] = {
+        {"gate_trigonometry", "0.25", "1", "0"},    {"gate_exponent", "-2", "4", "0"},
+        {"gate_up_down", "0 0 1000", "1", "0"},     {"gate_sr_latch", "1 0", "1 0", "0 0"},
+        {"gate_jk_flip_flop", "1 0", "1 0", "0 0"},
+    };
+    vehicle_rig rig;
+    for (const auto& [definition, inputs, working, resting] : cases)
+    {
+        SCOPED_TRACE(definition);
+        c_scene_vehicle& vehicle = rig.spawn(vehicle_design().add(definition, phase_zero).make_static());
+        logic_gate& gate = get_component<logic_gate>(vehicle, phase_zero);
+        gate.set_damage(1);
+        const std::string works = inputs + " > " + working, rests = inputs + " > " + resting;
+        run_gate_steps(rig, gate, "5* " + works + ", 6* " + rests + ", 5* " + works);
+        rig.remove(vehicle);
+    }
+}
+
 TEST(logic_gate, reload_keeps_an_output_that_differs_from_the_initial_one)
 {
     vehicle_rig rig;
