@@ -106,6 +106,12 @@ TEST(engine, emp_wears_off_after_a_strike_and_in_a_loaded_state)
     EXPECT_EQ(engine.electric_slot.emp, 1u);
 }
 
+// Adds a hull without water in it, whose middle is 20 m below the sea's surface.
+static void add_dry_hold(propulsion_rig& rig)
+{
+    rig.spawn(vehicle_design().shell({-8, -8, -8}, {8, 10, 8}).make_static(), {0, -20, 0});
+}
+
 // The gas flows upward, through a duct before the nozzle.
 static c_scene_vehicle& start_jet(propulsion_rig& rig, double height)
 {
@@ -162,6 +168,23 @@ TEST(jet_engine, overspeed_is_capped_or_damages_every_module)
     }
 }
 
+TEST(jet_engine, takes_in_water_in_the_sea_but_not_in_a_dry_hold)
+{
+    for (const bool is_in_hold : {false, true})
+    {
+        propulsion_rig rig;
+        get_difficulty_settings().vehicle_damage = true;
+        if (is_in_hold)
+            add_dry_hold(rig);
+        c_scene_vehicle& vehicle = start_jet(rig, -20);
+        rig.tick(2);
+        for (int32_t y = 0; y < 4; ++y)
+            get_component<jet_part>(vehicle, {0, y, 0}).rps = 1;
+        rig.tick(2);
+        EXPECT_EQ(get_component(vehicle, {0, 5, 0}).damage, is_in_hold ? 0u : 1u);
+    }
+}
+
 TEST(propeller, pushes_only_in_its_own_medium)
 {
     const struct
@@ -169,15 +192,22 @@ TEST(propeller, pushes_only_in_its_own_medium)
         const char* definition;
         double height;
         bool pushes;
+        bool is_in_hold = false;
     } cases[] = {{"propeller", -20, true},
                  {"propeller", 20, false},
                  {"aircraft_propeller", -20, false},
-                 {"aircraft_propeller", 20, true}};
+                 {"aircraft_propeller", 20, true},
+                 {"aircraft_propeller", -20, true, true}};
     for (const auto& row : cases)
     {
         propulsion_rig rig;
         c_scene_vehicle& vehicle =
             rig.spawn(vehicle_design().add(row.definition, {}).turn(turned::y_to_minus_z), {0, row.height, 0});
+        if (row.is_in_hold)
+        {
+            add_dry_hold(rig);
+            rig.tick(2);
+        }
         rotor_part& propeller = get_component<rotor_part>(vehicle, {});
         propeller.x_input.value = 1;
         propeller.prop_vel = 10;
@@ -226,6 +256,23 @@ TEST(rudder, moves_only_with_power_and_reverses_when_mirrored)
     rig.tick();
     EXPECT_FLOAT_EQ(angle_at(0), 0.785f);
     EXPECT_FLOAT_EQ(angle_at(2), -0.785f);
+}
+
+TEST(rudder, feels_no_water_in_a_dry_hold)
+{
+    propulsion_rig rig;
+    add_dry_hold(rig);
+    c_scene_vehicle& aboard = rig.spawn(vehicle_design().add("rudder", {}), {0, -20, 0});
+    c_scene_vehicle& in_the_sea = rig.spawn(vehicle_design().add("rudder", {}), {50, -20, 0});
+    rig.tick(2);
+    const auto get_force = [&](c_scene_vehicle& vehicle)
+    {
+        rig.physics.set_linear_velocity(&object_of(vehicle), {5, 0, 0});
+        rig.tick();
+        return vec3_length(get_component<c_scene_vehicle_component_rudder>(vehicle, {}).force_sum);
+    };
+    EXPECT_GT(get_force(in_the_sea), 1);
+    EXPECT_EQ(get_force(aboard), 0);
 }
 
 TEST(parachute, opens_at_speed_and_only_once)

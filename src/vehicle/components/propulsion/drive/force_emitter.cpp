@@ -2,6 +2,7 @@
 
 #include "environment/ocean/scene_ocean.h"
 #include "environment/particles/particle_groups.h"
+#include "vehicle/body/surrounding_water.h"
 #include "vehicle/components/propulsion/component_support.h"
 
 using namespace propulsion;
@@ -168,7 +169,10 @@ void c_scene_vehicle_component_force_emitter::post_update(const c_component_tick
 
     // The blades absorb a fraction of the shaft speed that grows with their load, and turn it into thrust.
     const float speed_factor = definition->settings->force_emitter_rotation_speed;
-    const double height = position.y - context.ocean.get_surface_height(position);
+    // A boat's propeller can be outside of the compartment that its body's center of mass is in.
+    const double height =
+        position.y - (has_flag(flag_water) ? context.ocean.get_surface_height(position)
+                                           : get_surrounding_water_level(*body, position, context.ocean));
     prop_vel *= 0.9999f;
     const float pitch = clamped(static_cast<float>(blade_pitch) + collective, -1.0f, 1.0f);
     const float blade_speed =

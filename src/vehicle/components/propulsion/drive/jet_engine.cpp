@@ -1,9 +1,9 @@
 #include "vehicle/components/propulsion/drive/jet_engine.h"
 
-#include "environment/ocean/scene_ocean.h"
 #include "environment/particles/particle_manager.h"
 #include "foundation/math/random.h"
 #include "physics/physics_ghost_object.h"
+#include "vehicle/body/surrounding_water.h"
 #include "vehicle/components/propulsion/component_support.h"
 
 using namespace propulsion;
@@ -213,7 +213,7 @@ void c_scene_vehicle_component_jet_engine::update_intake(const c_component_tick&
     }
     if (!get_difficulty_settings().vehicle_damage)
         return;
-    if (position.y < context.ocean.get_surface_height(position))
+    if (position.y < get_surrounding_water_level(*body, position, context.ocean))
     {
         if (rps > 0.5f && damage == 0)
             propagate_condition(1);

@@ -1,6 +1,6 @@
 #include "vehicle/components/propulsion/flight/rudder.h"
 
-#include "environment/ocean/scene_ocean.h"
+#include "vehicle/body/surrounding_water.h"
 #include "vehicle/components/propulsion/component_support.h"
 
 using namespace propulsion;
@@ -70,7 +70,8 @@ void c_scene_vehicle_component_rudder::update(const c_component_tick& context)
     const mm_vec3 normal = get_world_direction(get_normal());
     force_point = get_world_position({0, 0.5f * mirror_signs(*this).y, 0});
     const mm_vec3 velocity = velocity_at(object, force_point);
-    const float height = static_cast<float>(force_point.y) - context.ocean.get_surface_height(force_point);
+    const float height =
+        static_cast<float>(force_point.y) - get_surrounding_water_level(*body, force_point, context.ocean);
     const float wetness = clamped((0.25f - height) * 2, 0.0f, 1.0f);
 
     force_sum = {};
