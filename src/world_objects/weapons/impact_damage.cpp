@@ -16,6 +16,7 @@
 #include "serialisation/game_settings.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/body/voxels/voxel_grid.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 #include "world_objects/weapons/explosions.h"
@@ -115,8 +116,11 @@ void hit_vehicle(const c_impact_context& context, const c_physics_user_record& o
         return;
     if (is_component)
     {
-        if (static_cast<c_scene_vehicle_component_base*>(owner.owner)->as_force_emitter())
-            context.send_contact(owner, c_vehicle_contact::on_component, context.get_local_point(object),
+        // The rotor is found by the voxel of its hub, since its blades have none.
+        auto& component = *static_cast<c_scene_vehicle_component_base*>(owner.owner);
+        if (component.as_force_emitter())
+            context.send_contact(owner, c_vehicle_contact::on_component,
+                                 voxel_to_position(component.voxel_position, body->centre_of_mass),
                                  context.get_local_point(*impact.hit_object), strength, false);
         return;
     }

@@ -6,6 +6,8 @@
 #include "vehicle/components/propulsion/flight/gyro.h"
 #include "vehicle/components/propulsion/flight/parachute.h"
 #include "vehicle/components/propulsion/flight/rudder.h"
+#include "world_objects/weapons/impact_damage.h"
+#include "world_objects/weapons/projectiles.h"
 
 using engine_part = c_scene_vehicle_component_engine;
 using jet_part = c_scene_vehicle_component_jet_engine;
@@ -237,6 +239,26 @@ TEST(rotor, loses_the_blade_that_was_hit_and_regains_it_after_five_repairs)
         EXPECT_EQ(loaded.repair_blade_step(), step == 5);
     rig.tick();
     EXPECT_EQ(loaded.rotor_body->child_shapes.size(), 4u);
+}
+
+TEST(rotor, loses_a_blade_that_is_shot_far_from_the_hub)
+{
+    propulsion_rig rig;
+    get_difficulty_settings().vehicle_damage = true;
+    c_scene_vehicle& vehicle = rig.spawn(vehicle_design().add("large_rotor", {}).make_static(), {0, 5, 0});
+    const rotor_part& rotor = get_component<rotor_part>(vehicle, {});
+    rig.tick();
+    apply_impact_hit(rig.scene, rig.network,
+                     {.type = projectile_machine_gun,
+                      .hit_object = rotor.rotor_body,
+                      .point = rotor.rotor_body->transform * mm_vec3d{0, 0, 2},
+                      .normal = {0, 1, 0},
+                      .damage = 1});
+    for (const auto& hit : rig.sent<c_server_to_client_event_add_vehicle_physics_contact>())
+        vehicle.bodies[0]->queue_impact(hit.strength, hit.contact_kind, hit.point, hit.second_point, hit.is_incendiary,
+                                        hit.radius);
+    rig.tick();
+    EXPECT_EQ(rotor.active_rotors & 15, 0b1101u);
 }
 
 TEST(rudder, moves_only_with_power_and_reverses_when_mirrored)
