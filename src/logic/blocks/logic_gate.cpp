@@ -353,4 +353,7 @@ void c_scene_vehicle_component_logic_gate::update(const c_component_tick& contex
     has_rested = true;
     output_bool.value = output_bool_2.value = false;
     output_float_1.value = output_float_2.value = output_float_3.value = output_float_4.value = 0;
+    output_audio.value.samples.clear();
+    if (audio_source)
+        audio_source->samples.clear();
 }

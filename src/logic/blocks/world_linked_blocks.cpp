@@ -81,13 +81,11 @@ void update_microphone(block& gate, const c_component_tick& context)
     c_scene_audio_capture& capture = *gate.audio_capture;
     c_vehicle_logic_data_audio& out = gate.output_audio.value;
     capture.is_active = gate.input_bool_1_val != gate.is_inverted;
-    if (gate.damage == 0)
+    out.samples.clear();
+    if (gate.damage == 0 && draw_sensor_power(gate))
     {
-        out.samples.clear();
-        const bool has_power = draw_sensor_power(gate);
-        if (has_power)
-            out.volume = 1;
-        if (has_power && capture.is_active)
+        out.volume = 1;
+        if (capture.is_active)
         {
             out.source_position = capture.position = gate.get_world_position();
             out.samples.assign(capture.samples.begin(), capture.samples.end());

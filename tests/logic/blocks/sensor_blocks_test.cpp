@@ -182,6 +182,23 @@ TEST_F(sensor_blocks, player_sensor_counts_by_kind_shape_and_compartment)
     EXPECT_EQ(players_around.output_float_1.value, 2);
 }
 
+TEST_F(sensor_blocks, broken_microphones_and_speakers_carry_no_voice)
+{
+    sensor& microphone = place("microphone", {0, 10, 0});
+    sensor& speaker = place("speaker", {5, 10, 0});
+    rig.tick();
+    microphone.audio_capture->samples.push_back(7);
+    speaker.input_audio.value.samples = {7};
+    rig.tick();
+    EXPECT_EQ(microphone.output_audio.value.samples.size(), 1u);
+    EXPECT_EQ(speaker.audio_source->samples.size(), 1u);
+    microphone.set_damage(2);
+    speaker.set_damage(2);
+    rig.tick();
+    EXPECT_TRUE(microphone.output_audio.value.samples.empty());
+    EXPECT_TRUE(speaker.audio_source->samples.empty());
+}
+
 TEST_F(sensor_blocks, locator_pulses_faster_near_a_transponder)
 {
     const sensor& locator = place("transponder_locator", {0, 10, 0});
