@@ -142,6 +142,9 @@ void restore_outputs(block& gate)
     case logic_gate_up_down_number:
         set_number(gate.output_float_1, gate.output_float_val);
         break;
+    case logic_gate_push_to_toggle:
+        gate.output_bool.value = gate.output_bool_val;
+        break;
     case logic_gate_sr_latch:
     case logic_gate_jk_flip_flop:
         set_flip_flop(gate, gate.output_bool_val);
@@ -202,7 +205,7 @@ void update_expression_function(block& gate, const c_component_tick&)
 void update_push_to_toggle(block& gate, const c_component_tick&)
 {
     if (latch(gate.input_bool_1_val, gate.input_bool_1.value) && gate.input_bool_1_val)
-        gate.output_bool.value = !gate.output_bool.value;
+        gate.output_bool.value = gate.output_bool_val = !gate.output_bool.value;
 }
 
 void update_number_memory(block& gate, const c_component_tick&)

@@ -130,7 +130,7 @@ TEST(logic_gate, unchanged_inputs_give_their_outputs_again_after_a_rest)
     } cases[] = {
         {"gate_trigonometry", "0.25", "1", "0"},    {"gate_exponent", "-2", "4", "0"},
         {"gate_up_down", "0 0 1000", "1", "0"},     {"gate_sr_latch", "1 0", "1 0", "0 0"},
-        {"gate_jk_flip_flop", "1 0", "1 0", "0 0"},
+        {"gate_jk_flip_flop", "1 0", "1 0", "0 0"}, {"gate_push_to_toggle", "1", "1", "0"},
     };
     vehicle_rig rig;
     for (const auto& [definition, inputs, working, resting] : cases)
