@@ -19,6 +19,7 @@
 #include "scene/scene.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/body/hull/vehicle_hull.h"
 #include "vehicle/components/crew/camera.h"
 
 struct c_monitor_views::screen
@@ -157,13 +158,19 @@ void c_monitor_views::film(c_scene& scene, const c_render_resource_set& shared)
     view->aspect_override_on = true;
     view->aspect_override = aspect;
     const mm_vec3d& eye = mat4d_get_translation(camera.transform);
-    const bool is_underwater = scene.ocean->get_surface_height(eye) > eye.y;
+    const bool is_below_ocean_surface = scene.ocean->get_surface_height(eye) > eye.y;
+    float hold_level = 0;
+    uint32_t compartment = 0;
+    const mm_ring_queue<const c_vehicle_hull*>& hulls = scene.local_vehicles->hulls;
+    const bool is_in_hold =
+        std::any_of(hulls.begin(), hulls.end(),
+                    [&](const c_vehicle_hull* hull) { return hull->get_water_level_at(eye, hold_level, compartment); });
     build_world_draw_lists(*scene.resources, scene,
                            {.rotation = rotation,
                             .position = eye,
                             .far_distance = 4000,
-                            .camera_underwater = is_underwater,
-                            .undersurface = is_underwater},
+                            .camera_underwater = is_in_hold ? hold_level > eye.y : is_below_ocean_surface,
+                            .undersurface = is_below_ocean_surface},
                            {.anchor = camera.transform, .field_of_view = camera.field_of_view}, *view, shared);
 }
 
