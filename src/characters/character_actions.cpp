@@ -424,6 +424,7 @@ static void fold_parachute(c_pseudo_object& record)
 void release_player_character(c_scene& scene, c_pseudo_object& record)
 {
     scene.ropes->drop_waiting_held_rope(record.char_network_peer_id);
+    record.visual_data.hat_mesh_override = {}; // of the seat, which the character leaves
     record.char_type = e_char_type::npc;
     record.char_network_peer_id = c_pseudo_object::no_peer;
     put_away_held_item(record);
@@ -432,6 +433,7 @@ void release_player_character(c_scene& scene, c_pseudo_object& record)
     {
         detach_character_from_all(scene, *character);
         dismiss_followers(*scene.physics, *character);
+        character->visual_data.hat_mesh_override = {};
     }
     update_character_controller(scene, record);
 }

@@ -114,6 +114,22 @@ TEST_F(aboard, scripts_learn_that_a_player_who_disconnects_gets_off_the_ladder)
     EXPECT_EQ(addon.take_calls("onPlayerUnsit").size(), 1u);
 }
 
+TEST_F(aboard, player_who_disconnects_takes_off_the_hat_of_their_seat)
+{
+    constexpr e_hat_mesh headset{11};
+    const uint32_t pilot = id_of(bob);
+    const auto wears_headset = [&](simulated_machine& machine)
+    { return copy_on(machine, pilot).record->visual_data.hat_mesh_override == headset; };
+    get_component<c_scene_vehicle_component_seat>(boat_on(bob), seat_voxel).outfit_style = headset;
+    bob.ask<c_client_to_server_request_attach_character_to_seat>(pilot, c_component_address{id, 0, seat_voxel});
+    ASSERT_TRUE(session.run_until([&] { return wears_headset(session.server) && wears_headset(ada); }, 120));
+
+    session.server.settings.mode.despawn_on_leave = false;
+    session.stop_client(bob);
+    ASSERT_TRUE(session.run_until([&] { return !copy_on(ada, pilot).is_player(); }));
+    EXPECT_FALSE(wears_headset(session.server) || wears_headset(ada));
+}
+
 TEST_F(aboard, incapacitated_player_stays_on_deck)
 {
     constexpr double standing_height = 0.8;
