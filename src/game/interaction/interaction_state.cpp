@@ -8,6 +8,7 @@
 #include "game/interaction/interaction_rules.h"
 #include "network/network_api.h"
 #include "network/requests/interaction_requests.h"
+#include "network/requests/player_requests.h"
 #include "scene/events/logic_to_game_events.h"
 #include "scene/scene.h"
 #include "tiles/definition/tile_definition.h"
@@ -63,14 +64,19 @@ static void act_on_long_press(const c_character_context& context, c_interaction_
     state.left.handle_grabbed |= state.left.is_long_press();
 }
 
+// Also releases what a player held when they died: for the dead, releasing a key does nothing.
 static void release_distant_buttons(const c_character_context& context, c_interaction_state& state,
                                     const c_scene_object_character& character)
 {
+    const bool is_dead = character.record->pseudo_health <= 0;
     const auto is_out_of_reach = [&](const c_scene_vehicle_component_base* button)
     {
-        return !button || vec3d_distance_squared(button->get_world_position(), character.get_head_position()) >
-                              c_interaction_state::button_reach_squared;
+        return !button || is_dead ||
+               vec3d_distance_squared(button->get_world_position(), character.get_head_position()) >
+                   c_interaction_state::button_reach_squared;
     };
+    if (is_dead && std::exchange(state.throwing, false))
+        record_sender<c_client_to_server_request_set_throwing>()(context.network.requests, false);
 
     if (state.keypad_button && is_out_of_reach(find_linked_component(context.scene, *state.keypad_button)))
     {

@@ -169,6 +169,19 @@ TEST_F(interaction_slow, grabs_a_handle_and_takes_a_seat)
     EXPECT_FALSE(ada_on_server().is_seated());
 }
 
+TEST_F(interaction, a_player_who_dies_releases_the_button_that_they_hold)
+{
+    constexpr mm_vec3i button = {0, 0, 0};
+    build(vehicle_design().add("button_push", button));
+    look_at(button);
+    player.key(action_interact_right, true, 15);
+    ASSERT_TRUE(on_server<c_scene_vehicle_component_button>(button).is_pressed);
+    own(ada).direct_damage = 150;
+    ASSERT_TRUE(session.run_until([&] { return own(ada).is_ragdoll; }, 60));
+    session.run(15);
+    EXPECT_FALSE(on_server<c_scene_vehicle_component_button>(button).is_pressed);
+}
+
 TEST_F(interaction, opening_an_editor_releases_the_held_keys_and_leaves_the_seat)
 {
     constexpr mm_vec3i button = {3, 0, 0}, seat = {-3, -2, 0};
