@@ -303,10 +303,12 @@ private:
     bool has_flashlight = false;
 };
 
+// The server saves the items of remote players and shows them to scripts, so it spends their charge too.
 void c_equipment_upkeep::drain(c_item_data& item) const
 {
     const c_item_definition& definition = get_item_definition(item.item);
-    if (!character.is_local || definition.duration <= 0)
+    const bool is_spent_here = character.is_local || (g_is_server && character.is_player());
+    if (!is_spent_here || definition.duration <= 0)
         return;
     item.oxygen = max(item.oxygen - definition.full_amount / definition.duration *
                                         static_cast<float>(scene.clock->rate) / ticks_per_second,
@@ -449,7 +451,7 @@ void c_equipment_upkeep::weld(c_item_data& item) const
     }
     const float before = item.oxygen;
     drain(item);
-    if (std::floor(item.oxygen) == std::floor(before))
+    if (!character.is_local || std::floor(item.oxygen) == std::floor(before))
         return;
     const c_interaction_state& interaction = *context.logic.interaction;
     if (interaction.target_component)

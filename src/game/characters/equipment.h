@@ -1,7 +1,7 @@
 // Handheld equipment and outfits: using items, and the upkeep of active ones.
 //
 // The local player's client predicts the state of their items and reports it to the server, which relays it. Only that
-// client spends charge and sends requests; the effects of an active item run in every process.
+// client sends requests, and only it and the server spend charge. The effects of an active item run in every process.
 #pragma once
 
 #include "foundation/math/vector.h"

@@ -38,6 +38,8 @@ TEST_F(hardship_slow, a_diver_breathes_under_water_and_drowns_without_the_tank)
     session.run(300);
     EXPECT_EQ(record.pseudo_oxygen, 100);
     EXPECT_NEAR(record.inventory.get_outfit_item().oxygen, 100 - 100 / 300.0 * 5, 0.3);
+    EXPECT_NEAR(server.dynamics->find_object(record.id)->inventory.get_outfit_item().oxygen,
+                record.inventory.get_outfit_item().oxygen, 0.5);
 
     wear(c_item_data::inventory_none);
     ASSERT_TRUE(session.run_until([&] { return has(debuff_drowning); }, 660));

@@ -151,6 +151,7 @@ TEST_F(survivors, a_player_who_leaves_in_the_middle_of_spraying_stops)
     session.stop_client(ada);
     ASSERT_TRUE(session.run_until([&] { return !copy_on(bob, id).is_player(); }));
     EXPECT_FALSE(get_inventory(session.server).slots[large_slot].is_active);
+    EXPECT_LT(get_inventory(session.server).slots[large_slot].oxygen, extinguisher.oxygen);
     EXPECT_FALSE(get_inventory(bob).slots[large_slot].is_active);
 }
 
