@@ -368,11 +368,28 @@ void apply_event(const c_session& session, c_server_to_client_event_set_characte
 
 // ---- Inventory ----
 
+// Ends the effects of an item that a script takes away during its use, such as the zoom of raised binoculars. A player
+// who replaces an item has done that already.
+static void switch_off_replaced_item(const c_session& session, c_pseudo_object& record,
+                                     const c_server_to_client_event_set_inventory_item& event)
+{
+    const auto slot = static_cast<uint32_t>(event.slot_index);
+    if (!event.plays_sound || slot >= c_character_inventory::slot_count)
+        return;
+    c_item_data replaced = record.inventory.slots[slot];
+    if (replaced.is_active && replaced.item != event.item.item)
+    {
+        replaced.is_active = false;
+        apply_item_state(session, record, slot, replaced);
+    }
+}
+
 void apply_event(const c_session& session, c_server_to_client_event_set_inventory_item& event)
 {
     c_pseudo_object* const record = session.scene.dynamics->find_object(event.character_id);
     if (!record)
         return;
+    switch_off_replaced_item(session, *record, event);
     record->set_inventory_item(static_cast<uint32_t>(event.slot_index), event.item);
     if (event.plays_sound && record == session.scene.local_player)
         record_sender<c_client_to_server_request_play_equipment_sfx>()(session.network.requests, event.item.item,

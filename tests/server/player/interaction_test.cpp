@@ -1,5 +1,7 @@
 #include "audio/audio_environment_manager.h"
+#include "game/characters/local_player.h"
 #include "game/interaction/listener.h"
+#include "network/events/interface_events.h"
 #include "scene/objects/area_objects.h"
 #include "scene/sky_state.h"
 #include "serialisation/characters/item_definition.h"
@@ -180,6 +182,21 @@ TEST_F(interaction, a_player_who_dies_releases_the_button_that_they_hold)
     ASSERT_TRUE(session.run_until([&] { return own(ada).is_ragdoll; }, 60));
     session.run(15);
     EXPECT_FALSE(on_server<c_scene_vehicle_component_button>(button).is_pressed);
+}
+
+TEST_F(interaction, binoculars_that_a_script_takes_away_no_longer_zoom)
+{
+    constexpr c_item_data::e_item binoculars = c_item_data::inventory_equipment_binoculars;
+    ada.ask<c_client_to_server_request_sync_item_slot>(2, make_full_item(binoculars));
+    session.run(10);
+    while (own(ada).record->inventory.get_active_item().item != binoculars)
+        player.key(action_equipment_cycle_next, true, 10);
+    const c_local_player& view = *ada.application.simulation->game_logic.local_player;
+    player.key(action_equipment_use, true, 15);
+    ASSERT_TRUE(view.zoom_view_active);
+    session.network.send_to_all<c_server_to_client_event_set_inventory_item>(id_of(ada), 2, c_item_data(), true);
+    session.run(15);
+    EXPECT_FALSE(view.zoom_view_active);
 }
 
 TEST_F(interaction, opening_an_editor_releases_the_held_keys_and_leaves_the_seat)
