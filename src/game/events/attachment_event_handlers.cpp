@@ -34,9 +34,13 @@ void apply_event(const c_session& session, c_server_to_client_event_attach_chara
     if (is_taken_by_another(session.scene, make_attachment(event.component), event.character_id))
         return;
     // A creature sits down in its next update.
-    if (c_scene_object_creature* const creature = session.scene.dynamics->find_creature(event.character_id);
-        creature && !creature->seat)
-        creature->owner.attach_state.vehicle_seat = make_attachment(event.component);
+    if (c_scene_object_creature* const creature = session.scene.dynamics->find_creature(event.character_id))
+    {
+        const c_attachment_vehicle seat = make_attachment(event.component);
+        if (creature->owner.attach_state.vehicle_seat != seat)
+            unseat_creature(session.scene, *creature);
+        creature->owner.attach_state.vehicle_seat = seat;
+    }
     c_scene_object_character* const character = session.scene.dynamics->find_character(event.character_id);
     if (!character)
         return;

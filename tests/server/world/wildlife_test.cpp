@@ -3,6 +3,7 @@
 #include "characters/skeleton_library.h"
 #include "environment/hazards/flares_and_lights.h"
 #include "environment/ocean/scene_ocean.h"
+#include "network/events/character_events.h"
 #include "network/events/wildlife_events.h"
 #include "network/requests/equipment_requests.h"
 #include "network/requests/interaction_requests.h"
@@ -356,6 +357,24 @@ TEST_F(wildlife, dog_is_carried_to_a_seat_lifted_out_and_put_down)
     EXPECT_TRUE(is_dog([](const c_scene_object_creature& it) { return !it.carrier && !it.seat; }));
     run(60);
     EXPECT_NEAR(objects.find_creature(pet_id)->get_position().y, ground + 0.5, 1);
+}
+
+TEST_F(wildlife, seated_dog_moves_to_another_seat)
+{
+    meet_dog();
+    constexpr mm_vec3i seats[] = {{0, 0, 0}, {0, 0, 8}};
+    vehicle_design design;
+    for (const mm_vec3i& voxel : seats)
+        design.add("seat_passenger", voxel);
+    const uint32_t bench =
+        add_vehicle_file(design.make_static().to_xml().c_str(), mat4d_get_translation(on_land(3, -2)));
+    for (const mm_vec3i& voxel : seats)
+    {
+        network.send_to_all<c_server_to_client_event_attach_character_to_seat>(pet_id, uint16_t{0},
+                                                                               c_component_address{bench, 0, voxel});
+        EXPECT_TRUE(
+            is_dog([&](const c_scene_object_creature& it) { return it.seat && it.seat->voxel_position == voxel; }));
+    }
 }
 
 TEST_F(wildlife, despawned_vehicle_leaves_its_seated_dog_behind)
