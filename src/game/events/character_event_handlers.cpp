@@ -439,8 +439,8 @@ void apply_event(const c_session& session, c_server_to_client_event_leave_wardro
     if (event.peer_id == session.network.own_peer_id)
     {
         session.scene.is_local_appearance_ready = true;
-        // A seat's hat also sends this event, in any game state.
-        if (session.host.get_game_state() != e_game_state::spawning)
+        // A seat's hat also sends this event: taking it off must not close the workbench's editor.
+        if (session.host.get_game_state() == e_game_state::character_editor)
             session.host.request_game_state(e_game_state::simulation);
     }
     c_pseudo_object* const record = find_player_record(session.network, event.peer_id);
