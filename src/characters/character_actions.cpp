@@ -385,6 +385,8 @@ void update_character_controller(c_scene& scene, c_pseudo_object& record)
     const bool is_driven = record.char_type == e_char_type::player && !record.is_local_character;
     if (record.char_type != e_char_type::npc)
         stop_following(physics, *character);
+    if (record.char_type == e_char_type::player && !character->is_player())
+        character->load_body_model(*scene.skeletons, record.visual_data); // without a costume for the season
     character->char_type = record.char_type;
     character->peer_id = record.char_network_peer_id;
     character->is_local = record.is_local_character;

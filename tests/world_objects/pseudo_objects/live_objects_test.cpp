@@ -1,5 +1,6 @@
 #include <filesystem>
 
+#include "characters/character_actions.h"
 #include "environment/particles/particle_groups.h"
 #include "network/events/object_events.h"
 #include "render/base/resources/owned_resource.h"
@@ -79,6 +80,18 @@ TEST(movable_types, all_have_a_mesh_in_every_season)
             EXPECT_EQ(mesh.get().submeshes.size(), 1u) << mesh.get().name.c_str();
         }
     }
+}
+
+TEST_F(live_objects, character_of_a_returning_player_takes_off_the_costume_of_the_season)
+{
+    get_seasonal_flags() = seasonal_flag_christmas;
+    c_pseudo_object& record =
+        add(e_type::character, at(0, 5, 0), [](c_pseudo_object& person) { person.char_type = e_char_type::npc; });
+    const c_character_visual_data& shown = record.get_character()->visual_data;
+    EXPECT_NE(shown.hat_mesh, record.visual_data.hat_mesh);
+    record.char_type = e_char_type::player;
+    update_character_controller(scene, record);
+    EXPECT_EQ(shown.hat_mesh, record.visual_data.hat_mesh);
 }
 
 TEST_F(live_objects, meshes_are_loaded_only_for_drawing_and_may_be_missing)
