@@ -284,7 +284,7 @@ void c_character_system::update_character(const c_character_context& context, c_
     if (character.has_survival_step())
         update_character_survival(context, character, health_sync_counter == 0);
     else if (g_is_server && character.is_driven)
-        spend_remote_players_air(context, character);
+        update_unreported_survival(context, character);
     if (character.record->pseudo_health > 0)
         character.end_ragdoll(context.physics);
     else if (character.action_state != e_character_action::seized)

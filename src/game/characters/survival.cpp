@@ -33,28 +33,6 @@ namespace
 constexpr uint32_t blood_particles = 8, underwater_blood_particles = 10; // particle definitions
 constexpr e_blood_effect_level reduced_blood{1}, no_blood{2};
 
-constexpr float diving_submersion = 0.95f; // deeper, it breathes from its tank
-
-// Returns the game time since the last tick. Sleep speeds up only the clock.
-float get_tick_seconds(const c_character_context& context)
-{
-    const c_world_clock& clock = *context.scene.clock;
-    const uint32_t ticks = clamped(context.network.network_tick - context.logic.previous_network_tick, 1u, 60u);
-    const int32_t speed = clock.fast_forward ? 1 : clock.rate;
-    return static_cast<float>(ticks) * static_cast<float>(speed) / ticks_per_second;
-}
-
-bool is_air_tank(const c_item_data& outfit)
-{
-    return outfit.item == c_item_data::inventory_outfit_diving || outfit.item == c_item_data::inventory_outfit_scuba;
-}
-
-void spend_air(c_item_data& tank, float seconds)
-{
-    const float tank_seconds = tank.item == c_item_data::inventory_outfit_scuba ? 300 : 1200;
-    tank.oxygen = clamped(tank.oxygen - 100 / tank_seconds * seconds, 0.0f, 100.0f);
-}
-
 /// One survival step of one character. Rates are per second.
 class c_survival_step
 {
@@ -78,7 +56,10 @@ private:
         record.pseudo_debuffs = is_set ? record.pseudo_debuffs | debuff : record.pseudo_debuffs & ~debuff;
     }
     bool wears(c_item_data::e_item item) const { return outfit.item == item; }
-    bool has_air_tank() const { return is_air_tank(outfit); }
+    bool has_air_tank() const
+    {
+        return wears(c_item_data::inventory_outfit_diving) || wears(c_item_data::inventory_outfit_scuba);
+    }
     bool is_near_heat() const { return heat_level > 0.01f || is_near_fire; }
     float get_pressure_damage() const;
 
@@ -88,7 +69,7 @@ private:
     c_pseudo_object& record;
     c_item_data& outfit;
     const mm_vec3d position;
-    const float seconds;
+    float seconds;
 
     float health_rate = 0;
     float oxygen_rate = 50;
@@ -107,11 +88,14 @@ c_survival_step::c_survival_step(const c_character_context& step_context, c_scen
       record(*simulated.record),
       outfit(record.inventory.get_outfit_item()),
       position(simulated.get_position()),
-      seconds(get_tick_seconds(step_context)),
       is_burning(simulated.damage_rates[damage_rate_burning] != 0 ||
                  simulated.damage_rates[damage_rate_vehicle_fire] != 0),
       is_near_fire(simulated.is_near_fire)
 {
+    const uint32_t ticks = clamped(context.network.network_tick - context.logic.previous_network_tick, 1u, 60u);
+    const int32_t speed = scene.clock->fast_forward ? 1 : scene.clock->rate; // sleep speeds up only the clock
+    seconds = static_cast<float>(ticks) * static_cast<float>(speed) / ticks_per_second;
+
     for (const float rate : character.damage_rates)
         health_rate += rate;
     bleeding = max(std::abs(character.damage_rates[damage_rate_impact]) * 0.1f,
@@ -138,14 +122,15 @@ void c_survival_step::breathe()
     set_debuff(debuff_drowning, is_drowning);
     if (is_drowning)
         health_rate = -10;
-    if (character.submersion <= diving_submersion)
+    if (character.submersion <= 0.95f)
         return;
     if (!has_air)
     {
         oxygen_rate = -10;
         return;
     }
-    spend_air(outfit, seconds);
+    const float tank_seconds = wears(c_item_data::inventory_outfit_scuba) ? 300 : 1200;
+    outfit.oxygen = clamped(outfit.oxygen - 100 / tank_seconds * seconds, 0.0f, 100.0f);
     show_inventory(context, record);
 }
 
@@ -416,11 +401,14 @@ void update_character_survival(const c_character_context& context, c_scene_objec
         record_sender<c_client_to_server_request_notify_dead>()(context.network.requests);
 }
 
-void spend_remote_players_air(const c_character_context& context, const c_scene_object_character& character)
+void update_unreported_survival(const c_character_context& context, c_scene_object_character& character)
 {
-    c_item_data& outfit = character.record->inventory.get_outfit_item();
-    if (get_difficulty_settings().player_damage && character.submersion > diving_submersion && is_air_tank(outfit))
-        spend_air(outfit, get_tick_seconds(context));
+    if (!get_difficulty_settings().player_damage)
+        return;
+    c_survival_step step(context, character);
+    step.rest_in_seat();
+    step.breathe();
+    step.absorb_radiation();
 }
 
 void emit_blood_effect(const c_character_context& context, const mm_vec3d& point, const mm_vec3& direction,

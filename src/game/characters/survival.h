@@ -23,9 +23,9 @@ enum e_debuff : uint32_t
 void update_character_survival(const c_character_context& context, c_scene_object_character& character,
                                bool is_sync_due);
 
-/// Spends the air of a diving player whose own process computes the rest of the step. The server saves their tank and
-/// shows it to scripts.
-void spend_remote_players_air(const c_character_context& context, const c_scene_object_character& character);
+/// Updates what a remote player's own process doesn't report, and the server saves: the air in their tank, and their
+/// radiation.
+void update_unreported_survival(const c_character_context& context, c_scene_object_character& character);
 
 /// Sends the character's health values: to the clients on the server, and to the server on a client.
 void send_character_health(const c_character_context& context, const c_scene_object_character& character);

@@ -70,9 +70,11 @@ TEST_F(hardship, fallout_irradiates_and_a_hazmat_suit_protects)
         session.run(60);
         return record.pseudo_radiation - 5;
     };
-    add_fallout(own(ada).get_position(), *scene_of(ada).env_data, 8);
+    for (simulated_machine* const machine : {&session.server, &ada})
+        add_fallout(own(ada).get_position(), *scene_of(*machine).env_data, 8);
     const float exposed = measure();
     EXPECT_GT(exposed, 5);
+    EXPECT_GT(server.dynamics->find_object(record.id)->pseudo_radiation, 4) << "the server saves it";
     wear(c_item_data::inventory_outfit_hazmat);
     EXPECT_NEAR(measure(), 0.05 * (exposed + 0.2) - 0.2, 0.05);
 
