@@ -125,7 +125,7 @@ static void update_incapacitation(const c_character_context& context, c_scene_ob
         return;
     if (get_difficulty_settings().rogue_mode && !g_is_dedicated_server)
         post_event(context.logic_to_game, c_event_logic_to_game_rogue_mode_end{});
-    else if (!std::exchange(player.respawn_requested, true))
+    else if (get_game_mode_settings().respawning && !std::exchange(player.respawn_requested, true))
         record_sender<c_client_to_server_request_respawn_player>()(context.network.requests);
 }
 

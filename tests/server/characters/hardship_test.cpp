@@ -62,6 +62,22 @@ TEST_F(hardship, cold_water_drains_warmth_and_then_health)
     EXPECT_TRUE(has(debuff_cold) && has(debuff_wet));
 }
 
+TEST_F(hardship, a_dead_player_respawns_as_soon_as_the_rules_allow_it)
+{
+    const auto allow_respawning = [&](bool is_allowed)
+    {
+        for (simulated_machine* const machine : machines)
+            machine->settings.mode.respawning = is_allowed;
+    };
+    allow_respawning(false);
+    own(ada).direct_damage = 1000;
+    ASSERT_TRUE(session.run_until([&] { return record.pseudo_incapacitated_ticks == 0; }, 400));
+    session.run(30);
+    EXPECT_EQ(record.pseudo_health, 0);
+    allow_respawning(true);
+    EXPECT_TRUE(session.run_until([&] { return record.pseudo_health > 0; }, 60));
+}
+
 TEST_F(hardship, fallout_irradiates_and_a_hazmat_suit_protects)
 {
     const auto measure = [&]
