@@ -3,6 +3,7 @@
 #include "characters/character_actions.h"
 #include "foundation/math/values.h"
 #include "game/characters/attachments.h"
+#include "game/characters/survival.h"
 #include "game/game_logic.h"
 #include "game/interaction/interaction_state.h"
 #include "network/network_api.h"
@@ -93,6 +94,7 @@ void set_local_death_screen(const c_character_context& context, c_scene_object_c
     if (shown && !g_is_dedicated_server)
     {
         character.record->pseudo_incapacitated_ticks = min(character.record->pseudo_incapacitated_ticks, revival_ticks);
+        send_character_health(context, character); // the others see how long a revival is possible
         // Only the process that owns the save deletes it: a client's own saves have nothing to do with this world.
         const mm_string& save = context.scene.game_data->rogue_mode_save;
         if (get_difficulty_settings().rogue_mode && g_is_server)

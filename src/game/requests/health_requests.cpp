@@ -23,7 +23,7 @@ static constexpr uint32_t outfit_slot = c_character_inventory::slot_count - 1;
 void c_game_logic::on_request_respawn_player(mm_network_api& network, const mm_network_peer& sender)
 {
     c_pseudo_object& character = *sender.character;
-    if (character.is_incapacitated())
+    if (character.is_incapacitated() || character.pseudo_health <= 0)
     {
         for (uint32_t slot = 0; slot < outfit_slot; ++slot)
             on_request_discard_inventory_item(network, sender, character, slot, character.transform, {});

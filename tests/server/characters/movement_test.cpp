@@ -42,7 +42,8 @@ TEST_F(walking, a_long_fall_incapacitates_and_a_defibrillator_revives)
     ASSERT_TRUE(session.run_until([&] { return copy_on(bob, id).is_ragdoll; }, 400));
     session.run(120);
     EXPECT_TRUE(own(ada).is_ragdoll && own(ada).is_death_screen);
-    EXPECT_LT(own(ada).record->pseudo_incapacitated_ticks, 301);
+    for (simulated_machine* const machine : machines)
+        EXPECT_LT(copy_on(*machine, id).record->pseudo_incapacitated_ticks, 301);
 
     bob.ask<c_client_to_server_request_recover_character>(id, 0.0f, true);
     session.run(120);
