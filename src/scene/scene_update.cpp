@@ -308,4 +308,9 @@ void c_scene::post_physics_sync()
         else if (object->live->creature)
             object->live->creature->read_back_from_physics(*physics);
     }
+    for (const std::unique_ptr<c_fish>& fish : wildlife->fish)
+    {
+        if (fish->body)
+            fish->transform = fish->body->transform;
+    }
 }

@@ -153,6 +153,24 @@ TEST_F(wildlife, fish_follow_the_spawn_rate_during_the_session)
     EXPECT_TRUE(run_until([&] { return fish.size() > 2 * c_wildlife_manager::fish_per_spawn_rate; }, 3000));
 }
 
+TEST_F(wildlife, fish_swims_on_the_server_and_on_the_client)
+{
+    server.application_data.fish_spawn_rate = 0;
+    run(60); // fish only stay once there is a player in the water
+    const mm_vec3d start = sea + mm_vec3d{40, -10, 0};
+    const uint32_t id = scene.wildlife->next_fish_id;
+    scene.wildlife->spawn_fish(network, 0, start, {1, 0, 0}, 1);
+    for (const c_scene* const world : {&scene, &seen()})
+    {
+        const auto has_swum = [&]
+        {
+            const c_fish* const fish = world->wildlife->find_fish(id);
+            return fish && vec3d_distance(fish->get_position(), start) > 5;
+        };
+        EXPECT_TRUE(run_until(has_swum, 2000));
+    }
+}
+
 TEST_F(wildlife, gunfire_scares_fish_as_far_as_it_is_heard)
 {
     server.application_data.fish_spawn_rate = 0;
