@@ -391,10 +391,12 @@ static void serialize_live_fire_state(mm_archive& archive, c_scene_fire_source& 
     archive.serialize("explosion_magnitude", fire.explosion_magnitude);
 }
 
-// Players report their own characters, and every process moves a carried object along with its carrier.
+// Players report their own characters, and every process moves a carried or attached object along with its holder.
 bool c_pseudo_object_live::has_state() const
 {
-    return character ? !character->is_player() : movable ? !movable->carrier : fire || animal;
+    return character ? !character->is_player()
+           : movable ? !movable->carrier && !movable->is_attached()
+                     : fire || animal;
 }
 
 void c_pseudo_object_live::serialize_state(mm_archive& archive, mm_physics_scene& physics)
