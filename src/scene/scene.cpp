@@ -212,6 +212,19 @@ void c_scene::clear_session()
     build_world();
 }
 
+// Locators find a lying transponder from anywhere, also while it is unloaded.
+static void register_item_transponders(const c_scene& scene)
+{
+    for (const std::unique_ptr<c_pseudo_object>& object : scene.dynamics->objects)
+    {
+        if (object->type != e_dynamic_object_type::item || !object->item.is_active ||
+            object->item.item != c_item_data::inventory_equipment_transponder)
+            continue;
+        object->item_beacon = scene.env_data->get_character_transponder(static_cast<int32_t>(object->id));
+        object->item_beacon->position = object->get_position();
+    }
+}
+
 bool c_scene::load_scene_file(mm_file_system& files)
 {
     mm_string text;
@@ -230,6 +243,7 @@ bool c_scene::load_scene_file(mm_file_system& files)
     for (const std::unique_ptr<c_vehicle_record>& vehicle : vehicles->records)
         register_vehicle_transponders(*vehicle);
     dynamics->register_all();
+    register_item_transponders(*this);
     ropes->drop_saved_held_ropes();
     restore_clock();
     sky_state->rebuild_keyframes();
