@@ -254,6 +254,7 @@ void apply_event(const c_session& session, c_server_to_client_event_kill_charact
     {
         free_character(session, *character);
         character->start_ragdoll(*session.scene.physics);
+        character->previous_health = 0; // otherwise the next survival step would report the death again
     }
     const e_game_state state = session.host.get_game_state();
     const bool is_in_editor = state == e_game_state::vehicle_editor || state == e_game_state::character_editor;

@@ -5,6 +5,7 @@
 #include "scene/events/game_to_logic_events.h"
 #include "serialisation/characters/item_definition.h"
 #include "server/characters/shared_world.h"
+#include "support/test_addon.h"
 
 namespace
 {
@@ -99,6 +100,18 @@ TEST_F(hardship, fallout_irradiates_and_a_hazmat_suit_protects)
     session.run(60);
     EXPECT_TRUE(has(debuff_irradiated));
     EXPECT_NEAR(record.pseudo_health, health - 0.5, 0.05);
+}
+
+TEST_F(hardship, a_player_whom_a_script_kills_dies_once)
+{
+    test_addon addon(*server.scripts);
+    addon.script.context = {&session.server.application_data,
+                            &session.server.application.simulation->game_logic.script_operators,
+                            &session.server.platform};
+    EXPECT_EQ(addon.evaluate("server.killCharacter(" + std::to_string(record.id) + ")"), "");
+    ASSERT_TRUE(session.run_until([&] { return own(ada).is_death_screen; }, 60));
+    session.run(30);
+    EXPECT_EQ(addon.take_calls("onPlayerDie").size(), 1u);
 }
 
 TEST_F(hardship_slow, a_parachute_opens_in_a_fall_and_lands_its_player_unharmed)
