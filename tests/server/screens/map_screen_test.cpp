@@ -206,6 +206,13 @@ TEST_F(map_screen_slow, navigates_buys_travels_and_researches)
 
     client->application.on_key(key_escape, press_action);
     EXPECT_TRUE(map->is_minimised());
+
+    c_map_render_data early;
+    early.custom_labels.push_back({destination, "Supply cache"});
+    map->renderer.set_data(nullptr);
+    map->renderer.add_custom_labels(early);
+    map->renderer.set_data(std::make_shared<c_map_render_data>());
+    EXPECT_EQ(map->renderer.get_data()->custom_labels.size(), 1u) << "the label came before the map";
 }
 
 TEST_F(map_screen_slow, follows_a_marked_mission_until_it_ends)

@@ -79,14 +79,18 @@ c_map_renderer::~c_map_renderer()
 
 void c_map_renderer::set_data(std::shared_ptr<c_map_render_data> new_data)
 {
+    if (data && new_data)
+        new_data->custom_labels.insert(new_data->custom_labels.begin(), data->custom_labels.begin(),
+                                       data->custom_labels.end());
     data = std::move(new_data);
     build_label_meshes();
 }
 
+// A hosting player gets the labels that addons add while the world starts before the map itself.
 void c_map_renderer::add_custom_labels(const c_map_render_data& added)
 {
     if (!data)
-        return;
+        data = std::make_shared<c_map_render_data>();
     data->custom_labels.insert(data->custom_labels.end(), added.custom_labels.begin(), added.custom_labels.end());
     build_label_meshes();
 }

@@ -26,8 +26,8 @@ public:
     c_map_renderer(const c_map_renderer&) = delete;
     c_map_renderer& operator=(const c_map_renderer&) = delete;
 
-    void set_data(std::shared_ptr<c_map_render_data> new_data);
-    void add_custom_labels(const c_map_render_data& added); // This and the next do nothing without data.
+    void set_data(std::shared_ptr<c_map_render_data> new_data); // Keeps the custom labels, unless it is null.
+    void add_custom_labels(const c_map_render_data& added);
     void remove_custom_labels(int32_t id);
     const c_map_render_data* get_data() const { return data.get(); }
     // Both take rows from south to north.
