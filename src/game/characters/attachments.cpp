@@ -178,6 +178,9 @@ static void release_dropped_links(const c_character_context& context, c_scene_ob
         unseat_character(context, character);
         character.record->attach_state.vehicle_seat = links.vehicle_seat;
     }
+    // A host's own world takes players off a vehicle that is removed or that a script moves, and presents nothing.
+    if (character.outfit_override && !character.seat)
+        present_seat_change(context, character);
     if (character.handle_2 && !links.vehicle_handle_left.is_attached)
         character.release_handle_2();
     if (character.handle_1 && !links.vehicle_handle_right.is_attached)

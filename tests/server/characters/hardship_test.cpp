@@ -114,6 +114,14 @@ TEST_F(hardship, a_player_whom_a_script_kills_dies_once)
     EXPECT_EQ(addon.take_calls("onPlayerDie").size(), 1u);
 }
 
+TEST_F(hardship, a_seats_hat_comes_off_when_the_vehicle_is_gone)
+{
+    own(ada).outfit_override = true;
+    record.visual_data.hat_mesh_override = e_hat_mesh(1);
+    session.run(5);
+    EXPECT_EQ(record.visual_data.hat_mesh_override, e_hat_mesh());
+}
+
 TEST_F(hardship_slow, a_parachute_opens_in_a_fall_and_lands_its_player_unharmed)
 {
     const auto press = [&](e_input_action action)
