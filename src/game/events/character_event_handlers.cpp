@@ -404,10 +404,20 @@ void apply_event(const c_session& session, c_server_to_client_event_set_active_i
         set_character_active_item_slot(session, *record, static_cast<uint32_t>(event.slot_index));
 }
 
+// The player may have dropped the item, or put it into a locker, while the report of its state was under way. Then only
+// the item's effects change.
 void apply_event(const c_session& session, c_server_to_client_event_on_use_inventory_equipment& event)
 {
-    if (c_pseudo_object* const record = session.scene.dynamics->find_object(event.character_id))
-        apply_item_state(session, *record, static_cast<uint32_t>(event.slot_index), event.item);
+    c_pseudo_object* const record = session.scene.dynamics->find_object(event.character_id);
+    const auto slot = static_cast<uint32_t>(event.slot_index);
+    if (!record || slot >= c_character_inventory::slot_count)
+        return;
+    const c_item_data before = record->inventory.slots[slot];
+    apply_item_state(session, *record, slot, event.item);
+    if (before.item == event.item.item)
+        return;
+    record->set_inventory_item(slot, before);
+    show_inventory(session, *record);
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_play_equipment_sfx& event)

@@ -109,8 +109,11 @@ TEST_F(inventory, drops_an_item_once_and_only_for_its_owner)
 
 TEST_F(inventory, echoes_sounds_but_not_the_senders_own_changes)
 {
+    slots[4] = coal;
+    c_item_data used = coal;
+    used.is_active = true;
     server.ask<c_client_to_server_request_set_active_inventory_slot>(ada, 4);
-    server.ask<c_client_to_server_request_on_use_inventory_equipment>(ada, 4, coal, mm_vec3());
+    server.ask<c_client_to_server_request_on_use_inventory_equipment>(ada, 4, used, mm_vec3());
     server.ask<c_client_to_server_request_play_equipment_sfx>(ada);
     EXPECT_EQ(bob.get_events()->size(), 3u);
     EXPECT_EQ(take<c_server_to_client_event_play_equipment_sfx>(ada).size(), 1u);
@@ -118,5 +121,14 @@ TEST_F(inventory, echoes_sounds_but_not_the_senders_own_changes)
 
     apply_game_events(server.session, *server.network.joined_peers[0]->get_events());
     EXPECT_EQ(ada.character->inventory.active_item_index, 4u);
-    EXPECT_EQ(slots[4], coal);
+    EXPECT_EQ(slots[4], used);
+}
+
+TEST_F(inventory, late_report_of_an_items_state_does_not_bring_the_item_back)
+{
+    slots[2] = coal;
+    drop(ada, 2, ada);
+    server.ask<c_client_to_server_request_on_use_inventory_equipment>(ada, 2, coal, mm_vec3());
+    apply_game_events(server.session, *server.network.joined_peers[0]->get_events());
+    EXPECT_EQ(slots[2], c_item_data());
 }
