@@ -138,11 +138,13 @@ void c_world_sync::await_surroundings(uint16_t peer_id)
     if (std::ranges::find(arrivals, peer_id) != arrivals.end())
         return;
     arrivals.push_back(peer_id);
-    scan_countdown = 0; // the last search may not have known about the player
+    scan_countdown = 1; // search in the next update, which knows the position that the player has just reported
 }
 
 void c_world_sync::admit_arrivals(mm_network_api& network)
 {
+    if (scan_countdown == 0) // the next update searches and may find more to load
+        return;
     constexpr double reach = 2; // meters
     const auto is_near = [](const mm_vec3d& position, const mm_aabb& bounds)
     {
@@ -153,9 +155,8 @@ void c_world_sync::admit_arrivals(mm_network_api& network)
                   [&](uint16_t peer_id)
                   {
                       mm_network_peer* const peer = network.find_joined_peer(peer_id);
-                      if (peer && peer->character &&
-                          std::ranges::any_of(pending_loads, [&](const std::unique_ptr<c_stream_batch>& batch)
-                                              { return is_near(peer->character->get_position(), batch->bounds); }))
+                      if (peer && std::ranges::any_of(pending_loads, [&](const std::unique_ptr<c_stream_batch>& batch)
+                                                      { return is_near(peer->sync_position, batch->bounds); }))
                           return false;
                       if (peer)
                           peer->waiting_to_spawn = true;

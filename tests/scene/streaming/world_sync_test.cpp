@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "foundation/io/file_system.h"
 #include "network/events/map_events.h"
 #include "network/events/object_events.h"
@@ -8,6 +10,7 @@
 #include "scene/scene.h"
 #include "scene/streaming/world_sync.h"
 #include "scripting/addons/addon_spawned_component.h"
+#include "support/run_until.h"
 #include "support/test_addon.h"
 #include "support/test_folder.h"
 #include "support/values.h"
@@ -117,6 +120,19 @@ TEST_F(world_sync, loads_together_what_touches)
     EXPECT_TRUE(is_live(near));
     EXPECT_TRUE(is_live(resting));
     EXPECT_FALSE(is_live(apart));
+}
+
+TEST_F(world_sync, loads_the_destination_before_a_traveler_spawns)
+{
+    network.joined_peers.push_back(&player);
+    const uint32_t crate = spawn(20000);
+    scene.range_table->await_surroundings(player.peer_id);
+    run(1);
+    go_to(20000); // the server takes over a reported position in the next update
+    const auto is_admitted = [&] { return std::count(heard.begin(), heard.end(), "notify_ready_to_spawn") == 1; };
+    EXPECT_TRUE(step_until(
+        is_admitted, [&] { run(1); }, 1000));
+    EXPECT_TRUE(is_live(crate));
 }
 
 TEST_F(world_sync, deletes_what_is_not_to_be_kept)
