@@ -147,10 +147,14 @@ void c_pseudo_object_table::register_all()
 {
     for (const std::unique_ptr<c_pseudo_object>& object : objects)
     {
-        if (g_is_server && object->type == e_dynamic_object_type::character && object->char_type == e_char_type::player)
+        if (g_is_server && object->type == e_dynamic_object_type::character)
         {
-            object->char_type = e_char_type::npc;
-            object->visual_data.hat_mesh_override = {}; // a player who still sits when they return gets it again
+            if (object->char_type == e_char_type::player)
+            {
+                object->char_type = e_char_type::npc;
+                object->visual_data.hat_mesh_override = {}; // a player who still sits when they return gets it again
+            }
+            object->char_network_peer_id = c_pseudo_object::no_peer; // another player has that id in this session
         }
         unregister_object(*object);
         register_object(*object);

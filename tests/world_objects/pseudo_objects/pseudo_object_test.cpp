@@ -93,6 +93,18 @@ TEST(pseudo_objects, get_usable_ids_from_every_file)
     }
 }
 
+TEST(pseudo_objects, characters_from_a_save_belong_to_no_connected_player)
+{
+    c_pseudo_object_table table;
+    c_pseudo_object& character = table.spawn_character(at(1, 2, 3), e_char_type::player, 0, 0, {});
+    character.char_network_peer_id = 1;
+    g_is_server = true;
+    table.register_all();
+    g_is_server = false;
+    EXPECT_EQ(character.char_type, e_char_type::npc);
+    EXPECT_EQ(character.char_network_peer_id, c_pseudo_object::no_peer);
+}
+
 TEST(pseudo_objects, spawn_health_follows_kind_and_scale)
 {
     c_pseudo_object_table table;
