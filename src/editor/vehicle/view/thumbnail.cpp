@@ -3,6 +3,7 @@
 #include "editor/vehicle/view/vehicle_editor_view.h"
 #include "foundation/io/texture_file.h"
 #include "foundation/log.h"
+#include "foundation/math/transforms.h"
 #include "foundation/math/values.h"
 #include "platform/platform.h"
 #include "render/base/opengl.h"
@@ -18,7 +19,7 @@
 
 namespace
 {
-// Looks down at the vehicle's corner, from as far as its largest side needs.
+// Looks down at the corner of a vehicle whose center of mass is the origin, from as far as its largest side needs.
 mm_camera_orthographic make_thumbnail_camera(c_scene_vehicle& vehicle)
 {
     const mm_aabb bounds = editing::get_bounds(vehicle);
@@ -26,7 +27,6 @@ mm_camera_orthographic make_thumbnail_camera(c_scene_vehicle& vehicle)
     const float size = 1.3f * static_cast<float>(max(max(1.0, extent.x), max(extent.y, extent.z)));
     mm_camera_orthographic camera;
     mat4d_set_rotation(camera.transform, mat3_from_euler(pi / 4, -3 * pi / 4, 0));
-    mat4d_get_translation(camera.transform) = vehicle.get_centre_of_mass();
     camera.set_bounds(-size / 2, size / 2, -size / 2, size / 2);
     camera.near_distance = -size;
     camera.far_distance = size;
@@ -66,6 +66,8 @@ void c_vehicle_editor_view::save_thumbnail(c_scene_vehicle& vehicle, const mm_st
     mm_resource_manager& manager = services.resource_manager;
     constexpr uint16_t side = 512;
     const mm_camera_orthographic camera = make_thumbnail_camera(vehicle);
+    // Single precision is too coarse at a workbench far from the world's origin.
+    const mm_mat4d to_picture = make_translation(-vehicle.get_centre_of_mass()) * vehicle.transform;
     std::vector<c_vehicle_body_mesh_chunks> chunks;
     for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
         chunks.push_back(build_plain_chunks(services.deferred_resources, *body));
@@ -83,7 +85,7 @@ void c_vehicle_editor_view::save_thumbnail(c_scene_vehicle& vehicle, const mm_st
         for (uint32_t layer = 0; layer < c_vehicle_mesh_part::stream_count; ++layer) // glass after what is behind it
             for (uint32_t i = 0; i < vehicle.bodies.size(); ++i)
             {
-                const mm_mat4d transform = vehicle.transform * mat4d_init_from_mat4(vehicle.bodies[i]->local_transform);
+                const mm_mat4d transform = to_picture * mat4d_init_from_mat4(vehicle.bodies[i]->local_transform);
                 for (const c_vehicle_body_mesh_chunk& chunk : chunks[i].chunks)
                     for (const c_vehicle_body_mesh_record& record : chunk.records)
                         draw_thumbnail_piece(pass, {record.geometry[layer].get()}, transform, layer, {}, false, false);
