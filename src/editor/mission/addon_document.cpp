@@ -3,6 +3,7 @@
 #include "foundation/io/archive.h"
 #include "foundation/io/file_name.h"
 #include "platform/text/localization.h"
+#include "scripting/addons/addon_component_editing.h"
 #include "scripting/addons/addon_folder.h"
 
 static constexpr const char* working_folder = "data/missions_working/";
@@ -195,6 +196,18 @@ mm_string c_addon_document::get_vehicle_path(const c_addon_component& component,
     return has_own_file ? component.vehicle_file_name : addon.folder_path + "/" + get_vehicle_file_name(component.id);
 }
 
+// Stores where a component is on the vehicle that carries it, from the middle of the vehicle's bounds.
+static void update_parent_transform(c_addon_component& component, const c_addon_location& location)
+{
+    const auto parent = std::ranges::find(location.components, component.vehicle_parent_id, &c_addon_component::id);
+    if (component.vehicle_parent_id == 0 || parent == location.components.end())
+        return;
+    mm_mat4d frame = get_addon_component_transform(*parent);
+    mat4d_get_translation(frame) = frame * ((parent->spawn_bounds.min + parent->spawn_bounds.max) / 2);
+    component.vehicle_parent_transform =
+        mat4_init_from_mat4d(mat4d_inverse(frame) * get_addon_component_transform(component));
+}
+
 bool c_addon_document::save(const mm_string& name)
 {
     if (!is_plain_file_name(name))
@@ -206,6 +219,7 @@ bool c_addon_document::save(const mm_string& name)
     for (c_addon_location& location : saved.locations)
         for (c_addon_component& component : location.components)
         {
+            update_parent_transform(component, location);
             if (component.component_type != e_addon_component_type::vehicle)
                 continue;
             mm_file_root store;

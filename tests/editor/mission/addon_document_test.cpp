@@ -92,6 +92,21 @@ TEST_F(addon_document, a_saved_addon_is_complete_and_a_failed_save_changes_nothi
     EXPECT_TRUE(files.user_file_exists(vehicle_file));
 }
 
+TEST_F(addon_document, a_rider_is_saved_with_its_place_on_the_vehicle)
+{
+    const uint32_t boat = add(vehicle), deck = add(zone, {12, 0, 5});
+    ASSERT_TRUE(document.set_vehicle(*document.find(boat), "data/vehicles/boat.xml", mm_file_root::rom));
+    document.find(deck)->vehicle_parent_id = boat;
+    c_addon_component& carrier = *document.find(boat);
+    carrier.spawn_bounds = {{-1, 0, -4}, {3, 2, 4}};
+    carrier.spawn_transform.columns[0].xyz.x = carrier.spawn_transform.columns[2].xyz.z = -1; // faces backwards
+    c_addon_document::place_on_ground(carrier, {10, 0, 0});
+    ASSERT_TRUE(document.save("trip"));
+    const mm_mat4& place = document.find(deck)->vehicle_parent_transform;
+    EXPECT_FLOAT_EQ(place.columns[3].xyz.x, -2);
+    EXPECT_FLOAT_EQ(place.columns[3].xyz.z, -5);
+}
+
 TEST_F(addon_document, a_copied_addon_keeps_its_own_vehicles)
 {
     const uint32_t boat = add(vehicle);
