@@ -58,6 +58,8 @@ void c_vehicle_editor::enter(const c_editor_workbench& workbench, const mm_buffe
 void c_vehicle_editor::leave()
 {
     end_gesture();
+    if (!wants_to_leave)
+        autosave(); // the session ended or the player died, and the vehicle is no longer in the world
     document.history.clear();
 }
 

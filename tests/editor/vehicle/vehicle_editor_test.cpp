@@ -182,6 +182,13 @@ TEST_F(vehicle_editor, saves_a_vehicle_that_does_not_fit_before_removing_it)
     EXPECT_EQ(count(), 33u);
 }
 
+TEST_F(vehicle_editor, saves_a_vehicle_whose_editing_is_interrupted)
+{
+    click();
+    editor.leave();
+    EXPECT_TRUE(files.user_file_exists("data/vehicles/tmp/autosave.xml"));
+}
+
 TEST_F(vehicle_editor, names_the_unknown_and_locked_parts_that_it_leaves_out)
 {
     fill_localization_table(files);
