@@ -258,15 +258,20 @@ bool c_addon_document::load(const mm_string& folder, mm_file_root store)
     c_addon loaded;
     if (!loaded.load(files, folder, store))
         return false;
-    // The game only looks in the addon's own folder, which may have been copied or renamed since it was saved.
     for (c_addon_location& location : loaded.locations)
+    {
+        // A file that was written by hand may lack the counters.
+        loaded.location_id_counter = std::max(loaded.location_id_counter, location.id);
         for (c_addon_component& component : location.components)
         {
+            loaded.component_id_counter = std::max(loaded.component_id_counter, component.id);
+            // The game only looks in the addon's own folder, which may have been copied or renamed since it was saved.
             mm_string text;
             if (component.component_type == e_addon_component_type::vehicle &&
                 read_addon_file(files, store, folder + "/" + get_vehicle_file_name(component.id), text))
                 component.vehicle_file_name = "";
         }
+    }
     addon = std::move(loaded);
     location_id = 0;
     is_changed = false;

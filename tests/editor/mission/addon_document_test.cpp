@@ -92,6 +92,18 @@ TEST_F(addon_document, a_saved_addon_is_complete_and_a_failed_save_changes_nothi
     EXPECT_TRUE(files.user_file_exists(vehicle_file));
 }
 
+TEST_F(addon_document, new_ids_are_unique_in_an_addon_without_counters)
+{
+    ASSERT_TRUE(files.write_user_text_file("data/missions/trip/playlist.xml",
+                                           R"(<playlist><locations><locations><l id="3"><components><c id="7"/>
+                                              </components></l></locations></locations></playlist>)"));
+    ASSERT_TRUE(document.load("data/missions/trip", mm_file_root::user));
+    ASSERT_EQ(document.addon.locations.size(), 1u);
+    document.location_id = document.add_location({}).id;
+    EXPECT_EQ(document.location_id, 4u);
+    EXPECT_EQ(add(zone), 8u);
+}
+
 TEST_F(addon_document, a_rider_is_saved_with_its_place_on_the_vehicle)
 {
     const uint32_t boat = add(vehicle), deck = add(zone, {12, 0, 5});
