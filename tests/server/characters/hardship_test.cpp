@@ -1,6 +1,8 @@
 // The sea, the cold, radiation and falls, for a player whose own client computes their health.
 #include "environment/hazards/hazards.h"
+#include "game/characters/local_player.h"
 #include "game/characters/survival.h"
+#include "network/events/character_events.h"
 #include "platform/input/input_action.h"
 #include "scene/events/game_to_logic_events.h"
 #include "serialisation/characters/item_definition.h"
@@ -120,6 +122,20 @@ TEST_F(hardship, a_seats_hat_comes_off_when_the_vehicle_is_gone)
     record.visual_data.hat_mesh_override = e_hat_mesh(1);
     session.run(5);
     EXPECT_EQ(record.visual_data.hat_mesh_override, e_hat_mesh());
+}
+
+TEST_F(hardship, a_script_that_heals_an_incapacitated_player_clears_their_dark_screen)
+{
+    const c_local_player& player = *ada.application.simulation->game_logic.local_player;
+    own(ada).direct_damage = 150;
+    ASSERT_TRUE(session.run_until([&] { return own(ada).is_death_screen; }, 60));
+    session.run(120);
+    EXPECT_EQ(player.fade_to, 1);
+
+    session.server.network->send_to_all<c_server_to_client_event_set_character_data>(record.id, 100.0f, false, false);
+    session.run(180);
+    EXPECT_FALSE(own(ada).is_death_screen || own(ada).is_ragdoll);
+    EXPECT_EQ(player.fade_to, 0);
 }
 
 TEST_F(hardship_slow, a_parachute_opens_in_a_fall_and_lands_its_player_unharmed)
