@@ -113,19 +113,21 @@ static void update_incapacitation(const c_character_context& context, c_scene_ob
     constexpr int32_t fade_ticks = 300;
     c_local_player& player = context.local_player;
     const c_pseudo_object& record = *character.record;
-    const int32_t ticks = record.pseudo_incapacitated_ticks;
-    if (!player.is_incapacitated_screen || record.pseudo_health > 0)
+    const int32_t& ticks = record.pseudo_incapacitated_ticks;
+    const bool was_shown = player.is_incapacitated_screen;
+    if (record.pseudo_health > 0)
     {
         // A script or a medical bed has healed the player while the screen was darkening.
-        if (player.is_incapacitated_screen && ticks <= fade_ticks)
+        if (was_shown && ticks <= fade_ticks)
             player.start_fade(context.logic_to_game, 120, 1 - static_cast<float>(ticks) / fade_ticks, 0);
-        set_local_death_screen(context, character, record.pseudo_health <= 0);
-        return;
+        return set_local_death_screen(context, character, false);
     }
+    set_local_death_screen(context, character, true);
 
     post_event(context.logic_to_game, c_event_logic_to_game_set_incapacitated_timer{record.pseudo_damaged, ticks / 60});
-    if (ticks == fade_ticks)
-        player.start_fade(context.logic_to_game, fade_ticks, 0, 1);
+    // A violent death may leave less time than the fade takes.
+    if (ticks == fade_ticks || (!was_shown && ticks < fade_ticks))
+        player.start_fade(context.logic_to_game, static_cast<uint32_t>(ticks), 0, 1);
     if (ticks > 0)
         return;
     if (get_difficulty_settings().rogue_mode && !g_is_dedicated_server)
