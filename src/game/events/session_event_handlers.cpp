@@ -60,7 +60,9 @@ void apply_event(const c_session& session, c_server_to_client_event_set_sleep& e
 {
     if (!g_is_server) // the server did this when it sent the event
         session.scene.clock->set_fast_forward(event.all_sleeping);
-    post_event(session.logic_to_game, c_event_logic_to_game_set_multiplayer_sleep_text_visible{!event.all_sleeping});
+    const bool is_alone = session.network.players.size() <= 1; // a single player need not wait for others
+    post_event(session.logic_to_game,
+               c_event_logic_to_game_set_multiplayer_sleep_text_visible{!event.all_sleeping && !is_alone});
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_update_peer_data& event)
