@@ -84,7 +84,7 @@ static void update_rope_winches(c_rope& rope)
         requested += step * static_cast<float>(hook->winch_down_command - hook->winch_up_command);
         hook->is_running = false;
         if (rope.rope_length > max_length)
-            rope.rope_length -= step;
+            rope.rope_length -= std::abs(step);
         else if (requested != rope.rope_length && requested > min_length && requested < max_length)
         {
             hook->is_running = true;

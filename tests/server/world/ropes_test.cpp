@@ -234,6 +234,16 @@ TEST_F(ropes, rope_to_a_voxel_without_a_hook_is_dropped)
     EXPECT_TRUE(scene.ropes->inactive.empty());
 }
 
+TEST_F(ropes, winch_runs_at_the_speed_in_its_file)
+{
+    connect(vehicle_design().add("rope_hook_winch", {}, R"(input_velocity="-20")"),
+            vehicle_design().add("rope_hook", {}), e_rope_type::rope);
+    server.settings.mode.infinite_batteries = true;
+    vehicle_rig::set_input(*find_vehicle(scene, tug), {1, 0, 0}, true); // up
+    run(20);
+    EXPECT_NEAR(scene.ropes->active[0]->rope_length, 10 + 20 * 0.2f, 0.5f);
+}
+
 TEST_F(ropes, player_takes_a_rope_off_one_hook_and_drops_it_by_leaving)
 {
     tie_boats("rope_hook", e_rope_type::rope);

@@ -81,7 +81,7 @@ void c_rope_hook::serialize(mm_archive& archive, const c_vehicle_serialize_conte
     if (context.has_flag(context.design))
     {
         archive.serialize("input_velocity", speed);
-        clamp(speed, 0.0f, max_speed);
+        clamp(speed, -1000.0f, 1000.0f); // a file may go beyond what the editor offers; a negative speed reverses
     }
     if (!context.has_flag(context.running))
         return;
