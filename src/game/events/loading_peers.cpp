@@ -6,14 +6,9 @@
 #include "network/events/interface_events.h"
 #include "network/events/tile_events.h"
 #include "network/network_api.h"
+#include "scene/streaming/vehicle_sync.h"
 #include "scene/streaming/world_sync.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
-
-static bool is_loading_vehicles(const mm_network_peer& peer)
-{
-    return std::any_of(peer.loaded_vehicles.begin(), peer.loaded_vehicles.end(),
-                       [](const c_peer_vehicle& known) { return !known.has_baseline; });
-}
 
 void resend_slot_to_loading_peers(mm_network_api& network, const c_pseudo_object& character, uint32_t slot)
 {

@@ -375,6 +375,12 @@ void withdraw_vehicle(const c_scene& scene, uint32_t vehicle_id, mm_network_api&
     }
 }
 
+bool is_loading_vehicles(const mm_network_peer& peer)
+{
+    return std::any_of(peer.loaded_vehicles.begin(), peer.loaded_vehicles.end(),
+                       [](const c_peer_vehicle& known) { return !known.has_baseline; });
+}
+
 void answer_vehicle_requests(const c_scene& scene, mm_file_system& files, mm_network_api& network)
 {
     vehicle_answers answers(scene, files, network);

@@ -19,6 +19,8 @@ struct mm_network_peer;
 // Announces a fully loaded vehicle to the peer. Does nothing if the peer hasn't joined.
 void announce_vehicle(const c_vehicle_local_container_entry& entry, mm_network_peer& peer);
 void withdraw_vehicle(const c_scene& scene, uint32_t vehicle_id, mm_network_api& network);
+// Returns whether there are vehicles that the peer doesn't have completely yet.
+bool is_loading_vehicles(const mm_network_peer& peer);
 
 // Answers some of the waiting requests for designs and states (see c_peer_vehicle). Call once per update.
 void answer_vehicle_requests(const c_scene& scene, mm_file_system& files, mm_network_api& network);

@@ -40,10 +40,17 @@ bool is_read(const c_scene& scene, const c_stream_batch& batch)
     return std::all_of(batch.vehicles.begin(), batch.vehicles.end(), is_vehicle_read);
 }
 
-void send_script_ropes(const c_scene& scene, mm_network_api& network)
+void send_changed_ropes(const c_scene& scene, mm_network_api& network)
 {
+    const bool has_snapped = std::exchange(scene.ropes->has_snapped_ropes, false);
     if (std::exchange(scene.ropes->has_unsent_ropes, false))
-        network.send_to_remote_peers<c_server_to_client_event_load_env_state>(make_ropes_event(scene));
+        return network.send_to_remote_peers<c_server_to_client_event_load_env_state>(make_ropes_event(scene));
+    if (!has_snapped)
+        return;
+    // The clients break ropes themselves, except for those that are still loading the vehicle.
+    for (mm_network_peer* const peer : network.joined_peers)
+        if (is_loading_vehicles(*peer))
+            peer->send<c_server_to_client_event_load_env_state>(make_ropes_event(scene));
 }
 
 // Visits the batch's vehicles that still exist.
@@ -90,7 +97,7 @@ void c_world_sync::update(c_scene& scene, mm_file_system& files, mm_network_api&
     sync_map_zones(scene, network);
     sync_map_vehicles(scene, files, network);
     remove_marked_objects(scene, network);
-    send_script_ropes(scene, network);
+    send_changed_ropes(scene, network);
     answer_vehicle_requests(scene, files, network);
     sync_next_state(scene, network);
 }

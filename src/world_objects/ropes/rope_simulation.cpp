@@ -108,8 +108,10 @@ void c_scene_ropes::update(mm_physics_scene& physics, const c_scene_ocean& ocean
     for (uint32_t i = 0; i < active.size();)
     {
         c_rope& rope = *active[i];
-        if (rope.deferred_destroy_flag || check_rope_snapped(rope) || has_lost_holder(rope))
+        const bool has_snapped = check_rope_snapped(rope);
+        if (rope.deferred_destroy_flag || has_snapped || has_lost_holder(rope))
         {
+            has_snapped_ropes |= has_snapped;
             release_rope(physics, rope);
             active.remove_at(i);
             continue;

@@ -152,7 +152,9 @@ public:
     mm_ring_queue<std::unique_ptr<c_rope>> active;
     mm_ring_queue<std::unique_ptr<c_rope>> inactive;
     c_resource_manager_deferred* resources = nullptr; // for the tube meshes; null on the dedicated server
-    bool has_unsent_ropes = false; // on the server: the clients' ropes differ, and are replaced in the next update
+    // On the server, until the next update:
+    bool has_unsent_ropes = false;  // the clients' ropes differ, and are replaced
+    bool has_snapped_ropes = false; // clients that are still loading a rope's vehicle don't know
 
 private:
     template <class predicate> void destroy_ropes_if(mm_physics_scene& physics, predicate matches);

@@ -75,6 +75,17 @@ protected:
         EXPECT_TRUE(scene.ropes->active.empty());
         EXPECT_TRUE(seen().ropes->active.empty());
     }
+    // Returns the world of a new client that waits for the tug.
+    const c_scene& join_without_tug()
+    {
+        // The server sends no design while it is being written.
+        const std::shared_ptr<c_vehicle_sent_design> design = scene.local_vehicles->find_entry(tug)->sent_design;
+        design->compressed.free();
+        design->is_being_written = true;
+        const c_scene& late = *start_client(3).application.scene;
+        EXPECT_TRUE(run_until([&] { return late.local_player != nullptr; }));
+        return late;
+    }
     void take_rope_off_barge()
     {
         const uint32_t player = get_player().character->id;
@@ -258,12 +269,7 @@ TEST_F(ropes, player_who_still_loads_a_boat_sees_what_another_does_with_its_rope
 {
     tie_boats("rope_hook", e_rope_type::rope);
     const uint32_t player = get_player().character->id;
-    // The server sends no design while it is being written.
-    const std::shared_ptr<c_vehicle_sent_design> design = scene.local_vehicles->find_entry(tug)->sent_design;
-    design->compressed.free();
-    design->is_being_written = true;
-    const c_scene& late = *start_client(3).application.scene;
-    ASSERT_TRUE(run_until([&] { return late.local_player != nullptr; }));
+    const c_scene& late = join_without_tug();
 
     teleport_player(mat4d_get_translation(get_body(barge).transform) + mm_vec3d{0, 2, 0});
     client->ask<c_client_to_server_request_use_rope_hook>(c_component_address{barge, 0, hook_voxel}, 0, c_item_data(),
@@ -279,6 +285,18 @@ TEST_F(ropes, player_who_still_loads_a_boat_sees_what_another_does_with_its_rope
     client->ask<c_client_to_server_request_on_use_inventory_equipment>(0, dropped, mm_vec3());
     run(10);
     EXPECT_EQ(scene.ropes->find_held_rope(player), nullptr);
+    EXPECT_TRUE(late.ropes->inactive.empty());
+}
+
+TEST_F(ropes, rope_that_snaps_is_gone_for_a_player_who_still_loads_its_boat)
+{
+    tie_boats("rope_hook", e_rope_type::rope);
+    const c_scene& late = join_without_tug();
+    run(10);
+    ASSERT_EQ(late.ropes->inactive.size(), 1u);
+    get_component<c_scene_vehicle_component_rope_hook>(*find_vehicle(scene, barge), hook_voxel).set_damage(1);
+    run(10);
+    EXPECT_TRUE(scene.ropes->active.empty());
     EXPECT_TRUE(late.ropes->inactive.empty());
 }
 
