@@ -57,6 +57,20 @@ TEST(door, opens_when_damaged)
     EXPECT_TRUE(door.opening->open);
 }
 
+TEST(door, opens_once_the_power_is_back)
+{
+    propulsion_rig rig;
+    auto& door = get_component<c_scene_vehicle_component_door>(
+        rig.spawn(vehicle_design().add("hatch", {}).make_static(), {0, 20, 0}), {2, 0, 0});
+    get_game_mode_settings().infinite_batteries = false;
+    door.open_input.value = true;
+    rig.tick(300);
+    EXPECT_FALSE(door.opening->open);
+    get_game_mode_settings().infinite_batteries = true;
+    rig.tick(110);
+    EXPECT_TRUE(door.opening->open);
+}
+
 TEST(door, is_hit_where_its_leaf_is)
 {
     propulsion_rig rig;

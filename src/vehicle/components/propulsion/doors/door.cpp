@@ -165,6 +165,9 @@ void c_scene_vehicle_component_door::update_powered(const c_component_tick& cont
 {
     latch_input(context.physics, open || damage != 0);
     const float power = electric_slot.get_power_factor();
+    const bool had_power = std::exchange(has_power, power > 0);
+    if (has_power && !had_power && leaf) // it may have fallen asleep halfway
+        context.physics.set_activate(leaf);
     const bool is_moving = drive_leaf(context.physics, is_on, power);
     if (is_moving)
         electric_slot.draw_power(0.001f);

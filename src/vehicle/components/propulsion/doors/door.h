@@ -63,6 +63,7 @@ protected:
 private:
     mm_mat4d get_closed_pose() const; // of the leaf, in component space
 
+    bool has_power = false;
     c_physics_user_record leaf_record;
     mm_mat4d rendered_leaf_transform; // of the last frame
 };
