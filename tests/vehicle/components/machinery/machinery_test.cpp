@@ -4,6 +4,7 @@
 #include "environment/hazards/hazards.h"
 #include "environment/hazards/scene_emitter_registry.h"
 #include "scene/track_graph.h"
+#include "serialisation/characters/item_data.h"
 #include "serialisation/game_data.h"
 #include "serialisation/game_settings.h"
 #include "support/values.h"
@@ -456,6 +457,26 @@ TEST_F(machinery, ammunition_is_bought_only_as_far_as_the_money_goes)
         vehicle.bodies[0]->load_spawn_ammunition(*scene.game_data);
         EXPECT_EQ(get_component<weapon_part>(vehicle, {}).get_round_count(), row.rounds) << row.definition;
         EXPECT_EQ(scene.game_data->currency, row.left) << row.definition;
+    }
+}
+
+TEST_F(machinery, gun_is_loaded_by_hand_with_its_own_shells_only)
+{
+    const struct
+    {
+        const char* gun;
+        c_item_data::e_item item;
+        bool fits;
+    } cases[] = {{"weapon_cannon_battle", c_item_data::inventory_equipment_shell_l_ap, true},
+                 {"weapon_cannon_battle", c_item_data::inventory_equipment_shell_xl_ap, false},
+                 {"weapon_cannon_siege", c_item_data::inventory_equipment_glowstick, false}};
+    for (const auto& row : cases)
+    {
+        c_scene_vehicle& vehicle = spawn(vehicle_design().add(row.gun, {}).make_static(), in_the_air);
+        c_item_data item = {.item = row.item, .uses = 1};
+        EXPECT_EQ(get_component<weapon_part>(vehicle, {}).load_ammo_item(item, /*commit*/ true), row.fits) << row.gun;
+        EXPECT_EQ(item.uses, row.fits ? 0 : 1) << row.gun;
+        remove(vehicle);
     }
 }
 

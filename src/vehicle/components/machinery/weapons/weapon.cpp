@@ -24,15 +24,16 @@
 static constexpr uint32_t projectile_types_by_class[] = {6, 7, 8, 9, 12, 13, 14};
 static constexpr uint32_t first_shell_class = 4; // from here on, guns fire single shells
 static constexpr int32_t first_ammunition_item = c_item_data::inventory_equipment_shell_xs_k;
+static constexpr int32_t last_ammunition_item = c_item_data::inventory_equipment_shell_xl_i;
 
-// Returns the item that holds this ammunition. Each weapon class has one item per kind of damage.
+// Returns the item that holds this ammunition, or -1. Each weapon class has one item per kind of damage, except for the
+// largest class, whose shells nobody can carry.
 static int32_t get_ammunition_item(uint32_t projectile_type, uint32_t damage)
 {
     const uint32_t* const found = std::ranges::find(projectile_types_by_class, projectile_type);
-    if (found == std::end(projectile_types_by_class))
-        return -1;
-    return first_ammunition_item + 5 * static_cast<int32_t>(found - projectile_types_by_class) +
-           static_cast<int32_t>(damage);
+    const int32_t item = first_ammunition_item + 5 * static_cast<int32_t>(found - projectile_types_by_class) +
+                         static_cast<int32_t>(damage);
+    return item <= last_ammunition_item ? item : -1;
 }
 
 int32_t ammo_unit_price(uint32_t projectile_type, bool is_premium)
