@@ -128,7 +128,10 @@ void c_scene_ropes::update(mm_physics_scene& physics, const c_scene_ocean& ocean
                 (min(distance + rope.spool_slack, c_rope::default_max_length) - rope.rope_length) * 0.6f;
         }
         if (rope.is_winch && rope.anchor_a.hook && rope.anchor_b.hook)
+        {
+            rope.adopt_server_length(*rope.anchor_a.hook, *rope.anchor_b.hook);
             update_rope_winches(rope);
+        }
         physics.set_object_rope_rest_length(rope.rope_length, rope.physics_rope);
         for (c_scene_vehicle_component_rope_hook* const hook : {rope.anchor_a.hook, rope.anchor_b.hook})
         {

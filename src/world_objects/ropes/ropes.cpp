@@ -8,6 +8,7 @@
 #include "physics/physics_rope.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
+#include "platform/role.h"
 #include "serialisation/characters/item_data.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
@@ -77,6 +78,19 @@ void c_rope::update_bounds()
     const mm_vec3d& from = physics_rope->nodes[0].position;
     const mm_vec3d& to = physics_rope->nodes[physics_rope->nodes.count() - 1].position;
     bounds = {vec3d_min(from, to), vec3d_max(from, to)};
+}
+
+void c_rope::adopt_server_length(const c_rope_hook& hook_a, const c_rope_hook& hook_b)
+{
+    if (g_is_server || !(hook_a.is_winch() || hook_b.is_winch()))
+        return;
+    for (const float length : {hook_a.get_rope_length(), hook_b.get_rope_length()})
+    {
+        if (length <= 0 || length == rope_length)
+            continue;
+        rope_length = limit_rope_length(length);
+        return;
+    }
 }
 
 void c_rope::set_held_end_point(mm_physics_scene& physics, const mm_vec3& point, const mm_physics_scene_object& body)
@@ -433,8 +447,14 @@ void c_scene_ropes::activate_waiting_ropes(mm_physics_scene& physics)
         c_rope_hook* const hook_b = find_anchor_hook(vehicles, rope.anchor_b);
         if (lacks_hook(rope.anchor_a, hook_a) || lacks_hook(rope.anchor_b, hook_b) || (hook_a && hook_a == hook_b))
             inactive.remove_at(i);
-        else if (hook_a && hook_b && !rope.deferred_destroy_flag && activate_rope(physics, rope, *hook_a, *hook_b))
-            active.push_back(inactive.take_at(i));
+        else if (hook_a && hook_b && !rope.deferred_destroy_flag)
+        {
+            rope.adopt_server_length(*hook_a, *hook_b);
+            if (activate_rope(physics, rope, *hook_a, *hook_b))
+                active.push_back(inactive.take_at(i));
+            else
+                ++i;
+        }
         else
             ++i;
     }

@@ -71,6 +71,10 @@ public:
     }
     bool is_within_one_vehicle() const { return anchor_a.vehicle_id == anchor_b.vehicle_id; }
     void update_bounds();
+    // Clients wind ropes themselves, and may have missed some of it. A hook's length differs from the rope's only if
+    // the server's state of its vehicle has just arrived. Does nothing on the server.
+    void adopt_server_length(const c_scene_vehicle_component_rope_hook& hook_a,
+                             const c_scene_vehicle_component_rope_hook& hook_b);
 
     mm_physics_rope* physics_rope = nullptr;
     std::unique_ptr<c_rope_mesh> mesh; // only in a process that renders

@@ -255,6 +255,13 @@ TEST_F(ropes, winch_runs_at_the_speed_in_its_file)
     EXPECT_NEAR(scene.ropes->active[0]->rope_length, 10 + 20 * 0.2f, 0.5f);
 }
 
+TEST_F(ropes, player_sees_the_length_to_which_a_winch_has_wound_its_rope)
+{
+    tie_boats("rope_hook_winch", e_rope_type::rope);
+    scene.ropes->active[0]->rope_length = 14; // as after a winding that the client has missed
+    EXPECT_TRUE(run_until([&] { return seen().ropes->active[0]->rope_length == 14; }, 3000));
+}
+
 TEST_F(ropes, player_takes_a_rope_off_one_hook_and_drops_it_by_leaving)
 {
     tie_boats("rope_hook", e_rope_type::rope);

@@ -49,6 +49,7 @@ public:
     mm_vec3 get_attach_point() const; // in the space of the body's physics object
     float get_cable_length() const;   // meters that this end can pay out
     void set_rope_length(float length) { length_output.value = length; }
+    float get_rope_length() const { return length_output.value; }
     void update_winch_sound(bool running);
     void play_snap_sound();
 
