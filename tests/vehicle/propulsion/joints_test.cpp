@@ -114,6 +114,25 @@ TEST(multibody, passes_torque_to_its_head)
     EXPECT_GT(get_component<c_scene_vehicle_component_dynamic_base>(vehicle, {0, 2, 0}).get_torque_slot(0)->flow, 3);
 }
 
+TEST(winch, cable_hangs_down_in_a_dry_hold_below_the_sea)
+{
+    propulsion_rig rig;
+    c_scene_vehicle& ship = rig.spawn(vehicle_design()
+                                          .add("winch_a", {0, 13, 0}, R"(input_velocity="5")")
+                                          .turn(turned::z_down)
+                                          .shell({-4, 0, -4}, {4, 16, 4})
+                                          .make_static()
+                                          .next_body()
+                                          .add("winch_b", {0, 11, 0})
+                                          .turn(turned::z_down),
+                                      {0, -10, 0});
+    rig.set_input(ship, {-1, 13, 0}, true);
+    rig.tick(60);
+    rig.set_input(ship, {-1, 13, 0}, false);
+    rig.tick(300);
+    EXPECT_NEAR(get_component(ship, {0, 13, 0}).get_world_position().y - place_of(ship, 1).y, 1.45 + 0.25, 0.3);
+}
+
 TEST(winch, ship_that_was_moved_while_unloaded_lies_still)
 {
     propulsion_rig rig;

@@ -1,7 +1,8 @@
 #include "vehicle/components/propulsion/joints/winch.h"
 
-#include "environment/ocean/scene_ocean.h"
+#include "environment/ocean/water_query.h"
 #include "physics/physics_rope.h"
+#include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/components/propulsion/component_support.h"
 
 using namespace propulsion;
@@ -172,7 +173,8 @@ bool c_scene_vehicle_component_winch::reel_cable(const c_component_tick& context
     }
 
     for (uint32_t i = 0; i < rope->nodes.count(); ++i)
-        if (const mm_vec3d& node = rope->nodes[i].position; context.ocean.get_surface_height(node) > node.y)
+        if (const mm_vec3d& node = rope->nodes[i].position;
+            get_water_at(node, context.ocean, context.vehicles.hulls).level > node.y)
             physics.set_object_rope_node_impulse(rope, static_cast<int32_t>(i), {0, 166.66667f, 0});
     return power > 0 && cable_position > min_cable_length && cable_position < max_length;
 }
