@@ -90,7 +90,8 @@ void c_input_router::on_mouse_button(const mm_pointer_event& pointer, int32_t bu
                             menus.mission_map->handle_mouse_button(pointer.position, button, action);
     if (c_game_state* const state = get_input_state(); state && !is_handled)
         state->on_mouse_button(application.get_state_context(), pointer, button, action);
-    if (application.simulation->is_world_ready())
+    // A button may have been pressed before the map opened.
+    if (application.simulation->is_world_ready() || action != press_action)
         handle_global_mouse_button(button, action);
 }
 

@@ -472,6 +472,17 @@ TEST_F(menus, close_the_map_before_they_open)
     EXPECT_EQ(page(), closed);
 }
 
+TEST_F(menus, release_a_mouse_button_that_is_held_while_the_map_opens)
+{
+    constexpr int32_t mouse_button = 4;
+    get_input_action_table().actions[action_trigger].mouse_button = mouse_button;
+    application.on_mouse_button({}, mouse_button, press_action);
+    ASSERT_NE(simulation.player_input.buttons, 0u);
+    simulation.game_logic.is_map_minimised = false;
+    application.on_mouse_button({}, mouse_button, 0);
+    EXPECT_EQ(simulation.player_input.buttons, 0u);
+}
+
 // ---- The chat and the waiting notice ----
 
 TEST_F(menus, send_a_chat_line_with_enter_and_drop_it_with_escape)
