@@ -267,7 +267,9 @@ void c_ui_creative_menu::update(mm_ui_draw_context& ui)
     const bool may_change = g_is_server || !mode.host_lock;
     for (const auto& [setting, checkbox] : rules)
     {
-        checkbox->set_enabled(ui, setting == &mode.host_lock ? g_is_server : may_change);
+        // No request changes whether all components are unlocked, so a tick on a client would have no effect.
+        const bool is_for_host = setting == &mode.host_lock || setting == &mode.unlock_all_components;
+        checkbox->set_enabled(ui, is_for_host ? g_is_server : may_change);
         checkbox->ticked = *setting;
     }
     for (mm_ui_element* part : weapon_parts)

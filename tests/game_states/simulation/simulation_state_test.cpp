@@ -154,6 +154,9 @@ TEST_F(in_game, client_changes_rules_only_while_they_are_unlocked)
     get_game_mode_settings().host_lock = false;
     wait(1);
     click(*rules.front().checkbox); // Only the host may lock.
+    const auto components =
+        std::ranges::find(rules, &get_game_mode_settings().unlock_all_components, &c_ui_creative_menu::rule::setting);
+    click(*components->checkbox); // The server wouldn't learn of this.
     click(*plates->checkbox);
     const auto sent = take_requests<request>();
     ASSERT_EQ(sent.size(), 1u);
