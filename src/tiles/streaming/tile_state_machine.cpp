@@ -2,6 +2,7 @@
 #include "environment/ocean/scene_ocean.h"
 #include "foundation/io/byte_stream.h"
 #include "foundation/io/state_file.h"
+#include "foundation/math/geometry.h"
 #include "foundation/threads/task_thread.h"
 #include "network/network_api.h"
 #include "network/requests/world_requests.h"
@@ -12,6 +13,8 @@
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/streaming/tile_tasks.h"
 #include "tiles/tile_streaming_manager.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_local_container.h"
 #include "wildlife/wildlife_manager.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
@@ -40,12 +43,29 @@ static void simulate_tile(c_scene& scene, c_simulating_tile& tile)
         tile.definition.update(*scene.physics, std::sqrt(vec2_length_squared(scene.ocean->get_wind())));
 }
 
-// Objects are unloaded up to a second after the last player has left. Without the ground they would fall until then.
+static bool is_vehicle_above(const c_scene_vehicle& vehicle, const mm_vec2i& tile)
+{
+    mm_aabb bounds;
+    vehicle.get_bounds(bounds);
+    bounds = aabb_transform(vehicle.transform, bounds);
+    const mm_vec2i low = world_to_tile_index(bounds.min), high = world_to_tile_index(bounds.max);
+    return tile.x >= low.x && tile.x <= high.x && tile.y >= low.y && tile.y <= high.y;
+}
+
+// Objects and vehicles are unloaded up to a second after the last player has left, and later while the world is being
+// saved. Without the ground they would fall until then.
 static bool is_anything_live_on(const c_scene& scene, const mm_vec2i& tile)
 {
-    return std::any_of(scene.dynamics->live_objects.begin(), scene.dynamics->live_objects.end(),
+    const auto& objects = scene.dynamics->live_objects;
+    const auto& vehicles = scene.local_vehicles->entries;
+    return std::any_of(objects.begin(), objects.end(),
                        [&](const c_pseudo_object* object)
-                       { return world_to_tile_index(object->get_position()) == tile; });
+                       { return world_to_tile_index(object->get_position()) == tile; }) ||
+           std::any_of(vehicles.begin(), vehicles.end(),
+                       [&](const std::unique_ptr<c_vehicle_local_container_entry>& entry) {
+                           return entry->is_ready() && !entry->vehicle->is_static &&
+                                  is_vehicle_above(*entry->vehicle, tile);
+                       });
 }
 
 bool c_pseudo_data_tile::update(c_scene& scene, bool may_complete)

@@ -405,3 +405,31 @@ TEST_F(live_objects, a_character_waits_in_the_air_until_its_ground_is_loaded)
     EXPECT_LT(object.get_position().y, 16);
     scene.tiles->find_tile_at({})->state = e_tile_state::stored;
 }
+
+TEST_F(live_objects, vehicles_keep_their_ground_until_they_are_unloaded)
+{
+    const auto move_player = [&](double x)
+    {
+        player.sync_position.x = x;
+        for (int i = 0; i < 2; ++i) // The first update notes the player's tile, the second releases distant ones.
+        {
+            scene.tiles->update_player_tiles(scene, network);
+            scene.tiles->update(scene, network);
+            scene.physics->apply_commands();
+        }
+    };
+    const c_vehicle_record& vehicle = add_vehicle(at(490, 0, 0));
+    wait_until_loaded(vehicle);
+    move_player(0);
+    const c_pseudo_data_tile& ground = *scene.tiles->find_tile_at({});
+    ASSERT_TRUE(ground.is_simulating());
+    move_player(2560); // far enough for the tile to leave, but not for the vehicle
+    EXPECT_TRUE(ground.is_simulating());
+
+    player.sync_position.x = 50000;
+    for (int i = 0; i < 61; ++i)
+        scene.range_table->update(scene, files, network);
+    ASSERT_FALSE(vehicle.entry);
+    move_player(50000);
+    EXPECT_FALSE(ground.is_simulating());
+}
