@@ -334,6 +334,7 @@ void volcano::throw_lava_bomb(c_scene& scene, mm_network_api& network)
     placement.columns[3].xyz = position + mm_vec3d{direction.x, 0, direction.z} * (radius * 0.8);
     c_pseudo_object& bomb = scene.dynamics->add_object(placement, e_dynamic_object_type::volcanic_rock);
     bomb.movable_scale = random_range_f32(0.25f, max(strength, 0.25f));
+    bomb.mark_discarded(); // Otherwise all that were in flight would fall when the players come back.
     scene.add_live_object(network, bomb);
 
     c_scene_object* const live = scene.dynamics->find_live_object(bomb.id);

@@ -140,6 +140,8 @@ TEST_F(volcanoes, eruption_runs_its_course_across_a_save)
     run(510);
     EXPECT_EQ(scene.particles->explosion_queue.size(), 1u);
     EXPECT_GT(take_events<c_server_to_client_event_add_object>().size(), 5u) << "lava bombs";
+    EXPECT_TRUE(std::ranges::all_of(scene.dynamics->live_objects,
+                                    [](const c_pseudo_object* bomb) { return bomb->is_discard; }));
     while (!scene.dynamics->live_objects.empty()) // The tile waits until they are unloaded.
         scene.dynamics->live_objects.pop_front()->destroy_scene_objects(scene);
     go_away();
