@@ -177,12 +177,9 @@ void mm_ui::hover_navigated()
     { return element && element->is_navigation_target() && find_entry(entries, element); };
     if (entries.empty())
     {
-        if (mm_ui_element* const hovered = context.hover_element; hovered && hovered->is_hovered)
-        {
-            hovered->is_hovered = false;
-            hovered->on_hover_end(context);
-        }
-        return;
+        if (context.hover_element)
+            context.preferred_hover = context.hover_element; // Select it again when its menu returns.
+        return context.set_hover(nullptr);
     }
     mm_ui_element* next = entries[0].element;
     if (!context.navigation_scope && is_choice(context.preferred_hover))
@@ -298,7 +295,8 @@ bool mm_ui::handle_gamepad_buttons(uint32_t flags, int32_t pad, int32_t button, 
         return true;
     if (context.focus_element && context.focus_element->handle_gamepad_button(context, pad, button, action))
         return true;
-    if (!context.hover_element || !(flags & ui_gamepad_select))
+    const bool ends_press = is_select_held && !is_press; // The menu may have closed since the press.
+    if (!(flags & ui_gamepad_select) || (!context.hover_element && !ends_press))
         return false;
     if (std::exchange(is_select_held, is_press) == is_press)
         return context.focus_element;

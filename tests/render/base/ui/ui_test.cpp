@@ -136,3 +136,25 @@ TEST(ui, stick_steps_once_per_deflection)
     EXPECT_EQ(middle.calls, "press release ");
     EXPECT_FALSE(root.ui.handle_gamepad_buttons(ui_gamepad_back, 0, 1, 1));
 }
+
+TEST(ui, selects_a_button_again_when_its_menu_reopens)
+{
+    interface_root root(1);
+    button_element &first = root.add_button({0, 0.5f}), &button = root.add_button({0, 0});
+    const auto select = [&](int32_t action) { return root.ui.handle_gamepad_buttons(ui_gamepad_select, 0, 0, action); };
+    root.ui.context.is_navigating = true;
+    root.ui.context.set_hover(&button);
+    EXPECT_TRUE(select(1));
+
+    first.is_visible = button.is_visible = false; // The menu closes during the press.
+    root.ui.update(200);
+    EXPECT_FALSE(button.is_hovered);
+    EXPECT_TRUE(select(0));
+    EXPECT_EQ(button.calls, "press release ");
+    EXPECT_FALSE(select(1)); // The game gets the next press.
+    EXPECT_FALSE(select(0));
+
+    first.is_visible = button.is_visible = true;
+    root.ui.update(300);
+    EXPECT_TRUE(button.is_hovered);
+}
