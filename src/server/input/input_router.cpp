@@ -26,7 +26,7 @@ c_game_state* c_input_router::get_input_state() const
 
 void c_input_router::on_char_input(uint32_t character)
 {
-    if (menus.ui->handle_char(character))
+    if (has_key_opened_chat || menus.ui->handle_char(character))
         return;
     if (c_game_state* const state = get_input_state())
         state->on_char_input(application.get_state_context(), character);
@@ -34,6 +34,7 @@ void c_input_router::on_char_input(uint32_t character)
 
 void c_input_router::on_key(int32_t key, int32_t action)
 {
+    has_key_opened_chat = false;
     const mm_ticket_lock world = application.lock_world();
     if (g_is_server && !application.spawning->is_done())
         return;
@@ -166,7 +167,10 @@ void c_input_router::handle_global_key(int32_t key, int32_t action)
 {
     const bool is_press = action == press_action;
     if (is_press)
+    {
         handle_global_press({.key = key});
+        has_key_opened_chat = menus.pause_menu->get_state() == e_pause_menu_state::chat_entry;
+    }
     update_character_input([=](c_character_input& input) { map_character_keys(input, key, is_press); });
 }
 

@@ -46,4 +46,5 @@ private:
     c_application_state_game& application;
     const c_session& session;
     c_menu_controller& menus;
+    bool has_key_opened_chat = false; // The key's own character, which follows, must not be typed.
 };

@@ -505,7 +505,9 @@ TEST_F(menus, send_a_chat_line_with_enter_and_drop_it_with_escape)
     type("never mind");
     strike(key_escape);
     EXPECT_EQ(page(), closed);
-    strike(key_enter);
+    application.on_key(key_enter, press_action);
+    type("t"); // The key's own character, if the chat is bound to a letter.
+    application.on_key(key_enter, 0);
     type(" ");
     strike(key_enter);
     EXPECT_EQ(application.client->chat_lines, mm_ring_queue<mm_string>{"?save nw"});
