@@ -109,6 +109,7 @@ void mm_ui_draw_context::set_hover(mm_ui_element* element)
 
 void mm_ui_draw_context::forget(const mm_ui_element& element)
 {
+    is_text_entry_active &= focus_element != &element;
     for (mm_ui_element** const place : {&focus_element, &hover_element, &navigation_scope, &preferred_hover})
     {
         if (*place == &element)

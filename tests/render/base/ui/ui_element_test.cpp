@@ -60,7 +60,9 @@ TEST(ui_element, gives_the_pointer_to_the_topmost_visible_child)
     EXPECT_EQ(tree.root.find_element_at({1.5f, 0.5f}), b);
 
     tree.ui.hover_element = tree.ui.focus_element = a;
+    tree.ui.is_text_entry_active = true;
     tree.root.remove_child(tree.ui, *a);
+    EXPECT_FALSE(tree.ui.is_text_entry_active);
     EXPECT_EQ(tree.ui.hover_element, nullptr);
     EXPECT_EQ(tree.ui.focus_element, nullptr);
     ASSERT_EQ(tree.root.get_children().size(), 2u);
