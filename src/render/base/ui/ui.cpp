@@ -116,7 +116,9 @@ bool mm_ui::handle_mouse_move(mm_vec2 pointer, mm_vec2 moved, int32_t wheel_step
     const mm_vec2 point = to_point(pointer);
     if (!is_select_held) // The hover element doesn't change during a drag.
     {
-        if (mm_ui_element* const found = find_element_below(point); found != context.hover_element)
+        // A button is no longer hovered after a release elsewhere, or when its menu has been hidden in between.
+        mm_ui_element* const found = find_element_below(point);
+        if (found != context.hover_element || (found && !found->is_hovered))
             context.set_hover(found);
     }
     if (mm_ui_element* const hovered = context.hover_element)

@@ -68,6 +68,8 @@ TEST(ui, gives_press_and_release_to_the_element_that_was_pressed)
         EXPECT_TRUE(root.ui.handle_mouse_button(above, 0, 0));
         EXPECT_EQ(a.calls, "press release ");
         EXPECT_FALSE(a.is_hovered);
+        root.ui.handle_mouse_move({0, 0}, {}, 0);
+        EXPECT_TRUE(a.is_hovered) << "straight back";
         root.ui.handle_mouse_move(above, {}, 0);
         EXPECT_TRUE(root.ui.handle_mouse_button(above, 0, 1));
         EXPECT_EQ(a.calls, "press release end ");
