@@ -8,30 +8,24 @@ c_ui_element_text::c_ui_element_text(mm_vec2 position, mm_vec2 size, e_ui_anchor
 {
 }
 
-// Copies the layout parameters to the geometry. Resizing alone doesn't call this, so lines keep their wrap width.
-void c_ui_element_text::copy_layout_parameters(mm_ui_draw_context& ui)
-{
-    geometry.font = ui.primary_font.get();
-    geometry.alignment = look.alignment;
-    geometry.box = size;
-    geometry.scale = look.scale;
-    geometry.line_spacing = look.line_spacing;
-}
-
 void c_ui_element_text::init(mm_ui_draw_context& ui)
 {
-    copy_layout_parameters(ui);
+    geometry.font = ui.primary_font.get();
+    geometry.box = size; // Resizing alone doesn't change this, so lines keep their wrap width.
     update_layout(ui);
 }
 
 void c_ui_element_text::update_layout(mm_ui_draw_context& ui)
 {
     geometry.styles[0] = {look.colour};
+    geometry.alignment = look.alignment;
+    geometry.scale = look.scale;
+    geometry.line_spacing = look.line_spacing;
     geometry.set_text(ui.resource_manager, text);
     if (!look.fits_height)
         return;
     size.y = geometry.total_height;
-    copy_layout_parameters(ui);
+    geometry.box = size;
     geometry.set_text(ui.resource_manager, text);
 }
 

@@ -40,7 +40,5 @@ public:
     mm_text_geometry geometry; // Its styles 1 to 3 color the tagged parts of the text.
 
 private:
-    void copy_layout_parameters(mm_ui_draw_context& ui);
-
     uint8_t opacity = 255;
 };
