@@ -10,6 +10,7 @@
 #include "foundation/clock.h"
 #include "foundation/log.h"
 #include "foundation/math/random.h"
+#include "game/characters/attachments.h"
 #include "game_states/game_state_set.h"
 #include "game_states/pause_menu/ui_pause_menu_interface.h"
 #include "game_states/simulation/simulation_state.h"
@@ -182,6 +183,8 @@ void c_application_state_game::apply_player_settings()
     select_palette(data.graphics.colour_palette);
     session->logic.apply_graphics_settings(data.graphics);
     post_game_to_logic_set_audio_volumes(data);
+    if (const c_scene_object_character* const character = session->scene.get_local_character())
+        post_seat_hints(*session, *character); // They name the keys, which may have changed.
     renderer->release(*resource_manager);
     renderer->initialise(session->platform, data, *resource_manager, data.graphics);
     store_player_settings();
