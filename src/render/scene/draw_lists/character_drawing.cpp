@@ -113,6 +113,8 @@ public:
     }
 
 private:
+    static constexpr double head_size = 0.6; // meters
+
     template <class function> void with_bone(std::string_view name, function change) const
     {
         if (const int32_t index = skeleton.find_bone_index(name); index >= 0)
@@ -187,7 +189,9 @@ private:
         }
 
         pose = {{state.palette.data(), count}, {state.previous_palette.data(), count}};
-        if (character.is_local && character.is_first_person && !is_local_only) // The head would fill the view.
+        // The head would fill the view of a camera inside it. All other cameras show it.
+        if (character.is_local && character.is_first_person && !is_local_only &&
+            vec3d_distance(build.camera, character.get_head_position()) < head_size)
         {
             pose.bone_clip_index = skeleton.find_bone_index("head");
             pose.bone_clip_weight = 0.25f;

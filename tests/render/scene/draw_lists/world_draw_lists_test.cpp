@@ -221,6 +221,21 @@ TEST_F(world_draw_lists, character_is_drawn_with_items_and_lamp)
     EXPECT_TRUE(build().skinned_items.empty());
 }
 
+TEST_F(world_draw_lists, first_person_player_has_a_head_for_other_cameras)
+{
+    c_pseudo_object& record = add(e_dynamic_object_type::character, [](c_pseudo_object&) {});
+    c_scene_object_character& character = *record.get_character();
+    character.char_type = e_char_type::player;
+    character.visual_data.is_generated = character.is_local = character.is_first_person = true;
+    for (const double distance : {0.1, 5.0})
+    {
+        view.position = character.get_head_position() + mm_vec3d{0, 0, distance};
+        const c_draw_list_set set = build(whole_world | render_flag_draw_local_character);
+        ASSERT_FALSE(set.skinned_items.empty());
+        EXPECT_EQ(set.skinned_items[0].bone_clip_index >= 0, distance < 1) << distance;
+    }
+}
+
 TEST_F(world_draw_lists, objects_depend_on_their_age_amount_and_distance)
 {
     c_pseudo_object& crate = add(e_dynamic_object_type::loot, [](c_pseudo_object& object) { object.lifespan = 600; });
