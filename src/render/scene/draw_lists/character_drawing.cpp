@@ -230,7 +230,9 @@ private:
 
     void draw_canopy() const
     {
-        if (record.inventory.get_outfit_item().item != c_item_data::inventory_outfit_parachute)
+        // A closed canopy has no size, so its transform couldn't be interpolated.
+        if (record.inventory.get_outfit_item().item != c_item_data::inventory_outfit_parachute ||
+            !(record.parachute_factor > 0))
             return;
         const mm_mat4d opening =
             make_translation({0, 0.25, 0}) * make_scaling(record.parachute_factor) * make_translation({0, -0.25, 0});
