@@ -29,9 +29,6 @@ struct c_character_draw_state
     mm_mat4 chest;
     mm_mat4 head;
 
-    mm_mat4d grip_transform; // of the held item, in the world
-    mm_mat4d previous_grip_transform;
-
     mm_mat4d lamp_transform;
     mm_mat4d previous_lamp_transform;
     bool was_lamp_lit = false; // in the last frame

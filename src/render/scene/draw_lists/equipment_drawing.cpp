@@ -157,9 +157,4 @@ void draw_character_items(const c_world_build& build, const c_pseudo_object& rec
         else
             draw_holstered_item(build, record, slot, body, root);
     }
-    if (build.is_frozen)
-        return;
-    const c_draw_placement grip = move_within(in_hand, make_euler_transform({}, {0, -pi / 2, 0}));
-    character.draw_state->grip_transform = grip.transform;
-    character.draw_state->previous_grip_transform = grip.previous_transform;
 }

@@ -1,6 +1,5 @@
 // Draws ropes and vehicles: hull volumes, chunk meshes, moving parts, lights and water effects.
 #include "characters/character.h"
-#include "characters/character_draw_state.h"
 #include "environment/drawing/environment_resources.h"
 #include "environment/particles/particle_manager.h"
 #include "render/scene/draw_lists/hull_volumes.h"
@@ -224,9 +223,11 @@ mm_vec3d get_rope_lag(const c_world_build& build, const c_rope& rope)
 {
     const c_scene_object_character* const holder =
         rope.holding_character != 0 ? build.scene.dynamics->find_character(rope.holding_character) : nullptr;
-    if (holder && holder->draw_state)
-        return mat4d_get_translation(holder->draw_state->previous_grip_transform) -
-               mat4d_get_translation(holder->draw_state->grip_transform);
+    if (holder)
+    {
+        const mm_vec3d& hand = mat4d_get_translation(holder->held_item_transform);
+        return build.get_previous(&holder->held_item_transform, hand) - hand;
+    }
     const c_scene_vehicle* const vehicle = build.scene.local_vehicles->find_vehicle(rope.anchor_a.vehicle_id);
     if (!vehicle)
         return {};
