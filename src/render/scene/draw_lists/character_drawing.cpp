@@ -267,6 +267,15 @@ private:
     c_mesh_appearance appearance;
     mm_mat4 root;
 };
+
+// A first-person player doesn't see their own body, but what it lights up.
+void draw_own_strobe_lights(const c_world_build& build, const c_scene_object_character& character)
+{
+    const mm_mat4d& hand = character.held_item_transform;
+    const c_draw_placement at = {hand, build.get_previous(&hand, hand)};
+    for (uint32_t slot = 1; slot < c_character_inventory::slot_count; ++slot)
+        build.add_strobe_light(character.record->inventory.slots[slot], *character.record, at, {});
+}
 } // namespace
 
 void draw_character(const c_world_build& build, c_pseudo_object& record, uint32_t ordinal)
@@ -278,6 +287,8 @@ void draw_character(const c_world_build& build, c_pseudo_object& record, uint32_
     const bool is_visible = drawer.is_visible();
     if (is_visible)
         drawer.draw(ordinal);
+    else if (character->is_local && build.is_world_view)
+        draw_own_strobe_lights(build, *character);
     if (!build.is_frozen)
         character->draw_state->was_drawn = is_visible;
     drawer.draw_lamp();

@@ -259,3 +259,20 @@ TEST_F(world_draw_lists, objects_depend_on_their_age_amount_and_distance)
     EXPECT_NEAR(set.additive_items[0].transform[10], 20.986, 0.001);
     EXPECT_FALSE(set.skinned_items.empty());
 }
+
+TEST_F(world_draw_lists, first_person_player_sees_the_flash_of_their_strobe_light)
+{
+    c_pseudo_object& record = add(e_dynamic_object_type::character, [](c_pseudo_object&) {});
+    c_scene_object_character& character = *record.get_character();
+    character.visual_data.is_generated = character.is_local = character.is_first_person = true;
+    record.inventory = {};
+    c_item_data& strobe = record.inventory.slots[1];
+    strobe.item = c_item_data::inventory_equipment_strobe_light;
+    while ((scene.logic_step_count + record.id) % 61 != 5) // the middle of the flash
+        ++scene.logic_step_count;
+    const uint32_t other_lights = build().omni_lights.size();
+    strobe.is_active = true;
+    const c_draw_list_set set = build();
+    EXPECT_EQ(set.omni_lights.size(), other_lights + 1);
+    EXPECT_TRUE(set.skinned_items.empty());
+}
