@@ -82,8 +82,10 @@ std::string get_user_folder()
         folder = std::string(data_home) + "/Tidewright/";
     else if (home && *home)
         folder = std::string(home) + "/.local/share/Tidewright/";
+    else
+        folder = "./"; // a system service may have no HOME
     use_slashes(folder);
-    return folder.empty() || folder.ends_with('/') ? folder : folder + '/';
+    return folder.ends_with('/') ? folder : folder + '/';
 }
 
 std::string get_user_path(const mm_string& path, e_links links = e_links::follow)

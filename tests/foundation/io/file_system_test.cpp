@@ -431,6 +431,8 @@ TEST_F(game_data, the_user_data_folder_follows_the_environment)
     setenv("XDG_DATA_HOME", "/data", 1);
     EXPECT_EQ(get_user_data_folder(), u"/data/Tidewright/");
     unsetenv("XDG_DATA_HOME");
+    unsetenv("HOME");
+    EXPECT_EQ(get_user_data_folder(), u"./");
     setenv("HOME", old_home.c_str(), 1);
 }
 
