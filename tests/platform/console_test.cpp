@@ -60,3 +60,16 @@ TEST(stop_signal_slow, only_a_late_second_interrupt_forces_the_exit)
     };
     EXPECT_EXIT(interrupt(), testing::KilledBySignal(SIGINT), "still running");
 }
+
+TEST(stop_signal, closing_the_terminal_stops_no_program_that_was_started_with_nohup)
+{
+    const auto hang_up = []
+    {
+        std::signal(SIGHUP, SIG_IGN);
+        watch_stop_signals();
+        std::raise(SIGHUP);
+        std::fputs(is_stop_requested() ? "stopped" : "still running", stderr);
+        _exit(0);
+    };
+    EXPECT_EXIT(hang_up(), testing::ExitedWithCode(0), "still running");
+}

@@ -44,6 +44,7 @@ running_program::running_program(const std::vector<std::string>& arguments, bool
         dup2(from_program[1], STDOUT_FILENO);
         dup2(from_program[1], STDERR_FILENO);
         std::signal(SIGPIPE, SIG_DFL);
+        std::signal(SIGHUP, SIG_DFL); // ignored if the tests run under nohup
         execv(file.c_str(), pointers.data());
         _exit(127);
     }

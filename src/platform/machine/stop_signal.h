@@ -2,7 +2,8 @@
 #pragma once
 
 // Makes these signals set is_stop_requested instead of ending the process, and ignores SIGPIPE. Only a second Ctrl-C,
-// at least a second after the first, forces the exit. Call it before starting any thread.
+// at least a second after the first, forces the exit. A closed terminal doesn't stop a process started with nohup. Call
+// it before starting any thread.
 void watch_stop_signals();
 
 bool is_stop_requested();
