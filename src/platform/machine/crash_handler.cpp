@@ -94,6 +94,10 @@ static void start_reporter(std::string server)
     const pid_t child = fork();
     if (child == 0)
     {
+        // A supervisor such as systemd stops this process when the server has crashed, and Ctrl-C reaches it too.
+        for (const int signal : {SIGINT, SIGTERM, SIGHUP})
+            std::signal(signal, SIG_IGN);
+
         // Close the inherited output, so that its reader sees EOF when the server exits. Only the pipe stays open, as
         // stdin.
         dup2(ends[0], 0);
@@ -139,10 +143,12 @@ void install_crash_handler()
 void upload_crash_report(const std::string& host, int port, const std::string& account)
 {
     constexpr uint32_t timeout_ms = 60000;
+    constexpr auto connection_timeout = std::chrono::seconds(10); // a supervisor may wait with the restart
     std::ifstream file(dump_file, std::ios::binary);
     const std::string dump{std::istreambuf_iterator<char>(file), {}};
     const uint32_t start = get_time_milliseconds();
     limited_http_client client(host, port, [=] { return get_time_milliseconds() - start > timeout_ms; });
+    client.set_connection_timeout(connection_timeout);
     client.Post("/crash_report/submit",
                 httplib::MultipartFormDataItems{{"application_name", g_application_name, "", ""},
                                                 {"application_version", g_application_version, "", ""},
