@@ -79,6 +79,10 @@ static void on_unhandled_exception(int signal, siginfo_t* info, void*)
         const uint64_t account = get_p2p_service().get_own_id();
         static_cast<void>(!write(reporter, &account, sizeof(account)));
     }
+    // Linux drops the signal that a container's first process sends to itself. abort() would then run into this handler
+    // again and hang.
+    if (getpid() == 1 && info->si_code <= 0)
+        _exit(128 + signal);
     std::signal(signal, SIG_DFL);
     raise(signal); // arrives when this function returns
 }
