@@ -5,6 +5,8 @@
 #include <atomic>
 #include <csignal>
 
+#include <unistd.h>
+
 static std::atomic<bool> stop_requested = false;
 static std::atomic<uint64_t> first_interrupt_ns = 0;
 
@@ -18,6 +20,8 @@ static void request_stop(int signal)
     uint64_t first = 0;
     if (!first_interrupt_ns.compare_exchange_strong(first, now) && now >= first + second)
     {
+        if (getpid() == 1) // Linux drops the signal that a container's first process sends to itself
+            _exit(128 + SIGINT);
         std::signal(SIGINT, SIG_DFL);
         std::raise(SIGINT);
     }
