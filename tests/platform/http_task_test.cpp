@@ -66,6 +66,14 @@ TEST_F(http_task, fails_in_time_with_a_reason)
     EXPECT_EQ(broken->get_result(), http_failed);
     EXPECT_EQ(broken->response, "no valid answer");
 
+    // Some servers repeat the request in the status line. A long one must not overflow the parser's stack.
+    const auto repeated = push("/", 5000, listener.port);
+    listener.receive();
+    listener.send("HTTP/1.1 400 Bad request syntax " + std::string(60000, 'x') + "\r\n\r\n");
+    repeated->wait();
+    EXPECT_EQ(repeated->get_result(), http_failed);
+    EXPECT_EQ(repeated->response, "no valid answer");
+
     uint16_t closed_port;
     {
         closed_port = http_listener().port;

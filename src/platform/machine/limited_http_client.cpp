@@ -26,7 +26,11 @@ public:
         const size_t taken = std::min<size_t>(size, end - next);
         std::copy_n(next, taken, out);
         next += taken;
-        return static_cast<ssize_t>(taken);
+        // httplib reads lines byte by byte, and parses the status line with std::regex, which recurses for each
+        // character.
+        if (size == 1)
+            line_size = *out == '\n' ? 0 : line_size + 1;
+        return line_size > max_line_size ? -1 : static_cast<ssize_t>(taken);
     }
 
     ssize_t write(const char* data, size_t size) override
@@ -40,6 +44,8 @@ public:
     socket_t socket() const override { return handle; }
 
 private:
+    static constexpr size_t max_line_size = 8192;
+
     bool wait_for(short event) const
     {
         constexpr int look_up_ms = 20;
@@ -57,6 +63,7 @@ private:
     char buffer[4096];
     const char* next = buffer;
     const char* end = buffer;
+    size_t line_size = 0;
 };
 
 } // namespace
