@@ -12,7 +12,9 @@
 #include "scene/streaming/vehicle_sync.h"
 #include "scripting/addons/addon_spawned_component.h"
 #include "scripting/host/script_host.h"
+#include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_streaming_manager.h"
+#include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "world_objects/pseudo_objects/detach.h"
@@ -38,6 +40,22 @@ bool is_read(const c_scene& scene, const c_stream_batch& batch)
         return !entry || scene.local_vehicles->is_loaded(*entry);
     };
     return std::all_of(batch.vehicles.begin(), batch.vehicles.end(), is_vehicle_read);
+}
+
+// A vehicle that never sleeps also loads where no player is. Its island starts loading when the vehicle has been read,
+// and the vehicle would fall until then.
+bool is_waiting_for_ground(const c_scene& scene, const c_stream_batch& batch)
+{
+    const auto lacks_ground = [&](uint32_t id)
+    {
+        const c_vehicle_local_container_entry* const entry = scene.local_vehicles->find_entry(id);
+        if (!entry || entry->vehicle->load_failed || entry->vehicle->is_static ||
+            !entry->vehicle->has_no_sleep_component)
+            return false;
+        const c_pseudo_data_tile* const tile = scene.tiles->find_tile_at(entry->vehicle->transform.columns[3].xyz);
+        return tile && !tile->name.empty() && !tile->is_simulating();
+    };
+    return std::any_of(batch.vehicles.begin(), batch.vehicles.end(), lacks_ground);
 }
 
 void send_changed_ropes(const c_scene& scene, mm_network_api& network)
@@ -122,7 +140,8 @@ void c_world_sync::complete_load_batches(c_scene& scene, mm_file_system& files, 
 {
     for (std::unique_ptr<c_stream_batch>& batch : c_stream_batch_list(std::move(pending_loads)))
     {
-        if (scene.tiles->is_any_tile_loading(batch->bounds) || !is_read(scene, *batch))
+        if (scene.tiles->is_any_tile_loading(batch->bounds) || !is_read(scene, *batch) ||
+            is_waiting_for_ground(scene, *batch))
         {
             pending_loads.push_back(std::move(batch));
             continue;

@@ -207,7 +207,9 @@ void c_tile_streaming_manager::follow_no_sleep_vehicles(c_scene& scene, mm_netwo
     const std::map<uint32_t, mm_vec2i> previous = std::exchange(vehicle_tiles, {});
     for (const auto& entry : scene.local_vehicles->entries)
     {
-        if (!entry->is_ready() || !entry->vehicle->has_no_sleep_component)
+        // One whose file has been read waits for its ground.
+        const bool is_loaded = entry->is_ready() || entry->state == e_vehicle_entry_state::file_loaded;
+        if (!is_loaded || !entry->vehicle->has_no_sleep_component)
             continue;
         const mm_vec3d& position = entry->vehicle->transform.columns[3].xyz;
         if (const auto known = previous.find(entry->vehicle_id);

@@ -433,3 +433,28 @@ TEST_F(live_objects, vehicles_keep_their_ground_until_they_are_unloaded)
     move_player(50000);
     EXPECT_FALSE(ground.is_simulating());
 }
+
+TEST_F(live_objects, a_vehicle_that_never_sleeps_waits_for_its_ground)
+{
+    scene.files = &files;
+    c_vehicle_record& vehicle = add_vehicle(at(9000, 5, 0));
+    vehicle.is_no_sleep = true;
+    const mm_string text = R"(<vehicle data_version="3"><bodies><body unique_id="1"><components>
+        <c><o r="1,0,0,0,1,0,0,0,1"/></c><c d="no_sleep"><o r="1,0,0,0,1,0,0,0,1"><vp x="1"/></o></c>
+        </components></body></bodies></vehicle>)";
+    ASSERT_TRUE(files.write_user_text_file_bin(get_vehicle_file_path(vehicle.id), text));
+    scene.tiles->on_event_add_tile({9, 0}, false);
+    scene.tiles->queue_tile_removal({9, 0});
+    c_pseudo_data_tile& ground = *scene.tiles->find_tile_at({9000, 0, 0});
+    ground.name = "data/tiles/missing.xml";
+
+    const auto update = [&]
+    {
+        scene.tiles->update(scene, network);
+        scene.tiles->update_player_tiles(scene, network);
+        scene.physics->apply_commands();
+        scene.range_table->update(scene, files, network);
+    };
+    ASSERT_TRUE(poll_until([&] { return vehicle.entry && vehicle.entry->is_ready(); }, update));
+    EXPECT_TRUE(ground.is_simulating());
+}
