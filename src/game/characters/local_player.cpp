@@ -205,7 +205,8 @@ void update_local_player(const c_character_context& context)
     if (!character)
         return;
     c_local_player& player = context.local_player;
-    set_local_sleeping(context, character->in_bed);
+    // One who dies in a bed stays there.
+    set_local_sleeping(context, character->in_bed && !player.is_incapacitated_screen);
     if (!character->seat)
         post_event(context.logic_to_game, c_event_logic_to_game_update_pilot_seat_labels{});
     update_incapacitation(context, *character);

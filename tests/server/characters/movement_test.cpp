@@ -57,6 +57,18 @@ TEST_F(walking, a_long_fall_incapacitates_and_a_defibrillator_revives)
     }
 }
 
+TEST_F(walking, who_dies_in_a_bed_does_not_sleep)
+{
+    const c_game_state_simulation& simulation = *ada.application.simulation;
+    own(ada).in_bed = own(ada).is_lying_in_seat = true;
+    session.run(5);
+    EXPECT_TRUE(simulation.in_bed);
+    own(ada).record->pseudo_health = 0;
+    session.run(30);
+    EXPECT_TRUE(own(ada).is_death_screen);
+    EXPECT_FALSE(simulation.in_bed);
+}
+
 TEST_F(walking, a_returning_player_gets_their_character_back)
 {
     const uint32_t id = id_of(bob);
