@@ -61,9 +61,15 @@ def make_seats():
     seat("seat_helm", "Helm", "Controls that are worked standing up.", 2, 100, controls, base + column, helm,
          (0, 1.05, -0.2), (0, 1.75, -0.2))
     bed = span((-1, 0, -3), (1, 0, 4))
-    seat("seat_medical_bed", "Medical Bed", "Slowly heals whoever lies in it.", 3, 300, occupied, bed,
-         Mesh().add_cells(bed, PAINT, 0.01).add_box((-0.25, 0.115, -0.8), (0.25, 0.17, -0.5), WHITE), (0, 0.3, 0.1),
-         (0, 0.4, -0.6), seat_health_per_sec=2)
+
+    def mattress():
+        return Mesh().add_cells(bed, PAINT, 0.01).add_box((-0.25, 0.115, -0.8), (0.25, 0.17, -0.5), WHITE)
+
+    blanket = mattress().add_box((-0.36, 0.115, -0.4), (0.36, 0.14, 1.1), PAINT_2)
+    seat("seat_bed", "Bed", "Time passes faster while all players sleep.", 3, 100, occupied, bed, blanket,
+         (0, 0.3, 0.1), (0, 0.4, -0.6))
+    seat("seat_medical_bed", "Medical Bed", "Slowly heals whoever lies in it.", 3, 300, occupied, bed, mattress(),
+         (0, 0.3, 0.1), (0, 0.4, -0.6), seat_health_per_sec=2)
     straps = Mesh().add_box((-0.15, -0.15, -0.15), (0.15, 0.15, 0.15), PAINT_2)
     seat("seat_harness", "Harness", "Holds a rescuer and leaves their hands free.", 4, 80, occupied, [ORIGIN], None,
          (0, 0.375, 0.3), (0, 0.9, 0.3), OWN_PHYSICS, 0.175, meshes={"mesh_0": straps, "mesh_1": straps})
