@@ -263,7 +263,10 @@ void c_session_host::remove_leaving_players(mm_network_api& network)
         release_player_character(session.scene, *character);
         if (!character->live) // a player who left while loading; the clients already have a body for the character
             network.send_to_remote_peers<c_server_to_client_event_remove_object>(character->id);
-        else if (get_game_mode_settings().despawn_on_leave)
+        if (get_game_mode_settings().despawn_on_leave)
+        {
             character->mark_for_removal();
+            session.scene.range_table->request_purge();
+        }
     }
 }

@@ -190,6 +190,20 @@ TEST_F(survivors, players_who_leave_while_they_load_leave_nobody_behind)
     }
 }
 
+TEST_F(survivors, players_who_leave_while_they_load_despawn_like_the_others)
+{
+    session.server.settings.mode.despawn_on_leave = true;
+    for (const uint64_t account : {13, 14, 15})
+    {
+        const uint16_t peer_id = session.join(account).get_id();
+        const mm_network_peer* const visitor = session.network.find_joined_peer(peer_id);
+        ASSERT_NE(visitor, nullptr);
+        const uint32_t id = visitor->character->id;
+        session.network.peers_to_remove.push_back(peer_id);
+        EXPECT_TRUE(session.run_until([&] { return !server.dynamics->find_object(id); }, 60));
+    }
+}
+
 TEST_F(survivors, a_returning_player_is_free_of_whoever_carries_them)
 {
     const uint32_t id = id_of(bob);
