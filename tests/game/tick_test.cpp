@@ -307,6 +307,12 @@ TEST_F(ticks, failed_save_is_reported_and_not_copied)
     ASSERT_EQ(player.get_events()->size(), 1u);
     EXPECT_EQ(static_cast<const c_server_to_client_event_chat_message&>(*(*player.get_events())[0]).message,
               "Save failed");
+
+    session->scene.is_script_reload_requested = true;
+    tell(c_event_game_to_logic_save_scene{});
+    session->logic.saver.save_task->wait();
+    run(1);
+    EXPECT_EQ(player.get_events()->size(), 2u) << "the scripts aren't reloaded";
 }
 
 TEST_F(ticks, hold_saves_and_step_the_latcher_swarm)

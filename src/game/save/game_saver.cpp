@@ -188,7 +188,9 @@ void c_game_saver::update(mm_file_system& files, mm_network_api& network, c_logi
 {
     if (save_task && save_task->get_state() != e_thread_task_state::queued)
     {
-        const bool answers_players = save_task->answers_players;
+        // A script reload is only answered if the failed save prevents it.
+        const bool answers_players =
+            save_task->answers_players || (save_task->reloads_scripts && !save_task->succeeded);
         const bool reloads_scripts = save_task->reloads_scripts && save_task->succeeded;
         const char* const cause =
             save_task->succeeded ? "An addon's data is too large." : "You may be out of disk space.";
