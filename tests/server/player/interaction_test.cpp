@@ -1,6 +1,7 @@
 #include "audio/audio_environment_manager.h"
 #include "game/characters/local_player.h"
 #include "game/interaction/listener.h"
+#include "game_states/simulation/simulation_actions.h"
 #include "network/events/interface_events.h"
 #include "scene/objects/area_objects.h"
 #include "scene/sky_state.h"
@@ -225,6 +226,19 @@ TEST_F(interaction, opening_an_editor_releases_the_held_keys_and_leaves_the_seat
     ASSERT_TRUE(ada_on_server().is_seated());
     open_editor(true);
     EXPECT_FALSE(ada_on_server().is_seated() || own(ada).is_seated());
+}
+
+TEST_F(interaction, a_player_chooses_to_sleep_in_a_bed)
+{
+    constexpr mm_vec3i bed = {0, -2, 0};
+    build(vehicle_design().add("seat_bed", bed));
+    c_game_state_simulation& play = *ada.application.simulation;
+    ada.ask<c_client_to_server_request_attach_character_to_seat>(id_of(ada), c_component_address{id, 0, bed});
+    ASSERT_TRUE(session.run_until([&] { return play.in_bed; }, 60));
+    const bool& is_asleep = session.network.find_joined_peer(own(ada).peer_id)->sleeping;
+    EXPECT_FALSE(is_asleep);
+    play.handle_ui_action(ada.application.get_state_context(), sim_action_sleep);
+    EXPECT_TRUE(session.run_until([&] { return is_asleep; }, 60));
 }
 
 TEST_F(interaction_slow, defibrillator_revives_an_incapacitated_player)
