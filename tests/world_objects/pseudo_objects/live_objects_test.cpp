@@ -411,19 +411,20 @@ TEST_F(live_objects, vehicles_keep_their_ground_until_they_are_unloaded)
     const auto move_player = [&](double x)
     {
         player.sync_position.x = x;
-        for (int i = 0; i < 2; ++i) // The first update notes the player's tile, the second releases distant ones.
+        for (int i = 0; i < 10; ++i) // each update releases some of the distant tiles
         {
             scene.tiles->update_player_tiles(scene, network);
             scene.tiles->update(scene, network);
             scene.physics->apply_commands();
         }
     };
-    const c_vehicle_record& vehicle = add_vehicle(at(490, 0, 0));
+    const c_vehicle_record& vehicle = add_vehicle(at(3490, 0, 0));
+    player.sync_position.x = 3000;
     wait_until_loaded(vehicle);
-    move_player(0);
-    const c_pseudo_data_tile& ground = *scene.tiles->find_tile_at({});
+    move_player(3000);
+    const c_pseudo_data_tile& ground = *scene.tiles->find_tile_at({3000, 0, 0});
     ASSERT_TRUE(ground.is_simulating());
-    move_player(2560); // far enough for the tile to leave, but not for the vehicle
+    move_player(5560); // far enough for the tile to leave, but not for the vehicle
     EXPECT_TRUE(ground.is_simulating());
 
     player.sync_position.x = 50000;
