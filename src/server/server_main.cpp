@@ -141,6 +141,7 @@ bool shut_down(tidewright_server::data& server)
     c_game_logic& logic = application.simulation->game_logic;
     save_server_config(server.network->settings, server.file_system); // an earlier write may have failed
     logic.wait_for_save();
+    logic.saver.is_last_save = true;
     logic.start_save(server.file_system, "");
     const bool is_saved = logic.wait_for_save();
     application.dedicated_server = false; // no session follows this one

@@ -235,20 +235,18 @@ TEST_F(saves, named_save_writes_a_second_folder)
     EXPECT_EQ(names(), (std::vector<std::string>{"autosave_server", "my world"}));
 }
 
-TEST_F(saves, islands_load_while_the_files_are_copied)
+// Saves, and calls the function between the files that are written. Returns whether the save succeeded.
+static bool save_meanwhile(game_session& world, const std::function<void()>& work)
 {
-    // Each task queues the next one, so that one of them waits at any time.
     struct tile_task final : c_tile_task
     {
         ~tile_task() override { wait_until_unused(); }
         void run() override { work(); }
         std::function<void()> work;
     };
-    game_session world("autosave_server");
+    // Each task queues the next one, so that one of them waits at any time.
     mm_task_thread& thread = *world.scene.streaming_thread;
     std::latch save_is_queued(1);
-    const std::string unfinished_copy = folder.path + "/saves/.autosave_server.new";
-    int passed = 0;
     std::deque<tile_task> tasks(100);
     for (size_t i = 0; i < tasks.size(); ++i)
     {
@@ -256,7 +254,7 @@ TEST_F(saves, islands_load_while_the_files_are_copied)
         {
             if (i == 0)
                 save_is_queued.wait();
-            passed += std::filesystem::exists(unfinished_copy);
+            work();
             if (i + 1 < tasks.size())
                 thread.push_task(&tasks[i + 1]);
         };
@@ -264,9 +262,36 @@ TEST_F(saves, islands_load_while_the_files_are_copied)
     thread.push_task(&tasks[0]);
     world.logic.start_save(world.platform.file_system, "");
     save_is_queued.count_down();
-    EXPECT_TRUE(world.logic.wait_for_save());
+    const bool is_saved = world.logic.wait_for_save();
     tasks.back().wait();
+    return is_saved;
+}
+
+TEST_F(saves, islands_load_while_the_files_are_copied)
+{
+    game_session world("autosave_server");
+    int passed = 0;
+    EXPECT_TRUE(
+        save_meanwhile(world, [&] { passed += std::filesystem::exists(folder.path + "/saves/.autosave_server.new"); }));
     EXPECT_GE(passed, 3) << "at least the scene, the trees and the oil are copied";
+}
+
+TEST_F(saves, last_save_of_a_session_needs_no_space_for_a_copy)
+{
+    for (const bool is_last : {false, true})
+    {
+        game_session world("autosave_server");
+        world.scene.game_data->currency = 123 + is_last;
+        world.logic.saver.is_last_save = is_last;
+        std::optional<full_disk> disk;
+        const auto fill_disk = [&]
+        {
+            if (!disk && std::filesystem::exists(folder.path + "/saves/.autosave_server.new"))
+                disk.emplace(/*largest_file*/ 0);
+        };
+        EXPECT_EQ(save_meanwhile(world, fill_disk), is_last);
+    }
+    EXPECT_EQ(game_session("autosave_server").scene.game_data->currency, 124);
 }
 
 TEST_F(saves, failed_save_leaves_the_previous_one)

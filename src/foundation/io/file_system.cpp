@@ -394,6 +394,28 @@ bool mm_file_system::copy_directory_tree(const mm_string& source, const mm_strin
     return is_done;
 }
 
+bool mm_file_system::move_directory_tree(const mm_string& source, const mm_string& destination)
+{
+    mm_ticket_lock guard(lock);
+    const std::string from = get_user_path(source, e_links::take);
+    const std::string to = get_user_path(destination, e_links::take);
+    if (from.empty() || to.empty() || !is_folder(from))
+        return false;
+    const std::string moved = get_copy_path(to);
+    disk_restore_folder(moved, to);
+    delete_tree(moved);
+    delete_tree(moved + disk_ready_folder_suffix);
+    if (!create_folder(get_parent(to)) || !disk_exchange_folders(from, moved))
+        return false;
+    if (!disk_sync_all(moved) || !disk_exchange_folders(moved, to))
+    {
+        static_cast<void>(disk_exchange_folders(moved, from));
+        return false;
+    }
+    delete_tree(moved); // now the old folder
+    return true;
+}
+
 // ---- Listings ----
 
 void mm_file_system::list_directory(mm_ring_queue<c_file_directory_entry>& out, const mm_string& extension_filter,

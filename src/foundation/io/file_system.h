@@ -62,6 +62,8 @@ public:
     // failure the old folder is unchanged.
     [[nodiscard]] bool copy_directory_tree(const mm_string& source, const mm_string& destination,
                                            mm_file_root source_kind);
+    // The same, but moves the user folder `source`. It needs no space on the disk.
+    [[nodiscard]] bool move_directory_tree(const mm_string& source, const mm_string& destination);
 
     // Appends the entries of a folder, given by its full path, in the order of their names (ASCII case ignored), or
     // the newest first with sort. The filter is a file extension without the dot; empty takes all. Folders whose name

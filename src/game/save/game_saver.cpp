@@ -127,6 +127,7 @@ void c_game_saver::start_with_early_snapshots(mm_file_system& files, const mm_st
     save_task->save_name = get_save_name(is_rogue ? rogue_name : save_name);
     save_task->sets_aside = save_task->save_name == default_save_name && !owns_default_save;
     save_task->resumed_save = resumed_save;
+    save_task->is_last = is_last_save;
     save_task->reloads_scripts = std::exchange(scene.is_script_reload_requested, false);
     save_task->answers_players = std::exchange(scene.is_named_save_requested, false);
     if (save_task->answers_players)

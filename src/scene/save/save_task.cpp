@@ -48,7 +48,7 @@ bool c_game_save_thread_task::copy_to(const mm_string& name)
     const bool is_copied =
         file_system.copy_directory_tree(working_folder::path, get_save_folder(name), mm_file_root::user);
     copy_pause = nullptr;
-    return is_copied;
+    return is_copied || (is_last && file_system.move_directory_tree(working_folder::path, get_save_folder(name)));
 }
 
 // Players would otherwise get no new islands until the save is finished.

@@ -43,6 +43,7 @@ public:
     mm_string named_save;                 // an extra copy requested by an operator; may be empty
     bool sets_aside = false;              // save_name may hold another world, which must be renamed first
     bool lacks_script_data = false;       // the rest is written, but the save counts as failed
+    bool is_last = false;                 // no session follows, so the working folder may become the save
     bool reloads_scripts = false;
     bool answers_players = false; // the result is announced in the chat
 
