@@ -1,5 +1,6 @@
 #include "vehicle/components/propulsion/joints/winch.h"
 
+#include "environment/ocean/scene_ocean.h"
 #include "environment/ocean/water_query.h"
 #include "physics/physics_rope.h"
 #include "vehicle/assembly/vehicle_local_container.h"
@@ -172,9 +173,15 @@ bool c_scene_vehicle_component_winch::reel_cable(const c_component_tick& context
         physics.set_activate(get_secondary_component()->body->physics_object);
     }
 
+    // Searching all hulls takes long, so only nodes below the sea's surface do it.
+    const auto is_in_water = [&](const mm_vec3d& node)
+    {
+        c_water_at_point hold;
+        return context.ocean.get_surface_height(node) > node.y &&
+               (!find_compartment_water(node, context.vehicles.hulls, hold) || hold.level > node.y);
+    };
     for (uint32_t i = 0; i < rope->nodes.count(); ++i)
-        if (const mm_vec3d& node = rope->nodes[i].position;
-            get_water_at(node, context.ocean, context.vehicles.hulls).level > node.y)
+        if (is_in_water(rope->nodes[i].position))
             physics.set_object_rope_node_impulse(rope, static_cast<int32_t>(i), {0, 166.66667f, 0});
     return power > 0 && cable_position > min_cable_length && cable_position < max_length;
 }
