@@ -71,6 +71,12 @@ void c_local_player::update_fade(c_logic_to_game_queue& logic_to_game)
               lerp(fade_from, fade_to, static_cast<float>(fade_elapsed) / static_cast<float>(fade_duration)));
 }
 
+void c_local_player::end_blackout(c_logic_to_game_queue& logic_to_game, int32_t ticks_left)
+{
+    if (ticks_left <= blackout_ticks)
+        start_fade(logic_to_game, 120, 1 - static_cast<float>(ticks_left) / blackout_ticks, 0);
+}
+
 // ---- Sleep and death ----
 
 void set_local_sleeping(const c_character_context& context, bool sleeping)
@@ -110,16 +116,15 @@ void set_local_death_screen(const c_character_context& context, c_scene_object_c
 
 static void update_incapacitation(const c_character_context& context, c_scene_object_character& character)
 {
-    constexpr int32_t fade_ticks = 300;
+    constexpr int32_t fade_ticks = c_local_player::blackout_ticks;
     c_local_player& player = context.local_player;
     const c_pseudo_object& record = *character.record;
     const int32_t& ticks = record.pseudo_incapacitated_ticks;
     const bool was_shown = player.is_incapacitated_screen;
     if (record.pseudo_health > 0)
     {
-        // A script or a medical bed has healed the player while the screen was darkening.
-        if (was_shown && ticks <= fade_ticks)
-            player.start_fade(context.logic_to_game, 120, 1 - static_cast<float>(ticks) / fade_ticks, 0);
+        if (was_shown) // a script or a medical bed has healed the player
+            player.end_blackout(context.logic_to_game, ticks);
         return set_local_death_screen(context, character, false);
     }
     set_local_death_screen(context, character, true);

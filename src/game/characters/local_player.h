@@ -45,6 +45,10 @@ struct c_local_player
     /// Fades the screen from one opacity to another; 0 is clear and 1 is black.
     void start_fade(c_logic_to_game_queue& logic_to_game, uint32_t ticks, float from, float to);
     void update_fade(c_logic_to_game_queue& logic_to_game);
+    /// Brightens the screen of a player who was healed or revived while it darkened.
+    void end_blackout(c_logic_to_game_queue& logic_to_game, int32_t ticks_left);
+
+    static constexpr int32_t blackout_ticks = 300; // the last ones of an incapacitated player, when the screen darkens
 
     mm_vec3 get_view_direction() const { return vec3_normalized(camera_rotation.columns[2]); }
 

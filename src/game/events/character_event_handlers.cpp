@@ -264,7 +264,6 @@ void apply_event(const c_session& session, c_server_to_client_event_kill_charact
 
 static void revive(const c_session& session, c_pseudo_object& record)
 {
-    constexpr int32_t blackout_ticks = 300; // the screen darkens during the last ticks
     const int32_t ticks_left = std::exchange(record.pseudo_incapacitated_ticks, c_pseudo_object::unharmed_ticks);
     record.pseudo_damaged = false;
     record.pseudo_health = 10;
@@ -281,9 +280,7 @@ static void revive(const c_session& session, c_pseudo_object& record)
                      false);
     if (!character->is_local)
         return;
-    if (ticks_left <= blackout_ticks)
-        session.logic.local_player->start_fade(session.logic_to_game, 120,
-                                               1 - static_cast<float>(ticks_left) / blackout_ticks, 0);
+    session.logic.local_player->end_blackout(session.logic_to_game, ticks_left);
     set_local_death_screen(session, *character, false);
     send_character_health(session, *character); // replaces any report of its incapacitation that is still under way
 }
