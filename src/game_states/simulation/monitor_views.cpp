@@ -1,6 +1,7 @@
 #include "game_states/simulation/monitor_views.h"
 
 #include "environment/ocean/scene_ocean.h"
+#include "environment/ocean/water_query.h"
 #include "foundation/log.h"
 #include "logic/links/logic_data.h"
 #include "logic/microprocessor/microprocessor_lua_script.h"
@@ -19,7 +20,6 @@
 #include "scene/scene.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
-#include "vehicle/body/hull/vehicle_hull.h"
 #include "vehicle/components/crew/camera.h"
 
 struct c_monitor_views::screen
@@ -159,17 +159,13 @@ void c_monitor_views::film(c_scene& scene, const c_render_resource_set& shared)
     view->aspect_override = aspect;
     const mm_vec3d& eye = mat4d_get_translation(camera.transform);
     const bool is_below_ocean_surface = scene.ocean->get_surface_height(eye) > eye.y;
-    float hold_level = 0;
-    uint32_t compartment = 0;
-    const mm_ring_queue<const c_vehicle_hull*>& hulls = scene.local_vehicles->hulls;
-    const bool is_in_hold =
-        std::any_of(hulls.begin(), hulls.end(),
-                    [&](const c_vehicle_hull* hull) { return hull->get_water_level_at(eye, hold_level, compartment); });
+    c_water_at_point water;
+    const bool is_in_hold = find_compartment_water(eye, scene.local_vehicles->hulls, water);
     build_world_draw_lists(*scene.resources, scene,
                            {.rotation = rotation,
                             .position = eye,
                             .far_distance = 4000,
-                            .camera_underwater = is_in_hold ? hold_level > eye.y : is_below_ocean_surface,
+                            .camera_underwater = is_in_hold ? water.level > eye.y : is_below_ocean_surface,
                             .undersurface = is_below_ocean_surface},
                            {.anchor = camera.transform, .field_of_view = camera.field_of_view}, *view, shared);
 }
