@@ -332,6 +332,22 @@ TEST(tsunami, as_a_whirlpool_is_a_funnel_that_drifts)
     EXPECT_EQ(height(0), 0);
 }
 
+TEST(tsunami, as_a_whirlpool_over_land_can_be_cancelled)
+{
+    c_scene_ocean ocean;
+    ocean.tsunami_sea_floor_height = -20;
+    ocean.start_tsunami(e_tsunami_type::whirlpool, {0, 0, 0}, 1);
+    for (uint32_t tick = 1; tick <= 600; ++tick)
+        ocean.update(tick);
+    ocean.tsunami_sea_floor_height = 5;
+    ocean.update(601);
+    EXPECT_LE(ocean.tsunami.magnitude, 0);
+    EXPECT_FALSE(ocean.can_start_tsunami(0.5f));
+    EXPECT_TRUE(ocean.cancel_tsunami());
+    ocean.update(602);
+    EXPECT_TRUE(ocean.can_start_tsunami(0.5f));
+}
+
 TEST(tsunami, expands_render_bounds)
 {
     c_scene_ocean ocean;

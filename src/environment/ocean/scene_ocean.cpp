@@ -197,7 +197,7 @@ bool c_scene_ocean::start_tsunami(e_tsunami_type type, const mm_vec3d& position,
 
 bool c_scene_ocean::cancel_tsunami()
 {
-    if (!(tsunami.magnitude > 0) || tsunami.state == e_tsunami_state::fading)
+    if (tsunami.state == e_tsunami_state::fading) // the magnitude says nothing: a whirlpool over land has none
         return false;
     tsunami.lifetime = 0;
     tsunami.state = e_tsunami_state::fading;
