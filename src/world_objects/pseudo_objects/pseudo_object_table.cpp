@@ -7,6 +7,7 @@
 #include "platform/role.h"
 #include "platform/settings/content_packs.h"
 #include "scene/scene.h"
+#include "serialisation/characters/item_definition.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "wildlife/creatures/creature_definition.h"
@@ -153,6 +154,9 @@ void c_pseudo_object_table::register_all()
             {
                 object->char_type = e_char_type::npc;
                 object->visual_data.hat_mesh_override = {}; // a player who still sits when they return gets it again
+                c_item_data& held = object->inventory.get_active_item(/*ignore_override*/ true);
+                if (!(get_item_definition(held.item).flags & item_works_when_put_away))
+                    held.is_active = false; // the player may have held the trigger during the save
             }
             object->char_network_peer_id = c_pseudo_object::no_peer; // another player has that id in this session
         }

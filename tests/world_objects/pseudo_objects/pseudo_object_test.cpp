@@ -98,11 +98,17 @@ TEST(pseudo_objects, characters_from_a_save_belong_to_no_connected_player)
     c_pseudo_object_table table;
     c_pseudo_object& character = table.spawn_character(at(1, 2, 3), e_char_type::player, 0, 0, {});
     character.char_network_peer_id = 1;
+    c_character_inventory& inventory = character.inventory;
+    inventory.slots[1] = {.item = c_item_data::inventory_equipment_fire_extinguisher, .is_active = true};
+    inventory.active_item_index = 1;
+    inventory.get_outfit_item() = {.item = c_item_data::inventory_outfit_parachute, .is_active = true};
     g_is_server = true;
     table.register_all();
     g_is_server = false;
     EXPECT_EQ(character.char_type, e_char_type::npc);
     EXPECT_EQ(character.char_network_peer_id, c_pseudo_object::no_peer);
+    EXPECT_FALSE(inventory.slots[1].is_active);
+    EXPECT_TRUE(inventory.get_outfit_item().is_active) << "an open parachute stays open";
 }
 
 TEST(pseudo_objects, spawn_health_follows_kind_and_scale)
