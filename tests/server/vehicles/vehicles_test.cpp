@@ -85,6 +85,7 @@ TEST_F(vehicles, are_priced_from_their_xml)
         EXPECT_EQ(currency, bought.left.value_or(bought.money));
         EXPECT_EQ(scene.vehicles->find_record(id) != nullptr, bought.left.has_value());
         EXPECT_EQ(read_file(id) != "none", bought.left.has_value());
+        EXPECT_EQ(take<c_server_to_client_event_add_hud_notification>(ada).size(), !bought.left.has_value());
         const auto told = take<c_server_to_client_event_set_currency>(ada);
         ASSERT_EQ(told.size(), bought.left.has_value());
         if (!bought.left)
