@@ -122,10 +122,17 @@ TEST_F(crew_session_slow, locker_keeps_a_radio_through_a_restart_and_gives_it_to
     simulated_machine& ada = join(10);
     join(11);
     const bare_client& listener = session.join(12);
-    const c_component_address locker = {spawn(vehicle_design().add("inventory_small", {}), {0, 20, 0}), 0, {}};
+    constexpr mm_vec3i second = {5, 0, 0};
+    const c_component_address locker = {
+        spawn(vehicle_design().add("inventory_small", {}).add("inventory_small", second), {0, 20, 0}), 0, {}};
     const c_item_data radio = {.item = c_item_data::inventory_equipment_radio, .oxygen = 37.5f, .uses = 4};
+    ada.ask<c_client_to_server_request_sync_item_slot>(slot, radio);
     ada.ask<use_locker>(slot, locker, radio);
     session.run(30);
+    ada.ask<use_locker>(slot, c_component_address{locker.vehicle_id, 0, second}, radio); // as if on a slow line
+    session.run(30);
+    EXPECT_EQ(get<c_scene_vehicle_component_inventory>(session.server, locker.vehicle_id, second).item_data,
+              c_item_data());
     const auto sounds = listener.get_events<c_server_to_client_event_play_equipment_sfx>();
     ASSERT_EQ(sounds.size(), 1u);
     EXPECT_EQ(sounds[0]->sound_name, "equip");
