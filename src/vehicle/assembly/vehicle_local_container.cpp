@@ -107,8 +107,10 @@ void c_vehicle_local_container::queue_load(c_vehicle_local_container_entry& entr
     entry.state = e_vehicle_entry_state::loading;
     entry.vehicle->is_drawn = is_drawn;
     // A vehicle from a workbench or a reset starts as new, even if its file holds fire or damage from before a reset.
+    // What a client receives may have caught fire since then.
+    const bool starts_as_new = g_is_server && entry.is_first_spawn && (!entry.edit_grid_id.empty() || entry.is_reset);
     c_vehicle_serialize_context context = {.library = &definitions, .flags = 1 << c_vehicle_serialize_context::design};
-    if (!entry.is_first_spawn || (entry.edit_grid_id.empty() && !entry.is_reset))
+    if (!starts_as_new)
         context.flags |= 1 << c_vehicle_serialize_context::running;
     entry.load_task = std::make_unique<c_vehicle_local_thread_task_load>(entry, std::move(read), context);
     save_thread->push_task(entry.load_task.get());

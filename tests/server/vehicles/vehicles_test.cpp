@@ -506,6 +506,18 @@ TEST_F(vehicles, a_fire_that_starts_while_a_client_loads_the_vehicle_burns_there
     EXPECT_GT(copied_body(0).fire.count_cells(), 0u);
 }
 
+TEST_F(vehicles, a_fire_that_starts_before_a_client_requests_the_new_vehicle_burns_there_too)
+{
+    spawn(vehicle_text({row_of_blocks(9)}));
+    update_world(2);
+    ASSERT_TRUE(body(0).fire.ignite(body(0).simulation, {2, 0, 0}, 2));
+    update_world(1);
+    for (int step = 0; step < 3; ++step)
+        exchange();
+    ASSERT_TRUE(copies.find_vehicle(1));
+    EXPECT_GT(copied_body(0).fire.count_cells(), 0u);
+}
+
 TEST_F(vehicles, snapshot_has_the_same_design_as_the_vehicle)
 {
     rules.unlock_all_components = true;
