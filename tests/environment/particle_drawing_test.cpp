@@ -119,13 +119,15 @@ TEST_F(particle_drawing, keeps_motes_around_the_camera)
     c_particle_ambient_field field;
     field.initialise();
     c_quad_buffer<mm_vec3> points(512);
-    for (const mm_vec3d& camera : {mm_vec3d{0, 0, 0}, {1001.3, -7, 2.6}})
+    for (const mm_vec3d& camera : {mm_vec3d{0, 0, 0}, {1001.3, -7, 2.6}, {-2.2, -7, 114000.3}})
     {
         build_draw_data(field, camera, view, points);
         ASSERT_EQ(points.count(), 512u);
         for (const mm_vec3& corner : points.vertices)
             for (uint32_t axis = 0; axis < 3; ++axis)
-                ASSERT_NEAR(corner[axis], camera[axis], 2.51);
+                ASSERT_NEAR(corner[axis], 0, 2.51);
+        for (size_t i = 0; i < points.vertices.size(); i += 4)
+            ASSERT_NEAR(vec3_length(points.vertices[i + 2] - points.vertices[i]), 0.01, 1e-5);
     }
 }
 

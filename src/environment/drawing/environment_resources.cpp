@@ -125,6 +125,7 @@ void c_environment_resources::send(const c_particle_group_list& list, const c_pa
 void c_environment_resources::send(const c_particle_ambient_field& field, const mm_vec3d& camera,
                                    const c_particle_view& view)
 {
+    ambient_origin = camera;
     build_draw_data(field, camera, view, ambient);
     ambient.send(resources);
 }

@@ -81,6 +81,7 @@ public:
 
     c_particle_draw_buffers particles;
     c_quad_buffer<mm_vec3> ambient{512};
+    mm_vec3d ambient_origin; // The motes' vertices are relative to it.
     c_quad_buffer<c_particle_sprite_vertex> water_trails{1024};
     std::vector<group> groups; // Parallel to the particle group list; unused entries are kept for reuse.
     std::vector<c_quad_buffer<c_particle_sprite_vertex>> tornadoes; // Parallel to the weather's tornadoes.

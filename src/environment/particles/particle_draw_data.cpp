@@ -412,6 +412,6 @@ void build_draw_data(const c_particle_ambient_field& field, const mm_vec3d& came
             position[axis] -= position[axis] > end ? side : 0;
         }
         if (out.has_room())
-            add_points(out, facing_quad(view, position, 0.005f));
+            add_points(out, facing_quad(view, position - camera, 0.005f));
     }
 }

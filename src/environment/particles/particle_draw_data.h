@@ -112,6 +112,7 @@ struct c_particle_view
 void build_draw_data(const c_particle_manager& particles, const c_particle_view& view, c_particle_draw_buffers& out);
 void build_draw_data(const c_particle_group& group, const c_particle_view& view, mm_color8 color,
                      c_quad_buffer<c_particle_sprite_vertex>& splash, c_quad_buffer<mm_vec3>& droplets);
+// Relative to the camera, since a mote is smaller than a float's step far from the origin.
 void build_draw_data(const c_particle_ambient_field& field, const mm_vec3d& camera, const c_particle_view& view,
                      c_quad_buffer<mm_vec3>& out);
 void build_draw_data(const c_particle_water_trail_list& water, const c_particle_view& view, mm_color8 color,

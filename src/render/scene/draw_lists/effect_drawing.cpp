@@ -230,7 +230,7 @@ void draw_particle_systems(const c_world_build& build)
             buffers.send(*scene.ambient_field, build.camera, build.particle_view);
         with_quads(buffers.ambient,
                    [&](const c_draw_range& range) {
-                       set.add_bubble_particles(range, {}, {30, 52, 58, 255});
+                       set.add_bubble_particles(range, make_translation(buffers.ambient_origin), {30, 52, 58, 255});
                    });
     }
     for (const mm_shared_ptr<c_particle_light_flash>& flash : scene.particles->light_flashes)
