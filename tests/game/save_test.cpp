@@ -225,6 +225,34 @@ TEST_F(saves, leave_out_vehicles_that_are_being_removed)
     EXPECT_FALSE(second.platform.file_system.user_file_exists(get_vehicle_state_file_path(removed)));
 }
 
+TEST_F(saves, loaded_world_drops_the_sea_animals_that_nobody_met)
+{
+    session_network connection;
+    const auto update = [&](game_session& world)
+    { world.scene.range_table->update(world.scene, world.platform.file_system, connection.network); };
+    {
+        game_session first("autosave_server");
+        const auto& objects = first.scene.dynamics->objects;
+        first.scene.dynamics->spawn_animal(1, {}, 0); // as by an addon
+
+        // Whales live in the north, on one tile in eight.
+        for (int32_t x = 0; x < 100 && objects.size() == 1; ++x)
+        {
+            first.scene.tiles->activate_tile({x, 80}, connection.network);
+            first.scene.tiles->update(first.scene, connection.network);
+            first.scene.physics->apply_commands();
+        }
+        const uint32_t count = objects.size();
+        ASSERT_GT(count, 1u);
+        first.save();
+        update(first);
+        EXPECT_EQ(objects.size(), count) << "this session goes on with them";
+    }
+    game_session second("autosave_server");
+    update(second);
+    EXPECT_EQ(second.scene.dynamics->objects.size(), 1u);
+}
+
 TEST_F(saves, named_save_writes_a_second_folder)
 {
     game_session world("autosave_server");

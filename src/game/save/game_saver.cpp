@@ -21,6 +21,7 @@
 #include "serialisation/game_data.h"
 #include "serialisation/game_settings.h"
 #include "tiles/pseudo_data_tile.h"
+#include "tiles/streaming/simulating_tile.h"
 #include "tiles/tile_streaming_manager.h"
 #include "tiles/tree_manager.h"
 #include "vehicle/assembly/scene_vehicle.h"
@@ -28,6 +29,8 @@
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
 #include "vehicle/framework/definition/component_definition.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 c_game_saver::c_game_saver(c_scene& world) : scene(world) {}
 
@@ -103,6 +106,25 @@ void c_game_saver::keep_unloaded_save(mm_file_system& files, const mm_string& na
     is_save_inaccessible = has_save(files, name);
 }
 
+// The sea animals that nobody has met leave with their tile. A loaded world can't tell whose they are, so they are
+// written as objects that it removes at once.
+static void write_scene(c_scene& scene, mm_archive& archive)
+{
+    std::vector<c_pseudo_object*> unmet;
+    for (const c_pseudo_data_tile* tile : scene.tiles->tiles)
+    {
+        if (const c_simulating_tile* const instance = tile->get_instance())
+            for (const uint32_t id : instance->sea_animals)
+                if (c_pseudo_object* const animal = scene.dynamics->find_object(id); animal && !animal->is_discard)
+                    unmet.push_back(animal);
+    }
+    for (c_pseudo_object* const animal : unmet)
+        animal->is_discard = true;
+    archive.serialize("scene", scene);
+    for (c_pseudo_object* const animal : unmet)
+        animal->is_discard = false;
+}
+
 void c_game_saver::start_save(mm_file_system& files, const mm_string& save_name)
 {
     early_snapshots.clear();
@@ -134,7 +156,7 @@ void c_game_saver::start_with_early_snapshots(mm_file_system& files, const mm_st
         save_task->named_save = get_save_name(scene.requested_save_name);
 
     save_task->scene_xml = std::make_unique<mm_archive>(e_archive_format::xml, true);
-    save_task->scene_xml->serialize("scene", scene);
+    write_scene(scene, *save_task->scene_xml);
     scene.trees->write_tree_states(save_task->tree_state);
     for (const c_pseudo_data_tile* tile : scene.tiles->tiles)
     {
