@@ -14,6 +14,7 @@
 #include "network/events/character_control_events.h"
 #include "network/events/object_events.h"
 #include "network/events/session_events.h"
+#include "network/events/wildlife_events.h"
 #include "network/messages/messages.h"
 #include "network/network_api.h"
 #include "network/transport/network_object_host.h"
@@ -76,7 +77,7 @@ static void move_listener(mm_network_peer& peer, const mm_vec3d& position)
 }
 
 c_session_host::c_session_host(c_application_state_game& owner, const c_session& hosted)
-    : application(owner), session(hosted)
+    : application(owner), session(hosted), is_wildlife_enabled(hosted.application_data.wildlife_enabled)
 {
     auth_ticket_response.open<&c_session_host::on_callback_validate_auth_ticket_response>(
         get_p2p_service(), e_p2p_event::auth_ticket_response, *this);
@@ -142,6 +143,7 @@ void c_session_host::server_network_update()
             handle_spawn_vehicle(session, *sender, *message);
     }
     evaluate_sleep_vote(network);
+    follow_wildlife_setting(network);
     application.client->apply_received_updates();
     keep_clocks_in_step(network, *session.scene.clock);
 
@@ -227,6 +229,14 @@ void c_session_host::set_all_sleeping(bool all_sleeping)
 {
     are_all_sleeping = all_sleeping;
     session.scene.clock->set_fast_forward(all_sleeping);
+}
+
+// A hosting player may change the setting while others are in the world.
+void c_session_host::follow_wildlife_setting(mm_network_api& network)
+{
+    const bool is_enabled = session.application_data.wildlife_enabled;
+    if (std::exchange(is_wildlife_enabled, is_enabled) != is_enabled)
+        network.send_to_all<c_server_to_client_event_set_wildlife_enabled>(is_enabled);
 }
 
 void c_session_host::on_callback_validate_auth_ticket_response(const mm_p2p_event& event)

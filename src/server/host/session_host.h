@@ -39,6 +39,7 @@ private:
     void server_network_update();
     void evaluate_sleep_vote(mm_network_api& network);
     void set_all_sleeping(bool all_sleeping);
+    void follow_wildlife_setting(mm_network_api& network);
     void advance_world();
     void send_player_states(mm_network_api& network);
     void remove_leaving_players(mm_network_api& network);
@@ -49,6 +50,7 @@ private:
 
     c_application_state_game& application;
     const c_session& session;
+    bool is_wildlife_enabled;   // as last announced
     uint32_t logic_mark_ms = 0; // the time up to which updates have run
     uint32_t last_update_ms = 0;
     uint32_t net_stats_counter = 0;      // updates since the statistics were sent

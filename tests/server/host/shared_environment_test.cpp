@@ -1,7 +1,9 @@
 #include "environment/ocean/scene_ocean.h"
 #include "environment/weather/scene_weather.h"
 #include "network/events/environment_events.h"
+#include "network/events/wildlife_events.h"
 #include "support/simulated/simulated_session.h"
+#include "wildlife/wildlife_manager.h"
 
 TEST(shared_environment, client_has_the_servers_sea)
 {
@@ -42,4 +44,20 @@ TEST(shared_environment, server_announces_the_end_of_its_last_tornado)
     EXPECT_EQ(count_ends(), 0u);
     session.run(60);
     EXPECT_EQ(count_ends(), 1u);
+}
+
+TEST(shared_environment, wildlife_setting_reaches_players_in_the_world)
+{
+    simulated_session session;
+    const bare_client& player = session.join(10);
+    session.run(60);
+    const auto get_announced = [&] { return player.get_events<c_server_to_client_event_set_wildlife_enabled>(); };
+    ASSERT_EQ(get_announced().size(), 1u);
+    EXPECT_TRUE(get_announced()[0]->enabled);
+
+    session.server.application_data.wildlife_enabled = false;
+    session.run(60);
+    ASSERT_EQ(get_announced().size(), 2u);
+    EXPECT_FALSE(get_announced()[1]->enabled);
+    EXPECT_FALSE(session.server.application.scene->wildlife->active);
 }
