@@ -195,7 +195,8 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
     if (g_is_server)
     {
         missions_global->track_forest_fires(*trees, *scripts);
-        tech_tree->advance_research(network, research_ticks);
+        for (const c_research_node* const node : tech_tree->advance_research(network, research_ticks))
+            tech_tree->unlock_research(*node, *game_data);
     }
     tech_tree->advance_local_research(research_ticks);
     if (g_is_server)

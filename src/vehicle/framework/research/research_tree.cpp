@@ -221,8 +221,10 @@ bool c_vehicle_component_definition_library::begin_research(const c_research_nod
     return true;
 }
 
-void c_vehicle_component_definition_library::advance_research(mm_network_api& network, uint32_t ticks)
+std::vector<const c_research_node*> c_vehicle_component_definition_library::advance_research(mm_network_api& network,
+                                                                                             uint32_t ticks)
 {
+    std::vector<const c_research_node*> completed;
     for (uint32_t i = 0; i < active_research.size();)
     {
         c_active_research& research = active_research[i];
@@ -239,9 +241,11 @@ void c_vehicle_component_definition_library::advance_research(mm_network_api& ne
             const uint32_t kind = static_cast<uint32_t>(research.type);
             network.send_to_all<c_server_to_client_event_remove_local_research>(kind, tech_id, research.component_name);
             network.send_to_all<c_server_to_client_event_unlock_research>(kind, tech_id, research.component_name);
+            completed.push_back(node);
         }
         active_research.remove_at(i);
     }
+    return completed;
 }
 
 void c_vehicle_component_definition_library::unlock_research(const c_research_node& node, c_game_data& game_data)

@@ -119,7 +119,7 @@ TEST_F(definition_library, researches_one_technology_at_a_time_and_notifies_peer
     library->advance_research(network, helicopters.ticks);
     EXPECT_EQ(library->active_research.size(), 1u);
     EXPECT_TRUE(own_player.waiting_events.empty());
-    library->advance_research(network, 1);
+    EXPECT_EQ(library->advance_research(network, 1), std::vector<const c_research_node*>{&helicopters});
     EXPECT_TRUE(library->active_research.empty());
     EXPECT_EQ(own_player.waiting_events.size(), 2u);
 
