@@ -247,9 +247,11 @@ void c_application_state_game::render(const mm_resource_target* output)
                                                        [this] { create_requested_resources(); }});
     if (is_playing && !simulation->photo_mode_active)
     {
-        if (menus->mission_map->is_minimised())
+        const bool is_map_open = !menus->mission_map->is_minimised();
+        if (!is_map_open)
             menus->mission_map->place_hud_markers(simulation->player_camera.view_camera);
-        menus->mission_map->render();
+        if (is_map_open || !simulation->creative_menu_visible) // The markers would cover the menu.
+            menus->mission_map->render();
         if (!simulation->is_world_ready())
             simulation->render_interface(); // The map has cleared the screen.
     }
