@@ -1,6 +1,7 @@
 #include "game/game_logic.h"
 
 #include <cstdio>
+#include <utility>
 
 #include "environment/hazards/scene_emitter_registry.h"
 #include "environment/oil/scene_oil_spill.h"
@@ -40,6 +41,7 @@
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/components/crew/monitor.h"
 #include "vehicle/framework/definition/component_definition.h"
 #include "vehicle/framework/definition/definition_library.h"
 #include "wildlife/wildlife_manager.h"
@@ -56,9 +58,27 @@ c_game_logic::c_game_logic(c_scene& world)
 
 c_game_logic::~c_game_logic() = default;
 
+// Gives the monitors of the loaded vehicles targets of the new size.
+static void set_monitor_quality(const c_scene& scene, uint32_t quality)
+{
+    for (const std::unique_ptr<c_vehicle_local_container_entry>& entry : scene.local_vehicles->entries)
+    {
+        if (!entry->is_ready())
+            continue;
+        entry->vehicle->for_each_dynamic_component(
+            [&](c_scene_vehicle_component_dynamic_base& component)
+            {
+                if (c_scene_vehicle_component_monitor* const monitor = component.as_monitor())
+                    monitor->set_quality(*scene.resources, quality);
+            });
+    }
+}
+
 void c_game_logic::apply_graphics_settings(const c_persistent_data_graphics::data& graphics)
 {
-    scene.local_vehicles->monitor_quality = static_cast<uint32_t>(graphics.monitor_quality);
+    const auto monitor_quality = static_cast<uint32_t>(graphics.monitor_quality);
+    if (std::exchange(scene.local_vehicles->monitor_quality, monitor_quality) != monitor_quality && scene.resources)
+        set_monitor_quality(scene, monitor_quality);
     scene.trees->set_detail_level(static_cast<uint32_t>(graphics.tree_quality));
     streaming_distance = graphics.view_distance;
 }

@@ -2,6 +2,9 @@
 #include "server/drawing/screen_session.h"
 #include "support/microcontroller_xml.h"
 #include "tiles/map_data.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/components/crew/monitor.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
@@ -57,6 +60,32 @@ TEST_F(monitors_slow, camera_image_covers_the_dark_screen)
     const int dark_before = count_dark(take_picture());
     spawn_monitor("", /*has_camera*/ true);
     EXPECT_LT(count_dark(take_picture("monitor_camera")), dark_before + 500);
+}
+
+TEST_F(monitors_slow, loaded_monitors_follow_the_quality_setting)
+{
+    spawn_monitor("function onDraw() screen.setColor(255, 0, 255) screen.drawRectF(0, 1, 200, 200) end");
+    c_scene_vehicle_component_monitor* monitor = nullptr;
+    for (const std::unique_ptr<c_vehicle_local_container_entry>& entry : seen.local_vehicles->entries)
+    {
+        if (!entry->is_ready())
+            continue;
+        entry->vehicle->for_each_dynamic_component(
+            [&](auto& component)
+            {
+                if (component.as_monitor())
+                    monitor = component.as_monitor();
+            });
+    }
+    ASSERT_TRUE(monitor);
+    const int32_t width = monitor->video_size.x;
+    c_persistent_data_graphics::data graphics;
+    graphics.monitor_quality = e_graphics_quality::high;
+    client.application.session->logic.apply_graphics_settings(graphics);
+    EXPECT_EQ(monitor->video_size.x, 2 * width);
+    take_picture(); // Creates the new targets.
+    session.run(1);
+    EXPECT_GT(count(take_picture(), is_magenta), 500);
 }
 
 // A script draws maps at impossible scales, another player holds items that don't exist, and an addon marks zones of
