@@ -59,21 +59,37 @@ void insert_body_again(mm_physics_scene_object& object, btSoftRigidDynamicsWorld
     object.insert_body(world);
 }
 
-// Bullet would leave a sleeping body in mid-air when the one that it lies on is removed.
+// Bullet would leave a sleeping body in mid-air when what it lies on or hangs from is removed.
+void wake(const btRigidBody* body)
+{
+    if (body && !(body->getCollisionFlags() & (physics_flag_driven | physics_flag_passive)))
+        body->activate();
+}
+
 void wake_neighbors(const btRigidBody& removed, btBroadphaseInterface& broadphase)
 {
     struct waker final : btBroadphaseAabbCallback
     {
         bool process(const btBroadphaseProxy* proxy) override
         {
-            const auto* const neighbor = btRigidBody::upcast(static_cast<btCollisionObject*>(proxy->m_clientObject));
-            if (neighbor && !(neighbor->getCollisionFlags() & (physics_flag_driven | physics_flag_passive)))
-                neighbor->activate();
+            wake(btRigidBody::upcast(static_cast<btCollisionObject*>(proxy->m_clientObject)));
             return true;
         }
     } callback;
     const btBroadphaseProxy& bounds = *removed.getBroadphaseHandle();
     broadphase.aabbTest(bounds.m_aabbMin, bounds.m_aabbMax, callback);
+}
+
+void wake_joined(const mm_physics_joint& joint)
+{
+    wake(body_of(joint.object_a));
+    wake(body_of(joint.object_b));
+}
+
+void wake_anchored(const mm_physics_rope& rope)
+{
+    for (const mm_physics_rope_anchor& anchor : rope.anchors)
+        wake(body_of(anchor.object));
 }
 
 // Vehicles, crates and barrels. Nothing lies on the other kinds, or they stay as long as what lies on them.
@@ -95,6 +111,10 @@ void mm_physics_scene::remove_object(mm_ring_queue<std::unique_ptr<object>>& obj
             continue;
         if (can_carry_others<object> && target->body)
             wake_neighbors(*target->body, *bullet->world.getBroadphase());
+        for (const mm_physics_joint* const joint : target->constraints)
+            wake_joined(*joint);
+        for (const mm_physics_rope* const rope : target->ropes)
+            wake_anchored(*rope);
         target->remove_from_world(*this, bullet->world);
         target->is_removed = true;
         removed_objects.push_back(std::move(objects[i]));
@@ -212,6 +232,7 @@ void mm_physics_scene::event_destroy_rope::apply(mm_physics_scene& physics)
     {
         if (physics.ropes[i].get() != rope)
             continue;
+        wake_anchored(*rope);
         rope->detach_all();
         physics.bullet->world.removeSoftBody(rope->soft_body.get());
         rope->soft_body = nullptr;
@@ -280,6 +301,7 @@ void mm_physics_scene::remove_constraint(mm_ring_queue<std::unique_ptr<record>>&
     {
         if (constraints[i].get() != target)
             continue;
+        wake_joined(*target);
         target->remove_from_world(bullet->world);
         removed_joints.push_back(std::move(constraints[i]));
         constraints.remove_at_swap(i);

@@ -1,5 +1,6 @@
 #include "physics/physics_constraint.h"
 #include "physics/physics_ghost_object.h"
+#include "physics/physics_rope.h"
 #include "physics/ticking_world.h"
 
 #include <BulletCollision/CollisionShapes/btBoxShape.h>
@@ -116,6 +117,32 @@ TEST_F(floating_boxes, a_sleeping_body_falls_when_the_one_below_it_is_removed)
     world.physics.destroy_box(table);
     world.tick(10);
     EXPECT_LT(position_of(load).y, 10.95);
+}
+
+TEST_F(floating_boxes, a_sleeping_load_falls_when_its_joint_its_rope_or_its_holder_is_removed)
+{
+    auto& physics = world.physics;
+    const auto make_load = [&](double x) {
+        return physics.create_box({x, 5, 0}, {0.5f, 0.5f, 0.5f}, 1, 0, 0, false, false);
+    };
+    auto* const jointed = make_load(0);
+    auto* const roped = make_load(10);
+    auto* const orphaned = make_load(20);
+    auto* const holder = make(20, 0);
+    auto* const joint = physics.create_constraint_ball_socket(make(0, 0), jointed, {0, -5, 0}, {}, false);
+    auto* const rope =
+        physics.create_rope({10, 10, 0}, {}, {10, 5, 0}, {}, 3, 20, {{0, make(10, 0), {}}, {4, roped, {}}}, 6);
+    physics.create_constraint_ball_socket(holder, orphaned, {0, -5, 0}, {}, false);
+    physics.apply_commands();
+    for (auto* load : {jointed, roped, orphaned})
+        load->body->forceActivationState(ISLAND_SLEEPING);
+
+    physics.destroy_constraint_ball_socket(joint);
+    physics.destroy_rope(rope);
+    physics.destroy_box(holder);
+    world.tick(20);
+    for (auto* load : {jointed, roped, orphaned})
+        EXPECT_LT(position_of(load).y, 4.7);
 }
 
 // An object named by the last step's contacts may be destroyed by a command that is queued before those that use it.

@@ -530,7 +530,7 @@ void update_sea_animal(c_scene& scene, mm_network_api& network, c_scene_object_a
         mind.update_shark();
 
     // A bite in its last tick also sets the state, but takes hold only when the event is applied.
-    if (std::exchange(animal.just_died, false) && (animal.is_holding_prey() || animal.state == e_state::drag))
+    if (std::exchange(animal.just_died, false) && (animal.is_holding_prey() || animal.state == e_animal_state::drag))
         network.send_to_all<c_server_to_client_event_set_animal_dragging>(animal.owner.id, 0u, false);
     if (get_goal() != old_goal)
         network.send_to_remote_peers<c_server_to_client_event_set_shark_state>(
