@@ -66,7 +66,7 @@ TEST(shared_clock_slow, is_the_same_for_all_whenever_they_join_on_a_bad_line)
     session.line.max_delay_ms = 40;
     session.server.application.scene->clock->set_time(56, 23);
     uint32_t compared = 0, wrong_minutes = 0;
-    std::map<const simulated_machine*, bool> had_wrong_minute;
+    std::map<const simulated_machine*, uint32_t> last_wrong_tick;
     const auto run_and_compare = [&](uint32_t turns)
     {
         for (; turns > 0; --turns)
@@ -81,9 +81,10 @@ TEST(shared_clock_slow, is_the_same_for_all_whenever_they_join_on_a_bad_line)
                 const auto [own, servers] = session.read(*client);
                 ++compared;
                 // After joining, a client's clock is up to a minute behind until the next minute's event, which it
-                // applies one tick after the server.
-                const bool is_wrong = own.minute != servers.minute || own.day != servers.day;
-                wrong_minutes += std::exchange(had_wrong_minute[client.get()], is_wrong) && is_wrong;
+                // applies one tick after the server. A lost packet can hold the client at that tick.
+                const uint32_t tick = client->network->network_tick;
+                if (own.minute != servers.minute || own.day != servers.day)
+                    wrong_minutes += std::exchange(last_wrong_tick[client.get()], tick) + 1 == tick;
             }
         }
     };
