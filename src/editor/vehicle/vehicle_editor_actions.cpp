@@ -291,7 +291,9 @@ bool c_vehicle_editor::handle_action(e_editor_action action)
             new_vehicle({});
             break;
         case id::clear_vehicle:
+            merge_body.reset();
             clear_vehicle();
+            refresh_grid();
             break;
         case id::spawn_if_clear:
         case id::spawn:

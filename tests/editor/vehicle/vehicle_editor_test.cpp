@@ -246,6 +246,17 @@ TEST_F(vehicle_editor, links_toggle_and_survive_a_cut_turn_and_paste)
     EXPECT_TRUE(vehicle().logic_node_links[0].voxel_pos_1 == (mm_vec3i{2, 0, 0}));
 }
 
+TEST_F(vehicle_editor, selection_grid_drops_what_clearing_removed)
+{
+    enter(vehicle_design().fill({}, {0, 3, 0}));
+    editor.set_tool(e_editor_tool::selection_grid);
+    editor.grid.fit_to(get_component(vehicle(), {0, 3, 0}), false);
+    ASSERT_EQ(editing::list_components(*editor.grid.content).size(), 1u);
+    editor.handle_action(action::clear_vehicle);
+    EXPECT_EQ(count(), 1u);
+    EXPECT_TRUE(editing::list_components(*editor.grid.content).empty());
+}
+
 TEST_F(vehicle_editor, every_shown_node_can_be_reached)
 {
     enter(vehicle_design().add("seat", {})); // Its axes and hotkeys share voxels.
