@@ -236,6 +236,8 @@ void c_game_state_mission_editor::select_component(uint32_t id)
 {
     c_addon_component* const selection = document->find(id);
     selected = selection ? id : 0;
+    // A drag moves the component that it began with, which may be gone.
+    move_gizmo.is_dragging = rotate_gizmo.is_dragging = scale_gizmo.is_dragging = false;
     panel->show_component(ui->context, shows_properties ? selection : nullptr);
     if (gizmo != e_gizmo::move)
         gizmo = e_gizmo::move;
