@@ -82,9 +82,14 @@ void apply_event(const c_session& session, c_server_to_client_event_detach_chara
     c_scene_object_character* const character = session.scene.dynamics->find_character(event.character_id);
     if (!character)
         return;
+    const bool was_aboard = character->ladder.on_vehicle.is_attached;
     leave_ladder(session.scene, *character, event.exit_velocity);
     character->record->attach_state.scene_ladder = {};
     character->record->attach_state.vehicle_ladder = {};
+    // The first-person look angles were relative to the body, which turned with the vehicle and is upright again.
+    if (was_aboard && character->is_local && !character->third_person_view)
+        post_event(session.logic_to_game,
+                   c_event_logic_to_game_set_camera_orientation{character->look_yaw, character->look_pitch});
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_attach_to_handle& event)
