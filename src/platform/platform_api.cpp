@@ -93,18 +93,3 @@ bool set_clipboard_text(const mm_string& text)
         own_clipboard = text;
     return true;
 }
-
-uint32_t to_gl_blend_factor(uint32_t factor)
-{
-    constexpr uint32_t constants[] = {GL_ZERO,
-                                      GL_ONE,
-                                      GL_SRC_COLOR,
-                                      GL_DST_COLOR,
-                                      GL_ONE_MINUS_SRC_COLOR,
-                                      GL_ONE_MINUS_DST_COLOR,
-                                      GL_SRC_ALPHA,
-                                      GL_DST_ALPHA,
-                                      GL_ONE_MINUS_SRC_ALPHA,
-                                      GL_ONE_MINUS_DST_ALPHA};
-    return factor < std::size(constants) ? constants[factor] : GL_ZERO;
-}

@@ -57,5 +57,3 @@ protected:
 // Returns false, leaving `out` unchanged, if there is no text. A process without a window uses a private clipboard.
 [[nodiscard]] bool get_clipboard_text(mm_string& out);
 bool set_clipboard_text(const mm_string& text);
-
-uint32_t to_gl_blend_factor(uint32_t factor); // from the engine's numbers, 0 to 9

@@ -127,11 +127,3 @@ TEST(platform_api, copies_and_pastes_without_a_window)
     EXPECT_TRUE(get_clipboard_text(text));
     EXPECT_EQ(text, "x = 1");
 }
-
-TEST(platform_api, translates_blend_factors)
-{
-    EXPECT_EQ(to_gl_blend_factor(0), uint32_t(GL_ZERO));
-    EXPECT_EQ(to_gl_blend_factor(6), uint32_t(GL_SRC_ALPHA));
-    EXPECT_EQ(to_gl_blend_factor(9), uint32_t(GL_ONE_MINUS_DST_ALPHA));
-    EXPECT_EQ(to_gl_blend_factor(10), uint32_t(GL_ZERO));
-}
