@@ -5,6 +5,7 @@
 #include "scripting/host/script_host.h"
 #include "scripting/host/script_instance.h"
 
+#include <lauxlib.h>
 #include <lua.h>
 
 namespace

@@ -1,8 +1,8 @@
 // Players come, go and play at random, over lines that lose packets, while the server is saved and restarted.
 // A longer run, from the project's folder, after building tests_server:
 //
-//     LONG_RUN_TICKS=100000 LONG_RUN_PLAYERS=16 LONG_RUN_SEED=7 build/release/tests_server \
-//         --gtest_filter='long_run_slow.*'
+//     export LONG_RUN_TICKS=100000 LONG_RUN_PLAYERS=16 LONG_RUN_SEED=7
+//     build/release/tests_server --gtest_filter='long_run_slow.*'
 #include <filesystem>
 #include <fstream>
 #include <malloc.h>
