@@ -57,7 +57,7 @@ void c_ui_driving_controls::set_content(mm_ui_draw_context& ui, const mm_string&
 {
     body_text->set_text(ui, body);
     title_text->set_text(ui, title.to_upper());
-    hint_text->set_text(ui, get_hint()); // The key may have been bound anew.
+    hint_text->set_text(ui, get_hint()); // The player may have changed the key.
     separator->position.y = body_text->position.y + body_text->size.y + 0.05f;
     title_text->position.y = separator->position.y + 0.02f;
     expanded_height = title_text->position.y + title_text->size.y + 0.1f;
