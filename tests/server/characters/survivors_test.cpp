@@ -174,33 +174,26 @@ TEST_F(survivors, a_joining_player_sees_who_follows_whom)
 
 TEST_F(survivors, players_who_leave_while_they_load_leave_nobody_behind)
 {
-    session.server.settings.mode.despawn_on_leave = false;
-    for (const uint64_t account : {13, 14, 15})
+    for (const bool despawns : {false, true})
     {
-        const uint16_t peer_id = session.join(account).get_id();
-        const mm_network_peer* const visitor = session.network.find_joined_peer(peer_id);
-        ASSERT_NE(visitor, nullptr);
-        const uint32_t id = visitor->character->id;
-        const auto has_copy = [&] { return scene_of(ada).dynamics->find_object(id) != nullptr; };
-        ASSERT_TRUE(session.run_until(has_copy, 60));
-        session.network.peers_to_remove.push_back(peer_id);
-        session.run(10);
-        const c_pseudo_object* const character = server.dynamics->find_object(id);
-        EXPECT_TRUE(session.run_until([&] { return has_copy() == (character->live != nullptr); }, 60));
-    }
-}
-
-TEST_F(survivors, players_who_leave_while_they_load_despawn_like_the_others)
-{
-    session.server.settings.mode.despawn_on_leave = true;
-    for (const uint64_t account : {13, 14, 15})
-    {
-        const uint16_t peer_id = session.join(account).get_id();
-        const mm_network_peer* const visitor = session.network.find_joined_peer(peer_id);
-        ASSERT_NE(visitor, nullptr);
-        const uint32_t id = visitor->character->id;
-        session.network.peers_to_remove.push_back(peer_id);
-        EXPECT_TRUE(session.run_until([&] { return !server.dynamics->find_object(id); }, 60));
+        session.server.settings.mode.despawn_on_leave = despawns;
+        for (const uint64_t account : {13, 14, 15})
+        {
+            const uint16_t peer_id = session.join(account).get_id();
+            const mm_network_peer* const visitor = session.network.find_joined_peer(peer_id);
+            ASSERT_NE(visitor, nullptr);
+            const uint32_t id = visitor->character->id;
+            const auto has_copy = [&] { return scene_of(ada).dynamics->find_object(id) != nullptr; };
+            ASSERT_TRUE(despawns || session.run_until(has_copy, 60));
+            session.network.peers_to_remove.push_back(peer_id);
+            session.run(10);
+            const auto is_as_on_server = [&]
+            {
+                const c_pseudo_object* const character = server.dynamics->find_object(id);
+                return despawns ? !character : character && has_copy() == (character->live != nullptr);
+            };
+            EXPECT_TRUE(session.run_until(is_as_on_server, 60)) << "despawns: " << despawns;
+        }
     }
 }
 
