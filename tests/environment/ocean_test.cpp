@@ -306,13 +306,19 @@ TEST(tsunami, magnitude_from_corrupt_save_is_clamped)
     EXPECT_EQ(ocean.get_surface_height({0, 0, 0}), 0);
 }
 
+// Starts one in water 20 m deep, and advances to the tick.
+static void start_whirlpool(c_scene_ocean& ocean, uint32_t last_tick)
+{
+    ocean.tsunami_sea_floor_height = -20;
+    ocean.start_tsunami(e_tsunami_type::whirlpool, {0, 0, 0}, 1);
+    for (uint32_t tick = 1; tick <= last_tick; ++tick)
+        ocean.update(tick);
+}
+
 TEST(tsunami, as_a_whirlpool_is_a_funnel_that_drifts)
 {
     c_scene_ocean ocean;
-    ocean.tsunami_sea_floor_height = -20;
-    ocean.start_tsunami(e_tsunami_type::whirlpool, {0, 0, 0}, 1);
-    for (uint32_t tick = 1; tick <= 3000; ++tick)
-        ocean.update(tick);
+    start_whirlpool(ocean, 3000);
     EXPECT_NEAR(ocean.tsunami.magnitude, 0.18f, 1e-4f); // as much as the depth allows
     const mm_vec2 origin = ocean.tsunami.origin;
     EXPECT_GT(vec2_length_squared(origin), 100 * 100);
@@ -335,10 +341,7 @@ TEST(tsunami, as_a_whirlpool_is_a_funnel_that_drifts)
 TEST(tsunami, as_a_whirlpool_over_land_can_be_cancelled)
 {
     c_scene_ocean ocean;
-    ocean.tsunami_sea_floor_height = -20;
-    ocean.start_tsunami(e_tsunami_type::whirlpool, {0, 0, 0}, 1);
-    for (uint32_t tick = 1; tick <= 600; ++tick)
-        ocean.update(tick);
+    start_whirlpool(ocean, 600);
     ocean.tsunami_sea_floor_height = 5;
     ocean.update(601);
     EXPECT_LE(ocean.tsunami.magnitude, 0);
