@@ -62,6 +62,26 @@ struct playing_server : test_part
     std::vector<uint32_t> tickets; // the results of the ticket checks
 };
 
+// A router that can give its client another port.
+struct router : test_relay
+{
+    using test_relay::test_relay;
+
+    void change_port() { EXPECT_TRUE(server_side.open({loopback_ip, 0})); }
+    void to_server(std::span<const uint8_t> datagram) override
+    {
+        if (!is_line_cut)
+            test_relay::to_server(datagram);
+    }
+    void to_client(std::span<const uint8_t> datagram) override
+    {
+        if (!is_line_cut)
+            test_relay::to_client(datagram);
+    }
+
+    bool is_line_cut = false;
+};
+
 // One run of a client, which sends its ticket as soon as it is connected.
 struct playing_client : test_part
 {
@@ -81,6 +101,8 @@ struct playing_client : test_part
         is_finished = is_finished || !client.tick(static_cast<uint32_t>(time));
         for (std::unique_ptr<mm_network_client_event> event; client.poll_event(event);)
         {
+            if (event->type == e_network_client_event::data)
+                last_update_ms = time;
             if (event->type != e_network_client_event::connected)
                 continue;
             const byte_list ticket = from_hexadecimal(peer.service.GetAuthSessionTicket(server));
@@ -96,6 +118,7 @@ struct playing_client : test_part
     mm_p2p_packet_carrier carrier{peer.service};
     mm_network_object_client client{carrier};
     bool is_finished = false;
+    uint64_t last_update_ms = 0;
     bool is_talking = false; // sends in every turn, like a player's game
 };
 
@@ -166,5 +189,57 @@ TEST(network_link, lets_a_player_leave_and_come_back_at_once)
             while (!player.is_finished)
                 pass(time, 10, {&player, &line, &server});
         }
+    }
+}
+
+TEST(network_link, continues_soon_after_the_line_changed_or_was_interrupted)
+{
+    const struct
+    {
+        const char* what;
+        bool gets_new_port;
+        uint64_t cut_ms, max_silence_ms;
+        bool renews;
+    } cases[] = {{"a router changes the port", true, 0, 1500, true},
+                 {"an interruption of 700 ms", false, 700, 1200, false},
+                 {"an interruption of 3 s", false, 3000, 3300, false},
+                 {"an interruption of 3 s, and then another port", true, 3000, 3700, true}};
+    for (const auto& line_case : cases)
+    {
+        SCOPED_TRACE(line_case.what);
+        uint64_t time = 1000;
+        playing_server server(time);
+        router line(server.peer);
+        playing_client player(time, line.id);
+        server.player = player.peer.id;
+        player.is_talking = true;
+        uint64_t longest_silence = 0;
+        const auto play = [&](uint64_t duration)
+        {
+            for (const uint64_t end = time + duration; time < end;)
+            {
+                mm_buffer update;
+                update.resize(300);
+                server.host.post_send(1, std::move(update), 0);
+                pass(time, 10, {&player, &line, &server});
+                longest_silence = std::max(longest_silence, time - player.last_update_ms);
+            }
+        };
+        while (server.tickets.empty() && time < 20000)
+            pass(time, 10, {&player, &line, &server});
+        server.host.post_admit(1);
+        play(2000);
+        longest_silence = 0;
+        const size_t sessions = server.peer.owner.count(e_p2p_event::session_request);
+
+        line.is_line_cut = line_case.cut_ms > 0;
+        play(line_case.cut_ms);
+        line.is_line_cut = false;
+        if (line_case.gets_new_port)
+            line.change_port();
+        play(5000);
+        EXPECT_LE(longest_silence, line_case.max_silence_ms);
+        EXPECT_EQ(server.peer.owner.count(e_p2p_event::session_request) > sessions, line_case.renews);
+        EXPECT_FALSE(player.is_finished);
     }
 }

@@ -5,6 +5,15 @@
 #include <algorithm>
 #include <cmath>
 
+void mm_congestion_control::on_received(uint32_t now)
+{
+    constexpr uint32_t long_silence_ms = 500;
+    if (now - std::exchange(last_received_ms, now) < long_silence_ms)
+        return;
+    was_silent = true;
+    silence_end_ms = now;
+}
+
 void mm_congestion_control::on_sent(mm_network_record& record, uint32_t now)
 {
     if (record.send_count++ == 0)
@@ -105,6 +114,8 @@ bool mm_congestion_control::is_resend_due(const mm_network_record& record, uint3
 
     const float waited = static_cast<float>(now - record.last_send_ms);
     if (record.send_order < newest_acknowledged && waited > mean * 1.0625f) // a later record overtook it
+        return true;
+    if (was_silent && static_cast<int32_t>(silence_end_ms - record.last_send_ms) > 0 && waited > mean)
         return true;
     const float timeout = has_sample ? mean + std::max(4 * spread, min_margin_ms) : initial_resend_ms;
     const uint32_t doublings = std::min((record.send_count - 1) / tries_per_doubling, 6u);

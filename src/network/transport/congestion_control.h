@@ -13,6 +13,7 @@ public:
     static constexpr uint32_t initial_resend_ms = 250; // until the first acknowledgement
     static constexpr uint32_t max_resend_ms = 1000;
 
+    void on_received(uint32_t now); // any record
     void on_sent(mm_network_record& record, uint32_t now);
     void on_acknowledged(const mm_network_record& record, uint32_t now);
 
@@ -32,6 +33,11 @@ private:
     float mean = 0;
     float spread = 0; // mean deviation
     uint32_t last_sample_ms = 0;
+
+    // What was sent during a long silence is resent as soon as the line works again.
+    uint32_t last_received_ms = 0;
+    uint32_t silence_end_ms = 0;
+    bool was_silent = false;
 
     uint32_t minimum = initial_resend_ms; // the line's round trip without queuing
     uint32_t minimum_seen_ms = 0;         // when a sample last came close to it

@@ -62,6 +62,7 @@ uint32_t mm_network_channel_set::build_secondary_packet(mm_buffer& packet, uint3
 
 bool mm_network_channel_set::receive_record(mm_network_record&& record, uint32_t now)
 {
+    congestion.on_received(now);
     const bool is_control = record.channel == mm_network_record::control_channel;
     if (!is_control && record.channel >= data_channel_count)
         return true;

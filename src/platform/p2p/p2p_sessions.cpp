@@ -32,7 +32,8 @@ constexpr uint32_t proofs_per_hello = 4;   // unanswered proofs before a client 
 constexpr uint64_t accept_ms = 10000;      // time for the server's owner to accept a new session
 constexpr uint64_t closed_ms = 10000;      // time to read remaining packets after the other side closed
 constexpr uint64_t silent_ms = 120000;     // idle timeout; an active link sends every second
-constexpr uint64_t renewal_ms = 5000;      // silence after which a client's next packet renews the session
+constexpr uint64_t renewal_ms = 1000;      // silence after which a client's next packet renews the session
+constexpr uint64_t admission_ms = 5000;    // time for an account's newest client before an earlier one may renew
 constexpr uint64_t sweep_ms = 10;          // interval for checking all sessions
 constexpr uint32_t max_held = 64;          // packets that wait for a session, or for its acceptance
 constexpr size_t max_pending = 256;        // clients that have exchanged keys but not yet sent a proof
@@ -73,17 +74,21 @@ struct mm_p2p_sessions::session : mm_packet_sender
     e_state state = e_state::hello;
     bool accepted = false;
     bool is_protected = false;
-    bool is_admitted = false;    // protected since this client has opened it
-    mm_key_pair own_key;         // a client's
-    mm_key_bytes first_key = {}; // the client's key in the first set-up; 0 before that is complete
-    mm_session_keys keys;
+    bool is_admitted = false;      // protected since this client has opened it
+    mm_key_pair own_key;           // a client's, of its latest set-up
+    mm_key_bytes first_key = {};   // the client's key in the first set-up; 0 before that is complete
+    mm_session_keys keys;          // of the link
+    mm_session_keys earlier_keys;  // on a server, those before the client's last renewal
     mm_key_bytes account_key = {}; // of the player at the other end
-    mm_sealed_link link;
+    mm_sealed_link link;           // replaced by a renewal when the server answers it
     uint32_t proofs_sent = 0;
     uint64_t started = 0; // when the setup began, or on a server when the session opened
     uint64_t last_step = 0;
     uint64_t last_heard = 0;
     std::vector<mm_p2p_packet*> held; // waiting to be sent (client) or for acceptance (server)
+
+    // Whether a client renews the session and can still read from the link that it had.
+    bool is_renewing() const { return state == e_state::hello && first_key != mm_key_bytes(); }
 };
 
 struct mm_p2p_sessions::pending_client
@@ -270,13 +275,17 @@ void mm_p2p_sessions::receive_key(const mm_udp_datagram& datagram)
 {
     session* with = find(datagram.from);
     if (is_server || datagram.data.size() != key_size || with == nullptr || with->state != session::e_state::hello ||
-        !std::equal(with->keys.client.begin(), with->keys.client.end(), datagram.data.data() + 1))
+        !std::ranges::equal(with->own_key.public_key, datagram.data.subspan(1, sizeof(mm_key_bytes))))
     {
         return;
     }
-    std::copy_n(datagram.data.data() + 1 + sizeof(mm_key_bytes), with->keys.server.size(), with->keys.server.data());
-    if (with->link.start_client(with->own_key, with->keys.server))
+    mm_session_keys keys = {with->own_key.public_key, {}};
+    std::ranges::copy(datagram.data.last(sizeof(mm_key_bytes)), keys.server.data());
+    mm_sealed_link link;
+    if (link.start_client(with->own_key, keys.server))
     {
+        with->keys = keys;
+        with->link = link;
         with->state = session::e_state::proof;
         send_step(*with);
     }
@@ -310,10 +319,17 @@ void mm_p2p_sessions::receive_proof(const mm_udp_datagram& datagram)
     }
     const session* newest = find(owner->id);
     if (proven.first_key != mm_key_bytes() && newest != nullptr && newest->state == session::e_state::open &&
-        newest->is_admitted && newest->first_key != proven.first_key)
+        newest->first_key != proven.first_key)
     {
-        send_sealed(proven.address, proven.link, datagram_replaced, {});
-        return;
+        if (newest->is_admitted)
+        {
+            send_sealed(proven.address, proven.link, datagram_replaced, {});
+            return;
+        }
+        if (now - newest->started < admission_ms)
+        {
+            return;
+        }
     }
     open_session(proven, *owner);
 }
@@ -349,8 +365,9 @@ void mm_p2p_sessions::open_session(const pending_client& client, const mm_accoun
     opened->address = client.address;
     opened->state = session::e_state::open;
     opened->accepted = false;
-    opened->keys = client.keys;
     const mm_key_bytes& first_key = client.first_key != mm_key_bytes() ? client.first_key : client.keys.client;
+    opened->earlier_keys = opened->first_key == first_key ? opened->keys : client.keys;
+    opened->keys = client.keys;
     opened->is_admitted &= opened->first_key == first_key;
     opened->first_key = first_key;
     opened->account_key = owner.public_key;
@@ -364,7 +381,8 @@ void mm_p2p_sessions::open_session(const pending_client& client, const mm_accoun
 void mm_p2p_sessions::receive_sealed(const mm_udp_datagram& datagram)
 {
     session* from = find(datagram.from);
-    if (from == nullptr || (from->state != session::e_state::open && from->state != session::e_state::proof))
+    if (from == nullptr ||
+        (from->state != session::e_state::open && from->state != session::e_state::proof && !from->is_renewing()))
     {
         return;
     }
@@ -424,11 +442,12 @@ void mm_p2p_sessions::receive_packet(session& from, std::span<const uint8_t> dat
     }
 }
 
-// Opens a client's session on any sealed datagram from the server, so a lost "ready" doesn't matter.
+// Opens a client's session on any sealed datagram from the server, so a lost "ready" doesn't matter. Ends a renewal
+// that wasn't needed, because the line was only interrupted.
 void mm_p2p_sessions::finish_set_up(session& with)
 {
     with.last_heard = now;
-    if (with.state != session::e_state::proof)
+    if (with.state == session::e_state::open)
     {
         return;
     }
@@ -507,7 +526,6 @@ void mm_p2p_sessions::start_set_up(session& with)
 {
     with.state = session::e_state::hello;
     with.own_key = make_session_key_pair();
-    with.keys.client = with.own_key.public_key;
     with.proofs_sent = 0;
 }
 
@@ -517,7 +535,7 @@ void mm_p2p_sessions::send_step(session& to)
     if (to.state == session::e_state::hello)
     {
         std::array<uint8_t, hello_size> hello = {datagram_hello};
-        uint8_t* end = std::copy(to.keys.client.begin(), to.keys.client.end(), hello.data() + 1);
+        uint8_t* end = std::ranges::copy(to.own_key.public_key, hello.data() + 1).out;
         std::copy(to.first_key.begin(), to.first_key.end(), end);
         socket.send(to.address, hello);
         return;
@@ -582,7 +600,7 @@ void mm_p2p_sessions::protect(uint64_t remote, bool is_protected)
 std::optional<mm_account_proof> mm_p2p_sessions::make_ticket(uint64_t server) const
 {
     const session* with = find(server);
-    if (account == nullptr || with == nullptr || with->state != session::e_state::open)
+    if (account == nullptr || with == nullptr || (with->state != session::e_state::open && !with->is_renewing()))
     {
         return {};
     }
@@ -602,8 +620,16 @@ bool mm_p2p_sessions::check_ticket(std::span<const uint8_t> ticket, uint64_t rem
     {
         return false;
     }
-    const auto owner = check_account_proof(ticket, e_account_proof::ticket, with->keys);
-    return owner && owner->id == remote && owner->public_key == with->account_key;
+    // The client may have renewed the session after it made the ticket.
+    for (const mm_session_keys& keys : {with->keys, with->earlier_keys})
+    {
+        const auto owner = check_account_proof(ticket, e_account_proof::ticket, keys);
+        if (owner && owner->id == remote && owner->public_key == with->account_key)
+        {
+            return true;
+        }
+    }
+    return false;
 }
 
 void mm_p2p_sessions::release_held(session& holder)
