@@ -18,6 +18,8 @@ namespace
 {
 using connector = c_scene_vehicle_component_connector;
 constexpr mm_vec3d coupling_reach = {10, 10, 10};
+// Per tick and kind of coupling, which take about 2 ms. If there are more, each tick tests another share.
+constexpr uint32_t max_tests = 50'000;
 
 bool get_connector_rule(const connector& own, const connector& other, mm_vec3 (&hinge_corners)[2],
                         c_coupling_rule& rule)
@@ -125,31 +127,68 @@ std::vector<c_matched_coupling> c_coupling_matcher::collect_free(const std::vect
     return free_couplings;
 }
 
+size_t c_coupling_matcher::get_first_tested(size_t count) const
+{
+    constexpr size_t large_prime = 2654435761;
+    return count * count <= max_tests ? 0 : tick * large_prime % count;
+}
+
 // Every pair is visited from both sides.
 void c_coupling_matcher::match_pairs(const std::vector<c_matched_coupling>& free_couplings,
                                      const rule_function& get_rule)
 {
     if (free_couplings.size() < 2)
         return;
-    using tree_type = mm_loose_octree<const c_matched_coupling*>;
-    tree_type tree({}, 1024, 4);
-    for (const c_matched_coupling& coupling : free_couplings)
-        tree.insert(coupling.pull->point - coupling_reach, coupling.pull->point + coupling_reach, &coupling);
-
-    mm_ring_queue<tree_type::item*> candidates;
-    for (const c_matched_coupling& own : free_couplings)
+    // One body can hold tens of thousands of couplings, which never match each other. So the tree holds one item for
+    // each run of couplings in the same body, which contains all of them.
+    struct run
     {
+        std::span<const c_matched_coupling> couplings;
+        mm_vec3d min, max;
+    };
+    using tree_type = mm_loose_octree<run>;
+    tree_type tree({}, 1024, 4);
+    for (auto first = free_couplings.begin(); first != free_couplings.end();)
+    {
+        const c_scene_vehicle_body* const body = first->component->body;
+        const auto end =
+            std::find_if(first, free_couplings.end(),
+                         [&](const c_matched_coupling& coupling) { return coupling.component->body != body; });
+        run found = {{first, end}, first->pull->point, first->pull->point};
+        for (const c_matched_coupling& coupling : found.couplings)
+        {
+            found.min = vec3d_min(found.min, coupling.pull->point);
+            found.max = vec3d_max(found.max, coupling.pull->point);
+        }
+        tree.insert(found.min - coupling_reach, found.max + coupling_reach, found);
+        first = end;
+    }
+
+    mm_ring_queue<tree_type::item*> runs;
+    uint32_t tests = 0;
+    const size_t first = get_first_tested(free_couplings.size());
+    for (size_t i = 0; i < free_couplings.size() && tests < max_tests; ++i)
+    {
+        const c_matched_coupling& own = free_couplings[(first + i) % free_couplings.size()];
         if (own.component->get_partner())
             continue;
-        candidates.clear();
-        tree.query_box(candidates, own.pull->point, own.pull->point);
-        for (const tree_type::item* candidate : candidates)
+        runs.clear();
+        tree.query_box(runs, own.pull->point, own.pull->point);
+        tests += runs.size();
+        for (const tree_type::item* near : runs)
         {
-            const c_matched_coupling& other = *candidate->payload;
-            c_coupling_rule rule;
-            if (other.component->body != own.component->body && !other.component->get_partner() &&
-                get_rule(*own.component, *other.component, rule))
-                match_pair(own, other, rule);
+            const std::span<const c_matched_coupling> others = near->payload.couplings;
+            if (others.front().component->body == own.component->body)
+                continue;
+            tests += static_cast<uint32_t>(others.size());
+            for (const c_matched_coupling& other : others)
+            {
+                const mm_vec3d way = other.pull->point - own.pull->point;
+                c_coupling_rule rule;
+                if (std::max({std::abs(way.x), std::abs(way.y), std::abs(way.z)}) <= coupling_reach.x &&
+                    !other.component->get_partner() && get_rule(*own.component, *other.component, rule))
+                    match_pair(own, other, rule);
+            }
         }
     }
 }
@@ -210,10 +249,14 @@ void c_coupling_matcher::match_grippers(const std::vector<c_matched_coupling>& g
         }
 
     mm_ring_queue<tree_type::item*> rails;
-    for (const c_matched_coupling& gripper : grippers)
+    uint32_t tests = 0;
+    const size_t first = get_first_tested(grippers.size());
+    for (size_t i = 0; i < grippers.size() && tests < max_tests; ++i)
     {
+        const c_matched_coupling& gripper = grippers[(first + i) % grippers.size()];
         rails.clear();
         tree.query_box(rails, gripper.pull->point, gripper.pull->point);
+        tests += rails.size();
         for (const tree_type::item* rail : rails)
             if (rail->payload->body != gripper.component->body &&
                 is_on_rail(*gripper.component->as_connector(), *rail->payload))

@@ -37,8 +37,9 @@ struct c_coupling_rule
 class c_coupling_matcher
 {
 public:
-    c_coupling_matcher(const c_vehicle_local_container& vehicles, mm_physics_scene& physics, mm_network_api& network)
-        : vehicles(vehicles), physics(physics), network(network)
+    c_coupling_matcher(const c_vehicle_local_container& vehicles, mm_physics_scene& physics, mm_network_api& network,
+                       uint32_t tick)
+        : vehicles(vehicles), physics(physics), network(network), tick(tick)
     {
     }
 
@@ -56,8 +57,11 @@ private:
     void match_pair(const c_matched_coupling& own, const c_matched_coupling& other, const c_coupling_rule& rule);
     void match_grippers(const std::vector<c_matched_coupling>& grippers);
     void join(component& a, component& b);
+    // Returns where this tick's tests begin. If one tick can't test all couplings, each tick begins at another one.
+    size_t get_first_tested(size_t count) const;
 
     const c_vehicle_local_container& vehicles;
     mm_physics_scene& physics;
     mm_network_api& network;
+    const uint32_t tick;
 };

@@ -207,7 +207,7 @@ void c_vehicle_local_container::update(const c_vehicle_tick_services& services)
 
     relay_radio_signals(services.machinery.radios);
     pair_belt_feeds(belt_feed_weapons);
-    c_coupling_matcher(*this, services.physics, services.network).match_connectors();
+    c_coupling_matcher(*this, services.physics, services.network, services.tick).match_connectors();
     for_each_vehicle(&c_scene_vehicle::finish_tick);
     contact_effects.clear();
     for_each_body([&](const c_scene_vehicle_body& body) { collect_contact_effects(body); });
