@@ -248,6 +248,7 @@ void mm_physics_scene::event_create_ghost::apply(mm_physics_scene& physics)
     btSoftRigidDynamicsWorld& world = physics.bullet->world;
     world.getPairCache()->setInternalGhostPairCallback(&physics.bullet->ghost_pair_callback);
     add_collision_flags(*created.ghost, physics_flag_no_contact_response);
+    created.ghost->setWorldTransform(to_bt_transform(created.transform));
     world.addCollisionObject(created.ghost.get(), group, mask);
 }
 
@@ -258,21 +259,12 @@ void mm_physics_scene::event_destroy_ghost::apply(mm_physics_scene& physics)
 
 // ---- joints ----
 
-// Refreshes both bodies' broadphase pairs, so that a joint's disabled collisions take effect in the next step.
-void mm_physics_scene::clear_body_pairs(mm_physics_joint& joint)
-{
-    if (!body_of(joint.object_a) || !body_of(joint.object_b))
-        return;
-    bullet->world.refreshBroadphaseProxy(joint.object_a->body.get());
-    bullet->world.refreshBroadphaseProxy(joint.object_b->body.get());
-}
-
 // Stores the record and returns whether its Bullet constraint can be built.
 template <class record>
 bool mm_physics_scene::store_constraint(mm_ring_queue<std::unique_ptr<record>>& constraints,
                                         std::unique_ptr<record>& constraint)
 {
-    clear_body_pairs(*constraint);
+    clear_contacts(constraint->object_a, constraint->object_b);
     record& filed = *constraints.push_back(std::move(constraint));
     // A joint is notified of an object's removal only if it is in the lists of both objects.
     if (!body_of(filed.object_a) || !body_of(filed.object_b))
@@ -570,6 +562,19 @@ void mm_physics_scene::event_set_linear_factor::apply(mm_physics_scene&)
         body->setLinearFactor(to_bt_vector(finite_part(factors)));
 }
 
+// Drops the contacts of two objects that no longer collide. They would otherwise persist until the objects separate.
+void mm_physics_scene::clear_contacts(mm_physics_scene_object* object, mm_physics_scene_object* other)
+{
+    btCollisionObject* const library_object = object ? object->collision_object() : nullptr;
+    btCollisionObject* const library_other = other ? other->collision_object() : nullptr;
+    if (!library_object || !library_other || library_object == library_other)
+        return;
+    btOverlappingPairCache& pairs = *bullet->world.getPairCache();
+    if (btBroadphasePair* pair =
+            pairs.findPair(library_object->getBroadphaseHandle(), library_other->getBroadphaseHandle()))
+        pairs.cleanOverlappingPair(*pair, &bullet->dispatcher);
+}
+
 // Bullet stores raw addresses and accepts duplicates, so the objects' own lists track what it holds. It counts the
 // pairs of joints separately, so removing one of our pairs leaves those in place.
 void mm_physics_scene::set_ignored(mm_physics_scene_object* object, mm_physics_scene_object* other, bool ignore)
@@ -592,12 +597,7 @@ void mm_physics_scene::set_ignored(mm_physics_scene_object* object, mm_physics_s
         other->ignored_by.remove_value(object);
     }
     library_object->setIgnoreCollisionCheck(library_other, ignore);
-
-    // Drop existing contacts, which would otherwise persist until the objects separate.
-    btOverlappingPairCache& pairs = *bullet->world.getPairCache();
-    if (btBroadphasePair* pair =
-            pairs.findPair(library_object->getBroadphaseHandle(), library_other->getBroadphaseHandle()))
-        pairs.cleanOverlappingPair(*pair, &bullet->dispatcher);
+    clear_contacts(object, other);
 }
 
 void mm_physics_scene::event_set_ignore_collision_check::apply(mm_physics_scene& physics)

@@ -183,11 +183,12 @@ void mm_physics_scene::destroy_rope(mm_physics_rope* rope)
     post(event_destroy_rope{rope});
 }
 
-mm_physics_ghost_object* mm_physics_scene::create_ghost(std::unique_ptr<btConvexShape> shape, int32_t group,
-                                                        int32_t mask)
+mm_physics_ghost_object* mm_physics_scene::create_ghost(std::unique_ptr<btConvexShape> shape, const mm_mat4d& transform,
+                                                        int32_t group, int32_t mask)
 {
     auto ghost = std::make_unique<mm_physics_ghost_object>(std::move(shape));
     mm_physics_ghost_object* created = ghost.get();
+    created->transform = finite_or_identity(transform);
     post(event_create_ghost{std::move(ghost), group, mask});
     return created;
 }

@@ -128,7 +128,9 @@ public:
                                  const mm_vec3& to_velocity, int32_t segments, float mass,
                                  mm_ring_queue<mm_physics_rope_anchor> anchors, float length);
     void destroy_rope(mm_physics_rope* rope);
-    mm_physics_ghost_object* create_ghost(std::unique_ptr<btConvexShape> shape, int32_t group, int32_t mask);
+    // Ghosts don't sense each other.
+    mm_physics_ghost_object* create_ghost(std::unique_ptr<btConvexShape> shape, const mm_mat4d& transform,
+                                          int32_t group, int32_t mask);
     void destroy_ghost(mm_physics_ghost_object* ghost);
 
     // ---- joints; disable_collisions keeps the two objects from colliding with each other ----
@@ -310,7 +312,7 @@ private:
                           std::unique_ptr<mm_physics_constraint>& constraint, arguments... more);
     template <class record> void remove_constraint(mm_ring_queue<std::unique_ptr<record>>& constraints, record* target);
     template <class record> void remove_all_constraints(mm_ring_queue<std::unique_ptr<record>>& constraints);
-    void clear_body_pairs(mm_physics_joint& joint);
+    void clear_contacts(mm_physics_scene_object* object, mm_physics_scene_object* other);
     void set_ignored(mm_physics_scene_object* object, mm_physics_scene_object* other, bool ignore);
 
     std::unique_ptr<library> bullet;

@@ -35,7 +35,10 @@ struct command_targets
     }
 
     mm_physics_scene_object_box* make_box(double y) { return p.create_box({0, y, 0}, {1, 1, 1}, 1, 0, 0, false, true); }
-    mm_physics_ghost_object* make_ghost() { return p.create_ghost(std::make_unique<btSphereShape>(20), 1, 127); }
+    mm_physics_ghost_object* make_ghost()
+    {
+        return p.create_ghost(std::make_unique<btSphereShape>(20), mm_mat4d(), 1, 127);
+    }
 
     ticking_world world;
     mm_physics_scene& p = world.physics;

@@ -151,7 +151,7 @@ TEST_F(floating_boxes, commands_for_destroyed_objects_do_nothing)
     auto* crate = make(0);
     auto* magnet = make(3);
     auto* joint = world.physics.create_constraint_ball_socket(crate, magnet, {1.5, 0, 0}, {-1.5, 0, 0}, false);
-    auto* ghost = world.physics.create_ghost(std::make_unique<btBoxShape>(btVector3(1, 1, 1)), 1, 127);
+    auto* ghost = world.physics.create_ghost(std::make_unique<btBoxShape>(btVector3(1, 1, 1)), mm_mat4d(), 1, 127);
     world.tick();
 
     static mm_physics_constraint_ball_socket* held;

@@ -27,7 +27,7 @@ TEST(raycast, lists_hits_nearest_first)
     ticking_world world;
     auto* low = world.physics.create_box({0, -3, 0}, {0.5f, 0.5f, 0.5f}, 0, 0, 0, false, false);
     auto* high = world.physics.create_box({0, 5, 0}, {0.5f, 0.5f, 0.5f}, 0, 0, 0, false, false);
-    auto* ghost = world.physics.create_ghost(std::make_unique<btBoxShape>(btVector3(0.5, 0.5, 0.5)), 4, -1);
+    auto* ghost = world.physics.create_ghost(std::make_unique<btBoxShape>(btVector3(0.5, 0.5, 0.5)), mm_mat4d(), 4, -1);
     world.physics.set_transform_ghost(ghost, at(0, 7, 0));
     world.physics.destroy_box(world.physics.anchor_box);
     world.tick();
@@ -134,7 +134,7 @@ TEST(overlap_sphere, finds_moving_bodies_by_their_bounds)
     world.tick();
     mm_ring_queue<mm_physics_scene_object*> found;
     EXPECT_FALSE(world.physics.overlap_sphere({0, 0, 10}, 1.2f, found));
-    auto* ghost = world.physics.create_ghost(std::make_unique<btBoxShape>(btVector3(1, 1, 1)), 1, 127);
+    auto* ghost = world.physics.create_ghost(std::make_unique<btBoxShape>(btVector3(1, 1, 1)), mm_mat4d(), 1, 127);
     world.physics.set_transform_ghost(ghost, at(0, 50, 0));
     world.tick();
     ASSERT_TRUE(world.physics.overlap_sphere({0, 0, 1.5}, 1.2f, found)) << "next to the static box at the origin";
@@ -147,7 +147,7 @@ TEST(ghost, lists_what_it_touches_without_pushing)
     ticking_world world;
     auto* box = world.physics.create_box({0, 20, 0}, {0.5f, 0.5f, 0.5f}, 1, 0, 0, false, false);
     world.physics.set_gravity(0, box);
-    auto* ghost = world.physics.create_ghost(std::make_unique<btBoxShape>(btVector3(1, 1, 1)), 1, 127);
+    auto* ghost = world.physics.create_ghost(std::make_unique<btBoxShape>(btVector3(1, 1, 1)), mm_mat4d(), 1, 127);
     world.physics.set_transform_ghost(ghost, at(0, 21.4, 0));
     world.tick(3);
     ASSERT_FALSE(ghost->contacts.empty());

@@ -75,7 +75,7 @@ void c_scene_object_creature::create_physics(mm_physics_scene& physics)
     body->owner = &physics_user_record;
     physics.set_damping(0.1f, 0.95f, body);
     ground_sensor = physics.create_ghost(make_creature_sensor_shape(axis, radius - 0.03f, max(length - 0.05f, 0.0f)),
-                                         sensor_group, solid_mask);
+                                         transform, sensor_group, solid_mask);
     ground_sensor->owner = &physics_user_record;
     physics.set_object_ghost_ignore_collisions(ground_sensor, body, true);
     for (size_t i = 0; i < 2; ++i)

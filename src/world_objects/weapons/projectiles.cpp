@@ -249,13 +249,14 @@ bool c_scene_projectiles::advance(c_projectile& projectile, c_scene& scene, mm_n
     }
     if (type.sphere_radius > 0)
     {
+        const mm_mat4d place = make_rigid_transform(projectile.position, {});
         if (!projectile.sphere)
         {
             projectile.sphere =
-                scene.physics->create_ghost(std::make_unique<btSphereShape>(type.sphere_radius), 127, -1);
+                scene.physics->create_ghost(std::make_unique<btSphereShape>(type.sphere_radius), place, 127, -1);
             projectile.sphere->owner = &sphere_owner;
         }
-        scene.physics->set_transform_ghost(projectile.sphere, make_rigid_transform(projectile.position, {}));
+        scene.physics->set_transform_ghost(projectile.sphere, place);
     }
 
     const mm_vec3d previous = projectile.position;

@@ -1,6 +1,7 @@
 #include "vehicle/components/propulsion/component_support.h"
 
 #include "environment/particles/particle_manager.h"
+#include "foundation/math/rigid_transform.h"
 #include "physics/physics_ghost_object.h"
 
 #include <BulletCollision/CollisionShapes/btBoxShape.h>
@@ -102,16 +103,17 @@ bool cast_ground_ray(mm_physics_scene& physics, const mm_vec3d& from, const mm_v
     return false;
 }
 
-mm_physics_ghost_object* create_box_ghost(mm_physics_scene& physics, const mm_vec3& half_extents)
+mm_physics_ghost_object* create_box_ghost(mm_physics_scene& physics, const mm_mat4d& transform,
+                                          const mm_vec3& half_extents)
 {
     constexpr int32_t strike_target_group = 256;
     return physics.create_ghost(std::make_unique<btBoxShape>(btVector3(half_extents.x, half_extents.y, half_extents.z)),
-                                1, strike_target_group);
+                                transform, 1, strike_target_group);
 }
 
-mm_physics_ghost_object* create_sphere_ghost(mm_physics_scene& physics, float radius)
+mm_physics_ghost_object* create_sphere_ghost(mm_physics_scene& physics, const mm_vec3d& center, float radius)
 {
-    return physics.create_ghost(std::make_unique<btSphereShape>(radius), 0x220, -1);
+    return physics.create_ghost(std::make_unique<btSphereShape>(radius), make_rigid_transform(center, {}), 0x220, -1);
 }
 
 // ---- Slots ----

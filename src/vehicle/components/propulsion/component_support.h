@@ -115,8 +115,9 @@ bool is_part_of_vehicle(const mm_physics_scene_object& object, uint32_t vehicle_
 // Finds the nearest rigid body on a ray that is not a character and for which `is_skipped` returns false.
 bool cast_ground_ray(mm_physics_scene& physics, const mm_vec3d& from, const mm_vec3& to_end,
                      const std::function<bool(const mm_physics_scene_object&)>& is_skipped, mm_raycast_hit& out_hit);
-mm_physics_ghost_object* create_box_ghost(mm_physics_scene& physics, const mm_vec3& half_extents);
-mm_physics_ghost_object* create_sphere_ghost(mm_physics_scene& physics, float radius);
+mm_physics_ghost_object* create_box_ghost(mm_physics_scene& physics, const mm_mat4d& transform,
+                                          const mm_vec3& half_extents);
+mm_physics_ghost_object* create_sphere_ghost(mm_physics_scene& physics, const mm_vec3d& center, float radius);
 
 // ---- Slots and sounds. `index` counts the definition's nodes of the same type and mode ----
 

@@ -45,8 +45,13 @@ void c_scene_vehicle_component_solid_rocket::create_physics(mm_physics_scene& ph
 {
     if (!is_nozzle())
         return;
-    exhaust_ghost = propulsion::create_sphere_ghost(physics, rocket_exhaust_radius);
+    exhaust_ghost = propulsion::create_sphere_ghost(physics, get_exhaust_center(), rocket_exhaust_radius);
     physics.set_object_ghost_ignore_collisions(exhaust_ghost, &body_object, true);
+}
+
+mm_vec3d c_scene_vehicle_component_solid_rocket::get_exhaust_center() const
+{
+    return get_world_position() + vec3d_init_from_vec3(get_world_up() * (rocket_exhaust_radius + 0.125f));
 }
 
 void c_scene_vehicle_component_solid_rocket::destroy_physics(mm_physics_scene& physics)
@@ -73,7 +78,7 @@ void c_scene_vehicle_component_solid_rocket::update(const c_component_tick& cont
     ++rocket_fuel->fuel_burned;
     const mm_vec3d position = get_world_position();
     mm_mat4d exhaust;
-    exhaust.columns[3].xyz = position + vec3d_init_from_vec3(get_world_up() * (rocket_exhaust_radius + 0.125f));
+    exhaust.columns[3].xyz = get_exhaust_center();
     propulsion::emit_engine_fire(context, exhaust.columns[3].xyz, 1);
     if (exhaust_ghost)
         context.physics.set_transform_ghost(exhaust_ghost, exhaust);

@@ -32,5 +32,7 @@ public:
     bool is_burning = false;
 
 private:
+    mm_vec3d get_exhaust_center() const;
+
     mm_physics_ghost_object* exhaust_ghost = nullptr;
 };

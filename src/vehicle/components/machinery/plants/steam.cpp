@@ -93,8 +93,13 @@ void c_scene_vehicle_component_steam::create_physics(mm_physics_scene& physics, 
 {
     if (get_kind() != e_steam_kind::drill)
         return;
-    drill_ghost = propulsion::create_sphere_ghost(physics, 0.3f);
+    drill_ghost = propulsion::create_sphere_ghost(physics, get_drill_head_center(), 0.3f);
     physics.set_object_ghost_ignore_collisions(drill_ghost, &body_object, true);
+}
+
+mm_vec3d c_scene_vehicle_component_steam::get_drill_head_center() const
+{
+    return get_world_position() + vec3d_init_from_vec3(get_world_up() * drill_length);
 }
 
 void c_scene_vehicle_component_steam::destroy_physics(mm_physics_scene& physics)
@@ -277,15 +282,14 @@ void c_scene_vehicle_component_steam::update_drill(const c_component_tick& conte
     constexpr float full_speed = 10, power_draw = 0.0005f;
     drill_speed = read_bool(0) ? full_speed * draw_working_power(power_draw) : 0;
     drill_turns = std::fmod(drill_turns + drill_speed * 0.2f / ticks_per_second, 1.0f);
-    const mm_vec3d base = get_world_position();
     mm_mat4d head;
-    head.columns[3].xyz = base + vec3d_init_from_vec3(get_world_up() * drill_length);
+    head.columns[3].xyz = get_drill_head_center();
     if (drill_ghost)
         context.physics.set_transform_ghost(drill_ghost, head);
     if (!drill_head)
         return;
     write_bool(0, std::exchange(drill_head->in_deposit, false));
-    drill_head->base_point = base;
+    drill_head->base_point = get_world_position();
     drill_head->head_point = head.columns[3].xyz;
 }
 

@@ -100,6 +100,7 @@ private:
     void update_piston();
     void update_furnace();
     void update_drill(const c_component_tick& context);
+    mm_vec3d get_drill_head_center() const;
 
     mm_shared_ptr<c_scene_heat_source> heat;
     mm_shared_ptr<c_scene_steam_entry> collector;

@@ -63,10 +63,9 @@ void c_scene_vehicle_component_magall::register_update_lists(c_component_update_
 void c_scene_vehicle_component_magall::create_physics(mm_physics_scene& physics, mm_physics_scene_object& body_object,
                                                       const mm_vec3&)
 {
-    sensor = create_sphere_ghost(physics, 0.125f);
+    sensor = create_sphere_ghost(physics, body_object.transform * to_f64(get_magnet_body_point(*this)), 0.125f);
     sensor->owner = body_object.owner;
     physics.set_object_ghost_ignore_collisions(sensor, &body_object, true);
-    place_sensor(physics);
 }
 
 void c_scene_vehicle_component_magall::destroy_physics(mm_physics_scene& physics)

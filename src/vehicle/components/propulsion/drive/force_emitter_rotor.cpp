@@ -55,8 +55,8 @@ void c_scene_vehicle_component_force_emitter::create_physics(mm_physics_scene& p
     for (uint32_t i = 0; i < blade_count; ++i)
     {
         mm_physics_ghost_object* const ghost =
-            create_box_ghost(physics, {half_length, blade_half_thickness, min(1.0f, half_length) / 2});
-        physics.set_transform_ghost(ghost, hub * make_frame(get_blade_rotation(i, blade_count), get_blade_center(i)));
+            create_box_ghost(physics, hub * make_frame(get_blade_rotation(i, blade_count), get_blade_center(i)),
+                             {half_length, blade_half_thickness, min(1.0f, half_length) / 2});
         ghost->owner = &blade_ghost_record;
         blade_ghosts.push_back(ghost);
     }

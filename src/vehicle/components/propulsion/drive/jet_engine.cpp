@@ -410,12 +410,11 @@ void c_scene_vehicle_component_jet_engine::create_physics(mm_physics_scene& phys
     const float half_width = static_cast<float>(definition->settings->door_up_dist) * 0.5f;
     mm_vec3 half_extents = {half_width, half_width, half_width};
     half_extents[is_vectoring() ? 2 : 1] = get_blast_length(*definition) / 2;
-    exhaust_ghost = create_box_ghost(physics, half_extents);
+    exhaust_ghost = create_box_ghost(physics, get_exhaust_transform(), half_extents);
     exhaust_record = make_part_record(*this, body_object);
     exhaust_record.kind = e_physics_user::component;
     exhaust_record.owner = exhaust_record.link;
     exhaust_ghost->owner = &exhaust_record;
-    place_exhaust_ghost(physics);
 }
 
 void c_scene_vehicle_component_jet_engine::destroy_physics(mm_physics_scene& physics)
@@ -425,13 +424,12 @@ void c_scene_vehicle_component_jet_engine::destroy_physics(mm_physics_scene& phy
         physics.destroy_ghost(std::exchange(exhaust_ghost, nullptr));
 }
 
-void c_scene_vehicle_component_jet_engine::place_exhaust_ghost(mm_physics_scene& physics) const
+mm_mat4d c_scene_vehicle_component_jet_engine::get_exhaust_transform() const
 {
     const mm_vec3 signs = mirror_signs(*this);
     const mm_mat3 turn = rotation_y(is_vectoring() ? angle * signs.x * signs.z : 0);
     const mm_vec3 center = get_body_position(get_exhaust_direction() * (get_blast_length(*definition) / 2));
-    physics.set_transform_ghost(exhaust_ghost,
-                                body->physics_object->transform * make_frame(rigid_rotation(*this) * turn, center));
+    return body->physics_object->transform * make_frame(rigid_rotation(*this) * turn, center);
 }
 
 void c_scene_vehicle_component_jet_engine::apply_body_forces(mm_physics_scene& physics, mm_physics_scene_object&,
@@ -443,7 +441,7 @@ void c_scene_vehicle_component_jet_engine::apply_body_forces(mm_physics_scene& p
     const float strength = clamped(1 - number_inputs[0].value, 0.1f, 1.0f) * 50;
     for (const mm_physics_ghost_contact& contact : exhaust_ghost->contacts)
         blast_contacts.push_back({contact.point, contact.other, strength});
-    place_exhaust_ghost(physics);
+    physics.set_transform_ghost(exhaust_ghost, get_exhaust_transform());
 }
 
 void c_scene_vehicle_component_jet_engine::collect_contacts(std::vector<c_component_contact>& contacts) const

@@ -115,7 +115,7 @@ private:
     void update_turbine();
     void update_nozzle(const c_component_tick& context);
     void update_exhaust_effects(const c_component_tick& context, const mm_vec3d& position, const mm_vec3& axis);
-    void place_exhaust_ghost(mm_physics_scene& physics) const;
+    mm_mat4d get_exhaust_transform() const;
     void update_sound(float gain);
 
     mm_physics_ghost_object* exhaust_ghost = nullptr;

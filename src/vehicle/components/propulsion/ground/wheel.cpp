@@ -34,11 +34,10 @@ void c_scene_vehicle_component_wheel::create_physics(mm_physics_scene& physics, 
     physics.set_damping(0, 0.3f, sphere);
     physics.set_gravity(body_gravity, sphere);
 
-    ghost = create_sphere_ghost(physics, definition->settings->wheel_radius);
+    ghost = create_sphere_ghost(physics, position_of(*sphere), definition->settings->wheel_radius);
     ghost->owner = body_object.owner;
     physics.set_object_ghost_ignore_collisions(ghost, sphere, true);
     physics.set_object_ghost_ignore_collisions(ghost, &body_object, true);
-    physics.set_transform_ghost(ghost, sphere->transform);
 
     const uint32_t axis = definition->settings->constraint_axis;
     const mm_mat3 z_to_axle = axis == 0 ? rotation_y(quarter_turn) : rotation_x(axis == 1 ? -quarter_turn : 0);
