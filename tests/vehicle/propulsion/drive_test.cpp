@@ -261,23 +261,35 @@ TEST(rotor, loses_a_blade_that_is_shot_far_from_the_hub)
     EXPECT_EQ(rotor.active_rotors & 15, 0b1101u);
 }
 
-TEST(rudder, moves_only_with_power_and_reverses_when_mirrored)
+TEST(rudder, moves_only_with_power_and_acts_with_its_mirror_image)
 {
-    propulsion_rig rig;
-    c_scene_vehicle& vehicle =
-        rig.spawn(vehicle_design().add("rudder", {}).add("rudder", {2, 0, 0}).mirror(1).make_static());
-    const auto angle_at = [&](int32_t x) {
-        return get_component<c_scene_vehicle_component_rudder>(vehicle, {x, 0, 0}).angle;
-    };
-    rig.set_input(vehicle, {}, 5.0f);
-    rig.set_input(vehicle, {2, 0, 0}, 5.0f);
-    get_game_mode_settings().infinite_batteries = false;
-    rig.tick();
-    EXPECT_EQ(angle_at(0), 0);
-    get_game_mode_settings().infinite_batteries = true;
-    rig.tick();
-    EXPECT_FLOAT_EQ(angle_at(0), 0.785f);
-    EXPECT_FLOAT_EQ(angle_at(2), -0.785f);
+    // The images across the vehicle's length and its width, and of a horizontal surface.
+    const struct
+    {
+        const char* rotation;
+        uint32_t mirror_bits;
+        float image_angle;
+    } rows[] = {{turned::upside_down, 1, 0.785f}, {turned::upside_down, 4, -0.785f}, {turned::y_to_x, 2, 0.785f}};
+    for (const auto& row : rows)
+    {
+        propulsion_rig rig;
+        vehicle_design design;
+        design.add("rudder", {}).turn(row.rotation);
+        design.add("rudder", {8, 0, 0}).turn(row.rotation).mirror(row.mirror_bits);
+        c_scene_vehicle& vehicle = rig.spawn(design.make_static());
+        const auto angle_at = [&](int32_t x) {
+            return get_component<c_scene_vehicle_component_rudder>(vehicle, {x, 0, 0}).angle;
+        };
+        rig.set_input(vehicle, {}, 5.0f);
+        rig.set_input(vehicle, {8, 0, 0}, 5.0f);
+        get_game_mode_settings().infinite_batteries = false;
+        rig.tick();
+        EXPECT_EQ(angle_at(0), 0);
+        get_game_mode_settings().infinite_batteries = true;
+        rig.tick();
+        EXPECT_FLOAT_EQ(angle_at(0), 0.785f);
+        EXPECT_FLOAT_EQ(angle_at(8), row.image_angle) << row.rotation << row.mirror_bits;
+    }
 }
 
 TEST(rudder, feels_no_water_in_a_dry_hold)

@@ -2,6 +2,7 @@
 #include "propulsion_rig.h"
 #include "vehicle/components/propulsion/couplings/magall.h"
 #include "vehicle/components/propulsion/flight/gyro.h"
+#include "vehicle/components/propulsion/ground/wheel_base.h"
 
 static double heading_of(const c_scene_vehicle& vehicle)
 {
@@ -52,6 +53,17 @@ TEST(sample_vehicles, car_climbs_a_slope_and_brakes_on_it)
     rig.tick(120);
     EXPECT_LT(vec3d_distance(place_of(*car), stop), 0.1);
     EXPECT_GT(object_of(*car).transform.columns[1].xyz.y, 0.9);
+}
+
+TEST(sample_vehicles, car_steers)
+{
+    propulsion_rig rig;
+    rig.add_ground(10);
+    const c_scene_vehicle& car = rig.spawn_sample("car", {0, 10.9f, 0});
+    rig.tick(120);
+    for (const int32_t x : {-4, 4})
+        get_component<c_scene_vehicle_component_wheel_base>(car, {x, 0, 5}).steering_input.value = 0.3f;
+    EXPECT_TRUE(rig.run_until([&] { return heading_of(car) > pi / 2; }, 900)) << heading_of(car);
 }
 
 TEST(sample_vehicles, helicopter_lifts_off_and_hovers)

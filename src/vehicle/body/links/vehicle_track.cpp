@@ -91,11 +91,12 @@ void c_scene_vehicle_body::build_tracks()
         if (!wheel || !wheel->is_track_wheel() || !wheel->has_valid_rotation())
             continue;
         const mm_vec3i u = get_signed_axis(*wheel, 0), s = get_signed_axis(*wheel, 1), w = get_signed_axis(*wheel, 2);
-        const auto index_of = [](const mm_vec3i& axis) { return static_cast<int32_t>(voxel_direction_index(axis)); };
-        const auto [entry, is_new] =
-            set_indices.try_emplace({static_cast<int32_t>(wheel->definition->settings->wheel_type), index_of(u),
-                                     index_of(s), index_of(w), vec3i_dot(s, wheel->voxel_position)},
-                                    sets.size());
+        // Wheels may be mirrored or turned within the plane.
+        const auto index_of = [](const mm_vec3i& axis) { return axis.x != 0 ? 0 : axis.y != 0 ? 1 : 2; };
+        const auto [entry, is_new] = set_indices.try_emplace(
+            {static_cast<int32_t>(wheel->definition->settings->wheel_type), index_of(u),
+             static_cast<int32_t>(voxel_direction_index(s)), index_of(w), vec3i_dot(s, wheel->voxel_position)},
+            sets.size());
         if (is_new)
             sets.push_back({.rotation = mat3i_to_mat3(wheel->rotation),
                             .origin = wheel->voxel_position,
@@ -120,18 +121,19 @@ void c_scene_vehicle_body::build_tracks()
 void c_vehicle_track::share_spin() const
 {
     // Angles wrap around, so they are averaged as differences from the first one.
-    const float reference = vertices[0].wheel->prev_rotation;
+    const auto sense_of = [](const vertex& member) { return member.wheel->spin_flip ? -1.0f : 1.0f; };
+    const float reference = sense_of(vertices[0]) * vertices[0].wheel->prev_rotation;
     const float share = 1 / static_cast<float>(vertices.size());
     float speed = 0, angle = reference;
     for (const vertex& member : vertices)
     {
-        speed += (member.wheel->spin_flip ? -share : share) * member.wheel->rotation_speed;
-        angle += std::remainder(member.wheel->prev_rotation - reference, 2 * pi) * share;
+        speed += sense_of(member) * member.wheel->rotation_speed * share;
+        angle += std::remainder(sense_of(member) * member.wheel->prev_rotation - reference, 2 * pi) * share;
     }
     for (const vertex& member : vertices)
     {
-        member.wheel->rotation_speed = member.wheel->spin_flip ? -speed : speed;
-        member.wheel->prev_rotation = angle;
+        member.wheel->rotation_speed = sense_of(member) * speed;
+        member.wheel->prev_rotation = sense_of(member) * angle;
         member.wheel->track_engaged = true;
     }
 }
@@ -157,7 +159,8 @@ std::vector<c_vehicle_track::link> c_vehicle_track::place_links(float wheel_angl
     };
 
     // The distance to the next link from the start of the current arc or edge, in links.
-    float next = (first.spin_flip ? -wheel_angle : wheel_angle) / link_angle;
+    const mm_vec3i signs = first.definition->get_mirror_signs();
+    float next = (signs.x != signs.z ? -wheel_angle : wheel_angle) / link_angle;
     next = clamped(next - std::floor(next), 0.0f, 1.0f);
     for (size_t i = 0; i < vertices.size(); ++i)
     {

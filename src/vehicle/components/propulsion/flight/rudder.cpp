@@ -5,13 +5,23 @@
 
 using namespace propulsion;
 
+// Returns whether the surface stands upright and is the mirror image of one on the vehicle's other side. Both then
+// deflect to the same side, so that twin rudders steer together. Mirrored elevators, and a rudder at the bow that is
+// the image of one at the stern, act together by moving as mirror images.
+static bool is_twin_fin(const component& surface, uint32_t axis)
+{
+    const mm_vec3i signs = surface.definition->get_mirror_signs();
+    const int32_t chord = surface.rotation.columns[2].z * signs.z;
+    return signs.x * signs.y * signs.z < 0 && surface.rotation.columns[axis].y != 0 && chord > 0;
+}
+
 void c_scene_vehicle_component_rudder::bind_definition_nodes()
 {
     bind_slot(*this, input);
     bind_slot(*this, electric_slot);
     for (uint32_t axis = 3; axis-- > 0;)
         if (definition->settings->dynamic_rotation_axes[axis] != 0)
-            mirrored = is_spin_mirrored(*this, axis);
+            mirrored = is_spin_mirrored(*this, axis) != is_twin_fin(*this, axis);
 }
 
 void c_scene_vehicle_component_rudder::register_slots()

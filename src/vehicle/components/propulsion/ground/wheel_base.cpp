@@ -4,14 +4,24 @@
 
 using namespace propulsion;
 
+// Wheels act alike on one signal or shaft, whichever way they were turned or mirrored: a positive speed always drives
+// toward the front of the vehicle, or to its right if the axle lies along it, and a positive angle always steers to the
+// same side. Mirroring leaves the rotation and so the axle's direction unchanged, but turns the definition's other side
+// outward.
+static int32_t get_axis_sense(const component& wheel, uint32_t axis)
+{
+    const mm_vec3i direction = wheel.rotation.columns[axis < 3 ? axis : 2];
+    return direction.x + direction.y + direction.z;
+}
+
 void c_scene_vehicle_component_wheel_base::bind_definition_nodes()
 {
     bind_slot(*this, brake_input);
     bind_slot(*this, torque_slot);
     bind_slot(*this, variable_brake_input, 0);
     bind_slot(*this, steering_input, 1);
-    spin_flip = is_spin_mirrored(*this, definition->settings->constraint_axis);
-    steering_flip = is_spin_mirrored(*this, 2);
+    spin_flip = get_axis_sense(*this, definition->settings->constraint_axis) > 0;
+    steering_flip = get_axis_sense(*this, 2) < 0;
 }
 
 void c_scene_vehicle_component_wheel_base::register_slots()
