@@ -146,6 +146,7 @@ private:
     void split_faces();
     bool can_walk(const c_voxel_face& face) const;
     void find_outer_hull();
+    std::vector<c_voxel_face> walk_outer_surfaces();
     std::vector<c_voxel_face> walk_surface(const c_voxel_face& first);
     void follow_pipes(const c_voxel_face& face, std::vector<c_voxel_face>& surface, std::set<c_voxel_face>& visited);
     void walk_to(const c_voxel_face& face, std::vector<c_voxel_face>& surface);
@@ -167,8 +168,6 @@ private:
         std::vector<mm_vec3i> solid_rooms;
         std::map<c_voxel_face, c_vehicle_compartment*> rooms_behind_doors; // keyed by door face
         std::vector<c_voxel_run> interior;
-        bool has_seed = false;
-        mm_vec3i seed_voxel; // the search for the outer hull starts in this column
     } materials;
 
     // Results of build().

@@ -123,11 +123,6 @@ void c_vehicle_hull::add_face(const mm_vec3i& voxel, uint32_t kind, bool is_door
         if (is_diagonal)
             materials.split_edges.push_back({voxel, edge.id});
     }
-    if (!materials.has_seed && voxel_face_kind_normal(kind).z < 0)
-    {
-        materials.has_seed = true;
-        materials.seed_voxel = voxel;
-    }
 }
 
 // ---- doors ----
@@ -330,26 +325,55 @@ void c_vehicle_hull::build(const mm_ring_queue<std::unique_ptr<c_vehicle_door_op
     materials = {};
 }
 
-// Walks the outer hull, starting from the first face in the seed column that points to -z, which must be outside.
-void c_vehicle_hull::find_outer_hull()
+// Walks every closed surface that lies outside of the others. Components don't have to touch, so there may be several.
+std::vector<c_voxel_face> c_vehicle_hull::walk_outer_surfaces()
 {
     static const uint64_t looking_down = kinds_that_look_down();
-    mm_vec3i min, max;
-    if (!materials.has_seed || !elements.get_bounds(min, max))
-        return;
-    std::vector<c_voxel_face> surface;
-    for (int32_t z = min.z; z <= max.z && surface.empty(); ++z)
-    {
-        const mm_vec3i voxel = {materials.seed_voxel.x, materials.seed_voxel.y, z};
-        const element* found = elements.find(voxel);
-        if (found && found->present & looking_down)
-            surface = walk_surface({voxel, static_cast<uint32_t>(std::countr_zero(found->present & looking_down))});
-    }
+    std::vector<c_voxel_face> starts;
+    elements.for_each(
+        [&](const mm_vec3i& voxel, const element& at)
+        {
+            for (uint64_t left = at.present & looking_down; left; left &= left - 1)
+                starts.push_back({voxel, static_cast<uint32_t>(std::countr_zero(left))});
+        });
+    // A surface around another one has a lower face than that, and is found first.
+    std::ranges::sort(starts, {},
+                      [](const c_voxel_face& face) { return std::tuple(face.z, face.x, face.y, face.kind); });
 
+    std::set<c_voxel_run> enclosed;
+    const auto is_enclosed = [&](const mm_vec3i& voxel)
+    {
+        constexpr int16_t beyond = std::numeric_limits<int16_t>::max();
+        const auto next = enclosed.upper_bound({static_cast<int16_t>(voxel.x), static_cast<int16_t>(voxel.y),
+                                                static_cast<int16_t>(voxel.z), beyond, true});
+        if (next == enclosed.begin())
+            return false;
+        const c_voxel_run& run = *std::prev(next);
+        return run.x == voxel.x && run.y == voxel.y && run.last_z >= voxel.z;
+    };
+    std::vector<c_voxel_face> outer;
+    for (const c_voxel_face& start : starts)
+    {
+        // The second test leaves out the far side of a known surface.
+        if (!can_walk(start) || is_enclosed(start.voxel()) ||
+            is_enclosed(start.voxel() + voxel_face_kind_mate_offset(start.kind)))
+            continue;
+        const std::vector<c_voxel_face> surface = walk_surface(start);
+        const std::vector<c_voxel_run> volume = enclosed_volume(surface, e_surface_side::back);
+        enclosed.insert(volume.begin(), volume.end());
+        materials.interior.insert(materials.interior.end(), volume.begin(), volume.end());
+        outer.insert(outer.end(), surface.begin(), surface.end());
+    }
+    std::ranges::sort(materials.interior);
+    return outer;
+}
+
+void c_vehicle_hull::find_outer_hull()
+{
+    const std::vector<c_voxel_face> surface = walk_outer_surfaces();
     outer_area = 0;
     for (const c_voxel_face& face : surface)
         outer_area += voxel_face_kind_area(face.kind);
-    materials.interior = enclosed_volume(surface, e_surface_side::back);
     total_volume = 0;
     for (const c_voxel_run& run : materials.interior)
         total_volume += run.volume();
@@ -361,6 +385,7 @@ void c_vehicle_hull::find_outer_hull()
     uint32_t volume_level = c_hull_tree::voxel_level;
     uint32_t face_level = c_hull_tree::voxel_level;
     uint32_t first_face_level = 7;
+    mm_vec3i min, max;
     if (materials.voxels.get_bounds(min, max))
     {
         const mm_vec3 size = vec3i_to_vec3(max - min + mm_vec3i{1, 1, 1}) * voxel_size;

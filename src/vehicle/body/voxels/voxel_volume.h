@@ -33,6 +33,7 @@ struct c_voxel_run
     bool is_half = false;
 
     float volume() const; // cubic metres
+    auto operator<=>(const c_voxel_run&) const = default;
 };
 
 // The side of a surface whose volume is wanted.

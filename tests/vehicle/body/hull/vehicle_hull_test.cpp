@@ -48,6 +48,38 @@ TEST(vehicle_hull, is_open_where_a_block_is_missing)
     EXPECT_NEAR(body.hull.get_interior_volume(), 254 * voxel_volume, 1e-4) << "the blocks alone";
 }
 
+// A builder's first block often touches nothing of what follows.
+TEST(vehicle_hull, encloses_every_separate_part)
+{
+    constexpr float block_volume = voxel_volume, shell_volume = 7 * 5 * 7 * voxel_volume;
+    const struct
+    {
+        const char* name;
+        mm_vec3i first_block;
+        float volume;
+    } rows[] = {
+        {"beside the hull", {20, 2, 2}, shell_volume + block_volume},
+        {"below it", {3, -5, 3}, shell_volume + block_volume},
+        {"before it", {3, 2, -5}, shell_volume + block_volume},
+        {"behind it", {3, 2, 20}, shell_volume + block_volume},
+        {"in its compartment", {3, 2, 3}, shell_volume},
+    };
+    for (const auto& row : rows)
+        for (const bool is_first : {true, false})
+        {
+            block_body body;
+            if (is_first)
+                body.add_block(row.first_block);
+            body.add_shell({0, 0, 0}, {6, 4, 6}, [](const mm_vec3i&) { return false; });
+            if (!is_first)
+                body.add_block(row.first_block);
+            body.build();
+            EXPECT_NEAR(body.hull.get_interior_volume(), row.volume, 1e-4) << row.name;
+            ASSERT_EQ(body.hull.compartments.count(), 1u) << row.name;
+            EXPECT_NEAR(body.hull.compartments[0]->capacity, 5 * 3 * 5 * 1.5625, 0.001) << row.name;
+        }
+}
+
 TEST(vehicle_hull, ignores_non_hull_surfaces)
 {
     block_body one_plate;
@@ -224,6 +256,14 @@ TEST(vehicle_hull, is_built_quickly_whatever_the_shape)
     gaps.add_door({0, 1, 1}, side - 3, side - 3);
     gaps.build();
     EXPECT_GT(gaps.hull.compartments.count(), 25000u);
+
+    block_body dust; // every block is a separate hull
+    for (int32_t x = 0; x < 2 * side; x += 2)
+        for (int32_t y = 0; y < 2 * side; y += 2)
+            for (int32_t z = 0; z < 2 * side; z += 2)
+                dust.add_block({x, y, z});
+    dust.build();
+    EXPECT_NEAR(dust.hull.get_interior_volume(), side * side * side * voxel_volume, 0.1);
 
     block_body pipes;
     pipes.add_shell({0, 0, 0}, {19, 19, 19});
