@@ -1,5 +1,6 @@
 #include "logic/lua/lua_script.h"
 
+#include "foundation/clock.h"
 #include "foundation/math/random.h"
 #include "foundation/math/values.h"
 #include "logic/lua/script_library.h"
@@ -11,7 +12,8 @@
 #include <lua.h>
 #include <lualib.h>
 
-static constexpr int instructions_between_tests = 1000;
+static constexpr int max_instructions_between_tests = 1000;
+static constexpr size_t min_large_block = 32 << 10;
 static constexpr size_t memory_step = 256 << 10;
 
 c_lua_script::~c_lua_script()
@@ -29,32 +31,23 @@ c_lua_script& c_lua_script::get_script(lua_State* lua)
 void* c_lua_script::allocate(void* owner, void* block, size_t old_size, size_t new_size)
 {
     c_lua_script& script = *static_cast<c_lua_script*>(owner);
-    const bool is_string = !block && old_size == LUA_TSTRING;
-    if (!block)
-        old_size = 0; // for a new block, Lua passes the object type here
+    const size_t type = block ? 0 : std::exchange(old_size, 0); // for a new block, Lua passes the object's type
     if (new_size == 0)
     {
-        script.collision_guard.on_free(block, old_size);
-        std::free(block);
+        script.heap.free(block, old_size);
         script.memory_used -= old_size;
         return nullptr;
     }
     if (new_size > old_size && !script.reserve_memory(new_size - old_size))
         return nullptr;
-    if (!script.collision_guard.can_create_block(block || is_string ? 0 : new_size) ||
-        (is_string && new_size > max_string_size))
+    if (type == LUA_TSTRING && new_size > max_string_size)
         return nullptr;
-    if (block)
-        script.collision_guard.forget_table(block, old_size);
-    void* const result = std::realloc(block, new_size);
-    script.collision_guard.set_created_block(result);
+    void* const result = script.heap.resize(block, old_size, new_size, type);
     if (!result)
         return new_size <= old_size ? block : nullptr; // shrinking must not fail
     script.memory_used += new_size - old_size;
-    if (new_size > script.largest_block * 2)
-        script.watch_large_block(new_size);
-    if (is_string && new_size >= c_lua_collision_guard::min_long_string_size)
-        script.watch_long_string(static_cast<const char*>(result), new_size);
+    if (new_size >= min_large_block)
+        script.count_large_block(new_size);
     return result;
 }
 
@@ -72,35 +65,53 @@ bool c_lua_script::reserve_memory(size_t growth)
     return true;
 }
 
-// A single instruction can process a whole string or table, so the hook interval shrinks as the largest block grows.
-// This keeps the time between two checks to a few hundredths of a second.
-void c_lua_script::watch_large_block(size_t size)
-{
-    largest_block = max(size, size_t(32) << 10);
-    if (state)
-        lua_sethook(state, on_hook, LUA_MASKCOUNT,
-                    clamped(int((size_t(16) << 20) / largest_block), 1, instructions_between_tests));
-}
-
-void c_lua_script::watch_long_string(const char* block, size_t size)
-{
-    constexpr size_t bytes_compared_per_byte_processed = 8;
-    collision_guard.add_long_string(block, size);
-    const size_t equivalent_block = collision_guard.get_string_memory() / bytes_compared_per_byte_processed;
-    if (equivalent_block > largest_block * 2)
-        watch_large_block(equivalent_block);
-}
-
 // ---- Time ----
+
+// A single instruction can process a whole string or table, so the time is checked more often while there are large
+// ones. This keeps the time between two checks to a few hundredths of a second.
+int c_lua_script::get_hook_interval() const
+{
+    constexpr uint64_t max_time_between_tests = 80'000'000; // nanoseconds
+    return static_cast<int>(clamped<uint64_t>(max_time_between_tests / max<uint64_t>(heap.get_longest_instruction(), 1),
+                                              1, max_instructions_between_tests));
+}
+
+void c_lua_script::set_hook_interval(int instructions)
+{
+    hook_interval = instructions;
+    lua_sethook(state, on_hook, LUA_MASKCOUNT, instructions);
+}
+
+// Setting the interval also restarts the count, so outside of the hook it may only become much shorter. Otherwise a
+// script could keep the hook from being called.
+void c_lua_script::count_large_block(size_t size)
+{
+    constexpr size_t max_bytes_between_tests = 16 << 20;
+    large_blocks_since_test += size;
+    if (hook_interval <= 1)
+        return;
+    const int interval = large_blocks_since_test > max_bytes_between_tests ? 1 : get_hook_interval();
+    if (interval <= hook_interval / 2)
+        set_hook_interval(interval);
+}
 
 void c_lua_script::on_hook(lua_State* lua, lua_Debug*)
 {
-    get_script(lua).test_time(lua);
+    c_lua_script& script = get_script(lua);
+    script.large_blocks_since_test = 0;
+    if (const int interval = script.get_hook_interval(); interval != script.hook_interval)
+        script.set_hook_interval(interval);
+    script.count_many_steps();
 }
 
 void c_lua_script::count_many_steps()
 {
+    constexpr uint64_t min_time_between_tests = 500'000; // nanoseconds; test_time may read a slow clock
     steps_since_test = 0;
+    const uint64_t now = get_time_nanoseconds();
+    if (now - last_test < min_time_between_tests)
+        return;
+    last_test = now;
     test_time(state);
 }
 
@@ -189,7 +200,7 @@ bool c_lua_script::create_script_state()
         close_state();
         return false;
     }
-    lua_sethook(state, on_hook, LUA_MASKCOUNT, instructions_between_tests);
+    set_hook_interval(max_instructions_between_tests);
     return true;
 }
 
@@ -198,8 +209,9 @@ void c_lua_script::close_state()
     if (state)
         lua_close(std::exchange(state, nullptr));
     release_memory(std::exchange(memory_reserved, 0));
-    memory_used = largest_block = steps_since_test = 0;
-    collision_guard = {};
+    memory_used = large_blocks_since_test = steps_since_test = 0;
+    hook_interval = 0;
+    heap = {};
 }
 
 bool c_lua_script::run_source(const mm_string& source)

@@ -10,7 +10,7 @@
 #include "foundation/containers/ring_queue.h"
 #include "foundation/math/matrix.h"
 #include "foundation/string.h"
-#include "logic/lua/collision_guard.h"
+#include "logic/lua/lua_heap.h"
 
 struct luaL_Reg;
 struct lua_Debug;
@@ -106,7 +106,7 @@ public:
     }
 
     // Records one table lookup or string creation. With colliding keys either can walk the whole of a table.
-    void count_lookup() { count_steps(8 + (largest_block + collision_guard.get_string_memory()) / 1024); }
+    void count_lookup() { count_steps(8 + heap.get_longest_lookup() / 1024); }
 
     // Checks the time limit now, after work whose cost can't be estimated.
     void count_many_steps();
@@ -145,8 +145,9 @@ private:
     bool run_protected(void (*work)(lua_State*, void*), void* context);
     static void* allocate(void* owner, void* block, size_t old_size, size_t new_size);
     bool reserve_memory(size_t growth);
-    void watch_large_block(size_t size);
-    void watch_long_string(const char* block, size_t size);
+    void count_large_block(size_t size);
+    int get_hook_interval() const;
+    void set_hook_interval(int instructions);
     static void on_hook(lua_State* lua, lua_Debug* record);
     void report_error();
 
@@ -154,9 +155,11 @@ private:
     const size_t max_memory;
     size_t memory_used = 0;
     size_t memory_reserved = 0; // obtained from take_memory in large steps
-    size_t largest_block = 0;   // or the size of one that takes as long to process as all long strings
-    c_lua_collision_guard collision_guard;
+    c_lua_heap heap;
+    int hook_interval = 0;              // instructions between two time checks
+    size_t large_blocks_since_test = 0; // bytes
     uint64_t steps_since_test = 0;
+    uint64_t last_test = 0; // nanoseconds
 };
 
 // Helpers for native functions.

@@ -120,13 +120,38 @@ TEST(script_time_limit_slow, tables_of_colliding_keys_stop_growing)
             longest = std::max(longest, get_thread_time_nanoseconds() - start);
         }
         EXPECT_EQ(script.errors.back(), "not enough memory");
-        EXPECT_LT(longest, 300'000'000u) << key;
-        EXPECT_TRUE(script.run_source("u = {} for i = 1, 200 do u[i + 0.5] = i end")) << "small tables still work";
+        EXPECT_LT(longest, 250'000'000u) << key;
+        EXPECT_TRUE(script.run_source("u = {} for i = 1, 1500 do u[i + 0.5] = i end")) << "other tables still grow";
+        EXPECT_TRUE(script.run_source("t = nil for i = 1, 40000 do u[i + 0.5] = i u['key ' .. i] = i end"))
+            << "it can be replaced: " << script.errors.back().c_str();
     }
-    time_limited_script honest;
-    EXPECT_TRUE(honest.run_source("t = {} for x = 1, 300 do for y = 1, 300 do t[x .. ',' .. y] = x end end "
-                                  "for i = 1, 3000 do t[('text '):rep(20) .. i] = i .. ('text '):rep(20) end"))
-        << honest.errors.back().c_str();
+}
+
+TEST(script_time_limit_slow, few_very_long_strings_that_collide_are_not_moved)
+{
+    time_limited_script script(256 << 20);
+    ASSERT_TRUE(
+        script.run_source("s, t, n = ('a'):rep(3 << 20), {}, 100 function add() n = n + 1 t[s .. n .. s] = n end"));
+    uint64_t longest = 0;
+    for (bool is_added = true; is_added;)
+    {
+        const uint64_t start = get_thread_time_nanoseconds();
+        is_added = script.call_function("add");
+        longest = std::max(longest, get_thread_time_nanoseconds() - start);
+    }
+    EXPECT_LT(longest, 250'000'000u);
+}
+
+// A constructor enlarges the array for its last values, and then also replaces the nodes, which needn't be full.
+TEST(script_time_limit_slow, constructors_do_not_move_colliding_keys)
+{
+    std::string source = "n = 0 function f() n = n + 1 return n << 40, 0 end function g() return {";
+    for (int i = 0; i < 17000; ++i)
+        source += "[f()]=0,";
+    time_limited_script script;
+    ASSERT_TRUE(script.run_source((source + "f()} end").c_str())) << script.errors.back().c_str();
+    EXPECT_FALSE(script.call_function("g") && script.run_source("t = g()"));
+    EXPECT_EQ(script.errors.back(), "not enough memory");
 }
 
 // Lua moves the keys of a full table to a new one, which isn't larger if enough keys were removed.
@@ -160,7 +185,7 @@ TEST(script_time_limit_slow, full_tables_are_not_rebuilt_if_their_keys_collide)
             longest = std::max(longest, get_thread_time_nanoseconds() - start);
         }
         EXPECT_FALSE(is_added) << attack;
-        EXPECT_LT(longest, 300'000'000u) << attack;
+        EXPECT_LT(longest, 250'000'000u) << attack;
     }
 }
 

@@ -1,0 +1,42 @@
+// Memory of a Lua state. Refuses to let Lua move the keys of a hash table if that would take long.
+//
+// When a table is full, Lua moves its keys to new nodes, within one instruction, which the time limit can't interrupt.
+// It takes quadratic time if the keys collide, and a script can choose such keys: Lua hashes only about 32 characters
+// of a string, and numbers without a seed. Before Lua gets new nodes, the heap therefore looks for the table that they
+// are for and calculates how many steps the move takes. Other memory is never refused.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+class c_lua_heap
+{
+public:
+    // Work like realloc and free. `type` is what Lua passes for a new block: an object's type, or 0 for a vector.
+    // Null means that there is no memory, or that the block is for a table whose keys collide.
+    void* resize(void* block, size_t old_size, size_t new_size, size_t type);
+    void free(void* block, size_t size);
+
+    // Returns the nanoseconds that one instruction may take at most, apart from creating a block: to look up a key
+    // whose chain holds all keys of the largest table, to compare two strings, or to find a short string among all
+    // others.
+    uint64_t get_longest_instruction() const;
+    // Returns how many bytes a lookup may have to read.
+    size_t get_longest_lookup() const { return get_largest(vectors) + long_string_memory; }
+
+private:
+    using c_size_counts = std::array<uint32_t, 64>; // live blocks by the binary logarithm of their size
+
+    bool can_create_nodes(size_t size);
+    uint64_t get_longest_move(size_t key_count) const;
+    void count_block(size_t type, size_t size, int change);
+    static size_t get_largest(const c_size_counts& counts, uint32_t number = 1);
+
+    std::vector<void*> tables;
+    c_size_counts vectors = {}, long_strings = {};
+    size_t long_string_memory = 0;
+    size_t short_strings = 0;
+    const void* last_vector = nullptr; // the one that was created or resized last
+};
