@@ -4,6 +4,7 @@
 #include "scene/save/save_task.h"
 #include "scripting/addons/addon_spawned_component.h"
 #include "support/addon_files.h"
+#include "support/captured_log.h"
 #include "support/game_session.h"
 #include "support/test_addon.h"
 #include "support/test_folder.h"
@@ -103,14 +104,75 @@ TEST_F(addon_session, reload_keeps_latest_savedata_and_needs_a_successful_save)
 
 TEST_F(addon_session, unreadable_savedata_is_kept)
 {
-    write_addon(folder.path, "a", "g_savedata = {own_default = 1}");
+    write_addon(folder.path, "a",
+                "g_savedata = {} function onCreate() g_savedata.starts = (g_savedata.starts or 0) + 1 end");
     start();
-    const std::string file = folder.path + "/saves/autosave_server/script_data/0.xml";
-    std::filesystem::resize_file(file, 70);
-    start();
-    EXPECT_EQ(evaluate("g_savedata.own_default"), "1");
     session->save();
-    EXPECT_EQ(std::filesystem::file_size(file + ".unreadable"), 70u);
+    const std::string save = folder.path + "/saves/autosave_server/script_data/0.xml";
+    const std::string working = folder.path + "/working_server/script_data/0.xml";
+    const auto read = [](const std::string& path)
+    {
+        std::ifstream file(path);
+        return std::string(std::istreambuf_iterator<char>(file), {});
+    };
+    const std::string whole = read(save);
+    for (const std::string& damaged : {whole.substr(0, 70), std::string("<other/>")})
+    {
+        std::ofstream(save) << damaged;
+        captured_log log;
+        start();
+        EXPECT_THAT(log.text(), testing::HasSubstr("working_server/script_data/0.xml"));
+        EXPECT_EQ(session->scene.scripts->scripts[0]->script.state, e_playlist_script_state::stopped);
+
+        mm_network_peer& player = network.add_peer(1, 1);
+        player.state = mm_network_peer::joined;
+        player.is_admin = true;
+        player.open_update(0, 0);
+        network.joined_peers.push_back(&player);
+        tick();
+        tick();
+        EXPECT_EQ(player.get_events()->size(), 1u) << "the administrator reads it once";
+        network.joined_peers.clear();
+
+        session->save();
+        EXPECT_EQ(read(save), damaged);
+        std::ofstream(working) << whole;
+        std::ofstream(save) << whole;
+    }
+    reload("");
+    EXPECT_EQ(evaluate("g_savedata.starts"), "2.0");
+}
+
+using addon_session_slow = addon_session;
+
+TEST_F(addon_session_slow, many_long_strings_survive_restarts)
+{
+    write_addon(folder.path, "a", R"lua(
+        local form = ("Deliver the goods to the northern harbor before sunset. "):rep(5)
+        g_savedata = {equal = {}, alike = {}, starts = 0}
+        for i = 1, 5000 do
+            g_savedata.equal["order " .. i] = {text = form, done = false}
+            g_savedata.alike["order " .. i] = {text = form:sub(1, 140) .. i .. form:sub(140), done = false}
+        end
+        function onCreate()
+            g_savedata.starts = g_savedata.starts + 1
+            local sum = 0
+            for i = 1, 5000 do
+                local alike = g_savedata.alike["order " .. i].text
+                if g_savedata.equal["order " .. i].text == form and alike:find(i .. " ", 1, true) or alike:find(i, 1, true) then
+                    sum = sum + 1
+                end
+            end
+            complete = sum
+        end)lua");
+    start();
+    for (int i = 1; i <= 20; ++i)
+    {
+        session->save();
+        start();
+        ASSERT_TRUE(session->scene.scripts->scripts[0]->script.errors.empty());
+        ASSERT_EQ(evaluate("complete, math.floor(g_savedata.starts)"), "5000 " + std::to_string(i + 1));
+    }
 }
 
 TEST_F(addon_session, session_end_calls_on_destroy)

@@ -214,6 +214,17 @@ void c_lua_script::close_state()
     heap = {};
 }
 
+// Skips what a file may begin with: a byte order mark, and a first line such as "#!/usr/bin/lua".
+static std::string_view skip_file_header(std::string_view source)
+{
+    constexpr std::string_view byte_order_mark = "\xEF\xBB\xBF";
+    if (source.starts_with(byte_order_mark))
+        source.remove_prefix(byte_order_mark.size());
+    if (source.starts_with('#'))
+        source.remove_prefix(min(source.find('\n'), source.size())); // the line break keeps the line numbers right
+    return source;
+}
+
 bool c_lua_script::run_source(const mm_string& source)
 {
     if (!state)
@@ -221,8 +232,8 @@ bool c_lua_script::run_source(const mm_string& source)
     return run_protected(
         [&](lua_State* lua)
         {
-            const size_t length = std::strlen(source.c_str());
-            if (luaL_loadbufferx(lua, source.c_str(), length, source.c_str(), "t") != LUA_OK)
+            const std::string_view text = skip_file_header(source.c_str());
+            if (luaL_loadbufferx(lua, text.data(), text.size(), source.c_str(), "t") != LUA_OK)
                 lua_error(lua);
             lua_call(lua, 0, 0);
         });

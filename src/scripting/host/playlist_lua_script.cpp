@@ -87,6 +87,8 @@ void c_playlist_lua_script::start(const mm_string& source)
     errors.clear();
     known_errors.clear();
     unreported_errors.clear();
+    savedata_error = mm_string();
+    informed_admins.clear();
     is_slow_call_logged = false;
     state = e_playlist_script_state::running;
     if (!create_script_state())
@@ -131,6 +133,8 @@ void c_playlist_lua_script::report_errors(const mm_ring_queue<mm_network_peer*>&
         c_event_list* const events = peer->get_events();
         if (!events || (peer->is_loopback && g_is_dedicated_server)) // nobody would read it
             continue;
+        if (!savedata_error.empty() && peer->is_admin && informed_admins.insert(peer->steam_id).second)
+            queue_event_chat_message(*events, path, savedata_error);
         for (const mm_string& error : unreported_errors)
         {
             queue_event_chat_message(*events, path, error);
@@ -145,6 +149,15 @@ void c_playlist_lua_script::report_errors(const mm_ring_queue<mm_network_peer*>&
 }
 
 // ---- Saved data ----
+
+void c_playlist_lua_script::stop_without_savedata(const mm_string& file)
+{
+    close_state();
+    state = e_playlist_script_state::stopped;
+    savedata_error = "Its saved data can't be read, so it doesn't run. The data are kept in \"" + file +
+                     "\". ?reload_scripts tries again.";
+    log_line("Error in the addon \"%s\": %s", path.c_str(), savedata_error.c_str());
+}
 
 bool c_playlist_lua_script::save_savedata(mm_string& xml)
 {
@@ -165,6 +178,9 @@ bool c_playlist_lua_script::save_savedata(mm_string& xml)
     if (result == e_savedata_result::tables_emptied)
         log_line("The addon \"%s\" has tables that hold themselves or lie too deep. They are saved empty.",
                  path.c_str());
+
+    if (result == e_savedata_result::values_left_out)
+        log_line("The addon \"%s\" has functions or unusual keys in \"g_savedata\". They are not saved.", path.c_str());
 
     mm_archive archive(e_archive_format::xml, true);
     archive.serialize(savedata_name, root);

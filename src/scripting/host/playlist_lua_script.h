@@ -27,7 +27,7 @@ enum class e_playlist_script_state : uint32_t
     tick_failed = 2,     // until the scripts are reloaded
     source_failed = 3,   // until the scripts are reloaded
     callback_failed = 5, // for one tick
-    stopped = 6          // by the time limit, until the scripts are reloaded
+    stopped = 6          // by the time limit or for lack of its data, until the scripts are reloaded
 };
 
 class c_playlist_lua_script final : public c_lua_script
@@ -50,6 +50,8 @@ public:
     // The table "g_savedata" as XML. On failure neither changes anything.
     [[nodiscard]] bool save_savedata(mm_string& xml);
     [[nodiscard]] bool load_savedata(const mm_string& xml);
+    // Drops the state, so that the script neither runs nor replaces its saved data until the scripts are reloaded.
+    void stop_without_savedata(const mm_string& file);
 
     c_playlist_script_context context;
     mm_string path; // the addon's folder
@@ -73,6 +75,8 @@ private:
 
     std::set<mm_string> known_errors;           // since the load
     mm_ring_queue<mm_string> unreported_errors; // logged, but no player has received them yet
+    mm_string savedata_error;                   // why the script was stopped without its data; for administrators
+    std::set<uint64_t> informed_admins;         // accounts that have received it
     bool is_slow_call_logged = false;           // since the load
     uint32_t call_depth = 0;
     std::optional<uint32_t> call_start_ms; // set at the call's first time check, so short calls read no clock

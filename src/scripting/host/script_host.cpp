@@ -68,8 +68,16 @@ void c_playlist_script_host::reload_scripts(mm_file_system& files)
         mm_string savedata; // newer than that of the last save
         const bool is_taken = instance->script.save_savedata(savedata);
         instance->load_script(files);
-        if (!is_taken || !instance->script.load_savedata(savedata))
+        if (!is_taken)
             instance->load_savedata(files);
+        else if (!instance->script.load_savedata(savedata))
+        {
+            const mm_string file = instance->get_savedata_path();
+            if (!files.write_user_text_file(file, savedata))
+                log_line("The latest data of the addon \"%s\" can't be written. Those of the last save are kept.",
+                         instance->path.c_str());
+            instance->script.stop_without_savedata(file);
+        }
     }
     call_on_create(false);
 }

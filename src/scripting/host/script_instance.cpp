@@ -30,9 +30,8 @@ void c_playlist_script_instance::load_savedata(mm_file_system& files)
 {
     const mm_string file = get_savedata_path();
     mm_string xml;
-    if (!files.read_user_text_file(file, xml) || script.load_savedata(xml))
-        return;
-    const mm_string aside = file + ".unreadable";
-    if (files.copy_user_file(file, aside))
-        log_line("The data of the addon \"%s\" can't be read. They are kept as \"%s\".", path.c_str(), aside.c_str());
+    bool is_missing = false;
+    const bool is_read = files.read_user_text_file(file, xml, &is_missing);
+    if ((is_read || !is_missing) && !script.load_savedata(xml))
+        script.stop_without_savedata(file);
 }

@@ -14,7 +14,7 @@ struct c_playlist_script_instance
     // Reads the addon's "script.lua" and runs it in a new state. When it isn't there, the text read last runs; that is
     // none after a restart, and the state then only holds the data until the addon is back.
     void load_script(mm_file_system& files);
-    // From the working folder. A file that isn't understood is kept under another name.
+    // From the working folder. If they can't be loaded, the script is stopped and the file is kept.
     void load_savedata(mm_file_system& files);
     mm_string get_savedata_path() const;
 

@@ -39,6 +39,28 @@ namespace
 
 constexpr int savedata_stack_slots = 4; // for each level of tables
 
+mm_string escape_zeros(std::string_view text)
+{
+    std::string escaped;
+    for (const char character : text)
+        if (character == '\\' || character == '\0')
+            escaped += character == '\0' ? "\\0" : "\\\\";
+        else
+            escaped += character;
+    return escaped;
+}
+
+std::string unescape_zeros(std::string_view escaped)
+{
+    std::string text;
+    for (size_t i = 0; i < escaped.size(); ++i)
+        if (escaped[i] == '\\' && i + 1 < escaped.size())
+            text += escaped[++i] == '0' ? '\0' : escaped[i];
+        else
+            text += escaped[i];
+    return text;
+}
+
 // One walk through a table and all below it.
 class c_savedata_collector
 {
@@ -52,6 +74,7 @@ public:
         collect_table(root, 1);
         return size > max_savedata_size ? e_savedata_result::too_large
                : has_emptied            ? e_savedata_result::tables_emptied
+               : has_left_out           ? e_savedata_result::values_left_out
                                         : e_savedata_result::whole;
     }
 
@@ -70,69 +93,71 @@ private:
         const int top = lua_gettop(lua);
         for (lua_pushnil(lua); size <= max_savedata_size && lua_next(lua, top); lua_pop(lua, 1))
         {
-            if (lua_istable(lua, -1))
+            if (!can_save(lua_type(lua, -2)) || (!lua_istable(lua, -1) && !can_save(lua_type(lua, -1))))
+                has_left_out = true;
+            else if (lua_istable(lua, -1))
                 collect_table(take_key(table.tables.emplace_back()), depth + 1);
             else
-                take_value(take_key(table.values.emplace_back()));
+                table.values.push_back(take_value());
         }
         lua_settop(lua, top);
         if (repeats_tables)
             entered.erase(identity);
     }
 
+    static bool can_save(int type) { return type == LUA_TNUMBER || type == LUA_TSTRING || type == LUA_TBOOLEAN; }
+
     template <class entry_type> entry_type& take_key(entry_type& entry)
     {
-        if (lua_type(lua, -2) == LUA_TNUMBER)
-            entry.key_type = e_script_savedata_type::number;
-        entry.name = take_text(-2);
+        entry.key_type = take(-2, entry.name);
         size += size_of_an_entry;
         return entry;
     }
 
-    void take_value(c_script_savedata_value& entry)
+    c_script_savedata_value take_value()
     {
-        if (lua_isboolean(lua, -1))
-        {
-            entry.type = e_script_savedata_type::boolean;
-            entry.value = lua_toboolean(lua, -1) ? "true" : "false";
-            return;
-        }
-        if (lua_type(lua, -1) == LUA_TSTRING)
-            entry.type = e_script_savedata_type::string;
-        entry.value = take_text(-1);
-        if (lua_type(lua, -1) == LUA_TNUMBER && !lua_isinteger(lua, -1) &&
-            std::strtod(entry.value.c_str(), nullptr) != lua_tonumber(lua, -1))
-        {
-            char digits[32]; // Lua's own 14 digits would round it
-            entry.value = std::string_view(digits, std::to_chars(digits, std::end(digits), lua_tonumber(lua, -1)).ptr);
-        }
+        c_script_savedata_value entry;
+        entry.type = take(-1, entry.value);
+        return take_key(entry);
     }
 
-    // Empty for what is neither a text nor a number.
-    mm_string take_text(int index)
+    // Writes the number, string or boolean at this index as text.
+    e_script_savedata_type take(int index, mm_string& text)
     {
-        lua_pushvalue(lua, index); // a number is turned into a text in its place, and the walk needs it as it is
-        mm_string text = lua_tostring(lua, -1);
+        if (lua_isboolean(lua, index))
+        {
+            text = lua_toboolean(lua, index) ? "true" : "false";
+            return e_script_savedata_type::boolean;
+        }
+        lua_pushvalue(lua, index); // lua_tolstring would convert a number in place, and lua_next needs the key
+        const bool is_number = lua_type(lua, -1) == LUA_TNUMBER;
+        const bool is_float = is_number && !lua_isinteger(lua, -1);
+        const double number = lua_tonumber(lua, -1);
+        size_t length = 0;
+        const char* const characters = lua_tolstring(lua, -1, &length);
+        text = std::string_view(characters, length);
         lua_pop(lua, 1);
+        e_script_savedata_type type = is_number ? e_script_savedata_type::number : e_script_savedata_type::string;
+        if (is_float && std::strtod(text.c_str(), nullptr) != number)
+        {
+            char digits[32]; // Lua's own 14 digits would round it
+            text = std::string_view(digits, std::to_chars(digits, std::end(digits), number).ptr);
+        }
+        else if (text.view().find('\0') != std::string_view::npos)
+        {
+            type = e_script_savedata_type::string_with_zeros;
+            text = escape_zeros(text.view());
+        }
         size += text.length();
-        return text;
+        return type;
     }
 
     lua_State* const lua;
     const bool repeats_tables;
     std::unordered_set<const void*> entered;
     size_t size = 0;
-    bool has_emptied = false;
+    bool has_emptied = false, has_left_out = false;
 };
-
-// Pops the value into the table below it.
-template <class entry_type> void store_under_key(lua_State* lua, const entry_type& entry)
-{
-    if (entry.key_type == e_script_savedata_type::number)
-        lua_rawseti(lua, -2, std::strtoll(entry.name.c_str(), nullptr, 10));
-    else
-        lua_setfield(lua, -2, entry.name.c_str());
-}
 
 // Pushes a float, except for an integer that a float can't hold exactly, such as an account id.
 void push_saved_number(lua_State* lua, const mm_string& text)
@@ -147,22 +172,41 @@ void push_saved_number(lua_State* lua, const mm_string& text)
         lua_pushnumber(lua, std::strtod(text.c_str(), nullptr));
 }
 
-// False for a type that no save has.
-bool push_saved_value(lua_State* lua, const c_script_savedata_value& entry)
+// Returns false and pushes nothing for a type that no save has.
+bool push_saved(lua_State* lua, e_script_savedata_type type, const mm_string& text)
 {
-    switch (entry.type)
+    switch (type)
     {
     case e_script_savedata_type::number:
-        push_saved_number(lua, entry.value);
+        push_saved_number(lua, text);
         return true;
     case e_script_savedata_type::string:
-        lua_pushstring(lua, entry.value.c_str());
+        lua_pushlstring(lua, text.c_str(), text.length());
         return true;
     case e_script_savedata_type::boolean:
-        lua_pushboolean(lua, entry.value == "true");
+        lua_pushboolean(lua, text == "true");
+        return true;
+    case e_script_savedata_type::string_with_zeros:
+    {
+        const std::string original = unescape_zeros(text.view());
+        lua_pushlstring(lua, original.data(), original.size());
         return true;
     }
+    }
     return false;
+}
+
+// Sets the entry in the table on top of the stack. `push_value` returns false if it pushes nothing.
+template <class entry_type, class function> void store(lua_State* lua, const entry_type& entry, function push_value)
+{
+    if (!push_saved(lua, entry.key_type, entry.name))
+        return;
+    if (lua_type(lua, -1) == LUA_TNUMBER && lua_tonumber(lua, -1) != lua_tonumber(lua, -1))
+        lua_pop(lua, 1); // no table has the key NaN
+    else if (push_value())
+        lua_rawset(lua, -3);
+    else
+        lua_pop(lua, 1);
 }
 
 } // namespace
@@ -179,13 +223,12 @@ void savedata_to_lua(lua_State* lua, const c_script_savedata_table& table)
     luaL_checkstack(lua, savedata_stack_slots, nullptr);
     lua_newtable(lua);
     for (const c_script_savedata_value& value : table.values)
-    {
-        if (push_saved_value(lua, value))
-            store_under_key(lua, value);
-    }
+        store(lua, value, [&] { return push_saved(lua, value.type, value.value); });
     for (const c_script_savedata_table& child : table.tables)
-    {
-        savedata_to_lua(lua, child);
-        store_under_key(lua, child);
-    }
+        store(lua, child,
+              [&]
+              {
+                  savedata_to_lua(lua, child);
+                  return true;
+              });
 }

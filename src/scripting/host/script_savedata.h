@@ -1,7 +1,6 @@
 // What a script keeps in its table "g_savedata", as the tree that goes into its file.
 //
-// Not everything comes back as it was: integers up to 2^53 come back as floats, strings end at their first zero byte,
-// number keys become integers, and values other than numbers, strings, booleans and tables become 0.
+// Integers up to 2^53 come back as floats. Only numbers, strings, booleans and tables are saved, and no tables as keys.
 #pragma once
 
 #include "foundation/containers/ring_queue.h"
@@ -15,8 +14,9 @@ struct lua_State;
 enum class e_script_savedata_type : int32_t
 {
     number = 0,
-    string = 2, // of a key: whatever is no number
-    boolean = 3
+    string = 2,
+    boolean = 3,
+    string_with_zeros = 4 // has "\\0" for a zero byte, which XML can't hold, and "\\\\" for a backslash
 };
 
 struct c_script_savedata_value
@@ -45,8 +45,9 @@ inline constexpr size_t max_savedata_size = 64 << 20; // about the bytes of the 
 enum class e_savedata_result
 {
     whole,
-    tables_emptied, // those that hold themselves or lie too deep; where it would be too large, all but the first use
-    too_large       // the tree is of no use
+    values_left_out, // functions, or entries that have a table or a function as their key
+    tables_emptied,  // those that hold themselves or lie too deep; where it would be too large, all but the first use
+    too_large        // the tree is of no use
 };
 
 // Both only within a protected call.

@@ -60,6 +60,18 @@ TEST(lua_script, takes_any_number_of_arguments_or_fails)
     EXPECT_EQ(script.errors.back(), "not enough memory");
 }
 
+TEST(lua_script, skips_a_byte_order_mark_and_an_interpreter_line)
+{
+    c_matrix_script script;
+    for (const char* const header : {"\xEF\xBB\xBF", "#!/usr/bin/lua\n", "\xEF\xBB\xBF#!/usr/bin/lua\r\n"})
+    {
+        EXPECT_TRUE(script.run_source((std::string(header) + "x = 1").c_str())) << header;
+        EXPECT_FALSE(script.run_source((std::string(header) + "\nnothing()").c_str()));
+        const std::string line = header[0] == '#' || header[3] == '#' ? "3: " : "2: ";
+        EXPECT_TRUE(script.errors.back().view().starts_with(line)) << script.errors.back().c_str();
+    }
+}
+
 TEST(lua_script, keeps_the_last_eleven_errors)
 {
     c_matrix_script script;
