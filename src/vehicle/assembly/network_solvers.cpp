@@ -167,50 +167,146 @@ float limit_flow(float wanted, float last_flow)
 
 // ---- Torque ----
 
-// Propagates a network's torque through its links. A loop whose gear ratios disagree brakes all networks on the way.
-void drive_linked_networks(c_vehicle_torque_network& origin)
+void report_speed(const c_vehicle_torque_network& network)
 {
-    constexpr float passed_by_a_link = 0.95f;
-    constexpr float min_factor = 0.001f; // this also bounds the length of a chain
-    struct link
+    for (c_vehicle_torque_slot* slot : network.slots)
+    {
+        slot->flow = network.rps;
+        slot->inertia = network.total_mass;
+    }
+}
+
+// Joins the speeds of linked shafts. Each exchange keeps the momentum that the shafts see through their gears, as a
+// collision without a bounce does, so no chain of gears and clutches creates power.
+class linked_shafts
+{
+public:
+    void add(c_vehicle_torque_network& network);
+    void solve();
+
+private:
+    // Shafts that turn together, because no clutch slips between them. The values are those at the first shaft.
+    struct gear_train
+    {
+        double speed = 0;
+        double inertia = 0;
+        double torque_capacity = 0; // sum of the shafts' masses, times their gear ratios
+        double clutched_capacity = 0;
+        bool is_jammed = false;
+    };
+    struct shaft
     {
         c_vehicle_torque_network* network;
-        float factor, ratio;
+        size_t train;
+        size_t driver; // the shaft that its link comes from; the first shaft of a train has none
+        double ratio;  // its speed divided by that of the train's first shaft
     };
-    std::vector<link> queue;
-    const auto follow = [&queue](const c_vehicle_torque_network& network, float factor, float ratio)
-    {
-        for (const c_vehicle_torque_slot* slot : network.slots)
-            if (slot->link)
-                queue.push_back({slot->link->network, finite_or_zero(slot->factor * factor * passed_by_a_link),
-                                 finite_or_zero(slot->ratio * ratio)});
-    };
-    follow(origin, 1, 1);
-    if (queue.empty())
+
+    void follow_links(size_t from);
+    void join_speeds(gear_train& train, size_t first);
+    void slip(const c_vehicle_torque_slot& clutch);
+
+    std::vector<shaft> shafts;
+    std::vector<gear_train> trains;
+    std::unordered_map<const c_vehicle_torque_network*, size_t> indices;
+    std::vector<const c_vehicle_torque_slot*> clutches; // that slip
+};
+
+void linked_shafts::add(c_vehicle_torque_network& network)
+{
+    if (!indices.emplace(&network, shafts.size()).second)
         return;
-    std::unordered_map<c_vehicle_torque_network*, float> visited = {{&origin, 1.0f}}; // with the ratio to the origin
-    for (size_t i = 0; i < queue.size(); ++i)
+    const size_t first = shafts.size();
+    shafts.push_back({&network, trains.size(), first, 1});
+    trains.emplace_back();
+    for (size_t i = first; i < shafts.size(); ++i)
+        follow_links(i);
+    join_speeds(trains.back(), first);
+}
+
+void linked_shafts::follow_links(size_t from)
+{
+    constexpr float open_factor = 0.001f, slipping_factor = 0.999f;
+    for (const c_vehicle_torque_slot* slot : shafts[from].network->slots)
     {
-        const link at = queue[i];
-        if (!at.network || !(at.factor > min_factor) || at.ratio == 0)
+        c_vehicle_torque_network* const other = slot->link ? slot->link->network : nullptr;
+        const double ratio = shafts[from].ratio * finite_or_zero(slot->ratio);
+        if (!other || !(slot->factor > open_factor) || ratio == 0 || !std::isfinite(ratio))
             continue;
-        const auto [known, is_new] = visited.emplace(at.network, at.ratio);
-        if (!is_new)
+        if (slot->factor < slipping_factor)
         {
-            const float agreement = known->second / at.ratio;
-            if (agreement >= 0.9f && agreement <= 1.1f)
-                continue;
-            for (const auto& [network, ratio] : visited)
-            {
-                network->coupled_torque = 0;
-                network->coupled_mass += origin.mass;
-            }
-            return;
+            // The shaft on the other side lists the clutch, too.
+            if (const auto listed = indices.find(other); listed == indices.end() || listed->second > from)
+                clutches.push_back(slot);
+            continue;
         }
-        const float torque = origin.rps * origin.mass * at.factor;
-        at.network->coupled_torque += at.ratio > 0 ? torque : -torque;
-        at.network->coupled_mass += origin.mass * at.factor / std::abs(at.ratio);
-        follow(*at.network, at.factor, at.ratio);
+        const auto [known, is_new] = indices.emplace(other, shafts.size());
+        if (is_new)
+            shafts.push_back({other, shafts[from].train, from, ratio});
+        else if (const double agreement = shafts[known->second].ratio / ratio; agreement < 0.9 || agreement > 1.1)
+            trains[shafts[from].train].is_jammed = true;
+    }
+}
+
+void linked_shafts::join_speeds(gear_train& train, size_t first)
+{
+    constexpr double loss_of_a_link = 0.05; // of the torque that passes it
+    double momentum = 0;
+    for (size_t i = first; i < shafts.size(); ++i)
+    {
+        const auto& [network, index, driver, ratio] = shafts[i];
+        train.inertia += network->mass * ratio * ratio;
+        train.torque_capacity += network->mass * std::abs(ratio);
+        momentum += network->mass * ratio * network->rps;
+    }
+    train.speed = train.is_jammed ? 0 : momentum / train.inertia;
+
+    std::vector<double> passed(shafts.size() - first);
+    double friction = 0;
+    for (size_t i = shafts.size(); i-- > first + 1;)
+    {
+        const auto& [network, index, driver, ratio] = shafts[i];
+        passed[i - first] += network->mass * ratio * (ratio * train.speed - network->rps);
+        passed[driver - first] += passed[i - first];
+        friction += std::abs(passed[i - first]) * loss_of_a_link;
+    }
+    train.speed -= std::copysign(min(friction / train.inertia, std::abs(train.speed)), train.speed);
+}
+
+void linked_shafts::slip(const c_vehicle_torque_slot& clutch)
+{
+    const shaft& near = shafts[indices.at(clutch.network)];
+    const auto found = indices.find(clutch.link->network);
+    if (found == indices.end())
+        return;
+    const shaft& far = shafts[found->second];
+    gear_train &a = trains[near.train], &b = trains[far.train];
+    const double far_ratio = far.ratio / clutch.ratio; // as seen from the near side
+    if (&a == &b)
+    {
+        if (std::abs(far_ratio / near.ratio - 1) > 0.1)
+            a.speed *= 1 - clutch.factor;
+        return;
+    }
+    const double softness = near.ratio * near.ratio / a.inertia + far_ratio * far_ratio / b.inertia;
+    const double impulse = clutch.factor * (far_ratio * b.speed - near.ratio * a.speed) / softness;
+    a.speed += impulse * near.ratio / a.inertia;
+    b.speed -= impulse * far_ratio / b.inertia;
+    a.clutched_capacity += clutch.factor * b.torque_capacity * std::abs(near.ratio / far_ratio);
+    b.clutched_capacity += clutch.factor * a.torque_capacity * std::abs(far_ratio / near.ratio);
+}
+
+void linked_shafts::solve()
+{
+    for (const c_vehicle_torque_slot* clutch : clutches)
+        slip(*clutch);
+    for (const auto& [network, index, driver, ratio] : shafts)
+    {
+        const gear_train& train = trains[index];
+        network->rps = finite_or_zero(static_cast<float>(train.speed * ratio));
+        network->total_mass =
+            finite_or_zero(static_cast<float>((train.torque_capacity + train.clutched_capacity) / std::abs(ratio)));
+        report_speed(*network);
     }
 }
 
@@ -271,6 +367,7 @@ void solve_fluid_networks(const c_fluid_network_list& networks)
 
 void solve_torque_networks(const c_torque_network_list& networks)
 {
+    bool has_links = false;
     for (const std::unique_ptr<c_vehicle_torque_network>& network : networks)
     {
         network->mass = 1;
@@ -279,21 +376,18 @@ void solve_torque_networks(const c_torque_network_list& networks)
             const float mass = max(finite_or_zero(slot->mass), 0.0f);
             network->rps += mass * finite_or_zero(slot->demand);
             network->mass += mass;
+            has_links |= slot->link != nullptr;
         }
         network->rps = finite_or_zero(network->rps / network->mass);
-        drive_linked_networks(*network);
+        network->total_mass = network->mass;
+        report_speed(*network);
     }
+    if (!has_links)
+        return;
+    linked_shafts shafts;
     for (const std::unique_ptr<c_vehicle_torque_network>& network : networks)
-    {
-        network->total_mass = network->mass + network->coupled_mass;
-        network->rps = finite_or_zero((network->mass * network->rps + network->coupled_torque) / network->total_mass);
-        network->coupled_torque = network->coupled_mass = 0;
-        for (c_vehicle_torque_slot* slot : network->slots)
-        {
-            slot->flow = network->rps;
-            slot->inertia = network->total_mass;
-        }
-    }
+        shafts.add(*network);
+    shafts.solve();
 }
 
 void pool_charge(const c_electric_network_list& networks)
@@ -321,7 +415,8 @@ void pool_charge(const c_electric_network_list& networks)
                     group.push_back(tied);
                 }
             }
-        const float supply = first->own_pool.capacity > 0 ? first->own_pool.charge / first->own_pool.capacity : 0;
+        const c_vehicle_electric_network::charge_pool& pool = first->own_pool;
+        const float supply = pool.capacity > 0 ? static_cast<float>(pool.charge / pool.capacity) : 0;
         for (const c_vehicle_electric_network* network : group)
             for (c_vehicle_electric_slot* slot : network->slots)
                 slot->supply = supply;
@@ -337,9 +432,10 @@ void return_charge(const c_electric_network_list& networks)
         {
             const float capacity = pooled_capacity(*slot);
             if (pool && capacity > 0)
-                slot->p_charge = clamped(slot->p_charge + finite_or_zero(pool->charge) / pool->capacity * capacity /
-                                                              slot->p_capacity,
-                                         0.0f, 1.0f);
+            {
+                const double fill = std::isfinite(pool->charge) ? pool->charge / pool->capacity : 0;
+                slot->p_charge = clamped(slot->p_charge + fill * capacity / slot->p_capacity, 0.0, 1.0);
+            }
         }
     }
 }

@@ -1,5 +1,6 @@
 """Batteries."""
 
+from world.lib.power_budget import BATTERY_KG, BATTERY_KJ
 from world.lib.definition import ELECTRIC, INVISIBLE, NUMBER, closed, node_out, solid, write_definition
 from world.lib.mechanics import CAN_RENAME
 from world.lib.mesh import METAL, PAINT, Mesh
@@ -13,8 +14,8 @@ def make():
     mesh.write("meshes/component_battery_small.mesh")
     cell = (0, 0, 0)
     write_definition("battery_small", "Small Battery", "Stores electric charge.",
-                     {"category": 10, "type": 31, "flags": CAN_RENAME, "mass": 4, "value": 50, "electric_type": 2,
-                      "electric_charge_capacity": 5, "mesh_data_name": "meshes/component_battery_small.mesh"},
+                     {"category": 10, "type": 31, "flags": CAN_RENAME, "mass": BATTERY_KG["battery_small"], "value": 50, "electric_type": 2,
+                      "electric_charge_capacity": BATTERY_KJ["battery_small"], "mesh_data_name": "meshes/component_battery_small.mesh"},
                      [solid(cell)], closed([cell], shape=INVISIBLE),
                      [node_out(ELECTRIC, "Electric", "Charges and discharges here."),
                       node_out(NUMBER, "Charge", "How full it is, from 0 to 1.")],

@@ -5,6 +5,7 @@ from world.lib.definition import (BACK, DOWN, FLUID, FRONT, JET_ENGINES, LEFT, N
                                   node_out, span)
 from world.lib.mechanics import CAN_RENAME, HAS_PHYSICS, part, sounds
 from world.lib.mesh import DARK, METAL, PAINT, Mesh
+from world.lib.power_budget import STARTER_KJ
 from world.lib.xml import element, vector
 
 WATER, SINGLE_INPUT, REACTION_TORQUE = 2, 4, 0x40000000
@@ -17,7 +18,7 @@ ARROW = (240, 200, 40)
 def make_engine(name, title, force, mass, value):
     part(name, title, "Burns diesel to turn a shaft. It needs air, an exhaust and cooling.", type=5,
          category=PROPULSION, mass=mass, value=value, flags=CAN_RENAME, cells=box(3, 3, 3), engine_max_force=force,
-         electric_magnitude=0.002, dynamic_rotation_axes=(0, 0, 1), dynamic_body_position=(0, 0, 1),
+         electric_magnitude=STARTER_KJ, dynamic_rotation_axes=(0, 0, 1), dynamic_body_position=(0, 0, 1),
          meshes={"mesh_0": Mesh().add_box((-0.3, -0.03, 0.125), (0.3, 0.03, 0.14), METAL)},
          nodes=[node_in(NUMBER, "Throttle", "From 0 to 1."), node_in(ON_OFF, "Starter", "Cranks the engine."),
                 node_out(NUMBER, "RPS", "Revolutions per second."),

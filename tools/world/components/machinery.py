@@ -1,5 +1,6 @@
 """Fluid, electric and power train parts, radios, tools and other small machinery."""
 
+from world.lib.power_budget import BATTERY_KG, BATTERY_KJ, GENERATOR_KW, MOTOR_KW, SOLAR_KW, per_tick
 from world.lib.definition import (AUDIO, BACK, COMPOSITE, DECORATIVE, DOWN, ELECTRIC, ELECTRICS, FLUID, FLUIDS, FRONT,
                                   LEFT, MECHANICS, NUMBER, ON_OFF, ORIGIN, POWER, PROPULSION, SENSORS,
                                   SPECIALIST_EQUIPMENT, UP, VIDEO, box, component, electric, node_in, node_out, span)
@@ -73,15 +74,16 @@ def make_electric_parts():
     shaft = node_out(POWER, "Shaft", "The drive shaft.", side=BACK)
     output = node_out(NUMBER, "Output", "The charge produced per second.")
     cells = [ORIGIN, AHEAD]
-    for name, title, draw, strength, mass, value in (("motor_small", "Small Electric Motor", 0.0002, 1, 6, 150),
-                                                     ("motor_large", "Large Electric Motor", 0.002, 10, 40, 900)):
+    for name, title, inertia, mass, value in (("motor_small", "Small Electric Motor", 1, 6, 150),
+                                              ("motor_large", "Large Electric Motor", 10, 40, 900)):
         part(name, title, "Turns a shaft at up to 20 revolutions per second.", 0, mass, value, PROPULSION, cells=cells,
-             electric_magnitude=draw, engine_max_force=strength, mesh=housing(cells),
+             electric_magnitude=per_tick(MOTOR_KW[name]), engine_max_force=inertia, mesh=housing(cells),
              nodes=[shaft, electric(), node_in(NUMBER, "Throttle", "From -1 to 1.")])
     part("generator_small", "Small Generator", "Makes electricity from a turning shaft.", 1, 8, 120, cells=cells,
-         electric_magnitude=0.00015, mesh=housing(cells), nodes=[shaft, electric(), output])
-    part("battery_large", "Large Battery", "Stores electric charge.", 2, 60, 400, cells=span(ORIGIN, (1, 1, 2)),
-         electric_charge_capacity=40, nodes=[electric(), node_out(NUMBER, "Charge", "The fill level, from 0 to 1.")])
+         electric_magnitude=per_tick(GENERATOR_KW), mesh=housing(cells), nodes=[shaft, electric(), output])
+    part("battery_large", "Large Battery", "Stores electric charge.", 2, BATTERY_KG["battery_large"], 400,
+         cells=span(ORIGIN, (1, 1, 2)), electric_charge_capacity=BATTERY_KJ["battery_large"],
+         nodes=[electric(), node_out(NUMBER, "Charge", "The fill level, from 0 to 1.")])
     terminals = [node_in(ELECTRIC, "A", "One side of the switch."),
                  node_in(ELECTRIC, "B", "The other side of the switch.", AHEAD)]
     part("circuit_breaker", "Circuit Breaker", "Connects two circuits; switched by hand.", 3, 2, 20, cells=cells,
@@ -90,7 +92,7 @@ def make_electric_parts():
          nodes=[*terminals, node_in(ON_OFF, "Close", "Connects the circuits.")])
     panel = box(3, 1, 3)
     part("solar_cell", "Solar Panel", "Makes electricity in daylight.", 5, 4, 250, cells=panel,
-         electric_magnitude=0.00003, nodes=[electric(), output],
+         electric_magnitude=per_tick(SOLAR_KW), nodes=[electric(), output],
          mesh=Mesh().add_cells(panel, inset=0.005).add_box((-0.35, 0.1, -0.35), (0.35, 0.126, 0.35), (20, 30, 90)))
 
 
@@ -101,7 +103,7 @@ def make_power_train():
 
     ends = [node_in(POWER, "Input", "The driving shaft.", side=BACK),
             node_out(POWER, "Output", "The driven shaft.", side=FRONT)]
-    part("gearbox", "Gearbox", "Changes a shaft's speed by one of two ratios.", 0, 80,
+    part("gearbox", "Gearbox", "Changes a shaft's speed by one of two ratios. 3:1 makes it slower and stronger.", 0, 80,
          [*ends, node_in(ON_OFF, "Shift", "Selects the second ratio.")])
     part("clutch", "Clutch", "Joins two shafts gradually.", 1, 50,
          [*ends, node_in(NUMBER, "Engagement", "From 0, free, to 1, joined.")])

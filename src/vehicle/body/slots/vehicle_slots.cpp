@@ -209,19 +209,21 @@ float c_vehicle_electric_slot::draw_power(float wanted, bool ignore_supply)
         return 1;
     if (!network || !network->pool || !(wanted > 0))
         return 0;
-    float& charge = network->pool->charge;
-    const float taken = min(charge, wanted * get_power_factor(ignore_supply));
+    double& charge = network->pool->charge;
+    const double taken = min(charge, static_cast<double>(wanted * get_power_factor(ignore_supply)));
     charge -= taken;
-    return taken / wanted;
+    return static_cast<float>(taken / wanted);
 }
 
 void c_vehicle_electric_slot::serialize(mm_archive& archive)
 {
     archive.serialize("editor_connected", editor_connected);
     archive.serialize("emp", emp);
-    archive.serialize("p_charge", p_charge);
+    float charge = static_cast<float>(p_charge);
+    archive.serialize("p_charge", charge);
     archive.serialize("p_capacity", p_capacity);
-    clamp(p_charge, 0.0f, 1.0f);
+    if (!archive.is_writing())
+        p_charge = clamped(charge, 0.0f, 1.0f);
 }
 
 // ---- Ropes and links ----

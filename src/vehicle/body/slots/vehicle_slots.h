@@ -71,8 +71,6 @@ struct c_vehicle_torque_network
     float mass = 1;       // 1 + the sum of the slots' masses
     float total_mass = 1; // including linked networks
     mm_ring_queue<c_vehicle_torque_slot*> slots;
-    float coupled_torque = 0; // sums over linked networks; written only by the solver
-    float coupled_mass = 0;
 };
 
 class c_vehicle_torque_slot final : public c_vehicle_slot_base
@@ -94,13 +92,14 @@ public:
 
 // ---- Electricity ----
 
+// Charge is measured in kJ.
 struct c_vehicle_electric_network
 {
     // The charge shared during a tick by networks that are joined by closed switches.
     struct charge_pool
     {
-        float capacity = 0;
-        float charge = 0;
+        double capacity = 0;
+        double charge = 0;
     };
 
     void add_slot(c_vehicle_electric_slot* slot);
@@ -125,8 +124,9 @@ public:
     uint32_t emp = 0;                               // ticks
     c_vehicle_electric_slot* linked_slot = nullptr; // the other side of a closed switch
     bool stores_charge = false;
-    float supply = 0;     // fill level of the pool, 0 to 1
-    float p_charge = 0;   // batteries only: fill level, 0 to 1
+    float supply = 0; // fill level of the pool, 0 to 1
+    // Batteries only: the fill level, 0 to 1. What a lamp draws in a tick would vanish in a float.
+    double p_charge = 0;
     float p_capacity = 0; // batteries only
 };
 

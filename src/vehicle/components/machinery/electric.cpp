@@ -82,7 +82,7 @@ static float get_pooled_charge(const c_vehicle_electric_slot& battery)
 {
     const c_vehicle_electric_network::charge_pool* const pool = battery.network ? battery.network->pool : nullptr;
     return pool && pool->capacity > 0
-               ? pool->charge / pool->capacity * min(max_pooled_capacity / battery.p_capacity, 1.0f)
+               ? static_cast<float>(pool->charge / pool->capacity) * min(max_pooled_capacity / battery.p_capacity, 1.0f)
                : 0;
 }
 
@@ -90,7 +90,13 @@ static float get_pooled_charge(const c_vehicle_electric_slot& battery)
 void c_scene_vehicle_component_electric::register_emitters(const c_component_tick&)
 {
     if (is_battery())
+    {
+        // A coupled vehicle that ticks earlier may have pooled the charge already.
+        const bool is_pooled = electrics[0].network && electrics[0].network->pool;
+        if (!is_pooled)
+            electrics[0].stores_charge = get_condition() > 0;
         return write_number(0, min(get_charge() + get_pooled_charge(electrics[0]), 1.0f));
+    }
     if (get_kind() == e_electric_kind::relay)
         is_closed = read_bool(0);
     if (electrics.size() < 2)
@@ -100,30 +106,52 @@ void c_scene_vehicle_component_electric::register_emitters(const c_component_tic
     electrics[1].linked_slot = conducts ? &electrics[0] : nullptr;
 }
 
+// The work on a shaft, in units of inertia x speed x speed, and the charge that it is worth. A motor pays for all the
+// work that it can do, and a generator's charge is less than the work that it takes, so no ring of them gains charge.
+constexpr float charge_per_work = 0.003f;
+constexpr float machine_efficiency = 0.9f;
+constexpr float rated_rps = 20;
+
 void c_scene_vehicle_component_electric::update(const c_component_tick& context)
 {
-    constexpr float rated_rps = 20;
-    const float magnitude = get_settings().electric_magnitude;
-    if (get_kind() == e_electric_kind::solar_cell)
+    using enum e_electric_kind;
+    if (get_kind() == solar_cell)
     {
         const float sun = -std::cos(2 * pi * context.clock.get_day_fraction()); // 1 at noon
-        return produce(magnitude * max(sun, 0.0f) * get_condition());
+        return produce(get_settings().electric_magnitude * max(sun, 0.0f) * get_condition());
     }
     if (shafts.empty())
         return;
+    shafts[0].mass = max(get_settings().engine_max_force, 1.0f);
+    if (get_kind() == motor)
+        drive_shaft();
+    else if (get_kind() == generator)
+        brake_shaft();
+}
+
+// Accelerates the shaft towards the speed that the throttle asks for. Without a throttle it turns freely.
+void c_scene_vehicle_component_electric::drive_shaft()
+{
     c_vehicle_torque_slot& shaft = shafts[0];
-    shaft.mass = max(get_settings().engine_max_force, 1.0f);
-    if (get_kind() == e_electric_kind::motor)
-    {
-        const float throttle = clamped(read_number(0), -1.0f, 1.0f);
-        shaft.demand = rated_rps * throttle * draw_working_power(magnitude * std::abs(throttle));
-    }
-    else if (get_kind() == e_electric_kind::generator)
-    {
-        constexpr float speed_kept = 0.95f; // the rest is the generator's load on the shaft
-        shaft.demand = shaft.flow * speed_kept;
-        produce(magnitude * std::abs(shaft.flow) / rated_rps * get_condition());
-    }
+    const float throttle = clamped(read_number(0), -1.0f, 1.0f);
+    const float max_torque = get_settings().electric_magnitude * machine_efficiency / (charge_per_work * rated_rps);
+    const float missing = throttle == 0 ? 0 : rated_rps * throttle - shaft.flow;
+    const float change = clamped(missing, -max_torque / shaft.mass, max_torque / shaft.mass);
+    const float work = std::abs(change) * shaft.mass * (std::abs(shaft.flow) + std::abs(change) / 2);
+    shaft.demand = shaft.flow + change * draw_working_power(work * charge_per_work / machine_efficiency);
+}
+
+// Takes a constant torque from the shaft up to the rated speed, and a constant power above it.
+void c_scene_vehicle_component_electric::brake_shaft()
+{
+    constexpr float max_slowdown = 0.1f;
+    c_vehicle_torque_slot& shaft = shafts[0];
+    const float speed = std::abs(shaft.flow);
+    const float wanted = get_settings().electric_magnitude * get_condition() /
+                         (charge_per_work * machine_efficiency * max(speed, rated_rps));
+    const float torque = min(wanted, max_slowdown * shaft.mass * speed);
+    shaft.demand = shaft.flow - std::copysign(torque / shaft.mass, shaft.flow);
+    produce(torque * speed * charge_per_work * machine_efficiency);
 }
 
 void c_scene_vehicle_component_electric::produce(float charge)

@@ -39,7 +39,7 @@ public:
     e_electric_kind get_kind() const;
     bool is_battery() const { return get_kind() == e_electric_kind::battery && !electrics.empty(); }
     // A battery's fill level, 0 to 1. Other kinds have none and ignore set_charge.
-    float get_charge() const { return is_battery() ? electrics[0].p_charge : 0; }
+    float get_charge() const { return is_battery() ? static_cast<float>(electrics[0].p_charge) : 0; }
     void set_charge(float charge);
 
     bool is_closed = false; // a breaker or relay conducts
@@ -50,4 +50,6 @@ private:
     std::vector<required_link> list_required_links() const override;
     mm_mat4d get_moving_part_pose() const override { return make_spin_about_y(is_closed ? 0.25f : 0); }
     void produce(float charge);
+    void drive_shaft();
+    void brake_shaft();
 };

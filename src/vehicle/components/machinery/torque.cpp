@@ -10,6 +10,26 @@ e_torque_kind c_scene_vehicle_component_torque::get_kind() const
     return static_cast<e_torque_kind>(get_settings().torque_component_type);
 }
 
+struct c_gearbox_ratio
+{
+    e_gearbox_ratio id;
+    const char* label;
+    float speed; // of the output, for an input speed of 1
+};
+
+constexpr c_gearbox_ratio gearbox_ratios[] = {
+    {e_gearbox_ratio::ratio_3_1, "3:1", 1 / 3.0f}, {e_gearbox_ratio::ratio_2_1, "2:1", 0.5f},
+    {e_gearbox_ratio::ratio_3_2, "3:2", 2 / 3.0f}, {e_gearbox_ratio::ratio_1_1, "1:1", 1},
+    {e_gearbox_ratio::ratio_2_3, "2:3", 1.5f},     {e_gearbox_ratio::ratio_1_2, "1:2", 2},
+    {e_gearbox_ratio::ratio_1_3, "1:3", 3},
+};
+
+static const c_gearbox_ratio* find_ratio(e_gearbox_ratio id)
+{
+    const auto* const found = std::ranges::find(gearbox_ratios, id, &c_gearbox_ratio::id);
+    return found == std::end(gearbox_ratios) ? nullptr : found;
+}
+
 void c_scene_vehicle_component_torque::serialize(mm_archive& archive, const c_vehicle_serialize_context& context)
 {
     c_machinery_component::serialize(archive, context);
@@ -17,8 +37,11 @@ void c_scene_vehicle_component_torque::serialize(mm_archive& archive, const c_ve
         serialize_press(archive, pressed);
     if (!context.has_flag(context.design))
         return;
-    archive.serialize("gear_ratio_1", gear_ratio_1, static_cast<e_gear_ratio>(1));
-    archive.serialize("gear_ratio_2", gear_ratio_2, static_cast<e_gear_ratio>(5));
+    archive.serialize("gear_ratio_1", gear_ratio_1, e_gearbox_ratio::ratio_1_1);
+    archive.serialize("gear_ratio_2", gear_ratio_2, e_gearbox_ratio::ratio_1_1);
+    for (e_gearbox_ratio* ratio : {&gear_ratio_1, &gear_ratio_2})
+        if (!find_ratio(*ratio))
+            *ratio = e_gearbox_ratio::ratio_1_3;
 }
 
 void c_scene_vehicle_component_torque::build_property_panel(c_property_rows& rows)
@@ -26,8 +49,11 @@ void c_scene_vehicle_component_torque::build_property_panel(c_property_rows& row
     c_machinery_component::build_property_panel(rows);
     if (get_kind() != e_torque_kind::gearbox)
         return;
-    rows.add_dropdown("Ratio (Off)", &gear_ratio_1, list_gear_ratios());
-    rows.add_dropdown("Ratio (On)", &gear_ratio_2, list_gear_ratios());
+    std::vector<c_property_option> options;
+    for (const c_gearbox_ratio& ratio : gearbox_ratios)
+        options.push_back({static_cast<int32_t>(ratio.id), ratio.label});
+    rows.add_dropdown("Ratio (Off)", &gear_ratio_1, options);
+    rows.add_dropdown("Ratio (On)", &gear_ratio_2, options);
 }
 
 void c_scene_vehicle_component_torque::update(const c_component_tick&)
@@ -50,6 +76,6 @@ void c_scene_vehicle_component_torque::update(const c_component_tick&)
     const float engagement = get_kind() == e_torque_kind::clutch ? clamped(read_number(0), 0.0f, 1.0f) : 1;
     first.factor = second.factor = engagement * get_condition();
     first.ratio =
-        get_kind() == e_torque_kind::gearbox ? get_gear_factor(read_bool(0) ? gear_ratio_2 : gear_ratio_1) : 1;
+        get_kind() == e_torque_kind::gearbox ? find_ratio(read_bool(0) ? gear_ratio_2 : gear_ratio_1)->speed : 1;
     second.ratio = 1 / first.ratio;
 }

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "vehicle/components/machinery/machinery_component.h"
-#include "vehicle/components/propulsion/joints/multibody.h"
 
 // The definition's "torque_component_type".
 enum class e_torque_kind : uint32_t
@@ -11,6 +10,18 @@ enum class e_torque_kind : uint32_t
     clutch = 1,
     meter = 2,
     crank = 3
+};
+
+// Turns of the input for turns of the output. Files of earlier versions can hold 3 to 5, which are read as 1:3.
+enum class e_gearbox_ratio : uint32_t
+{
+    ratio_1_1 = 0,
+    ratio_1_2 = 1,
+    ratio_1_3 = 2,
+    ratio_2_1 = 6,
+    ratio_3_1 = 7,
+    ratio_2_3 = 8,
+    ratio_3_2 = 9
 };
 
 class c_scene_vehicle_component_torque final : public c_machinery_component
@@ -32,8 +43,8 @@ public:
 
     e_torque_kind get_kind() const;
 
-    e_gear_ratio gear_ratio_1 = static_cast<e_gear_ratio>(1);
-    e_gear_ratio gear_ratio_2 = static_cast<e_gear_ratio>(5); // while the on/off input is on
+    e_gearbox_ratio gear_ratio_1 = {};
+    e_gearbox_ratio gear_ratio_2 = {}; // while the on/off input is on
     bool pressed = false;
 
 private:

@@ -101,7 +101,7 @@ TEST_F(machinery, motor_drives_a_generator_through_a_gearbox_and_charges_another
     c_scene_vehicle& vehicle = spawn(vehicle_design()
                                          .add("motor_large", {0, 0, -1})
                                          .turn(turned_around)
-                                         .add("gearbox", {})
+                                         .add("gearbox", {}, R"(gear_ratio_1="1")")
                                          .add("generator_small", {0, 0, 1})
                                          .add("battery_large", {1, 0, -4})
                                          .add("battery_small", {1, 0, 1})
@@ -117,10 +117,13 @@ TEST_F(machinery, motor_drives_a_generator_through_a_gearbox_and_charges_another
     EXPECT_EQ(target.get_charge(), 0);
     set_input(vehicle, {0, 0, -1}, 0.5f);
     tick(300);
-    EXPECT_NEAR(source.get_charge(), 1 - 300 * 0.001f / 40, 0.0005);
-    EXPECT_GT(target.get_charge(), 0.005f);
     const auto& gearbox = get_component<c_machinery_component>(vehicle, {});
-    EXPECT_NEAR(gearbox.shafts[1].flow / gearbox.shafts[0].flow, 2, 0.3);
+    EXPECT_NEAR(gearbox.shafts[0].flow, 10, 0.5);
+    EXPECT_NEAR(gearbox.shafts[1].flow, 2 * gearbox.shafts[0].flow, 0.01);
+    const double drawn = (1 - source.electrics[0].p_charge) * source.electrics[0].p_capacity;
+    const double stored = target.electrics[0].p_charge * target.electrics[0].p_capacity;
+    EXPECT_LT(stored, drawn);
+    EXPECT_NEAR(stored, 7, 1) << "1.5 kW for five seconds, less the run-up";
 }
 
 TEST_F(machinery, batteries_of_coupled_vehicles_show_their_charge)
@@ -178,9 +181,9 @@ TEST_F(machinery, breaker_shares_charge_only_while_closed)
     tick(5);
     EXPECT_EQ(empty.get_charge(), 0);
     get_component<electric_part>(vehicle, {}).use(true, {}, false);
-    tick(5);
-    EXPECT_FLOAT_EQ(empty.get_charge(), 0.5f);
-    EXPECT_FLOAT_EQ(get_component<electric_part>(vehicle, {0, 0, -1}).get_charge(), 0.5f);
+    tick(1500);
+    EXPECT_NEAR(empty.get_charge(), 0.5f, 1e-4);
+    EXPECT_NEAR(get_component<electric_part>(vehicle, {0, 0, -1}).get_charge(), 0.5f, 1e-4);
 }
 
 TEST_F(machinery, coal_raises_steam_that_turns_a_shaft_across_a_reload)

@@ -1,0 +1,32 @@
+"""What the machines make, store and use. Every definition takes these numbers from here.
+
+Charge is in kJ, so a consumer that draws 0.001 in a tick is rated at 60 W. The consumers' draws are constants of the
+program (see docs/power.md); what stores and makes the charge has to fit them:
+
+    a lamp or a gyro 60 W, a monitor or a camera 30 W, the instruments 6 W, a radar screen 300 W, a winch 600 W,
+    a starting jet engine 6 kW, a radar sensor 6 or 12 kW, a velocity pivot at full speed 38 kW
+
+On a shaft, a part of inertia m at w revolutions per second holds m * w * w / 2 units of work, each worth SHAFT_KJ.
+"""
+
+TICKS_PER_SECOND = 60
+SHAFT_KJ = 0.003
+
+
+def per_tick(kilowatts):
+    return round(kilowatts / TICKS_PER_SECOND, 6)
+
+
+# A lithium battery holds 110 Wh/kg.
+BATTERY_KJ_PER_KG = 400
+BATTERY_KG = {"battery_small": 4, "battery_large": 60}
+BATTERY_KJ = {name: mass * BATTERY_KJ_PER_KG for name, mass in BATTERY_KG.items()}
+
+# Rated kilowatts: of a generator at 20 revolutions per second or more, of a solar panel of 0.56 square meters at noon.
+GENERATOR_KW = 1.5
+SOLAR_KW = 0.1
+MOTOR_KW = {"motor_small": 3, "motor_large": 40}
+
+# What an engine's starter draws in a tick, in kJ, is this x the missing speed, of at most 5 revolutions per second,
+# x the engine's inertia / 10. It has to pay for turning a load.
+STARTER_KJ = round(10 * 5 * SHAFT_KJ / 0.75, 6)
