@@ -248,6 +248,7 @@ public:
     } compartment;
     float submersion = 0; // 0 dry, 1 completely under water
     float swim_depth = 0; // metres of water above the shoulders
+    float water_level = 0; // of the sea or of the compartment, in the last tick
 
     mm_vec3d move_target;
     bool has_move_target = false;

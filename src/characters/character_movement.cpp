@@ -41,6 +41,7 @@ private:
     void steer(const mm_vec3& velocity_change, float share) const;
     void walk();
     void swim() const;
+    void tread_water() const;
     void climb() const;
     void climb_step() const;
     void jump();
@@ -55,6 +56,7 @@ private:
     mm_physics_scene_object* deck = nullptr; // the vehicle part below it
     mm_vec3 deck_point;                      // relative to the part's centre
     float water_level = 0;
+    float water_rise = 0; // the speed at which a wave lifts the surface here, m/s
     mm_vec3 water_velocity;
     uint64_t buttons = 0;
     mm_vec2 direction;       // x right, y forward; at most 1 long
@@ -102,6 +104,10 @@ void c_character_movement::sense_water()
     const bool is_at_sea = character.compartment.vehicle_id == 0;
     if (is_at_sea)
         water_level = scene.ocean->get_surface_height_and_velocity(position, water_velocity);
+    constexpr float max_rise = 15; // a faster one is another water
+    water_rise = (water_level - std::exchange(character.water_level, water_level)) * ticks_per_second;
+    if (std::abs(water_rise) > max_rise)
+        water_rise = 0;
     const float depth = static_cast<float>(water_level - position.y);
     character.submersion = clamped((depth + half_height) / (2 * half_height), 0.0f, 1.0f);
     character.swim_depth = max(depth - shoulder_height, 0.0f);
@@ -283,6 +289,23 @@ void c_character_movement::swim() const
     stroke.y += static_cast<float>(is_pressed(character_button_jump) - is_pressed(character_button_crouch));
     character.wanted_speed = speed * vec3_length(stroke);
     steer(water_velocity + stroke * speed - character.body_velocity, control * character.submersion);
+    constexpr float diving_stroke = -0.3f;
+    if (stroke.y > diving_stroke)
+        tread_water();
+}
+
+// A swimmer at the surface follows the waves, with the head out, unless they dive.
+void c_character_movement::tread_water() const
+{
+    constexpr float floating_depth = 0.5f, max_depth = 2; // of the character's position
+    constexpr float catch_up_rate = 4;                    // per second
+    constexpr float control = 0.3f;
+
+    const float depth = water_level - static_cast<float>(position.y);
+    if (depth < floating_depth || depth > max_depth)
+        return;
+    const float wanted_rise = water_rise + (depth - floating_depth) * catch_up_rate;
+    steer({0, max(wanted_rise - character.body_velocity.y, 0.0f), 0}, control);
 }
 
 void c_character_movement::climb() const
