@@ -135,7 +135,7 @@ public:
 
     c_scene_object_character* get_local_character() const; // null without a local player, or before it has a body
 
-    // Gives a joining player the character that their account played before, or a new one at `spawn_position`.
+    // Gives a joining player the character that their account played before, or a new one near `spawn_position`.
     c_pseudo_object& assign_player_character(mm_network_peer_info& player, uint64_t steam_id,
                                              const mm_vec3d& spawn_position);
     // Links a player to the character received from the server (client only). Returns null for an unknown player.

@@ -2,6 +2,7 @@
 #include "network/events/component_events.h"
 #include "network/events/object_events.h"
 #include "network/network_api.h"
+#include "scene/arrival.h"
 #include "scene/scene.h"
 #include "serialisation/world/environment_records.h"
 #include "vehicle/components/machinery/plants/oil_rig.h"
@@ -38,8 +39,9 @@ c_pseudo_object& c_scene::assign_player_character(mm_network_peer_info& player, 
     if (!character)
     {
         mm_mat4d transform;
-        transform.columns[3].xyz = spawn_position;
-        character = &dynamics->spawn_character(transform, e_char_type::player, 0, 0, {});
+        transform.columns[3].xyz = find_standing_place(*this, spawn_position, nullptr);
+        const float yaw = find_arrival_yaw(*this, transform.columns[3].xyz).value_or(0);
+        character = &dynamics->spawn_character(transform, e_char_type::player, 0, 0, {yaw, 0});
         character->char_steam_id = steam_id;
     }
     link(player, *character);

@@ -19,6 +19,7 @@
 #include "network/requests/player_requests.h"
 #include "physics/physics_scene_object.h"
 #include "platform/role.h"
+#include "scene/arrival.h"
 #include "scene/events/logic_to_game_events.h"
 #include "scene/scene.h"
 #include "scene/streaming/world_sync.h"
@@ -202,6 +203,8 @@ static void travel(const c_session& session, const mm_vec3d& position, bool snap
 {
     if (c_pseudo_object* const record = session.scene.local_player)
         place_object(session, *record, position, snaps_to_ground);
+    if (const std::optional<float> yaw = find_arrival_yaw(session.scene, position))
+        post_event(session.logic_to_game, c_event_logic_to_game_set_camera_orientation{*yaw, 0});
     post_event(session.logic_to_game, c_event_logic_to_game_hide_map{});
     session.logic.local_player->start_fade(session.logic_to_game, 120, 1, 0);
     // waits until the world around the destination has loaded

@@ -10,6 +10,7 @@
 #include "network/network_api.h"
 #include "network/requests/equipment_requests.h"
 #include "network/requests/player_requests.h"
+#include "scene/arrival.h"
 #include "scene/scene.h"
 #include "scripting/host/script_host.h"
 #include "serialisation/characters/item_definition.h"
@@ -29,8 +30,9 @@ void c_game_logic::on_request_respawn_player(mm_network_api& network, const mm_n
             on_request_discard_inventory_item(network, sender, character, slot, character.transform, {});
         fill_slot(network, character, outfit_slot, {});
     }
+    const mm_vec3d respawn_point = scene.tiles->find_respawn_point(character.get_position());
     network.send_to_all<c_server_to_client_event_respawn_character>(
-        sender.peer_id, scene.tiles->find_respawn_point(character.get_position()));
+        sender.peer_id, find_standing_place(scene, respawn_point, &character));
 }
 
 void c_game_logic::on_request_notify_dead(mm_network_api& network, const c_pseudo_object& character)

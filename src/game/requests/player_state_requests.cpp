@@ -11,6 +11,7 @@
 #include "network/requests/player_requests.h"
 #include "network/requests/world_requests.h"
 #include "platform/platform.h"
+#include "scene/arrival.h"
 #include "scene/scene.h"
 #include "scene/streaming/world_sync.h"
 #include "scripting/host/script_host.h"
@@ -94,7 +95,7 @@ void handle_request(const c_session& session, mm_network_peer& sender, c_client_
 {
     if (c_scene_object_character* const character = sender.character ? sender.character->get_character() : nullptr)
         free_character(session, *character);
-    const mm_vec3d position = limit_position(request.position);
+    const mm_vec3d position = find_standing_place(session.scene, limit_position(request.position), sender.character);
     for (mm_network_peer* const peer : session.network.joined_peers)
     {
         c_event_list* const events = peer->get_events();

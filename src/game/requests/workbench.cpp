@@ -2,6 +2,7 @@
 // sender's rights. A vehicle whose removal has been requested counts as gone.
 #include "game/requests/workbench.h"
 
+#include "characters/character.h"
 #include "foundation/io/file_system.h"
 #include "foundation/io/state_file.h"
 #include "game/characters/attachments.h"
@@ -14,6 +15,7 @@
 #include "network/network_api.h"
 #include "network/requests/interaction_requests.h"
 #include "platform/platform.h"
+#include "scene/arrival.h"
 #include "scene/objects/area_objects.h"
 #include "scene/occupants.h"
 #include "scene/scene.h"
@@ -75,10 +77,14 @@ const c_scene_object_interactable* find_workbench_terminal(const c_workbench& wo
     return nullptr;
 }
 
-// Returns the point 1 m beyond the +x side of a box.
-mm_vec3d get_point_beside(const mm_mat4d& transform, double width)
+// Returns where the sender stands at a workbench: beyond the +x side of its box, which stands on the ground, or at the
+// nearest free place.
+mm_vec3d find_place_at_workbench(const c_session& session, const mm_network_peer& sender, const mm_mat4d& transform,
+                                 const mm_vec3& size)
 {
-    return transform * mm_vec3d{width / 2 + 1, 0, 0};
+    constexpr double clearance = 0.1; // above the ground
+    const mm_vec3d beside = {size.x / 2 + 1, c_scene_object_character::half_height + clearance - size.y / 2, 0};
+    return find_standing_place(session.scene, transform * beside, sender.character);
 }
 
 void clear_vehicle_fires(c_scene_vehicle& vehicle)
@@ -218,7 +224,7 @@ void handle_request(const c_session& session, mm_network_peer& sender, c_client_
         return session.network.send_to_remote_peers<c_server_to_client_event_set_currency>(game_data.currency,
                                                                                            game_data.research_points);
     }
-    const mm_vec3d position = get_point_beside(terminal->transform, terminal->bounds.max.x - terminal->bounds.min.x);
+    const mm_vec3d position = find_place_at_workbench(session, sender, terminal->transform, terminal->size);
     open_editor(session, sender, position, workbench, design);
     session.network.send_to_all<c_server_to_client_event_teleport_player>(sender.peer_id, position, false);
 }
@@ -255,7 +261,8 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     for (const auto& placement : tile->workbenches)
         if (placement.grid_id == record->edit_grid_id)
         {
-            const mm_vec3d position = get_point_beside(placement.workbench_transform, placement.workbench_size.x);
+            const mm_vec3d position =
+                find_place_at_workbench(session, sender, placement.workbench_transform, placement.workbench_size);
             sender.send<c_server_to_client_event_fast_travel>(position, false);
             return session.network.send_to_others<c_server_to_client_event_teleport_player>(sender, sender.peer_id,
                                                                                             position, false);
