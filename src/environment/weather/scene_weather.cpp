@@ -107,11 +107,19 @@ c_weather_sample c_scene_weather::sample_climate(double x, double z) const
     result.rain = clamp01((slow.a.y * fast.a.y - 0.15f) * 5);
     result.fog = clamp01(slow.a.z * fast.a.z * 3);
     result.wind_direction = fast.b.x * 2 * pi;
-    result.wind = clamp01(slow.b.y * fast.b.y * 4);
+    result.wind = min(clamp01(slow.b.y * fast.b.y * 4), max_wind);
     return result;
 }
 
 // ---- The weather ----
+
+// Returns the strongest wind at an age of the world in days. Newcomers learn to sail before the first storm.
+static float get_max_wind(double days)
+{
+    constexpr float fresh = 0.2f; // 8 m/s
+    constexpr double calm_days = 3, first_storm = 6;
+    return lerp(fresh, 1.0f, clamp01(static_cast<float>((days - calm_days) / (first_storm - calm_days))));
+}
 
 void c_scene_weather::update(uint32_t network_tick, const c_world_clock& clock, mm_physics_scene& physics,
                              const c_scene_ocean& ocean, locked_queue<c_client_to_server_request>& requests)
@@ -119,6 +127,7 @@ void c_scene_weather::update(uint32_t network_tick, const c_world_clock& clock, 
     static constexpr uint32_t year_length = 311040000; // ticks
     const uint32_t year_time = clock.world_seed * 4746 + static_cast<uint32_t>(clock.total_ticks);
     year_phase = static_cast<float>(year_time % year_length) / year_length;
+    max_wind = get_max_wind(static_cast<uint32_t>(clock.total_ticks) / std::max<double>(clock.day_length, 1));
     const float day = static_cast<float>(clock.time) / static_cast<float>(clock.day_length);
     const float months = day + static_cast<float>(clock.month);
     month_phase = std::sin(months * (2 * pi / 11) - pi / 2) * 0.5f + 0.5f;

@@ -80,6 +80,7 @@ public:
 
     // Climate cycle phases, 0 to 1; set by update().
     float year_phase = 0;
+    float max_wind = 1; // of the climate, 0 to 1
     float month_phase = 0;
     float day_phase = 0;
 
