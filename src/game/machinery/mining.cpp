@@ -8,7 +8,6 @@
 #include "network/network_api.h"
 #include "network/requests/equipment_requests.h"
 #include "platform/role.h"
-#include "platform/settings/content_packs.h"
 #include "scene/scene.h"
 #include "vehicle/components/machinery/machinery_registry.h"
 #include "vehicle/components/machinery/plants/machinery_groups.h"
@@ -50,7 +49,6 @@ static void mine_unit(mm_network_api& network, c_mineral_rock& rock, uint32_t ro
 
 void update_mineral_mining(c_scene& scene, mm_network_api& network)
 {
-    constexpr int32_t coal = 0, uranium = 5; // the other ores belong to the arid content
     constexpr float max_work_per_tick = 10;
     std::erase_if(scene.machinery->drill_heads, [](const auto& head) { return !head->drill; });
     if (scene.machinery->drill_heads.empty())
@@ -59,7 +57,7 @@ void update_mineral_mining(c_scene& scene, mm_network_api& network)
     for (uint32_t i = 0; i < rocks.size(); ++i)
     {
         c_mineral_rock& rock = rocks[i];
-        if (rock.count == 0 || (rock.type != coal && rock.type != uranium && !is_arid_content_enabled()))
+        if (rock.count == 0)
             continue;
         const mm_mat4d to_rock = mat4d_inverse(rock.transform);
         for (const std::shared_ptr<c_drill_head>& head : scene.machinery->drill_heads)

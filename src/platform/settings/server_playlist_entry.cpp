@@ -32,6 +32,7 @@ static constexpr const char* default_playlists[] = {
     "rom/data/missions/default_railroad_signals",
     "rom/data/missions/default_landmarks",
     "rom/data/missions/default_oil_survey",
+    "rom/data/missions/default_wildlife",
 };
 
 std::span<const char* const> get_default_playlists()

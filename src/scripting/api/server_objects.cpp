@@ -4,7 +4,6 @@
 #include "foundation/math/random.h"
 #include "network/events/character_events.h"
 #include "network/network_api.h"
-#include "platform/settings/content_packs.h"
 #include "scene/streaming/world_sync.h"
 #include "scripting/operators/lua_tables.h"
 #include "wildlife/creatures/creature_definition.h"
@@ -39,8 +38,6 @@ int server_spawn_animal(const c_script_call& call)
 int server_spawn_creature(const c_script_call& call)
 {
     const std::optional<mm_mat4d> place = call.placement(1);
-    if (!is_arid_content_enabled())
-        return call.results(-1, false);
     if (call.code(2) >= static_cast<uint32_t>(creature_type_count))
         raise_script_error(call.lua, "Invalid creature type");
     return call.created(place ? call.operators().spawn_creature(*place, call.code(2), call.number(3)) : nullptr);
@@ -158,7 +155,7 @@ int server_get_character_item(const c_script_call& call)
 int server_set_creature_move_target(const c_script_call& call)
 {
     const std::optional<mm_mat4d> place = call.placement(2);
-    if (!place || !is_arid_content_enabled() || !call.operators().find_object(call.id(1)))
+    if (!place || !call.operators().find_object(call.id(1)))
         return call.results(false);
     call.operators().set_creature_move_target(call.id(1), mat4d_get_translation(*place));
     return call.results(true);

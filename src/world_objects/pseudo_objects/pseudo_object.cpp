@@ -6,7 +6,6 @@
 #include "foundation/io/archive.h"
 #include "foundation/math/values.h"
 #include "platform/role.h"
-#include "platform/settings/content_packs.h"
 #include "platform/text/localization.h"
 #include "serialisation/characters/item_definition.h"
 #include "wildlife/creatures/creature_definition.h"
@@ -160,8 +159,7 @@ void c_pseudo_object::serialize(mm_archive& archive)
     archive.serialize("movable_scale", movable_scale, 1);
     archive.serialize("movable_velocity", movable_velocity);
 
-    // Creatures belong to the arid content.
-    if (!is_known(*this) || (is_creature && !is_arid_content_enabled()))
+    if (!is_known(*this))
         marked_for_removal = true;
 }
 

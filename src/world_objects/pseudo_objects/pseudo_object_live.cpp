@@ -13,7 +13,6 @@
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "physics/physics_state.h"
-#include "platform/settings/content_packs.h"
 #include "scene/scene.h"
 #include "serialisation/game_settings.h"
 #include "vehicle/assembly/vehicle_local_container.h"
@@ -226,7 +225,7 @@ void c_pseudo_object_live::create_animal(c_scene& scene, c_pseudo_object& record
 void c_pseudo_object_live::create_creature(c_scene& scene, c_pseudo_object& record)
 {
     const c_creature_definition* const definition = get_creature_definition(record.creature_type);
-    if (!definition || !is_arid_content_enabled())
+    if (!definition)
         return record.mark_for_removal();
     clamp(record.creature_scale, 1.0f, 5.0f);
     creature = std::make_unique<c_scene_object_creature>(record, get_limited_placement(record), *definition,

@@ -5,7 +5,6 @@
 #include "foundation/math/random.h"
 #include "physics/physics_scene_object.h"
 #include "platform/role.h"
-#include "platform/settings/content_packs.h"
 #include "scene/scene.h"
 #include "serialisation/characters/item_definition.h"
 #include "vehicle/assembly/scene_vehicle.h"
@@ -112,7 +111,7 @@ c_pseudo_object* c_pseudo_object_table::spawn_animal(float scale, const mm_mat4d
 c_pseudo_object* c_pseudo_object_table::spawn_creature(float scale, const mm_mat4d& transform, int32_t creature_type)
 {
     const c_creature_definition* const definition = get_creature_definition(creature_type);
-    if (!definition || !is_arid_content_enabled())
+    if (!definition)
         return nullptr;
     c_pseudo_object* const object = spawn_object(transform, e_dynamic_object_type::creature);
     object->creature_type = creature_type;

@@ -2,7 +2,6 @@
 
 #include "environment/hazards/scene_emitter_registry.h"
 #include "foundation/io/archive.h"
-#include "platform/settings/content_packs.h"
 #include "scripting/addon_world.h"
 #include "scripting/operators/script_operators.h"
 #include "tiles/pseudo_data_tile.h"
@@ -105,11 +104,9 @@ TEST_F(addon_spawner, makes_each_kind_of_object)
     EXPECT_EQ(object(7).animal_type, 4);
 }
 
-TEST_F(addon_spawner, puts_creatures_on_their_feet_in_a_world_with_the_arid_content)
+TEST_F(addon_spawner, puts_creatures_on_their_feet)
 {
-    get_content_pack_flags().arid_content_enabled = true;
     spawn(R"(<c component_type="12" creature_type="105"/><c component_type="12" creature_type="9"/>)");
-    get_content_pack_flags() = {};
     EXPECT_THAT(addon.take_calls(), ElementsAre("onSpawnAddonComponent 1  creature 1"));
     EXPECT_EQ(object(1).creature_type, 9);
     EXPECT_NEAR(object(1).get_position().y, 1.22, 1e-5) << "a cow";
@@ -118,7 +115,7 @@ TEST_F(addon_spawner, puts_creatures_on_their_feet_in_a_world_with_the_arid_cont
 TEST_F(addon_spawner, leaves_out_what_cannot_be)
 {
     spawn(R"(<c component_type="1" dynamic_object_type="74"/><c component_type="8" animal_type="2"/>
-             <c component_type="12"/><c component_type="3" id="8" vehicle_file_name="vehicle_7.xml"/>
+             <c component_type="12" creature_type="105"/><c component_type="3" id="8" vehicle_file_name="vehicle_7.xml"/>
              <c component_type="6"><spawn_transform 30="3e38"/></c><c component_type="6"><spawn_transform 00="1e20"/></c>
              <c><spawn_bounds><max x="1e300"/></spawn_bounds></c>)");
     EXPECT_THAT(addon.take_calls(), ElementsAre());

@@ -103,7 +103,7 @@ TEST_F(server_functions, objects_characters_and_fires)
          {"", "spawnEquipment(at(0, 0, 0), 79, 1, 2)", "error: 1: Invalid equipment type"},
          {"", "getObjectData((spawnAnimal(at(9e4, 0, 0), 4, 1))).object_type", "59.0"},
          {"", "spawnAnimal(at(0, 0, 0), 2, 1)", "error: 1: Invalid animal type"},
-         {"", "dlcArid(), dlcWeapons(), spawnCreature(at(0, 0, 0), 105, 1)", "false false -1 false"},
+         {"", "dlcArid(), dlcWeapons()", "false false"},
          {"", "spawnExplosion()", "error: 1: DLC is not enabled"},
          {"c = spawnCharacter(at(5, 0, 5), 3) setCharacterTooltip(c, 'Ann')", "getCharacterData(c).name", "Ann"},
          {"", "setCharacterItem(c, 2, 4, false), setCharacterItem(c, 11, 0, false)", "false false"},

@@ -1,6 +1,5 @@
 #include "foundation/io/archive.h"
 #include "platform/role.h"
-#include "platform/settings/content_packs.h"
 #include "scene/scene.h"
 #include "support/values.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
@@ -114,8 +113,6 @@ TEST(pseudo_objects, characters_from_a_save_belong_to_no_connected_player)
 TEST(pseudo_objects, spawn_health_follows_kind_and_scale)
 {
     c_pseudo_object_table table;
-    EXPECT_EQ(table.spawn_creature(1, {}, 3), nullptr) << "without the content that it belongs to";
-    get_content_pack_flags().arid_content_enabled = true;
     EXPECT_EQ(table.spawn_creature(1, {}, -1), nullptr);
     EXPECT_EQ(table.spawn_creature(1, {}, 105), nullptr);
     EXPECT_EQ(table.object_counter, 0u);
@@ -125,7 +122,6 @@ TEST(pseudo_objects, spawn_health_follows_kind_and_scale)
         {table.spawn_animal(NAN, {}, 1), 50},       {table.spawn_creature(2, {}, 3), 700},
         {table.spawn_creature(1, {}, 4), 20},       {table.spawn_creature(-1, {}, 64), 1},
         {table.spawn_creature(1e9f, {}, 104), 3000}};
-    get_content_pack_flags() = {};
     for (const auto& [object, health] : cases)
     {
         EXPECT_FLOAT_EQ(object->pseudo_health, health) << object->id;
@@ -147,11 +143,8 @@ TEST(pseudo_objects, of_unknown_kinds_are_removed)
     EXPECT_TRUE(is_removed("type=\"-1\""));
     EXPECT_TRUE(is_removed("type=\"59\" animal_type=\"2\""));
     EXPECT_TRUE(is_removed("type=\"61\""));
-    EXPECT_TRUE(is_removed("type=\"72\" creature_type=\"3\"")) << "without the content that it belongs to";
-    get_content_pack_flags().arid_content_enabled = true;
     EXPECT_FALSE(is_removed("type=\"72\" creature_type=\"104\""));
     EXPECT_TRUE(is_removed("type=\"72\" creature_type=\"105\""));
-    get_content_pack_flags() = {};
 
     c_pseudo_object_table table;
     EXPECT_EQ(table.spawn_object({}, e_dynamic_object_type(74)), nullptr);
