@@ -207,7 +207,8 @@ TEST_F(tile_streaming, shipped_world_has_a_connected_railway_and_solid_islands)
     scene.track_graph->merge_close_nodes();
     scene.track_graph->finish_edges();
     EXPECT_EQ(scene.volcano_manager->volcanoes.size(), 1u);
-    EXPECT_EQ(scene.mineral_manager->rocks.size(), 2u);
+    for (const int32_t ore : {0, 1, 2, 4, 5})
+        EXPECT_GE(std::ranges::count(scene.mineral_manager->rocks, ore, &c_mineral_rock::type), 2) << "ore " << ore;
     EXPECT_NEAR(scene.dynamics->objects.size(), 1660, 400) << "loot on a tenth of the ocean";
 
     // Lines end only at the stops, whose islands aren't shipped.
@@ -217,7 +218,7 @@ TEST_F(tile_streaming, shipped_world_has_a_connected_railway_and_solid_islands)
 
     home = tiles.find_tile_at({});
     come_back();
-    EXPECT_EQ(home->workbenches.size(), 1u);
+    EXPECT_EQ(home->workbenches.size(), 2u);
     EXPECT_NE(home->fuel_stations.at(0).vehicle_id, 0u);
     mm_ring_queue<mm_raycast_hit> hits;
     ASSERT_TRUE(

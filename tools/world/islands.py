@@ -2,42 +2,73 @@
 
 import math
 
+from world.lib.animals import (BADGER, BEAGLE, CHICKEN, COW, DOE, FOX, GOAT, HARE, PIG, SHEEP, STAG, WILDCAT, Wildlife,
+                               choose_spots)
 from world.lib.mesh import DARK, METAL, Mesh
 from world.lib.output import write
 from world.lib.texture import Noise, write_texture
 from world.lib.tile import Model, Tile, rolling_noise, smoothstep, write_collision
 from world.lib.xml import DECLARATION
+from world.sample_vehicles import UPRIGHT, Y_TO_LEFT, Y_TO_RIGHT
 
 WOOD, CONCRETE, WHITE, RED, YELLOW = (133, 94, 66), (170, 170, 165), (230, 230, 225), (170, 40, 35), (220, 180, 40)
+PAVEMENT = (120, 122, 120)
 
 FAST_TRAVEL, POSITION, LOOT, NPC, MAP_LABEL, FUEL = 5, 8, 9, 11, 13, 14  # marker types
 WORKBENCH, PURCHASE, WARDROBE = 2, 3, 4  # interactable types
+COAL, IRON, ALUMINIUM, GOLD, URANIUM = 0, 1, 2, 4, 5  # ore types
+ORE_COLORS = {COAL: (38, 38, 42), IRON: (126, 70, 50), ALUMINIUM: (170, 176, 184), GOLD: (190, 150, 50), URANIUM: (90, 130, 60)}
+SMALL_BOAT, SMALL_HANGAR, TRAIN = 1, 3, 7  # sizes of edit areas: 7.5 x 7.5 x 15, 16.5 x 6 x 18.5 and 5 x 6 x 25 m
 PLAYER, UNINHABITED, CIVILIAN, OIL_RIG = 1, 2, 3, 7  # tile types
 DIESEL, JET_FUEL, CRUDE_OIL = 1, 2, 5
-SEA_FLOOR = -8
+SHALLOWS = -8  # the height of the ground just off the shore, where ships moor
+SEA_FLOOR = -30  # of the sea around an island's center, which falls off to all sides
+SLOPE_END = -55  # where an island's ground ends, below the sea floor
+SLOPE_WIDTH = 110  # from the shallows to the end
 YARD = 2  # the height of level ground near the shore
 
 
-def island_height(seed, radius, peak, center=(0, 0), yard=None):
-    """Returns height(x, z) of a hilly island. The ground is level within `yard`, a tuple (x, z, radius)."""
+def get_shore_slope(offshore):
+    """Returns what the ground has lost in height at a distance from the shallows."""
+    return (SLOPE_END - SHALLOWS) * smoothstep(0, SLOPE_WIDTH, offshore)
+
+
+def get_distance_outside(x, z, rectangles):
+    """Returns the distance from the nearest of the rectangles (x, z, x, z), or 0 within one."""
+    return min(math.hypot(max(x0 - x, 0, x - x1), max(z0 - z, 0, z - z1)) for x0, z0, x1, z1 in rectangles)
+
+
+def island_height(seed, radius, peak, center=(0, 0), summit=None, yard=(), yard_height=YARD, quay=-math.inf):
+    """Returns height(x, z) of a hilly island.
+
+    The ground is level within `yard`, a list of rectangles (x, z, x, z). South of z = `quay` it drops, so that ships can
+    come close.
+    """
     coast, hills = rolling_noise(seed, radius * 1.5), rolling_noise(seed + 1, radius / 2)
 
     def height(x, z):
         distance = math.dist((x, z), center) / radius * (1 + 0.15 * coast(x, z))
-        inland = 1 - smoothstep(0, 0.9, distance)
-        ground = SEA_FLOOR + (3 - SEA_FLOOR) * (1 - smoothstep(0.8, 1.3, distance)) + peak * inland * (1 + 0.35 * hills(x, z))
+        inland = 1 - smoothstep(0, 0.9, math.dist((x, z), summit) / radius if summit else distance)
+        ground = SHALLOWS + (3 - SHALLOWS) * (1 - smoothstep(0.8, 1.3, distance)) + peak * inland * (1 + 0.35 * hills(x, z))
         if yard:
-            ground += (YARD - ground) * (1 - smoothstep(yard[2], 2 * yard[2], math.dist((x, z), yard[:2])))
-        return ground
+            ground += (yard_height - ground) * (1 - smoothstep(0, 40, get_distance_outside(x, z, yard)))
+        ground += get_shore_slope((distance - 1.25) * radius)
+        sea = SHALLOWS + get_shore_slope(quay - 60 - z)
+        return ground if z >= quay else min(ground, sea + (ground - sea) * smoothstep(quay - 20, quay, z))
 
     return height
+
+
+def get_reach(radius):
+    """Returns half the side of the square that holds an island of `radius` and its slopes, as a multiple of 20."""
+    return math.ceil((1.45 * radius + SLOPE_WIDTH) / 20) * 20
 
 
 def make_models():
     dock = Model("dock").box((-3, 1.6, -20), (3, YARD + 0.05, 20), WOOD)
     for x in (-2.5, 2.5):
         for z in range(-18, 19, 9):
-            dock.column((x, SEA_FLOOR, z), 0.3, 1.6 - SEA_FLOOR, DARK)
+            dock.column((x, SHALLOWS, z), 0.3, 1.6 - SHALLOWS, DARK)
 
     # The doorway is in the middle of the -z wall.
     shed = Model("shed").box((-5.2, 3, -4.2), (5.2, 3.2, 4.2), RED).box((-5, 0, 3.8), (5, 3, 4), WHITE)
@@ -58,7 +89,8 @@ def make_models():
         "mast": Model("mast").column((0, 0, 0), 0.15, 6, METAL),
         "vane": Model("vane").box((-0.8, -0.1, -0.02), (0.8, 0.1, 0.02), RED).box((-0.02, -0.1, -0.8), (0.02, 0.1, 0.8), RED),
         "brazier": Model("brazier").column((0, 0, 0), 0.2, 0.8, DARK, top_radius=0.45),
-        "boulder": Model("boulder").column((0, -1, 0), 2.8, 2, DARK, top_radius=1.5),
+        **{f"boulder_{ore}": Model(f"boulder_{ore}").column((0, -1, 0), 2.8, 2, color, top_radius=1.5)
+           for ore, color in ORE_COLORS.items()},
         "silo": Model("silo").column((0, -1, 0), 8, 13, WHITE),
         "lighthouse": Model("lighthouse").column((0, -3, 0), 3.5, 23, WHITE, top_radius=2).column((0, 22, 0), 2.4, 1.5, RED, top_radius=0.2),
     }
@@ -71,6 +103,21 @@ def make_models():
     return {name: model.write() for name, model in models.items()}
 
 
+def add_pavement(tile, name, rectangle):
+    """Adds a concrete surface on level ground, 4 cm above it, with a white border."""
+    x0, z0, x1, z1 = rectangle
+    border, mesh = 0.4, Mesh()
+    for a, b, c, d, color in ((x0, z0, x1, z0 + border, WHITE), (x0, z1 - border, x1, z1, WHITE),
+                              (x0, z0 + border, x0 + border, z1 - border, WHITE),
+                              (x1 - border, z0 + border, x1, z1 - border, WHITE),
+                              (x0 + border, z0 + border, x1 - border, z1 - border, PAVEMENT)):
+        mesh.add_polygon([(x, YARD + 0.04, z) for x, z in ((a, b), (c, b), (c, d), (a, d))], color)
+    path = f"meshes/tiles/{tile.name}_{name}.mesh"
+    mesh.write(path)
+    tile.add("meshes", file_name=path)
+    tile.draw_rectangle_on_map((x0, z0), (x1, z1))
+
+
 def above(position, height):
     return position[0], position[1] + height, position[2]
 
@@ -81,16 +128,20 @@ def add_ladder(tile, foot, sections, yaw=0):
         tile.add("meshes", above(foot, 3.2 * section), yaw, file_name="meshes/tiles/ladder.mesh")
 
 
-def add_base(tile, models, label, arrival, sign, bench, area, grid_size, yaw=0):
-    """Adds what makes an island a player base: a point of arrival, a sale sign, and a workbench with its edit area."""
+def add_workbench(tile, models, bench, area, grid_size, bench_yaw=0, area_yaw=0, prefix="", purchase="for_sale"):
+    """Adds a workbench with its edit area. Builders return to the free ground 1 m beyond the bench's +x side."""
+    tile.add_model(models["bench"], bench, bench_yaw)
+    tile.add("edit_areas", area, area_yaw, id=f"{tile.name}_{prefix}area", grid_size=grid_size)
+    tile.add("interactables", above(bench, 0.6), bench_yaw, id=prefix + "workbench", interact_type=WORKBENCH, label="Workbench",
+             target_object_id=f"{tile.name}_{prefix}area", purchase_interactable_id=purchase, size=(2.1, 1.2, 0.9))
+
+
+def add_base(tile, models, label, arrival, sign):
+    """Adds what makes an island a player base: a point of arrival and a sale sign. It also needs a workbench."""
     tile.add("tile_markers", above(arrival, 1), marker_type=FAST_TRAVEL, string_data=label)
     tile.add("tile_markers", arrival, marker_type=MAP_LABEL, string_data=label, icon=11)
     tile.add("interactables", above(sign, 1.5), id="for_sale", interact_type=PURCHASE, label="Buy island", size=(1.2, 0.8, 0.3))
     tile.add("meshes", sign, file_name=models["sign"].path + ".mesh", parent_id="for_sale")
-    tile.add_model(models["bench"], bench)
-    tile.add("edit_areas", area, yaw, id=tile.name + "_area", grid_size=grid_size)
-    tile.add("interactables", above(bench, 0.6), id="workbench", interact_type=WORKBENCH, label="Workbench",
-             target_object_id=tile.name + "_area", purchase_interactable_id="for_sale", size=(2.1, 1.2, 0.9))
 
 
 def add_shed(tile, models, x, y, z):
@@ -122,68 +173,94 @@ def add_shed(tile, models, x, y, z):
     tile.add("dynamic_markers", (x - 3, y + 0.6, z + 2), item_type=9)  # a chair
 
 
-def add_fuel_station(tile, position, fluid, is_sell=False):
-    tile.add("edit_areas", position, id=f"fuel_{fluid}", size=(2, 2, 2), is_static=True,
+def add_dock(tile, models, z, x=0):
+    """Adds a dock, 40 m long and 6 m wide, whose middle is at (x, z)."""
+    tile.add_model(models["dock"], (x, 0, z))
+    tile.draw_rectangle_on_map((x - 3, z - 20), (x + 3, z + 20))
+    add_ladder(tile, (x - 3.15, -1.1, z - 14), 1, -math.pi / 2)
+
+
+def add_fuel_station(tile, z, fluid, is_sell=False):
+    """Adds a fuel station at the west side of the dock, where ships can reach its connector and its hose anchor."""
+    position = (-2.2, YARD + 0.18, z)
+    tile.add("edit_areas", position, id=f"fuel_station_{fluid}", size=(2, 2, 2), is_static=True,
              default_vehicle="fuel_station" if is_sell else f"fuel_station_{fluid}")
     tile.add("tile_markers", position, marker_type=FUEL, fluid_type=fluid, fluid_is_sell=is_sell)
 
 
-def add_deposit(tile, models, position, ore_type):
-    tile.add_model(models["boulder"], position)
-    tile.add("mineral_rocks", above(position, 0.5), ore_type=ore_type)
+def add_deposits(tile, models, ground, ores, reach, seed, is_allowed=lambda x, z: True):
+    """Adds a rock of each ore on the open ground, in the ore's color."""
+    for ore, position in zip(ores, choose_spots(ground, len(ores), reach, seed, 2.5, is_allowed=is_allowed)):
+        tile.add_model(models[f"boulder_{ore}"], position)
+        tile.add("mineral_rocks", above(position, 0.5), ore_type=ore)
+
+
+def add_perches(tile, ground, reach, seed):
+    """Adds places for birds along the beach and on the hills. About every third has one when players come."""
+    for position in choose_spots(ground, 30, reach, seed, 0.6, 2.2) + choose_spots(ground, 30, reach, seed + 1, 3):
+        tile.add("perches", position)
 
 
 def on_ground(height, x, z, lift=0):
     return x, height(x, z) + lift, z
 
 
-def make_start_island(models):
-    tile = Tile("island12", is_island=True, tile_type=PLAYER, is_purchasable=True, purchase_cost=20000, sea_floor_height=SEA_FLOOR - 1)
-    land = island_height(12, 170, 28, center=(0, 135), yard=(0, 20, 35))
-    ground = tile.add_terrain(lambda x, z: SEA_FLOOR + (land(x, z) - SEA_FLOOR) * smoothstep(-40, -20, z), 380, 20)
-    tile.plant_trees(ground, 250, 300, 12, lambda x, z: math.dist((x, z), (0, 20)) > 55)
+def make_start_island(models, wildlife):
+    tile = Tile("island12", is_island=True, tile_type=PLAYER, is_purchasable=True, purchase_cost=20000, sea_floor_height=SEA_FLOOR)
+    runway = (-140, 60, 140, 80)
+    yard = [(-40, -20, 60, 60), runway]
+    ground = tile.add_terrain(island_height(12, 170, 28, center=(0, 110), summit=(0, 195), yard=yard, quay=-20), 480, 20)
+    tile.plant_trees(ground, 250, 300, 12, lambda x, z: get_distance_outside(x, z, yard) > 15)
+    add_pavement(tile, "runway", runway)
 
-    tile.add_model(models["dock"], (0, 0, -38))
-    tile.draw_rectangle_on_map((-3, -58), (3, -18))
-    add_ladder(tile, (-3.15, -1.1, -52), 1, -math.pi / 2)
-    add_base(tile, models, "Boat Yard", arrival=(0, YARD, 0), sign=(4, YARD, 4), bench=(1.5, YARD, -44), area=(9, 1, -50), grid_size=1,
-             yaw=math.pi)  # boats leave with the bow to the sea
+    add_dock(tile, models, -38)
+    add_base(tile, models, "Boat Yard", arrival=(0, YARD, 0), sign=(4, YARD, 4))
+    # Boats leave with the bow to the sea, and other vehicles towards the runway.
+    add_workbench(tile, models, (1.5, YARD, -44), (9, 1, -50), SMALL_BOAT, bench_yaw=math.pi, area_yaw=math.pi)
+    add_workbench(tile, models, (6, YARD, -12), (21, YARD + 3.1, -5), SMALL_HANGAR, prefix="land_")
+    add_pavement(tile, "vehicle_pad", (12, -15, 30, 5))
     add_shed(tile, models, -12, YARD, 20)
-    add_fuel_station(tile, (-8, YARD + 0.25, -2), DIESEL)
+    add_fuel_station(tile, -46, DIESEL)
 
-    tile.add_model(models["mast"], (14, YARD, 12))
-    tile.add("lights_omni", (14, YARD + 5.5, 11.6), color=(1, 0.85, 0.6), radius=20, is_render_halo=True)
-    tile.add("meshes", (14, YARD + 6.1, 12), id="vane", file_name=models["vane"].path + ".mesh")
-    tile.add("rotation_logic_nodes", (14, YARD + 6.1, 12), target="vane", is_on=True, is_use_wind_speed=True, delta_rotation=(0, 1, 0))
-    for x, magnitude in ((16, 0.15), (24, 0)):
+    tile.add_model(models["mast"], (3, YARD, 12))
+    tile.add("lights_omni", (3, YARD + 5.5, 11.6), color=(1, 0.85, 0.6), radius=20, is_render_halo=True)
+    tile.add("meshes", (3, YARD + 6.1, 12), id="vane", file_name=models["vane"].path + ".mesh")
+    tile.add("rotation_logic_nodes", (3, YARD + 6.1, 12), target="vane", is_on=True, is_use_wind_speed=True, delta_rotation=(0, 1, 0))
+    for x, magnitude in ((2, 0.15), (8, 0)):
         tile.add_model(models["brazier"], (x, YARD, 26))
         tile.add("fires", (x, YARD + 0.8, 26), magnitude=magnitude, size=0.5)
     tile.add("physics_dynamics", (8, YARD + 0.5, 16), 0.4, id="crate", size=(1, 1, 1), mass=20)
     tile.add("meshes", (8, YARD + 0.5, 16), 0.4, file_name=models["crate"].path + ".mesh", parent_id="crate")
 
-    add_deposit(tile, models, on_ground(ground, 60, 110), 0)
+    is_wild = lambda x, z: get_distance_outside(x, z, yard) > 15
+    add_deposits(tile, models, ground, (COAL, COAL, IRON, IRON, ALUMINIUM), 150, 1, is_wild)
+    add_perches(tile, ground, 320, 12)
+    wildlife.add_herds(tile, ground, 150, {CHICKEN: 5, BEAGLE: 1, SHEEP: 6, GOAT: 4, HARE: 3, DOE: 3},
+                       homes={CHICKEN: (-25, 12), BEAGLE: (-10, 8)})
     for x, z in ((-70, 90), (20, 200), (110, 150)):
         tile.add("tile_markers", on_ground(ground, x, z, 1), marker_type=LOOT)
     tile.add("tile_markers", (-6, YARD + 1, 10), marker_type=NPC)
     tile.write()
 
 
-def make_wild_island(models, name, seed, radius, peak, tile_type=UNINHABITED):
-    tile = Tile(name, is_island=True, tile_type=tile_type, sea_floor_height=SEA_FLOOR - 1)
-    ground = tile.add_terrain(island_height(seed, radius, peak), round(radius * 1.6 / 20) * 20, 20)
+def make_wild_island(models, wildlife, name, seed, radius, peak, ores, species, tile_type=UNINHABITED):
+    tile = Tile(name, is_island=True, tile_type=tile_type, sea_floor_height=SEA_FLOOR)
+    ground = tile.add_terrain(island_height(seed, radius, peak), get_reach(radius), 20)
     tile.plant_trees(ground, radius, radius, seed, lambda x, z: math.hypot(x, z) > 15)
+    add_deposits(tile, models, ground, ores, radius * 0.8, seed, lambda x, z: math.hypot(x, z) > 15)
+    add_perches(tile, ground, radius * 1.3, seed)
+    wildlife.add_herds(tile, ground, radius * 0.7, species)
     tile.add("tile_markers", on_ground(ground, radius / 3, -radius / 4, 1), marker_type=LOOT)
     return tile, ground
 
 
-def make_small_islands(models):
-    make_wild_island(models, "island11", 11, 90, 9)[0].write()
+def make_small_islands(models, wildlife):
+    make_wild_island(models, wildlife, "island11", 11, 90, 9, (COAL, ALUMINIUM), {HARE: 4, GOAT: 3})[0].write()
+    make_wild_island(models, wildlife, "island_13", 13, 160, 45, (IRON, GOLD, GOLD, URANIUM, URANIUM),
+                     {STAG: 2, DOE: 5, FOX: 1, BADGER: 2, WILDCAT: 1})[0].write()
 
-    tile, ground = make_wild_island(models, "island_13", 13, 160, 45)
-    add_deposit(tile, models, on_ground(ground, -40, 30), 5)
-    tile.write()
-
-    tile, ground = make_wild_island(models, "island_15", 15, 120, 18, CIVILIAN)
+    tile, ground = make_wild_island(models, wildlife, "island_15", 15, 120, 18, (COAL, IRON, ALUMINIUM),
+                                    {COW: 5, PIG: 4, CHICKEN: 4, FOX: 1}, CIVILIAN)
     summit = on_ground(ground, 0, 0)
     tile.add_model(models["lighthouse"], summit)
     tile.add("lights_omni", above(summit, 21), id="beacon", color=(1, 1, 0.8), radius=80, is_render_halo=True)
@@ -192,14 +269,17 @@ def make_small_islands(models):
     tile.write()
 
 
-def make_refinery(models):
-    tile = Tile("island_36_oil_refinery", is_island=True, tile_type=CIVILIAN, sea_floor_height=SEA_FLOOR - 1)
-    tile.add_terrain(island_height(36, 130, 6, yard=(0, 0, 70)), 220, 20)
+def make_refinery(models, wildlife):
+    tile = Tile("island_36_oil_refinery", is_island=True, tile_type=CIVILIAN, sea_floor_height=SEA_FLOOR)
+    ground = tile.add_terrain(island_height(36, 130, 6, yard=[(-60, -60, 60, 60)], quay=-60), get_reach(130), 20)
+    add_perches(tile, ground, 170, 36)
+    wildlife.add_herds(tile, ground, 120, {HARE: 3, SHEEP: 4})
+    add_dock(tile, models, -78)
     for x in (-30, -10, 10, 30):
         tile.add_model(models["silo"], (x, YARD, 25))
     add_shed(tile, models, 0, YARD, -15)
-    for x, fluid in ((-45, DIESEL), (0, JET_FUEL), (45, CRUDE_OIL)):
-        add_fuel_station(tile, (x, YARD + 0.25, -45), fluid, is_sell=fluid == CRUDE_OIL)
+    for z, fluid in ((-72, DIESEL), (-80, JET_FUEL), (-88, CRUDE_OIL)):
+        add_fuel_station(tile, z, fluid, is_sell=fluid == CRUDE_OIL)
     tile.add("tile_markers", (0, YARD, 0), marker_type=MAP_LABEL, string_data="Refinery", icon=7)
     tile.write()
 
@@ -209,24 +289,29 @@ def make_oil_rig(models):
     tile = Tile("oil_rig_playerbase", is_island=True, tile_type=OIL_RIG, is_purchasable=True, purchase_cost=60000, sea_floor_height=-38)
     tile.add_model(models["rig"])
     tile.draw_rectangle_on_map((-25, -20), (25, 20))
-    add_base(tile, models, "Oil Rig", arrival=(-4, deck, 0), sign=(-2, deck, 3), bench=(-3, deck, -8), area=(12, deck + 3.1, -8), grid_size=3)
+    add_base(tile, models, "Oil Rig", arrival=(-4, deck, 0), sign=(-2, deck, 3))
+    add_workbench(tile, models, (-3, deck, -8), (12, deck + 3.1, -8), SMALL_HANGAR)
     add_shed(tile, models, -16, deck, 12)
     add_ladder(tile, (0, -1, 20.15), 5)
     tile.write()
 
 
-def make_volcano():
+def make_volcano(models, wildlife):
     peak, rim, reach, lake = 170, 50, 480, 135
     ridges = rolling_noise(42, 160)
 
     def height(x, z):
         distance = math.hypot(x, z)
         slope = max(0, 1 - max(0, distance - rim) / (reach - rim)) ** 1.6
-        cone = SEA_FLOOR + (peak - SEA_FLOOR) * slope + 24 * slope * (1 - slope) * ridges(x, z)
-        return cone - 50 * (1 - smoothstep(15, rim, distance))
+        cone = SHALLOWS + (peak - SHALLOWS) * slope + 24 * slope * (1 - slope) * ridges(x, z)
+        return cone - 50 * (1 - smoothstep(15, rim, distance)) + (SLOPE_END - SHALLOWS) * smoothstep(400, reach, distance)
 
-    tile = Tile("island_42_volcano_tile_22", is_island=True, is_volcanic=True, tile_type=UNINHABITED, sea_floor_height=SEA_FLOOR - 1)
-    tile.add_terrain(height, reach, 24, color=(62, 56, 54))
+    tile = Tile("island_42_volcano_tile_22", is_island=True, is_volcanic=True, tile_type=UNINHABITED, sea_floor_height=SEA_FLOOR)
+    ground = tile.add_terrain(height, reach, 24, color=(62, 56, 54))
+    is_slope = lambda x, z: 150 < math.hypot(x, z) < 380
+    add_deposits(tile, models, ground, (IRON, GOLD, GOLD, URANIUM), 380, 42, is_slope)
+    add_perches(tile, ground, 420, 42)
+    wildlife.add_herds(tile, ground, 300, {GOAT: 5, HARE: 3})
     square = [(-45, lake, -45), (45, lake, -45), (45, lake, 45), (-45, lake, 45)]
     Mesh().add_polygon(square, (255, 90, 10)).write("meshes/tiles/lava_lake.mesh")
     write_collision("meshes/tiles/lava_lake.phys", [[square[i] for i in (0, 1, 2, 0, 2, 3)]])
@@ -243,14 +328,18 @@ def make_volcano():
 
 
 def make_fuel_station_vehicle(name, fluid=None):
-    """A hollow box with a pipe port. A fuel station trades with its largest compartment.
+    """A hollow box with a fluid connector and a hose anchor. A fuel station trades with its largest compartment.
 
     A station that sells `fluid` must start full, because the players pay for every refill.
     """
     cells = [(x, y, z) for x in range(-2, 3) for y in range(5) for z in range(-2, 3) if 2 in (abs(x), abs(y - 2), abs(z))]
-    parts = [f'<c><o r="1,0,0,0,1,0,0,0,1"><vp x="{x}" y="{y}" z="{z}"/></o></c>' for x, y, z in cells
-             if (x, y, z) != (-2, 2, 0)]
-    parts.append('<c d="fluid_port"><o r="0,-1,0,1,0,0,0,0,1"><vp x="-2" y="2"/></o></c>')  # opens into the box
+    ports = [(-2, 2, -1), (-2, 2, 1)]
+    color = "DCB428" if fluid else "AA2823"
+    parts = [f'<c><o r="{UPRIGHT}" bc="{color}"><vp x="{x}" y="{y}" z="{z}"/></o></c>' for x, y, z in cells
+             if (x, y, z) not in ports]
+    parts += [f'<c d="fluid_port"><o r="{Y_TO_RIGHT}"><vp x="{x}" y="{y}" z="{z}"/></o></c>' for x, y, z in ports]
+    parts.append(f'<c d="connector_water"><o r="{Y_TO_LEFT}"><vp x="-4" y="2" z="-1"/></o></c>')
+    parts.append(f'<c d="rope_hook_fluid"><o r="{Y_TO_LEFT}"><vp x="-3" y="2" z="1"/></o></c>')
     if fluid is not None:
         parts.append(f'<c d="fluid_spawner"><o r="1,0,0,0,1,0,0,0,1" fluid_type="{fluid}"><vp y="1"/></o></c>')
     write(f"data/debris/{name}.xml", DECLARATION + '<vehicle data_version="3"><bodies><body unique_id="1"><components>\n' +
@@ -259,11 +348,13 @@ def make_fuel_station_vehicle(name, fluid=None):
 
 def make():
     models = make_models()
-    make_start_island(models)
-    make_small_islands(models)
-    make_refinery(models)
+    wildlife = Wildlife()
+    make_start_island(models, wildlife)
+    make_small_islands(models, wildlife)
+    make_refinery(models, wildlife)
     make_oil_rig(models)
-    make_volcano()
+    make_volcano(models, wildlife)
+    wildlife.write()
     make_fuel_station_vehicle("fuel_station")
     for fluid in (DIESEL, JET_FUEL):
         make_fuel_station_vehicle(f"fuel_station_{fluid}", fluid)

@@ -90,7 +90,7 @@ PLAYLIST = """\
 						<spawn_local_offset x="-12" y="0.5" z="-60"/>
 						<spawn_bounds><min x="-2" y="-1" z="-6.5"/><max x="2" y="7" z="6"/></spawn_bounds>
 					</c>
-					<c id="2" component_type="2" display_name="Survivor" character_type="1">
+					<c id="2" component_type="2" display_name="Survivor" character_type="1" character_special_outfit="5">
 						<spawn_local_offset x="-60" y="0.5" z="-320"/>
 						<spawn_bounds><min x="-0.11" y="-0.8" z="-0.11"/><max x="0.11" y="0.8" z="0.11"/></spawn_bounds>
 					</c>

@@ -114,9 +114,13 @@ class Tile:
         self.add("meshes", position, yaw, file_name=model.path + ".mesh", parent_id=attributes["id"])
 
     def add_terrain(self, height, reach, step, color=None):
-        """Adds the ground height(x, z) within `reach` of the center on both axes, and draws it on the map."""
+        """Adds the ground height(x, z) within `reach` of the center on both axes, and draws it on the map.
+
+        Its edges must lie below the sea floor, or the island would end in a ledge.
+        """
         lines = range(-reach, reach + 1, step)
         points = {(x, z): (x, round(height(x, z), 2), z) for x in lines for z in lines}
+        assert all(y <= -48 for (x, z), (_, y, _) in points.items() if reach in (abs(x), abs(z))), "ends above the sea floor"
         triangles = [[points[x + i * step, z + j * step] for i, j in corners]
                      for x in lines[:-1] for z in lines[:-1]
                      for corners in (((0, 0), (1, 0), (0, 1)), ((1, 0), (1, 1), (0, 1)))]

@@ -1,0 +1,1 @@
+-- The playlist alone puts animals on the islands of a new world.
