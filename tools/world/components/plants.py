@@ -33,7 +33,8 @@ def make_steam_plant():
     temperature = node_out(NUMBER, "Temperature", "In degrees Celsius.")
     on = node_in(ON_OFF, "On", "Runs the part.")
     drum = span((-1, 0, -1), (1, 2, 1))
-    part("steam_boiler", "Boiler", "Boils water over a firebox.", 0, 60, 400, cells=drum, mesh=housing(drum, 1, 0.37),
+    part("steam_boiler", "Boiler", "Boils water over a firebox, or in a compartment of hot reactor water.", 0, 60, 400, cells=drum,
+         mesh=housing(drum, 1, 0.37), compartment_sample_pos=(-2, 0, 0),
          extra=couplings(coupling("heat", DOWN)),
          nodes=[node_in(FLUID, "Water", "Takes water in.", (0, 0, -1), BACK),
                 node_out(FLUID, "Steam", "Lets steam out.", (0, 2, 1), FRONT), temperature,
@@ -48,6 +49,12 @@ def make_steam_plant():
          nodes=[node_in(FLUID, "Steam", "Takes steam in.", side=BACK),
                 node_out(FLUID, "Exhaust", "Lets the used steam out.", side=FRONT),
                 node_out(POWER, "Shaft", "The drive shaft.", UP, FRONT),
+                node_out(NUMBER, "Speed", "In revolutions per second.")])
+    part("steam_turbine", "Steam Turbine", "Turns a shaft at up to 30 revolutions per second.", 2, 25, 600,
+         cells=[ORIGIN, AHEAD], mesh=housing([ORIGIN, AHEAD]),
+         nodes=[node_in(FLUID, "Steam", "Takes steam in.", side=UP),
+                node_out(FLUID, "Exhaust", "Lets the used steam out.", side=DOWN),
+                node_out(POWER, "Shaft", "The drive shaft.", AHEAD, FRONT),
                 node_out(NUMBER, "Speed", "In revolutions per second.")])
     part("steam_firebox", "Firebox", "Burns coal to heat the boiler above it.", 4, 20, 150,
          extra=couplings(coupling("heat", UP), *all_around("coal", [ORIGIN], [LEFT, RIGHT, FRONT, BACK])),

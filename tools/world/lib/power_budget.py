@@ -7,10 +7,11 @@ program (see docs/power.md); what stores and makes the charge has to fit them:
     a starting jet engine 6 kW, a radar sensor 6 or 12 kW, a velocity pivot at full speed 38 kW
 
 On a shaft, a part of inertia m at w revolutions per second holds m * w * w / 2 units of work, each worth SHAFT_KJ.
+With this value no propeller turns an engine's power into more thrust power. The program has it, too (charge_per_work).
 """
 
 TICKS_PER_SECOND = 60
-SHAFT_KJ = 0.003
+SHAFT_KJ = 0.01
 
 
 def per_tick(kilowatts):

@@ -106,10 +106,8 @@ void c_scene_vehicle_component_electric::register_emitters(const c_component_tic
     electrics[1].linked_slot = conducts ? &electrics[0] : nullptr;
 }
 
-// The work on a shaft, in units of inertia x speed x speed, and the charge that it is worth. A motor pays for all the
-// work that it can do, and a generator's charge is less than the work that it takes, so no ring of them gains charge.
-constexpr float charge_per_work = 0.003f;
-constexpr float machine_efficiency = 0.9f;
+// A motor pays for all the work that it can do, and a generator's charge is less than the work that it takes, so no
+// ring of them gains charge.
 constexpr float rated_rps = 20;
 
 void c_scene_vehicle_component_electric::update(const c_component_tick& context)

@@ -5,6 +5,7 @@
 #include "foundation/math/rigid_transform.h"
 #include "foundation/math/values.h"
 #include "platform/role.h"
+#include "serialisation/game_settings.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/components/propulsion/component_support.h"
@@ -176,6 +177,19 @@ float c_machinery_component::draw_working_power(float wanted)
 {
     const float condition = get_condition();
     return condition > 0 && !electrics.empty() ? electrics[0].draw_power(wanted) * condition : condition;
+}
+
+bool c_machinery_component::update_overheating(float temperature, float limit)
+{
+    constexpr uint32_t ticks_per_damage = 300;
+    if (!(temperature > limit) || damage >= max_damage || !get_game_mode_settings().engine_overheating ||
+        !get_difficulty_settings().vehicle_damage)
+        return false;
+    const bool takes_damage = overheated_ticks == 0;
+    overheated_ticks = (overheated_ticks + 1) % ticks_per_damage;
+    if (takes_damage)
+        set_damage(damage + 1);
+    return takes_damage;
 }
 
 float c_machinery_component::exchange_fluid(uint32_t index, e_port port, c_vehicle_fluid_contents& store,

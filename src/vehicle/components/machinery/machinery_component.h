@@ -12,6 +12,10 @@
 
 struct c_component_settings;
 
+// The charge, in kJ, that is worth one unit of work on a shaft (inertia x speed x speed).
+inline constexpr float charge_per_work = 0.01f;
+inline constexpr float machine_efficiency = 0.9f; // of motors, starters and generators
+
 // Has one slot for each on/off, number, fluid, torque and electric node of its definition, and one for each coupling.
 // The slots are saved with the running state, and the component is updated every tick.
 class c_machinery_component : public c_scene_vehicle_component_extended_base
@@ -64,6 +68,10 @@ protected:
     // electric node needs no power.
     float draw_working_power(float wanted);
 
+    // Damages the component while it is hotter than the limit, once at first and then every five seconds. Returns
+    // whether this tick did.
+    bool update_overheating(float temperature, float limit);
+
     // Exchanges fluid between a slot and a store of the given capacity. Returns the volume that entered the store.
     enum class e_port
     {
@@ -80,6 +88,9 @@ protected:
                       float temperature) const;
     void publish_radiation(const c_component_tick& context, mm_shared_ptr<c_scene_radiation_source>& source,
                            float strength) const;
+
+private:
+    uint32_t overheated_ticks = 0;
 };
 
 // Returns a rotation about the local y axis by a number of turns.

@@ -195,7 +195,7 @@ TEST_F(machinery, coal_raises_steam_that_turns_a_shaft_across_a_reload)
     tick(400);
     EXPECT_EQ(get_output<float>(*vehicle, {0, 3, 3}), 0); // no coal
     vehicle->coal_islands[0]->amount[0] = 3;
-    ASSERT_TRUE(run_until([&] { return get_output<float>(*vehicle, {0, 3, 3}) > 1; }, 590));
+    ASSERT_TRUE(run_until([&] { return get_output<float>(*vehicle, {0, 3, 3}) > 5; }, 3500));
     vehicle = &reload(*vehicle);
     tick(5);
     EXPECT_EQ(vehicle->coal_islands[0]->amount[0], 2);
@@ -215,7 +215,7 @@ TEST_F(machinery, furnace_smelts_one_ingot_in_600_ticks)
     auto& amount = vehicle.coal_islands[0]->amount;
     amount[2] = 2;
     set_input(vehicle, {}, true);
-    tick(600);
+    tick(610);
     EXPECT_EQ(amount[2], 1);
     EXPECT_EQ(amount[8], 1);
 }
@@ -233,7 +233,7 @@ TEST_F(machinery, fuel_rod_heats_its_compartment_unless_shut_down)
     tick(1000);
     vehicle = &reload(*vehicle);
     tick(1);
-    EXPECT_NEAR(get_rod().temperature, 67, 3);
+    EXPECT_GT(get_rod().temperature, get_rod().compartment->contents.temp + 25);
     EXPECT_GT(get_rod().compartment->contents.temp, cold + 1);
     EXPECT_EQ(scene.env_data->radiation_sources.size(), 1u);
     set_input(*vehicle, {2, -2, 2}, 1.0f);
@@ -261,9 +261,9 @@ TEST_F(machinery, modular_engine_starts_runs_on_diesel_and_stops_without_it)
     EXPECT_GT(get_output<float>(*vehicle, {0, 0, 2}), 15);
     EXPECT_LT(get_component<water_part>(*vehicle, {1, 2, 0}).contents.vol_total +
                   get_piped_volume(*vehicle, fluid_diesel),
-              1.95f);
+              1.97f);
     set_input(*vehicle, {1, 1, 0}, 0.0f);
-    tick(400);
+    tick(1000);
     EXPECT_LT(vehicle->engine_islands[0]->rps, 1);
 }
 
@@ -402,6 +402,10 @@ TEST_F(machinery, well_head_feeds_its_pumpjack_from_a_deposit)
     const float pumped = get_component<c_scene_vehicle_component_multibody>(vehicle, {}).reservoir.vol[fluid_oil];
     EXPECT_GT(pumped, 0.05f);
     EXPECT_NEAR(scene.env_data->oil_deposits[0].oil + pumped, 100, 0.001);
+    tick(600);
+    const float settled = scene.env_data->oil_deposits[0].oil;
+    tick(600);
+    EXPECT_NEAR(scene.env_data->oil_deposits[0].oil, settled, 0.001) << "it stands still";
 }
 
 TEST_F(machinery, gun_fires_its_drum_empty_across_a_reload)

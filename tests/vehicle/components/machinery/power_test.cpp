@@ -1,8 +1,15 @@
 // Small machines with limited batteries and fuel, each with the result that physics or its description promises.
 #include "support/every_definition.h"
 
+#include "scene/track_graph.h"
 #include "serialisation/game_settings.h"
+#include "vehicle/body/hull/vehicle_hull.h"
 #include "vehicle/components/machinery/electric.h"
+#include "vehicle/components/machinery/plants/machinery_groups.h"
+#include "vehicle/components/machinery/plants/nuclear.h"
+#include "vehicle/components/machinery/plants/steam.h"
+#include "vehicle/components/machinery/water.h"
+#include "vehicle/components/propulsion/drive/force_emitter.h"
 
 namespace
 {
@@ -12,6 +19,7 @@ struct power : testing::Test, vehicle_rig
     {
         c_game_mode_settings& rules = get_game_mode_settings();
         rules.infinite_batteries = rules.infinite_fuel = false;
+        rules.engine_overheating = get_difficulty_settings().vehicle_damage = true;
     }
 
     static float get_charge(const c_scene_vehicle& vehicle, const mm_vec3i& battery)
@@ -19,6 +27,11 @@ struct power : testing::Test, vehicle_rig
         return get_component<c_scene_vehicle_component_electric>(vehicle, battery).get_charge();
     }
 };
+
+double place_height(const c_scene_vehicle& vehicle)
+{
+    return vehicle.bodies[0]->physics_object->transform.columns[3].xyz.y;
+}
 
 constexpr const char* turned_back = "-1,0,0,0,1,0,0,0,-1";
 constexpr mm_vec3d above_the_sea = {0, 20, 0};
@@ -168,4 +181,228 @@ TEST_F(power, broken_battery_supplies_nothing_until_it_is_repaired)
     get_component(vehicle, battery).set_damage(0);
     tick(2);
     EXPECT_EQ(user.supply, 1);
+}
+
+namespace
+{
+struct modular_engine_design
+{
+    int32_t cylinders = 1;
+    bool has_exhaust = true;
+    bool has_radiator = false;
+    int32_t generators = 0;
+};
+
+// The cylinders stand in a row along +z, with the drive and a speed meter behind the last one.
+vehicle_design make_modular_engine_with(const modular_engine_design& parts)
+{
+    vehicle_design design;
+    design.add("engine_starter", {0, 0, -1})
+        .add("engine_air_intake", {-1, 1, 0})
+        .add("fluid_port", {-1, 2, 0})
+        .add("engine_fuel_intake", {1, 1, 0})
+        .add("fluid_tank_medium", {1, 2, 0}, R"(fluid_type="1")")
+        .add("battery_small", {1, 0, -1})
+        .link({1, 0, -1}, {0, 0, -1}, e_logic_node_type::electric);
+    for (int32_t z = 0; z < parts.cylinders; ++z)
+        design.add("engine_crankshaft", {0, 0, z}).add("engine_cylinder", {0, 1, z});
+    if (parts.has_exhaust)
+        design.add("engine_exhaust", {0, 2, 0});
+    if (parts.has_radiator)
+    {
+        // The pipes pass above the tank.
+        design.fill({0, 2, 1}, {0, 6, 1}, "engine_manifold");
+        design.add("engine_coolant", {0, 7, 1}).add("radiator", {1, 7, 4});
+        design.fill({1, 7, 1}, {1, 7, 3}, "trans_omni");
+        design.fill({-1, 7, 1}, {-1, 7, 6}, "trans_omni");
+        design.fill({0, 7, 6}, {1, 7, 6}, "trans_omni");
+    }
+    design.add("engine_drive", {0, 0, parts.cylinders}).add("shaft_meter", {0, 0, parts.cylinders + 1});
+    for (int32_t x = 0; x < parts.generators; ++x)
+        design.add("trans_omni", {x, 0, parts.cylinders + 2}).add("generator_small", {x, 0, parts.cylinders + 3});
+    return design.make_static();
+}
+} // namespace
+
+TEST_F(power, modular_engine_is_as_strong_thirsty_and_hot_as_its_parts)
+{
+    struct result
+    {
+        float rps, fuel, temperature;
+        uint32_t damage;
+    };
+    const auto run = [&](const modular_engine_design& parts, int ticks)
+    {
+        c_scene_vehicle& vehicle = spawn(make_modular_engine_with(parts), above_the_sea);
+        auto& tank = get_component<c_scene_vehicle_component_water>(vehicle, {1, 2, 0});
+        tank.set_level(tank.get_capacity(), fluid_diesel);
+        const float fuel = tank.contents.vol_total;
+        set_input(vehicle, {-1, 1, 0}, 1.0f);
+        set_input(vehicle, {1, 1, 0}, 1.0f);
+        set_input(vehicle, {0, 0, -1}, true);
+        tick(120);
+        set_input(vehicle, {0, 0, -1}, false);
+        tick(ticks);
+        const result measured = {get_output<float>(vehicle, {0, 0, parts.cylinders + 1}),
+                                 fuel - tank.contents.vol_total, get_output<float>(vehicle, {0, 1, 0}),
+                                 get_component(vehicle, {0, 1, 0}).damage};
+        remove(vehicle);
+        return measured;
+    };
+    const result alone = run({.cylinders = 1}, 1200);
+    const result loaded = run({.cylinders = 1, .generators = 12}, 1200);
+    const result strong = run({.cylinders = 6, .generators = 12}, 1200);
+    EXPECT_GT(alone.rps, 20);
+    EXPECT_LT(loaded.rps, 0.8f * alone.rps) << "a load slows it";
+    EXPECT_GT(strong.rps, 1.3f * loaded.rps);
+    EXPECT_GT(strong.fuel, 3 * loaded.fuel);
+    EXPECT_LT(run({.cylinders = 1, .has_exhaust = false}, 1200).rps, 1);
+
+    const result hot = run({.cylinders = 2}, 7200), cooled = run({.cylinders = 2, .has_radiator = true}, 7200);
+    EXPECT_GT(hot.temperature, 105);
+    EXPECT_GT(hot.damage, 1u);
+    EXPECT_LT(cooled.temperature, 110);
+    EXPECT_GT(cooled.temperature, 30);
+    EXPECT_EQ(cooled.damage, 0u);
+}
+
+TEST_F(power, boiler_holds_the_water_that_its_setting_says)
+{
+    const c_scene_vehicle& vehicle = spawn(
+        vehicle_design().add("steam_boiler", {}, R"(fill_fraction="0.5")").add("steam_boiler", {8, 0, 0}).make_static(),
+        above_the_sea);
+    tick(2);
+    EXPECT_NEAR(get_component<c_scene_vehicle_component_steam>(vehicle, {}).contents.vol[fluid_fresh_water], 13.5f,
+                0.1);
+    EXPECT_NEAR(get_component<c_scene_vehicle_component_steam>(vehicle, {8, 0, 0}).contents.vol[fluid_fresh_water], 27,
+                0.1);
+}
+
+namespace
+{
+// A fuel rod in the floor of a compartment with a boiler, whose steam drives a turbine and a generator outside.
+vehicle_design make_power_station()
+{
+    return vehicle_design()
+        .add("reactor_fuel_rod", {2, 0, 2})
+        .add("steam_boiler", {4, 1, 6})
+        .add("trans_straight", {4, 3, 8})
+        .add("trans_omni", {4, 3, 9})
+        .add("steam_turbine", {4, 2, 9})
+        .add("generator_small", {4, 2, 11})
+        .add("battery_large", {8, 2, 12})
+        .link({8, 2, 12}, {4, 2, 11}, e_logic_node_type::electric)
+        .shell({0, 0, 0}, {8, 8, 8})
+        .make_static();
+}
+
+void fill_reactor(c_scene_vehicle_component_nuclear& rod, float water, float temperature)
+{
+    ASSERT_TRUE(rod.compartment);
+    rod.fuel_level = 1;
+    c_vehicle_fluid_contents& contents = rod.compartment->contents;
+    contents.vol[fluid_fresh_water] = contents.vol_total = water;
+    contents.temp = temperature;
+    rod.compartment->update_fill();
+}
+} // namespace
+
+TEST_F(power, reactor_raises_steam_that_drives_a_generator_until_it_is_shut_down)
+{
+    const c_scene_vehicle& vehicle = spawn(make_power_station(), above_the_sea);
+    auto& rod = get_component<c_scene_vehicle_component_nuclear>(vehicle, {2, 0, 2});
+    auto& battery = get_component<c_scene_vehicle_component_electric>(vehicle, {8, 2, 12});
+    fill_reactor(rod, 200, 200);
+    battery.set_charge(0.5f);
+    tick(7200);
+    EXPECT_GT(get_output<float>(vehicle, {4, 2, 9}), 15);
+    EXPECT_GT(battery.get_charge(), 0.5f);
+    EXPECT_LT(rod.compartment->contents.temp, 300);
+    EXPECT_GT(rod.temperature, rod.compartment->contents.temp + 50);
+    EXPECT_LT(rod.fuel_level, 1);
+
+    set_input(vehicle, {2, -2, 2}, 1.0f);
+    tick(14400);
+    EXPECT_LT(rod.temperature, rod.compartment->contents.temp + 10);
+}
+
+TEST_F(power, neglected_reactor_boils_dry_and_melts)
+{
+    const c_scene_vehicle& vehicle = spawn(
+        vehicle_design().add("reactor_fuel_rod", {2, 0, 2}).shell({0, 0, 0}, {4, 4, 4}).make_static(), above_the_sea);
+    auto& rod = get_component<c_scene_vehicle_component_nuclear>(vehicle, {2, 0, 2});
+    fill_reactor(rod, 5, 290);
+    ASSERT_TRUE(run_until([&] { return rod.compartment->contents.vol_total < 4; }, 20000));
+    EXPECT_LT(rod.compartment->contents.temp, 320);
+    EXPECT_LT(rod.temperature, 700) << "the gauge falls first";
+    EXPECT_EQ(rod.damage, 0u);
+    EXPECT_TRUE(run_until([&] { return rod.damage >= 2; }, 60000)) << rod.temperature;
+    tick(3600);
+    EXPECT_LT(rod.temperature, 1500);
+}
+
+TEST_F(power, steam_locomotive_pulls_itself)
+{
+    c_scene_track_graph& tracks = *scene.track_graph;
+    for (const mm_vec3d& position : {mm_vec3d{-2000, 20, 0}, {2000, 20, 0}})
+        tracks.add_node(position);
+    tracks.add_edge(0, 1);
+    tracks.finish_edges();
+    c_scene_vehicle& train = spawn(vehicle_design()
+                                       .add("train_wheels", {})
+                                       .turn("1,0,0,0,-1,0,0,0,-1")
+                                       .add("steam_piston", {0, 1, 0})
+                                       .add("steam_boiler", {0, -1, -2})
+                                       .add("steam_firebox", {0, -2, -2})
+                                       .add("coal_hopper", {1, -2, -2}),
+                                   {0, 20.8, 0});
+    constexpr float mass = 10000;
+    train.bodies[0]->physics_mass = train.body_group_mass[0] = mass;
+    physics.set_mass(mass, train.bodies[0]->physics_object);
+    ASSERT_EQ(train.coal_islands.size(), 1u);
+    train.coal_islands[0]->amount[0] = 10;
+    set_input(train, {0, -2, -2}, true);
+    tick(60 * 90);
+    const auto& boiler = get_component<c_scene_vehicle_component_steam>(train, {0, -1, -2});
+    EXPECT_GT(vec3_length(train.bodies[0]->physics_object->linear_velocity), 5)
+        << boiler.temperature << " degrees, " << boiler.contents.vol[fluid_steam] << " of steam, "
+        << train.coal_islands[0]->amount[0] << " coal";
+}
+
+TEST_F(power, no_gear_gives_a_boat_more_thrust_power_than_its_engine_has)
+{
+    get_game_mode_settings().infinite_fuel = get_game_mode_settings().infinite_batteries = true;
+    constexpr float governor = 12, inertia = 10;
+    // The engine gains a tenth of its speed in a tick; charge_per_work is in kJ.
+    constexpr float engine_power = inertia * 0.1f * (governor + 1) * governor * charge_per_work * 60; // kW
+    float speeds[3];
+    for (const auto& [i, ratio] : {std::pair{0, "7"}, {1, "0"}, {2, "2"}})
+    {
+        c_scene_vehicle& boat = spawn(vehicle_design()
+                                          .add("engine", {0, 7, -5}, R"(max_force_scale="1" rps_limit="12")")
+                                          .add("gearbox", {0, 7, -7}, "gear_ratio_1=\"" + std::string(ratio) + "\"")
+                                          .turn(turned_back)
+                                          .fill({0, 7, -12}, {0, 7, -8}, "trans_straight")
+                                          .fill({0, -1, -13}, {0, 7, -13}, "trans_omni")
+                                          .add("propeller", {0, -1, -14})
+                                          .turn("1,0,0,0,0,-1,0,1,0")
+                                          .shell({-8, 0, -12}, {8, 5, 12}),
+                                      {3000, -0.4, 0});
+        set_input(boat, {0, 7, -5}, 1.0f);
+        set_input(boat, {0, 7, -5}, true);
+        const auto& propeller = get_component<c_scene_vehicle_component_force_emitter>(boat, {0, -1, -14});
+        float most = 0;
+        for (int t = 0; t < 3600; ++t)
+        {
+            tick();
+            const float absorbed = std::abs(propeller.torque_slot.flow - propeller.prop_vel);
+            speeds[i] = vec3_length(boat.bodies[0]->physics_object->linear_velocity);
+            most = max(most, absorbed * 1.5f * speeds[i]);
+            ASSERT_LT(place_height(boat), 1);
+        }
+        EXPECT_LT(most, engine_power) << "kW with ratio " << ratio;
+        remove(boat);
+    }
+    EXPECT_GT(speeds[1], 4);
+    EXPECT_LT(speeds[2], 1.5f * speeds[1]);
 }

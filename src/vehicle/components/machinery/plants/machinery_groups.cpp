@@ -202,8 +202,9 @@ void update_engine_island(c_vehicle_engine_island& engine, c_scene_emitter_regis
     engine.rps = finite_or_zero(engine.rps * (1 - 0.01f * (1 - engine.friction_sum / engine.force_sum)));
     float throttle = 0;
     engine.temperature = 0;
-    for (const c_vehicle_manifold_island* manifold : engine.manifolds)
+    for (c_vehicle_manifold_island* manifold : engine.manifolds)
     {
+        manifold->rps = engine.rps;
         throttle = max(throttle, manifold->tick_sum_a_previous);
         engine.temperature = max(engine.temperature, manifold->temperature);
     }

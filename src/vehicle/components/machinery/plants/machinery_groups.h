@@ -30,12 +30,15 @@ struct c_vehicle_manifold_island
     float degradation = 0; // scale left by sea water, 0 to 1
     float temperature = 20;
     float capacity = 1; // heat capacity
+    float rps = 0;      // of the engine that it feeds
     c_math_blend_value<float> ambient{16, 20};
 };
 
 // The parts that turn with one crankshaft.
 struct c_vehicle_engine_island
 {
+    float get_inertia() const { return force_sum / 100; }
+
     mm_ring_queue<c_vehicle_manifold_island*> manifolds;
     uint32_t member_count = 0;
     uint32_t cylinder_count = 0;

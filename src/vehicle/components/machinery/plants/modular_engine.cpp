@@ -56,17 +56,26 @@ float c_scene_vehicle_component_modular_engine::draw_supply(e_fluid_type fluid, 
 
 void c_scene_vehicle_component_modular_engine::update_manifold_part(c_vehicle_manifold_island& manifold)
 {
-    constexpr float air_per_tick = 0.002f, fuel_per_tick = 0.0002f;
+    // What one cylinder needs for a revolution per second, in a tick.
+    constexpr float fuel_per_rps = 0.0000075f, air_per_rps = 12.5f * fuel_per_rps;
+    const float speed = static_cast<float>(manifold.cylinder_count) * max(std::abs(manifold.rps), 1.0f);
     temperature = manifold.temperature;
+    // Several intakes share the flow.
     if (get_module() == e_engine_module::air_intake)
-        manifold.tick_sum_a += draw_supply(fluid_air, air_per_tick);
+    {
+        const auto count = static_cast<float>(manifold.air_intakes.size());
+        manifold.tick_sum_a += draw_supply(fluid_air, speed * air_per_rps / count) / count;
+    }
     else if (get_module() == e_engine_module::fuel_intake)
-        manifold.tick_sum_b += draw_supply(fluid_diesel, fuel_per_tick);
+    {
+        const auto count = static_cast<float>(manifold.fuel_intakes.size());
+        manifold.tick_sum_b += draw_supply(fluid_diesel, speed * fuel_per_rps / count) / count;
+    }
     else if (get_module() == e_engine_module::coolant_port)
     {
         const float capacity = 2 * (static_cast<float>(manifold.coolant_ports.size()) + 0.01f * manifold.capacity);
-        for (uint32_t i = 0; i < fluids.size(); ++i)
-            exchange_fluid(i, e_port::both_ways, manifold.coolant, capacity);
+        exchange_fluid(0, e_port::intake, manifold.coolant, capacity);
+        exchange_fluid(1, e_port::outlet, manifold.coolant, capacity);
     }
     if (is_cylinder())
         write_number(0, temperature);
@@ -74,29 +83,51 @@ void c_scene_vehicle_component_modular_engine::update_manifold_part(c_vehicle_ma
 
 void c_scene_vehicle_component_modular_engine::update_engine_part(c_vehicle_engine_island& engine)
 {
-    constexpr float starter_rps = 3, starter_draw = 0.0005f, firing_rps = 2;
     if (!electrics.empty() && read_bool(0))
+        crank(engine);
+    constexpr float max_temperature = 115;
+    if (is_cylinder())
     {
-        const float power = draw_working_power(starter_draw);
-        engine.starter_request |= power > 0;
-        engine.rps += max(starter_rps - engine.rps, 0.0f) * 0.1f * power;
-    }
-    if (is_cylinder() && engine.rps > firing_rps)
-    {
-        const float mixture =
-            min(manifold_island->tick_sum_a_previous, manifold_island->tick_sum_b_previous) * get_condition();
-        if (mixture > 0)
-        {
-            engine.rps += mixture / static_cast<float>(engine.cylinder_count) * 0.2f;
-            manifold_island->temperature += 0.01f;
-            ++engine.fire_count;
-        }
+        fire(engine);
+        update_overheating(temperature, max_temperature);
     }
     for (c_vehicle_torque_slot& shaft : shafts)
     {
-        shaft.mass = engine.force_sum / 100;
+        if (!shaft.network)
+            continue;
+        shaft.mass = engine.get_inertia();
         shaft.demand = engine.rps;
+        engine.rps = shaft.flow; // a load slows the engine
     }
     if (!is_cylinder())
         write_number(0, engine.rps);
+}
+
+void c_scene_vehicle_component_modular_engine::crank(c_vehicle_engine_island& engine)
+{
+    constexpr float starter_rps = 5, idle_draw = 0.0005f;
+    const float change = max(starter_rps - engine.rps, 0.0f) * 0.1f;
+    const float work = engine.get_inertia() * change * (std::abs(engine.rps) + change / 2);
+    const float power = draw_working_power(max(work * charge_per_work / machine_efficiency, idle_draw));
+    engine.starter_request |= power > 0;
+    engine.rps += change * power;
+}
+
+// Burns the manifold's mixture, which is as rich as its scarcest part. Torque and heat grow with each cylinder.
+void c_scene_vehicle_component_modular_engine::fire(c_vehicle_engine_island& engine)
+{
+    constexpr float firing_rps = 2, full_torque_rps = 20, max_rps = 30;
+    constexpr float torque_per_force = 0.02f, heat_per_rps = 0.05f, cylinders_per_exhaust = 4;
+    c_vehicle_manifold_island& manifold = *manifold_island;
+    float vented = 0;
+    for (const c_scene_vehicle_component_modular_engine* exhaust : manifold.exhausts)
+        vented += exhaust->get_condition() * cylinders_per_exhaust / static_cast<float>(manifold.cylinder_count);
+    const float mixture =
+        min(min(min(manifold.tick_sum_a_previous, manifold.tick_sum_b_previous), vented), 1.0f) * get_condition();
+    if (!(engine.rps > firing_rps) || !(mixture > 0))
+        return;
+    const float breath = clamped((max_rps - engine.rps) / (max_rps - full_torque_rps), 0.0f, 1.0f);
+    engine.rps += get_settings().engine_max_force * torque_per_force * mixture * breath / engine.get_inertia();
+    manifold.temperature += heat_per_rps * engine.rps * mixture / manifold.capacity;
+    ++engine.fire_count;
 }

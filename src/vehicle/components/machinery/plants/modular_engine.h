@@ -40,4 +40,6 @@ private:
     void update_engine_part(c_vehicle_engine_island& engine);
     // Draws the fluid for a throttle setting, and returns the throttle that the supply allows.
     float draw_supply(e_fluid_type fluid, float volume_at_full_throttle);
+    void crank(c_vehicle_engine_island& engine);
+    void fire(c_vehicle_engine_island& engine);
 };

@@ -6,14 +6,15 @@
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "platform/role.h"
+#include "serialisation/game_settings.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/body/scene_vehicle_body.h"
 #include "vehicle/framework/component_tick.h"
 #include "vehicle/framework/definition/component_definition.h"
 
-bool c_scene_vehicle_component_nuclear::is_fuel_rod() const
+e_reactor_kind c_scene_vehicle_component_nuclear::get_kind() const
 {
-    return get_settings().nuclear_component_type == 1;
+    return static_cast<e_reactor_kind>(get_settings().nuclear_component_type);
 }
 
 void c_scene_vehicle_component_nuclear::serialize(mm_archive& archive, const c_vehicle_serialize_context& context)
@@ -35,24 +36,77 @@ void c_scene_vehicle_component_nuclear::bind_neighbours(const c_vehicle_hull& hu
 
 void c_scene_vehicle_component_nuclear::update(const c_component_tick& context)
 {
-    constexpr float heating = 0.05f, conduction = 0.0001f, open_air_temperature = 20;
+    constexpr float melt_radiation = 10;
     enabled = !read_bool(0);
     if (!partner)
         pull.apply(context.physics, *this, get_settings().magnet_force, corners);
     pull.clear();
 
-    if (is_fuel_rod())
-        temperature += heating * fuel_level * (1 - clamped(read_number(0), 0.0f, 1.0f));
-    const float transferred =
-        (temperature - (compartment ? compartment->contents.temp : open_air_temperature)) * conduction;
-    temperature -= transferred;
-    if (compartment)
-        compartment->contents.temp += transferred;
-
+    if (get_kind() == e_reactor_kind::control_rod)
+        slow_neighbours();
+    heat_water(context);
     write_number(0, temperature);
     write_number(1, fuel_level);
     publish_heat(context, heat, temperature);
-    publish_radiation(context, radiation, fuel_level);
+    publish_radiation(context, radiation, fuel_level * (get_condition() > 0 ? 1 : melt_radiation));
+}
+
+// A control rod in an assembly takes half of the power of each fuel rod beside the assembly.
+void c_scene_vehicle_component_nuclear::slow_neighbours()
+{
+    if (!partner || partner->get_kind() != e_reactor_kind::assembly)
+        return;
+    for (const mm_vec3i& side : {mm_vec3i{1, 0, 0}, {-1, 0, 0}, {0, 0, 1}, {0, 0, -1}})
+    {
+        auto* const neighbour = partner->body->find_component_at_voxel(partner->to_body_voxel(side));
+        auto* const part = dynamic_cast<c_scene_vehicle_component_nuclear*>(neighbour);
+        if (!part)
+            continue;
+        c_scene_vehicle_component_nuclear& rod = part->partner && !part->is_fuel_rod() ? *part->partner : *part;
+        rod.inserted_rods += 0.5f;
+    }
+}
+
+// The rod heats the water above it. Above 300 degrees the relief valve lets steam off, until a dry rod melts.
+void c_scene_vehicle_component_nuclear::heat_water(const c_component_tick& context)
+{
+    constexpr float heating = 0.05f, fuel_per_tick = 1 / (60 * 60 * 60 * 2.0f); // two hours at full power
+    constexpr float heat_capacity = 16;                                         // in units of water
+    constexpr float dry_conduction = 0.0001f, wet_conduction = 0.0005f, open_air_temperature = 20;
+    constexpr float relief_temperature = 300, melting_temperature = 1000, melted_temperature = 1500;
+    constexpr float latent_heat = 540; // as in a boiler
+    const float control = clamped(read_number(0) + std::exchange(inserted_rods, 0.0f), 0.0f, 1.0f);
+    if (is_fuel_rod())
+    {
+        const float solid = (melted_temperature - temperature) / (melted_temperature - melting_temperature);
+        const float power = fuel_level * (1 - control) * get_condition() * clamped(solid, 0.0f, 1.0f);
+        temperature += heating * power;
+        if (!get_game_mode_settings().infinite_fuel)
+            fuel_level = max(fuel_level - fuel_per_tick * power, 0.0f);
+    }
+    if (!compartment)
+    {
+        temperature += (open_air_temperature - temperature) * dry_conduction;
+    }
+    else
+    {
+        c_vehicle_fluid_contents& water = compartment->contents;
+        const float wet = clamped(compartment->fill * 5, 0.0f, 1.0f);
+        const float transferred = (temperature - water.temp) * lerp(dry_conduction, wet_conduction, wet);
+        temperature -= transferred;
+        water.temp += transferred * heat_capacity / max(water.vol_total, 0.05f);
+        if (const float excess = water.temp - relief_temperature; excess > 0 && is_fuel_rod())
+        {
+            const float boiled = min(0.1f * excess / latent_heat, 1.0f);
+            for (const e_fluid_type type : {fluid_fresh_water, fluid_sea_water})
+                water.vol[type] *= 1 - boiled;
+            water.temp -= boiled * latent_heat * wet;
+            water.update_total();
+            compartment->update_fill();
+        }
+    }
+    if (is_fuel_rod() && update_overheating(temperature, melting_temperature) && !context.is_invulnerable)
+        context.ignition_requests.push_back(this);
 }
 
 void c_scene_vehicle_component_nuclear::join_partner(mm_physics_scene& physics,

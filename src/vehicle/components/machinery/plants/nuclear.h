@@ -7,6 +7,14 @@
 struct c_vehicle_compartment;
 struct mm_physics_constraint;
 
+// The definition's "nuclear_component_type".
+enum class e_reactor_kind : uint32_t
+{
+    assembly = 0,
+    fuel_rod = 1,
+    control_rod = 2
+};
+
 // Parts on different bodies attract each other and lock together, unless their on/off input releases them.
 class c_scene_vehicle_component_nuclear final : public c_machinery_component
 {
@@ -26,7 +34,8 @@ public:
     void join_partner(mm_physics_scene& physics, c_scene_vehicle_component_dynamic_base& other) override;
     void part_from_partner(mm_physics_scene& physics) override;
 
-    bool is_fuel_rod() const;
+    bool is_fuel_rod() const { return get_kind() == e_reactor_kind::fuel_rod; }
+    e_reactor_kind get_kind() const;
 
     float fuel_level = 0; // 0 to 1
     float temperature = 20;
@@ -37,6 +46,10 @@ public:
     c_magnetic_pull pull;
 
 private:
+    void heat_water(const c_component_tick& context);
+    void slow_neighbours();
+
+    float inserted_rods = 0;                     // control rods beside it in this tick
     mm_physics_constraint* constraint = nullptr; // held by one of the two partners, on the server
     mm_shared_ptr<c_scene_heat_source> heat;
     mm_shared_ptr<c_scene_radiation_source> radiation;

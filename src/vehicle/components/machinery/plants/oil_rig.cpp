@@ -293,11 +293,12 @@ void c_scene_vehicle_component_oil_rig::drive_rod(const c_component_tick& contex
 
 void c_scene_vehicle_component_oil_rig::feed_pumpjack(const c_component_tick& context)
 {
-    constexpr float reservoir_capacity = 10, yield_per_tick = 0.01f;
+    constexpr float reservoir_capacity = 10, yield_per_meter = 0.6f;
     for (const c_vehicle_coupling_slot& slot : couplings)
     {
         c_scene_vehicle_component_multibody* const pumpjack = slot.partner ? slot.partner->as_multibody() : nullptr;
-        if (!pumpjack || !(pumpjack->stroke_position < pumpjack->previous_stroke_position))
+        const float stroke = pumpjack ? pumpjack->previous_stroke_position - pumpjack->stroke_position : 0;
+        if (!(stroke > 0))
             continue;
         // The well reaches as deep as the rod in it.
         c_env_oil* deposit = find_oil_deposit(get_world_position(), context.emitters);
@@ -307,7 +308,7 @@ void c_scene_vehicle_component_oil_rig::feed_pumpjack(const c_component_tick& co
         if (!deposit)
             continue;
         c_vehicle_fluid_contents& reservoir = pumpjack->reservoir;
-        const float yield = deposit->oil / deposit->oil_max * yield_per_tick * drill_speed * get_condition();
+        const float yield = deposit->oil / deposit->oil_max * yield_per_meter * stroke * drill_speed * get_condition();
         const float pumped =
             clamped(yield, 0.0f, min(max(reservoir_capacity - reservoir.vol_total, 0.0f), deposit->oil));
         deposit->oil -= pumped;

@@ -10,9 +10,9 @@
 #include "vehicle/components/propulsion/drive/engine.h"
 
 // Tops the store up with one unit of fresh water per voxel.
-static void fill_with_fresh_water(c_vehicle_fluid_contents& contents, uint32_t voxel_count)
+static void fill_with_fresh_water(c_vehicle_fluid_contents& contents, uint32_t voxel_count, float fill = 1)
 {
-    contents.vol[fluid_fresh_water] = static_cast<float>(voxel_count);
+    contents.vol[fluid_fresh_water] = static_cast<float>(voxel_count) * fill;
     contents.update_total();
 }
 
@@ -34,7 +34,8 @@ void c_scene_vehicle_body::apply_spawn_fill()
         if (steam->get_kind() == e_steam_kind::boiler)
             steam->water = steam->water_target =
                 static_cast<float>(steam->get_voxel_count()) * 0.1f * steam->fill_fraction;
-        fill_with_fresh_water(steam->contents, steam->get_voxel_count());
+        fill_with_fresh_water(steam->contents, steam->get_voxel_count(),
+                              steam->get_kind() == e_steam_kind::boiler ? steam->fill_fraction : 1);
     }
 }
 

@@ -10,6 +10,7 @@
 #include "platform/text/localization.h"
 #include "serialisation/characters/item_data.h"
 #include "serialisation/vehicle_serialize_context.h"
+#include "vehicle/body/hull/vehicle_hull.h"
 #include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/components/machinery/machinery_registry.h"
 #include "vehicle/components/machinery/plants/machinery_groups.h"
@@ -17,9 +18,11 @@
 #include "vehicle/framework/component_tick.h"
 #include "vehicle/framework/definition/component_definition.h"
 
-static constexpr uint32_t ticks_per_unit = 600; // to burn one coal or to smelt one ingot
+static constexpr uint32_t ticks_per_unit = 600;  // to smelt one ingot
+static constexpr uint32_t ticks_per_coal = 3600; // of a firebox
 static constexpr float boiling_point = 100;
-static constexpr float drill_length = 1; // meters
+static constexpr float latent_heat = 540; // degrees by which the heat that boils water would warm it
+static constexpr float drill_length = 1;  // meters
 static constexpr uint32_t steam_mask = 1 << fluid_steam;
 
 e_steam_kind c_scene_vehicle_component_steam::get_kind() const
@@ -64,7 +67,7 @@ void c_scene_vehicle_component_steam::serialize(mm_archive& archive, const c_veh
     archive.serialize("temperature", temperature, 20.0f);
     archive.serialize("ambient_temperature", ambient_temperature, 20.0f);
     archive.serialize("work_ticks", work_ticks);
-    work_ticks = min(work_ticks, ticks_per_unit);
+    work_ticks = min(work_ticks, get_kind() == e_steam_kind::firebox ? ticks_per_coal : ticks_per_unit);
 }
 
 void c_scene_vehicle_component_steam::build_property_panel(c_property_rows& rows)
@@ -155,6 +158,9 @@ void c_scene_vehicle_component_steam::update(const c_component_tick& context)
     case e_steam_kind::condenser:
         update_condenser();
         break;
+    case e_steam_kind::turbine:
+        update_turbine();
+        break;
     case e_steam_kind::piston:
         update_piston();
         break;
@@ -188,7 +194,7 @@ void c_scene_vehicle_component_steam::update_firebox()
     if (is_lit && work_ticks == 0 && coal > 0)
     {
         --coal;
-        work_ticks = ticks_per_unit;
+        work_ticks = ticks_per_coal;
     }
     const bool is_burning = is_lit && work_ticks > 0;
     work_ticks -= is_burning;
@@ -199,31 +205,56 @@ void c_scene_vehicle_component_steam::update_firebox()
     write_number(1, static_cast<float>(coal));
 }
 
-// Fluid node 0 takes water and node 1 gives steam.
+void c_scene_vehicle_component_steam::bind_neighbours(const c_vehicle_hull& hull, uint32_t, uint32_t)
+{
+    const uint32_t index = get_kind() == e_steam_kind::boiler && has_valid_rotation()
+                               ? find_neighbour_at_offset(hull, get_settings().compartment_sample_pos)
+                               : c_vehicle_hull::no_compartment;
+    compartment = index < hull.compartments.size() ? hull.compartments[index].get() : nullptr;
+}
+
+// Fluid node 0 takes water and node 1 gives steam. Heat is in degrees x units of water.
 void c_scene_vehicle_component_steam::update_boiler()
 {
-    float target = ambient_temperature;
+    constexpr float fire_conduction = 0.0025f, water_conduction = 0.008f, heat_loss = 0.0003f;
+    constexpr float degrees_per_steam = 100; // by which the pressure of one unit raises the boiling point
+    constexpr float max_temperature = 350;
+    const auto get_water = [this] { return contents.vol[fluid_fresh_water] + contents.vol[fluid_sea_water]; };
+    float heat_flow = (ambient_temperature - contents.temp) * heat_loss;
     for (const c_vehicle_coupling_slot& slot : couplings)
     {
         const c_scene_vehicle_component_steam* const other = slot.partner ? slot.partner->as_steam() : nullptr;
         if (other && other->get_kind() == e_steam_kind::firebox)
-            target = max(target, other->temperature);
+            heat_flow += max(other->temperature - contents.temp, 0.0f) * fire_conduction;
     }
-    temperature += (target - temperature) * 0.01f;
-    contents.temp = temperature;
-    if (temperature > boiling_point)
+    if (compartment && !compartment->is_dry())
     {
+        const float exchanged = (compartment->contents.temp - contents.temp) * water_conduction;
+        compartment->contents.temp -= exchanged / max(compartment->contents.vol_total, 1.0f);
+        heat_flow += exchanged;
+    }
+    contents.temp += heat_flow / max(get_water(), 1.0f);
+
+    const float excess = contents.temp - boiling_point - degrees_per_steam * contents.vol[fluid_steam];
+    if (const float water = get_water(); excess > 0 && water > 0)
+    {
+        const float boiled = min(0.1f * excess / latent_heat, 1.0f);
         for (const e_fluid_type type : {fluid_fresh_water, fluid_sea_water})
         {
-            const float boiled = contents.vol[type] * 0.001f * get_condition();
-            contents.vol[type] -= boiled;
-            contents.vol[fluid_steam] += boiled;
+            contents.vol[fluid_steam] += boiled * contents.vol[type];
+            contents.vol[type] *= 1 - boiled;
         }
+        contents.temp -= boiled * latent_heat;
     }
+    if (get_condition() == 0)
+        contents.vol[fluid_steam] = 0; // it leaks
+    contents.update_total();
     const auto capacity = static_cast<float>(get_voxel_count());
     exchange_fluid(0, e_port::intake, contents, capacity, 1 << fluid_fresh_water | 1 << fluid_sea_water);
     exchange_fluid(1, e_port::outlet, contents, capacity, steam_mask);
-    water_target = 0.1f * (contents.vol[fluid_fresh_water] + contents.vol[fluid_sea_water]);
+    temperature = contents.temp = finite_or_zero(contents.temp);
+    update_overheating(temperature, max_temperature);
+    water_target = 0.1f * get_water();
     water += (water_target - water) * 0.05f;
     write_number(0, temperature);
     write_number(1, water * 100); // liters
@@ -243,34 +274,72 @@ void c_scene_vehicle_component_steam::update_condenser()
     write_number(0, temperature);
 }
 
-// Fluid node 0 takes steam. The used steam leaves through node 1, or escapes if no pipe is connected there.
-void c_scene_vehicle_component_steam::update_piston()
+// Takes steam from fluid node 0 and returns the work that it does on a shaft. The used steam leaves through node 1, or
+// escapes if no pipe is connected there.
+float c_scene_vehicle_component_steam::take_steam()
 {
-    constexpr float force_per_volume = 100, cylinder_volume = 1;
-    const float force =
-        exchange_fluid(0, e_port::intake, contents, cylinder_volume, steam_mask) * force_per_volume * get_condition();
+    constexpr float work_per_volume = 165000, cylinder_volume = 1;
+    const float taken = exchange_fluid(0, e_port::intake, contents, cylinder_volume, steam_mask);
     if (fluids.size() > 1 && fluids[1].is_connected())
         exchange_fluid(1, e_port::outlet, contents, cylinder_volume);
     else
         contents.clear();
-    (train_group ? train_group->drive : steam_piston_island->force) += force;
+    return taken * work_per_volume * get_condition();
+}
+
+void c_scene_vehicle_component_steam::update_piston()
+{
+    constexpr float max_rps = 10, inertia = 10;
+    c_vehicle_steam_piston_island& pistons = *steam_piston_island;
+    if (train_group)
+    {
+        // Power is force x speed, so a standing train gets the most force.
+        constexpr float drive_per_work = 3.2f, min_turn_rate = 2;
+        train_group->drive +=
+            take_steam() * drive_per_work / max(std::abs(train_group->wheel_turn_rate), min_turn_rate);
+    }
+    else if (pistons.rotations_per_second < max_rps)
+        pistons.force += min(take_steam() / (inertia * max(std::abs(pistons.rotations_per_second), 1.0f)), 1.0f);
     for (c_vehicle_torque_slot& shaft : shafts)
     {
-        shaft.mass = 1;
-        shaft.demand = steam_piston_island->rotations_per_second;
+        if (!shaft.network)
+            continue;
+        shaft.mass = inertia;
+        shaft.demand = pistons.rotations_per_second;
+        pistons.rotations_per_second = shaft.flow; // a load slows the pistons
     }
-    write_number(0, steam_piston_island->rotations_per_second);
+    write_number(0, pistons.rotations_per_second);
+}
+
+void c_scene_vehicle_component_steam::update_turbine()
+{
+    constexpr float max_rps = 30, inertia = 10;
+    for (c_vehicle_torque_slot& shaft : shafts)
+    {
+        const float speed = std::abs(shaft.flow);
+        shaft.mass = inertia;
+        shaft.demand = shaft.flow;
+        if (speed < max_rps)
+            shaft.demand += min(take_steam() / (inertia * max(speed, 1.0f)), 1.0f);
+        write_number(0, shaft.flow);
+    }
 }
 
 void c_scene_vehicle_component_steam::update_furnace()
 {
     constexpr uint32_t raw_materials[] = {1, 6, 2, 4, 3, 5}; // by e_mineral_converter_type
-    constexpr float power_draw = 0.0005f;
+    constexpr float power_draw = 0.05f;
     const auto product = static_cast<uint32_t>(convert_type);
     if (product >= std::size(raw_materials) || !read_bool(0, true))
         return;
     int32_t& raw = coal_island->amount[raw_materials[product]];
-    if (raw <= 0 || draw_working_power(power_draw) == 0 || ++work_ticks < ticks_per_unit)
+    if (raw <= 0)
+        return;
+    supplied_work += draw_working_power(power_draw); // a weak supply or a damaged furnace takes longer
+    if (supplied_work < 1)
+        return;
+    --supplied_work;
+    if (++work_ticks < ticks_per_unit)
         return;
     work_ticks = 0;
     --raw;

@@ -6,6 +6,7 @@
 
 class c_scene_vehicle_component_steam;
 struct c_vehicle_coal_island;
+struct c_vehicle_compartment;
 struct c_vehicle_steam_piston_island;
 struct c_vehicle_train_group;
 struct mm_physics_ghost_object;
@@ -15,6 +16,7 @@ enum class e_steam_kind : uint32_t
 {
     boiler = 0,
     condenser = 1,
+    turbine = 2,
     piston = 3,
     firebox = 4,
     duct = 5,
@@ -58,6 +60,7 @@ public:
     void create_physics(mm_physics_scene& physics, mm_physics_scene_object& body_object,
                         const mm_vec3& center_of_mass) override;
     void destroy_physics(mm_physics_scene& physics) override;
+    void bind_neighbours(const c_vehicle_hull& hull, uint32_t vehicle_id, uint32_t owner_body_id) override;
     void register_update_lists(c_component_update_lists& lists) override;
     void on_vehicle_built(const c_vehicle_build_services& services, bool is_reset) override;
     void on_vehicle_released(const c_vehicle_build_services& services) override;
@@ -93,11 +96,15 @@ public:
     uint32_t work_ticks = 0; // a firebox's remaining burn, or a furnace's progress
 
 private:
+    c_vehicle_compartment* compartment = nullptr; // whose water heats or cools a boiler
+    float supplied_work = 0;                      // a furnace's progress towards its next work tick
     mm_mat4d get_moving_part_pose() const override;
     void update_firebox();
     void update_boiler();
     void update_condenser();
+    float take_steam();
     void update_piston();
+    void update_turbine();
     void update_furnace();
     void update_drill(const c_component_tick& context);
     mm_vec3d get_drill_head_center() const;
