@@ -211,10 +211,37 @@ TEST_F(tile_streaming, shipped_world_has_a_connected_railway_and_solid_islands)
         EXPECT_GE(std::ranges::count(scene.mineral_manager->rocks, ore, &c_mineral_rock::type), 2) << "ore " << ore;
     EXPECT_NEAR(scene.dynamics->objects.size(), 1660, 400) << "loot on a tenth of the ocean";
 
-    // Lines end only at the stops, whose islands aren't shipped.
+    // Lines end only at the stops, some of whose islands aren't shipped.
     const auto& nodes = scene.track_graph->nodes;
     EXPECT_GT(nodes.size(), 1500u);
     EXPECT_LE(std::count_if(nodes.begin(), nodes.end(), [](const auto& node) { return node.edges.size() < 2; }), 14);
+
+    // The railway leads from an island near the start to the southern stops.
+    const auto find_stop = [&](const char* name) {
+        return tiles.find_nearest_tile_by_name(200000, {}, get_tile_path(name)).value_or(mm_vec2i{-128, -128});
+    };
+    const mm_vec2i harbor = find_stop("island_harbor_station"), depot = find_stop("mainland_container_depot");
+    EXPECT_LT(vec3d_length(tile_index_to_world(harbor)), 10000);
+    const auto is_on = [&](uint32_t node, const mm_vec2i& tile)
+    { return world_to_tile_index(nodes[node].position) == tile; };
+    std::vector<uint32_t> reached;
+    std::vector<bool> is_known(nodes.size());
+    for (uint32_t i = 0; i < nodes.size() && reached.empty(); ++i)
+    {
+        if (is_on(i, harbor))
+            reached.push_back(i);
+    }
+    for (size_t i = 0; i < reached.size(); ++i)
+    {
+        for (const auto& edge : nodes[reached[i]].edges)
+        {
+            if (!is_known[edge.target])
+                reached.push_back(edge.target);
+            is_known[edge.target] = true;
+        }
+    }
+    EXPECT_TRUE(std::ranges::any_of(reached, [&](uint32_t node) { return is_on(node, depot); }));
+    EXPECT_EQ(tiles.find_tile_at_index(harbor)->workbenches.size(), 1u);
 
     home = tiles.find_tile_at({});
     come_back();

@@ -94,6 +94,11 @@ constexpr c_track_piece track_pieces[] = {
     {"track_bridge_diagonal_left", exits(3, 7), 4, line},
 };
 
+// The harbor line leads from an island near the players' start to the northern side of the southern stop.
+constexpr c_track_piece harbor_station = {"island_harbor_station", exits(4), 0, new_stop};
+constexpr c_track_piece harbor_line_end = {"mega_island_8_0", exits(0), 0, existing_stop};
+constexpr mm_vec2i southern_stop = {0, -12};
+
 uint32_t nearest_track_direction(const mm_vec2i& offset)
 {
     const auto normalized = [](const mm_vec2i& v)
@@ -127,8 +132,7 @@ public:
     // Starts over with an empty grid. Returns true if all lines arrive.
     bool try_network(const mm_vec2i& arctic, bool has_arid_content)
     {
-        constexpr mm_vec2i northern_stop = {-18, -2}, western_stop = {-8, -9}, southern_stop = {0, -12},
-                           end_stop = {-12, -4};
+        constexpr mm_vec2i northern_stop = {-18, -2}, western_stop = {-8, -9}, end_stop = {-12, -4};
         const mm_vec2i arctic_stop = arctic + mm_vec2i{0, -1};
         const mm_vec2i depot = has_arid_content ? mm_vec2i{-3, -25} : mm_vec2i{-3, -15};
         grid.clear();
@@ -154,6 +158,15 @@ public:
         return is_complete;
     }
 
+    // Starts over with an empty grid. Returns true if the line arrives.
+    bool try_harbor_line(int32_t search_radius)
+    {
+        grid.clear();
+        grid.insert(southern_stop, &harbor_line_end);
+        const stop harbor = add_stop_near(harbor_station, {3, -2}, search_radius);
+        return harbor && lay_track_line({*harbor, 4}, southern_stop);
+    }
+
     mm_grid_quadtree<const c_track_piece*> grid;
 
 private:
@@ -171,12 +184,16 @@ private:
         return piece ? *piece : nullptr;
     }
 
-    void add_stop(std::string_view name, const mm_vec2i& cell)
+    static const c_track_piece& find_stop(std::string_view name)
     {
-        grid.insert(cell, std::ranges::find(track_pieces, name, &c_track_piece::name));
+        return *std::ranges::find(track_pieces, name, &c_track_piece::name);
     }
-
+    void add_stop(std::string_view name, const mm_vec2i& cell) { grid.insert(cell, &find_stop(name)); }
     stop add_stop_near(std::string_view name, const mm_vec2i& center, int32_t radius)
+    {
+        return add_stop_near(find_stop(name), center, radius);
+    }
+    stop add_stop_near(const c_track_piece& piece, const mm_vec2i& center, int32_t radius)
     {
         constexpr int32_t clearance = 2;
         for (uint32_t attempt = 0; attempt < 1000; ++attempt)
@@ -190,7 +207,7 @@ private:
                                  [&](const mm_vec2i& at) { is_free = is_free && !is_occupied(at) && !find_piece(at); });
             if (!is_free)
                 continue;
-            add_stop(name, center + offset);
+            grid.insert(center + offset, &piece);
             return center + offset;
         }
         return std::nullopt;
@@ -280,20 +297,10 @@ private:
     uint32_t random_state;
 };
 
-} // namespace
+constexpr uint32_t max_network_attempts = 127;
 
-std::vector<c_railway_tile> generate_track_network(const std::function<bool(const mm_vec2i&)>& is_occupied,
-                                                   const mm_vec2i& arctic_center, bool has_arid_content,
-                                                   uint32_t random_state)
+std::vector<c_railway_tile> get_new_tiles(const c_railway_generator& generator)
 {
-    constexpr uint32_t max_attempts = 127; // the last one is used even if it is incomplete
-    c_railway_generator generator(is_occupied, random_state);
-    for (uint32_t attempt = 0; attempt < max_attempts; ++attempt)
-    {
-        if (generator.try_network(arctic_center, has_arid_content))
-            break;
-    }
-
     std::vector<c_railway_tile> tiles;
     generator.grid.for_each(
         [&](const mm_vec2i& cell, const c_track_piece* piece)
@@ -302,4 +309,32 @@ std::vector<c_railway_tile> generate_track_network(const std::function<bool(cons
                 tiles.push_back({cell, piece->name});
         });
     return tiles;
+}
+
+} // namespace
+
+std::vector<c_railway_tile> generate_track_network(const std::function<bool(const mm_vec2i&)>& is_occupied,
+                                                   const mm_vec2i& arctic_center, bool has_arid_content,
+                                                   uint32_t random_state)
+{
+    c_railway_generator generator(is_occupied, random_state);
+    for (uint32_t attempt = 0; attempt < max_network_attempts;
+         ++attempt) // the last one is used even if it is incomplete
+    {
+        if (generator.try_network(arctic_center, has_arid_content))
+            break;
+    }
+    return get_new_tiles(generator);
+}
+
+std::vector<c_railway_tile> generate_harbor_line(const std::function<bool(const mm_vec2i&)>& is_occupied,
+                                                 uint32_t random_state)
+{
+    c_railway_generator generator(is_occupied, random_state);
+    for (uint32_t attempt = 0; attempt < max_network_attempts; ++attempt)
+    {
+        if (generator.try_harbor_line(1 + static_cast<int32_t>(attempt) / 20))
+            return get_new_tiles(generator);
+    }
+    return {};
 }

@@ -16,3 +16,8 @@ struct c_railway_tile
 std::vector<c_railway_tile> generate_track_network(const std::function<bool(const mm_vec2i&)>& is_occupied,
                                                    const mm_vec2i& arctic_center, bool has_arid_content,
                                                    uint32_t random_state);
+
+// Returns the tiles of a line from an island near the players' start to the nearest stop of the network. Lay it after
+// all other tiles, since it goes around them. Returns nothing if there is no way.
+std::vector<c_railway_tile> generate_harbor_line(const std::function<bool(const mm_vec2i&)>& is_occupied,
+                                                 uint32_t random_state);

@@ -118,6 +118,9 @@ public:
         place_small_islands();
         place_wind_turbines();
         place_ice_shelves();
+        // Last, so that everything else stays where earlier versions put it.
+        for (const c_railway_tile& track : generate_harbor_line(has_tile, seed + 2290))
+            place(track.base_name, track.cell);
     }
 
     void create_oil_deposits()

@@ -1,0 +1,120 @@
+"""The railway's stops: islands with a siding, a dock, a workbench beside the track and a rail switch."""
+
+import math
+
+from world import railway
+from world.islands import (CIVILIAN, FAST_TRAVEL, MAP_LABEL, SEA_FLOOR, TRAIN, add_dock, add_perches, add_workbench,
+                           get_reach, island_height, make_models)
+from world.lib.definition import ON_OFF
+from world.lib.mesh import DARK, METAL, Mesh
+from world.lib.output import write
+from world.lib.tile import Tile, write_collision
+from world.lib.xml import element
+from world.sample_vehicles import Body, vehicle_file
+
+GROUND = railway.RAIL_HEIGHT - 0.2  # level with the track's deck
+SIDING = 6  # its distance from the main track
+# Each stop with the exits of its track, numbered as in railway.py, and its name on the map.
+STATIONS = {
+    "arctic_island_shipbreaking": ((0, 4), "North Junction"),
+    "island_33_tile_04": ((0,), "Long Bay Station"),
+    "mega_island_8_0": ((0, 4), "Southport Station"),
+    "mainland_container_depot": ((1,), "Container Depot"),
+    "island_harbor_station": ((4,), "Harbor Station"),
+}
+
+
+def get_edge(points, offset):
+    """Returns the line moved sideways."""
+    edge = []
+    for i, (x, z) in enumerate(points):
+        (ax, az), (bx, bz) = points[max(i - 1, 0)], points[min(i + 1, len(points) - 1)]
+        length = math.dist((ax, az), (bx, bz))
+        edge.append((round(x + (bz - az) / length * offset, 3), round(z - (bx - ax) / length * offset, 3)))
+    return edge
+
+
+def get_strip(points, center, width, height):
+    left, right = get_edge(points, center - width / 2), get_edge(points, center + width / 2)
+    return [[(x, height, z) for x, z in (left[i], right[i], right[i + 1], left[i + 1])] for i in range(len(points) - 1)]
+
+
+def add_track(tile, name, points, joins=None):
+    """Adds a track along the points, which starts at the node `joins` if that is given."""
+    deck = get_strip(points, 0, railway.DECK_WIDTH, GROUND)
+    mesh = Mesh()
+    for quad in deck:
+        mesh.add_polygon(quad, railway.CONCRETE).add_polygon([(x, y - 0.5, z) for x, y, z in reversed(quad)], DARK)
+    for side in (-railway.GAUGE / 2, railway.GAUGE / 2):
+        for quad in get_strip(points, side, 0.12, railway.RAIL_HEIGHT):
+            mesh.add_polygon(quad, METAL)
+    for x, z in points:
+        if math.hypot(x, z) > 45: # beyond the level ground
+            mesh.add_box((x - 1, -50, z - 1), (x + 1, railway.RAIL_HEIGHT - 0.3, z + 1), railway.CONCRETE)
+    path = f"meshes/tiles/{tile.name}_{name}"
+    mesh.write(path + ".mesh")
+    write_collision(path + ".phys", [[quad[i] for quad in deck for i in (0, 1, 2, 0, 2, 3)]])
+    tile.add("meshes", file_name=path + ".mesh")
+    tile.add("physics_meshes", file_name=path + ".phys")
+    for quad in get_strip(points, 0, 2 * railway.DECK_WIDTH, 0):
+        tile.draw_polygon_on_map([(x, z) for x, _, z in quad])
+    previous = joins
+    for i, (x, z) in enumerate(points):
+        if i == 0 and joins:
+            continue
+        links = [element("links", {}, [element("link", {"id": previous})])] if previous else []
+        previous = f"{name}_{i}"
+        tile.add("train_tracks", (x, railway.RAIL_HEIGHT, z), id=previous, children=links)
+
+
+def make_station(models, name, exits, label, seed):
+    tile = Tile(name, is_island=True, tile_type=CIVILIAN, sea_floor_height=SEA_FLOOR)
+    start = railway.EXIT_POINTS[exits[0]]
+    length = math.hypot(*start)
+    inward = (-start[0] / length, -start[1] / length)
+    aside = (inward[1], -inward[0])
+
+    def at(along, across=0.0):
+        """Returns the point at distances from the tile's center, along the track's direction and to its right."""
+        return tuple(round(inward[i] * along + aside[i] * across, 3) for i in (0, 1))
+
+    ticks = [-length + i * (length - 30) / 22 for i in range(23)] + [0, 30, 75]
+    ticks += [75 + i * (length - 75) / 22 for i in range(1, 23)] if len(exits) == 2 else []
+    add_track(tile, "main", [at(along) for along in ticks])
+    # A siding leaves the main track at its 23rd node, 30 m before the center.
+    curve = [(-30 + 2.5 * i, SIDING * (1 - math.cos(math.pi * i / 24)) / 2) for i in range(25)]
+    add_track(tile, "siding", [at(*point) for point in [*curve, (75, SIDING)]], joins="main_22")
+
+    radius, quay = 125, -85
+    land = island_height(seed, radius, 0, yard=[(-70, -40, 70, 70)], yard_height=GROUND - 0.1, quay=quay)
+    ground = tile.add_terrain(land, get_reach(radius), 20)
+    add_dock(tile, models, quay - 18, x=40)
+    add_perches(tile, ground, radius, seed)
+
+    yaw = math.atan2(*inward)
+    x, z = at(50)
+    bench = at(50, -4.5)
+    add_workbench(tile, models, (bench[0], GROUND, bench[1]), (x, railway.RAIL_HEIGHT + 3.1, z), TRAIN, bench_yaw=yaw,
+                  area_yaw=yaw, purchase="")
+    arrival = at(40, -10)
+    tile.add("tile_markers", (arrival[0], GROUND + 1, arrival[1]), marker_type=FAST_TRAVEL, string_data=label)
+    tile.add("tile_markers", (0, GROUND, 0), marker_type=MAP_LABEL, string_data=label, icon=11)
+    x, z = at(-25, -4)
+    tile.add("edit_areas", (x, GROUND + 0.13, z), yaw, id="rail_switch", size=(2, 2, 2), is_static=True, default_vehicle="rail_switch")
+    tile.write()
+
+
+def make_rail_switch():
+    """A post with a button that switches the nearest junction."""
+    post = Body()
+    post.fill([(0, y, 0) for y in range(4)], color="DCB428")
+    post.add("gate_rail_switch", (0, 4, 0))
+    post.add("button_push", (0, 5, 0))
+    write("data/debris/rail_switch.xml", vehicle_file([post], [((0, 5, 0), (0, 4, 1), ON_OFF)]))
+
+
+def make():
+    models = make_models()
+    make_rail_switch()
+    for seed, (name, (exits, label)) in enumerate(STATIONS.items()):
+        make_station(models, name, exits, label, 200 + seed)
