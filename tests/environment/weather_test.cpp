@@ -69,6 +69,9 @@ protected:
 TEST_F(weather, follows_the_climate)
 {
     tick();
+    EXPECT_NEAR(sky.sample({}).wind, 0.2f, 0.001f) << "a new world begins calmly";
+    clock.total_ticks = 10 * clock.day_length;
+    tick();
     const struct
     {
         double z;
@@ -129,7 +132,7 @@ TEST_F(weather, shipped_climate_has_dry_and_wet_days)
 {
     mm_file_system file_system;
     sky.load_climate_noise(file_system);
-    int dry = 0, pouring = 0, calm = 0, stormy = 0, foggy = 0;
+    int dry = 0, pouring = 0, calm = 0, rough = 0, foggy = 0;
     for (int i = 0; i < 1000; ++i)
     {
         clock.total_ticks = i * 311039;
@@ -138,15 +141,17 @@ TEST_F(weather, shipped_climate_has_dry_and_wet_days)
         EXPECT_GT(sample.temp, 0.4f);
         dry += sample.rain == 0;
         pouring += sample.rain == 1;
-        calm += sample.wind < 0.2f;
-        stormy += sample.wind > 0.9f;
+        calm += sample.wind < 0.25f;
+        rough += sample.wind > 0.5f;
         foggy += sample.fog > 0.5f;
     }
-    for (const int days : {dry, pouring, calm, stormy, foggy})
+    for (const int days : {dry, pouring, rough, foggy})
     {
         EXPECT_GT(days, 20);
         EXPECT_LT(days, 600);
     }
+    EXPECT_GT(calm, 500) << "below 10 m/s";
+    EXPECT_LT(rough, 100) << "above 20 m/s";
 }
 
 TEST_F(weather, is_overridden_by_settings)

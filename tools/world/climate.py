@@ -14,4 +14,4 @@ def make():
     write_texture("graphics/noise/weather_1.txtr", side, lambda x, y: (
         0.4 + 0.4 * warmth(x, y), 0.15 + 0.6 * rain(x, y), 0.7 * fog(x, y) ** 2, 1))
     write_texture("graphics/noise/weather_2.txtr", side, lambda x, y: (
-        direction(x, y), 0.12 + 0.2 * wind(x, y) + 0.25 * wind(x, y) ** 6, 0, 1))
+        direction(x, y), 0.13 + 0.18 * wind(x, y) + 0.3 * wind(x, y) ** 10, 0, 1))
