@@ -56,6 +56,8 @@ void mm_ui::update(uint32_t now_ms)
     context.navigation_scope = nullptr;
     mm_ui_element_composite::update(context);
     last_update_ms += std::max(step_ms, elapsed - step_ms);
+    if (context.hover_element && !context.is_navigating)
+        hover_pointed(); // A scrolled list moves on below the pointer.
 }
 
 void mm_ui::render()
@@ -73,6 +75,17 @@ mm_ui_element* mm_ui::find_element_below(mm_vec2 point)
 {
     mm_ui_element* const found = find_overlay_element_at(point);
     return found ? found : find_element_at(point);
+}
+
+// Hovers the element below the mouse pointer, unless the pointer drags one.
+void mm_ui::hover_pointed()
+{
+    if (is_select_held)
+        return;
+    // A button is no longer hovered after a release elsewhere, or when its menu has been hidden in between.
+    mm_ui_element* const found = find_element_below(last_point);
+    if (found != context.hover_element || (found && !found->is_hovered))
+        context.set_hover(found);
 }
 
 bool mm_ui::press(const mm_ui_element* pointed, const mm_vec2* point)
@@ -113,14 +126,8 @@ void mm_ui::clear_interaction()
 bool mm_ui::handle_mouse_move(mm_vec2 pointer, mm_vec2 moved, int32_t wheel_steps)
 {
     context.is_navigating = context.is_text_entry_active = false;
-    const mm_vec2 point = to_point(pointer);
-    if (!is_select_held) // The hover element doesn't change during a drag.
-    {
-        // A button is no longer hovered after a release elsewhere, or when its menu has been hidden in between.
-        mm_ui_element* const found = find_element_below(point);
-        if (found != context.hover_element || (found && !found->is_hovered))
-            context.set_hover(found);
-    }
+    const mm_vec2 point = last_point = to_point(pointer);
+    hover_pointed();
     if (mm_ui_element* const hovered = context.hover_element)
         hovered->on_pointer_move(context, point - hovered->get_absolute_position(), to_units(moved), wheel_steps);
     return is_select_held && context.focus_element;
@@ -135,9 +142,11 @@ bool mm_ui::handle_mouse_button(mm_vec2 pointer, int32_t button, int32_t action)
     const bool is_press = action == press_action;
     if (button == 0)
     {
+        const mm_vec2 point = last_point = to_point(pointer);
+        if (is_press)
+            hover_pointed(); // The elements may have changed since the pointer moved.
         if (std::exchange(is_select_held, is_press) == is_press)
             return context.focus_element;
-        const mm_vec2 point = to_point(pointer);
         const mm_ui_element* const pointed = find_element_below(point);
         return is_press ? press(pointed, &point) : release_press(pointed, &point);
     }

@@ -80,9 +80,11 @@ private:
     mm_ui_element* get_tab_target();
     void fit_to_screen();
     void hover_navigated();
+    void hover_pointed();
     bool press(const mm_ui_element* pointed, const mm_vec2* point); // `point` is null for a gamepad press.
     bool release_press(const mm_ui_element* pointed, const mm_vec2* point);
 
+    mm_vec2 last_point; // below the mouse pointer
     bool is_select_held = false;
     bool is_stick_rearmed = true; // The stick has returned to its center since the last step.
     uint32_t last_update_ms = 0;

@@ -104,6 +104,24 @@ TEST(ui, follows_the_pointer_again_after_a_menu_took_the_release)
     EXPECT_EQ(other.calls, "press ");
 }
 
+TEST(ui, hovers_and_presses_what_has_moved_below_a_resting_pointer)
+{
+    interface_root root(1);
+    button_element &first = root.add_button({0, 0}), &second = root.add_button({0, 0.5f});
+    root.ui.handle_mouse_move({0, 0}, {}, 0);
+    std::swap(first.position, second.position);
+    root.ui.update(100);
+    EXPECT_TRUE(second.is_hovered && !first.is_hovered);
+    std::swap(first.position, second.position);
+    EXPECT_TRUE(root.ui.handle_mouse_button({0, 0}, 0, 1));
+    EXPECT_EQ(first.calls, "press ");
+    EXPECT_TRUE(root.ui.handle_mouse_button({0, 0}, 0, 0));
+
+    root.ui.clear_interaction(); // as a page does when it opens
+    EXPECT_TRUE(root.ui.handle_mouse_button({0, 0}, 0, 1));
+    EXPECT_EQ(first.calls, "press release end press ");
+}
+
 TEST(ui, stick_steps_once_per_deflection)
 {
     interface_root root(2);
