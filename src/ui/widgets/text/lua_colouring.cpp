@@ -54,7 +54,7 @@ lua_token scan_lua_token(std::string_view text)
 {
     const auto run_of = [&](std::string_view allowed) { return text.substr(0, text.find_first_not_of(allowed)); };
     if (text.starts_with("--"))
-        return {text.starts_with("--[[") ? length_through(text, "]]", 4) : length_through(text, "\n", 2), lua_comment};
+        return {length_through(text, "\n", 2), lua_comment};
     if (text[0] == '"' || text[0] == '\'')
         return {get_string_length(text), lua_string};
     if (const std::string_view number = run_of(lua_number_characters); !number.empty())
@@ -77,15 +77,38 @@ lua_token scan_lua_token(std::string_view text)
 }
 } // namespace
 
-void mm_rich_text_layout::colour_lua()
+// Only block comments extend beyond a paragraph. Returns whether the next one begins in a comment.
+static bool colour_lua_paragraph(std::span<mm_rich_text_layout::character> characters, bool is_in_comment)
 {
     std::string text; // One byte for each character.
-    for (const character& next : characters)
+    for (const mm_rich_text_layout::character& next : characters)
         text += next.code < 128 ? static_cast<char>(next.code) : '?';
     for (size_t start = 0; start < text.size();)
     {
-        const lua_token token = scan_lua_token(std::string_view(text).substr(start));
+        const std::string_view rest = std::string_view(text).substr(start);
+        const bool is_block = is_in_comment || rest.starts_with("--[[");
+        const size_t inside = is_in_comment ? 0 : 4;
+        const lua_token token =
+            is_block ? lua_token{length_through(rest, "]]", inside), lua_comment} : scan_lua_token(rest);
+        is_in_comment = is_block && rest.find("]]", inside) == rest.npos;
         for (const size_t end = start + token.length; start < end; ++start)
             characters[start].style = token.style;
+    }
+    return is_in_comment;
+}
+
+void mm_rich_text_layout::colour_lua(uint32_t first_row, uint32_t changed_end)
+{
+    bool is_in_comment = first_row != 0 && lines[first_row].begins_in_comment;
+    for (uint32_t row = first_row, next; row < lines.size(); row = next)
+    {
+        if (row >= changed_end && lines[row].begins_in_comment == is_in_comment)
+            return;
+        for (next = row + 1; next < lines.size() && lines[next].is_wrapped;)
+            ++next;
+        lines[row].begins_in_comment = is_in_comment;
+        const size_t end = next < lines.size() ? lines[next].first : characters.size();
+        is_in_comment = colour_lua_paragraph(std::span(characters).subspan(lines[row].first, end - lines[row].first),
+                                             is_in_comment);
     }
 }

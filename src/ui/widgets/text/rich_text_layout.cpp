@@ -17,6 +17,13 @@ float mm_rich_text_layout::get_top_y() const
     return row == 0 ? box.y / 2 : row == 1 ? total_height / 2 : total_height - box.y / 2;
 }
 
+// Line feeds and tabs have a substitute, and other characters that the font lacks have none.
+const mm_font_glyph* mm_rich_text_layout::find_glyph(uint32_t code) const
+{
+    const mm_font_glyph* const glyph = font->find_glyph(code);
+    return glyph || (code != '\n' && code != '\t') ? glyph : code == '\n' ? &newline_glyph : &tab_glyph;
+}
+
 void mm_rich_text_layout::map_characters(const mm_string& text)
 {
     characters.clear();
@@ -49,9 +56,7 @@ void mm_rich_text_layout::map_characters(const mm_string& text)
             }
         }
 
-        const mm_font_glyph* glyph = font->find_glyph(code);
-        if (!glyph && (code == '\n' || code == '\t'))
-            glyph = code == '\n' ? &newline_glyph : &tab_glyph;
+        const mm_font_glyph* const glyph = find_glyph(code);
         if (!glyph)
             continue;
         characters.push_back({glyph, code, font->find_kerning(previous, code), style, source_index});
@@ -61,45 +66,123 @@ void mm_rich_text_layout::map_characters(const mm_string& text)
 
 void mm_rich_text_layout::break_lines()
 {
-    lines.assign(1, {});
+    lines = break_into_lines(characters, 0);
+    update_size();
+}
+
+// `first` is the index of the range's first character. A line feed at the end begins another line.
+std::vector<mm_rich_text_layout::line> mm_rich_text_layout::break_into_lines(std::span<const character> range,
+                                                                             uint32_t first) const
+{
+    std::vector<line> broken = {{.first = first}};
     uint32_t word_length = 0;
-    for (uint32_t i = 0; i < characters.size(); ++i)
+    for (uint32_t i = 0; i < range.size(); ++i)
     {
-        line& current = lines.back();
+        line& current = broken.back();
         ++current.count;
-        const bool is_line_feed = characters[i].code == '\n';
+        const bool is_line_feed = range[i].code == '\n';
         if (!is_line_feed)
         {
-            word_length = characters[i].code == ' ' ? 0 : word_length + 1;
-            current.width += to_units(characters[i].glyph->x_advance);
+            word_length = range[i].code == ' ' ? 0 : word_length + 1;
+            current.width += to_units(range[i].glyph->x_advance);
             if (current.width <= box.x || current.count < 2)
                 continue;
             // Move the last word to the next line, or just the overflow if the word fills the line.
             const uint32_t kept = word_length < current.count ? current.count - word_length : current.count;
             for (; current.count > 1 && (current.count > kept || current.width > box.x); --current.count, --i)
-                current.width -= to_units(characters[i].glyph->x_advance);
+                current.width -= to_units(range[i].glyph->x_advance);
         }
-        lines.push_back({.first = i + 1, .is_wrapped = !is_line_feed});
+        broken.push_back({.first = first + i + 1, .is_wrapped = !is_line_feed});
         word_length = 0;
     }
+    return broken;
+}
+
+void mm_rich_text_layout::update_size()
+{
     max_line_width = std::ranges::max(lines, {}, &line::width).width;
     total_height = static_cast<float>(lines.size() - 1) * get_line_pitch() + get_line_height();
 }
 
-std::vector<mm_geometry_data<mm_vf_pos_uv_clr>> mm_rich_text_layout::build_quads() const
+// Replaces a range of the vector, and moves what follows only once.
+template <class T> static void splice(std::vector<T>& target, size_t first, size_t end, const std::vector<T>& fresh)
+{
+    const size_t kept = std::min(end - first, fresh.size());
+    std::copy_n(fresh.begin(), kept, target.begin() + first);
+    target.erase(target.begin() + first + kept, target.begin() + end);
+    target.insert(target.begin() + first + kept, fresh.begin() + kept, fresh.end());
+}
+
+void mm_rich_text_layout::replace_text(std::string_view text, uint32_t byte, uint32_t inserted, uint32_t first,
+                                       uint32_t removed, bool is_lua)
+{
+    if (!font || lines.empty())
+        return;
+    uint32_t first_row = find_row(first), end_row = find_row(first + removed) + 1;
+    while (lines[first_row].is_wrapped)
+        --first_row;
+    while (end_row < lines.size() && lines[end_row].is_wrapped)
+        ++end_row;
+    const bool is_last = end_row == lines.size();
+    const uint32_t first_character = lines[first_row].first,
+                   end_character = is_last ? static_cast<uint32_t>(characters.size()) : lines[end_row].first;
+
+    const size_t begin = byte == 0 ? 0 : text.rfind('\n', byte - 1) + 1;
+    const std::string_view paragraphs = text.substr(begin, text.find('\n', byte + inserted) + 1 - begin);
+    std::vector<character> fresh;
+    uint32_t source_index = first_character == 0 ? 0 : characters[first_character - 1].source_index + 1;
+    uint32_t previous = first_character == 0 ? 0 : '\n';
+    const mm_string copy(paragraphs);
+    for (uint32_t i = 0; i < copy.length(); i += get_utf8_length(copy[i]), ++source_index)
+    {
+        const uint32_t code = mm_utf8_iterator{&copy, i}.get_code_point();
+        if (const mm_font_glyph* const glyph = find_glyph(code))
+        {
+            fresh.push_back({glyph, code, font->find_kerning(previous, code), 0, source_index});
+            previous = code;
+        }
+    }
+    std::vector<line> fresh_lines = break_into_lines(fresh, first_character);
+    if (!is_last)
+        fresh_lines.pop_back(); // It begins the next paragraph, which is there.
+    fresh_lines[0].begins_in_comment = lines[first_row].begins_in_comment;
+
+    splice(characters, first_character, end_character, fresh);
+    splice(lines, first_row, end_row, fresh_lines);
+    const auto changed_end = first_row + static_cast<uint32_t>(fresh_lines.size());
+    const uint32_t next_character = first_character + static_cast<uint32_t>(fresh.size());
+    for (size_t row = changed_end; row < lines.size(); ++row)
+        lines[row].first += next_character - end_character;
+    uint32_t moved = 0 - removed;
+    for (uint32_t i = byte; i < byte + inserted; i += get_utf8_length(text[i]))
+        ++moved;
+    for (character& next : std::span(characters).subspan(next_character))
+        next.source_index += moved;
+    update_size();
+    if (is_lua)
+        colour_lua(first_row, changed_end);
+}
+
+std::vector<mm_geometry_data<mm_vf_pos_uv_clr>> mm_rich_text_layout::build_quads(uint32_t first_row,
+                                                                                 uint32_t end_row) const
 {
     constexpr float slant = 0.3f;
     std::vector<mm_geometry_data<mm_vf_pos_uv_clr>> chunks;
-    for (uint32_t row = 0; row < lines.size(); ++row)
+    end_row = std::min(end_row, static_cast<uint32_t>(lines.size()));
+    if (first_row >= end_row)
+        return chunks;
+    const uint32_t first_glyph = lines[first_row].first,
+                   end_glyph = lines[end_row - 1].first + lines[end_row - 1].count;
+    for (uint32_t row = first_row; row < end_row; ++row)
     {
         const float line_top = get_top_y() - get_line_pitch() * static_cast<float>(row);
         float pen = get_start_x(lines[row].width);
         for (uint32_t i = lines[row].first; i < lines[row].first + lines[row].count; ++i)
         {
-            const uint32_t quad = i % max_chunk_glyphs;
+            const uint32_t quad = (i - first_glyph) % max_chunk_glyphs;
             if (quad == 0)
             {
-                const uint32_t count = std::min(static_cast<uint32_t>(characters.size()) - i, max_chunk_glyphs);
+                const uint32_t count = std::min(end_glyph - i, max_chunk_glyphs);
                 chunks.emplace_back(4 * count, 6 * count).fill_quad_indices(count);
             }
             const mm_font_glyph& glyph = *characters[i].glyph;
@@ -166,12 +249,17 @@ float mm_rich_text_layout::x_in_line(uint32_t source_index, const line& within) 
     return x;
 }
 
+// Returns the last line whose predecessor ends before the character.
+uint32_t mm_rich_text_layout::find_row(uint32_t source_index) const
+{
+    const auto has_begun = [&](const line& next) { return characters[next.first - 1].source_index < source_index; };
+    return static_cast<uint32_t>(std::partition_point(lines.begin() + 1, lines.end(), has_begun) - lines.begin()) - 1;
+}
+
 mm_vec2 mm_rich_text_layout::caret_position(uint32_t source_index) const
 {
     if (lines.empty())
         return {get_start_x(0), 0};
-    // The caret is in the last line whose predecessor ends before it.
-    const auto has_begun = [&](const line& next) { return characters[next.first - 1].source_index < source_index; };
-    const auto found = std::partition_point(lines.begin() + 1, lines.end(), has_begun) - 1;
-    return {x_in_line(source_index, *found), line_centre_y(static_cast<uint32_t>(found - lines.begin()))};
+    const uint32_t row = find_row(source_index);
+    return {x_in_line(source_index, lines[row]), line_centre_y(row)};
 }

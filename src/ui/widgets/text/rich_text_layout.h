@@ -1,9 +1,11 @@
 // Layout of long, multi-line text with sixteen styles, and the caret queries of a text editor.
 //
-// Set the parameters, then call map_characters, break_lines and build_quads. Positions are relative to the center of
-// the box, and source indices count code points.
+// Set the parameters, then call map_characters, break_lines and build_quads. After an edit, replace_text does the first
+// two for the paragraphs that it touched. Positions are relative to the center of the box, and source indices count
+// code points.
 #pragma once
 
+#include <span>
 #include <vector>
 
 #include "render/base/ui/bitmap_font.h"
@@ -36,7 +38,8 @@ public:
         uint32_t first = 0;
         uint32_t count = 0; // Includes the line feed.
         float width = 0;
-        bool is_wrapped = false; // The line continues the previous one.
+        bool is_wrapped = false;        // The line continues the previous one.
+        bool begins_in_comment = false; // Set by colour_lua.
     };
 
     mm_rich_text_layout() = default;
@@ -45,10 +48,15 @@ public:
 
     void map_characters(const mm_string& text); // Characters that the font lacks get no record.
     void break_lines();
+    // Updates the layout of a text without markup after `removed` characters were replaced by `inserted` bytes at a
+    // byte position, whose source index is `first`. With `is_lua` it also updates the styles.
+    void replace_text(std::string_view text, uint32_t byte, uint32_t inserted, uint32_t first, uint32_t removed,
+                      bool is_lua);
     // Sets the characters' styles by Lua token: 0 plain, 1 operators, 2 brackets and commas, 3 numbers, 4 strings,
     // 5 keywords, 6 the script interface's tables, 7 called functions, 8 comments.
-    void colour_lua();
-    std::vector<mm_geometry_data<mm_vf_pos_uv_clr>> build_quads() const;
+    void colour_lua() { colour_lua(0, UINT32_MAX); }
+    std::vector<mm_geometry_data<mm_vf_pos_uv_clr>> build_quads(uint32_t first_row = 0,
+                                                                uint32_t end_row = UINT32_MAX) const;
 
     float get_line_pitch() const { return line_spacing * get_line_height(); }
     uint32_t line_at_y(float y) const; // May be beyond the last line.
@@ -73,6 +81,12 @@ public:
     float total_height = 0;
 
 private:
+    // Stops at the first paragraph from `changed_end` on that begins as it did before.
+    void colour_lua(uint32_t first_row, uint32_t changed_end);
+    const mm_font_glyph* find_glyph(uint32_t code) const;
+    std::vector<line> break_into_lines(std::span<const character> range, uint32_t first) const;
+    uint32_t find_row(uint32_t source_index) const;
+    void update_size();
     float get_line_height() const;
     float get_start_x(float line_width) const;
     float get_top_y() const;

@@ -60,16 +60,36 @@ void c_ui_element_editbox_adv_text::update_layout(mm_ui_draw_context& ui)
     layout.break_lines();
     if (code_mode)
         layout.colour_lua();
-    size.y = layout.box.y = layout.total_height;
+    finish_layout(ui);
+}
 
+void c_ui_element_editbox_adv_text::finish_layout(mm_ui_draw_context& ui)
+{
+    size.y = layout.box.y = layout.total_height;
+    build_pages(ui);
+    move_cursor(cursor, true);
+}
+
+void c_ui_element_editbox_adv_text::build_pages(mm_ui_draw_context& ui)
+{
+    const uint32_t margin = end_visible_row - first_visible_row;
+    first_page_row = first_visible_row - std::min(first_visible_row, margin);
+    end_page_row = end_visible_row + margin;
     release_pages(ui);
-    for (mm_geometry_data<mm_vf_pos_uv_clr>& chunk : layout.build_quads())
+    for (mm_geometry_data<mm_vf_pos_uv_clr>& chunk : layout.build_quads(first_page_row, end_page_row))
     {
         pages.push_back(ui.resource_manager.create_geometry());
         pages.back()->take_data(chunk);
         ui.resource_manager.geometries.mark_changed(pages.back());
     }
-    move_cursor(cursor, true);
+}
+
+void c_ui_element_editbox_adv_text::show_range(mm_ui_draw_context& ui, float top, float bottom)
+{
+    first_visible_row = layout.line_at_y(size.y / 2 - top);
+    end_visible_row = layout.line_at_y(size.y / 2 - bottom) + 1;
+    if (first_visible_row < first_page_row || end_visible_row > end_page_row)
+        build_pages(ui);
 }
 
 void c_ui_element_editbox_adv_text::set_text(mm_ui_draw_context& ui, const mm_string& new_text)
@@ -168,9 +188,12 @@ mm_string c_ui_element_editbox_adv_text::get_selected_text() const
 void c_ui_element_editbox_adv_text::replace_selection(mm_ui_draw_context& ui, std::string_view inserted)
 {
     const uint32_t first = std::min(cursor, selection_anchor), end = std::max(cursor, selection_anchor);
+    const uint32_t first_index = to_source_index(first), removed = to_source_index(end) - first_index;
     text = mm_string(text.view().substr(0, first)) + inserted + text.view().substr(end);
-    cursor = selection_anchor = first + static_cast<uint32_t>(inserted.size());
-    update_layout(ui);
+    const auto length = static_cast<uint32_t>(inserted.size());
+    cursor = selection_anchor = first + length;
+    layout.replace_text(text, first, length, first_index, removed, code_mode);
+    finish_layout(ui);
 }
 
 // A full text takes nothing, not even in place of a selection.
@@ -354,6 +377,8 @@ void c_ui_element_editbox_adv::update(mm_ui_draw_context& ui)
         else if (caret_depth + clearance > scroll->get_scroll() + size.y)
             scroll->set_target(caret_depth + clearance - size.y);
     }
+    const float top = std::max(scroll->get_scroll() - editor_margin, 0.0f);
+    editor->show_range(ui, top, top + size.y);
     set_visible(ui, opacity); // Follows `enabled`.
 }
 

@@ -23,6 +23,8 @@ public:
     mm_vec2 get_caret() const { return caret; } // Relative to the element's center.
     mm_string get_selected_text() const;
     const mm_rich_text_layout& get_layout() const { return layout; }
+    // Only lines near the visible ones are drawn. These run from `top` to `bottom`, in units below the element's top.
+    void show_range(mm_ui_draw_context& ui, float top, float bottom);
 
     void init(mm_ui_draw_context& ui) override;
     void release(mm_ui_draw_context& ui) override;
@@ -55,6 +57,8 @@ private:
     mm_string get_indentation() const;
     bool handle_shortcut(mm_ui_draw_context& ui, int32_t key);
     void update_layout(mm_ui_draw_context& ui);
+    void finish_layout(mm_ui_draw_context& ui);
+    void build_pages(mm_ui_draw_context& ui);
     void release_pages(mm_ui_draw_context& ui);
     void render_selection(mm_ui_draw_context& ui, mm_vec2 centre) const;
 
@@ -62,6 +66,8 @@ private:
     mm_string text;
     mm_rich_text_layout layout;
     std::vector<mm_resource_geometry*> pages;
+    uint32_t first_visible_row = 0, end_visible_row = 60; // The pages hold as many rows again on both sides.
+    uint32_t first_page_row = 0, end_page_row = 0;
     uint32_t cursor = 0;
     uint32_t selection_anchor = 0; // The other end of the selection; equal to `cursor` if there is none.
     mm_vec2 caret;
