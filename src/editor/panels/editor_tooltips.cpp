@@ -79,7 +79,7 @@ void c_ui_vehicle_editor_logic_tooltip_content::set_texts(mm_ui_draw_context& ui
                                                           e_logic_node_mode mode, const mm_string& description)
 {
     using enum e_logic_node_type;
-    const bool has_mode = type != power && type != fluid && type != electric && type != rope;
+    has_mode = type != power && type != fluid && type != electric && type != rope;
     const float width = size.x - 2 * node_tooltip_margin;
     component_text->set_text(ui, component_title);
     label_text->set_text(ui, label);
@@ -107,6 +107,12 @@ void c_ui_vehicle_editor_logic_tooltip_content::set_texts(mm_ui_draw_context& ui
     y -= node_badge_height;
     place(*description_text);
     size.y = node_tooltip_margin - y;
+}
+
+void c_ui_vehicle_editor_logic_tooltip_content::set_visible(mm_ui_draw_context& ui, uint8_t opacity)
+{
+    c_ui_screen_part::set_visible(ui, opacity);
+    set_all_visible(ui, has_mode ? opacity : 0, {mode_badge, mode_text});
 }
 
 void c_ui_vehicle_editor_logic_tooltip_content::set_component_node(mm_ui_draw_context& ui,

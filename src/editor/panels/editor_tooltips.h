@@ -41,6 +41,8 @@ public:
                                  uint32_t node_index, bool is_input);
 
     void init(mm_ui_draw_context& ui) override;
+    using c_ui_screen_part::set_visible;
+    void set_visible(mm_ui_draw_context& ui, uint8_t opacity) override;
 
     c_ui_element_text *component_text = nullptr, *label_text = nullptr, *type_text = nullptr, *mode_text = nullptr,
                       *description_text = nullptr;
@@ -49,6 +51,8 @@ public:
 private:
     void set_texts(mm_ui_draw_context& ui, const mm_string& component_title, const mm_string& label,
                    e_logic_node_type type, e_logic_node_mode mode, const mm_string& description);
+
+    bool has_mode = true;
 };
 
 class c_ui_hotbar_tooltip_content final : public c_ui_screen_part

@@ -144,7 +144,7 @@ TEST_F(widget_drawing, tooltip_fits_content_and_points_at_anchor)
         ui, std::make_unique<c_ui_element_capsule_tooltip>(mm_vec2(), mm_vec2(), ui_colour::orange, e_ui_side::above));
     tooltip.set_content(ui, std::make_unique<c_ui_element_rectangle>(mm_vec2(), mm_vec2{0.3f, 0.05f},
                                                                      e_ui_anchor::top_left, ui_colour::blue));
-    EXPECT_TRUE(is_at(tooltip.size, {0.3255f, 0.125f}));
+    EXPECT_TRUE(is_at(tooltip.size, {0.35f, 0.14f}));
     EXPECT_TRUE(draw().empty());
     tooltip.show();
     wait(tooltip.fade_steps);
@@ -164,6 +164,32 @@ TEST_F(widget_drawing, tooltip_fits_content_and_points_at_anchor)
     EXPECT_NEAR(draw().at(0).colour.a, 144, 1);
     wait(tooltip.fade_steps);
     EXPECT_TRUE(draw().empty());
+}
+
+TEST_F(widget_drawing, tooltip_stays_on_the_screen_and_keeps_pointing_at_its_anchor)
+{
+    constexpr mm_vec2 content = {0.6f, 0.3f};
+    const mm_vec2 edge = root.size * 0.5f - mm_vec2{0.06f, 0.06f};
+    for (const e_ui_side side : {e_ui_side::above, e_ui_side::below, e_ui_side::left, e_ui_side::right})
+        for (const mm_vec2 corner : {mm_vec2{1, 1}, {1, -1}, {-1, 1}, {-1, -1}, {1, 0}, {0, 1}})
+        {
+            const mm_vec2 point = {corner.x * edge.x, corner.y * edge.y};
+            auto& tooltip = page->add_child(
+                ui, std::make_unique<c_ui_element_capsule_tooltip>(point, mm_vec2(), ui_colour::orange, side));
+            tooltip.set_content(ui, std::make_unique<c_ui_element_rectangle>(mm_vec2(), content, e_ui_anchor::top_left,
+                                                                             ui_colour::blue));
+            tooltip.show();
+            wait(tooltip.fade_steps);
+            const auto shown = std::ranges::find(draw(), content, &mm_ui_drawing::size);
+            ASSERT_NE(shown, ui.drawings.end());
+            const mm_vec2 low = shown->position, high = low + content;
+            EXPECT_TRUE(low.x > -root.size.x / 2 && low.y > -1 && high.x < root.size.x / 2 && high.y < 1);
+            const auto arrow = std::ranges::find(ui.drawings, mm_vec2{0.04f, 0.04f}, &mm_ui_drawing::size);
+            ASSERT_NE(arrow, ui.drawings.end());
+            const mm_vec2 way = arrow->position + arrow->size * 0.5f - point;
+            EXPECT_LT(std::abs(way.x) + std::abs(way.y), 0.08f) << corner.x << " " << corner.y;
+            page->remove_child(ui, tooltip);
+        }
 }
 
 TEST_F(widget_drawing, shelf_lines_up_tools_and_separators)

@@ -469,7 +469,8 @@ void c_ui_vehicle_editor_panel::show_state(mm_ui_draw_context& ui)
         return;
     shown_spawn_text = text;
     buttons.find(id(e_editor_action::spawn_if_clear))
-        ->second->add_tooltip(ui, ui_colour::dark, {tool_size / 2, -0.02f}, e_ui_side::above)
+        ->second
+        ->add_tooltip(ui, ui_colour::dark, {tool_size / 2, edge + ui_size::row}, e_ui_side::above) // above the money
         .set_content(ui,
                      std::make_unique<c_ui_vehicle_editor_basic_tool_tooltip>(0.56f, get_localized_text(1348), text));
 }

@@ -143,6 +143,8 @@ mm_text_layout::mm_text_layout(const mm_bitmap_font& font, const mm_string& text
     uint32_t word_length = 0; // Characters since the last space.
     const auto begin_line = [&](uint32_t first)
     {
+        if (const uint32_t last = line.first + line.count - 1; line.count != 0 && glyphs[last].code == ' ')
+            line.width -= width_of(last); // Otherwise a centered line would be off center.
         lines.push_back(line);
         line = {.first = first};
         word_length = 0;

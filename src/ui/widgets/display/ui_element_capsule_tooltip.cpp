@@ -4,10 +4,11 @@
 #include "ui/widgets/containers/ui_element_clip_container.h"
 #include "ui/widgets/display/ui_element_shapes.h"
 
-static constexpr float bubble_margin = 0.0255f; // Sum of the margins on both sides of the content.
+static constexpr float bubble_margin = 0.05f; // Sum of the margins on both sides. The sprite's edge takes half of it.
 static constexpr float bubble_arrow_size = 0.04f;
 static constexpr float bubble_arrow_overlap = 0.01275f;
 static constexpr float bubble_slide = 0.1f;
+static constexpr float screen_margin = 0.01f;
 
 // Indexed by the tooltip's side.
 static constexpr struct
@@ -25,6 +26,7 @@ c_ui_element_capsule_tooltip::c_ui_element_capsule_tooltip(mm_vec2 point, mm_vec
       point(point),
       colour(colour),
       side(side),
+      shown_side(side),
       shown_opacity(colour.a)
 {
 }
@@ -40,17 +42,14 @@ void c_ui_element_capsule_tooltip::init(mm_ui_draw_context& ui)
 
 void c_ui_element_capsule_tooltip::add_arrow(mm_ui_draw_context& ui)
 {
-    const auto& [sprite, from] = bubble_arrows[static_cast<uint32_t>(side)];
+    const auto& [sprite, from] = bubble_arrows[static_cast<uint32_t>(shown_side)];
     arrow = &add<mm_ui_element_image>(ui, {}, bubble_arrow_size, from, colour, sprite);
 }
 
 void c_ui_element_capsule_tooltip::set_side(mm_ui_draw_context& ui, e_ui_side new_side)
 {
-    if (std::exchange(side, new_side) == new_side || !arrow)
-        return;
-    remove_child(ui, *arrow);
-    add_arrow(ui);
-    update_layout(ui);
+    if (std::exchange(side, new_side) != new_side && arrow)
+        update_layout(ui);
 }
 
 void c_ui_element_capsule_tooltip::set_colour(mm_ui_draw_context& ui, mm_color8 new_colour)
@@ -63,27 +62,74 @@ void c_ui_element_capsule_tooltip::update_layout(mm_ui_draw_context& ui)
 {
     if (content)
         background->set_size(ui, content->size + mm_vec2{bubble_margin, bubble_margin});
+    fit_to_screen(ui);
+    apply_opacities(ui);
+}
+
+// Returns how far to move the tooltip so that it is on the screen.
+mm_vec2 c_ui_element_capsule_tooltip::get_way_to_screen() const
+{
+    const mm_ui_element* screen = this;
+    while (screen->parent)
+        screen = screen->parent;
+    if (screen == this)
+        return {};
+    const mm_vec2 margin = {screen_margin, screen_margin}, corner = get_absolute_position();
+    const mm_vec2 below = margin - corner, beyond = corner + size + margin - screen->size;
+    return {below.x > 0 ? below.x : std::min(-beyond.x, 0.0f), below.y > 0 ? below.y : std::min(-beyond.y, 0.0f)};
+}
+
+// Puts the tooltip on the other side of its point if only that has room for it, and shifts it along the screen's edge.
+void c_ui_element_capsule_tooltip::fit_to_screen(mm_ui_draw_context& ui)
+{
+    const auto has_room = [&](e_ui_side candidate)
+    {
+        shift = {};
+        arrange(ui, candidate);
+        const mm_vec2 way = get_way_to_screen(), direction = get_direction(candidate);
+        return way.x * direction.x + way.y * direction.y == 0;
+    };
+    const auto opposite = static_cast<e_ui_side>(static_cast<uint32_t>(side) ^ 1);
+    if (!has_room(side) && !has_room(opposite))
+        arrange(ui, side);
+    const mm_vec2 way = get_way_to_screen(), reach = (background->size - mm_vec2{0.1f, 0.1f}) * 0.5f;
+    if (get_direction(shown_side).x == 0)
+        shift.x = std::clamp(way.x, -std::max(reach.x, 0.0f), std::max(reach.x, 0.0f));
+    else
+        shift.y = std::clamp(way.y, -std::max(reach.y, 0.0f), std::max(reach.y, 0.0f));
+    arrow->position = shift * -1.0f;
+    place();
+}
+
+// Lays out the parts for a side, and places the tooltip where it is after its slide.
+void c_ui_element_capsule_tooltip::arrange(mm_ui_draw_context& ui, e_ui_side new_side)
+{
+    if (std::exchange(shown_side, new_side) != new_side)
+    {
+        remove_child(ui, *arrow);
+        add_arrow(ui);
+        apply_opacities(ui);
+    }
     const mm_vec2 bubble = background->size;
 
     // Offset the bubble from the top left corner so that the arrow overlaps it slightly.
     const float overlap = content ? bubble_arrow_overlap : 0;
-    const bool is_arrow_first = side == e_ui_side::below || side == e_ui_side::right;
+    const bool is_arrow_first = shown_side == e_ui_side::below || shown_side == e_ui_side::right;
     const float inset = is_arrow_first ? bubble_arrow_size - overlap : overlap;
-    const bool is_upright = side == e_ui_side::above || side == e_ui_side::below;
+    const bool is_upright = shown_side == e_ui_side::above || shown_side == e_ui_side::below;
     size = bubble + (is_upright ? mm_vec2{0, bubble_arrow_size} : mm_vec2{bubble_arrow_size, 0});
     background->position = is_upright ? mm_vec2{0, -inset} : mm_vec2{inset, 0};
     if (content)
         content->position =
             background->position + mm_vec2{bubble.x - content->size.x, content->size.y - bubble.y} * 0.5f;
-    place();
-    apply_opacities(ui);
+    const mm_vec2 offsets[] = {{-size.x / 2, size.y}, {-size.x / 2, 0}, {-size.x, size.y / 2}, {0, size.y / 2}};
+    position = resting_position = point + offsets[static_cast<uint32_t>(shown_side)];
 }
 
 void c_ui_element_capsule_tooltip::place()
 {
-    const mm_vec2 offsets[] = {
-        {-size.x / 2, slide + size.y}, {-size.x / 2, slide}, {slide - size.x, size.y / 2}, {slide, size.y / 2}};
-    position = point + offsets[static_cast<uint32_t>(side)];
+    const bool is_upright = shown_side == e_ui_side::above || shown_side == e_ui_side::below;
+    position = resting_position + shift + (is_upright ? mm_vec2{0, slide} : mm_vec2{slide, 0});
 }
 
 void c_ui_element_capsule_tooltip::apply_opacities(mm_ui_draw_context& ui)
@@ -106,7 +152,7 @@ void c_ui_element_capsule_tooltip::set_visible(mm_ui_draw_context& ui, uint8_t n
 
 float c_ui_element_capsule_tooltip::get_distant_slide() const
 {
-    return side == e_ui_side::above || side == e_ui_side::right ? bubble_slide : -bubble_slide;
+    return shown_side == e_ui_side::above || shown_side == e_ui_side::right ? bubble_slide : -bubble_slide;
 }
 
 void c_ui_element_capsule_tooltip::show()
@@ -145,9 +191,10 @@ void c_ui_element_capsule_tooltip::update(mm_ui_draw_context& ui)
         const float part = t < 0.5f ? 2 * t * t : 1 - 2 * (1 - t) * (1 - t);
         current_opacity = static_cast<uint8_t>(std::lerp(opacity_blend.start, opacity_blend.end, part));
         slide = std::lerp(slide_blend.start, slide_blend.end, part);
-        place();
         apply_opacities(ui);
     }
+    if (is_visible)
+        fit_to_screen(ui); // What it points at may have moved.
     c_ui_element_composite_ext::update(ui);
 }
 

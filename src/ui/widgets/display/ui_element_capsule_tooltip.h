@@ -1,4 +1,5 @@
-// A speech-bubble tooltip around any widget. It points at an anchor point and slides towards it as it fades in.
+// A speech-bubble tooltip around any widget. It points at an anchor point and slides towards it as it fades in. At the
+// edge of the screen it moves aside, or to the other side of its point.
 #pragma once
 
 #include "foundation/string.h"
@@ -46,16 +47,22 @@ private:
     };
 
     void add_arrow(mm_ui_draw_context& ui);
+    mm_vec2 get_way_to_screen() const;
+    void fit_to_screen(mm_ui_draw_context& ui);
+    void arrange(mm_ui_draw_context& ui, e_ui_side new_side);
     void place();
     void apply_opacities(mm_ui_draw_context& ui);
     float get_distant_slide() const;
 
     const mm_vec2 point;
     mm_color8 colour;
-    e_ui_side side;
+    e_ui_side side; // Where it is shown if there is room.
+    e_ui_side shown_side;
     const uint8_t shown_opacity;
     uint8_t opacity = 255;       // Set by set_visible.
     uint8_t current_opacity = 0; // Progress of the fade.
+    mm_vec2 resting_position;    // Without slide and shift.
+    mm_vec2 shift;               // Along the screen's edge.
     float slide = 0;
     blend opacity_blend, slide_blend;
     uint32_t step = fade_steps; // The fade ends at fade_steps.
