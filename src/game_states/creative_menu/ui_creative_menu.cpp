@@ -264,12 +264,13 @@ void c_ui_creative_menu::update(mm_ui_draw_context& ui)
 {
     c_ui_element_composite_ext::update(ui);
     const c_game_mode_settings& mode = get_game_mode_settings();
-    const bool may_change = g_is_server || !mode.host_lock;
+    const bool has_authority = g_is_server || is_administrator, may_change = has_authority || !mode.host_lock;
     for (const auto& [setting, checkbox] : rules)
     {
         // No request changes whether all components are unlocked, so a tick on a client would have no effect.
-        const bool is_for_host = setting == &mode.host_lock || setting == &mode.unlock_all_components;
-        checkbox->set_enabled(ui, is_for_host ? g_is_server : may_change);
+        checkbox->set_enabled(ui, setting == &mode.unlock_all_components ? g_is_server
+                                  : setting == &mode.host_lock           ? has_authority
+                                                                         : may_change);
         checkbox->ticked = *setting;
     }
     for (mm_ui_element* part : weapon_parts)

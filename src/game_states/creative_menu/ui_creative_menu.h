@@ -34,7 +34,8 @@ public:
     void update(mm_ui_draw_context& ui) override;
     mm_ui_element* find_element_at(mm_vec2 point) override;
 
-    std::vector<rule> rules; // The first is the host lock.
+    bool is_administrator = false; // The local player may change the rules despite the host lock.
+    std::vector<rule> rules;       // The first is the host lock.
     c_ui_element_slider *fog_slider = nullptr, *rain_slider = nullptr, *wind_slider = nullptr;
 
 private:

@@ -69,6 +69,8 @@ void c_game_state_simulation::update_interface(const c_game_state_context& conte
         view.photo_mode->layout_frame(view.interface_root.size);
 
     const mm_ticket_lock world(world_lock);
+    const mm_network_peer_info* const own = context.application_data.network->local_player;
+    view.creative_menu->is_administrator = own && own->is_admin;
     c_local_player& player = *game_logic.local_player;
     player.labels_detailed_held = labels_detailed_held;
     player.debug_flags = debug_draw_flags;

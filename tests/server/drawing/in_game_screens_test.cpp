@@ -64,7 +64,7 @@ TEST_F(in_game_screens_slow, typed_keypad_values_survive_a_restart)
     EXPECT_EQ(get_values(), std::to_array({12.5f, 0.0f}));
 }
 
-TEST_F(in_game_screens_slow, unlocked_rules_hide_the_name_plates_of_all_players)
+TEST_F(in_game_screens_slow, only_administrators_and_unlocked_rules_change_the_name_plates_of_all_players)
 {
     simulated_machine& other = session.start_client(3, {320, 180});
     ASSERT_TRUE(session.run_until(
@@ -97,6 +97,14 @@ TEST_F(in_game_screens_slow, unlocked_rules_hide_the_name_plates_of_all_players)
     session.run(10);
     for (const simulated_machine* const machine : {&session.server, &client, &other})
         EXPECT_FALSE(machine->settings.difficulty.show_name_plates);
+
+    set_locked(true);
+    session.server.network->add_admin(session.server.platform.file_system, client.network->own_peer_id);
+    session.run(10);
+    click(find_checkbox(get_difficulty_settings().show_name_plates));
+    session.run(10);
+    for (const simulated_machine* const machine : {&session.server, &client, &other})
+        EXPECT_TRUE(machine->settings.difficulty.show_name_plates);
 }
 
 TEST_F(in_game_screens_slow, debug_views_are_drawn_over_the_world)
