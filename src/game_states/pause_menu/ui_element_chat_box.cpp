@@ -6,6 +6,7 @@
 #include "ui/widgets/display/ui_element_shapes.h"
 #include "ui/widgets/ui_style.h"
 
+static constexpr float scroll_bar_space = 0.02f;
 static constexpr const char* chat_characters =
     "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789 _:!$%&^*()-+=/?|\\@#~'\"[].,";
 
@@ -19,12 +20,19 @@ public:
 
     void init(mm_ui_draw_context& ui) override
     {
-        constexpr float sender_width = 0.42f;
         constexpr e_ui_anchor corner = e_ui_anchor::top_left;
         sender_text = &add<c_ui_element_text>(ui, {}, {sender_width, size.y}, corner, escape_style_tags(sender),
                                               ui_look::wrapped(corner, ui_colour::orange));
         message_text = &add<c_ui_element_text>(ui, {sender_width, 0}, {size.x - sender_width, size.y}, corner,
                                                escape_style_tags(message), ui_look::wrapped(corner));
+        size.y = std::max(sender_text->size.y, message_text->size.y);
+    }
+
+    void set_width(mm_ui_draw_context& ui, float width)
+    {
+        size.x = width;
+        message_text->size.x = message_text->geometry.box.x = width - sender_width;
+        message_text->update_layout(ui);
         size.y = std::max(sender_text->size.y, message_text->size.y);
     }
 
@@ -35,6 +43,8 @@ public:
     }
 
 private:
+    static constexpr float sender_width = 0.42f;
+
     const mm_string sender, message;
     c_ui_element_text* sender_text = nullptr;
     c_ui_element_text* message_text = nullptr;
@@ -64,7 +74,6 @@ void c_ui_element_chat_box::set_visible(mm_ui_draw_context& ui, uint8_t opacity)
 
 void c_ui_element_chat_box::add_message(mm_ui_draw_context& ui, const mm_string& sender, const mm_string& message)
 {
-    constexpr float scroll_bar_space = 0.02f;
     if (!sender.is_valid_utf8() || !message.is_valid_utf8())
         return;
     if (message_list->get_content().size() == max_rows)
@@ -73,6 +82,21 @@ void c_ui_element_chat_box::add_message(mm_ui_draw_context& ui, const mm_string&
         message_list->add_content(ui, std::make_unique<chat_message>(size.x - scroll_bar_space, sender, message));
     // Centers the new row as far as the scroll range allows.
     message_list->scroll_to((row.size.y - message_list->size.y) / 2 - row.position.y);
+}
+
+void c_ui_element_chat_box::set_history_width(mm_ui_draw_context& ui, float width)
+{
+    if (std::exchange(size.x, width) == width)
+        return;
+    background->size.x = message_list->size.x = width;
+    for (c_ui_element_composite_ext* const row : message_list->get_content())
+        static_cast<chat_message&>(*row).set_width(ui, width - scroll_bar_space);
+    message_list->layout_children(ui);
+}
+
+bool c_ui_element_chat_box::is_empty() const
+{
+    return message_list->get_content().empty();
 }
 
 void c_ui_element_chat_box::set_chat_entry(mm_ui_draw_context& ui, bool is_typing)

@@ -3,6 +3,7 @@
 #include "game_states/pause_menu/ui_element_chat_box.h"
 #include "game_states/pause_menu/ui_element_save_game_dialog.h"
 #include "game_states/pause_menu/ui_pause_menu_main_panel.h"
+#include "platform/platform_api.h"
 #include "platform/role.h"
 #include "platform/text/localization.h"
 #include "ui/screens/load/ui_main_menu_load_game_view.h"
@@ -30,6 +31,7 @@ enum e_confirmation_text : uint32_t
 };
 
 constexpr mm_vec2 size_of_parent = {-1, -1};
+constexpr float min_chat_width = 0.6f;
 constexpr mm_vec2 chat_position = {0.05f, 0.2f}, chat_size = {1.28f, 0.6f};
 
 } // namespace
@@ -121,7 +123,11 @@ void c_ui_pause_menu_interface::fade_chat(mm_ui_draw_context& ui)
         chat_fade_timer = chat_shown_updates;
     if (chat_fade_timer != 0)
         --chat_fade_timer;
-    const uint32_t left = state == e_pause_menu_state::main_page ? chat_fade_updates : chat_fade_timer;
+    const bool is_on_page = state == e_pause_menu_state::main_page && !chat_box->is_empty();
+    const uint32_t left = is_on_page ? chat_fade_updates : chat_fade_timer;
+    const float room = ui.platform.aspect_ratio - c_ui_pause_menu_main_panel::column_width / 2; // beside the menu
+    const float width_on_page = std::clamp(room - 2 * chat_position.x, min_chat_width, chat_size.x);
+    chat_box->set_history_width(ui, is_on_page ? width_on_page : chat_size.x);
     if (left != 0 || chat_box->is_visible)
         chat_box->set_visible(ui, static_cast<uint8_t>(std::min(left, chat_fade_updates) * 255 / chat_fade_updates));
 }

@@ -36,7 +36,6 @@ constexpr menu_entry menu_links[] = {{"video_logic", 573, pause_action_tutorials
 constexpr uint32_t text_menu = 1197, text_audio = 500;
 constexpr uint32_t volume_text_ids[volume_count] = {502, 503, 504, 505, 885};
 
-constexpr float menu_column_width = 0.77f;
 constexpr float menu_gap = 0.05f;
 constexpr float links_closed_x = 0.4f; // The links slide in from the right.
 constexpr float percent = 100;
@@ -46,7 +45,7 @@ constexpr float percent = 100;
 void c_ui_pause_menu_main_panel::init(mm_ui_draw_context& ui)
 {
     c_ui_element_view_container::init(ui);
-    auto& column = add<c_ui_element_composite_ext>(ui, {}, {menu_column_width, 0}, e_ui_anchor::centre);
+    auto& column = add<c_ui_element_composite_ext>(ui, {}, {column_width, 0}, e_ui_anchor::centre);
     float y = add_heading(ui, column, 0, text_menu);
     y = add_buttons(ui, column, y);
     y = add_heading(ui, column, y, text_audio);
@@ -99,12 +98,12 @@ float c_ui_pause_menu_main_panel::add_volumes(mm_ui_draw_context& ui, c_ui_eleme
 
 void c_ui_pause_menu_main_panel::add_links(mm_ui_draw_context& ui)
 {
-    link_column = &add<c_ui_element_composite_ext>(ui, {links_closed_x, menu_gap}, {menu_column_width, 0},
-                                                   e_ui_anchor::bottom_right);
+    link_column =
+        &add<c_ui_element_composite_ext>(ui, {links_closed_x, menu_gap}, {column_width, 0}, e_ui_anchor::bottom_right);
     for (const menu_entry& entry : menu_links)
     {
         auto& link = link_column->add<c_ui_element_text_icon_button>(
-            ui, {0, -link_column->size.y}, {menu_column_width, ui_size::button}, e_ui_anchor::top_left,
+            ui, {0, -link_column->size.y}, {column_width, ui_size::button}, e_ui_anchor::top_left,
             get_localized_text(entry.text_id), entry.icon_name, entry.action);
         link.set_enabled(ui, false); // There are no web pages to link to.
         link_column->size.y += link.size.y;

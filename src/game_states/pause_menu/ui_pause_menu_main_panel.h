@@ -11,6 +11,8 @@ class c_ui_element_slider;
 class c_ui_pause_menu_main_panel final : public c_ui_element_view_container
 {
 public:
+    static constexpr float column_width = 0.77f; // of the entries in the middle
+
     using c_volumes = std::array<float, volume_count>; // 0 to 1, by e_volume
 
     using c_ui_element_view_container::c_ui_element_view_container;

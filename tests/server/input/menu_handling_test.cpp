@@ -551,6 +551,28 @@ TEST_F(menus, keep_the_newest_chat_messages_in_sight)
     EXPECT_NEAR(texts.back()->get_absolute_position().y, line_top, 1e-3f);
 }
 
+TEST_F(menus, keep_the_chat_off_the_volumes_on_every_screen)
+{
+    mm_platform_api& screen = application.menus->ui->context.platform;
+    const c_ui_element_chat_box& chat = *application.menus->pause_menu->chat_box;
+    escape();
+    EXPECT_FALSE(chat.is_visible) << "while it is empty";
+    hear("Ada", "A long message that needs a few lines on any narrow screen");
+    for (const float aspect : {4.0f / 3, 1.6f, 16.0f / 9, 64.0f / 27})
+    {
+        screen.aspect_ratio = aspect;
+        application.menus->ui->render(); // fits the root to the screen
+        wait();
+        EXPECT_TRUE(chat.is_visible);
+        const float right = chat.get_absolute_position().x + chat.size.x;
+        for (const c_ui_element_slider* const slider : find_visible<c_ui_element_slider>(*application.menus->ui))
+            EXPECT_LT(right, slider->get_absolute_position().x) << aspect;
+        for (const c_ui_element_text* const text :
+             find_visible<c_ui_element_text>(*application.menus->pause_menu->chat_box))
+            EXPECT_LE(text->get_absolute_position().x + text->geometry.widest_line, right) << aspect;
+    }
+}
+
 TEST_F(menus, show_a_client_why_it_is_waiting)
 {
     using notice = c_event_logic_to_game_refresh_multiplayer_ui;

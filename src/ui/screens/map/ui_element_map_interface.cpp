@@ -122,7 +122,8 @@ void c_ui_element_map_interface::init(mm_ui_draw_context& ui)
     };
     constexpr uint32_t text_fast_travel = 431, text_workbench = 435, text_begin = 441;
 
-    coordinates = add_counter("map", bottom_right, {0, 0.05f}, 0.56f, ui_colour::light);
+    constexpr float edge = 0.05f; // The interface is as wide as a 4:3 screen.
+    coordinates = add_counter("map", bottom_right, {-edge, edge}, 0.56f, ui_colour::light);
     tooltip = &add<c_ui_element_rounded_rectangle>(ui, {}, {0.7f, 0.085f}, centre, ui_colour::dark);
     tooltip_text = &add<c_ui_element_text>(ui, {}, {0.615f, 0.085f}, centre, "", ui_look::wrapped(centre));
     tooltip_text->geometry.styles[1].colour = ui_colour::orange;
@@ -142,7 +143,7 @@ void c_ui_element_map_interface::init(mm_ui_draw_context& ui)
                                                           {"fog", 1159}, {"tsunami", 1160}, {"research", 446}};
     for (size_t i = 0; i < buttons.size(); ++i)
     {
-        const float x = 0.19f * static_cast<float>(i);
+        const float x = edge + 0.19f * static_cast<float>(i);
         bars[i] = &add<c_ui_element_capsule>(ui, {x, -0.19f}, {ui_size::button, 0.02f}, top_left, ui_colour::orange);
         bars[i]->set_visible(ui, 0);
         buttons[i] = &add_icon_button(*this, ui, looks[i].first, looks[i].second, button_actions[i], top_left,
@@ -150,10 +151,10 @@ void c_ui_element_map_interface::init(mm_ui_draw_context& ui)
     }
     begin_research_dialog = add_dialog(text_begin, map_action_confirm_research, map_action_cancel_research);
     begin_research_dialog->set_title(ui, get_localized_text(text_begin), affordable_colour);
-    date_display = add_counter("calendar", top_right, {0, -0.05f}, 0.47f, ui_colour::light);
+    date_display = add_counter("calendar", top_right, {-edge, -edge}, 0.47f, ui_colour::light);
     date_display->set_text(ui, "01/01/2032"); // The first day of every new world.
-    money_counter = add_counter("money", top_right, {-0.52f, -0.05f}, 0.47f, affordable_colour);
-    research_counter = add_counter("research", top_right, {-1.04f, -0.05f}, 0.33f, {244, 60, 160, 255});
+    money_counter = add_counter("money", top_right, {-edge - 0.51f, -edge}, 0.47f, affordable_colour);
+    research_counter = add_counter("research", top_right, {-edge - 1.02f, -edge}, 0.33f, {244, 60, 160, 255});
     context_menu = &add<c_ui_element_map_context_menu>(ui, {}, {0.45f, 0.5f}, centre);
     set_view_mode(ui, e_map_view::none, true);
 }
