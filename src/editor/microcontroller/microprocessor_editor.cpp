@@ -6,6 +6,7 @@
 #include "editor/microcontroller/script_panel.h"
 #include "editor/panels/component_chooser.h"
 #include "editor/panels/component_hotbar.h"
+#include "foundation/io/file_name.h"
 #include "logic/microprocessor/components/microprocessor_component_lua_script.h"
 #include "render/base/ui/ui.h"
 #include "ui/widgets/containers/ui_element_picture_dialog.h"
@@ -16,7 +17,7 @@
 
 c_microprocessor_editor::c_microprocessor_editor(mm_file_system& files, uint32_t& backup_slot,
                                                  mm_array<mm_string>& hotbar_keys)
-    : files(files), backup_slot(backup_slot), hotbar_keys(hotbar_keys)
+    : files(files), backup_slot(backup_slot), hotbar_keys(hotbar_keys), saved_design(write_microprocessor(definition))
 {
     graph.before_removal = [this](uint32_t id) { forget_component(id); };
 }
@@ -123,8 +124,14 @@ void c_microprocessor_editor::reset_editing()
     edit_copy_of(empty);
 }
 
-void c_microprocessor_editor::edit_copy_of(c_microprocessor_definition& source)
+bool c_microprocessor_editor::edit_copy_of(c_microprocessor_definition& source)
 {
+    panel->design_view->commit();
+    if (saved_design != write_microprocessor(definition) && !back_up_microprocessor(files, definition, backup_slot))
+    {
+        show_save_failure("backup");
+        return false;
+    }
     panel->design_view->clear(ui->context);
     close_inspector();
     clear_pointer_state();
@@ -133,6 +140,8 @@ void c_microprocessor_editor::edit_copy_of(c_microprocessor_definition& source)
     definition.copy_from(source);
     graph.relink();
     panel->design_view->rebuild(ui->context);
+    saved_design = write_microprocessor(definition);
+    return true;
 }
 
 // ---- The inspector ----
@@ -373,22 +382,30 @@ bool c_microprocessor_editor::handle_design_action(uint32_t action)
 bool c_microprocessor_editor::save(const mm_string& name)
 {
     panel->design_view->commit();
-    return save_microprocessor(files, definition, name, backup_slot);
+    if (!save_microprocessor(files, definition, name, backup_slot))
+        return false;
+    saved_design = write_microprocessor(definition);
+    return true;
 }
 
 bool c_microprocessor_editor::load(mm_file_root root, const mm_string& path)
 {
     c_microprocessor_definition loaded;
-    if (!read_microprocessor(files, root, path, loaded))
-        return false;
-    edit_copy_of(loaded);
-    return true;
+    if (read_microprocessor(files, root, path, loaded))
+        return edit_copy_of(loaded);
+    panel->show_message(ui->context, "LOAD FAILED", "The file could not be read.");
+    return false;
+}
+
+void c_microprocessor_editor::show_save_failure(const mm_string& name)
+{
+    panel->show_message(ui->context, "SAVE FAILED", describe_save_failure(name, is_plain_file_name(name)));
 }
 
 void c_microprocessor_editor::save_and_return(const mm_string& name)
 {
     if (!save(name))
-        return panel->show_message(ui->context, "SAVE FAILED", "You may be out of disk space.");
+        return show_save_failure(name);
     pending_name = "";
     set_screen(main_screen);
 }
@@ -452,8 +469,6 @@ bool c_microprocessor_editor::handle_file_action(uint32_t action)
             break;
         if (load(mm_file_root::user, grid.last_clicked->path))
             set_screen(e_microprocessor_screen::design);
-        else
-            panel->show_message(context, "LOAD FAILED", "The file could not be read.");
         break;
     case mc_action_request_new:
         set_screen(e_microprocessor_screen::confirm_new);

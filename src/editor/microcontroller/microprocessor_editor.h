@@ -41,9 +41,12 @@ public:
 
     void set_screen(e_microprocessor_screen next);
     void reset_editing();
-    void edit_copy_of(c_microprocessor_definition& source); // Replaces the design and clears the history.
+    // Replaces the design and clears the history. Unsaved changes go into a backup first; if that fails, this shows a
+    // message, keeps the design and returns false.
+    bool edit_copy_of(c_microprocessor_definition& source);
     [[nodiscard]] bool save(const mm_string& name);
-    [[nodiscard]] bool load(mm_file_root root, const mm_string& path); // Keeps the design on failure.
+    [[nodiscard]] bool load(mm_file_root root,
+                            const mm_string& path); // Shows a message and keeps the design on failure.
 
     mm_vec2 graph_to_screen(mm_vec2 point) const;
 
@@ -83,6 +86,7 @@ private:
     bool handle_design_action(uint32_t action);
     bool handle_file_action(uint32_t action);
     void save_and_return(const mm_string& name);
+    void show_save_failure(const mm_string& name);
 
     // ---- graph_input.cpp ----
 
@@ -116,6 +120,7 @@ private:
     e_microprocessor_screen main_screen = e_microprocessor_screen::design; // DESIGN or LOGIC, whichever was last.
     mm_string pending_name;                                                // Awaits the overwrite confirmation.
     mm_string file_to_delete;
+    mm_string saved_design; // as it was last saved, loaded or begun
     bool show_property_panel_on_select = true;
 
     mm_vec2 screen_pointer, pointer; // `pointer` is in graph units.

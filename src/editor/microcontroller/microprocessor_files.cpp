@@ -10,10 +10,14 @@
 
 static constexpr c_vehicle_serialize_context design_file_context = {.flags = 1u << c_vehicle_serialize_context::design};
 
+static mm_string get_backup_stem(uint32_t slot)
+{
+    return microprocessor_backup_folder + mm_string::from_int(static_cast<int32_t>(slot), "autosave%u");
+}
+
 static void backup_microprocessor_files(mm_file_system& files, const mm_string& stem, uint32_t& slot)
 {
-    const mm_string backup =
-        microprocessor_backup_folder + mm_string::from_int(static_cast<int32_t>(slot), "autosave%u");
+    const mm_string backup = get_backup_stem(slot);
     bool is_copied = false;
     for (const char* const extension : {".xml", ".png"})
         is_copied |= files.copy_user_file(stem + extension, backup + extension);
@@ -42,6 +46,27 @@ static void render_microprocessor_thumbnail(const c_microprocessor_definition& d
     }
 }
 
+mm_string write_microprocessor(c_microprocessor_definition& definition)
+{
+    mm_archive archive(e_archive_format::xml, true);
+    archive.serialize("microprocessor", definition, design_file_context);
+    mm_string text;
+    archive.get_output_text(text, true);
+    return text;
+}
+
+static bool write_microprocessor_files(mm_file_system& files, c_microprocessor_definition& definition,
+                                       const mm_string& stem)
+{
+    if (!files.write_user_text_file(stem + ".xml", write_microprocessor(definition)))
+        return false;
+    mm_image thumbnail;
+    render_microprocessor_thumbnail(definition, thumbnail);
+    if (!files.write_user_png(thumbnail, stem + ".png"))
+        log_line("Could not write the thumbnail %s.png", stem.c_str());
+    return true;
+}
+
 bool save_microprocessor(mm_file_system& files, c_microprocessor_definition& definition, const mm_string& name,
                          uint32_t& backup_slot)
 {
@@ -49,17 +74,14 @@ bool save_microprocessor(mm_file_system& files, c_microprocessor_definition& def
         return false;
     const mm_string stem = saved_microprocessor_folder + name;
     backup_microprocessor_files(files, stem, backup_slot);
+    return write_microprocessor_files(files, definition, stem);
+}
 
-    mm_archive archive(e_archive_format::xml, true);
-    archive.serialize("microprocessor", definition, design_file_context);
-    mm_string text;
-    archive.get_output_text(text, true);
-    if (!files.write_user_text_file(stem + ".xml", text))
+bool back_up_microprocessor(mm_file_system& files, c_microprocessor_definition& definition, uint32_t& backup_slot)
+{
+    if (!write_microprocessor_files(files, definition, get_backup_stem(backup_slot)))
         return false;
-    mm_image thumbnail;
-    render_microprocessor_thumbnail(definition, thumbnail);
-    if (!files.write_user_png(thumbnail, stem + ".png"))
-        log_line("Could not write the thumbnail %s.png", stem.c_str());
+    backup_slot = (backup_slot + 1) % design_backup_count;
     return true;
 }
 

@@ -12,6 +12,11 @@ inline constexpr const char* microprocessor_backup_folder = "data/backups/microp
 // path component.
 [[nodiscard]] bool save_microprocessor(mm_file_system& files, c_microprocessor_definition& definition,
                                        const mm_string& name, uint32_t& backup_slot);
+// Writes the design straight into `backup_slot`, and then advances that.
+[[nodiscard]] bool back_up_microprocessor(mm_file_system& files, c_microprocessor_definition& definition,
+                                          uint32_t& backup_slot);
+// Returns the design as it is saved.
+mm_string write_microprocessor(c_microprocessor_definition& definition);
 // Fails if the file is unreadable or holds no microcontroller.
 [[nodiscard]] bool read_microprocessor(mm_file_system& files, mm_file_root root, const mm_string& path,
                                        c_microprocessor_definition& out);

@@ -216,9 +216,7 @@ void c_game_state_vehicle_editor::open_microcontroller_editor(c_microprocessor_d
     editor->release_input(); // The microcontroller editor also receives the releases of what is held now.
     editor->set_tool(e_editor_tool::microcontroller);
     microcontroller->enter(*ui);
-    microcontroller->is_editing_placed = placed != nullptr;
-    if (placed)
-        microcontroller->edit_copy_of(*placed);
+    microcontroller->is_editing_placed = placed && microcontroller->edit_copy_of(*placed);
 }
 
 // Opens the editor for the selected microcontroller or for stored ones, and returns from it.

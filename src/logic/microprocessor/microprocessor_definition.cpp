@@ -116,6 +116,23 @@ void c_microprocessor_definition::resolve_node_components()
     group.link();
 }
 
+// Returns a place in the editor's graph for another bridge, in a column below the first one.
+static mm_vec2 find_free_place(const c_microprocessor_component_group& group)
+{
+    constexpr float cell = 0.25f, pitch_x = 1.25f, pitch_y = 0.75f; // a bridge and a gap
+    mm_vec2 place;
+    const auto is_taken = [&](const auto& component)
+    {
+        const uint32_t rows = std::max<uint32_t>(component->inputs.size(), component->outputs.size()) + 2;
+        const mm_vec2& corner = component->position; // the lower left one
+        return std::abs(corner.x - place.x) < pitch_x && corner.y < place.y + pitch_y &&
+               corner.y + static_cast<float>(rows) * cell > place.y;
+    };
+    while (std::ranges::any_of(group.bridges, is_taken) || std::ranges::any_of(group.components, is_taken))
+        place.y -= pitch_y;
+    return place;
+}
+
 c_microprocessor_definition_node& c_microprocessor_definition::add_input_node()
 {
     auto node = std::make_unique<c_microprocessor_definition_node>();
@@ -123,7 +140,9 @@ c_microprocessor_definition_node& c_microprocessor_definition::add_input_node()
     node->node.description = "The input signal to be processed.";
     node->node.mode = e_logic_node_mode::input;
     node->id = ++id_counter_node;
-    create_node_bridge(*node);
+    const mm_vec2 place = find_free_place(group);
+    if (create_node_bridge(*node) != 0)
+        node->bridge->position = place;
     nodes.push_back(std::move(node));
     return *nodes.back();
 }

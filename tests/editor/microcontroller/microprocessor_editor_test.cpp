@@ -289,6 +289,22 @@ TEST_F(microprocessor_editor, design_page_edits_nodes_and_keeps_an_oversized_wid
     EXPECT_TRUE(design.nodes.empty() && design.group.bridges.empty());
 }
 
+TEST_F(microprocessor_editor, nodes_added_on_the_design_page_lie_apart_on_the_logic_page)
+{
+    place_linked_gates();
+    click_text("DESIGN");
+    for (int i = 0; i < 4; ++i)
+        click_text("ADD NODE");
+    const auto boxes = editor.graph.get_boxes();
+    ASSERT_EQ(boxes.size(), 6u);
+    for (const auto* const a : boxes)
+        for (const auto* const b : boxes)
+        {
+            const mm_vec2 way = b->position - a->position, size = get_microprocessor_component_size(*a);
+            EXPECT_FALSE(a != b && way.x >= 0 && way.y >= 0 && way.x < size.x && way.y < size.y);
+        }
+}
+
 TEST_F(microprocessor_editor, file_pages_confirm_back_up_and_survive_failures)
 {
     place_linked_gates();
@@ -303,6 +319,7 @@ TEST_F(microprocessor_editor, file_pages_confirm_back_up_and_survive_failures)
 
     ASSERT_TRUE(files.write_user_text_file("broken.xml", "<microprocessor"));
     EXPECT_FALSE(editor.load(mm_file_root::user, "broken.xml"));
+    click_action(mc_action_dismiss_message);
     EXPECT_TRUE(editor.graph.can_undo());
 
     click_text("NEW");
@@ -311,6 +328,15 @@ TEST_F(microprocessor_editor, file_pages_confirm_back_up_and_survive_failures)
     click_text("LOAD");
     click_action(mc_action_load);
     EXPECT_EQ(get_links(design), (link_list{{1, 0}, {2, 1}}));
+    EXPECT_EQ(backup_slot, 1u); // nothing was unsaved
+    click_text("LOGIC");
+    click_graph({-0.5f, 0.3f});
+    key(key_delete);
+    click_text("LOAD");
+    click_action(mc_action_load);
+    EXPECT_EQ(get_links(design).size(), 2u);
+    ASSERT_TRUE(editor.load(mm_file_root::user, "data/backups/microprocessors/autosave1.xml"));
+    EXPECT_EQ(get_links(design), (link_list{{2, 0}}));
     click_text("LOAD");
     click_action(mc_action_request_delete_file);
     click_action(mc_action_confirm_delete_file);
@@ -319,6 +345,8 @@ TEST_F(microprocessor_editor, file_pages_confirm_back_up_and_survive_failures)
     click_text("BACK");
     save_as("");
     EXPECT_EQ(editor.screen, e_microprocessor_screen::save_as);
+    EXPECT_TRUE(std::ranges::any_of(find_visible<c_ui_element_text>(root),
+                                    [](const auto* text) { return text->text == "Please enter a name."; }));
     click_action(mc_action_dismiss_message);
 }
 
