@@ -193,10 +193,12 @@ bool c_game_state_mission_editor::on_key(const c_game_state_context& context, in
         return ui->handle_key(key, action);
     if (!is_press || panel->is_blocking())
         return false;
-    if (key == key_enter && mode == e_mission_editor_mode::place)
+    const bool is_choosing = mode == e_mission_editor_mode::place || mode == e_mission_editor_mode::pick_parent ||
+                             mode == e_mission_editor_mode::link_nodes;
+    if ((key == key_enter && mode == e_mission_editor_mode::place) || (key == key_escape && is_choosing))
     {
         return_to_previous_mode();
-        return true; // The same key opens the chat.
+        return true; // The same keys open the chat and the pause menu.
     }
     if (key == key_f)
     {

@@ -6,17 +6,23 @@
 #include "editor/panels/mission/mission_editor_panel.h"
 #include "editor/vehicle/view/overlay_drawer.h"
 #include "foundation/clock.h"
+#include "foundation/io/file_name.h"
 #include "foundation/math/values.h"
 #include "platform/application_data.h"
 #include "platform/platform.h"
 #include "platform/platform_api.h"
 #include "render/base/ui/ui.h"
+#include "scene/events/logic_to_game_events.h"
 #include "scene/scene.h"
 #include "scripting/addons/addon_component_editing.h"
+#include "scripting/addons/addon_spawner.h"
 #include "ui/widgets/controls/ui_element_editbox.h"
 #include "ui/widgets/panels/ui_element_file_grid.h"
 #include "ui/widgets/properties/ui_properties_panel.h"
 #include "ui/widgets/ui_images.h"
+#include "vehicle/assembly/vehicle_record_list.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 using enum e_mission_editor_mode;
 
@@ -37,6 +43,7 @@ void c_game_state_mission_editor::initialise(mm_platform& platform, mm_resource_
 {
     resource_manager = &resources;
     scene = &loaded_scene;
+    notifications = &logic_to_game;
     document = std::make_unique<c_addon_document>(platform.file_system);
     document->clear();
 }
@@ -377,11 +384,41 @@ void c_game_state_mission_editor::request_test(const c_game_state_context& conte
     is_overwriting_for_test = true;
 }
 
+// Returns where the newest vehicle, object or zone of the test locations is, if there are more than before.
+static std::optional<mm_vec3d> find_new_test_place(const c_scene& scene, const uint32_t (&counts_before)[3])
+{
+    const auto& [vehicles, objects, zones] = scene.test_location;
+    if (vehicles.size() > counts_before[0])
+        if (const c_vehicle_record* const record = scene.vehicles->find_record(vehicles.back()))
+            return mat4d_get_translation(record->transform);
+    if (objects.size() > counts_before[1])
+        if (const c_pseudo_object* const object = scene.dynamics->find_object(objects.back()))
+            return object->get_position();
+    if (zones.size() > counts_before[2])
+        for (const std::unique_ptr<c_addon_spawned_component>& component : scene.cargo)
+            if (component->unique_id == zones.back())
+                return mat4d_get_translation(component->transform);
+    return std::nullopt;
+}
+
+// Describes the way to a place as the player sees it on the map, whose top is +z.
+static mm_string describe_way(const mm_vec3d& from, const mm_vec3d& to)
+{
+    constexpr const char* directions[] = {"north", "northeast", "east", "southeast",
+                                          "south", "southwest", "west", "northwest"};
+    const mm_vec3d way = to - from;
+    const auto eighth = static_cast<int32_t>(std::lround(std::atan2(way.x, way.z) * 4 / pi_f64));
+    return mm_string::from_float(static_cast<float>(std::hypot(way.x, way.z) / 1000), "%.1f km ") +
+           directions[eighth & 7];
+}
+
 // Saves the addon, spawns the location in the world, as the addon's scripts would, and returns there.
 void c_game_state_mission_editor::test_location(const c_game_state_context& context, const mm_string& name)
 {
     error_lines = document->find_errors();
     const uint32_t location = document->location_id;
+    const auto& spawned = scene->test_location;
+    const uint32_t counts[] = {spawned.vehicles.size(), spawned.objects.size(), spawned.zones.size()};
     if (error_lines.empty() && !document->save(name))
         error_lines.push_back(get_localized_text(386));
     if (error_lines.empty() && !scene->spawn_test_location(context.platform.file_system, document->addon.folder_path,
@@ -389,6 +426,15 @@ void c_game_state_mission_editor::test_location(const c_game_state_context& cont
         error_lines.push_back("There is no tile in this world that the location fits on.");
     if (!error_lines.empty())
         return set_mode(test_errors);
+    constexpr uint32_t text_test_mission = 437;
+    const std::optional<mm_vec3d> place = find_new_test_place(*scene, counts);
+    mm_string text = "The location has nothing to show.";
+    if (place)
+        text = "The location is at " + mm_string::from_int(static_cast<int32_t>(place->x), "x %d, ") +
+               mm_string::from_int(static_cast<int32_t>(place->z), "z %d");
+    if (place && scene->local_player)
+        text += ", " + describe_way(scene->local_player->get_position(), *place) + " of you.";
+    post_event(*notifications, c_event_logic_to_game_notification{get_localized_text(text_test_mission), text});
     leave_editor(context);
 }
 
@@ -396,10 +442,27 @@ void c_game_state_mission_editor::save(const mm_string& name)
 {
     if (document->save(name))
         return set_mode(overview);
-    error_lines = {get_localized_text(386)};
-    previous_mode = mode;
+    const bool is_valid_name = is_plain_file_name(name);
+    const std::vector<mm_string> errors = document->find_errors();
     set_mode(message);
-    panel->show_message(ui->context, get_localized_text(385), get_localized_text(386), ui_colour::error);
+    panel->show_message(ui->context, get_localized_text(385),
+                        is_valid_name && !errors.empty() ? errors[0] : describe_save_failure(name, is_valid_name),
+                        ui_colour::error);
+}
+
+void c_game_state_mission_editor::load_pending()
+{
+    if (document->load(pending_name, pending_store))
+        return set_mode(overview);
+    set_mode(message);
+    panel->show_message(ui->context, get_localized_text(369), "The addon is damaged and could not be read.",
+                        ui_colour::error);
+}
+
+void c_game_state_mission_editor::ask_to_discard(uint32_t next_action)
+{
+    action_after_discard = next_action;
+    set_mode(confirm_discard);
 }
 
 bool c_game_state_mission_editor::handle_file_action(const c_game_state_context& context, uint32_t action)
@@ -462,13 +525,12 @@ bool c_game_state_mission_editor::handle_file_action(const c_game_state_context&
     case mission_action_load:
         if (!file)
             return true;
-        if (document->load(file->path, browser->settings.root))
-            set_mode(overview);
+        pending_name = file->path;
+        pending_store = browser->settings.root;
+        if (document->is_changed)
+            ask_to_discard(action);
         else
-        {
-            set_mode(message);
-            panel->show_message(ui->context, get_localized_text(369), get_localized_text(612), ui_colour::error);
-        }
+            load_pending();
         return true;
     case mission_action_choose_vehicle_file:
         if (file && changed_vehicle)
@@ -504,17 +566,16 @@ void c_game_state_mission_editor::handle_ui_action(const c_game_state_context& c
     case mission_action_leave:
     case mission_action_new_addon:
         if (document->is_changed)
-        {
-            is_discarding_for_new = action == mission_action_new_addon;
-            return set_mode(confirm_discard);
-        }
+            return ask_to_discard(action);
         if (action == mission_action_leave)
             return leave_editor(context);
         document->clear();
         return panel->show_locations(ui->context);
     case mission_action_confirm_leave:
-        if (!is_discarding_for_new)
+        if (action_after_discard == mission_action_leave)
             return leave_editor(context);
+        if (action_after_discard == mission_action_load)
+            return load_pending();
         document->clear();
         return set_mode(overview);
     case mission_action_open_script:

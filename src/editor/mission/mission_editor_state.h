@@ -96,6 +96,8 @@ private:
     void leave_editor(const c_game_state_context& context);
     bool handle_file_action(const c_game_state_context& context, uint32_t action);
     void save(const mm_string& name);
+    void load_pending();
+    void ask_to_discard(uint32_t next_action); // before leaving, a new addon or loading one
 
     // ---- mission_editor_input.cpp ----
 
@@ -118,6 +120,7 @@ private:
     c_resource_manager_deferred& deferred_resources;
     mm_resource_manager* resource_manager = nullptr;
     c_scene* scene = nullptr;
+    c_logic_to_game_queue* notifications = nullptr;
 
     e_mission_editor_mode previous_mode = e_mission_editor_mode::overview;
     e_mission_editor_mode base_mode = e_mission_editor_mode::overview; // the last of overview and browse
@@ -130,7 +133,8 @@ private:
     uint32_t pending_location = 0; // whose settings or deletion is being confirmed
     mm_string pending_name;
     bool is_overwriting_for_test = false;
-    bool is_discarding_for_new = false; // what the discard confirmation is about; else leaving
+    mm_file_root pending_store = mm_file_root::user; // of the addon to load, whose folder is the pending name
+    uint32_t action_after_discard = 0;
     bool shows_properties = true;
 
     e_gizmo gizmo = e_gizmo::move;

@@ -293,6 +293,10 @@ void c_game_state_mission_editor::draw_outlines(mm_immediate_drawing& drawing)
             if (const c_addon_component* const parent = document->find(each->vehicle_parent_id))
                 outliner.draw_line(mat4d_get_translation(get_addon_component_transform(*parent)), position,
                                    parent_link_colour);
+            for (const uint32_t linked : each->graph_links) // The dashes only reach 75 m from the camera.
+                if (const c_addon_component* const node = document->find(linked))
+                    outliner.draw_line(mat4d_get_translation(get_addon_component_transform(*node)), position,
+                                       node_colour);
             if (each->is_sea_floor_object)
             {
                 const mm_vec3d floor = {position.x, 0, position.z};

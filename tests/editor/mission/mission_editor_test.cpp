@@ -6,6 +6,7 @@
 #include "platform/input/key_codes.h"
 #include "platform/input/pointer_event.h"
 #include "render/base/immediate_drawing.h"
+#include "scene/events/logic_to_game_events.h"
 #include "ui/screens/screen_parts.h"
 #include "ui/widgets/controls/ui_element_editbox.h"
 
@@ -100,6 +101,11 @@ TEST_F(mission_editor, places_selects_and_deletes_components_with_the_mouse)
     EXPECT_EQ(editor.mode, mode::browse);
     EXPECT_EQ(count(), 0u);
 
+    click_action(mission_action_first_type + 1);
+    EXPECT_EQ(editor.mode, mode::place);
+    key(key_escape); // puts it back
+    EXPECT_EQ(editor.mode, mode::browse);
+
     editor.on_key(context, key_left_shift, press_action);
     click_action(mission_action_first_type); // zones, several
     click({0, 0});
@@ -164,6 +170,24 @@ TEST_F(mission_editor, saves_a_vehicle_and_a_script_and_asks_before_it_discards_
     states.requested_index = e_game_state::mission_editor;
     click_action(mission_action_leave);
     EXPECT_EQ(states.requested_index, e_game_state::simulation);
+}
+
+TEST_F(mission_editor, asks_before_another_addon_replaces_unsaved_changes)
+{
+    c_addon_document other(files);
+    other.clear();
+    ASSERT_TRUE(other.save("other"));
+    open_new_location();
+    click_action(mission_action_back);
+    click_action(mission_action_open_load);
+    click_action(mission_action_load);
+    EXPECT_EQ(editor.mode, mode::confirm_discard);
+    click_action(mission_action_back);
+    EXPECT_EQ(editor.document->addon.locations.size(), 1u);
+    click_action(mission_action_load);
+    click_action(mission_action_confirm_leave);
+    EXPECT_EQ(editor.mode, mode::overview);
+    EXPECT_TRUE(editor.document->addon.locations.empty() && editor.document->addon.name == "other");
 }
 
 TEST_F(mission_editor, takes_the_vehicle_from_the_list_that_was_clicked_last)
@@ -242,6 +266,24 @@ TEST_F(mission_editor, shows_the_vehicles_of_the_addon_that_was_loaded_last)
         click_action(mission_action_back);
     }
     EXPECT_NE(lengths[0], lengths[1]);
+}
+
+TEST_F(mission_editor, offers_only_tiles_and_says_where_a_test_takes_place)
+{
+    spawn_local_character();
+    open_new_location();
+    for (const mm_string& name : editor.panel->tile_names)
+        EXPECT_EQ(name.view().find("_instances"), std::string_view::npos) << name.c_str();
+    click_action(mission_action_first_type);
+    click({0, 0});
+    click_action(mission_action_request_test);
+    click_action(mission_action_test);
+    std::unique_ptr<c_event_logic_to_game> event;
+    while (logic_to_game.pop(event))
+        continue;
+    const auto* const note = event ? event->get_if<c_event_logic_to_game_notification>() : nullptr;
+    ASSERT_TRUE(note);
+    EXPECT_NE(note->text.view().find(" km "), std::string_view::npos) << note->text.c_str();
 }
 
 TEST_F(mission_editor, a_test_never_replaces_another_addon_unasked)

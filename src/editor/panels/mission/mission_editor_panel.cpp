@@ -230,7 +230,7 @@ void c_ui_mission_editor_panel::show_mode(mm_ui_draw_context& ui, e_mission_edit
     type_bar->is_visible = new_mode == mode::browse || is_component;
     component_bar->is_visible = is_component;
     script_panel->is_visible = new_mode == mode::script;
-    hint->set_text(ui, new_mode == mode::place         ? "Click to place. Hold shift to place several."
+    hint->set_text(ui, new_mode == mode::place ? "Click to place. Hold shift to place several. Escape puts it back."
                        : new_mode == mode::link_nodes  ? "Click the node to link or unlink."
                        : new_mode == mode::pick_parent ? "Click the vehicle that carries this component."
                                                        : "");
@@ -291,6 +291,8 @@ void c_ui_mission_editor_panel::show_location_settings(mm_ui_draw_context& ui, c
     {
         const std::string_view path = entry.file_path.view();
         const std::string_view name = path.substr(path.rfind('/') + 1);
+        if (name.ends_with("_instances.xml")) // the trees of a tile
+            continue;
         tiles.emplace_back(tile_names.size(), mm_string(name.substr(0, name.rfind('.'))));
         tile_names.push_back(mm_string("data/tiles/") + name);
     }
