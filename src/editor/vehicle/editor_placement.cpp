@@ -17,6 +17,25 @@ constexpr mm_mat3i surface_rotations[6] = {{{{0, 0, -1}, {1, 0, 0}, {0, -1, 0}}}
                                            {{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}},   {{{-1, 0, 0}, {0, -1, 0}, {0, 0, 1}}},
                                            {{{1, 0, 0}, {0, 0, 1}, {0, -1, 0}}},  {{{1, 0, 0}, {0, 0, -1}, {0, 1, 0}}}};
 
+// Returns whether the part has a face to read or to work, whose top is toward its z axis.
+bool has_top(const c_vehicle_component_definition& definition)
+{
+    using enum e_component_type;
+    constexpr e_component_type types[] = {c_scene_vehicle_component_button, c_scene_vehicle_component_indicator,
+                                          c_scene_vehicle_component_sign, c_scene_vehicle_component_composite,
+                                          c_scene_vehicle_component_monitor};
+    return std::ranges::find(types, static_cast<e_component_type>(definition.type)) != std::end(types);
+}
+
+mm_mat3i get_surface_rotation(const c_vehicle_component_definition& definition, const mm_vec3i& facing)
+{
+    mm_mat3i rotation = surface_rotations[vector_to_voxel_direction(facing)];
+    if (has_top(definition) && rotation.columns[2].y < 0)
+        for (const uint32_t axis : {0, 2})
+            rotation.columns[axis] = editing::scaled(rotation.columns[axis], -1);
+    return rotation;
+}
+
 // By block type: the shape that alternates with a pyramid along a diagonal.
 constexpr const char* inverted_shapes[16] = {nullptr,
                                              nullptr,
@@ -160,7 +179,7 @@ void c_editor_placement::orient(const c_vehicle_voxel_hit& hit)
         const c_vehicle_component_surface* const surface = find_facing_surface(component, voxel, facing);
         if (!surface || (is_line && (surface->shape != surface_shape_round_port || surface->trans_type == 0)))
             return false;
-        const mm_mat3i& upright = surface_rotations[vector_to_voxel_direction(facing)];
+        const mm_mat3i upright = get_surface_rotation(*definition, facing);
         if (is_line ? turn_line_toward(editing::scaled(facing, -1))
                     : std::exchange(placement.base_rotation, upright) != upright)
             placement.begin_transition();

@@ -8,7 +8,7 @@ import math
 from world.lib.definition import (AUDIO, COMPOSITE, DECORATIVE, DISPLAYS, MECHANICS, NUMBER, ON_OFF, ORIGIN, SENSORS,
                                   SPECIALIST_EQUIPMENT, VEHICLE_CONTROL, VIDEO, component, electric, node_in, node_out,
                                   span, spread)
-from world.lib.mesh import DARK, METAL, PAINT, PAINT_2, Mesh
+from world.lib.mesh import ARROW, DARK, METAL, PAINT, PAINT_2, Mesh
 
 OWN_PHYSICS, CAN_RENAME = 0x1, 0x2000
 WHITE, RED = (235, 235, 235), (220, 40, 30)
@@ -28,6 +28,11 @@ def housing(cells, top=0.08):
 
 def disc(radius, color, height=0.09, thickness=0.02):
     return Mesh().add_cylinder((0, height, 0), 1, radius, thickness, color)
+
+
+def top_arrow(x=0, z=0, y=0.13):
+    """Returns the arrow that the editor shows on a display. It points to the display's top."""
+    return Mesh().add_polygon([(x - 0.05, y, z - 0.04), (x + 0.05, y, z - 0.04), (x, y, z + 0.06)], ARROW)
 
 
 def make_seats():
@@ -124,15 +129,17 @@ def make_buttons():
 def make_indicators():
     def indicator(name, title, description, kind, nodes, face, meshes, cells=(ORIGIN,), **settings):
         mesh = housing(cells).add_cylinder((0, 0.085, 0), 1, 0.11, 0.01, face)
-        part(name, title, description, 21, DISPLAYS, 20, nodes, cells, mesh=mesh, meshes=meshes, flags=CAN_RENAME,
-             indicator_type=kind, **settings)
+        part(name, title, description, 21, DISPLAYS, 20, nodes, cells, mesh=mesh,
+             meshes=meshes, flags=CAN_RENAME, indicator_type=kind, **settings)
 
     needle = lambda color, y: Mesh().add_box((-0.005, y, -0.01), (0.005, y + 0.005, 0.095), color)
+    arrow = {"mesh_editor_only": top_arrow()}
     switch = [node_in(ON_OFF, "On", "Switches it on."), electric()]
     shown = lambda label: node_in(NUMBER, label, "The number to show.")
-    indicator("dial", "Dial", "Shows a number with a needle.", 0, [shown("Value")], WHITE, {"mesh_0": needle(RED, 0.092)})
+    indicator("dial", "Dial", "Shows a number with a needle.", 0, [shown("Value")], WHITE,
+              {"mesh_0": needle(RED, 0.092)} | arrow)
     indicator("dial_double", "Double Dial", "Shows two numbers on one scale.", 1, [shown("Value"), shown("Value 2")],
-              WHITE, {"mesh_0": needle(RED, 0.092), "mesh_1": needle(DARK, 0.098)}, span(ORIGIN, (0, 0, 1)))
+              WHITE, {"mesh_0": needle(RED, 0.092), "mesh_1": needle(DARK, 0.098)} | arrow, span(ORIGIN, (0, 0, 1)))
     indicator("indicator_lamp", "Indicator Light", "Lights up while its input is on.", 2, switch, DARK,
               {"mesh_0": disc(0.07, PAINT, 0.1)}, light_range=1.5)
     indicator("buzzer", "Buzzer", "Sounds while its input is on.", 3, switch, DARK, {})
@@ -166,7 +173,8 @@ def make_instrument_panel():
     part("instrument_panel", "Instrument Panel", "Four small instruments or switches on one composite link.", 38, DISPLAYS,
          50, [node_out(COMPOSITE, "Output", "The input, with the switches' channels set."),
               node_in(COMPOSITE, "Input", "The values to show."), electric()], [ORIGIN, (0, -1, 0)],
-         mesh=housing([ORIGIN, (0, -1, 0)], 0.09), flags=CAN_RENAME, composite_type=2)
+         mesh=housing([ORIGIN, (0, -1, 0)], 0.09), flags=CAN_RENAME, composite_type=2,
+         meshes={"mesh_editor_only": top_arrow()})
 
 
 def make_monitors():
@@ -177,7 +185,8 @@ def make_monitors():
              [node_in(ON_OFF, "Power Switch", "Switches the screen on."), node_in(VIDEO, "Video", "The image to show."),
               node_out(COMPOSITE, "Touch", "On/off 1 and 2 while touched; numbers 1 to 4 are the positions, 0 to 1."),
               electric()], cells, flags=CAN_RENAME, monitor_border=0.015, monitor_inset=0.02,
-             mesh=housing(cells, 0.1).add_box((-0.11, 0.09, -0.11), (0.25 * width - 0.14, 0.102, 0.25 * height - 0.14), DARK))
+             mesh=housing(cells, 0.1).add_box((-0.11, 0.09, -0.11), (0.25 * width - 0.14, 0.102, 0.25 * height - 0.14), DARK),
+             meshes={"mesh_editor_only": top_arrow(0.125 * (width - 1), 0.25 * (height - 1) + 0.04)})
 
 
 def make_lights():

@@ -4,7 +4,7 @@ from world.lib.definition import (BACK, DOWN, FLUID, FRONT, JET_ENGINES, LEFT, N
                                   PROPULSION, RIGHT, SPECIALIST_EQUIPMENT, UP, VEHICLE_CONTROL, box, electric, node_in,
                                   node_out, span)
 from world.lib.mechanics import CAN_RENAME, HAS_PHYSICS, part, sounds
-from world.lib.mesh import DARK, METAL, PAINT, Mesh
+from world.lib.mesh import ARROW, DARK, METAL, PAINT, Mesh
 from world.lib.power_budget import STARTER_KJ
 from world.lib.xml import element, vector
 
@@ -12,7 +12,6 @@ WATER, SINGLE_INPUT, REACTION_TORQUE = 2, 4, 0x40000000
 AIR_LIFT = 0x8000
 NO_ROTOR_BODY = 0x80000  # two opposed rotors put no torque on the vehicle
 VECTORING = 1 << 21
-ARROW = (240, 200, 40)
 
 
 def make_engine(name, title, force, mass, value):

@@ -11,6 +11,7 @@ VOXEL = 0.25
 PAINT, PAINT_2, PAINT_3 = (255, 125, 0), (155, 125, 0), (55, 125, 0)
 METAL = (140, 145, 150)
 DARK = (40, 42, 46)
+ARROW = (240, 200, 40)  # of the arrows that only the editor shows
 
 
 class Mesh:
