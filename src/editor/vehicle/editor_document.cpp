@@ -50,6 +50,13 @@ mm_vec3d c_editor_document::to_world(const c_editor_cell& cell) const
     return get_body_transform(cell.body_id) * editing::to_meters(cell.voxel);
 }
 
+bool c_editor_document::can_connect(const c_editor_component& a, const c_editor_component& b,
+                                    e_logic_node_type type) const
+{
+    const std::vector<uint32_t>& groups = vehicle->body_group_index;
+    return type == e_logic_node_type::rope || groups[a.body->get_index()] == groups[b.body->get_index()];
+}
+
 bool c_editor_document::is_locked(const c_vehicle_component_definition& definition)
 {
     return !definition.get_variant(0).unlocked && !get_game_mode_settings().unlock_all_components &&
@@ -122,18 +129,20 @@ void c_editor_document::replace_vehicle(std::unique_ptr<c_scene_vehicle> replace
     if (!vehicle->is_static)
         move_vehicle(vec3d_init_from_vec3(vehicle->editor_placement_offset));
     vehicle->is_static = workbench.is_static;
-    vehicle->for_each_dynamic_component(
-        [&](c_scene_vehicle_component_dynamic_base& component)
-        {
-            if (resources)
-                component.create_resources(*resources);
-            component.reset_slots();
-            component.reset();
-        });
+    vehicle->for_each_dynamic_component([&](c_scene_vehicle_component_dynamic_base& component) { prepare(component); });
     for (c_editor_component* const component : editing::list_components(*vehicle))
         component->set_damage(0);
     rebuild_meshes(*vehicle);
     commit();
+}
+
+// Without this, a new component would be saved with values that it only has while it runs.
+void c_editor_document::prepare(c_scene_vehicle_component_dynamic_base& component) const
+{
+    if (resources)
+        component.create_resources(*resources);
+    component.reset_slots();
+    component.reset();
 }
 
 void c_editor_document::remove_locked_components(c_component_count_list& removed)
@@ -170,8 +179,8 @@ c_editor_component* c_editor_document::add(std::unique_ptr<c_editor_component> c
     {
         if (!half)
             continue;
-        if (resources && half->as_dynamic())
-            half->as_dynamic()->create_resources(*resources);
+        if (half->as_dynamic())
+            prepare(*half->as_dynamic());
         mark_changed(*half);
     }
     return halves[0];
@@ -410,6 +419,7 @@ void c_editor_document::notify_link_ends()
 
 void c_editor_document::commit()
 {
+    vehicle->compute_body_groups();
     notify_link_ends();
     rebuild_changed_meshes();
     price = c_vehicle_bill(*vehicle).get_price();

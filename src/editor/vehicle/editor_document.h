@@ -54,6 +54,8 @@ public:
     mm_mat4d get_body_transform(uint32_t body_id) const;               // to the world
     mm_mat4d get_transform(const c_editor_component& component) const; // to the world
     mm_vec3d to_world(const c_editor_cell& cell) const;
+    // Returns whether a link between two components can work. All types but ropes need bodies that joints connect.
+    bool can_connect(const c_editor_component& a, const c_editor_component& b, e_logic_node_type type) const;
     static bool is_locked(const c_vehicle_component_definition& definition);
 
     // ---- The workbench ----
@@ -109,6 +111,7 @@ public:
 
 private:
     mm_vec3d get_half_range() const;
+    void prepare(c_scene_vehicle_component_dynamic_base& component) const;
     c_component_snapshot remove(c_editor_component& owner);
     void add_items(const std::vector<c_component_snapshot>& items);
     void remove_items(std::vector<c_component_snapshot>& items);

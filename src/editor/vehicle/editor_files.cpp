@@ -16,6 +16,8 @@ mm_string get_backup_stem(uint32_t slot)
     return "data/backups/vehicles/autosave" + mm_string::from_int(slot % design_backup_count, "%u");
 }
 
+// The game's x axis points the other way than that of PLY files, so x is negated. This also turns the triangles'
+// winding.
 std::string write_ply(const c_triangle_mesh& mesh)
 {
     std::string text = "ply\nformat ascii 1.0\nelement vertex " + std::to_string(mesh.vertices.size()) +
@@ -27,7 +29,8 @@ std::string write_ply(const c_triangle_mesh& mesh)
     char line[1400]; // holds any three doubles and three floats
     for (const auto& [p, n, c] : mesh.vertices)
     {
-        std::snprintf(line, sizeof line, "%f %f %f %f %f %f %u %u %u\n", p.x, p.y, p.z, n.x, n.y, n.z, c.r, c.g, c.b);
+        std::snprintf(line, sizeof line, "%f %f %f %f %f %f %u %u %u\n", 0 - p.x, p.y, p.z, 0 - n.x, n.y, n.z, c.r, c.g,
+                      c.b);
         text += line;
     }
     for (size_t i = 0; i + 2 < mesh.indices.size(); i += 3)
@@ -70,6 +73,11 @@ void c_editor_files::list_unknown_components(const mm_string& design,
 bool c_editor_files::exists(const mm_string& name) const
 {
     return is_plain_file_name(name) && files.user_file_exists(get_vehicle_path(name));
+}
+
+bool c_editor_files::is_missing(const mm_string& path, mm_file_root root) const
+{
+    return root == mm_file_root::user ? !files.user_file_exists(path) : files.is_file_missing(root, path);
 }
 
 void c_editor_files::remove(const mm_string& name)
@@ -136,12 +144,15 @@ std::unique_ptr<c_scene_vehicle> c_editor_files::load(const mm_string& path, mm_
     return vehicle->bodies.empty() ? nullptr : std::move(vehicle);
 }
 
+bool c_editor_files::is_export_name(const mm_string& name)
+{
+    mm_ring_queue<mm_string> parts;
+    name.split("/", parts);
+    return !parts.empty() && std::ranges::all_of(parts, [](const mm_string& part) { return is_plain_file_name(part); });
+}
+
 bool c_editor_files::export_mesh(c_scene_vehicle& vehicle, const mm_string& name)
 {
-    mm_ring_queue<mm_string> folders;
-    name.split("/", folders);
-    for (const mm_string& folder : folders)
-        if (!is_plain_file_name(folder))
-            return false;
-    return files.write_user_text_file(get_export_path(name), write_ply(build_triangle_mesh(vehicle)));
+    return is_export_name(name) &&
+           files.write_user_text_file(get_export_path(name), write_ply(build_triangle_mesh(vehicle)));
 }

@@ -16,7 +16,11 @@ public:
     static void list_unknown_components(const mm_string& design, const c_vehicle_component_definition_library& library,
                                         c_component_count_list& unknown);
 
+    // Returns whether the name is one plain path component, or several with slashes between them.
+    static bool is_export_name(const mm_string& name);
+
     bool exists(const mm_string& name) const;
+    bool is_missing(const mm_string& path, mm_file_root root) const;
     void remove(const mm_string& name);
     // Moves the previous file of that name into the backups first.
     [[nodiscard]] bool save(c_scene_vehicle& vehicle, const mm_string& name);
@@ -27,7 +31,7 @@ public:
     std::unique_ptr<c_scene_vehicle> load(const mm_string& path, mm_file_root root,
                                           c_vehicle_component_definition_library& library,
                                           c_component_count_list& overlapping, c_component_count_list& unknown) const;
-    // Writes a colored triangle mesh as ASCII PLY. The name may include folders.
+    // Writes a colored triangle mesh as ASCII PLY.
     [[nodiscard]] bool export_mesh(c_scene_vehicle& vehicle, const mm_string& name);
 
     // Renders the vehicle into a PNG file in the user data folder. Unset without graphics.

@@ -35,6 +35,22 @@ mm_vec3d c_editor_logic::get_marker_place(const c_editor_component& component, u
     return count > 1 ? center + mm_vec3d{std::cos(angle), 0, std::sin(angle)} * distance : center;
 }
 
+// Links to a body that no joint connects can be removed, but not added.
+bool c_editor_logic::offers_link(const c_editor_node& from, const c_editor_node& to) const
+{
+    const c_logic_node_definition *const first = find(from), *const second = find(to);
+    if (!first || !second || !editing::can_link(*first, *second))
+        return false;
+    return document.can_connect(*document.find(from.cell), *document.find(to.cell), first->type) ||
+           std::ranges::any_of(document.vehicle->logic_node_links,
+                               [&](const c_vehicle_logic_node_link& link)
+                               {
+                                   const auto joins = [&](const c_editor_node& a, const c_editor_node& b)
+                                   { return link.voxel_pos_0 == a.cell.voxel && link.voxel_pos_1 == b.cell.voxel; };
+                                   return link.type == first->type && (joins(from, to) || joins(to, from));
+                               });
+}
+
 void c_editor_logic::update_hover(const mm_ray_dir& ray)
 {
     hovered.reset();
@@ -45,7 +61,7 @@ void c_editor_logic::update_hover(const mm_ray_dir& ray)
         {
             const c_logic_node_definition& node = component->get_logic_nodes()[i];
             const c_editor_node candidate = {{component->to_body_voxel(node.position), component->body_id}, i};
-            if (!shows(node.type) || (start && candidate != *selected && !editing::can_link(*start, node)))
+            if (!shows(node.type) || (start && candidate != *selected && !offers_link(*selected, candidate)))
                 continue;
             const float radius = node.mode == e_logic_node_mode::input ? node_size_transfer : node_size_output;
             mm_ray_hit hit;
@@ -83,7 +99,7 @@ void c_editor_logic::press(bool is_series)
 
 void c_editor_logic::release(bool is_series)
 {
-    if (find(hovered) && find(selected) && hovered != selected && editing::can_link(*find(selected), *find(hovered)))
+    if (hovered && selected && hovered != selected && offers_link(*selected, *hovered))
         toggle_link(*selected, *hovered);
     if (!is_series)
         selected.reset();

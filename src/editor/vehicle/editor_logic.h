@@ -26,6 +26,7 @@ public:
     // Where a node's marker is, in meters from the vehicle's origin. Shown nodes in the same voxel stand around its
     // center, because the pointer could reach only one of them there.
     mm_vec3d get_marker_place(const c_editor_component& component, uint32_t index) const;
+    bool offers_link(const c_editor_node& from, const c_editor_node& to) const;
     void update_hover(const mm_ray_dir& ray);
     // Outside the logic tool: hovers the power or fluid node behind the port that the pointer is on.
     void update_port_hover(const c_vehicle_voxel_hit& hit);

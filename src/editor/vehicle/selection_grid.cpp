@@ -27,6 +27,20 @@ void add_copies(c_scene_vehicle& target, const std::vector<c_editor_component*>&
         }
     }
 }
+
+// Returns the body that a pasted one becomes part of: one that it touches, and best the one that it was copied from.
+// Returns null if it touches none, or if it moves on a joint of its own.
+c_scene_vehicle_body* find_body_to_join(const c_scene_vehicle& vehicle, const c_scene_vehicle_body& pasted)
+{
+    if (std::ranges::any_of(pasted.components, [](const std::unique_ptr<c_editor_component>& component)
+                            { return component->definition->flags & component_flag_is_second_half; }))
+        return nullptr;
+    c_scene_vehicle_body* found = nullptr;
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
+        if ((!found || body->unique_id == pasted.unique_id) && c_scene_vehicle::are_bodies_touching(*body, pasted))
+            found = body.get();
+    return found;
+}
 } // namespace
 
 c_selection_grid::c_selection_grid(c_editor_document& document)
@@ -212,13 +226,24 @@ void c_selection_grid::paste()
     }
     document.remove_and_record(in_the_way);
 
+    const auto move_copy = [&](c_editor_component& source)
+    { return editing::copy_component(source, *source.definition, source.voxel_position + offset, source.rotation); };
+    std::vector<c_editor_component*> sources;
+    for (c_editor_component* const source : owners)
+        for (c_editor_component* const half : {source, editing::get_other_half(*source)})
+            if (half)
+                sources.push_back(half);
+    c_scene_vehicle moved(mm_mat4d{});
+    add_copies(moved, sources, move_copy);
     std::map<uint32_t, uint32_t> body_ids;
-    for (const auto& body : content->bodies)
-        body_ids[body->unique_id] = ++vehicle.next_body_id;
+    for (const auto& body : moved.bodies)
+    {
+        const c_scene_vehicle_body* const joined = find_body_to_join(vehicle, *body);
+        body_ids[body->unique_id] = joined ? joined->unique_id : ++vehicle.next_body_id;
+    }
     const auto copy = [&](c_editor_component& source)
     {
-        auto result =
-            editing::copy_component(source, *source.definition, source.voxel_position + offset, source.rotation);
+        auto result = move_copy(source);
         result->body_id = body_ids[source.body_id];
         return result;
     };

@@ -218,8 +218,10 @@ private:
     void new_vehicle(const mm_buffer& design);
     void load();
     void save(const mm_string& name);
-    void show_save_failure();
-    void autosave();
+    void show_save_failure(const mm_string& name, bool is_valid_name);
+    void show_load_failure();
+    void export_mesh(const mm_string& name, bool reports_success);
+    bool autosave(); // shows a message on failure
     void request_spawn(const mm_vec3d& offset);
     void spawn();
     void exit();

@@ -1,7 +1,9 @@
 // The editor's visits, panel actions and file pages.
 #include "editor/vehicle/vehicle_editor.h"
 
+#include "foundation/io/file_name.h"
 #include "foundation/io/state_file.h"
+#include "platform/text/localization.h"
 #include "serialisation/game_settings.h"
 
 // ---- Visits ----
@@ -77,7 +79,12 @@ void c_vehicle_editor::spawn()
 {
     set_page(e_editor_page::main);
     if (!get_game_mode_settings().infinite_money && document.price > surroundings.money)
+    {
+        constexpr uint32_t text_cannot_spawn = 747, text_cannot_afford = 772;
+        message_title = get_localized_text(text_cannot_spawn);
+        message = get_localized_text(text_cannot_afford);
         return;
+    }
     wants_to_leave = rebuild_on_enter = true;
     if (document.vehicle->bodies.empty())
         return;
@@ -124,17 +131,26 @@ void c_vehicle_editor::set_page(e_editor_page new_page)
         previous_page = std::exchange(page, new_page);
 }
 
-void c_vehicle_editor::show_save_failure()
+void c_vehicle_editor::show_save_failure(const mm_string& name, bool is_valid_name)
 {
     message_title = "SAVE FAILED";
-    message = "You may be out of disk space.";
+    message = describe_save_failure(name, is_valid_name);
 }
 
-void c_vehicle_editor::autosave()
+void c_vehicle_editor::show_load_failure()
+{
+    constexpr uint32_t text_loading_failed = 746, text_damaged = 749, text_not_found = 752;
+    message_title = get_localized_text(text_loading_failed);
+    message = get_localized_text(files.is_missing(load_path, load_root) ? text_not_found : text_damaged);
+}
+
+bool c_vehicle_editor::autosave()
 {
     autosave_ticks = 0;
-    if (!files.autosave(*document.vehicle))
-        show_save_failure();
+    const bool is_saved = files.autosave(*document.vehicle);
+    if (!is_saved)
+        show_save_failure("autosave", /*is_valid_name*/ true);
+    return is_saved;
 }
 
 void c_vehicle_editor::save(const mm_string& name)
@@ -142,15 +158,30 @@ void c_vehicle_editor::save(const mm_string& name)
     if (files.save(pages_use_grid ? *grid.content : *document.vehicle, name))
         set_page(e_editor_page::main);
     else
-        show_save_failure();
+        show_save_failure(name, is_plain_file_name(name));
+}
+
+void c_vehicle_editor::export_mesh(const mm_string& name, bool reports_success)
+{
+    if (!files.export_mesh(*document.vehicle, name))
+        return show_save_failure(name, files.is_export_name(name));
+    if (!reports_success)
+        return;
+    message.assign_wstring(get_user_data_folder());
+    message = "Your vehicle was exported to " + message + files.get_export_path(name);
+    set_page(e_editor_page::export_complete);
 }
 
 void c_vehicle_editor::load()
 {
     c_component_count_list overlapping, missing;
     std::unique_ptr<c_scene_vehicle> loaded = files.load(load_path, load_root, document.library, overlapping, missing);
-    if (!loaded || document.is_too_large(*loaded))
+    if (!loaded)
+        return show_load_failure();
+    if (document.is_too_large(*loaded))
         return set_page(e_editor_page::load_error);
+    if (!pages_use_grid && !autosave()) // after reading, because the loaded file may be the autosave
+        return;
     overlapping_components = std::move(overlapping);
     missing_components = std::move(missing);
     if (pages_use_grid)
@@ -201,18 +232,8 @@ bool c_vehicle_editor::handle_file_action(e_editor_action action)
         set_page(e_editor_page::export_name);
         break;
     case id::export_mesh:
-        if (!files.export_mesh(*document.vehicle, name))
-        {
-            show_save_failure();
-            break;
-        }
-        message.assign_wstring(get_user_data_folder());
-        message = "Your vehicle was exported to " + message + files.get_export_path(name);
-        set_page(e_editor_page::export_complete);
-        break;
     case id::developer_export:
-        if (!files.export_mesh(*document.vehicle, name))
-            show_save_failure();
+        export_mesh(name, /*reports_success*/ action == id::export_mesh);
         break;
     case id::open_delete:
         set_page(e_editor_page::confirm_delete);
@@ -288,7 +309,8 @@ bool c_vehicle_editor::handle_action(e_editor_action action)
             refresh_grid();
             break;
         case id::new_vehicle:
-            new_vehicle({});
+            if (autosave())
+                new_vehicle({});
             break;
         case id::clear_vehicle:
             merge_body.reset();

@@ -95,11 +95,15 @@ TEST_F(vehicle_editor, bad_files_keep_the_vehicle_and_its_history)
         click({0, y, 0});
     ASSERT_TRUE(files.write_user_text_file("text.xml", "no <XML"));
     ASSERT_TRUE(files.write_user_text_file("long.xml", vehicle_design().fill({}, {32, 0, 0}).to_xml()));
-    for (const char* path : {"text.xml", "missing.xml", "long.xml"})
+    fill_localization_table(files);
+    for (const auto& [path, cause] :
+         {std::pair("text.xml", "damaged"), std::pair("missing.xml", "not be found"), std::pair("long.xml", "")})
     {
         editor.load_path = path;
+        editor.message = "";
         editor.handle_action(action::load);
-        EXPECT_EQ(editor.page, e_editor_page::load_error) << path;
+        EXPECT_EQ(editor.page == e_editor_page::load_error, *cause == 0) << path; // which says that it is too large
+        EXPECT_NE(editor.message.view().find(cause), std::string_view::npos) << path;
         editor.handle_action(action::dismiss);
     }
     for (size_t left = 6; left > 1; --left, editor.handle_action(action::undo))
@@ -127,14 +131,15 @@ TEST_F(vehicle_editor, redo_restores_paint_that_a_placement_followed)
 TEST_F(vehicle_editor, saves_and_exports_only_under_plain_names)
 {
     editor.handle_action(action::open_save_name);
-    for (const char* name : {"", "../x", "a/b"})
-    {
-        editor.file_name = name;
-        editor.handle_action(action::save_as);
-        EXPECT_EQ(editor.page, e_editor_page::save_name);
-        EXPECT_TRUE(editor.message_title == "SAVE FAILED");
-    }
-    EXPECT_FALSE(editor.files.export_mesh(vehicle(), "../x"));
+    for (const action id : {action::save_as, action::export_mesh})
+        for (const char* name : {"", "../x", "a/.."})
+        {
+            editor.file_name = name;
+            editor.handle_action(id);
+            EXPECT_EQ(editor.page, e_editor_page::save_name);
+            EXPECT_TRUE(editor.message_title == "SAVE FAILED");
+            EXPECT_TRUE(editor.message.view().starts_with(*name ? "This name can't be used" : "Please enter a name"));
+        }
     EXPECT_TRUE(std::filesystem::is_empty(folder.path));
 
     editor.file_name = "boat  ";
@@ -145,6 +150,73 @@ TEST_F(vehicle_editor, saves_and_exports_only_under_plain_names)
     mm_string mesh;
     ASSERT_TRUE(files.read_user_text_file("export/boat.ply", mesh));
     EXPECT_GE(mesh.find_last("element face 12\n"), 0);
+}
+
+TEST_F(vehicle_editor, exports_a_mesh_that_faces_outward_in_a_right_handed_program)
+{
+    enter(vehicle_design().fill({}, {4, 0, 0}).add("propeller", {0, 1, 0}));
+    ASSERT_TRUE(editor.files.export_mesh(vehicle(), "hull"));
+    mm_string text;
+    ASSERT_TRUE(files.read_user_text_file("export/hull.ply", text));
+    std::istringstream lines(std::string(text.view().substr(text.view().find("end_header") + 10)));
+    const auto count = [&](std::string_view element)
+    { return std::atoi(text.c_str() + text.view().find(element) + element.size()); };
+    struct vertex
+    {
+        mm_vec3 place, normal;
+    };
+    std::vector<vertex> vertices(count("element vertex "));
+    float left = 0, right = 0;
+    for (auto& [p, n] : vertices)
+    {
+        int color[3];
+        lines >> p.x >> p.y >> p.z >> n.x >> n.y >> n.z >> color[0] >> color[1] >> color[2];
+        left = std::min(left, p.x), right = std::max(right, p.x);
+    }
+    EXPECT_LT(left, -1); // the hull extends to the vehicle's left
+    EXPECT_LT(right, 0.5f);
+    int outward = 0, inward = 0;
+    for (int face = count("element face "), size, a, b, c; face > 0 && lines >> size >> a >> b >> c; --face)
+    {
+        const mm_vec3 front = vec3_cross(vertices[b].place - vertices[a].place, vertices[c].place - vertices[a].place);
+        ++(vec3_dot(front, vertices[a].normal) > 0 ? outward : inward);
+    }
+    EXPECT_GT(outward, 60);
+    EXPECT_EQ(inward, 0);
+}
+
+TEST_F(vehicle_editor, saves_a_new_part_as_it_saves_it_after_loading)
+{
+    for (const c_vehicle_component_definition* const definition : library.definitions)
+    {
+        if (definition->flags & component_flag_is_second_half)
+            continue;
+        enter(vehicle_design().add("01_block", {}));
+        editor.placement.choose_definition(*definition);
+        click();
+        const mm_string placed = editor.files.write_design(vehicle());
+        ASSERT_TRUE(files.write_user_text_file("part.xml", placed));
+        editor.load_path = "part.xml";
+        editor.handle_action(action::load);
+        EXPECT_EQ(editor.files.write_design(vehicle()).view(), placed.view()) << definition->name;
+    }
+}
+
+TEST_F(vehicle_editor, displays_stand_upright_on_all_walls)
+{
+    for (const char* const name : {"monitor_1x1", "instrument_panel", "dial", "button_keypad_small", "sign"})
+        for (const mm_vec3i& side : {mm_vec3i{1, 0, 0}, {-1, 0, 0}, {0, 0, 1}, {0, 0, -1}})
+        {
+            enter(vehicle_design().add("01_block", {}));
+            editor.placement.choose_definition(*library.find_definition(name));
+            const mm_ray_dir ray = {vehicle().transform * vec3d_init_from_vec3(vec3i_to_vec3(side)),
+                                    vec3i_to_vec3(mm_vec3i{} - side)};
+            editor.placement.update_place({editor.document, editor.camera.camera, ray, false}, false, false);
+            ASSERT_EQ(editor.placement.ghost_entries.size(), 1u);
+            const auto& [x, y, z] = editor.placement.placement.rotation.columns;
+            EXPECT_TRUE(y == side && z == (mm_vec3i{0, 1, 0})) << name;
+            EXPECT_TRUE(x == (mm_vec3i{-side.z, 0, side.x})) << name;
+        }
 }
 
 TEST_F(vehicle_editor, full_disk_keeps_the_old_file_and_the_page)
@@ -180,6 +252,33 @@ TEST_F(vehicle_editor, saves_a_vehicle_that_does_not_fit_before_removing_it)
     editor.document.workbench.size = {10, 10, 10};
     editor.handle_action(action::load);
     EXPECT_EQ(count(), 33u);
+}
+
+TEST_F(vehicle_editor, saves_the_vehicle_that_a_new_or_loaded_one_replaces)
+{
+    ASSERT_TRUE(files.write_user_text_file("boat.xml", vehicle_design().fill({}, {0, 2, 0}).to_xml()));
+    const mm_string autosave = "data/vehicles/tmp/autosave.xml";
+    const auto load = [&](const mm_string& path)
+    {
+        editor.load_path = path;
+        editor.handle_action(action::load);
+        return count();
+    };
+    for (const action step : {action::new_vehicle, action::load})
+    {
+        enter(vehicle_design().fill({}, {4, 0, 0}));
+        editor.load_path = "boat.xml";
+        {
+            const full_disk disk(64);
+            editor.handle_action(step);
+            EXPECT_EQ(count(), 5u);
+            EXPECT_TRUE(editor.message_title == "SAVE FAILED");
+        }
+        editor.handle_action(step);
+        EXPECT_LT(count(), 5u);
+        EXPECT_EQ(load(autosave), 5u); // which also saves the vehicle that it replaces
+    }
+    EXPECT_EQ(load(autosave), 3u);
 }
 
 TEST_F(vehicle_editor, saves_a_vehicle_whose_editing_is_interrupted)
@@ -244,6 +343,42 @@ TEST_F(vehicle_editor, links_toggle_and_survive_a_cut_turn_and_paste)
     editor.grid.paste();
     ASSERT_EQ(vehicle().logic_node_links.size(), 1u);
     EXPECT_TRUE(vehicle().logic_node_links[0].voxel_pos_1 == (mm_vec3i{2, 0, 0}));
+}
+
+TEST_F(vehicle_editor, pasted_parts_join_what_they_touch_and_only_joined_parts_are_linked)
+{
+    const auto paste_at = [&](double x)
+    {
+        editor.grid.content_transform.columns[3].xyz = {x, 0, 0};
+        editor.grid.paste();
+        editor.grid.clear();
+    };
+    enter(vehicle_design().fill({}, {4, 0, 0}).add("gate_not", {0, 1, 0}));
+    editor.placement.choose_definition(*library.find_definition("multibody_pivot_a"));
+    click({2, 0, 0});
+    const size_t body_count = vehicle().bodies.size();
+    ASSERT_EQ(body_count, 2u);
+    editor.grid.fit_to(get_component(vehicle(), {0, 1, 0}), false);
+    editor.grid.take(false);
+    paste_at(0.25);
+    EXPECT_EQ(vehicle().bodies.size(), body_count);
+    EXPECT_EQ(get_component(vehicle(), {1, 1, 0}).body, get_component(vehicle(), {}).body);
+    editor.document.undo();
+    EXPECT_EQ(vehicle().find_component_at_voxel({1, 1, 0}), nullptr);
+
+    // The moving half of a pasted joint stays a body of its own.
+    editor.grid.fit_to(get_component(vehicle(), {2, 1, 0}), false);
+    editor.grid.take(false);
+    paste_at(0.5);
+    EXPECT_EQ(vehicle().bodies.size(), body_count + 1);
+
+    editor.grid.fit_to(get_component(vehicle(), {0, 1, 0}), false);
+    editor.grid.take(false);
+    paste_at(-1);
+    EXPECT_EQ(vehicle().bodies.size(), body_count + 2);
+    editor.set_tool(e_editor_tool::logic);
+    drag({0, 1, 1}, {-4, 1, 0}, 0);
+    EXPECT_EQ(vehicle().logic_node_links.size(), 0u);
 }
 
 TEST_F(vehicle_editor, selection_grid_drops_what_clearing_removed)

@@ -50,6 +50,8 @@ void c_ui_vehicle_editor_overlay::init(mm_ui_draw_context& ui)
     };
     for (size_t i = 0; i < std::size(hint_rows); ++i)
         hints.push_back(add_text({1.2f, 0.045f}, e_ui_anchor::bottom_left, ui_look::small(e_ui_anchor::left)));
+    separate_bodies = add_text({1.2f, 0.045f}, e_ui_anchor::bottom_left, ui_look::small(e_ui_anchor::left));
+    separate_bodies->set_text(ui, "Parts that nothing joins can't be linked. Their links are grey. Merge them first.");
 
     dimensions = add_text({1.2f, ui_size::row}, e_ui_anchor::bottom, ui_look::plain(centre));
     dimensions->position.y = 0.2f;
@@ -126,6 +128,8 @@ void c_ui_vehicle_editor_overlay::show_hints(mm_ui_draw_context& ui)
         hints[i]->position = {0.03f, y};
         y += hints[i]->size.y;
     }
+    separate_bodies->is_visible = tool == logic && editor.document.vehicle->body_group_count > 1;
+    separate_bodies->position = {0.03f, y};
 }
 
 void c_ui_vehicle_editor_overlay::show_sizes(mm_ui_draw_context& ui)
@@ -215,8 +219,8 @@ void c_ui_vehicle_editor_overlay::show_warnings(mm_ui_draw_context& ui)
 {
     const bool is_shown = is_visible && editor.document.options.toggles[show_editor_warnings] &&
                           (editor.tool == e_editor_tool::place || editor.tool == e_editor_tool::logic);
-    const c_editor_component* const hovered =
-        editor.hovered_component ? editor.document.find(*editor.hovered_component) : nullptr;
+    const bool has_tooltip = editor.hovered_component && !editor.logic.hovered; // else it would cover the node's
+    const c_editor_component* const hovered = has_tooltip ? editor.document.find(*editor.hovered_component) : nullptr;
     editor.document.vehicle->for_each_dynamic_component(
         [&](c_scene_vehicle_component_dynamic_base& component)
         {
@@ -224,9 +228,18 @@ void c_ui_vehicle_editor_overlay::show_warnings(mm_ui_draw_context& ui)
             if (!is_warned && !warnings.contains(&component))
                 return;
             c_ui_component_warning& warning = warnings[&component];
-            const mm_vec3d position = mat4d_get_translation(editor.document.get_transform(component));
-            warning.update_warning_icon(ui, *this, component, position, editor.camera.camera, &component == hovered,
-                                        is_shown);
+            const mm_camera& camera = editor.camera.camera;
+            mm_vec3d position = mat4d_get_translation(editor.document.get_transform(component));
+            const bool is_logic = editor.tool == e_editor_tool::logic;
+            for (uint32_t i = 0; is_logic && i < component.get_logic_nodes().size(); ++i)
+            {
+                const mm_vec3d marker =
+                    editor.document.get_body_transform(component.body_id) * editor.logic.get_marker_place(component, i);
+                if (camera.project_to_screen(marker).y > camera.project_to_screen(position).y)
+                    position = marker;
+            }
+            warning.update_warning_icon(ui, *this, component, position, camera, &component == hovered, is_shown,
+                                        /*is_above*/ is_logic);
             if (&component == hovered)
                 warning.update_error_tooltip(ui, component);
         });

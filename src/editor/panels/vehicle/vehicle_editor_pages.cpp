@@ -220,7 +220,7 @@ void c_ui_vehicle_editor_pages::show_page(mm_ui_draw_context& ui)
     ui.set_hover(nullptr);
     for (const auto& [page, view] : pages)
         view->set_open(page == shown_page, false);
-    backdrop->is_visible = shown_page != none && shown_page != main && shown_page != spawn_blocked;
+    backdrop->is_visible = shown_page != none && shown_page != main;
     show_message(ui, shown_page);
 
     if (shown_page == e_editor_page::save || shown_page == e_editor_page::load)

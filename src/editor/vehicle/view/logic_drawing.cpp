@@ -7,6 +7,7 @@
 namespace
 {
 constexpr mm_color8 lit_color = {255, 255, 255, 255};
+constexpr mm_color8 idle_link_color = {90, 90, 90, 255}; // of links between bodies that nothing joins
 
 template <class function> void for_each_node(const c_scene_vehicle& vehicle, function visit)
 {
@@ -139,14 +140,18 @@ void draw_logic_overlay(const c_editor_frame& frame)
     frame.overlays.begin_layer();
     for (const c_vehicle_logic_node_link& link : vehicle.logic_node_links)
     {
+        const c_editor_component* const ends[] = {vehicle.find_component_at_voxel(link.voxel_pos_0),
+                                                  vehicle.find_component_at_voxel(link.voxel_pos_1)};
         if (!logic.shows(link.type) || (start && link.type != start->type) ||
-            are_conflicting_hooks(start_component, vehicle.find_component_at_voxel(link.voxel_pos_0)))
+            are_conflicting_hooks(start_component, ends[0]))
             continue;
+        const bool works = !ends[0] || !ends[1] || document.can_connect(*ends[0], *ends[1], link.type);
         if (hovered && (link.voxel_pos_0 == logic.hovered->cell.voxel || link.voxel_pos_1 == logic.hovered->cell.voxel))
             lit_links.push_back(&link);
         else
             draw_link_line(frame, find_end(link.voxel_pos_0, link.type), find_end(link.voxel_pos_1, link.type),
-                           get_logic_link_width(link.type, false), get_logic_node_type_colour(link.type), fade);
+                           get_logic_link_width(link.type, false),
+                           works ? get_logic_node_type_colour(link.type) : idle_link_color, fade);
     }
 
     struct lit_node
@@ -171,7 +176,7 @@ void draw_logic_overlay(const c_editor_frame& frame)
                       if (is_considered &&
                           (node.type != start->type || are_conflicting_hooks(start_component, &component)))
                           return;
-                      const bool is_target = is_considered && editing::can_link(*start, node);
+                      const bool is_target = is_considered && logic.offers_link(*logic.selected, id);
                       const float size = is_considered && !is_target ? c_editor_logic::node_size_blocked
                                          : node.mode == e_logic_node_mode::input || editing::is_transfer_type(node.type)
                                              ? c_editor_logic::node_size_transfer
