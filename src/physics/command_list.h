@@ -55,6 +55,7 @@
     row(event_set_mass) \
     row(event_set_active) \
     row(event_set_activate) \
+    row(event_put_to_sleep) \
     row(event_set_activate_threshold) \
     row(event_set_deactivation_time) \
     row(event_set_sleeping_thresholds) \

@@ -373,6 +373,13 @@ struct mm_physics_scene::event_set_activate
     void apply(mm_physics_scene& physics);
 };
 
+struct mm_physics_scene::event_put_to_sleep
+{
+    mm_physics_scene_object* object = nullptr;
+
+    void apply(mm_physics_scene& physics);
+};
+
 struct mm_physics_scene::event_set_activate_threshold
 {
     mm_physics_scene_object* object = nullptr;

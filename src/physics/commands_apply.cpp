@@ -521,6 +521,16 @@ void mm_physics_scene::event_set_activate::apply(mm_physics_scene&)
         body->activate();
 }
 
+void mm_physics_scene::event_put_to_sleep::apply(mm_physics_scene&)
+{
+    btRigidBody* const body = pushable_body_of(object);
+    if (!body || object->stays_awake)
+        return;
+    body->setLinearVelocity({0, 0, 0});
+    body->setAngularVelocity({0, 0, 0});
+    body->forceActivationState(ISLAND_SLEEPING);
+}
+
 void mm_physics_scene::event_set_activate_threshold::apply(mm_physics_scene&)
 {
     btRigidBody* body = body_of(object);

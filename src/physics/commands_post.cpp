@@ -327,6 +327,7 @@ void mm_physics_scene::set_linear_velocity(mm_physics_scene_object* object, cons
 void mm_physics_scene::set_angular_velocity(mm_physics_scene_object* object, const mm_vec3& velocity)
 {
     object->angular_velocity = finite_part(velocity);
+    object->is_asleep = false; // the command wakes the body
     post(event_set_angular_velocity{object, velocity});
 }
 
@@ -384,7 +385,15 @@ void mm_physics_scene::set_active(mm_physics_scene_object* object)
 
 void mm_physics_scene::set_activate(mm_physics_scene_object* object)
 {
+    object->is_asleep = false;
     post(event_set_activate{object});
+}
+
+void mm_physics_scene::put_to_sleep(mm_physics_scene_object* object)
+{
+    object->linear_velocity = object->angular_velocity = {};
+    object->is_asleep = true;
+    post(event_put_to_sleep{object});
 }
 
 void mm_physics_scene::set_activate_threshold(float value, mm_physics_scene_object* object,

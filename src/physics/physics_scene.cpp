@@ -173,6 +173,7 @@ void mm_physics_scene::sync_objects_from_world(const mm_ring_queue<std::unique_p
         item->transform = to_mat4d(item->body->getWorldTransform());
         item->linear_velocity = to_vec3(item->body->getLinearVelocity());
         item->angular_velocity = to_vec3(item->body->getAngularVelocity());
+        item->is_asleep = !item->body->isActive();
     }
 }
 

@@ -191,6 +191,8 @@ public:
     void set_mass(float mass, mm_physics_scene_object* object);
     void set_active(mm_physics_scene_object* object);
     void set_activate(mm_physics_scene_object* object);
+    // Stops the body and leaves it where it is, even in mid-air, until something wakes it.
+    void put_to_sleep(mm_physics_scene_object* object);
     // Wakes a sleeping body only if the value differs from the one stored in its last awake tick.
     void set_activate_threshold(float value, mm_physics_scene_object* object, const mm_shared_ptr<float>& memory);
     void set_deactivation_time(float time, mm_physics_scene_object* object);

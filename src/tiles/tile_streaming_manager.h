@@ -144,7 +144,7 @@ private:
     void activate_tiles_around(const mm_vec2i& center, mm_network_api& network);
     void follow_players(mm_network_api& network);
     void follow_no_sleep_vehicles(c_scene& scene, mm_network_api& network);
-    void answer_state_requests(mm_physics_scene& physics, mm_network_api& network);
+    void answer_state_requests(const c_scene& scene, mm_network_api& network);
     void build_island_map(c_scene& scene);
     void mark_island_cell(const mm_vec2i& tile);
     void apply_refinery_fuel_prices();

@@ -1,37 +1,32 @@
-// Corrects clients' copies of objects and vehicles from the server's state, one at a time and the stalest first.
+// Corrects clients' copies of objects and vehicles from the server's state. What moves comes first, then the stalest.
 #include "foundation/io/archive.h"
 #include "network/events/object_events.h"
 #include "network/network_api.h"
 #include "scene/scene.h"
 #include "scene/streaming/vehicle_sync.h"
 #include "scene/streaming/world_sync.h"
+#include "vehicle/assembly/vehicle_local_container.h"
 #include "world_objects/movables/scene_object_movable.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
-// Returns null if all objects are up to date. Skips loose objects that use motion snapshots.
-static c_pseudo_object* find_stalest_object(const c_pseudo_object_table& objects, uint32_t tick, uint32_t& staleness)
+// Returns whether the object's copies are corrected by its state, not by motion snapshots.
+static bool is_corrected_by_state(const c_pseudo_object& object)
 {
-    c_pseudo_object* stalest = nullptr;
-    for (c_pseudo_object* const object : objects.live_objects)
-    {
-        if (tick - object->last_sync_tick <= staleness || !object->live->has_state() ||
-            (object->live->movable && object->live->movable->uses_snapshots()))
-            continue;
-        stalest = object;
-        staleness = tick - object->last_sync_tick;
-    }
-    return stalest;
+    return object.live->has_state() && !(object.live->movable && object.live->movable->uses_snapshots());
 }
 
-// Returns the size of the state.
-static uint32_t send_object_state(c_scene& scene, mm_network_api& network, c_pseudo_object& object)
+static mm_buffer write_object_state(const c_scene& scene, const c_pseudo_object& object)
 {
-    object.last_sync_tick = network.network_tick;
-    const mm_buffer state =
-        write_binary([&](mm_archive& archive) { object.live->serialize_state(archive, *scene.physics); });
-    network.send_to_remote_peers<c_server_to_client_event_sync_object_physics>(object.id, state);
-    return state.size;
+    return write_binary([&](mm_archive& archive) { object.live->serialize_state(archive, *scene.physics); });
+}
+
+void send_object_states(const c_scene& scene, const mm_aabb& bounds, mm_network_peer& peer)
+{
+    for (const c_pseudo_object* const object : scene.dynamics->live_objects)
+        if (vec3d_min(vec3d_max(object->get_position(), bounds.min), bounds.max) == object->get_position() &&
+            is_corrected_by_state(*object))
+            peer.send<c_server_to_client_event_sync_object_physics>(object->id, write_object_state(scene, *object));
 }
 
 void resend_object(mm_network_api& network, c_pseudo_object& object)
@@ -39,25 +34,64 @@ void resend_object(mm_network_api& network, c_pseudo_object& object)
     network.send_to_remote_peers<c_server_to_client_event_update_object>(object.id, pseudo_object_to_buffer(object));
 }
 
+// The budget grows with the number of objects that move, so that each one is corrected as often in a large world as in
+// a small one. The copies of resting objects are right once their last state has arrived.
+void c_world_sync::sync_object_states(const c_scene& scene, mm_network_api& network)
+{
+    constexpr float bytes_a_second = 512, bytes_a_second_per_moving_object = 192;
+    constexpr float largest_budget = 2048;    // bytes in one update
+    constexpr uint32_t least_pause = 30;      // ticks between two states of an object
+    constexpr uint32_t moving_urgency = 1000; // against that of a resting object, whose state is only repeated
+
+    struct candidate
+    {
+        uint32_t priority;
+        c_pseudo_object* object;
+    };
+    std::vector<candidate> candidates;
+    float moving = 0;
+    for (c_pseudo_object* const object : scene.dynamics->live_objects)
+    {
+        if (!is_corrected_by_state(*object))
+            continue;
+        const bool is_known = object->live->is_at_rest() && object->is_rest_sent;
+        moving += !is_known;
+        const uint32_t pause = min(network.network_tick - object->last_sync_tick, 1000000u);
+        if (pause >= least_pause || object->last_sync_tick == 0)
+            candidates.push_back({pause * (is_known ? 1 : moving_urgency), object});
+    }
+    state_budget = min(state_budget + (bytes_a_second + moving * bytes_a_second_per_moving_object) / ticks_per_second,
+                       largest_budget);
+    std::ranges::sort(candidates, std::greater(), &candidate::priority);
+    for (const candidate& next : candidates)
+    {
+        if (state_budget <= 0)
+            return;
+        c_pseudo_object& object = *next.object;
+        object.last_sync_tick = network.network_tick;
+        object.is_rest_sent = object.live->is_at_rest();
+        const mm_buffer state = write_object_state(scene, object);
+        network.send_to_remote_peers<c_server_to_client_event_sync_object_physics>(object.id, state);
+        state_budget -= static_cast<float>(state.size);
+    }
+}
+
 void c_world_sync::sync_next_state(c_scene& scene, mm_network_api& network)
 {
-    constexpr uint32_t least_pause = 5;      // updates
-    constexpr uint32_t bytes_a_second = 512; // a second is 60 updates
+    constexpr uint32_t least_pause = 5; // updates
+    constexpr uint32_t bytes_a_second = 512, bytes_a_second_per_vehicle = 64;
 
+    if (std::ranges::all_of(network.joined_peers, [](const mm_network_peer* peer) { return peer->is_loopback; }))
+        return;
+    sync_object_states(scene, network);
     if (state_sync_countdown > 0)
     {
         --state_sync_countdown;
         return;
     }
     uint32_t priority = 0;
-    const bool has_remote_peer =
-        std::ranges::any_of(network.joined_peers, [](const mm_network_peer* peer) { return !peer->is_loopback; });
-    c_pseudo_object* const object =
-        has_remote_peer ? find_stalest_object(*scene.dynamics, network.network_tick, priority) : nullptr;
-    uint32_t bytes = 0;
-    if (c_vehicle_local_container_entry* const vehicle = find_stalest_vehicle(scene, network, priority))
-        bytes = send_vehicle_state_delta(scene, *vehicle, network);
-    else if (object)
-        bytes = send_object_state(scene, network, *object);
-    state_sync_countdown = std::max(least_pause, bytes * 60 / bytes_a_second);
+    c_vehicle_local_container_entry* const vehicle = find_stalest_vehicle(scene, network, priority);
+    const uint32_t bytes = vehicle ? send_vehicle_state_delta(scene, *vehicle, network) : 0;
+    const uint32_t rate = bytes_a_second + bytes_a_second_per_vehicle * scene.local_vehicles->entries.size();
+    state_sync_countdown = std::max(least_pause, bytes * 60 / rate);
 }

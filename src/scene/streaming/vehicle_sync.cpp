@@ -11,6 +11,7 @@
 #include "network/network_api.h"
 #include "scene/scene.h"
 #include "scene/streaming/vehicle_streaming.h"
+#include "scene/streaming/world_sync.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_files.h"
@@ -310,6 +311,11 @@ private:
         peer.send<c_server_to_client_event_set_initial_vehicle_state>(id, state.advance_baseline(known));
         peer.send<c_server_to_client_event_sync_vehicle_physics>(id, physics_state);
         send_links(vehicle, peer);
+        constexpr mm_vec3d margin = {1, 1, 1};
+        mm_aabb bounds;
+        vehicle.get_bounds(bounds);
+        bounds = aabb_transform(vehicle.transform, bounds);
+        send_object_states(scene, {bounds.min - margin, bounds.max + margin}, peer);
         for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
             if (known.was_burning && body->fire.count_cells() == 0) // put out while the peer was loading
                 peer.send<c_server_to_client_event_extinguish_vehicle_body_fire>(id, body->unique_id);

@@ -11,6 +11,8 @@ class mm_file_system;
 class mm_network_api;
 struct c_server_to_client_event_load_env_state;
 struct c_vehicle_record;
+struct mm_aabb;
+struct mm_network_peer;
 
 // Returns the event that replaces a client's ropes with those of the world.
 c_server_to_client_event_load_env_state make_ropes_event(const c_scene& scene);
@@ -37,17 +39,22 @@ private:
     void purge_vehicle(c_scene& scene, mm_file_system& files, mm_network_api& network, uint32_t index);
     void sync_map_vehicle(const c_vehicle_record& vehicle, uint32_t index, mm_network_api& network);
     void remove_marked_objects(c_scene& scene, mm_network_api& network);
-    void sync_next_state(c_scene& scene, mm_network_api& network); // state_sync.cpp
+    void sync_next_state(c_scene& scene, mm_network_api& network); // these two are in state_sync.cpp
+    void sync_object_states(const c_scene& scene, mm_network_api& network);
 
     c_stream_batch_list pending_loads;
     c_stream_batch_list pending_unloads;
     std::vector<uint16_t> arrivals;    // peers that wait for their surroundings
     uint32_t scan_countdown = 0;       // updates until the next search
-    uint32_t state_sync_countdown = 0; // updates until the next state sync
+    uint32_t state_sync_countdown = 0; // updates until the next vehicle's state is sent
+    float state_budget = 0;            // bytes of objects' states that may be sent
     uint32_t map_sync_counter = 0;
     bool is_map_sync = false;  // true in every 60th update, when the players' maps are refreshed
     bool purge_pending = true; // dormant objects may be marked for removal; starts true for a loaded world
 };
+
+// Sends the states of the objects within the bounds to a player who has just loaded what they lie on.
+void send_object_states(const c_scene& scene, const mm_aabb& bounds, mm_network_peer& peer);
 
 // Sends the record to the clients again, after a change that has no event of its own.
 void resend_object(mm_network_api& network, c_pseudo_object& object);

@@ -7,6 +7,7 @@
 #include "network/network_api.h"
 #include "platform/role.h"
 #include "scene/scene.h"
+#include "scene/streaming/world_sync.h"
 #include "tiles/definition/tile_library.h"
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_grid.h"
@@ -116,7 +117,7 @@ void c_tile_streaming_manager::update_player_tiles(c_scene& scene, mm_network_ap
     release_distant_tiles(network);
     follow_players(network);
     follow_no_sleep_vehicles(scene, network);
-    answer_state_requests(*scene.physics, network);
+    answer_state_requests(scene, network);
 }
 
 void c_tile_streaming_manager::release_distant_tiles(mm_network_api& network)
@@ -226,7 +227,7 @@ void c_tile_streaming_manager::queue_tile_state_request(uint16_t peer_id, const 
         state_requests.emplace(peer_id, index.x, index.y);
 }
 
-void c_tile_streaming_manager::answer_state_requests(mm_physics_scene& physics, mm_network_api& network)
+void c_tile_streaming_manager::answer_state_requests(const c_scene& scene, mm_network_api& network)
 {
     std::map<const c_pseudo_data_tile*, mm_buffer> deltas; // all clients request a new tile at about the same time
     const auto settle = [&](const std::tuple<uint16_t, int32_t, int32_t>& request)
@@ -242,8 +243,11 @@ void c_tile_streaming_manager::answer_state_requests(mm_physics_scene& physics, 
             return false;
         const auto [delta, is_new] = deltas.try_emplace(tile);
         if (is_new && !definition->pristine_state.empty())
-            encode_buffer_delta(definition->pristine_state, definition->write_state(physics), delta->second);
+            encode_buffer_delta(definition->pristine_state, definition->write_state(*scene.physics), delta->second);
         record_sender<c_server_to_client_event_update_tile_state>()(*events, x, z, delta->second);
+        const mm_vec3d center = tile_index_to_world(tile->index);
+        constexpr mm_vec3d half = {tile_side / 2.0, 1e6, tile_side / 2.0};
+        send_object_states(scene, {center - half, center + half}, *peer);
         return true;
     };
     std::erase_if(state_requests, settle);

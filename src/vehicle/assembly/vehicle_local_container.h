@@ -179,6 +179,8 @@ public:
     void add_vehicle(const c_server_to_client_event_add_vehicle& event);
     void set_vehicle_data(c_network_message_server_to_client_set_vehicle_data& message,
                           c_vehicle_component_definition_library& definitions);
+    // Returns whether an announced vehicle may soon be at the position. Its size isn't known yet.
+    bool is_loading_near(const mm_vec3d& position) const;
     // Requests the state of each vehicle whose file has been loaded. Called once per tick.
     void request_vehicle_states(locked_queue<c_client_to_server_request>& requests);
     void apply_initial_state(uint32_t vehicle_id, const mm_buffer& delta, const c_vehicle_build_services& services,

@@ -192,6 +192,8 @@ void c_pseudo_object::copy_state_from_live()
     {
         transform = movable->transform;
         movable_velocity = movable->body->linear_velocity;
+        if (!movable->body->is_asleep && movable_velocity == mm_vec3())
+            movable_velocity.y = -movable->body->gravity / ticks_per_second; // only an object at rest has no velocity
     }
     if (const mm_shared_ptr<c_scene_fire_source>& fire = live->fire)
     {

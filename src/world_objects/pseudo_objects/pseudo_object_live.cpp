@@ -13,8 +13,11 @@
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "physics/physics_state.h"
+#include "platform/role.h"
 #include "scene/scene.h"
 #include "serialisation/game_settings.h"
+#include "tiles/pseudo_data_tile.h"
+#include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "wildlife/creatures/creature.h"
 #include "wildlife/sea_animals/animal.h"
@@ -234,6 +237,18 @@ void c_pseudo_object_live::create_creature(c_scene& scene, c_pseudo_object& reco
     creature->initialise(*scene.physics, *scene.skeletons);
 }
 
+// An object that was asleep sleeps on, so that it doesn't slide a little further down a slope each time it is loaded.
+// What it lay on may be gone.
+static bool is_above_ground(mm_physics_scene& physics, const c_scene_object_movable& movable)
+{
+    constexpr double gap = 0.1; // meters
+    const mm_vec3d& center = movable.get_position();
+    const mm_vec3d below = center - mm_vec3d{0, vec3_length(movable.size) / 2 + gap, 0};
+    mm_vec3d point;
+    mm_physics_scene_object* ground = nullptr;
+    return physics.raycast_closest({center, below}, point, ground, 127, 255) && ground->mass == 0;
+}
+
 void c_pseudo_object_live::create_movable(c_scene& scene, const c_pseudo_object& record)
 {
     mm_physics_scene& physics = *scene.physics;
@@ -244,7 +259,16 @@ void c_pseudo_object_live::create_movable(c_scene& scene, const c_pseudo_object&
     if (vec3_length_squared(record.movable_velocity) > FLT_EPSILON)
         physics.set_linear_velocity(movable->body, limit_velocity(record.movable_velocity));
     if (record.type != e_type::bomb)
+    {
+        if (record.time_alive > 0 && record.movable_velocity == mm_vec3() &&
+            (!g_is_server || is_above_ground(physics, *movable)))
+        {
+            physics.put_to_sleep(movable->body);
+            if (!g_is_server)
+                rest_place = movable->body->transform;
+        }
         return;
+    }
     // A bomb without a holder is static.
     const bool has_holder = record.bomb_vehicle_id != c_pseudo_object::no_id ||
                             record.bomb_body_id != c_pseudo_object::no_id ||
@@ -279,6 +303,47 @@ void c_pseudo_object_live::create_flare(c_scene& scene, const c_pseudo_object& r
 
 // ---- Update and state ----
 
+static bool is_motionless(const mm_physics_scene_object& body)
+{
+    return body.linear_velocity == mm_vec3() && body.angular_velocity == mm_vec3();
+}
+
+// On a client, an object arrives before the tile or the vehicle that it lies on, and the tile may leave first.
+static bool is_ground_missing(const c_scene& scene, const mm_vec3d& position)
+{
+    constexpr double largest_half_size = 10; // meters; further above the sea floor, an object floats or sinks
+
+    if (scene.local_vehicles->is_loading_near(position))
+        return true;
+    const c_pseudo_data_tile* const tile = scene.tiles->find_tile_at(position);
+    if (tile && tile->is_simulating())
+        return false;
+    return (tile && !tile->name.empty()) ||
+           position.y < scene.tiles->compute_sea_floor_height(position) + largest_half_size;
+}
+
+// Keeps an object that the client simulates where the server has it.
+void c_pseudo_object_live::hold_until_ground_loads(const c_scene& scene)
+{
+    const bool is_loose = character ? !character->is_player() && !character->carrier && !character->is_seated() &&
+                                          !character->is_on_ladder()
+                                    : movable && !movable->carrier && !movable->is_attached() &&
+                                          !movable->uses_snapshots() && (!is_at_rest() || is_waiting_for_ground);
+    const bool was_waiting = is_waiting_for_ground;
+    is_waiting_for_ground = is_loose && is_ground_missing(scene, get_scene_object()->get_position());
+    if (is_waiting_for_ground && movable)
+        scene.physics->put_to_sleep(movable->body);
+    else if (is_waiting_for_ground)
+    {
+        if (!was_waiting)
+            waiting_position = character->get_position();
+        character->set_velocity(*scene.physics, {});
+        character->set_position(*scene.physics, waiting_position);
+    }
+    else if (was_waiting && movable)
+        scene.physics->set_activate(movable->body);
+}
+
 c_scene_object* c_pseudo_object_live::get_scene_object() const
 {
     if (character)
@@ -288,6 +353,22 @@ c_scene_object* c_pseudo_object_live::get_scene_object() const
     if (creature)
         return creature.get();
     return movable.get();
+}
+
+// A neighbor that moves a little differently on the client may push an object that sleeps on the server. If the object
+// had moved there too, its new state would arrive within a second.
+void c_pseudo_object_live::return_to_rest(mm_physics_scene& physics)
+{
+    constexpr uint32_t longest_disturbance = 60; // ticks
+
+    if (!movable || movable->carrier || movable->is_attached() || movable->uses_snapshots())
+        rest_place.reset();
+    disturbed_ticks = rest_place && !is_at_rest() ? disturbed_ticks + 1 : 0;
+    if (disturbed_ticks <= longest_disturbance)
+        return;
+    disturbed_ticks = 0;
+    physics.set_transform(movable->body, *rest_place);
+    physics.put_to_sleep(movable->body);
 }
 
 void c_pseudo_object_live::update(c_scene& scene, mm_network_api& network)
@@ -322,10 +403,16 @@ void c_pseudo_object_live::update(c_scene& scene, mm_network_api& network)
     }
     if (fire)
         update_fire_attachment(*fire, *scene.local_vehicles);
+    if (!g_is_server)
+    {
+        return_to_rest(*scene.physics);
+        hold_until_ground_loads(scene);
+    }
 }
 
 void c_pseudo_object_live::set_position(mm_physics_scene& physics, const mm_vec3d& position)
 {
+    rest_place.reset();
     if (c_scene_object* const object = get_scene_object())
         object->set_position(physics, limit_position(position));
     if (fire)
@@ -370,10 +457,14 @@ bool c_pseudo_object_live::get_local_bounds(mm_aabb& bounds) const
     return true;
 }
 
+// Only a sleeping body has no velocity. A copy that was awake would slide down a slope on which the server's body
+// sleeps.
 static void serialize_live_movable_state(mm_archive& archive, mm_physics_scene& physics,
                                          c_scene_object_movable& movable)
 {
     serialize_rigid_body_state(archive, "physics", physics, *movable.body);
+    if (!archive.is_writing() && is_motionless(*movable.body))
+        physics.put_to_sleep(movable.body);
 }
 
 static void serialize_live_fire_state(mm_archive& archive, c_scene_fire_source& fire)
@@ -390,22 +481,38 @@ static void serialize_live_fire_state(mm_archive& archive, c_scene_fire_source& 
     archive.serialize("explosion_magnitude", fire.explosion_magnitude);
 }
 
-// Players report their own characters, and every process moves a carried or attached object along with its holder.
+// Players report their own characters, and every process moves a carried or attached object along with its holder. A
+// body that has just been placed has a state once it has moved.
 bool c_pseudo_object_live::has_state() const
 {
     return character ? !character->is_player()
-           : movable ? !movable->carrier && !movable->is_attached()
+           : movable ? !movable->carrier && !movable->is_attached() && (is_at_rest() || !is_motionless(*movable->body))
                      : fire || animal;
+}
+
+bool c_pseudo_object_live::is_at_rest() const
+{
+    return movable && movable->body->is_asleep;
 }
 
 void c_pseudo_object_live::serialize_state(mm_archive& archive, mm_physics_scene& physics)
 {
+    if (!archive.is_writing())
+    {
+        is_waiting_for_ground = false; // the next update looks again
+        disturbed_ticks = 0;
+    }
     if (character)
         character->serialize_state(archive, physics);
     else if (animal)
         animal->serialize_state(archive);
     else if (movable)
+    {
         serialize_live_movable_state(archive, physics, *movable);
+        rest_place.reset();
+        if (!archive.is_writing() && is_at_rest())
+            rest_place = movable->body->transform;
+    }
     else if (fire)
         serialize_live_fire_state(archive, *fire);
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 
 #include "foundation/containers/shared_ptr.h"
 #include "foundation/math/geometry.h"
@@ -38,6 +39,7 @@ struct c_pseudo_object_live
 
     // The state that the server sends periodically to correct the clients' copies.
     bool has_state() const;
+    bool is_at_rest() const; // nothing moves it, so its copies need no correction
     void serialize_state(mm_archive& archive, mm_physics_scene& physics);
     // Returns null unless clients follow the server's snapshots, as for animals, creatures and drill rods.
     c_animated_mesh_state* get_motion() const;
@@ -51,12 +53,19 @@ struct c_pseudo_object_live
     mm_shared_ptr<c_scene_light> light;
 
 private:
+    void hold_until_ground_loads(const c_scene& scene);
+    void return_to_rest(mm_physics_scene& physics);
     void create_character(c_scene& scene, c_pseudo_object& record);
     void create_animal(c_scene& scene, c_pseudo_object& record);
     void create_creature(c_scene& scene, c_pseudo_object& record);
     void create_movable(c_scene& scene, const c_pseudo_object& record);
     void create_fire(c_scene& scene, const c_pseudo_object& record);
     void create_flare(c_scene& scene, const c_pseudo_object& record);
+
+    bool is_waiting_for_ground = false; // on a client
+    mm_vec3d waiting_position;          // of a character that waits
+    std::optional<mm_mat4d> rest_place; // on a client: where the object sleeps on the server
+    uint32_t disturbed_ticks = 0;       // since something woke the sleeping copy
 };
 
 e_movable_type get_movable_type(const c_pseudo_object& record);

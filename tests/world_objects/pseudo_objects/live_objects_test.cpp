@@ -319,7 +319,7 @@ TEST_F(live_objects, a_drill_rod_is_as_long_as_its_segments)
     EXPECT_TRUE(scene.env_data->drill_rods.empty());
 }
 
-TEST_F(live_objects, states_are_sent_in_turn_and_correct_client_copies)
+TEST_F(live_objects, states_are_sent_and_correct_client_copies)
 {
     network.joined_peers.push_back(&player);
     objects.unregister_object(*player.character);
@@ -338,16 +338,18 @@ TEST_F(live_objects, states_are_sent_in_turn_and_correct_client_copies)
 
     fire.live->fire->size = 4;
     fire.live->fire->parent_id = 77;
-    run(19); // a state of 64 bytes is followed by a pause of 7 updates, one of 91 by one of 10
-    EXPECT_EQ(told<c_server_to_client_event_sync_object_physics>().size(), 2u);
-    run(1);
+    const mm_buffer *fire_state = nullptr, *crate_state = nullptr;
+    run(20);
     const auto states = told<c_server_to_client_event_sync_object_physics>();
-    ASSERT_EQ(states.size(), 3u);
-    EXPECT_EQ(states[1].object_id, fire.id);
-    EXPECT_EQ(states[2].object_id, crate.id);
+    for (const auto& state : states)
+    {
+        fire_state = state.object_id == fire.id ? &state.physics_data : fire_state;
+        crate_state = state.object_id == crate.id ? &state.physics_data : crate_state;
+    }
+    ASSERT_TRUE(fire_state && crate_state);
 
-    copy.dynamics->apply_physics_sync(*copy.physics, 2, states[1].physics_data);
-    copy.dynamics->apply_physics_sync(*copy.physics, 1, states[2].physics_data);
+    copy.dynamics->apply_physics_sync(*copy.physics, 2, *fire_state);
+    copy.dynamics->apply_physics_sync(*copy.physics, 1, *crate_state);
     EXPECT_EQ(copied_fire.fire->size, 4);
     EXPECT_EQ(copied_fire.fire->parent_id, 77u);
     EXPECT_TRUE(near(position_of(copied_crate.movable->body), crate.get_position(), 1e-9));
