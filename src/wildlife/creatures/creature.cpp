@@ -109,11 +109,12 @@ void c_scene_object_creature::destroy_physics(mm_physics_scene& physics)
 
 void c_scene_object_creature::set_collision_mask(mm_physics_scene& physics, int32_t mask)
 {
-    constexpr int32_t kinematic = 2; // Bullet's flag
     const bool is_passive = mask & physics_flag_no_contact_response;
     int32_t body_flags = mask;
-    if (!carrier && !seat)
-        body_flags |= (ragdoll.empty() ? 0 : kinematic) | (g_is_server ? 0 : physics_flag_driven);
+    if (!carrier && !seat && !g_is_server)
+        body_flags |= physics_flag_driven; // also with a ragdoll: Bullet doesn't move a kinematic body to its target
+    else if (!carrier && !seat && !ragdoll.empty())
+        body_flags |= physics_flag_kinematic;
     const auto set_up = [&](mm_physics_scene_object* part, int32_t flags, float mass)
     {
         physics.set_angular_factor(0, part);
