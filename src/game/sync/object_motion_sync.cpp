@@ -5,6 +5,7 @@
 #include "physics/physics_scene_object.h"
 #include "platform/role.h"
 #include "scene/scene.h"
+#include "wildlife/creatures/creature.h"
 #include "wildlife/fish/fish.h"
 #include "wildlife/wildlife_manager.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
@@ -26,10 +27,11 @@ static bool is_fish_snapshot_due(uint32_t ticks_since_last, double distance)
            (distance < close_distance || ticks_since_last > distance * ticks_per_meter);
 }
 
-// Calls `send` with the event list of each remote peer for which a snapshot is due.
+// Calls `send` with the event list of each remote peer for which a snapshot is due. Distances are measured to the
+// object's surface.
 template <class function>
 static void send_due_snapshots(mm_network_api& network, c_animated_mesh_state& motion, const mm_vec3d& position,
-                               bool (*is_due)(uint32_t, double), function send)
+                               float radius, bool (*is_due)(uint32_t, double), function send)
 {
     // The states are in the order of the peers, and start afresh where that has changed.
     mm_ring_queue<c_motion_peer_state>& states = motion.peer_states;
@@ -43,7 +45,8 @@ static void send_due_snapshots(mm_network_api& network, c_animated_mesh_state& m
         c_motion_peer_state& state = states[index++];
         if (state.peer_id != peer->peer_id)
             state = {peer->peer_id};
-        if (!is_due(network.network_tick - state.last_send_tick, vec3d_distance(position, peer->sync_position)))
+        const double distance = max(vec3d_distance(position, peer->sync_position) - radius, 0.0);
+        if (!is_due(network.network_tick - state.last_send_tick, distance))
             continue;
         state.last_send_tick = network.network_tick;
         send(*peer->get_events());
@@ -72,7 +75,9 @@ void c_game_logic::sync_dynamic_motion(mm_network_api& network)
                     events, object->id, network.network_tick, position, quat_from_mat4d(transform), ground.vehicle_id,
                     ground.body_index, ground.local_position);
         };
-        send_due_snapshots(network, *motion, position, is_object_snapshot_due, send);
+        const c_scene_object_creature* const creature = object->live->creature.get();
+        send_due_snapshots(network, *motion, position, creature ? creature->get_radius() : 0, is_object_snapshot_due,
+                           send);
     }
 }
 
@@ -87,6 +92,7 @@ void c_game_logic::sync_wildlife_motion(mm_network_api& network)
             record_sender<c_server_to_client_event_set_wildlife_motion_state>()(
                 events, fish->uid, network.network_tick, fish->get_position(), quat_from_mat4d(fish->transform));
         };
-        send_due_snapshots(network, fish->mesh_state, fish->get_position(), is_fish_snapshot_due, send);
+        send_due_snapshots(network, fish->mesh_state, fish->get_position(), fish->body ? fish->body->radius : 0,
+                           is_fish_snapshot_due, send);
     }
 }
