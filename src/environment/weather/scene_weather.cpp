@@ -299,7 +299,13 @@ void c_scene_weather::serialize(mm_archive& archive)
     {
         for (override_value* value : {&fog_override, &rain_override, &wind_override})
             value->target = clamp01(value->target);
-        tornadoes.clear();
     }
+    serialize_tornadoes(archive);
+}
+
+void c_scene_weather::serialize_tornadoes(mm_archive& archive)
+{
+    if (!archive.is_writing())
+        tornadoes.clear();
     archive.serialize_list("tornados", "tornado", tornadoes);
 }

@@ -65,6 +65,7 @@ public:
     void despawn_tornadoes(); // Makes all tornadoes fade out.
 
     void serialize(mm_archive& archive);
+    void serialize_tornadoes(mm_archive& archive); // for players who join
 
     mm_texture_data climate_noise_a, climate_noise_b;
     mm_ring_queue<c_weather_tornado> tornadoes;

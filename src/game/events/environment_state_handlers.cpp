@@ -1,5 +1,6 @@
 #include "environment/hazards/scene_emitter_registry.h"
 #include "environment/oil/scene_oil_spill.h"
+#include "environment/weather/scene_weather.h"
 #include "foundation/io/archive.h"
 #include "game/events/event_handlers.h"
 #include "network/events/tile_events.h"
@@ -35,7 +36,12 @@ template <class function> static void read_state(const mm_buffer& state, functio
 void apply_event(const c_session& session, c_server_to_client_event_load_env_state& event)
 {
     const c_scene& scene = session.scene;
-    read_state(event.hazards, [&](mm_archive& archive) { scene.env_data->serialize_env_data(archive); });
+    read_state(event.hazards,
+               [&](mm_archive& archive)
+               {
+                   scene.env_data->serialize_env_data(archive);
+                   scene.weather->serialize_tornadoes(archive);
+               });
     read_state(event.ropes, [&](mm_archive& archive) { scene.ropes->read_all(*scene.physics, archive); });
     read_state(event.wildlife, [&](mm_archive& archive) { scene.wildlife->serialize(archive, *scene.physics); });
     read_state(event.volcanoes, [&](mm_archive& archive) { scene.volcano_manager->serialize(archive); });

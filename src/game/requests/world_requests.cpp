@@ -43,11 +43,6 @@ void handle_request(const c_session& session, mm_network_peer&, c_client_to_serv
     limit_day(request.day_night_length, request.sunrise, request.sunset);
     session.network.send_to_all<c_server_to_client_event_set_daylight_hours>(request.sunrise, request.sunset,
                                                                              request.day_night_length);
-    // Players who are still loading already got the hours, with the answer to their handshake.
-    for (const std::unique_ptr<mm_network_peer>& peer : session.network.peers)
-        if (peer->state == mm_network_peer::accepted)
-            record_sender<c_server_to_client_event_set_daylight_hours>()(peer->waiting_events, request.sunrise,
-                                                                         request.sunset, request.day_night_length);
 }
 
 // ---- Weather and hazards ----

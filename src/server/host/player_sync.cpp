@@ -66,21 +66,27 @@ void send_players(const mm_network_api& network, mm_network_peer& joining)
     joining.list_queue.push_back(std::move(message));
 }
 
-// Clients only send changes of their input, so a joining one needs what the others hold at the moment.
+// Clients only send changes, so a joining one needs what the others hold at the moment. Animations are repeated anyway.
 void send_player_inputs(const mm_network_api& network, mm_network_peer& joining)
 {
     for (const mm_network_peer* const peer : network.joined_peers)
     {
         const c_scene_object_character* const character = peer->character ? peer->character->get_character() : nullptr;
-        if (character && peer != &joining)
-            joining.send<c_server_to_client_event_set_input>(peer->peer_id, character->input);
+        if (!character || peer == &joining)
+            continue;
+        joining.send<c_server_to_client_event_set_input>(peer->peer_id, character->input);
+        if (character->throwing)
+            joining.send<c_server_to_client_event_set_throwing>(peer->peer_id, true);
     }
 }
 
-void send_time_and_weather(const c_session& session, c_event_list& events)
+void send_time_and_weather(const c_session& session, const mm_network_peer& joining, c_event_list& events)
 {
     const c_scene& scene = session.scene;
     const c_game_mode_settings& rules = get_game_mode_settings();
+    if (!joining.is_loopback) // the rules may have changed since the answer to the handshake
+        record_sender<c_server_to_client_event_set_daylight_hours>()(events, rules.sunrise, rules.sunset,
+                                                                     rules.day_night_length);
     queue_time_and_date(events, *scene.clock);
     queue_event_set_weather_stepping(events, !rules.override_weather);
     queue_event_set_time_of_day_stepping(events, !rules.override_time);
@@ -102,18 +108,18 @@ void send_environment(const c_scene& scene, c_event_list& events)
     scene.oil_spill->serialize_data(stream);
     events.push_back(std::move(oil));
 
-    mm_buffer hazards = write_binary([&](mm_archive& archive) { scene.env_data->serialize_env_data(archive); });
+    mm_buffer hazards = write_binary(
+        [&](mm_archive& archive)
+        {
+            scene.env_data->serialize_env_data(archive);
+            scene.weather->serialize_tornadoes(archive);
+        });
     mm_buffer ropes = write_binary([&](mm_archive& archive) { scene.ropes->serialize(archive); });
     mm_buffer wildlife = write_binary([&](mm_archive& archive) { scene.wildlife->serialize(archive, *scene.physics); });
     mm_buffer volcanoes = write_binary([&](mm_archive& archive) { scene.volcano_manager->serialize(archive); });
     mm_buffer minerals = write_binary([&](mm_archive& archive) { scene.mineral_manager->serialize(archive); });
     mm_buffer oil_spill = write_binary([&](mm_archive& archive) { scene.oil_spill->serialize_settings(archive); });
     queue_event_load_env_state(events, hazards, ropes, wildlife, volcanoes, minerals, oil_spill);
-    for (const c_weather_tornado& tornado : scene.weather->tornadoes)
-    {
-        if (tornado.is_active)
-            queue_event_spawn_tornado(events, tornado.top_pos);
-    }
 
     for (const std::unique_ptr<c_pseudo_object>& object : scene.dynamics->objects)
     {
@@ -249,7 +255,7 @@ void c_session_host::sync_new_peer(mm_network_peer& joining)
     c_event_list& events = *joining.get_events();
     queue_event_set_currency(events, session.scene.game_data->currency, session.scene.game_data->research_points);
     send_players(network, joining);
-    send_time_and_weather(session, events);
+    send_time_and_weather(session, joining, events);
     if (!joining.is_loopback)
         record_sender<c_server_to_client_event_initialise_island_positions>()(events, session.scene.tiles->islands);
     if (g_is_dedicated_server && !joining.is_host)

@@ -217,7 +217,9 @@ void c_scene_vehicle_body::serialize_state(mm_archive& archive, const c_vehicle_
             else if (component.damage > 0 || component.as_dynamic()) // an intact plain component has no state
                 archive.serialize(indexed("c_", i).c_str(), component, context);
         }
-    if (!archive.is_binary() && context.has_flag(context.running))
+    // The binary running state has a fixed length, because it is sent as a difference, so clients get the breaches with
+    // the physics state that follows it.
+    if (context.has_flag(archive.is_binary() ? context.physics : context.running))
         serialize_breaches(archive, *this);
 }
 

@@ -87,7 +87,7 @@ TEST_F(environment_events, particles_rise_and_the_smoke_of_a_flare_follows_it)
     EXPECT_EQ(particles.emitters[1]->particles[0].velocity, mm_vec3(0, 0, -0.1f));
 }
 
-TEST(environment_over_the_wire, late_joiner_gets_wind_and_active_tornadoes)
+TEST(environment_over_the_wire, late_joiner_gets_wind_and_tornadoes_as_they_are)
 {
     simulated_session session;
     c_scene_weather& weather = *session.server.application.scene->weather;
@@ -100,8 +100,13 @@ TEST(environment_over_the_wire, late_joiner_gets_wind_and_active_tornadoes)
     const c_scene& seen = *session.start_client(2).application.scene;
     ASSERT_TRUE(session.run_until([&] { return !seen.weather->tornadoes.empty(); }));
     ASSERT_EQ(weather.tornadoes.size(), 2u);
-    ASSERT_EQ(seen.weather->tornadoes.size(), 1u);
-    EXPECT_NEAR(seen.weather->tornadoes[0].top_pos.x, weather.tornadoes[1].top_pos.x, 100);
+    ASSERT_EQ(seen.weather->tornadoes.size(), 2u);
+    for (uint32_t i = 0; i < 2; ++i)
+    {
+        EXPECT_EQ(seen.weather->tornadoes[i].is_active, i == 1);
+        EXPECT_NEAR(seen.weather->tornadoes[i].active_factor, weather.tornadoes[i].active_factor, 0.05);
+        EXPECT_NEAR(seen.weather->tornadoes[i].top_pos.x, weather.tornadoes[i].top_pos.x, 100);
+    }
     EXPECT_EQ(seen.weather->wind_direction_override, 2.5f);
 }
 

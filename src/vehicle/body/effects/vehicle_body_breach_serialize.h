@@ -1,5 +1,5 @@
-// The breaches in a body's state file, so that a leaking ship goes on leaking when it is loaded again. XML only:
-// clients get the water itself.
+// The breaches in a body's state, so that a leaking ship goes on leaking when it is loaded again, and for players who
+// join later.
 #pragma once
 
 class c_scene_vehicle_body;

@@ -1,0 +1,145 @@
+// What players see who join a world that has been running.
+#include "foundation/math/rigid_transform.h"
+#include "physics/physics_scene.h"
+#include "physics/physics_scene_object.h"
+#include "server/characters/shared_world.h"
+#include "server/player/sample_vehicle.h"
+#include "server/world/world_session.h"
+#include "tiles/tile_streaming_manager.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/assembly/vehicle_record_list.h"
+#include "world_objects/movables/scene_object_movable.h"
+#include "world_objects/pseudo_objects/pseudo_object_live.h"
+
+#include <random>
+
+namespace
+{
+
+class late_join_slow : public testing::Test, public simulated_session
+{
+protected:
+    late_join_slow() : simulated_session(60, 1, e_test_world::islands) {}
+
+    c_scene& scene = *server.application.scene;
+    std::mt19937 random{1};
+    double draw(double low, double high) { return std::uniform_real_distribution(low, high)(random); }
+
+    double get_ground(double x, double z)
+    {
+        mm_vec3d point{x, -100, z};
+        mm_physics_scene_object* object = nullptr;
+        scene.physics->raycast_closest({{x, 300, z}, {x, -50, z}}, point, object, 127, 255);
+        return point.y;
+    }
+};
+
+class late_join : public world_session
+{
+protected:
+    const c_scene& join_late(uint64_t account)
+    {
+        const c_scene& world = *start_client(account).application.scene;
+        EXPECT_TRUE(run_until([&] { return world.local_player != nullptr; }));
+        return world;
+    }
+};
+
+} // namespace
+
+TEST_F(late_join, player_sees_holes_a_grown_tornado_and_a_throwing_pose)
+{
+    const uint32_t ship = add_vehicle(hollow_box(8, 4, 12), sea + mm_vec3d{20, 0, 0});
+    c_scene_vehicle_body& hull = *find_vehicle(scene, ship)->bodies[0];
+    hull.apply_impact_damage({}, 1e6f, 2);
+    ASSERT_EQ(hull.breaches.get().size(), 1u);
+    scene.weather->spawn_tornado(sea.x + 1500, 0, sea.z);
+    scene.weather->tornadoes[0].active_factor = 1;
+    scene.weather->tornadoes[0].lifespan /= 2;
+    client->ask<c_client_to_server_request_set_throwing>(true);
+    run(10);
+
+    const c_scene& late = join_late(3);
+    ASSERT_TRUE(run_until([&] { return find_vehicle(late, ship) != nullptr; }));
+    run(2);
+    const auto& holes = find_vehicle(late, ship)->bodies[0]->breaches.get();
+    ASSERT_EQ(holes.size(), 1u);
+    EXPECT_EQ(holes[0].sides.size(), hull.breaches.get()[0].sides.size());
+    ASSERT_EQ(late.weather->tornadoes.size(), 1u);
+    EXPECT_EQ(late.weather->tornadoes[0].active_factor, 1);
+    EXPECT_NEAR(late.weather->tornadoes[0].lifespan, scene.weather->tornadoes[0].lifespan, 0.5);
+    EXPECT_TRUE(late.dynamics->find_character(seen().local_player->id)->throwing);
+}
+
+// The server applies a change one update after it has sent it, so a player can connect in between.
+TEST_F(late_join, player_gets_rules_that_change_while_they_connect)
+{
+    for (uint32_t i = 0; i < 8; ++i)
+    {
+        simulated_machine& late = start_client(10 + i);
+        run(i);
+        server.ask<c_client_to_server_request_set_daylight_hours>(0.3f, 0.7f, 100 + i);
+        ASSERT_TRUE(run_until([&] { return late.application.scene->local_player != nullptr; }));
+        run(2);
+        EXPECT_EQ(late.settings.mode.day_night_length, 100 + i) << "changed " << i << " updates after the start";
+        stop_client(late);
+    }
+}
+
+TEST_F(late_join_slow, loose_objects_stay_where_the_server_has_them)
+{
+    simulated_machine& first = start_client(10);
+    shared_world::scene_of(first).is_local_appearance_ready = true;
+    ASSERT_TRUE(
+        run_until([&] { return shared_world::is_playing(first) && scene.tiles->find_simulating_definition({}); }));
+    run(200);
+    std::vector<uint32_t> ids;
+    int boats = 0;
+    while (ids.size() < 200)
+    {
+        const double x = draw(-250, 250), z = draw(-250, 250), y = get_ground(x, z);
+        if (y < 2)
+            continue;
+        if (boats < 20)
+        {
+            ++boats;
+            place_vehicle(make_rigid_transform({x, y + 3, z}, {}), extend_sample("boat", {}));
+            continue;
+        }
+        const auto type = static_cast<e_dynamic_object_type>(2 + ids.size() % 55);
+        c_pseudo_object& object = *scene.dynamics->spawn_object(make_rigid_transform({x, y + 1, z}, {}), type);
+        ids.push_back(object.id);
+    }
+    run(1200);
+    line.max_delay_ms = 100;
+
+    simulated_machine& late = start_client(11);
+    const c_scene& seen = shared_world::scene_of(late);
+    shared_world::scene_of(late).is_local_appearance_ready = true;
+    constexpr int settled = 120; // ticks at rest, so that the last movement has arrived
+    std::map<uint32_t, int> rest_ticks;
+    std::map<uint32_t, double> errors;
+    for (int tick = 0; tick < 800; ++tick)
+    {
+        run(1);
+        for (const uint32_t id : ids)
+        {
+            const c_pseudo_object* const copy = seen.dynamics->find_object(id);
+            const c_pseudo_object* const original = scene.dynamics->find_object(id);
+            const bool is_at_rest = original && original->live && original->live->is_at_rest();
+            rest_ticks[id] = is_at_rest ? rest_ticks[id] + 1 : 0;
+            if (copy && rest_ticks[id] > settled)
+                errors[id] = max(errors[id], vec3d_distance(copy->get_position(), original->get_position()));
+        }
+    }
+    EXPECT_GT(errors.size(), 150u);
+    size_t misplaced = 0;
+    for (const auto& [id, error] : errors)
+    {
+        EXPECT_LT(error, 0.5) << "object " << id;
+        misplaced += error > 0.05;
+    }
+    EXPECT_LE(misplaced, errors.size() / 50) << "A moving neighbor may touch a few.";
+    EXPECT_GE(seen.local_vehicles->entries.size(), 20u);
+}
