@@ -338,18 +338,22 @@ TEST_F(live_objects, states_are_sent_and_correct_client_copies)
 
     fire.live->fire->size = 4;
     fire.live->fire->parent_id = 77;
-    const mm_buffer *fire_state = nullptr, *crate_state = nullptr;
-    run(20);
-    const auto states = told<c_server_to_client_event_sync_object_physics>();
-    for (const auto& state : states)
+    mm_buffer fire_state, crate_state;
+    for (int i = 0; i < 20 && crate_state.empty(); ++i)
     {
-        fire_state = state.object_id == fire.id ? &state.physics_data : fire_state;
-        crate_state = state.object_id == crate.id ? &state.physics_data : crate_state;
+        run(1);
+        for (const auto& state : told<c_server_to_client_event_sync_object_physics>())
+        {
+            if (state.object_id == fire.id)
+                fire_state = state.physics_data;
+            if (state.object_id == crate.id)
+                crate_state = state.physics_data;
+        }
     }
-    ASSERT_TRUE(fire_state && crate_state);
+    ASSERT_FALSE(fire_state.empty() || crate_state.empty());
 
-    copy.dynamics->apply_physics_sync(*copy.physics, 2, *fire_state);
-    copy.dynamics->apply_physics_sync(*copy.physics, 1, *crate_state);
+    copy.dynamics->apply_physics_sync(*copy.physics, 2, fire_state);
+    copy.dynamics->apply_physics_sync(*copy.physics, 1, crate_state);
     EXPECT_EQ(copied_fire.fire->size, 4);
     EXPECT_EQ(copied_fire.fire->parent_id, 77u);
     EXPECT_TRUE(near(position_of(copied_crate.movable->body), crate.get_position(), 1e-9));
