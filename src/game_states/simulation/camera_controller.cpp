@@ -65,6 +65,8 @@ void c_camera_controller::set_parameters(const c_camera_parameters& next)
 
 void c_camera_controller::reset_free_camera()
 {
+    if (!is_free())
+        return; // a player who has just arrived keeps their view
     free_offset = {};
     yaw = saved_yaw;
     pitch = saved_pitch;
