@@ -1,4 +1,4 @@
-// Where players appear on the start island, and what they see first.
+// What players find on the start island: a free place to arrive, solid ground, workbenches and fuel.
 #include "characters/character.h"
 #include "game/game_logic.h"
 #include "game_states/simulation/simulation_state.h"
@@ -9,15 +9,21 @@
 #include "scene/arrival.h"
 #include "support/run_until.h"
 #include "support/simulated/simulated_session.h"
+#include "support/vehicle_rig.h"
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_streaming_manager.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/assembly/vehicle_record_list.h"
+#include "vehicle/components/machinery/water.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
+#include "world_objects/ropes/ropes.h"
 
 namespace
 {
-struct arrival_slow : testing::Test
+struct start_island_slow : testing::Test
 {
-    arrival_slow()
+    start_island_slow()
     {
         EXPECT_TRUE(poll_until([&] { return server.tiles->find_simulating_definition({}) != nullptr; },
                                [&] { session.run(1); }));
@@ -68,7 +74,7 @@ struct arrival_slow : testing::Test
 };
 } // namespace
 
-TEST_F(arrival_slow, players_appear_beside_each_other_and_face_a_workbench)
+TEST_F(start_island_slow, players_appear_beside_each_other_and_face_a_workbench)
 {
     simulated_machine& ada = enter(10);
     simulated_machine& departed = enter(11);
@@ -85,7 +91,7 @@ TEST_F(arrival_slow, players_appear_beside_each_other_and_face_a_workbench)
     expect_good_places({&ada, &bob});
 }
 
-TEST_F(arrival_slow, ground_slopes_down_to_the_sea_floor)
+TEST_F(start_island_slow, ground_slopes_down_to_the_sea_floor)
 {
     constexpr double step = 10, max_drop = 12;
     for (const mm_vec3d& direction : {mm_vec3d{1, 0, 0}, {-1, 0, 0}, {0, 0, 1}, {0, 0, -1}, {0.7, 0, 0.7}})
@@ -106,4 +112,64 @@ TEST_F(arrival_slow, ground_slopes_down_to_the_sea_floor)
         }
         EXPECT_LT(previous, -20);
     }
+}
+
+TEST_F(start_island_slow, builders_return_to_the_ground_beside_their_workbench)
+{
+    simulated_machine& ada = enter(10);
+    server.tiles->find_tile_at({})->is_purchased = true;
+    session.network.joined_peers.back()->is_admin = true;
+    const mm_ring_queue<c_tile_edit_grid_info>& benches = server.tiles->find_tile_at({})->workbenches;
+    ASSERT_EQ(benches.size(), 2u);
+    for (const c_tile_edit_grid_info& bench : benches)
+    {
+        const uint32_t id = session.place_vehicle(bench.grid_transform, vehicle_design().add("01_block", {}).to_xml());
+        ASSERT_TRUE(session.run_until_loaded(id));
+        c_vehicle_record& record = *server.vehicles->find_record(id);
+        record.edit_grid_id = bench.grid_id;
+        record.edit_grid_position = bench.grid_transform.columns[3].xyz;
+        ada.ask<c_client_to_server_request_teleport>(mm_vec3d{60, 4, 40});
+        ASSERT_TRUE(session.run_until([&] { return own(ada).get_position().x > 50; }, 600));
+        ada.ask<c_client_to_server_request_teleport_vehicle>(id, /*despawn*/ false);
+        ASSERT_TRUE(session.run_until([&] { return own(ada).get_position().x < 50; }, 600));
+        session.run(300);
+        const mm_vec3d& terminal = bench.workbench_transform.columns[3].xyz;
+        EXPECT_LT(vec3d_distance(own(ada).get_position(), terminal), 3) << bench.grid_id.c_str();
+        EXPECT_TRUE(own(ada).is_grounded);
+        EXPECT_EQ(own(ada).submersion, 0);
+    }
+}
+
+TEST_F(start_island_slow, ships_take_fuel_from_the_station_on_the_dock)
+{
+    using tank = c_scene_vehicle_component_water;
+    constexpr uint32_t diesel = 1;
+    constexpr mm_vec3i station_anchor = {-3, 2, 1}, ship_tank = {0, 0, -3}, pump = {0, 0, -1};
+    enter(10);
+    session.server.settings.mode.infinite_fuel = session.server.settings.mode.infinite_batteries = false;
+    const uint32_t station = server.tiles->find_tile_at({})->fuel_stations.at(0).vehicle_id;
+    ASSERT_TRUE(session.run_until_loaded(station));
+    const auto ship = vehicle_design()
+                          .add("fluid_tank_medium", ship_tank, R"(fill_fraction="0")")
+                          .turn("1,0,0,0,0,-1,0,1,0")
+                          .add("fluid_pump", pump)
+                          .turn("-1,0,0,0,1,0,0,0,-1")
+                          .add("rope_hook_fluid", {})
+                          .turn("1,0,0,0,0,1,0,-1,0")
+                          .add("battery_small", {-1, 0, -1})
+                          .link({-1, 0, -1}, pump, e_logic_node_type::electric);
+    const uint32_t id =
+        session.place_vehicle(make_rigid_transform({-8, 3, -46}, {}), vehicle_design(ship).make_static().to_xml());
+    ASSERT_TRUE(session.run_until_loaded(id));
+    server.ropes->add_pending_rope(station, station_anchor, id, {}, e_rope_type::hose, 10);
+    session.run(2);
+    ASSERT_EQ(server.ropes->active.size(), 1u);
+    c_scene_vehicle& vehicle = *server.local_vehicles->find_vehicle(id);
+    EXPECT_TRUE(session.run_until(
+        [&]
+        {
+            vehicle_rig::set_input(vehicle, pump, true);
+            return get_component<tank>(vehicle, ship_tank).contents.vol[diesel] > 5;
+        },
+        1500));
 }
