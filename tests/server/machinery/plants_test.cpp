@@ -120,7 +120,7 @@ const plant all_plants[] = {
     {"pumpjack", plants::make_pumpjack(), [](vehicle_type&) {},
      [](const vehicle_type& v)
      { return get_component<c_scene_vehicle_component_multibody>(v, {}).reservoir.vol[fluid_oil]; },
-     0.05f, 0.05f},
+     0.05f, 0},
     {"mineral drill",
      vehicle_design()
          .add("mineral_drill", {})

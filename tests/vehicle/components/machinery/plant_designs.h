@@ -74,7 +74,7 @@ inline vehicle_design make_steam_engine()
     return vehicle_design()
         .add("steam_firebox", {0, -1, 0})
         .add("coal_duct", {1, -1, 0})
-        .add("steam_boiler", {})
+        .add("steam_boiler", {}, R"(fill_fraction="0.2")")
         .add("steam_piston", {0, 2, 2})
         .add("shaft_meter", {0, 3, 3})
         .make_static();

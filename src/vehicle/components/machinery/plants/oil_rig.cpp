@@ -293,12 +293,12 @@ void c_scene_vehicle_component_oil_rig::drive_rod(const c_component_tick& contex
 
 void c_scene_vehicle_component_oil_rig::feed_pumpjack(const c_component_tick& context)
 {
-    constexpr float reservoir_capacity = 10, yield_per_meter = 0.6f;
+    constexpr float reservoir_capacity = 10, yield_per_meter = 0.6f, max_stroke = 0.1f;
     for (const c_vehicle_coupling_slot& slot : couplings)
     {
         c_scene_vehicle_component_multibody* const pumpjack = slot.partner ? slot.partner->as_multibody() : nullptr;
         const float stroke = pumpjack ? pumpjack->previous_stroke_position - pumpjack->stroke_position : 0;
-        if (!(stroke > 0))
+        if (!(stroke > 0 && stroke < max_stroke)) // a vehicle that was just loaded seems to jump
             continue;
         // The well reaches as deep as the rod in it.
         c_env_oil* deposit = find_oil_deposit(get_world_position(), context.emitters);
