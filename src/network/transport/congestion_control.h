@@ -23,9 +23,15 @@ public:
     // Returns whether a channel that has `channel_bytes` in flight may send a new record.
     bool may_send(uint8_t channel, uint32_t channel_bytes) const;
 
+    // Returns whether to send a new record again with the next packet. If a datagram was lost lately, this spares the
+    // records of a channel with little traffic the round trip that a resend takes.
+    bool should_repeat(const mm_network_record& record, uint32_t channel_bytes, uint32_t now) const;
+
     void clear_flight() { bytes_in_flight = 0; }
 
 private:
+    float get_flight_rounds() const;
+    void count_loss(uint32_t now);
     void add_sample(uint32_t sample, uint32_t now);
     void update_minimum(uint32_t sample, uint32_t now);
 
@@ -55,4 +61,8 @@ private:
 
     uint64_t send_counter = 0;
     uint64_t newest_acknowledged = 0; // the highest send_order that is known to have arrived
+    bool has_loss = false;
+    bool is_lossy = false; // there were several losses lately
+    uint32_t last_loss_ms = 0;
+    float reordered_share = 0; // of the records that were sent once
 };

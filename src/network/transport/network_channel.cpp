@@ -134,7 +134,11 @@ bool mm_network_channel::write_due_records(mm_packet_writer& packet)
                        !packet.congestion.may_send(record.channel, bytes_in_flight)))
             return true;
         if (!is_new && !packet.congestion.is_resend_due(record, packet.now))
+        {
+            if (packet.congestion.should_repeat(record, bytes_in_flight, packet.now))
+                record.is_repeated = packet.write(record);
             continue;
+        }
         if (!packet.write(record))
             return false;
         packet.congestion.on_sent(record, packet.now);

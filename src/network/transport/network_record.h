@@ -44,6 +44,7 @@ struct mm_network_record
     uint32_t fragment_count = 1; // of the message that this is a part of
 
     uint32_t send_count = 0;
+    bool is_repeated = false; // sent twice at once, as a precaution, which counts as one sending
     uint32_t first_send_ms = 0;
     uint32_t last_send_ms = 0;
     uint64_t send_order = 0; // of the last sending, among all of the link's
