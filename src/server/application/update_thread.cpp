@@ -5,12 +5,14 @@
 
 void c_application_state_game::update_thread::tick()
 {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(frame_ms);
+    // A step that starts late doesn't delay the next ones, or the server's updates would pile up.
+    constexpr std::chrono::milliseconds period(frame_ms);
+    next_step = std::max(next_step, std::chrono::steady_clock::now() - period) + period;
     {
         const mm_ticket_lock world = application.lock_world();
         application.logic_step();
     }
-    std::this_thread::sleep_until(end);
+    std::this_thread::sleep_until(next_step);
 }
 
 mm_ticket_lock c_application_state_game::lock_world() const

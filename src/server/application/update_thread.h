@@ -1,6 +1,8 @@
 // The "update" thread: runs the logic steps while the world is shown, so that they don't wait for frames.
 #pragma once
 
+#include <chrono>
+
 #include "foundation/threads/thread.h"
 #include "server/application/application_state_game.h"
 
@@ -14,4 +16,5 @@ private:
     void tick() override;
 
     c_application_state_game& application;
+    std::chrono::steady_clock::time_point next_step;
 };

@@ -88,8 +88,12 @@ c_network_position get_network_position(const c_scene& scene, const c_scene_obje
 void c_session_client::collect_movement(mm_network_api& network, const c_scene_object_character& character,
                                         c_request_list& out)
 {
-    if (network.network_tick % 5 != 0)
+    // By time, because a step may play several updates or none.
+    constexpr uint32_t period_ms = 80;
+    const uint32_t now = application.get_time_ms();
+    if (now - last_report_ms < period_ms)
         return;
+    last_report_ms = now - last_report_ms < 2 * period_ms ? last_report_ms + period_ms : now;
     const c_network_position reported = get_network_position(session.scene, character);
     record_sender<c_client_to_server_request_set_authoritative_transform>()(
         out, reported.position, character.get_position(), reported.vehicle_id, reported.body_index);

@@ -1,8 +1,6 @@
 // Handles the server's messages, on a client and for the server's local player.
 #include "server/client/session_client.h"
 
-#include <numeric>
-
 #include "characters/character_actions.h"
 #include "foundation/io/archive.h"
 #include "foundation/log.h"
@@ -93,26 +91,11 @@ void remove_player(const c_session& session, uint16_t id)
 
 } // namespace
 
-// Records an arrival and updates the mean interval between updates, ignoring the shortest quarter.
-void c_session_client::record_arrival(uint32_t network_tick)
-{
-    update_arrivals.push_back({application.get_time_ms(), network_tick});
-    if (update_arrivals.size() > 180)
-        update_arrivals.pop_front();
-    if (update_arrivals.size() < 2)
-        return;
-    std::vector<uint32_t> intervals;
-    for (uint32_t i = 1; i < update_arrivals.size(); ++i)
-        intervals.push_back(update_arrivals[i].time_ms - update_arrivals[i - 1].time_ms);
-    std::sort(intervals.begin(), intervals.end());
-    const auto first = intervals.begin() + static_cast<ptrdiff_t>(intervals.size() / 4);
-    const uint32_t count = static_cast<uint32_t>(intervals.end() - first);
-    mean_arrival_interval = static_cast<float>(std::accumulate(first, intervals.end(), 0u) / count);
-}
-
 void c_session_client::receive_update(std::unique_ptr<c_network_message_server_to_client_update> update)
 {
-    record_arrival(update->network_tick);
+    update_arrivals.push_back({application.get_time_ms(), update->network_tick});
+    if (update_arrivals.size() > 180)
+        update_arrivals.pop_front();
     received_update_lists.push_back(std::move(update));
     for (uint32_t i = received_update_lists.size() - 1;
          i > 0 && received_update_lists[i - 1]->network_tick > received_update_lists[i]->network_tick; --i)

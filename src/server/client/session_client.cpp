@@ -1,5 +1,6 @@
 #include "server/client/session_client.h"
 
+#include "characters/character.h"
 #include "game/events/event_handlers.h"
 #include "game/game_logic.h"
 #include "game_states/game_state_set.h"
@@ -8,10 +9,13 @@
 #include "network/network_api.h"
 #include "platform/application_data.h"
 #include "platform/settings/content_packs.h"
+#include "platform/text/localization.h"
 #include "scene/events/game_to_logic_events.h"
 #include "scene/events/logic_to_game_events.h"
 #include "scene/scene.h"
 #include "server/application/application_state_game.h"
+
+static constexpr uint32_t text_connection_interrupted = 2402;
 
 c_session_client::c_session_client(c_application_state_game& owner, const c_session& joined)
     : application(owner), session(joined)
@@ -28,14 +32,28 @@ std::optional<uint32_t> c_session_client::measure_tick_rate() const
     return 1000 * (update_arrivals.size() - 1) / span_ms;
 }
 
+// Returns whether the server's updates have stopped arriving.
+bool c_session_client::is_interrupted() const
+{
+    constexpr uint32_t max_silence_ms = 3000;
+    return !update_arrivals.empty() && application.get_time_ms() - update_arrivals.back().time_ms >= max_silence_ms;
+}
+
 void c_session_client::client_step()
 {
     client_network_update();
 
     const mm_string& reason = session.network.disconnect_text;
-    post_event(session.logic_to_game, c_event_logic_to_game_refresh_multiplayer_ui{!reason.empty(), reason});
     if (!reason.empty())
         session.application_data.is_disconnected = true;
+    if (reason.empty() && is_interrupted())
+        post_event(session.logic_to_game,
+                   c_event_logic_to_game_refresh_multiplayer_ui{.visible = true,
+                                                                .text = get_localized_text(text_connection_interrupted),
+                                                                .has_spinner = true,
+                                                                .is_busy = true});
+    else
+        post_event(session.logic_to_game, c_event_logic_to_game_refresh_multiplayer_ui{!reason.empty(), reason});
 }
 
 void c_session_client::client_network_update()
@@ -66,28 +84,27 @@ void c_session_client::client_network_update()
         state->update(application.get_state_context(), session.logic_to_game);
 }
 
-// Plays queued updates at the rate at which they arrive, and faster as the backlog grows.
+static void release_movement_keys(c_scene_object_character& character)
+{
+    constexpr uint64_t keys = uint64_t{1} << character_button_left | uint64_t{1} << character_button_right |
+                              uint64_t{1} << character_button_up | uint64_t{1} << character_button_down |
+                              uint64_t{1} << character_button_jump;
+    character.input.move = {};
+    character.input.buttons &= ~keys;
+    if (character.is_swimming()) // dives with it
+        character.input.buttons &= ~(uint64_t{1} << character_button_crouch);
+}
+
 void c_session_client::play_updates()
 {
-    constexpr uint32_t usual_backlog = 4;
-    const uint32_t now = application.get_time_ms();
-    const uint32_t queued = received_update_lists.size();
-    if (queued == 0)
-    {
-        playback_mark_ms = now;
-        return;
-    }
-    const uint32_t extra = queued - std::min(queued, usual_backlog);
-    uint32_t elapsed = std::min(now - playback_mark_ms, 100u);
-    elapsed = static_cast<uint32_t>(uint64_t(elapsed) * (uint64_t(extra) * extra + 20) / 20);
-    const float observed = std::clamp(std::trunc(mean_arrival_interval), 1.0f, 100.0f);
-    const float hurry = std::min(static_cast<float>(extra) / 10, 1.0f);
-    const auto period = static_cast<uint32_t>(hurry * (16 - observed) + observed);
-
-    for (uint32_t left = std::min(elapsed / period, 10u); left > 0 && !received_update_lists.empty(); --left)
+    uint32_t due = playback.take(received_update_lists.size(), application.get_time_ms());
+    // Missed time passes in a moment. The keys that are held now weren't meant for it.
+    c_scene_object_character* const character = session.scene.get_local_character();
+    if (playback.is_catching_up() && character)
+        release_movement_keys(*character);
+    for (; due > 0 && !received_update_lists.empty(); --due)
     {
         const std::unique_ptr<c_network_message_server_to_client_update> update = received_update_lists.pop_front();
-        playback_mark_ms = now - std::max(static_cast<int32_t>(now - playback_mark_ms - period), 0);
         session.network.network_tick = update->network_tick;
         apply_game_events(session, update->events);
         session.logic.tick(session.platform, session.network, session.logic_to_game, session.application_data);

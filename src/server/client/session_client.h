@@ -9,6 +9,7 @@
 #include "game/session.h"
 #include "network/relayed_fields.h"
 #include "network/requests/request.h"
+#include "server/client/update_playback.h"
 
 class c_application_state_game;
 class c_scene;
@@ -62,6 +63,7 @@ private:
     };
 
     void client_network_update();
+    bool is_interrupted() const;
     void play_updates();
     void record_step();
 
@@ -71,7 +73,6 @@ private:
     void receive_update(std::unique_ptr<c_network_message_server_to_client_update> update);
     void queue_departure(uint16_t peer_id);
     void remove_departed_players();
-    void record_arrival(uint32_t network_tick);
 
     // ---- local_requests.cpp ----
     void collect_local_requests(mm_network_api& network, c_request_list& out);
@@ -86,10 +87,10 @@ private:
     record_list<c_network_message> received_vehicle_messages;
     std::unique_ptr<c_network_message_server_to_client_use_workbench> waiting_workbench; // until its tile is loaded
     mm_ring_queue<update_arrival> update_arrivals;                                       // the latest 180
-    float mean_arrival_interval = 16;                                                    // milliseconds
-    uint32_t playback_mark_ms = 0;      // the time up to which updates were played
+    c_update_playback playback;
     mm_ring_queue<uint32_t> step_times; // the latest 100, in milliseconds
     uint32_t local_step_rate = 60;      // steps per second
+    uint32_t last_report_ms = 0; // of the local player's position
     c_relayed_animation_state sent_animation;
     uint32_t voice_state_counter = 0;
     uint32_t statistics_counter = 0;

@@ -36,7 +36,7 @@ TEST_F(localization, puts_arguments_in_the_places_of_the_placeholders)
     fill_localization_table(file_system);
     EXPECT_EQ(get_localized_text(1834), "Vehicle editing is disabled by server settings.");
     EXPECT_EQ(get_localized_text(1883), "");
-    EXPECT_EQ(get_localized_text(2402), "");
+    EXPECT_EQ(get_localized_text(built_in_text_count), "");
     EXPECT_EQ(get_localized_text(UINT32_MAX), "");
 
     EXPECT_EQ(get_localized_text_arg(5, "Ann"), "Ann has joined the game");
