@@ -281,14 +281,15 @@ void c_scene_object_character::set_velocity(mm_physics_scene& physics, const mm_
 
 void c_scene_object_character::receive_network_position(const c_network_position& reported, uint32_t period)
 {
-    network_previous = std::exchange(network_current, reported);
-    network_counter = 0;
-    network_period = period;
+    if (is_driven)
+        network_path.add(reported, period);
+    else
+        network_path.reset(reported);
 }
 
 void c_scene_object_character::reset_network_positions()
 {
-    network_previous = network_current = {.position = get_position()};
+    network_path.reset({.position = get_position()});
 }
 
 void c_scene_object_character::read_back_from_physics(mm_physics_scene& physics)

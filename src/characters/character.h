@@ -11,6 +11,7 @@
 #include "audio/audio_toggle_sound.h"
 #include "characters/character_animation.h"
 #include "characters/character_parts.h"
+#include "characters/network_path.h"
 #include "characters/npc_idle.h"
 #include "characters/ragdoll.h"
 #include "foundation/containers/ring_queue.h"
@@ -21,7 +22,6 @@
 #include "serialisation/characters/character_attach_state.h"
 #include "serialisation/characters/character_input.h"
 #include "serialisation/characters/character_visual_data.h"
-#include "serialisation/characters/network_position.h"
 
 class c_pseudo_object;
 class c_scene;
@@ -145,9 +145,9 @@ public:
     void transform_by(mm_physics_scene& physics, const mm_mat4d& matrix) override;
     void set_velocity(mm_physics_scene& physics, const mm_vec3& new_velocity); // doesn't count as an impact
     void clear_velocity(mm_physics_scene& physics) { set_velocity(physics, {}); }
-    /// Starts moving towards a reported position, which it reaches after `period` ticks.
+    /// Adds a position that its client reported `period` ticks after the one before it.
     void receive_network_position(const c_network_position& reported, uint32_t period);
-    /// Makes both network positions the present position in the world.
+    /// Ends the path through the reported positions at the present position in the world.
     void reset_network_positions();
 
     /// Returns the capsule that moves.
@@ -261,10 +261,7 @@ public:
         c_body_link body;
     } pending_jump;
 
-    c_network_position network_previous;
-    c_network_position network_current;
-    uint32_t network_counter = 0; // ticks since the current one arrived
-    uint32_t network_period = 10;
+    c_network_path network_path;
     mm_vec3d network_step; // metres per tick that it moves at, without jumps
 
     bool snap_pending = false; // it is placed on the ground once the spawning state ends

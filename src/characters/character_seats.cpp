@@ -111,7 +111,7 @@ bool detach_character_from_seat(mm_physics_scene& physics, c_scene_object_charac
     // Until its player reports a new position, a driven character stays next to the seat, on the vehicle.
     const c_physics_user_record& vehicle = seat.body->physics_user;
     const mm_vec3d moved = physics.is_step_pending() ? vec3d_init_from_vec3(velocity / ticks_per_second) : mm_vec3d();
-    character.network_previous = character.network_current = {
-        mat4d_inverse_transform_point(body.transform, exit - moved), vehicle.id, vehicle.index};
+    character.network_path.reset(
+        {mat4d_inverse_transform_point(body.transform, exit - moved), vehicle.id, vehicle.index});
     return true;
 }

@@ -93,7 +93,7 @@ static bool is_vehicle_loading(const c_scene& scene)
 {
     constexpr double reach = 60; // meters; more than half the length of the largest workbench
     const c_scene_object_character* const character = scene.get_local_character();
-    const uint32_t boarded_id = character ? character->network_current.vehicle_id : 0;
+    const uint32_t boarded_id = character ? character->network_path.get_next().vehicle_id : 0;
     return !g_is_server && scene.local_player &&
            std::ranges::any_of(scene.local_vehicles->entries,
                                [&](const std::unique_ptr<c_vehicle_local_container_entry>& entry)
@@ -137,7 +137,7 @@ static double get_lift(mm_physics_scene& physics, const mm_vec3d& position)
 // Moves the character with the vehicle on which the server has placed it. Returns false if there is none.
 static bool follow_vehicle(const c_scene& scene, c_scene_object_character& character)
 {
-    const c_network_position& place = character.network_current;
+    const c_network_position& place = character.network_path.get_next();
     const c_scene_vehicle* const vehicle =
         place.vehicle_id != 0 ? scene.local_vehicles->find_vehicle(place.vehicle_id) : nullptr;
     if (!vehicle || place.body_index >= vehicle->bodies.size())

@@ -60,24 +60,25 @@ std::optional<mm_vec3d> resolve_network_position(const c_scene& scene, const c_n
            vec3d_init_from_vec3(body->get_point_velocity(vec3_init_from_vec3d(offset)) * seconds);
 }
 
-// Moves another player's character between its last two reported positions. It stops at the newer one if no further
-// report arrives. After a teleport or a gap in the reports it jumps there, since a fast capsule would fling what it
+// Moves another player's character along its reported positions. It stops at the newest one if no further report
+// arrives. After a teleport or a gap in the reports it jumps there, since a fast capsule would fling what it
 // hits.
 void follow_network_positions(const c_character_context& context, c_scene_object_character& character)
 {
     constexpr double max_step_change = 0.05; // metres per tick; 3 m/s
 
-    character.network_counter = min(character.network_counter + 1, character.network_period);
+    character.network_path.advance();
     if (character.is_seated() || character.is_held())
         return;
     // A driven body arrives at the end of the coming step, when its vehicle has moved on.
     const float seconds = character.is_on_ladder() ? 0 : 1 / ticks_per_second;
-    const std::optional<mm_vec3d> to = resolve_network_position(context.scene, character.network_current, seconds);
+    const std::optional<mm_vec3d> to =
+        resolve_network_position(context.scene, character.network_path.get_next(), seconds);
     if (!to)
         return;
-    const mm_vec3d from = resolve_network_position(context.scene, character.network_previous, seconds).value_or(*to);
-    const mm_vec3d position =
-        lerp(from, *to, static_cast<float>(character.network_counter) / static_cast<float>(character.network_period));
+    const mm_vec3d from =
+        resolve_network_position(context.scene, character.network_path.get_previous(), seconds).value_or(*to);
+    const mm_vec3d position = lerp(from, *to, character.network_path.get_share());
     const mm_vec3d step_change = position - character.get_position() - character.network_step;
     const double excess = vec3d_length(step_change) / max_step_change;
     character.network_step += step_change / max(excess, 1.0);

@@ -1,4 +1,4 @@
-// A character's position as reported by its player. A character keeps the latest two and interpolates between them.
+// A character's position as reported by its player. Other processes move the character along them.
 #pragma once
 
 #include "foundation/math/vector.h"

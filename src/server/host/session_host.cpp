@@ -178,6 +178,16 @@ void c_session_host::advance_world()
     logic.previous_network_tick = session.network.network_tick;
 }
 
+// Returns where the character is between its player's reports. They arrive unevenly, so the latest one would make it
+// jerk on the other players' screens.
+static c_network_position get_relayed_position(const mm_network_peer& peer)
+{
+    const c_scene_object_character* const character = peer.character->get_character();
+    if (character && character->is_driven && !character->is_seated() && !character->is_held())
+        return character->network_path.get_place();
+    return {peer.reported_position, peer.attached_vehicle_id, peer.attached_body_index};
+}
+
 void c_session_host::send_player_states(mm_network_api& network)
 {
     const bool sends_statistics = ++net_stats_counter > updates_per_statistics;
@@ -198,8 +208,9 @@ void c_session_host::send_player_states(mm_network_api& network)
             if (!events || !sends_transforms || peer == receiver || !peer->character ||
                 (!peer->has_transform && peer->attached_vehicle_id == 0))
                 continue;
-            record_sender<c_server_to_client_event_set_peer_transform>()(
-                *events, peer->peer_id, peer->reported_position, peer->attached_vehicle_id, peer->attached_body_index);
+            const c_network_position place = get_relayed_position(*peer);
+            record_sender<c_server_to_client_event_set_peer_transform>()(*events, peer->peer_id, place.position,
+                                                                         place.vehicle_id, place.body_index);
             auto animation = std::make_unique<c_server_to_client_event_set_animation_state>();
             animation->peer_id = peer->peer_id;
             static_cast<c_relayed_animation_state&>(*animation) = peer->animation;

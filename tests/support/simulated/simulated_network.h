@@ -25,7 +25,9 @@ public:
     // Probabilities per packet, 0 to 1.
     double loss = 0;
     double doubling = 0;
+    uint32_t min_delay_ms = 0; // for each direction
     uint32_t max_delay_ms = 0;
+    bool is_cut = false; // nothing arrives, and nothing is lost, until the line works again
 
     uint64_t time = 0; // milliseconds; hosts and clients see the low 32 bits
     std::vector<sent_packet> log;
@@ -38,7 +40,8 @@ public:
         const int copies = 1 + (happens(doubling) ? 1 : 0);
         for (int i = 0; i < copies; ++i)
         {
-            const uint64_t arrival = time + random() % (max_delay_ms + 1);
+            const uint64_t arrival =
+                time + min_delay_ms + random() % (std::max(max_delay_ms, min_delay_ms) - min_delay_ms + 1);
             if (!happens(loss) && accounts.contains(packet.receiver))
                 under_way[{packet.receiver, packet.channel}].emplace(arrival, packet);
         }
@@ -47,7 +50,7 @@ public:
     std::optional<sent_packet> receive(uint64_t account, uint16_t channel)
     {
         const auto found = under_way.find({account, channel});
-        if (found == under_way.end() || found->second.begin()->first > time)
+        if (is_cut || found == under_way.end() || found->second.begin()->first > time)
             return std::nullopt;
         sent_packet packet = std::move(found->second.begin()->second);
         found->second.erase(found->second.begin());

@@ -1,0 +1,42 @@
+// The path of a character that is played in another process, through the positions that its client reports.
+//
+// Reports arrive unevenly, but the character moves evenly: it follows each one for as long as its client took. Reports
+// that come early wait, and are the reserve for late ones.
+#pragma once
+
+#include "foundation/containers/ring_queue.h"
+#include "serialisation/characters/network_position.h"
+
+class c_network_path
+{
+public:
+    // Stays there until the next report.
+    void reset(const c_network_position& place);
+    // `period` is the time since the client's previous report, in ticks.
+    void add(const c_network_position& reported, uint32_t period);
+    void advance(); // by one tick
+
+    const c_network_position& get_previous() const { return previous; }
+    const c_network_position& get_next() const { return next; }
+    float get_share() const { return passed / static_cast<float>(period); } // from the previous position to the next
+    c_network_position get_place() const;
+
+private:
+    float get_unplayed_ticks() const;
+    void start_next();
+
+    struct report
+    {
+        c_network_position place;
+        uint32_t period;
+    };
+
+    c_network_position previous, next;
+    uint32_t period = 1; // ticks from the previous position to the next
+    float passed = 1;    // of these
+
+    mm_ring_queue<report> waiting; // oldest first
+    float spare = 0;               // the fewest ticks that were unplayed when a report came
+    uint32_t reports_in_window = 0;
+    float surplus = 0; // ticks of the reserve that are given up
+};

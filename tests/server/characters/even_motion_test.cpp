@@ -1,0 +1,157 @@
+// What a player sees moves evenly on ordinary lines.
+#include "scene/events/logic_to_game_events.h"
+#include "server/characters/shared_world.h"
+#include "support/vehicle_rig.h"
+
+namespace
+{
+
+struct played_line
+{
+    const char* name;
+    uint32_t round_trip_ms, jitter_ms;
+    double loss = 0;
+    uint32_t silence_ms = 0; // every ten seconds
+    double uneven_share = 0; // of the steps that may differ by more than a fifth
+};
+
+void PrintTo(const played_line& line, std::ostream* out)
+{
+    *out << line.name;
+}
+
+class even_motion_slow : public shared_world, public testing::WithParamInterface<played_line>
+{
+protected:
+    // A vehicle that the server moves in a circle at a constant speed.
+    struct circling_vehicle
+    {
+        uint32_t id;
+        mm_vec3d center;
+        double radius;
+        float speed; // m/s
+    };
+
+    uint32_t place_box(const mm_vec3d& position)
+    {
+        mm_mat4d place;
+        mat4d_get_translation(place) = position;
+        const uint32_t id = session.place_vehicle(place, vehicle_design().fill({0, 0, 0}, {4, 2, 8}).to_xml());
+        EXPECT_TRUE(session.run_until_loaded(id));
+        return id;
+    }
+
+    static mm_physics_scene_object& get_hull(simulated_machine& machine, uint32_t vehicle_id)
+    {
+        return *scene_of(machine).local_vehicles->find_vehicle(vehicle_id)->bodies[0]->physics_object;
+    }
+
+    void drive(const circling_vehicle& driven)
+    {
+        mm_physics_scene_object& hull = get_hull(session.server, driven.id);
+        const mm_vec3d offset = hull.transform.columns[3].xyz - driven.center;
+        const double distance = std::hypot(offset.x, offset.z);
+        const double inward = (distance - driven.radius) / distance;
+        server.physics->set_angular_velocity(&hull, {});
+        server.physics->set_linear_velocity(
+            &hull,
+            {static_cast<float>(-offset.z / distance * driven.speed - offset.x * inward), static_cast<float>(-offset.y),
+             static_cast<float>(offset.x / distance * driven.speed - offset.z * inward)});
+    }
+};
+
+} // namespace
+
+using interrupted_line = shared_world;
+
+TEST_F(interrupted_line, is_announced_and_moves_nobody_afterwards)
+{
+    std::string notice;
+    ada.application.on_logic_to_game_event = [&](const c_event_logic_to_game& event)
+    {
+        if (const auto* shown = event.get_if<c_event_logic_to_game_refresh_multiplayer_ui>())
+            notice = shown->visible ? shown->text.c_str() : "";
+    };
+    hold(ada, {character_button_up});
+    session.run(60);
+    EXPECT_EQ(notice, "");
+    EXPECT_NEAR(own(ada).velocity.z, 3, 0.1);
+
+    session.line.is_cut = true;
+    session.run(180);
+    EXPECT_EQ(notice, "");
+    session.run(130);
+    EXPECT_EQ(notice, "The connection is interrupted");
+
+    const mm_vec3d before = own(ada).get_position();
+    session.line.is_cut = false;
+    const auto is_behind = [&] { return session.server.network->network_tick - ada.network->network_tick > 20; };
+    ASSERT_TRUE(is_behind());
+    ASSERT_TRUE(session.run_until([&] { return !is_behind(); }, 60));
+    EXPECT_LT(vec3d_distance(own(ada).get_position(), before), 1) << "it would have walked 15 m";
+    EXPECT_EQ(notice, "");
+    session.run(60);
+    EXPECT_NEAR(own(ada).velocity.z, 3, 0.1) << "the key is still held";
+}
+
+TEST_P(even_motion_slow, of_oneself_another_player_a_car_and_a_helicopter)
+{
+    const played_line& line = GetParam();
+    // The car is at least 50 m away from the player's path.
+    const mm_vec3d road = origin + mm_vec3d{80, 5, 0}, air = origin + mm_vec3d{0, 40, 0};
+    const circling_vehicle car = {place_box(road + mm_vec3d{25, 0, 0}), road, 25, 13};
+    const circling_vehicle helicopter = {place_box(air + mm_vec3d{100, 0, 0}), air, 100, 40};
+    session.after_server_step = [&]
+    {
+        drive(car);
+        drive(helicopter);
+        session.line.is_cut = session.line.time % 10000 < line.silence_ms;
+    };
+    session.line.min_delay_ms = line.round_trip_ms / 2;
+    session.line.max_delay_ms = line.round_trip_ms / 2 + line.jitter_ms;
+    session.line.loss = line.loss;
+
+    constexpr uint32_t settling_steps = 900, sampled_steps = 1500;
+    constexpr double max_difference = 0.2;
+    session.run(settling_steps);
+    teleport(ada, origin + mm_vec3d{0, 1, -50});
+    teleport(bob, origin + mm_vec3d{5, 1, -50});
+    for (simulated_machine* const client : {&ada, &bob})
+    {
+        face(*client, own(*client).get_position() + mm_vec3d{0, 0, 100});
+        hold(*client, {character_button_up});
+    }
+    session.run(120);
+
+    const struct
+    {
+        const char* name;
+        std::function<mm_vec3d()> get_position;
+        double step; // meters
+    } seen[] = {{"the player", [&] { return own(bob).get_position(); }, 3 * 0.016},
+                {"another player", [&] { return copy_on(bob, id_of(ada)).get_position(); }, 3 * 0.016},
+                {"a car", [&] { return get_hull(bob, car.id).transform.columns[3].xyz; }, 13 * 0.016},
+                {"a helicopter", [&] { return get_hull(bob, helicopter.id).transform.columns[3].xyz; }, 40 * 0.016}};
+    std::array<mm_vec3d, std::size(seen)> last;
+    std::array<uint32_t, std::size(seen)> uneven = {};
+    for (uint32_t step = 0; step <= sampled_steps; ++step)
+    {
+        for (size_t i = 0; i < std::size(seen); ++i)
+        {
+            const mm_vec3d position = seen[i].get_position();
+            const double share = vec3d_distance(position, std::exchange(last[i], position)) / seen[i].step;
+            uneven[i] += step > 0 && std::abs(share - 1) > max_difference;
+        }
+        session.run(1);
+    }
+    for (size_t i = 0; i < std::size(seen); ++i)
+        EXPECT_LE(uneven[i], line.uneven_share * sampled_steps) << seen[i].name;
+}
+
+INSTANTIATE_TEST_SUITE_P(, even_motion_slow,
+                         testing::Values(played_line{"wired", 30, 3}, played_line{"home", 30, 10},
+                                         played_line{"wireless", 60, 30}, played_line{"busy_wireless", 100, 60},
+                                         played_line{"lossy", 100, 5, 0.05, 0, 0.05},
+                                         played_line{"overseas", 250, 20, 0.01, 0, 0.02},
+                                         played_line{"mobile", 120, 60, 0.01, 300, 0.1}),
+                         [](const auto& info) { return std::string(info.param.name); });
