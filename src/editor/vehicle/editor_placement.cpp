@@ -103,6 +103,7 @@ c_editor_placement::~c_editor_placement() = default;
 void c_editor_placement::choose_definition(const c_vehicle_component_definition& chosen)
 {
     definition = &chosen;
+    placement.adjacent = placement.hit; // so that the part is also aligned with the face that the last one was on
     placement.user_rotation = {};
     placement.begin_transition();
     microcontroller->set_mirror(chosen.mirror_bits);

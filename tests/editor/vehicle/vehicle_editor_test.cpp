@@ -219,6 +219,18 @@ TEST_F(vehicle_editor, displays_stand_upright_on_all_walls)
         }
 }
 
+TEST_F(vehicle_editor, pipe_continues_a_shaft_that_the_last_part_was_held_against)
+{
+    enter(vehicle_design().add("motor_small", {}));
+    const mm_ray_dir ray = {vehicle().transform * mm_vec3d{0, 0, -2}, {0, 0, 1}}; // at the shaft
+    for (const char* const name : {"motor_small", "trans_straight"})
+    {
+        editor.placement.choose_definition(*library.find_definition(name));
+        editor.placement.update_place({editor.document, editor.camera.camera, ray, false}, false, false);
+    }
+    EXPECT_EQ(std::abs(editor.placement.placement.rotation.columns[2].z), 1);
+}
+
 TEST_F(vehicle_editor, full_disk_keeps_the_old_file_and_the_page)
 {
     enter(vehicle_design().fill({}, {0, 4, 20}));
