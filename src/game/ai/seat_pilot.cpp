@@ -409,8 +409,8 @@ float get_ai_heading_error(const mm_vec3d& target, const mm_mat4d& transform)
     const mm_vec3d& forward = transform.columns[2].xyz;
     const mm_vec3d unit_forward = forward == mm_vec3d() ? forward : vec3d_normalized(forward);
     const mm_vec3d direction = vec3d_normalized(target - transform.columns[3].xyz);
-    return vec2_signed_angle(vec3_get_xz(vec3_init_from_vec3d(unit_forward)),
-                             vec3_get_xz(vec3_init_from_vec3d(direction)));
+    return vec2_signed_angle(vec3_get_xz(vec3_init_from_vec3d(direction)),
+                             vec3_get_xz(vec3_init_from_vec3d(unit_forward)));
 }
 
 bool predict_weapon_aim_point(const mm_vec3d& shooter, const mm_vec3d& target, const mm_vec3d& target_velocity,

@@ -35,6 +35,22 @@ inline void wire_axis(vehicle_design& design, const mm_vec3i& seat, uint32_t axi
         .link(gate, node, number_link);
 }
 
+// The sample helicopter with a pilot's seat, named "Helm", whose axes go to the gyroscope, and a tail fin for the yaw.
+inline std::string make_helicopter()
+{
+    constexpr mm_vec3i cockpit = {0, 2, 3}, gyro = {0, 1, 0}, fin = {0, 2, -9}, reverser = {0, 2, -7};
+    vehicle_design parts;
+    parts.add("seat_saddle", cockpit, "ai_type='2' custom_name='Helm'").add("01_block", {0, 2, -4});
+    parts.fill({0, 1, -9}, {0, 1, -5}).fill({0, 1, 5}, {0, 1, 9}).add("control_surface_medium", fin);
+    const mm_vec3i gyro_inputs[] = {{0, 0, 0}, {-1, 0, 0}, {0, 0, -1}, {0, 0, 1}};
+    for (uint32_t axis = 0; axis < 4; ++axis)
+        parts.link(cockpit + seat_axis_nodes[axis], gyro + gyro_inputs[axis], number_link);
+    parts.add("gate_function", reverser, "property_text='0-x'")
+        .link(gyro + mm_vec3i{-1, 0, 1}, reverser + mm_vec3i{0, 0, 1}, number_link)
+        .link(reverser, fin, number_link);
+    return extend_sample("helicopter", parts);
+}
+
 // The sample fishing boat with a rail.
 inline std::string make_boarding_boat()
 {

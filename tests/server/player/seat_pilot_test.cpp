@@ -29,6 +29,18 @@ struct seat_pilot : testing::Test
     {
         return rig.run_until([&] { return think(), is_done(); }, max_ticks);
     }
+    static mm_vec3i find_helm(const c_scene_vehicle& boat)
+    {
+        mm_vec3i helm;
+        boat.for_each_dynamic_component(
+            [&](const auto& component)
+            {
+                const auto* const found = dynamic_cast<const c_scene_vehicle_component_seat*>(&component);
+                if (found && found->has_controls())
+                    helm = found->voxel_position;
+            });
+        return helm;
+    }
     double get_distance() const { return vec3d_distance(vehicle->transform.columns[3].xyz, ai.target_position); }
 
     static constexpr mm_vec3d home = {3000, 200, 0};
@@ -45,7 +57,7 @@ using seat_pilot_slow = seat_pilot;
 TEST_F(seat_pilot, ship_brakes_for_obstacles_only_after_its_first_five_seconds)
 {
     board_fixed_seat("0");
-    ai = {.target_position = home + mm_vec3d{-300, 0, 300}, .state = 1};
+    ai = {.target_position = home + mm_vec3d{300, 0, 300}, .state = 1};
     rig.physics.create_box(home + mm_vec3d{0, 0, 81}, {5, 1, 1}, 0, 0, 0, false, false);
     rig.tick(2);
     think();
@@ -110,31 +122,97 @@ TEST(weapon_aim, leads_the_target_within_the_range_of_the_projectile)
     EXPECT_LT(vec3d_distance(aim, {10, -1.8, 500}), 1e-6);
 }
 
-TEST_F(seat_pilot_slow, takes_the_sample_boat_two_kilometers)
+// Its helm is the one that players use.
+TEST_F(seat_pilot_slow, takes_the_fishing_boat_to_points_all_around)
 {
-    constexpr mm_vec3i helm = {0, 6, 4};
-    vehicle_design controls;
-    controls.add("seat", helm, "ai_type='1'").link(helm + seat_axis_nodes[1], {0, 7, -5}, number_link);
-    wire_axis(controls, helm, 0, "0-x*0.5", {4, 6, 0}, {0, 0, -17});
-    board(rig.spawn(extend_sample("boat", controls), propulsion::make_frame({}, {3000, -0.4f, 0})), helm);
-    ai = {.target_position = {4200, 0, 1600}, .state = 1};
-    ASSERT_TRUE(run_until([&] { return ai.state == 0; }, 45000)) << get_distance();
-    EXPECT_LT(get_distance(), 100);
+    c_scene_vehicle& boat = rig.spawn_sample("fishing_boat", {3000, -0.4f, 0});
+    board(boat, find_helm(boat));
+    seat->character = &pilot; // the engine stops when nobody is at the helm
+    for (const mm_vec3d& point : {mm_vec3d{3400, 0, 400}, {3000, 0, 800}, {2600, 0, 400}, {3000, 0, 0}})
+    {
+        ai = {.target_position = point, .state = 1};
+        ASSERT_TRUE(run_until([&] { return ai.state == 0; }, 15000)) << get_distance();
+        EXPECT_LT(get_distance(), 100);
+    }
+    seat->character = nullptr;
 }
 
-TEST_F(seat_pilot_slow, holds_the_sample_helicopter_near_a_point)
+// The seat's axes go straight to the gyroscope, which turns to the right for a positive yaw.
+struct ai_helicopter_slow : seat_pilot
 {
-    constexpr mm_vec3i cockpit = {0, 2, 3}, gyro = {0, 1, 0};
-    vehicle_design controls;
-    controls.add("seat_saddle", cockpit, "ai_type='2'").add("01_block", {0, 2, -4});
-    const mm_vec3i gyro_inputs[] = {{0, 0, 0}, {-1, 0, 0}, {0, 0, -1}, {0, 0, 1}};
-    for (uint32_t axis = 0; axis < 4; ++axis)
-        controls.link(cockpit + seat_axis_nodes[axis], gyro + gyro_inputs[axis], number_link);
-    rig.add_ground(10);
-    board(rig.spawn(extend_sample("helicopter", controls), propulsion::make_frame({}, {0, 10.2f, 0})), cockpit);
+    ai_helicopter_slow()
+    {
+        rig.add_ground(10);
+        board(rig.spawn(make_helicopter(), propulsion::make_frame({}, {0, 10.2f, 0})), {0, 2, 3});
+    }
+};
+
+TEST_F(ai_helicopter_slow, hovers_near_a_point)
+{
     ai = {.target_position = {10, 25, 8}, .state = 2};
     ASSERT_TRUE(run_until([&] { return get_distance() < 4; }, 3600)) << get_distance();
     EXPECT_FALSE(run_until([&] { return get_distance() > 8; }, 1200));
+}
+
+TEST_F(ai_helicopter_slow, flies_to_points_all_around_and_turns_to_them)
+{
+    for (const int32_t state : {1, 2})
+        for (const mm_vec3d& point : {mm_vec3d{200, 60, 100}, {0, 60, 300}, {-200, 60, 100}, {0, 60, 0}})
+        {
+            ai = {.target_position = point, .state = state};
+            const auto is_facing = [&] { return std::abs(get_ai_heading_error(point, vehicle->transform)) < 0.3f; };
+            // While it hovers, the fin has no air to turn it.
+            EXPECT_TRUE(state == 2 || run_until(is_facing, 6000)) << state << " " << point.x << " " << get_distance();
+            EXPECT_TRUE(run_until([&] { return get_distance() < 40; }, 12000))
+                << state << " " << point.x << " " << get_distance();
+        }
+}
+
+TEST_F(ai_helicopter_slow, attacks_from_the_air)
+{
+    ai = {.target_position = {600, 20, -300}, .state = 3};
+    for (const int32_t phase : {1, 2, 0})
+        ASSERT_TRUE(run_until([&] { return ai.attack_phase == phase; }, 12000)) << phase << " " << get_distance();
+}
+
+// Moves the vehicle like a plane whose controls work as a player expects: positive roll and yaw turn to the right, and
+// negative pitch raises the nose.
+TEST_F(seat_pilot, plane_reaches_points_on_either_side)
+{
+    board_fixed_seat("3");
+    mm_physics_scene_object& body = object_of(*vehicle);
+    const auto fly = [&]
+    {
+        constexpr float tick = 1 / 60.0f, speed = 60;
+        think();
+        const mm_vec3 turn = {0.8f * seat->axis_inputs[1], 0.3f * seat->axis_inputs[2], -1.0f * seat->axis_inputs[0]};
+        body.angular_velocity = propulsion::rotation_of(body) * turn;
+        const mm_vec4d* const columns = body.transform.columns;
+        mm_vec3d axes[] = {columns[0].xyz, columns[1].xyz, columns[2].xyz};
+        const mm_vec3d rate = vec3d_init_from_vec3(body.angular_velocity);
+        for (mm_vec3d& axis : axes)
+            axis = vec3d_normalized(axis + vec3d_cross(rate, axis) * tick);
+        axes[0] = vec3d_normalized(vec3d_cross(axes[1], axes[2]));
+        axes[1] = vec3d_cross(axes[2], axes[0]);
+        body.linear_velocity = vec3_init_from_vec3d(axes[2] * speed);
+        for (uint32_t i = 0; i < 3; ++i)
+            body.transform.columns[i].xyz = axes[i];
+        body.transform.columns[3].xyz += axes[2] * (speed * tick);
+        vehicle->transform = body.transform;
+    };
+    for (const int32_t state : {1, 2})
+        for (const mm_vec3d& offset : {mm_vec3d{1500, 200, 2000}, {-1500, 200, 2000}, {2000, 300, -500}})
+        {
+            const mm_vec3d start = vehicle->transform.columns[3].xyz;
+            ai = {.target_position = {start.x + offset.x, 400, start.z + offset.z}, .state = state, .attack_phase = 1};
+            double closest = 1e9;
+            for (int i = 0; i < 6000; ++i)
+            {
+                fly();
+                closest = std::min(closest, get_distance());
+            }
+            EXPECT_LT(closest, 100) << state << " " << offset.x;
+        }
 }
 
 TEST_F(seat_pilot, gunner_turns_a_turret_onto_its_target_and_fires)
