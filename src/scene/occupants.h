@@ -2,6 +2,8 @@
 // name. For the local player, game/characters/attachments.h also updates the interface.
 #pragma once
 
+#include "world_objects/pseudo_objects/detach.h"
+
 #include <cstdint>
 #include <functional>
 
@@ -21,6 +23,9 @@ void unseat_character(c_scene& scene, c_scene_object_character& character,
                       const std::function<void()>& on_detached = {});
 void unseat_creature(c_scene& scene, c_scene_object_creature& creature);
 void leave_ladder(c_scene& scene, c_scene_object_character& character, const mm_vec3& exit_velocity);
+
+// Takes everybody off a vehicle that is about to leave the world. If it only unloads, their records keep their places.
+void unseat_occupants(c_scene& scene, uint32_t vehicle_id, e_removal removal);
 
 // Unseats the seat's occupant on the clients, where it would otherwise sit down again when the vehicle returns. Here it
 // unseats only a creature; the caller unseats a character.

@@ -8,6 +8,7 @@
 #include "foundation/math/rigid_transform.h"
 #include "network/events/interface_events.h"
 #include "network/network_api.h"
+#include "scene/occupants.h"
 #include "scene/scene.h"
 #include "scene/streaming/first_spawn_fill.h"
 #include "scene/streaming/vehicle_sync.h"
@@ -71,6 +72,7 @@ void write_unloaded_vehicle(c_scene& scene, mm_file_system& files, std::shared_p
 
 void remove(c_scene& scene, mm_network_api& network, c_vehicle_record& record)
 {
+    unseat_occupants(scene, record.id, e_removal::temporary);
     withdraw_vehicle(scene, record.id, network);
     scene.local_vehicles->remove_entry(record.id, *scene.dynamics, *scene.physics);
     record.entry = nullptr;
@@ -153,6 +155,7 @@ void despawn_vehicle(c_scene& scene, c_vehicle_record& record, uint16_t peer_id)
 {
     if (std::exchange(record.remove_requested, true))
         return;
+    unseat_occupants(scene, record.id, e_removal::permanent);
     scene.scripts->deliver_vehicle_notifications(record.id);
     scene.scripts->call_on_vehicle_despawn(record.id, peer_id);
 }

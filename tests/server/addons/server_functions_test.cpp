@@ -211,6 +211,25 @@ TEST_F(server_functions, vehicle_components)
     EXPECT_THAT(addon.take_calls("onCharacter"), ElementsAre("onCharacterSit 2 1 helm", "onCharacterUnsit 2 1 helm"));
 }
 
+TEST_F(server_functions, crews_keep_their_seats_until_the_vehicle_is_gone)
+{
+    run("setPlayerPos(1, at(0, 20, 0))");
+    ASSERT_NO_FATAL_FAILURE(spawn_test_rig());
+    run("c = spawnCharacter(at(30, 22, 5))");
+    ASSERT_TRUE(wait_for("getObjectSimulating(c)"));
+    run("setSeated(c, v, 'helm')");
+    ASSERT_TRUE(wait_for("getCharacterVehicle(c) == v"));
+    run("setPlayerPos(1, at(3e4, 0, 0))");
+    ASSERT_TRUE(wait_for("not getVehicleSimulating(v)"));
+    run("setPlayerPos(1, at(0, 20, 0))");
+    ASSERT_TRUE(wait_for("getCharacterVehicle(c) == v"));
+    addon.take_calls();
+    run("despawnVehicle(v, true)");
+    session.run(10);
+    EXPECT_THAT(addon.take_calls(),
+                ElementsAre("onCharacterUnsit " + evaluate("c") + " 1 helm", "onVehicleDespawn 1 -1"));
+}
+
 TEST_F(server_functions, callbacks_tell_what_players_do)
 {
     get_content_pack_flags() = {true, true};
