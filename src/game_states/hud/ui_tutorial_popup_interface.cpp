@@ -27,18 +27,19 @@ void c_ui_tutorial_popup_interface::init(mm_ui_draw_context& ui)
     is_visible = false;
 }
 
-void c_ui_tutorial_popup_interface::place(mm_ui_draw_context& ui, const mm_camera& camera, const mm_mat4d& attachment)
+void c_ui_tutorial_popup_interface::place(mm_ui_draw_context& ui, const mm_camera& camera,
+                                          const std::optional<mm_mat4d>& attachment)
 {
     const float aspect = ui.platform.aspect_ratio;
-    is_visible = is_shown;
-    if (is_in_world)
+    is_visible = is_shown && (!is_in_world || attachment);
+    if (is_in_world && attachment)
     {
-        const mm_vec3d target = attachment * point;
+        const mm_vec3d target = *attachment * point;
         position = project_onto_screen(camera, target, aspect);
         position.y += c_ui_element_rounded_rectangle::min_size / 2;
         is_visible &= render_distance == 0 || render_distance > vec3d_distance(camera.transform.columns[3].xyz, target);
     }
-    else
+    else if (!is_in_world)
         position = {static_cast<float>(point.x) * std::max(aspect, 1.0f),
                     static_cast<float>(point.z) / std::min(aspect, 1.0f)};
     label->set_text(ui, text);

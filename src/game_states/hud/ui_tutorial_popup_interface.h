@@ -5,6 +5,8 @@
 #include "foundation/string.h"
 #include "ui/widgets/ui_element_composite_ext.h"
 
+#include <optional>
+
 class c_ui_element_text;
 class mm_camera;
 
@@ -18,8 +20,9 @@ public:
     {
     }
 
-    // `attachment` is the transform of the vehicle or object that the popup hangs on, or the identity.
-    void place(mm_ui_draw_context& ui, const mm_camera& camera, const mm_mat4d& attachment);
+    // `attachment` is the transform of the vehicle or object that the popup hangs on, the identity if it hangs on none,
+    // or nothing if that isn't here. The popup is then hidden.
+    void place(mm_ui_draw_context& ui, const mm_camera& camera, const std::optional<mm_mat4d>& attachment);
 
     void init(mm_ui_draw_context& ui) override;
 

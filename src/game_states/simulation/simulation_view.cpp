@@ -19,7 +19,8 @@
 #include "world_objects/pseudo_objects/pseudo_object.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
-static mm_mat4d get_popup_attachment(const c_scene& scene, const c_ui_tutorial_popup_interface& popup)
+// Returns nothing if the popup belongs to a vehicle or an object that isn't here.
+static std::optional<mm_mat4d> get_popup_attachment(const c_scene& scene, const c_ui_tutorial_popup_interface& popup)
 {
     if (popup.vehicle_id)
     {
@@ -29,8 +30,10 @@ static mm_mat4d get_popup_attachment(const c_scene& scene, const c_ui_tutorial_p
         if (const c_vehicle_record* const record = scene.vehicles->find_record(popup.vehicle_id)) // server only
             return record->transform;
     }
-    const c_pseudo_object* const object = popup.object_id ? scene.dynamics->find_object(popup.object_id) : nullptr;
-    return object ? object->transform : mm_mat4d();
+    if (popup.object_id)
+        if (const c_pseudo_object* const object = scene.dynamics->find_object(popup.object_id))
+            return object->transform;
+    return popup.vehicle_id || popup.object_id ? std::nullopt : std::optional(mm_mat4d());
 }
 
 static void place_popups(c_simulation_interface& view, const mm_camera& camera, const c_scene& scene)

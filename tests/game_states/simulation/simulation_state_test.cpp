@@ -7,6 +7,7 @@
 #include "game_states/hud/ui_element_notification_system.h"
 #include "game_states/hud/ui_element_sleep_menu.h"
 #include "game_states/hud/ui_network_hud.h"
+#include "game_states/hud/ui_tutorial_popup_interface.h"
 #include "game_states/simulation/simulation_actions.h"
 #include "game_states/simulation/simulation_interface.h"
 #include "game_states/simulation/simulation_state.h"
@@ -317,6 +318,17 @@ TEST_F(in_game, hiding_the_interface_in_photo_mode_includes_name_plates_and_popu
         state.photo_mode_free_camera = is_hidden;
         state.update_view(context, 1);
         EXPECT_NE(view().network_hud->is_visible, is_hidden);
+    }
+}
+
+TEST_F(in_game, popup_of_a_vehicle_or_object_that_is_not_here_is_hidden)
+{
+    for (const auto& [vehicle, object] : {std::pair(0, 0), {99, 0}, {0, 99}})
+    {
+        apply(c_event_logic_to_game_set_popup{"", true, true, "Rescue", {}, 0, 1, vehicle, object});
+        state.update_view(context, 1);
+        ASSERT_EQ(view().popups.size(), 1u);
+        EXPECT_EQ(view().popups[0]->is_visible, vehicle == 0 && object == 0) << vehicle << " " << object;
     }
 }
 
