@@ -42,6 +42,34 @@ TEST_F(http_task, sends_the_request_and_returns_the_body_for_any_status)
     EXPECT_EQ(task->response, body);
 }
 
+// The listener keeps the connection open, so that only a complete answer ends the request.
+TEST_F(http_task, understands_every_common_form_of_answer)
+{
+    const std::pair<const char*, const char*> answers[] = {
+        {"HTTP/1.1 200 OK\nContent-Length: 2\n\nok", "ok"},
+        {"HTTP/1.1 200\r\ncontent-length:2\r\n\r\nok", "ok"},
+        {"HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n2;x=1\r\nok\r\n00B\r\n and\r\nmore!\r\n0\r\n\r\n",
+         "ok and\r\nmore!"},
+        {"HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\nTrailer: X\r\n\r\n2\r\nok\r\n0\r\nX: 1\r\nY: 2\r\n\r\n",
+         "ok"},
+        {"HTTP/1.1 103 Early Hints\r\nLink: </a>\r\n\r\nHTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok", "ok"},
+        {"HTTP/1.1 100 Continue\r\n\r\nHTTP/1.1 102 Processing\r\n\r\nHTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok",
+         "ok"},
+        {"HTTP/1.1 304 Not Modified\r\nContent-Length: 100\r\n\r\n", ""},
+        {"HTTP/1.1 204 No Content\r\n\r\n", ""},
+        {"HTTP/1.1 200 OK\r\nX: a\r\n b\r\nno field\r\nContent-Length: 0\r\n\r\n", ""},
+    };
+    for (const auto& [answer, body] : answers)
+    {
+        const auto task = push("/", 5000, listener.port);
+        listener.receive();
+        listener.send(answer);
+        task->wait();
+        EXPECT_EQ(task->get_result(), http_completed) << answer << task->response.c_str();
+        EXPECT_EQ(task->response, body) << answer;
+    }
+}
+
 TEST_F(http_task, fails_in_time_with_a_reason)
 {
     const auto silent = push("/", 100, listener.port);
@@ -65,6 +93,13 @@ TEST_F(http_task, fails_in_time_with_a_reason)
     broken->wait();
     EXPECT_EQ(broken->get_result(), http_failed);
     EXPECT_EQ(broken->response, "no valid answer");
+
+    const auto cut = push("/", 5000, listener.port);
+    listener.receive();
+    listener.send("HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n4\r\nhalf\r\n");
+    listener.hang_up();
+    cut->wait();
+    EXPECT_EQ(cut->get_result(), http_failed);
 
     // Some servers repeat the request in the status line. A long one must not overflow the parser's stack.
     const auto repeated = push("/", 5000, listener.port);
