@@ -201,7 +201,8 @@ private:
 
 bool mm_xml_document::parse_source_text()
 {
-    if (!depth_scanner(source_text.c_str()).is_deeper_than(max_depth))
+    const bool is_text = source_text.empty() || *source_text.c_str() != '\0';
+    if (is_text && !depth_scanner(source_text.c_str()).is_deeper_than(max_depth))
     {
         try
         {
@@ -244,13 +245,32 @@ struct text_sink
     char piece[4096] = {};
 };
 
-// Output iterator for rapidxml's printer, which passes it by value and returns it.
+// Output iterator for rapidxml's printer, which passes it by value and returns it. Writes line breaks and tabs in
+// attributes as character references, since other XML readers take them for spaces.
 struct text_sink_iterator
 {
     text_sink_iterator& operator*() { return *this; }
     text_sink_iterator& operator++() { return *this; }
     text_sink_iterator& operator++(int) { return *this; }
     void operator=(char c)
+    {
+        if (quote != 0)
+        {
+            quote = c == quote ? '\0' : quote;
+            if (const char* const reference = c == '\n' ? "&#10;" : c == '\r' ? "&#13;" : c == '\t' ? "&#9;" : nullptr)
+            {
+                for (const char* next = reference; *next; ++next)
+                    write(*next);
+                return;
+            }
+        }
+        else if (is_in_tag && (c == '"' || c == '\''))
+            quote = c;
+        else if (c == '<' || c == '>')
+            is_in_tag = c == '<';
+        write(c);
+    }
+    void write(char c)
     {
         if (used == sizeof(sink->piece))
             sink->flush(std::exchange(used, 0));
@@ -259,6 +279,8 @@ struct text_sink_iterator
 
     text_sink* sink;
     uint32_t used = 0; // of the sink's piece
+    char quote = '\0'; // of the attribute that is being written
+    bool is_in_tag = false;
 };
 
 } // namespace

@@ -170,8 +170,13 @@ TEST(xml_document, keeps_all_text_but_what_follows_a_zero_byte)
     mm_string value(text + '\0' + "lost");
     const std::string written =
         write_document([&](auto& document, auto* node) { document.serialize_string(node, "s", value); });
-    read(written.c_str(), [&](auto& document, auto* node) { document.serialize_string(node, "s", value); });
-    EXPECT_EQ(value, text);
+    EXPECT_NE(written.find("&#10;&#9; "), std::string::npos) << "raw ones would be spaces to other readers";
+    for (const std::string& form : {written, std::string("<a s=\"&lt;&amp;>&quot;'\n\t \xE2\x82\xAC\"/>")})
+    {
+        value = mm_string();
+        read(form.c_str(), [&](auto& document, auto* node) { document.serialize_string(node, "s", value); });
+        EXPECT_EQ(value, text);
+    }
 
     read(("<a s='" + std::string(5000, 'x') + "'/>").c_str(),
          [&](auto& document, auto* node)
