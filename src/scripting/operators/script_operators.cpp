@@ -1,10 +1,12 @@
 #include "scripting/operators/script_operators.h"
 
+#include "foundation/log.h"
 #include "scene/scene.h"
 #include "scripting/addons/addon.h"
 #include "scripting/addons/addon_manager.h"
 #include "scripting/addons/addon_spawner.h"
 #include "tiles/tile_grid.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 static std::optional<mm_mat4d> find_spawn_place(const c_addon_spawner& spawner, const c_addon_location& location,
                                                 const mm_mat4d& requested)
@@ -23,6 +25,12 @@ std::optional<mm_mat4d> c_script_operators::spawn_addon_location(mm_file_system&
         return std::nullopt;
     const c_addon_location& location = addon->locations[location_index];
     c_addon_spawner spawner(scene, files, *addon, addon_index);
+    if (scene.dynamics->objects.size() + location.components.size() > c_addon_spawner::max_environment_components)
+    {
+        log_once("The addon \"%s\" can't place its location \"%s\": there would be more than %u objects.",
+                 addon->folder_path.c_str(), location.name.c_str(), c_addon_spawner::max_environment_components);
+        return std::nullopt;
+    }
     const std::optional<mm_mat4d> place = find_spawn_place(spawner, location, transform);
     if (place)
         spawner.spawn_location(location, *place);

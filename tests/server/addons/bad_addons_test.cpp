@@ -57,6 +57,19 @@ TEST_F(bad_addons, five_of_them_leave_a_good_one_running)
     EXPECT_EQ(bad[0].script.state, e_playlist_script_state::stopped);
 }
 
+TEST_F(bad_addons, location_with_too_many_components_is_not_placed)
+{
+    std::string components;
+    for (int i = 0; i < 70000; ++i)
+        components += "<c component_type=\"1\"/>";
+    write_addon(session.server.folder.path, "test", "x = 1", addon_location("name=\"heap\"", components));
+    scene.missions_global->load_addons(files, {"data/missions/test"});
+    const uint32_t before = scene.dynamics->objects.size();
+    EXPECT_EQ(evaluate("where(spawnAddonLocation(at(1, 0, 0), 0, 0))"), "0 0 0 false");
+    EXPECT_EQ(scene.dynamics->objects.size(), before);
+    EXPECT_THAT(log.text(), HasSubstr("\"data/missions/test\" can't place its location \"heap\""));
+}
+
 TEST_F(bad_addons, zone_filter_cannot_swallow_the_time_limit)
 {
     write_addon(session.server.folder.path, "test", "x = 1", addon_location("", "<c id=\"1\"/>"));
