@@ -406,3 +406,25 @@ TEST_F(power, no_gear_gives_a_boat_more_thrust_power_than_its_engine_has)
     EXPECT_GT(speeds[1], 4);
     EXPECT_LT(speeds[2], 1.5f * speeds[1]);
 }
+
+TEST_F(power, control_rod_in_an_assembly_halves_the_power_beside_it)
+{
+    const c_scene_vehicle& vehicle = spawn(vehicle_design()
+                                               .add("reactor_fuel_rod", {})
+                                               .add("reactor_assembly", {1, 0, 0})
+                                               .add("reactor_fuel_rod", {5, 0, 0})
+                                               .add("reactor_control_rod", {9, 0, 0})
+                                               .make_static(),
+                                           above_the_sea);
+    const auto get_part = [&](int32_t x) -> auto&
+    {
+        return get_component<c_scene_vehicle_component_nuclear>(vehicle, {x, 0, 0});
+    };
+    get_part(0).fuel_level = get_part(5).fuel_level = 1;
+    get_part(9).partner = &get_part(1); // as if it had been locked in
+    get_part(1).partner = &get_part(9);
+    const float start = get_part(0).temperature;
+    tick(600);
+    EXPECT_NEAR(get_part(0).temperature - start, 0.5f * (get_part(5).temperature - start), 0.5f);
+    get_part(9).partner = get_part(1).partner = nullptr;
+}
