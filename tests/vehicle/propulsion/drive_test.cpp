@@ -205,6 +205,7 @@ TEST(propeller, pushes_only_in_its_own_medium)
         propulsion_rig rig;
         c_scene_vehicle& vehicle =
             rig.spawn(vehicle_design().add(row.definition, {}).turn(turned::y_to_minus_z), {0, row.height, 0});
+        set_vehicle_mass(rig, vehicle, 30); // by itself, the propeller tumbles at once
         if (row.is_in_hold)
         {
             add_dry_hold(rig);

@@ -36,7 +36,7 @@ void c_hull_forces::add_faces(std::span<const c_hull_tree_face> faces, float wet
         const mm_vec3 offset = rotate(face.center - motion.center_of_mass);
         const mm_vec3 velocity = get_velocity_at(offset);
         if (wet > 0)
-            add(offset, water_force(normals[face.kind], offset, face.area, velocity, wet, surface));
+            add_water_drag(normals[face.kind], offset, face.area, velocity, wet, surface);
         if (spray_sources && wet > 0 && wet < 1)
             add_spray_sources(normals[face.kind], offset, velocity, surface);
         if (wet < 1 && has_air_drag)
@@ -70,13 +70,13 @@ static mm_vec3 through_water(const mm_vec3& velocity, const c_ocean_sample& surf
     return velocity - current;
 }
 
-mm_vec3 c_hull_forces::water_force(const mm_vec3& normal, const mm_vec3& offset, float area, const mm_vec3& velocity,
-                                   float wet, const c_ocean_sample& surface) const
+void c_hull_forces::add_water_drag(const mm_vec3& normal, const mm_vec3& offset, float area, const mm_vec3& velocity,
+                                   float wet, const c_ocean_sample& surface)
 {
     const mm_vec3 relative = through_water(velocity, surface);
     const float speed = vec3_length(relative);
     if (!(speed > 0))
-        return {};
+        return;
     const float head_on = vec3_dot(relative, normal) / speed;
     mm_vec3 result =
         relative * (-mass_drag / speed *
@@ -94,10 +94,28 @@ mm_vec3 c_hull_forces::water_force(const mm_vec3& normal, const mm_vec3& offset,
             result += surface.normal * (flatness * slam * slam * motion.mass * (2 * area / motion.outer_area) * 100);
         }
     }
-    // Limit the force to half of what would stop the body within one tick.
-    const float limit = motion.mass * speed * 0.5f / ticks_per_second;
-    const float strength = vec3_length(result);
-    return strength > limit ? result * (limit / strength) : result;
+    drag.force += vec3d_init_from_vec3(result);
+    drag.torque += vec3d_cross(vec3d_init_from_vec3(offset), vec3d_init_from_vec3(result));
+    drag.power += vec3_dot(result, relative);
+}
+
+void c_hull_forces::add_drag(const mm_vec3& half_extents)
+{
+    // The change of velocity in one tick is drag / mass, and the inertia is that of a box, as Bullet computes it.
+    const mm_vec3d squares = vec3d_init_from_vec3(half_extents * half_extents);
+    const mm_vec3d inertia =
+        mm_vec3d{squares.y + squares.z, squares.x + squares.z, squares.x + squares.y} * (motion.mass / 3.0);
+    double response = vec3d_dot(drag.force, drag.force) / motion.mass;
+    for (uint32_t axis = 0; axis < 3; ++axis)
+    {
+        const double component = vec3d_dot(drag.torque, vec3d_init_from_vec3(rotation[axis]));
+        response += component * component / inertia[axis];
+    }
+    // `stopping` times this drag would take all the energy that it can within a tick. Half of that is the limit.
+    const double stopping = -drag.power * ticks_per_second / response;
+    const double share = response > 0 ? clamped(stopping / 2, 0.0, 1.0) : 0;
+    force += drag.force * share;
+    torque += drag.torque * share;
 }
 
 // Returns how hard a face hits the water surface, 0 to 1.

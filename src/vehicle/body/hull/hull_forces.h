@@ -43,14 +43,17 @@ public:
     void add_spray_sources(std::span<const c_hull_tree_face> faces, float wet, const c_ocean_sample& surface) const;
     // Adds a force that acts at an offset from the center of mass.
     void add(const mm_vec3& offset, const mm_vec3& pushed);
+    // Adds the sum of the water's drag on all faces so far. It is limited, because it acts unchanged for a whole tick
+    // and would otherwise throw a light body back.
+    void add_drag(const mm_vec3& half_extents);
 
     mm_vec3d force;
     mm_vec3d torque;
 
 private:
     mm_vec3 rotate(const mm_vec3& v) const { return rotation[0] * v.x + rotation[1] * v.y + rotation[2] * v.z; }
-    mm_vec3 water_force(const mm_vec3& normal, const mm_vec3& offset, float area, const mm_vec3& velocity, float wet,
-                        const c_ocean_sample& surface) const;
+    void add_water_drag(const mm_vec3& normal, const mm_vec3& offset, float area, const mm_vec3& velocity, float wet,
+                        const c_ocean_sample& surface);
     float get_slam(const mm_vec3& normal, const mm_vec3& offset, const mm_vec3& relative,
                    const c_ocean_sample& surface) const;
     mm_vec3 get_velocity_at(const mm_vec3& offset) const // inline, for speed
@@ -61,6 +64,14 @@ private:
                            const c_ocean_sample& surface) const;
     mm_vec3 air_force(const mm_vec3& normal, float area, const mm_vec3& relative) const;
 
+    struct c_water_drag
+    {
+        mm_vec3d force;
+        mm_vec3d torque;
+        double power = 0; // negative, because it takes energy from the motion through the water
+    };
+
+    c_water_drag drag;
     c_hull_motion motion;
     c_spray_sources* spray_sources;
     mm_vec3 rotation[3];
@@ -69,18 +80,27 @@ private:
     bool has_air_drag;
 };
 
+// Returns how much of each of the body's axes is vertical. Its product with a box's half extents is half the height of
+// the box as it lies in the world.
+inline mm_vec3 get_hull_steepness(const mm_mat4d& transform)
+{
+    const auto get_rise = [&](uint32_t axis) { return static_cast<float>(std::abs(transform.columns[axis].xyz.y)); };
+    return {get_rise(0), get_rise(1), get_rise(2)};
+}
+
 // Calls visit(node, submerged fraction, surface) for every leaf and for every node that the surface doesn't cut.
 template <class function>
 void walk_hull_tree(const c_hull_tree& tree, const c_ocean_sample_grid& grid, const mm_mat4d& transform, function visit)
 {
     constexpr float certain_depth = 100; // deep enough to be submerged whatever the waves do between samples
+    const mm_vec3 steepness = get_hull_steepness(transform);
     c_ocean_sample surface;
     for (uint32_t i = 0; i < tree.nodes.size();)
     {
         const c_hull_tree_node& node = tree.nodes[i];
         const mm_vec3d center = transform * vec3d_init_from_vec3(node.center);
         const float height = static_cast<float>(center.y);
-        const float half = node.half_size;
+        const float half = vec3_dot(steepness, node.half_extents);
         if (grid.min_height - certain_depth > height + half)
             visit(node, 1, c_ocean_sample());
         else if (height - half > grid.max_height)

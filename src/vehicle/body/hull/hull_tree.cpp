@@ -32,11 +32,8 @@ uint32_t path_to_level(uint32_t path, uint32_t level)
 class tree_builder
 {
 public:
-    tree_builder(std::vector<part> all_parts, uint32_t first_level, uint32_t last_level, bool is_centered_by_volume)
-        : parts(std::move(all_parts)),
-          first_level(first_level),
-          last_level(last_level),
-          is_centered_by_volume(is_centered_by_volume)
+    tree_builder(std::vector<part> all_parts, uint32_t first_level, uint32_t last_level, bool has_faces)
+        : parts(std::move(all_parts)), first_level(first_level), last_level(last_level), has_faces(has_faces)
     {
         std::stable_sort(parts.begin(), parts.end(), [](const part& a, const part& b) { return a.path < b.path; });
         if (!parts.empty())
@@ -55,7 +52,7 @@ private:
         const bool has_node = level >= first_level;
         const size_t index = tree.nodes.size();
         if (has_node)
-            add_node(begin, end, level);
+            add_node(begin, end);
         for (size_t child = begin; level < last_level && child < end;)
         {
             const uint32_t path = path_to_level(parts[child].path, level + 1);
@@ -69,7 +66,7 @@ private:
             tree.nodes[index].next = static_cast<uint32_t>(tree.nodes.size());
     }
 
-    void add_node(size_t begin, size_t end, uint32_t level)
+    void add_node(size_t begin, size_t end)
     {
         mm_vec3 min = parts[begin].min, max = parts[begin].max;
         mm_vec3d weighted_center;
@@ -85,11 +82,12 @@ private:
             volume += parts[i].volume;
         }
         c_hull_tree_node& node = tree.nodes.emplace_back();
-        node.center = is_centered_by_volume ? vec3_init_from_vec3d(weighted_center / volume) : (min + max) / 2;
-        node.half_size = level == c_hull_tree::voxel_level ? voxel_size / 2 : vec3_distance(min, max) / 2;
+        node.center = (min + max) / 2;
+        node.half_extents = (max - min) / 2;
+        if (has_faces)
+            return add_faces(node, begin, end);
+        node.centroid = vec3_init_from_vec3d(weighted_center / volume);
         node.volume = static_cast<float>(volume);
-        if (!is_centered_by_volume)
-            add_faces(node, begin, end);
     }
 
     void add_faces(c_hull_tree_node& node, size_t begin, size_t end)
@@ -113,7 +111,7 @@ private:
     std::vector<part> parts;
     uint32_t first_level;
     uint32_t last_level;
-    bool is_centered_by_volume;
+    bool has_faces;
 };
 
 constexpr mm_vec3 half_voxel = {voxel_size / 2, voxel_size / 2, voxel_size / 2};
@@ -139,7 +137,7 @@ c_hull_tree c_hull_tree::of_volume(std::span<const c_voxel_run> runs, uint32_t l
             z = last_z + 1;
         }
     }
-    return std::move(tree_builder(std::move(parts), 0, last_level, true).tree);
+    return std::move(tree_builder(std::move(parts), 0, last_level, false).tree);
 }
 
 c_hull_tree c_hull_tree::of_faces(std::span<const c_voxel_face> faces, uint32_t first_level, uint32_t last_level)
@@ -153,5 +151,5 @@ c_hull_tree c_hull_tree::of_faces(std::span<const c_voxel_face> faces, uint32_t 
         added.max = voxel_to_position(face.voxel()) + half_voxel;
         added.face = face;
     }
-    return std::move(tree_builder(std::move(parts), first_level, last_level, false).tree);
+    return std::move(tree_builder(std::move(parts), first_level, last_level, true).tree);
 }

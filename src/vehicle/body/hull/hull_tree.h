@@ -19,8 +19,9 @@ struct c_hull_tree_face // the sum of all faces of one kind in a node
 
 struct c_hull_tree_node
 {
-    mm_vec3 center;      // body space, meters
-    float half_size = 0; // vertical half extent under any rotation of the body
+    mm_vec3 center; // of the bounding box, in body space; meters
+    mm_vec3 half_extents;
+    mm_vec3 centroid; // of the volume
     float volume = 0;
     uint32_t next = 0; // index of the first node after this node's subtree
     uint32_t first_face = 0;
@@ -34,9 +35,9 @@ struct c_hull_tree
     // The level at which a node is one voxel. Level 0 is a cube of 1024 voxels.
     static constexpr uint32_t voxel_level = 10;
 
-    // Builds nodes down to `last_level`, each centered on the centroid of its volume.
+    // Builds nodes down to `last_level`.
     static c_hull_tree of_volume(std::span<const c_voxel_run> runs, uint32_t last_level);
-    // Builds nodes from `first_level` to `last_level`, each centered on the bounding box of its faces' voxels.
+    // Builds nodes from `first_level` to `last_level`, each with the bounding box of its faces' voxels.
     static c_hull_tree of_faces(std::span<const c_voxel_face> faces, uint32_t first_level, uint32_t last_level);
 
     std::span<const c_hull_tree_face> faces_of(const c_hull_tree_node& node) const

@@ -157,6 +157,7 @@ private:
     void index_compartments();
 
     float water_divisor() const;
+    mm_mat4d get_transform_after_tick() const;
     void move_water(const c_vehicle_door_link& link, uint32_t index, const c_vehicle_hull_surroundings& surroundings);
 
     // Scratch data, freed at the end of build().
@@ -185,6 +186,7 @@ private:
     double interior_radius_squared = -1; // negative before the first tick and without compartments
     bool has_forces = false;
     bool is_sampled = false;
+    bool is_afloat = false;
     mm_mat4d inverse_transform; // world to body space; only updated if there are compartments
     mm_vec3d physics_position;
     mm_vec3 linear_velocity;

@@ -63,6 +63,18 @@ void c_vehicle_hull::set_tick_inputs(const c_vehicle_hull_inputs& tick_inputs, c
 
 // ---- the task ----
 
+mm_mat4d c_vehicle_hull::get_transform_after_tick() const
+{
+    constexpr double tick_seconds = 1.0 / ticks_per_second;
+    const mm_vec3d turn = vec3d_init_from_vec3(angular_velocity) * tick_seconds;
+    mm_mat4d result = inputs.world_transform;
+    for (uint32_t axis = 0; axis < 3; ++axis)
+        result.columns[axis].xyz += vec3d_cross(turn, result.columns[axis].xyz);
+    mm_vec3d& origin = result.columns[3].xyz;
+    origin += vec3d_init_from_vec3(linear_velocity) * tick_seconds + vec3d_cross(turn, origin - physics_position);
+    return result;
+}
+
 void c_vehicle_hull::sample_water(c_spray_sources* spray_sources)
 {
     if (!is_sampled)
@@ -80,29 +92,34 @@ void c_vehicle_hull::sample_water(c_spray_sources* spray_sources)
                        { forces.add_spray_sources(face_tree.faces_of(node), wet, surface); });
         return;
     }
+    // The force acts for the whole tick. Taken from where the hull is at the start, it would be late and make the body
+    // bob ever higher, so it is taken from where the hull will be at the end.
+    const mm_mat4d end_transform = get_transform_after_tick();
     double volume = 0;
     mm_vec3d weighted_center;
-    walk_hull_tree(volume_tree, ocean_grid, inputs.world_transform,
+    walk_hull_tree(volume_tree, ocean_grid, end_transform,
                    [&](const c_hull_tree_node& node, float wet, const c_ocean_sample&)
                    {
                        const double wet_volume = double(node.volume) * wet;
                        volume += wet_volume;
-                       weighted_center += vec3d_init_from_vec3(node.center) * wet_volume;
+                       weighted_center += vec3d_init_from_vec3(node.centroid) * wet_volume;
                    });
 
     if (volume > 0)
     {
-        const mm_vec3d center = inputs.world_transform * (weighted_center / volume);
+        const mm_vec3d center = end_transform * (weighted_center / volume);
         const float lift = static_cast<float>(gravity * water_density * volume / water_divisor());
         forces.add(vec3_init_from_vec3d(center - physics_position), {0, lift, 0});
     }
     walk_hull_tree(face_tree, ocean_grid, inputs.world_transform,
                    [&](const c_hull_tree_node& node, float wet, const c_ocean_sample& surface)
                    { forces.add_faces(face_tree.faces_of(node), wet, surface); });
+    forces.add_drag(vec3_init_from_vec3d((bounds.max - bounds.min) / 2));
     force += vec3_init_from_vec3d(forces.force);
     torque += vec3_init_from_vec3d(forces.torque);
 
     const float wet_share = total_volume > 0.01f ? static_cast<float>(volume / total_volume) : 0;
+    is_afloat = volume > 0;
     if (outer_area < reference_area)
         linear_damping = 0.2f + 0.4f * wet_share;
     angular_damping = 0.05f + 0.92f * wet_share;
@@ -119,6 +136,11 @@ void c_vehicle_hull::post_forces(mm_physics_scene& physics, mm_physics_scene_obj
                         &object);
     physics.post(mm_physics_scene::event_set_impulse_threshold{&object, force, impulse_memory, {}});
     physics.set_torque(&object, torque);
+    // Bullet puts slow bodies to sleep, which would stop a floating one above or below its waterline.
+    constexpr float rest_speed = 0.02f;
+    if (is_afloat &&
+        vec3_length_squared(linear_velocity) + vec3_length_squared(angular_velocity) > rest_speed * rest_speed)
+        physics.set_activate(&object);
 }
 
 bool c_vehicle_hull::get_water_level_at(const mm_vec3d& point, float& level, uint32_t& compartment) const

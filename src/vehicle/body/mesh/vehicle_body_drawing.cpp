@@ -1,4 +1,5 @@
 #include "vehicle/body/mesh/vehicle_body_drawing.h"
+#include "vehicle/body/hull/hull_forces.h"
 
 #include "foundation/math/values.h"
 #include "physics/physics_constraint.h"
@@ -181,8 +182,8 @@ struct body_debug_view
             const mm_vec3d center = to_world(node.center);
             float height;
             hull.get_ocean_grid().get_height(center.x, center.z, height);
-            const float wet =
-                clamped((height - static_cast<float>(center.y)) / (2 * node.half_size) + 0.5f, 0.0f, 1.0f);
+            const float half_height = vec3_dot(get_hull_steepness(transform), node.half_extents);
+            const float wet = clamped((height - static_cast<float>(center.y)) / (2 * half_height) + 0.5f, 0.0f, 1.0f);
             const double side = std::cbrt(node.volume);
             drawing.draw_box_sized(camera, transform * translation_to(vec3d_init_from_vec3(node.center)),
                                    {side, side, side},

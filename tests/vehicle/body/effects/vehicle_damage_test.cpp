@@ -46,7 +46,7 @@ TEST_F(vehicle_damage_slow, box_floats_leaks_and_sinks)
 
     const uint32_t start = network.network_tick - 3600;
     ASSERT_TRUE(run_until([&] { return draft_of(box) > 1.25; }, 80000));
-    EXPECT_NEAR(network.network_tick - start, 69400, 1400);
+    EXPECT_NEAR(network.network_tick - start, 67300, 1400);
     RecordProperty("ticks_until_sunk", network.network_tick - start);
 }
 

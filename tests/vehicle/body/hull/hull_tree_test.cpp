@@ -10,7 +10,7 @@ TEST(hull_tree, sums_up_volumes_and_faces)
         const c_hull_tree tree = c_hull_tree::of_volume(runs, last_level);
         const c_hull_tree_node& root = tree.nodes[0];
         EXPECT_NEAR(root.volume, 16.5 / 64, 1e-6);
-        EXPECT_TRUE(near(root.center, {25 * 0.5f / 16.5f, 0, -0.125f * 16 / 16.5f}, 1e-5)) << last_level;
+        EXPECT_TRUE(near(root.centroid, {25 * 0.5f / 16.5f, 0, -0.125f * 16 / 16.5f}, 1e-5)) << last_level;
         EXPECT_EQ(root.next, tree.nodes.size());
         float leaf_volume = 0;
         for (uint32_t i = 0; i < tree.nodes.size(); ++i)

@@ -332,6 +332,28 @@ TEST_F(still_sea, buoyancy_equals_displaced_water)
     EXPECT_EQ(body.hull.force, mm_vec3{});
 }
 
+TEST_F(still_sea, carries_the_largest_ship_like_any_other)
+{
+    // 125 m long, at several places in the hull's octree.
+    for (const mm_vec3i& corner : {mm_vec3i{-20, 0, -250}, {-20, -9, -250}, {-31, 37, -243}})
+    {
+        block_body ship;
+        ship.add_shell(corner, corner + mm_vec3i{39, 15, 499});
+        ship.build();
+        for (const float draft : {0.4f, 0.9f, 2.1f})
+        {
+            const mm_vec3d position = {0, -0.25 * corner.y + 0.125 - draft, 0};
+            mm_physics_scene_object_box object(position, {1, 1, 1}, 50000, 0, 0, false, false);
+            c_vehicle_hull_inputs inputs;
+            inputs.world_transform.columns[3].xyz = position;
+            ship.hull.set_tick_inputs(inputs, ocean, object);
+            ship.hull.sample_water();
+            const float displaced = draft * 10 * 125;
+            EXPECT_NEAR(ship.hull.force.y / (displaced * 1000 * 10 / 20), 1, 0.05) << draft << " " << corner.y;
+        }
+    }
+}
+
 TEST_F(still_sea, drag_opposes_motion)
 {
     sample(194, {0, -50, 0});

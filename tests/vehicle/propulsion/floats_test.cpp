@@ -1,0 +1,49 @@
+// Floating bodies lie at the depth at which they displace their weight, and come to rest there.
+#include "environment/ocean/scene_ocean.h"
+#include "propulsion_rig.h"
+
+TEST(floating_box, comes_to_rest_at_its_waterline)
+{
+    const struct
+    {
+        const char* name;
+        mm_vec3i size; // of a closed box of blocks
+        float mass;    // 0: that of the blocks
+    } boxes[] = {{"block", {1, 1, 1}, 0}, {"plank", {1, 1, 6}, 0}, {"raft", {7, 1, 7}, 0},
+                 {"buoy", {3, 7, 3}, 0},  {"crate", {4, 4, 4}, 0}, {"heavy crate", {4, 4, 4}, 80},
+                 {"boat", {10, 8, 32}, 0}};
+    for (const auto& box : boxes)
+    {
+        propulsion_rig rig;
+        c_scene_vehicle& vehicle = rig.spawn(vehicle_design().shell({}, box.size - mm_vec3i{1, 1, 1}), {3000, 0.5, 0});
+        if (box.mass > 0)
+            set_vehicle_mass(rig, vehicle, box.mass);
+        rig.tick(1200);
+        const double area = box.size.x * box.size.z * voxel_size * voxel_size;
+        const double draft = box.size.y * voxel_size / 2 - place_of(vehicle).y;
+        EXPECT_NEAR(draft / (object_of(vehicle).mass / 100 / area), 1, 0.05) << box.name;
+        EXPECT_LT(speed_of(vehicle), 0.1f) << box.name;
+    }
+}
+
+TEST(floating_box, stays_on_the_surface_of_a_calm_sea)
+{
+    for (const int32_t side : {1, 4, 10})
+    {
+        propulsion_rig rig;
+        c_scene_ocean& ocean = *rig.scene.ocean;
+        uint32_t seed = 5;
+        ocean.start_session(seed, nullptr);
+        ocean.follow_cloud_wind({});
+        c_scene_vehicle& vehicle = rig.spawn(vehicle_design().shell({}, {side - 1, 0, side - 1}), {3000, 0.5, 0});
+        double highest = 0;
+        for (int i = 0; i < 1200; ++i)
+        {
+            ocean.update(rig.network.network_tick + 1);
+            rig.tick();
+            if (i > 600)
+                highest = std::max(highest, place_of(vehicle).y - ocean.get_surface_height(place_of(vehicle)));
+        }
+        EXPECT_LT(highest, 0.3) << side;
+    }
+}
