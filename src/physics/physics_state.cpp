@@ -2,6 +2,7 @@
 
 #include "foundation/io/archive.h"
 #include "foundation/io/state_file.h"
+#include "physics/physics_constraint.h"
 #include "physics/physics_rope.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
@@ -54,6 +55,15 @@ void serialize_rigid_body_state_stream(mm_byte_stream& stream, mm_physics_scene&
             velocity = {};
     }
     post_state(physics, object, transform, velocities[0], velocities[1]);
+}
+
+void carry_second_body(mm_physics_scene& physics, const mm_physics_constraint& joint)
+{
+    const mm_physics_scene_object& carrier = *joint.object_a;
+    const mm_mat4d place = carrier.transform * joint.frame_a * mat4d_inverse(joint.frame_b);
+    const mm_vec3 offset =
+        vec3_init_from_vec3d(mat4d_get_translation(place) - mat4d_get_translation(carrier.transform));
+    post_state(physics, *joint.object_b, place, carrier.get_point_velocity(offset), carrier.angular_velocity);
 }
 
 void serialize_rope_state(mm_archive& archive, const char* name, mm_physics_scene& physics, mm_physics_rope& rope)

@@ -7,6 +7,7 @@
 class mm_archive;
 class mm_byte_stream;
 class mm_physics_scene;
+struct mm_physics_constraint;
 struct mm_physics_rope;
 struct mm_physics_scene_object;
 
@@ -15,6 +16,10 @@ void serialize_rigid_body_state(mm_archive& archive, const char* name, mm_physic
                                 mm_physics_scene_object& object);
 void serialize_rigid_body_state_stream(mm_byte_stream& stream, mm_physics_scene& physics,
                                        mm_physics_scene_object& object);
+
+// Puts the second body of a joint where the joint holds it, moving with the first one. Parts whose own state isn't
+// saved need it when a vehicle has been loaded in motion, which they would otherwise slow down.
+void carry_second_body(mm_physics_scene& physics, const mm_physics_constraint& joint);
 
 // The node and link counts aren't stored, so the rope that is read into must match the one that was written.
 void serialize_rope_state(mm_archive& archive, const char* name, mm_physics_scene& physics, mm_physics_rope& rope);

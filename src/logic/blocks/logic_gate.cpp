@@ -5,6 +5,7 @@
 #include "logic/blocks/logic_gate_updates.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
+#include "physics/physics_state.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/body/scene_vehicle_body.h"
 #include "vehicle/framework/component_tick.h"
@@ -297,10 +298,10 @@ void c_scene_vehicle_component_logic_gate::destroy_physics(mm_physics_scene& phy
     physics.destroy_sphere(std::exchange(pressure_sphere, nullptr));
 }
 
-void c_scene_vehicle_component_logic_gate::move_physics_parts(mm_physics_scene& physics, const mm_mat4d& delta)
+void c_scene_vehicle_component_logic_gate::move_physics_parts(mm_physics_scene& physics, const mm_mat4d&)
 {
-    if (pressure_sphere)
-        physics.set_transform(pressure_sphere, delta * pressure_sphere->transform);
+    if (pressure_slider)
+        carry_second_body(physics, *pressure_slider);
 }
 
 void c_scene_vehicle_component_logic_gate::bind_neighbours(const c_vehicle_hull& hull, uint32_t vehicle_id,

@@ -217,6 +217,10 @@ void c_scene_vehicle_body::serialize_state(mm_archive& archive, const c_vehicle_
             else if (component.damage > 0 || component.as_dynamic()) // an intact plain component has no state
                 archive.serialize(indexed("c_", i).c_str(), component, context);
         }
+    // Parts whose own motion isn't saved have to follow the body that was just read, or they would brake it.
+    if (context.has_flag(context.physics) && !archive.is_writing())
+        for (c_scene_vehicle_component_dynamic_base* component : dynamic_components)
+            component->move_physics_parts(*context.physics_scene, {});
     // The binary running state has a fixed length, because it is sent as a difference, so clients get the breaches with
     // the physics state that follows it.
     if (context.has_flag(archive.is_binary() ? context.physics : context.running))

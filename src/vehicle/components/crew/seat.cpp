@@ -6,6 +6,7 @@
 #include "logic/lua/lua_script.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
+#include "physics/physics_state.h"
 #include "platform/input/input_action.h"
 #include "platform/text/localization.h"
 #include "serialisation/characters/character_visual_data.h"
@@ -244,8 +245,8 @@ void c_scene_vehicle_component_seat::move_physics_parts(mm_physics_scene& physic
         creature ? body->vehicle->services->objects.find_live_object(creature_link) : character;
     if (occupant)
         occupant->transform_by(physics, delta);
-    if (harness_box)
-        physics.set_transform(harness_box, delta * harness_box->transform);
+    if (harness_joint)
+        carry_second_body(physics, *harness_joint);
 }
 
 void c_scene_vehicle_component_seat::on_vehicle_built(const c_vehicle_build_services&, bool)

@@ -1,6 +1,7 @@
 #include "vehicle/components/machinery/ski.h"
 
 #include "physics/physics_scene.h"
+#include "physics/physics_state.h"
 #include "platform/role.h"
 #include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/components/propulsion/component_support.h"
@@ -42,8 +43,8 @@ void c_scene_vehicle_component_ski::destroy_physics(mm_physics_scene& physics)
     physics.destroy_sphere(std::exchange(sphere, nullptr));
 }
 
-void c_scene_vehicle_component_ski::move_physics_parts(mm_physics_scene& physics, const mm_mat4d& delta)
+void c_scene_vehicle_component_ski::move_physics_parts(mm_physics_scene& physics, const mm_mat4d&)
 {
-    if (sphere)
-        physics.set_transform(sphere, delta * sphere->transform);
+    if (joint)
+        carry_second_body(physics, *joint);
 }

@@ -69,9 +69,6 @@ void c_scene_vehicle_component_force_emitter::serialize(mm_archive& archive, con
         archive.serialize("rotor_repair_ticks", rotor_repair_ticks);
         rotor_rebuild_requested |= active_rotors != old_blades && !blade_ghosts.empty();
     }
-    // The rotor body isn't saved, so it has to follow the vehicle body that was just read.
-    if (context.has_flag(context.physics) && !archive.is_writing() && rotor_body)
-        place_rotor(*context.physics_scene, rotor_hinge ? rotor_hinge->get_value() : 0);
 }
 
 void c_scene_vehicle_component_force_emitter::reset()

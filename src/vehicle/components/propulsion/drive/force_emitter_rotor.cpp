@@ -135,7 +135,7 @@ mm_physics_scene_object* c_scene_vehicle_component_force_emitter::get_own_physic
 void c_scene_vehicle_component_force_emitter::move_physics_parts(mm_physics_scene& physics, const mm_mat4d& delta)
 {
     if (rotor_body)
-        physics.set_transform(rotor_body, delta * rotor_body->transform);
+        place_rotor(physics, rotor_hinge ? rotor_hinge->get_value() : 0);
     for (mm_physics_ghost_object* ghost : blade_ghosts)
         physics.set_transform_ghost(ghost, delta * ghost->transform);
 }

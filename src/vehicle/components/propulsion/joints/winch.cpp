@@ -110,17 +110,20 @@ void c_scene_vehicle_component_winch::move_physics_parts(mm_physics_scene& physi
         return;
     was_teleported = true;
     for (mm_physics_rope_node& node : rope->nodes)
-        node = {delta * node.position, delta * node.position, node.normal, {}};
+        node = {delta * node.position, delta * node.position, node.normal, node.velocity};
     physics.set_object_rope_node_link_data(rope, rope->nodes, {});
 }
 
 void c_scene_vehicle_component_winch::straighten_cable(mm_physics_scene& physics)
 {
+    const mm_vec3d from = get_winch_anchor(), to = get_hook_anchor();
+    const mm_vec3 from_velocity = velocity_at(*body->physics_object, from);
+    const mm_vec3 to_velocity = velocity_at(*get_secondary_component()->body->physics_object, to);
     for (uint32_t i = 0; i < rope->nodes.count(); ++i)
     {
-        const mm_vec3d position = lerp(get_winch_anchor(), get_hook_anchor(),
-                                       static_cast<float>(i) / static_cast<float>(rope->nodes.count() - 1));
-        rope->nodes[i] = {position, position, {0, 1, 0}, {}};
+        const float share = static_cast<float>(i) / static_cast<float>(rope->nodes.count() - 1);
+        const mm_vec3d position = lerp(from, to, share);
+        rope->nodes[i] = {position, position, {0, 1, 0}, lerp(from_velocity, to_velocity, share)};
     }
     physics.set_object_rope_node_link_data(rope, rope->nodes, {});
 }
