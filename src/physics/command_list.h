@@ -75,6 +75,7 @@
     row(event_set_constraint_silder_angular_limits) \
     row(event_set_constraint_slider_power) \
     row(event_set_constraint_slider_power_angular) \
+    row(event_set_constraint_slider_set_frames) \
     row(event_set_constraint_cone_twist_limits) \
     row(event_set_constraint_cone_twist_damping) \
     row(event_set_constraint_cone_twist_power) \

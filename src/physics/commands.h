@@ -532,6 +532,15 @@ struct mm_physics_scene::event_set_constraint_slider_power_angular
     void apply(mm_physics_scene& physics);
 };
 
+struct mm_physics_scene::event_set_constraint_slider_set_frames
+{
+    mm_physics_constraint* constraint = nullptr;
+    mm_mat4d frame_a;
+    mm_mat4d frame_b;
+
+    void apply(mm_physics_scene& physics);
+};
+
 struct mm_physics_scene::event_set_constraint_cone_twist_limits
 {
     mm_physics_constraint* constraint = nullptr;

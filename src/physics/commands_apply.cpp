@@ -691,6 +691,12 @@ void mm_physics_scene::event_set_constraint_slider_power_angular::apply(mm_physi
     }
 }
 
+void mm_physics_scene::event_set_constraint_slider_set_frames::apply(mm_physics_scene&)
+{
+    if (auto* slider = constraint_of<btSliderConstraint>(constraint))
+        slider->setFrames(to_bt_transform(finite_or_identity(frame_a)), to_bt_transform(finite_or_identity(frame_b)));
+}
+
 void mm_physics_scene::event_set_constraint_cone_twist_limits::apply(mm_physics_scene&)
 {
     if (auto* cone_twist = constraint_of<btConeTwistConstraint>(constraint))

@@ -492,6 +492,12 @@ void mm_physics_scene::set_constraint_slider_power_angular(mm_physics_constraint
     post(event_set_constraint_slider_power_angular{slider, enabled, maximum_force, target_velocity});
 }
 
+void mm_physics_scene::set_constraint_slider_set_frames(mm_physics_constraint* slider, const mm_mat4d& frame_a,
+                                                        const mm_mat4d& frame_b)
+{
+    post(event_set_constraint_slider_set_frames{slider, frame_a, frame_b});
+}
+
 void mm_physics_scene::set_constraint_cone_twist_limits(mm_physics_constraint* cone_twist, float swing_span_1,
                                                         float swing_span_2, float twist_span, float softness,
                                                         float bias)

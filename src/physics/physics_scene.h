@@ -224,6 +224,8 @@ public:
                                      float maximum_force);
     void set_constraint_slider_power_angular(mm_physics_constraint* slider, bool enabled, float target_velocity,
                                              float maximum_force);
+    void set_constraint_slider_set_frames(mm_physics_constraint* slider, const mm_mat4d& frame_a,
+                                          const mm_mat4d& frame_b);
     void set_constraint_cone_twist_limits(mm_physics_constraint* cone_twist, float swing_span_1, float swing_span_2,
                                           float twist_span, float softness, float bias);
     void set_constraint_cone_twist_damping(float damping, mm_physics_constraint* cone_twist);

@@ -136,6 +136,7 @@ const command_case command_cases[] = {
     COMMAND(set_constraint_slider_power(t.slider, true, t.x, 10)),
     COMMAND(set_constraint_slider_power(t.slider, true, 1, t.x)),
     COMMAND(set_constraint_slider_power_angular(t.slider, true, t.x, t.x)),
+    COMMAND(set_constraint_slider_set_frames(t.slider, t.m, t.m)),
     COMMAND(set_constraint_cone_twist_limits(t.cone, t.x, t.x, t.x, t.x, t.x)),
     COMMAND(set_constraint_cone_twist_damping(t.x, t.cone)),
     COMMAND(set_constraint_cone_twist_power(t.cone, true, t.x, {t.x, 0, 0, 0})),

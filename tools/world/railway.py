@@ -55,7 +55,7 @@ PIECES = {
     "track_straight_variant_rot_3": (2, 6),
 }
 
-RAIL_HEIGHT, GAUGE, DECK_WIDTH, SEGMENTS = 10, 1.5, 5, 16
+RAIL_HEIGHT, GAUGE, DECK_WIDTH, SEGMENTS = 10, 1.5, 5, 64
 CONCRETE = (170, 170, 165)
 
 
@@ -98,7 +98,7 @@ def write_line(line):
     for side in (-GAUGE / 2, GAUGE / 2):
         for quad in get_strip(line, side, 0.12, RAIL_HEIGHT):
             mesh.add_polygon(quad, METAL)
-    for x, z in get_points(line)[1::2]:
+    for x, z in get_points(line)[4::8]:
         mesh.add_box((x - 1, -40, z - 1), (x + 1, RAIL_HEIGHT - 0.3, z + 1), CONCRETE)
     mesh.write(path + ".mesh")
     write_collision(path + ".phys", [[quad[i] for quad in deck for i in (0, 1, 2, 0, 2, 3)]])

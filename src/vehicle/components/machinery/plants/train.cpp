@@ -41,8 +41,9 @@ const track_edge* choose_continuation(const c_scene_track_graph::node& node, uin
             first = &edge;
             continue;
         }
+        // Left and right are those of the way that the train goes, not of the way that the wheel set faces.
         const auto side = [&](const track_edge& e)
-        { return e.direction.x * direction.z - e.direction.z * direction.x; };
+        { return sense * (e.direction.x * direction.z - e.direction.z * direction.x); };
         return (side(edge) >= side(*first)) == node.switch_state ? &edge : first;
     }
     return first;
@@ -60,47 +61,93 @@ void set_train_track(c_scene_vehicle_component_train& train, const c_vehicle_tic
         train.body->vehicle->vehicle_id, train.voxel_position, point, direction, edge != nullptr);
 }
 
+// Returns the direction of the track at a node that a train reaches along `direction`. All branches of a junction begin
+// in the direction of the common track.
+mm_vec3 get_direction_at_node(const c_scene_track_graph::node& node, const mm_vec3& direction)
+{
+    uint32_t ahead = 0, behind = 0;
+    mm_vec3 next;
+    for (const track_edge& edge : node.edges)
+    {
+        const float alignment = vec3_dot(edge.direction, direction);
+        behind += alignment < -0.5f;
+        if (alignment > 0.5f)
+        {
+            ++ahead;
+            next = edge.direction;
+        }
+    }
+    return ahead != 1 ? direction : behind > 1 ? next : vec3_normalized(direction + next);
+}
+
+struct track_point
+{
+    mm_vec3d position;
+    mm_vec3 direction;
+};
+
+// Returns a point of the smooth curve that leads through the nodes, at a distance along the edge.
+track_point get_track_point(const c_scene_track_graph& tracks, uint32_t source, const track_edge& edge, double along)
+{
+    const c_scene_track_graph::node &from = tracks.nodes[source], &to = tracks.nodes[edge.target];
+    const double length = edge.length;
+    const mm_vec3d chord = to.position - from.position;
+    const mm_vec3d start = vec3d_init_from_vec3(get_direction_at_node(from, -edge.direction)) * -length;
+    const mm_vec3d end = vec3d_init_from_vec3(get_direction_at_node(to, edge.direction)) * length;
+    const double t = clamped(along / length, 0.0, 1.0);
+    const mm_vec3d slope = chord * (6 * t * (1 - t)) + start * ((1 - t) * (1 - 3 * t)) + end * (t * (3 * t - 2));
+    return {from.position + chord * (t * t * (3 - 2 * t)) + start * (t * (1 - t) * (1 - t)) - end * (t * t * (1 - t)),
+            vec3_normalized(vec3_init_from_vec3d(slope))};
+}
+
+// Returns whether the wheels climb the rail at a kink. They do from 27 degrees on up to 20 m/s, and from proportionally
+// smaller angles on above that.
+bool derails_at_kink(const c_scene_vehicle_component_train& train, const mm_vec3& before, const mm_vec3& after)
+{
+    constexpr float max_angle = 0.15f * pi, safe_speed = 20;
+    const float speed = std::abs(vec3_dot(train.body->physics_object->linear_velocity, before));
+    const float limit = max_angle * (speed == 0 ? 1 : clamped(safe_speed / speed, 0.0f, 1.0f));
+    return get_difficulty_settings().vehicle_damage &&
+           std::acos(clamped(std::abs(vec3_dot(before, after)), 0.0f, 1.0f)) > limit;
+}
+
 void follow_track(c_scene_vehicle_component_train& train, const c_vehicle_tick_services& world)
 {
     constexpr double overrun = 0.1; // meters
+    constexpr uint32_t ticks_until_rerail = 120;
     const c_scene_track_graph& tracks = world.track_graph;
-    const track_edge* const edge = find_track_edge(tracks, train.node_a, train.node_b);
+    const track_edge* edge = find_track_edge(tracks, train.node_a, train.node_b);
     if (!edge)
         return;
-    const double along = vec3d_dot(train.get_world_position() - tracks.nodes[train.node_a].position,
-                                   vec3d_init_from_vec3(edge->direction));
-    if (along < -overrun)
+    const auto get_distance = [&]
     {
-        const track_edge* const next =
-            choose_continuation(tracks.nodes[train.node_a], train.node_b, edge->direction, -1);
-        if (next)
-            train.node_b = std::exchange(train.node_a, next->target);
-        set_train_track(train, world, next);
-    }
-    else if (along > edge->length + overrun)
+        return vec3d_dot(propulsion::position_of(*train.body->physics_object) - tracks.nodes[train.node_a].position,
+                         vec3d_init_from_vec3(edge->direction));
+    };
+    const double along = get_distance();
+    const bool is_behind = along < -overrun;
+    if (is_behind || along > edge->length + overrun)
     {
-        const track_edge* const next =
-            choose_continuation(tracks.nodes[train.node_b], train.node_a, edge->direction, 1);
-        if (next)
-            train.node_a = std::exchange(train.node_b, next->target);
-        set_train_track(train, world, next);
+        const uint32_t node = is_behind ? train.node_a : train.node_b;
+        const track_edge* const next = choose_continuation(tracks.nodes[node], is_behind ? train.node_b : train.node_a,
+                                                           edge->direction, is_behind ? -1 : 1);
+        const bool is_derailed = next && derails_at_kink(train, edge->direction, next->direction);
+        if (is_derailed)
+            train.rerail_cooldown = ticks_until_rerail;
+        else if (next)
+        {
+            train.node_a = is_behind ? next->target : node;
+            train.node_b = is_behind ? node : next->target;
+        }
+        set_train_track(train, world, next && !is_derailed);
+        edge = find_track_edge(tracks, train.node_a, train.node_b);
     }
-}
-
-// The wheels climb the rail at an angle of 27 degrees up to 20 m/s, and at proportionally smaller angles above that.
-void derail_at_kinks(c_scene_vehicle_component_train& train, const c_vehicle_tick_services& world)
-{
-    constexpr float max_angle = 0.15f * pi, safe_speed = 20;
-    constexpr uint32_t ticks_until_rerail = 120;
-    const c_scene_vehicle_component_train& front = *train.front_component;
-    const float speed = std::abs(vec3_dot(front.body->physics_object->linear_velocity, front.track_direction));
-    const float limit = max_angle * (speed == 0 ? 1 : clamped(safe_speed / speed, 0.0f, 1.0f));
-    const float angle =
-        std::acos(clamped(vec3_dot(train.get_world_direction({1, 0, 0}), train.track_direction), -1.0f, 1.0f));
-    if (!(angle > limit))
+    if (!train.slider_constraint || !edge)
         return;
-    train.rerail_cooldown = ticks_until_rerail;
-    set_train_track(train, world, false);
+    // All wheel sets of a body follow the point at the body's origin. If each followed its own, they would turn the
+    // body in different directions.
+    const track_point place = get_track_point(tracks, train.node_a, *edge, get_distance());
+    train.move_track(world.physics, place.position, place.direction);
 }
 
 void snap_to_track(c_scene_vehicle_component_train& train, const c_vehicle_tick_services& world)
@@ -112,12 +159,13 @@ void snap_to_track(c_scene_vehicle_component_train& train, const c_vehicle_tick_
     world.track_graph.query_edges(edges, probe, probe);
     for (const c_scene_track_graph::located_edge& edge : edges)
     {
-        const mm_vec3d start = world.track_graph.nodes[edge.source].position;
-        const mm_vec3d direction = vec3d_init_from_vec3(edge.direction);
-        const double along = vec3d_dot(probe - start, direction);
-        const mm_vec3d closest = start + direction * along;
-        if (along > 0 && along < edge.length && vec3d_distance_squared(closest, probe) < 0.25 &&
-            probe.y > closest.y - 0.1 && vec3_dot(train.get_world_direction({1, 0, 0}), edge.direction) > 0.99f)
+        const double along =
+            vec3d_dot(probe - world.track_graph.nodes[edge.source].position, vec3d_init_from_vec3(edge.direction));
+        if (!(along > 0 && along < edge.length))
+            continue;
+        const track_point closest = get_track_point(world.track_graph, edge.source, edge, along);
+        if (vec3d_distance_squared(closest.position, probe) < 0.25 && probe.y > closest.position.y - 0.1 &&
+            vec3_dot(train.get_world_direction({1, 0, 0}), closest.direction) > 0.99f)
         {
             train.node_a = edge.source;
             train.node_b = edge.target;
@@ -135,11 +183,7 @@ void c_scene_vehicle::update_trains(const c_vehicle_tick_services& world)
     for (c_scene_vehicle_component_train* train : train_components)
     {
         if (train->slider_constraint)
-        {
             follow_track(*train, world);
-            if (train->slider_constraint && get_difficulty_settings().vehicle_damage)
-                derail_at_kinks(*train, world);
-        }
         else if (train->rerail_cooldown > 0)
             --train->rerail_cooldown;
         else if (train->has_valid_rotation())
@@ -156,27 +200,44 @@ mm_vec3 c_scene_vehicle_component_train::get_rail_point() const
 void c_scene_vehicle_component_train::attach_to_track(mm_physics_scene& physics, const mm_vec3d& point,
                                                       const mm_vec3& direction, bool is_attached)
 {
-    if (slider_constraint)
-        physics.destroy_constraint_slider(std::exchange(slider_constraint, nullptr));
     train_record = is_attached ? std::optional(c_vehicle_train_record{direction}) : std::nullopt;
     if (!g_is_server)
         attach_state = is_attached;
     else if (!is_attached)
+    {
+        if (slider_constraint)
+            physics.destroy_constraint_slider(std::exchange(slider_constraint, nullptr));
         return;
+    }
     track_point = point;
     track_direction = direction;
-    if (!g_is_server)
-        return;
+    if (g_is_server && !slider_constraint)
+        slider_constraint = physics.create_constraint_slider(body->physics_object, physics.anchor_box, get_body_frame(),
+                                                             get_track_frame(), true);
+}
 
+void c_scene_vehicle_component_train::move_track(mm_physics_scene& physics, const mm_vec3d& point,
+                                                 const mm_vec3& direction)
+{
+    track_point = point;
+    track_direction = direction;
+    physics.set_constraint_slider_set_frames(slider_constraint, get_body_frame(), get_track_frame());
+}
+
+// Bullet slides the body along the x axes of these frames.
+mm_mat4d c_scene_vehicle_component_train::get_body_frame() const
+{
+    return propulsion::make_frame(propulsion::rigid_rotation(*this) * propulsion::rotation_x(pi), get_rail_point());
+}
+
+mm_mat4d c_scene_vehicle_component_train::get_track_frame() const
+{
     const auto mirror = static_cast<float>(definition->get_mirror_signs().y);
-    const mm_vec3 side = {-mirror * direction.z, 0, mirror * direction.x};
+    const mm_vec3 side = {-mirror * track_direction.z, 0, mirror * track_direction.x};
     const mm_vec3 third = vec3_length_squared(side) > 0 ? vec3_normalized(side) : mm_vec3{1, 0, 0};
-    mm_mat4d world_frame = propulsion::make_frame({{direction, vec3_cross(third, direction), third}});
-    world_frame.columns[3].xyz = point;
-    const mm_mat4d body_frame =
-        propulsion::make_frame(propulsion::rigid_rotation(*this) * propulsion::rotation_x(pi), get_rail_point());
-    slider_constraint =
-        physics.create_constraint_slider(body->physics_object, physics.anchor_box, body_frame, world_frame, true);
+    mm_mat4d frame = propulsion::make_frame({{track_direction, vec3_cross(third, track_direction), third}});
+    frame.columns[3].xyz = track_point;
+    return frame;
 }
 
 void c_scene_vehicle_component_train::on_vehicle_released(const c_vehicle_build_services& services)

@@ -26,6 +26,8 @@ public:
 
     // Takes the wheel set off its track, and puts it on the given line if `is_attached` is set.
     void attach_to_track(mm_physics_scene& physics, const mm_vec3d& point, const mm_vec3& direction, bool is_attached);
+    // Moves the line that the wheel set slides along, on the server.
+    void move_track(mm_physics_scene& physics, const mm_vec3d& point, const mm_vec3& direction);
     // Returns the point at which the wheels touch the rails, in the body's physics object.
     mm_vec3 get_rail_point() const;
 
@@ -41,5 +43,7 @@ public:
     bool is_end = false;
 
 private:
+    mm_mat4d get_body_frame() const;
+    mm_mat4d get_track_frame() const;
     mm_mat4d get_moving_part_pose() const override;
 };

@@ -1,0 +1,119 @@
+// Trains of one or more cars on curves and over junctions.
+#include "physics/physics_scene.h"
+#include "physics/physics_scene_object.h"
+#include "scene/track_graph.h"
+#include "support/vehicle_rig.h"
+#include "vehicle/components/machinery/plants/train.h"
+
+namespace
+{
+constexpr double rail_height = 20, start_speed = 15;
+
+// A car of 6 m with a wheel set at each end, and a ball hitch at both ends. Its x axis points along the track.
+vehicle_design make_car()
+{
+    constexpr const char *wheels_down = "-1,0,0,0,-1,0,0,0,1", *top_ahead = "0,-1,0,1,0,0,0,0,1",
+                         *top_astern = "0,1,0,-1,0,0,0,0,1";
+    vehicle_design car;
+    for (const int32_t x : {-8, 8})
+        car.add("train_wheels", {x, 0, 0}).turn(wheels_down);
+    const std::string magnet_on = "<logic_slots><slot value='true'/></logic_slots>";
+    car.add("connector_small", {12, 1, 0}, "", magnet_on).turn(top_ahead);
+    car.add("connector_small", {-12, 1, 0}, "", magnet_on).turn(top_astern);
+    return car.fill({-10, 1, -2}, {10, 2, 2});
+}
+
+struct train_rig : vehicle_rig
+{
+    c_scene_track_graph& tracks = *scene.track_graph;
+
+    // Adds cars along the x axis, with their first one in front, and sets them rolling.
+    void add_train(uint32_t count, bool is_second_turned)
+    {
+        constexpr double car_length = 6.5;
+        for (uint32_t i = 0; i < count; ++i)
+        {
+            mm_mat4d place;
+            if (is_second_turned && i == 1)
+                place.columns[0].xyz = {-1, 0, 0}, place.columns[2].xyz = {0, 0, -1};
+            place.columns[3].xyz = {-car_length * i, rail_height + 0.8, 0};
+            cars.push_back(&spawn(make_car().to_xml(), place));
+        }
+        tick(60);
+        for (c_scene_vehicle* const car : cars)
+            physics.set_linear_velocity(car->bodies[0]->physics_object, {start_speed, 0, 0});
+    }
+    const mm_physics_scene_object& get_body(size_t car) const { return *cars[car]->bodies[0]->physics_object; }
+    bool is_on_track(size_t car) const
+    {
+        return get_component<c_scene_vehicle_component_train>(*cars[car], {8, 0, 0}).slider_constraint &&
+               get_component<c_scene_vehicle_component_train>(*cars[car], {-8, 0, 0}).slider_constraint;
+    }
+
+    std::vector<c_scene_vehicle*> cars;
+};
+} // namespace
+
+TEST(train, keeps_its_speed_in_curves)
+{
+    for (const uint32_t count : {1, 2, 4})
+    {
+        float speeds[2] = {};
+        for (const bool is_curved : {false, true})
+        {
+            train_rig rig;
+            mm_vec3d position = {-100, rail_height, 0};
+            double heading = 0;
+            constexpr double piece = 15;
+            for (uint32_t i = 0; i < 40; ++i)
+            {
+                rig.tracks.add_node(position);
+                if (i > 0)
+                    rig.tracks.add_edge(i - 1, i);
+                if (is_curved && i >= 7)
+                    heading += i < 20 ? 0.03 : -0.03; // a radius of 500 m
+                position += mm_vec3d{std::cos(heading), 0, std::sin(heading)} * piece;
+            }
+            rig.tracks.finish_edges();
+            rig.add_train(count, false);
+            float highest_jolt = 0;
+            for (int i = 0; i < 900; ++i)
+            {
+                const mm_vec3 before = rig.get_body(0).linear_velocity;
+                rig.tick();
+                highest_jolt = std::max(highest_jolt, vec3_length(rig.get_body(0).linear_velocity - before));
+            }
+            EXPECT_LT(highest_jolt, 0.1f) << count;
+            for (size_t car = 0; car < count; ++car)
+                EXPECT_TRUE(rig.is_on_track(car));
+            speeds[is_curved] = vec3_length(rig.get_body(0).linear_velocity);
+        }
+        EXPECT_NEAR(speeds[1] / speeds[0], 1, 0.03) << count;
+    }
+}
+
+TEST(train, stays_together_at_a_junction_whichever_way_its_cars_face)
+{
+    for (const bool is_switched : {false, true})
+    {
+        train_rig rig;
+        for (const mm_vec3d& position : {mm_vec3d{-100, rail_height, 0},
+                                         {30, rail_height, 0},
+                                         {80, rail_height, 4},
+                                         {80, rail_height, -4},
+                                         {300, rail_height, 25},
+                                         {300, rail_height, -25}})
+            rig.tracks.add_node(position);
+        for (const auto& [a, b] : {std::pair(0, 1), {1, 2}, {1, 3}, {2, 4}, {3, 5}})
+            rig.tracks.add_edge(a, b);
+        rig.tracks.finish_edges();
+        rig.tracks.nodes[1].switch_state = is_switched;
+        rig.add_train(3, true);
+        ASSERT_TRUE(rig.run_until([&] { return rig.get_body(2).transform.columns[3].xyz.x > 70; }, 900));
+        for (size_t car = 0; car < 3; ++car)
+        {
+            EXPECT_TRUE(rig.is_on_track(car));
+            EXPECT_EQ(rig.get_body(car).transform.columns[3].xyz.z < 0, is_switched) << car;
+        }
+    }
+}
