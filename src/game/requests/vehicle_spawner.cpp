@@ -75,10 +75,15 @@ struct c_vehicle_spawner::order
             return "it has no components";
 
         bill = c_vehicle_bill(vehicle);
-        // A rope costs the physics at least as much as a body.
+        // A rope, a wheel or a sensor volume costs the physics at least as much as a body.
         const auto is_rope = [](const c_vehicle_logic_node_link& link) { return link.type == e_logic_node_type::rope; };
         body_count =
             vehicle.bodies.size() + static_cast<uint32_t>(std::ranges::count_if(vehicle.logic_node_links, is_rope));
+        for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
+            for (const c_scene_vehicle_component_dynamic_base* component : body->dynamic_components)
+                body_count += component->get_physics_object_count();
+        if (body_count > max_body_count)
+            return "it has too many bodies, ropes, wheels and other moving parts";
         text = vehicle.write_text(flags); // only the design is kept, not the state that the player claims
         return nullptr;
     }

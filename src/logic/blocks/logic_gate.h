@@ -73,6 +73,10 @@ public:
     void create_physics(mm_physics_scene& physics, mm_physics_scene_object& body_object,
                         const mm_vec3& center_of_mass) override;
     void destroy_physics(mm_physics_scene& physics) override;
+    uint32_t get_physics_object_count() const override
+    {
+        return gate_type == e_logic_gate_type::logic_gate_pressure_sensor;
+    }
     void move_physics_parts(mm_physics_scene& physics, const mm_mat4d& delta) override;
     void bind_neighbours(const c_vehicle_hull& hull, uint32_t vehicle_id, uint32_t owner_body_id) override;
     void bind_sfx_definitions(uint32_t vehicle_id) override { ticks_alive = 0; }

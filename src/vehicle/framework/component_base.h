@@ -329,6 +329,8 @@ public:
     {
     }
     virtual void destroy_physics(mm_physics_scene& physics) {}
+    // How many rigid bodies and sensor volumes create_physics makes on a server.
+    virtual uint32_t get_physics_object_count() const { return 0; }
     // Creates the joint to the body of the secondary component.
     virtual void create_constraint(mm_physics_scene& physics, mm_physics_scene_object& body_object,
                                    mm_physics_scene_object& secondary_object, const mm_vec3& center_of_mass,

@@ -74,6 +74,7 @@ public:
     void create_physics(mm_physics_scene& physics, mm_physics_scene_object& body_object,
                         const mm_vec3& center_of_mass) override;
     void destroy_physics(mm_physics_scene& physics) override;
+    uint32_t get_physics_object_count() const override { return get_pose() == pose_harness; }
     void move_physics_parts(mm_physics_scene& physics, const mm_mat4d& delta) override;
     void on_vehicle_built(const c_vehicle_build_services& services, bool is_reset) override;
     void apply_initial_state() override { reset(); }

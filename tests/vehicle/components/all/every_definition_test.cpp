@@ -35,6 +35,38 @@ TEST(every_definition, covers_all_component_types)
     }
 }
 
+// The limit of bodies relies on it.
+TEST(every_definition, knows_how_many_physics_objects_it_creates)
+{
+    vehicle_rig rig;
+    const auto count = [&]
+    {
+        const mm_physics_scene& physics = rig.physics;
+        return physics.boxes.size() + physics.spheres.size() + physics.capsules.size() + physics.cylinders.size() +
+               physics.compound_shapes.size() + physics.ghosts.size();
+    };
+    rig.physics.apply_commands(); // which add the world's own objects
+    for (const c_vehicle_component_definition* definition : rig.scene.tech_tree->definitions)
+    {
+        if (definition->flags & component_flag_is_second_half)
+            continue;
+        vehicle_design design;
+        design.add(std::string(definition->name), {});
+        if (definition->flags & component_flag_has_second_half)
+            design.next_body().add(std::string(definition->settings->child_name), definition->voxel_location_child);
+        const uint32_t before = count();
+        c_scene_vehicle& vehicle = rig.spawn(design);
+        uint32_t expected = vehicle.bodies.size();
+        for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
+            for (const c_scene_vehicle_component_dynamic_base* component : body->dynamic_components)
+                expected += component->get_physics_object_count();
+        rig.physics.apply_commands();
+        EXPECT_EQ(count() - before, expected) << std::string(definition->name);
+        rig.remove(vehicle);
+        rig.physics.apply_commands();
+    }
+}
+
 TEST(every_definition, runs_takes_damage_and_reloads_to_the_same_state)
 {
     for (const bool is_server : {true, false})

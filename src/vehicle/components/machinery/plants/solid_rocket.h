@@ -18,6 +18,7 @@ public:
     void create_physics(mm_physics_scene& physics, mm_physics_scene_object& body_object,
                         const mm_vec3& center_of_mass) override;
     void destroy_physics(mm_physics_scene& physics) override;
+    uint32_t get_physics_object_count() const override { return is_nozzle(); }
     void register_update_lists(c_component_update_lists& lists) override;
     void update(const c_component_tick& context) override;
     void collect_contacts(std::vector<c_component_contact>& contacts) const override;

@@ -61,6 +61,7 @@ public:
                         const mm_vec3& center_of_mass) override;
     void destroy_physics(mm_physics_scene& physics) override;
     void bind_neighbours(const c_vehicle_hull& hull, uint32_t vehicle_id, uint32_t owner_body_id) override;
+    uint32_t get_physics_object_count() const override { return get_kind() == e_steam_kind::drill; }
     void register_update_lists(c_component_update_lists& lists) override;
     void on_vehicle_built(const c_vehicle_build_services& services, bool is_reset) override;
     void on_vehicle_released(const c_vehicle_build_services& services) override;

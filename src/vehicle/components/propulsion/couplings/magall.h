@@ -24,6 +24,7 @@ public:
     void create_physics(mm_physics_scene& physics, mm_physics_scene_object& body_object,
                         const mm_vec3& center_of_mass) override;
     void destroy_physics(mm_physics_scene& physics) override;
+    uint32_t get_physics_object_count() const override { return 1; }
     void update(const c_component_tick& context) override;
 
     void release(mm_physics_scene& physics);

@@ -52,6 +52,7 @@ public:
     void create_physics(mm_physics_scene& physics, mm_physics_scene_object& body_object,
                         const mm_vec3& center_of_mass) override;
     void destroy_physics(mm_physics_scene& physics) override;
+    uint32_t get_physics_object_count() const override;
     mm_physics_scene_object* get_own_physics_object() const override;
     void move_physics_parts(mm_physics_scene& physics, const mm_mat4d& delta) override;
     void apply_body_forces(mm_physics_scene& physics, mm_physics_scene_object& body_object,

@@ -63,6 +63,12 @@ void c_scene_vehicle_component_force_emitter::create_physics(mm_physics_scene& p
     build_rotor(physics);
 }
 
+uint32_t c_scene_vehicle_component_force_emitter::get_physics_object_count() const
+{
+    constexpr uint32_t flag_has_physics = 1; // a propeller has none
+    return definition->flags & flag_has_physics ? blade_count + !has_flag(flag_no_rotor_body) : 0;
+}
+
 void c_scene_vehicle_component_force_emitter::destroy_physics(mm_physics_scene& physics)
 {
     for (mm_physics_ghost_object* ghost : std::exchange(blade_ghosts, {}))

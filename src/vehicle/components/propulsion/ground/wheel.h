@@ -27,6 +27,7 @@ public:
     void create_physics(mm_physics_scene& physics, mm_physics_scene_object& body_object,
                         const mm_vec3& center_of_mass) override;
     void destroy_physics(mm_physics_scene& physics) override;
+    uint32_t get_physics_object_count() const override { return 2; }
     bool has_vehicle_link() const override { return true; }
     float* get_vehicle_link_value() override;
     float* get_vehicle_link_state() override { return &body_gravity; }

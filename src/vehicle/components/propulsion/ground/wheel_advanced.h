@@ -30,6 +30,7 @@ public:
     void create_physics(mm_physics_scene& physics, mm_physics_scene_object& body_object,
                         const mm_vec3& center_of_mass) override;
     void destroy_physics(mm_physics_scene& physics) override;
+    uint32_t get_physics_object_count() const override { return 1; }
     bool collect_physics_objects(std::vector<c_component_motion_part>& parts) override;
     void update_physics_object(mm_physics_scene& physics, uint32_t tick) override;
 
