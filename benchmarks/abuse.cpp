@@ -1,8 +1,12 @@
 // Runs attacks against the real server on loopback, and measures what an honest player and a newcomer experience.
 //
+// Vehicles stay in the world, so their attacks are also measured in the minute after they arrived, and in the minute
+// after a restart. The honest player's line has a delay of 50 ms there.
+//
 // The waits are wall-clock times, so the machine must have a few idle cores. The first run generates 274 account keys,
 // which takes about a minute; they are kept in the build folder. Arguments select attacks by a part of their name.
 #include "foundation/clock.h"
+#include "foundation/io/file_system.h"
 #include "foundation/io/state_file.h"
 #include "network/events/session_events.h"
 #include "network/events/vehicle_events.h"
@@ -14,10 +18,14 @@
 #include "network/transport/packet_carrier.h"
 #include "platform/p2p/p2p_service.h"
 #include "platform/p2p/p2p_sessions.h"
+#include "vehicle/framework/definition/component_definition.h"
+#include "vehicle/framework/definition/definition_library.h"
 
 #include <csignal>
+#include <deque>
 #include <filesystem>
 #include <fstream>
+#include <map>
 #include <random>
 
 #include <fcntl.h>
@@ -33,7 +41,8 @@ constexpr uint32_t max_wait_ms = 250, max_join_ms = 5000;
 constexpr const char* password = "open";
 
 // Account numbers. All from `stranger` on have no rights.
-constexpr uint32_t honest = 0, newcomer = 1, banned = 2, builder = 3, stranger = 4, account_count = 274;
+constexpr uint32_t honest = 0, newcomer = 1, banned = 2, builder = 3, stranger = 4, accomplice = 274,
+                   account_count = 277; // the accomplices may build, too
 
 const std::filesystem::path program_folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
 
@@ -57,8 +66,15 @@ struct server_process
         std::filesystem::create_directory(folder);
         std::ofstream(folder / "server_config.xml")
             << "<server_data port='" << port << "' password='" << password << "'><blacklist><id value='"
-            << get_account_id(banned) << "'/></blacklist><authorized><id value='" << get_account_id(builder)
-            << "'/></authorized></server_data>";
+            << get_account_id(banned) << "'/></blacklist><authorized><id value='" << get_account_id(builder);
+        for (uint32_t account = accomplice; account < account_count; ++account)
+            std::ofstream(folder / "server_config.xml", std::ios::app) << "'/><id value='" << get_account_id(account);
+        std::ofstream(folder / "server_config.xml", std::ios::app) << "'/></authorized></server_data>";
+        start();
+    }
+
+    void start()
+    {
         const std::string program = program_folder / "tidewright_server", log = folder / "log";
         process = fork();
         if (process == 0)
@@ -75,6 +91,21 @@ struct server_process
         kill(process, SIGKILL);
         waitpid(process, nullptr, 0);
         std::filesystem::remove_all(folder);
+    }
+
+    // Lets the server save and end. Returns false if it takes longer than 20 seconds, and then kills it.
+    bool stop()
+    {
+        kill(process, SIGINT);
+        for (int i = 0; i < 200; ++i)
+        {
+            if (waitpid(process, nullptr, WNOHANG) == process)
+                return true;
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        }
+        kill(process, SIGKILL);
+        waitpid(process, nullptr, 0);
+        return false;
     }
 
     uint32_t get_peak_megabytes() const
@@ -113,11 +144,15 @@ struct raw_client final : mm_packet_carrier
             std::memcpy(&token, packet.data(), sizeof(token));
             primary_channel = channel;
         }
-        service.SendP2PPacket(to, packet, channel);
+        if (delay_ms == 0)
+            return static_cast<void>(service.SendP2PPacket(to, packet, channel));
+        sent.push_back({get_time_milliseconds() + delay_ms, to, channel, {packet.begin(), packet.end()}});
     }
 
     uint32_t receive(std::span<uint8_t> buffer, uint64_t& sender, uint16_t channel) override
     {
+        if (delay_ms != 0)
+            return receive_delayed(buffer, sender, channel);
         const uint32_t size = mm_p2p_packet_carrier(service).receive(buffer, sender, channel);
         if (size == 0 || !acknowledges_only_pings)
             return size;
@@ -126,11 +161,28 @@ struct raw_client final : mm_packet_carrier
         return token_size + (starts_with_ping ? mm_network_record::header_size : 0);
     }
 
+    uint32_t receive_delayed(std::span<uint8_t> buffer, uint64_t& sender, uint16_t channel)
+    {
+        std::deque<delayed_packet>& queue = received[channel];
+        while (const uint32_t size = mm_p2p_packet_carrier(service).receive(buffer, sender, channel))
+            queue.push_back(
+                {get_time_milliseconds() + delay_ms, sender, channel, {buffer.data(), buffer.data() + size}});
+        if (queue.empty() || queue.front().due_ms > get_time_milliseconds())
+            return 0;
+        const delayed_packet packet = std::move(queue.front());
+        queue.pop_front();
+        sender = packet.peer;
+        std::ranges::copy(packet.data, buffer.begin());
+        return static_cast<uint32_t>(packet.data.size());
+    }
+
     void accept_session(uint64_t) override {}
     void close_session(uint64_t) override {}
 
     void update()
     {
+        for (; !sent.empty() && sent.front().due_ms <= get_time_milliseconds(); sent.pop_front())
+            service.SendP2PPacket(sent.front().peer, sent.front().data, sent.front().channel);
         if (!link.is_closed())
             static_cast<void>(link.tick(get_time_milliseconds()));
         for (std::unique_ptr<mm_network_client_event> event; link.poll_event(event);)
@@ -224,7 +276,18 @@ struct raw_client final : mm_packet_carrier
             service.SendP2PPacket(server, {packet.data, stream.bytes_used()}, is_connect ? 0 : primary_channel);
     }
 
+    struct delayed_packet
+    {
+        uint32_t due_ms;
+        uint64_t peer;
+        uint16_t channel;
+        std::vector<uint8_t> data;
+    };
+
     const uint64_t server;
+    uint32_t delay_ms = 0; // in each direction
+    std::deque<delayed_packet> sent;
+    std::map<uint16_t, std::deque<delayed_packet>> received; // by channel
     mm_p2p_service service;
     mm_network_object_client link{*this};
     uint64_t token = 0;
@@ -547,6 +610,98 @@ void spawn_malformed_vehicles(attack_run& run)
          make_xml_of_one_part("fluid_tank_medium", R"(<o r="1,0,0,0,1,0,0,0,1" fluid_type="4000000000"/>)")});
 }
 
+// ---- Vehicles that stay in the world ----
+
+constexpr const char* upright = R"(<o r="1,0,0,0,1,0,0,0,1" )";
+
+std::string make_placed_part(const std::string& definition, int x, int y, int z, const std::string& settings = "")
+{
+    return "<c d=\"" + definition + "\">" + upright + settings + "><vp x=\"" + std::to_string(x) + "\" y=\"" +
+           std::to_string(y) + "\" z=\"" + std::to_string(z) + "\"/></o></c>";
+}
+
+// Distributes the parts over the bodies. With `in_one_place`, all bodies have the same voxels.
+std::string make_vehicle(const std::string& definition, int count, int spacing, int bodies = 1,
+                         bool in_one_place = false)
+{
+    const int side = 500 / spacing, per_body = count / bodies;
+    std::string xml = R"(<vehicle data_version="3"><bodies>)";
+    for (int body = 0; body < bodies; ++body)
+    {
+        xml += "<body unique_id=\"" + std::to_string(body + 1) + "\"><components>";
+        for (int part = 0; part < per_body; ++part)
+        {
+            const int i = in_one_place ? part : body * per_body + part;
+            xml += make_placed_part(definition, i % side * spacing - 250, i / side / side * spacing,
+                                    i / side % side * spacing - 250);
+        }
+        xml += "</components></body>";
+    }
+    return xml + "</bodies></vehicle>";
+}
+
+std::vector<std::string> make_random_vehicles()
+{
+    constexpr int vehicle_count = 100, kinds = 5, parts_per_vehicle = 3000;
+    mm_file_system files;
+    c_vehicle_component_definition_library library;
+    library.load_definitions(files);
+    std::mt19937 random(4242);
+    const auto pick = [&](int count) { return static_cast<int>(random() % static_cast<uint32_t>(count)); };
+    std::vector<std::string> vehicles;
+    for (int vehicle = 0; vehicle < vehicle_count; ++vehicle)
+    {
+        const int bodies = 1 + pick(30);
+        std::string xml = R"(<vehicle data_version="3"><bodies>)";
+        std::vector<const c_vehicle_component_definition*> chosen;
+        while (chosen.size() < kinds)
+            chosen.push_back(library.definitions[static_cast<uint32_t>(pick(library.definitions.size()))]);
+        for (int body = 0; body < bodies; ++body)
+        {
+            xml += "<body unique_id=\"" + std::to_string(body + 1) + "\"><components>";
+            for (int part = 0; part < parts_per_vehicle / bodies; ++part)
+                xml += make_placed_part(
+                    std::string(chosen[static_cast<size_t>(pick(kinds))]->name), pick(80) - 40, pick(40), pick(80) - 40,
+                    "custom_name=\"" + std::to_string(pick(9)) + "\" channel=\"" + std::to_string(pick(3)) + "\"");
+            xml += "</components></body>";
+        }
+        xml += "</bodies><logic_node_links>";
+        for (int link = 0; link < 500; ++link)
+        {
+            xml += "<logic_node_link type=\"" + std::to_string(pick(8)) + "\">";
+            for (const char* end : {"voxel_pos_0", "voxel_pos_1"})
+                xml += "<" + std::string(end) + " x=\"" + std::to_string(pick(80) - 40) + "\" y=\"" +
+                       std::to_string(pick(40)) + "\" z=\"" + std::to_string(pick(80) - 40) + "\"/>";
+            xml += "</logic_node_link>";
+        }
+        vehicles.push_back(xml + "</logic_node_links></vehicle>");
+    }
+    return vehicles;
+}
+
+struct vehicle_attack
+{
+    const char* name;
+    std::vector<std::string> (*make_vehicles)();
+    double spacing = 0; // meters between the vehicles
+};
+
+const vehicle_attack vehicle_attacks[] = {
+    {"no vehicle", [] { return std::vector<std::string>(); }},
+    {"3,000 wheels", [] { return std::vector<std::string>{make_vehicle("wheel_medium", 3000, 5)}; }},
+    {"510 wheels", [] { return std::vector<std::string>{make_vehicle("wheel_medium", 510, 5)}; }},
+    {"1,000 magnets", [] { return std::vector<std::string>{make_vehicle("magall", 1000, 2)}; }},
+    {"1,000 boosters", [] { return std::vector<std::string>{make_vehicle("rocket_booster", 1000, 4)}; }},
+    {"1,000 bodies in one place", [] { return std::vector{make_vehicle("01_block", 1000, 1, 1000, true)}; }},
+    {"1,000 bodies side by side", [] { return std::vector{make_vehicle("01_block", 1000, 1, 1000)}; }},
+    {"1,000 vehicles in one place", [] { return std::vector(1000, make_vehicle("01_block", 1, 1)); }},
+    {"50,000 reactor rods", [] { return std::vector{make_vehicle("reactor_fuel_rod", 50'000, 1)}; }},
+    {"50,000 rods in 500 bodies", [] { return std::vector{make_vehicle("reactor_fuel_rod", 50'000, 1, 500)}; }},
+    {"100,000 distance sensors", [] { return std::vector{make_vehicle("sensor_distance", 100'000, 1)}; }},
+    {"100,000 shaft meters", [] { return std::vector{make_vehicle("shaft_meter", 100'000, 1)}; }},
+    {"100 random vehicles", make_random_vehicles, 30},
+};
+
 struct attack
 {
     const char* name;
@@ -624,6 +779,95 @@ bool measure(const attack& tried)
     return is_good;
 }
 
+// Spawns the vehicles from four accounts, and returns when the server has handled them all.
+void spawn_all(attack_run& run, const vehicle_attack& tried)
+{
+    std::vector<std::unique_ptr<raw_client>> clients;
+    for (const uint32_t account : {builder, accomplice, accomplice + 1, accomplice + 2})
+        if (!clients.emplace_back(std::make_unique<raw_client>(run.server, account))->join())
+            return;
+    run.is_under_way = true;
+    const auto update_all = [&](uint32_t duration_ms)
+    {
+        const uint32_t start = get_time_milliseconds();
+        while (get_time_milliseconds() - start < duration_ms)
+            for (const auto& client : clients)
+                client->run_until(1, [] { return false; });
+    };
+    const std::vector<std::string> vehicles = tried.make_vehicles();
+    for (size_t i = 0; i < vehicles.size(); ++i)
+    {
+        mm_buffer compressed;
+        compress_buffer(mm_buffer(vehicles[i].data(), static_cast<uint32_t>(vehicles[i].size())), compressed);
+        mm_mat4d transform;
+        transform.columns[3].xyz = {-200 + tried.spacing * static_cast<double>(i % 10), 30,
+                                    tried.spacing * static_cast<double>(i / 10)};
+        c_network_message_list list;
+        queue_message_client_to_server_request_spawn_vehicle(list, transform, "hostile", {}, compressed, {}, 0,
+                                                             "Vehicle");
+        clients[i % clients.size()]->post(std::move(list), 1);
+        update_all(vehicles.size() > 200 ? 25 : 50);
+    }
+    update_all(3000);
+    run.steps_left = 0;
+    while (!run.is_over)
+        update_all(10);
+}
+
+bool measure_vehicles(const vehicle_attack& tried)
+{
+    constexpr uint32_t max_arrival_wait_ms = 500, aftermath_ms = 60000, line_delay_ms = 50;
+    server_process server;
+    const auto join = [&](raw_client& player)
+    {
+        player.delay_ms = line_delay_ms;
+        if (!player.join())
+            return false;
+        player.run_until(1000, [] { return false; });
+        player.longest_wait_ms = 0;
+        return true;
+    };
+    const auto take_wait = [](raw_client& player)
+    { return std::max(std::exchange(player.longest_wait_ms, 0), get_time_milliseconds() - player.last_update_ms); };
+    uint32_t arrival = UINT32_MAX, after = UINT32_MAX, after_restart = UINT32_MAX;
+    attack_run run = {server.id};
+    run.steps_left = 1;
+    {
+        raw_client player(server.id, honest);
+        if (!join(player))
+            return std::printf("%-32s the server doesn't admit the honest player  FAILED\n", tried.name), false;
+        std::thread attacker([&] { spawn_all(run, tried); });
+        player.run_until(120000, [&] { return run.steps_left == 0; });
+        player.run_until(2000, [] { return false; });
+        arrival = take_wait(player);
+        player.run_until(aftermath_ms, [] { return false; });
+        after = take_wait(player);
+        run.is_over = true;
+        attacker.join();
+    }
+    const bool has_stopped = server.stop();
+    server.start();
+    raw_client player(server.id, honest);
+    if (join(player))
+    {
+        player.run_until(aftermath_ms, [] { return false; });
+        after_restart = take_wait(player);
+    }
+    std::ifstream log(server.folder / "log");
+    uint32_t switched_off = 0;
+    for (std::string line; std::getline(log, line);)
+        switched_off += line.find("is switched off") != std::string::npos;
+    const bool is_good = run.is_under_way && has_stopped && arrival <= max_arrival_wait_ms && after <= max_wait_ms &&
+                         after_restart <= max_arrival_wait_ms;
+    std::printf("%-32s %9u ms %9u ms %9u ms %7u off %5u MB%s\n", tried.name, arrival, after, after_restart,
+                switched_off, server.get_peak_megabytes(),
+                is_good        ? ""
+                : !has_stopped ? "  CAN'T BE STOPPED"
+                               : "  TOO MUCH");
+    std::fflush(stdout);
+    return is_good;
+}
+
 } // namespace
 
 int main(int argc, char** argv)
@@ -636,11 +880,17 @@ int main(int argc, char** argv)
     std::printf("%-32s %12s %12s %12s\n", "", "longest wait", "newcomer", "growth");
     std::printf("%-32s %9u ms %9u ms %9u MB\n", "limit", max_wait_ms, max_join_ms, attacks[0].max_growth_mb);
     bool is_good = true;
-    for (const attack& tried : attacks)
+    const auto is_selected = [&](const auto& tried)
     {
-        if (argc == 1 ||
-            std::any_of(argv + 1, argv + argc, [&](const char* part) { return std::strstr(tried.name, part); }))
+        return argc == 1 ||
+               std::any_of(argv + 1, argv + argc, [&](const char* part) { return std::strstr(tried.name, part); });
+    };
+    for (const attack& tried : attacks)
+        if (is_selected(tried))
             is_good &= measure(tried);
-    }
+    std::printf("%-32s %12s %12s %12s\n", "longest wait when vehicles", "arrive", "have arrived", "have loaded");
+    for (const vehicle_attack& tried : vehicle_attacks)
+        if (is_selected(tried))
+            is_good &= measure_vehicles(tried);
     return is_good ? 0 : 1;
 }

@@ -207,7 +207,7 @@ function(add_benchmarks)
     add_dependencies(bench_abuse tidewright_server)
 
     # These use the simulated network of the tests.
-    foreach(target bench_characters bench_fleet bench_draw_lists)
+    foreach(target bench_abuse bench_characters bench_component_cost bench_fleet bench_draw_lists)
         target_sources(${target} PRIVATE ${CMAKE_SOURCE_DIR}/tests/support/simulated/simulated_session.cpp
                                          ${CMAKE_SOURCE_DIR}/tests/support/test_folder.cpp
                                          ${CMAKE_SOURCE_DIR}/tests/support/vehicle_rig.cpp)
