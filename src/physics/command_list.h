@@ -44,6 +44,7 @@
     row(event_set_friction) \
     row(event_set_collision_flags) \
     row(event_set_collision_masks) \
+    row(event_set_overlap_group) \
     row(event_set_ccd) \
     row(event_set_linear_velocity) \
     row(event_set_angular_velocity) \

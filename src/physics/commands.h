@@ -284,6 +284,14 @@ struct mm_physics_scene::event_set_collision_masks
     void apply(mm_physics_scene& physics);
 };
 
+struct mm_physics_scene::event_set_overlap_group
+{
+    mm_physics_scene_object* object = nullptr;
+    int32_t overlap_group = 0;
+
+    void apply(mm_physics_scene& physics);
+};
+
 struct mm_physics_scene::event_set_ccd
 {
     mm_physics_scene_object* object = nullptr;

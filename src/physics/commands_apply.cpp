@@ -426,6 +426,15 @@ void mm_physics_scene::event_set_collision_masks::apply(mm_physics_scene& physic
     insert_body_again(*object, physics.bullet->world);
 }
 
+void mm_physics_scene::event_set_overlap_group::apply(mm_physics_scene& physics)
+{
+    btRigidBody* const body = body_of(object);
+    if (!body || body->getUserIndex2() == overlap_group)
+        return;
+    body->setUserIndex2(overlap_group);
+    physics.bullet->world.refreshBroadphaseProxy(body);
+}
+
 void mm_physics_scene::event_set_ccd::apply(mm_physics_scene&)
 {
     if (btRigidBody* body = body_of(object))

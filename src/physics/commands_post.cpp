@@ -312,6 +312,12 @@ void mm_physics_scene::set_collision_masks(mm_physics_scene_object* object, int3
     post(event_set_collision_masks{object, group, mask});
 }
 
+void mm_physics_scene::set_overlap_group(mm_physics_scene_object* object, int32_t overlap_group)
+{
+    object->overlap_group = overlap_group;
+    post(event_set_overlap_group{object, overlap_group});
+}
+
 void mm_physics_scene::set_ccd(mm_physics_scene_object* object, float swept_sphere_radius)
 {
     constexpr float motion_threshold = 0.08f; // metres in one substep

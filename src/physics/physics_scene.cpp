@@ -112,7 +112,9 @@ void mm_physics_scene::step(float interval, float substep)
                 .setMaxMotorImpulse(hinge->max_motor_impulse * (feedback_rate * substep));
     mm_assert(!is_in_step);
     is_in_step = true;
+    const uint64_t start = get_thread_time_nanoseconds();
     bullet->world.stepSimulation(interval, 1000, substep);
+    step_time += get_thread_time_nanoseconds() - start;
     is_in_step = false;
 }
 

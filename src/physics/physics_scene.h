@@ -87,6 +87,8 @@ public:
     // Waits for the pending step, if any, and clears it. Returns the nanoseconds that the logic thread spent waiting
     // for it, including waits in queries.
     uint64_t join_step();
+    // Returns the nanoseconds of CPU time that the steps have taken since the last call.
+    uint64_t take_step_time() { return std::exchange(step_time, 0); }
     // Waits for the step but leaves it pending. Call it before changing Bullet objects directly, such as a rope's
     // anchors.
     void wait_for_step();
@@ -170,6 +172,8 @@ public:
     // Replaces all flags, including those set at creation and the driven flag.
     void set_collision_flags(mm_physics_scene_object* object, int32_t flags);
     void set_collision_masks(mm_physics_scene_object* object, int32_t group, int32_t mask);
+    // Objects of the same group, unless it is 0, pass through each other at no cost.
+    void set_overlap_group(mm_physics_scene_object* object, int32_t overlap_group);
     void set_ccd(mm_physics_scene_object* object, float swept_sphere_radius);
     void set_linear_velocity(mm_physics_scene_object* object, const mm_vec3& velocity);
     void set_angular_velocity(mm_physics_scene_object* object, const mm_vec3& velocity);
@@ -326,4 +330,5 @@ private:
     mm_ring_queue<std::unique_ptr<mm_physics_joint>> removed_joints;
     mm_thread_task* pending_step = nullptr;
     uint64_t step_wait = 0; // nanoseconds, for the pending step
+    uint64_t step_time = 0; // nanoseconds; only the pending step changes it
 };

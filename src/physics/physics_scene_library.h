@@ -16,10 +16,15 @@ void collide_pair(btBroadphasePair& pair, btCollisionDispatcher& dispatcher, con
 // Declaration order matters: later members use earlier ones.
 struct mm_physics_scene::library
 {
-    library() { dispatcher.setNearCallback(collide_pair); }
+    library()
+    {
+        dispatcher.setNearCallback(collide_pair);
+        broadphase.getOverlappingPairCache()->setOverlapFilterCallback(&pair_filter);
+    }
 
     btDefaultCollisionConfiguration configuration;
     btCollisionDispatcher dispatcher{&configuration};
+    mm_pair_filter pair_filter;
     btGhostPairCallback ghost_pair_callback; // installed when the first ghost is created
     btDbvtBroadphase broadphase;
     btSequentialImpulseConstraintSolver solver;

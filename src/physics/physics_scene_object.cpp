@@ -84,6 +84,7 @@ void mm_physics_scene_object::add_to_world(btSoftRigidDynamicsWorld& world, btCo
     info.m_startWorldTransform = to_bt_transform(transform);
     body = std::make_unique<btRigidBody>(info);
     body->setUserPointer(this);
+    body->setUserIndex2(overlap_group);
     if (driven)
         body->setCollisionFlags(body->getCollisionFlags() | physics_flag_driven);
     body->setSleepingThresholds(0.4, 0.5);

@@ -94,10 +94,11 @@ struct mm_physics_scene_object
     mm_ring_queue<mm_physics_rope*> ropes;           // the ropes anchored on this object
     mm_ring_queue<mm_physics_scene_object*> ignored; // objects that this one passes through
     mm_ring_queue<mm_physics_scene_object*> ignored_by;
-    bool stays_awake = false; // created with keep_awake
-    bool is_asleep = false;   // Bullet doesn't simulate it until something wakes it
-    mm_mat4d driven_target;   // where a driven body moves in the next step
-    bool is_removed = false;  // destroyed during the current apply_commands()
+    int32_t overlap_group = 0; // see mm_physics_scene::set_overlap_group
+    bool stays_awake = false;  // created with keep_awake
+    bool is_asleep = false;    // Bullet doesn't simulate it until something wakes it
+    mm_mat4d driven_target;    // where a driven body moves in the next step
+    bool is_removed = false;   // destroyed during the current apply_commands()
 };
 
 struct mm_physics_scene_object_box final : mm_physics_scene_object

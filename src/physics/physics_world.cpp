@@ -11,6 +11,20 @@
 
 // ---- contacts ----
 
+bool mm_pair_filter::needBroadphaseCollision(btBroadphaseProxy* a, btBroadphaseProxy* b) const
+{
+    if (!(a->m_collisionFilterGroup & b->m_collisionFilterMask) ||
+        !(b->m_collisionFilterGroup & a->m_collisionFilterMask))
+        return false;
+    const auto& first = *static_cast<const btCollisionObject*>(a->m_clientObject);
+    const auto& second = *static_cast<const btCollisionObject*>(b->m_clientObject);
+    constexpr int ghost = btCollisionObject::CO_GHOST_OBJECT;
+    if (first.getInternalType() == ghost && second.getInternalType() == ghost)
+        return false;
+    const int overlap_group = first.getUserIndex2(); // -1 by default, for objects other than rigid bodies
+    return overlap_group <= 0 || overlap_group != second.getUserIndex2();
+}
+
 static bool has_triangle_near(const btCollisionObject& mesh, const btCollisionObject& compound)
 {
     struct finder final : btTriangleCallback

@@ -12,6 +12,13 @@ inline constexpr btScalar tolerated_penetration = 0.05f;
 // The Bullet user index of characters' bodies. It lets the physics thread recognize them without reading game records.
 inline constexpr int physics_character_body_index = 2;
 
+// Rules out pairs of objects before Bullet stores them. Many objects in one place would otherwise cost the square of
+// their number in each step.
+struct mm_pair_filter final : btOverlapFilterCallback
+{
+    bool needBroadphaseCollision(btBroadphaseProxy* a, btBroadphaseProxy* b) const override;
+};
+
 // Gathers islands (bodies that are connected by contacts and joints) and solves many small ones together.
 //
 // It finds an island's joints by a binary search, where Bullet's counterpart walks through all joints for each island.

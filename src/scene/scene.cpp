@@ -36,6 +36,7 @@
 #include "scene/sky_state.h"
 #include "scene/streaming/world_sync.h"
 #include "scene/track_graph.h"
+#include "scene/vehicle_overload.h"
 #include "scene/world_clock.h"
 #include "scripting/addons/addon_manager.h"
 #include "scripting/addons/addon_spawned_component.h"
@@ -102,6 +103,7 @@ void c_scene::build_world()
         build(sound_bank);
     build(sky_state);
     build(local_vehicles);
+    build(overload_guard);
     build(machinery);
     build(particles);
     build(map_data);

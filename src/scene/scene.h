@@ -51,6 +51,7 @@ class c_tile_streaming_manager;
 class c_tree_manager;
 class c_vehicle_component_definition_library;
 class c_vehicle_local_container;
+class c_vehicle_overload_guard;
 class c_vehicle_record_list;
 class c_volcano_manager;
 class c_wildlife_manager;
@@ -184,6 +185,7 @@ public:
     std::unique_ptr<c_scene_ladder_list> ladders;
     std::unique_ptr<c_scene_track_graph> track_graph;
     std::unique_ptr<c_tile_streaming_manager> tiles;
+    std::unique_ptr<c_vehicle_overload_guard> overload_guard;
     std::unique_ptr<c_contact_log> contacts;                 // recorded by the physics step
     std::unique_ptr<c_drifting_latcher_swarm> latcher_swarm; // destroyed after the bodies that they hold
     std::unique_ptr<mm_physics_scene> physics;

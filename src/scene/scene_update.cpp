@@ -25,6 +25,7 @@
 #include "scene/scene.h"
 #include "scene/sky_state.h"
 #include "scene/streaming/vehicle_streaming.h"
+#include "scene/vehicle_overload.h"
 #include "scene/world_clock.h"
 #include "scripting/addons/addon_manager.h"
 #include "scripting/host/script_host.h"
@@ -268,6 +269,8 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
     ropes->update(*physics, *ocean, local_vehicles->hulls);
     contacts->broadcast(network);
     announce_explosions(particles->explosion_queue, network);
+    if (g_is_server)
+        overload_guard->update(*this, network);
 }
 
 void c_scene::pre_physics_sync(uint32_t network_tick)

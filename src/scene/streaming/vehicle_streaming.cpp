@@ -224,6 +224,9 @@ bool start_vehicle_load(c_scene& scene, mm_file_system& files, c_vehicle_record&
     entry.vehicle->fills_on_spawn = record.is_first_spawn;
     entry.vehicle->charges_on_spawn = record.player_created;
     entry.vehicle->force_static = record.is_static;
+    entry.vehicle->is_switched_off = record.is_switched_off;
+    if (record.is_switched_off) // for those who wonder later
+        entry.custom_tooltip = "Switched off, because it slowed the game down. Return it to a workbench.";
     entry.vehicle->is_invulnerable = record.is_invulnerable;
     record.entry = &entry;
     scene.local_vehicles->queue_load(entry, make_file_reader(scene, files, record), *scene.tech_tree);

@@ -13,13 +13,12 @@
 #include "vehicle/components/propulsion/couplings/connector.h"
 #include "vehicle/components/propulsion/doors/door_dock.h"
 #include "vehicle/framework/definition/component_definition.h"
+#include "vehicle/framework/work_share.h"
 
 namespace
 {
 using connector = c_scene_vehicle_component_connector;
 constexpr mm_vec3d coupling_reach = {10, 10, 10};
-// Per tick and kind of coupling, which take about 2 ms. If there are more, each tick tests another share.
-constexpr uint32_t max_tests = 50'000;
 
 bool get_connector_rule(const connector& own, const connector& other, mm_vec3 (&hinge_corners)[2],
                         c_coupling_rule& rule)
@@ -127,12 +126,6 @@ std::vector<c_matched_coupling> c_coupling_matcher::collect_free(const std::vect
     return free_couplings;
 }
 
-size_t c_coupling_matcher::get_first_tested(size_t count) const
-{
-    constexpr size_t large_prime = 2654435761;
-    return count * count <= max_tests ? 0 : tick * large_prime % count;
-}
-
 // Every pair is visited from both sides.
 void c_coupling_matcher::match_pairs(const std::vector<c_matched_coupling>& free_couplings,
                                      const rule_function& get_rule)
@@ -166,8 +159,8 @@ void c_coupling_matcher::match_pairs(const std::vector<c_matched_coupling>& free
 
     mm_ring_queue<tree_type::item*> runs;
     uint32_t tests = 0;
-    const size_t first = get_first_tested(free_couplings.size());
-    for (size_t i = 0; i < free_couplings.size() && tests < max_tests; ++i)
+    const size_t first = get_first_tested(free_couplings.size(), tick);
+    for (size_t i = 0; i < free_couplings.size() && tests < max_pair_tests; ++i)
     {
         const c_matched_coupling& own = free_couplings[(first + i) % free_couplings.size()];
         if (own.component->get_partner())
@@ -250,8 +243,8 @@ void c_coupling_matcher::match_grippers(const std::vector<c_matched_coupling>& g
 
     mm_ring_queue<tree_type::item*> rails;
     uint32_t tests = 0;
-    const size_t first = get_first_tested(grippers.size());
-    for (size_t i = 0; i < grippers.size() && tests < max_tests; ++i)
+    const size_t first = get_first_tested(grippers.size(), tick);
+    for (size_t i = 0; i < grippers.size() && tests < max_pair_tests; ++i)
     {
         const c_matched_coupling& gripper = grippers[(first + i) % grippers.size()];
         rails.clear();

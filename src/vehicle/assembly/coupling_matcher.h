@@ -57,8 +57,6 @@ private:
     void match_pair(const c_matched_coupling& own, const c_matched_coupling& other, const c_coupling_rule& rule);
     void match_grippers(const std::vector<c_matched_coupling>& grippers);
     void join(component& a, component& b);
-    // Returns where this tick's tests begin. If one tick can't test all couplings, each tick begins at another one.
-    size_t get_first_tested(size_t count) const;
 
     const c_vehicle_local_container& vehicles;
     mm_physics_scene& physics;

@@ -171,6 +171,7 @@ mm_mat4d c_scene_vehicle::set_transform(mm_physics_scene& physics, const mm_mat4
 {
     const mm_mat4d delta = new_transform * mat4d_inverse(transform);
     transform = last_set_transform = new_transform;
+    update_count = is_switched_off ? 0 : update_count;
     for (const std::unique_ptr<c_scene_vehicle_body>& body : bodies)
     {
         physics.set_transform(body->physics_object, delta * body->physics_object->transform);

@@ -155,6 +155,9 @@ public:
     void update_trains(const c_vehicle_tick_services& services); // keeps them on their tracks; server only
     void finish_tick(const c_vehicle_tick_services& services);
     void read_back(mm_physics_scene& physics);
+    // Returns whether the vehicle needs no tick. One that is switched off still needs one after it is built or moved,
+    // to place its hull.
+    bool is_resting() const { return is_switched_off && update_count > 0; }
 
     // ---- Editing a vehicle that isn't built (vehicle_editing.cpp) ----
 
@@ -241,9 +244,13 @@ public:
     bool is_drawn = false;         // load also builds the render meshes
     bool is_invulnerable = false;
     bool is_no_sleep = false; // stays loaded without players nearby
+    // It cost too much (scene/vehicle_overload.h): its components don't run, and its bodies rest. A client reads this
+    // from the design.
+    bool is_switched_off = false;
 
     uint32_t next_body_id = 0; // the last id handed out
     uint32_t update_count = 0; // ticks since the build
+    uint64_t tick_time = 0;    // nanoseconds of CPU time, since the overload guard cleared it
     mm_mat4d transform;
     mm_mat4d last_set_transform;
     float total_mass = 0;

@@ -5,6 +5,7 @@
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "serialisation/game_data.h"
+#include "vehicle/assembly/overlapping_bodies.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/body/mesh/vehicle_body_meshes.h"
@@ -48,9 +49,12 @@ void c_scene_vehicle::build(const c_vehicle_build_services& world, bool reset)
 {
     mm_assert(!services);
     services.emplace(world);
-    collect_linked_components();
+    if (!is_switched_off)
+        collect_linked_components();
     drop_saved_transponders(world.emitters, vehicle_id);
 
+    if (g_is_server)
+        group_overlapping_bodies(world.vehicles, world.physics, *this);
     for (const std::unique_ptr<c_scene_vehicle_body>& body : bodies)
         body->create_physics_object(world.physics, transform);
 

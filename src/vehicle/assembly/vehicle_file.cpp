@@ -3,6 +3,7 @@
 
 #include "foundation/io/archive.h"
 #include "foundation/io/file_system.h"
+#include "platform/role.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/body/voxels/voxel_limit.h"
@@ -105,6 +106,11 @@ void c_scene_vehicle::serialize(mm_archive& archive, const c_vehicle_serialize_c
         serialize_limited_list(archive, "logic_node_links", "logic_node_link", logic_node_links);
         archive.serialize("is_static", is_static);
         archive.serialize("bodies_id", next_body_id);
+        bool is_off = is_switched_off;
+        if (!archive.is_binary())
+            archive.serialize("is_switched_off", is_off);
+        if (!g_is_server) // a server keeps it in its own record
+            is_switched_off = is_off;
         if (!archive.is_writing())
             make_body_ids_unique();
     }

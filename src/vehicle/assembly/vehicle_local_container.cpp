@@ -1,6 +1,7 @@
 #include "vehicle/assembly/vehicle_local_container.h"
 
 #include "environment/hazards/scene_emitter_registry.h"
+#include "foundation/clock.h"
 #include "foundation/io/archive.h"
 #include "foundation/log.h"
 #include "foundation/threads/task_thread.h"
@@ -11,6 +12,7 @@
 #include "serialisation/vehicle_serialize_context.h"
 #include "serialisation/world/component_address.h"
 #include "vehicle/assembly/coupling_matcher.h"
+#include "vehicle/assembly/overlapping_bodies.h"
 #include "vehicle/assembly/scene_ropes_base.h"
 #include "vehicle/assembly/scene_vehicle.h"
 #include "vehicle/assembly/vehicle_snapshot.h"
@@ -177,18 +179,44 @@ template <class function> void c_vehicle_local_container::for_each_body(function
         });
 }
 
+template <class function> void c_vehicle_local_container::run_step(function step) const
+{
+    // Reading the CPU time costs about as much as a small vehicle's step, so it is only read when it matters.
+    constexpr uint64_t long_update = 8'000'000; // nanoseconds
+    const bool is_timed = last_update_time > long_update;
+    uint64_t mark = is_timed ? get_thread_time_nanoseconds() : 0;
+    for_each_ready(
+        [&](const c_vehicle_local_container_entry& entry)
+        {
+            if (entry.vehicle->is_resting())
+                return;
+            step(*entry.vehicle);
+            if (!is_timed)
+                return;
+            const uint64_t now = get_thread_time_nanoseconds();
+            entry.vehicle->tick_time += now - std::exchange(mark, now);
+        });
+}
+
 void c_vehicle_local_container::queue_body_tick_tasks(const c_vehicle_tick_services& services)
 {
     std::vector<mm_thread_task*> tasks; // queued together, because waking the thread for each body is slow
-    for_each_ready([&](const c_vehicle_local_container_entry& entry)
-                   { entry.vehicle->begin_body_ticks(services, tasks); });
+    run_step([&](c_scene_vehicle& vehicle) { vehicle.begin_body_ticks(services, tasks); });
     tick_thread->push_tasks(tasks);
 }
 
 void c_vehicle_local_container::update(const c_vehicle_tick_services& services)
 {
-    const auto for_each_vehicle = [&](void (c_scene_vehicle::*step)(const c_vehicle_tick_services&))
-    { for_each_ready([&](const c_vehicle_local_container_entry& entry) { (*entry.vehicle.*step)(services); }); };
+    const uint64_t start = get_thread_time_nanoseconds();
+    const auto for_each_running = [&](void (c_scene_vehicle::*step)(const c_vehicle_tick_services&))
+    {
+        run_step(
+            [&](c_scene_vehicle& vehicle)
+            {
+                if (!vehicle.is_switched_off)
+                    (vehicle.*step)(services);
+            });
+    };
 
     for_each_ready([](const c_vehicle_local_container_entry& entry)
                    { entry.vehicle->is_no_sleep = entry.is_no_sleep; });
@@ -196,25 +224,30 @@ void c_vehicle_local_container::update(const c_vehicle_tick_services& services)
     services.emitters.laser_points.clear();
     services.emitters.engine_noises.clear();
     services.emitters.radar_detected_vehicles.clear();
-    for_each_vehicle(&c_scene_vehicle::update_components);
-    for_each_vehicle(&c_scene_vehicle::post_task_update);
-    for_each_vehicle(&c_scene_vehicle::update);
-    for_each_vehicle(&c_scene_vehicle::update_trains);
+    for_each_running(&c_scene_vehicle::update_components);
+    for_each_running(&c_scene_vehicle::post_task_update);
+    for_each_running(&c_scene_vehicle::update);
+    for_each_running(&c_scene_vehicle::update_trains);
 
     for_each_body([&](const c_scene_vehicle_body& body) { extinguish_at_hits(body.spray.water_trails); });
     for (const c_scene_vehicle_component_base* component : std::exchange(ignition_requests, {}))
         component->body->fire.ignite_component(component->body->simulation, *component);
 
-    relay_radio_signals(services.machinery.radios);
+    relay_radio_signals(services.machinery.radios, services.tick);
     pair_belt_feeds(belt_feed_weapons);
     c_coupling_matcher(*this, services.physics, services.network, services.tick).match_connectors();
-    for_each_vehicle(&c_scene_vehicle::finish_tick);
+    run_step([&](c_scene_vehicle& vehicle) { vehicle.finish_tick(services); });
     contact_effects.clear();
     for_each_body([&](const c_scene_vehicle_body& body) { collect_contact_effects(body); });
+    if (g_is_server)
+        release_parted_body(*this, services.physics);
+    last_update_time = get_thread_time_nanoseconds() - start;
 }
 
 void c_vehicle_local_container::collect_contact_effects(const c_scene_vehicle_body& body)
 {
+    if (body.vehicle->is_switched_off)
+        return;
     std::vector<c_component_contact> contacts;
     for (uint32_t list = 0; list < std::size(body.update_lists.contacts); ++list)
     {
@@ -272,7 +305,7 @@ void c_vehicle_local_container::find_hosts() const
 
 void c_vehicle_local_container::read_back(mm_physics_scene& physics)
 {
-    for_each_ready([&](const c_vehicle_local_container_entry& entry) { entry.vehicle->read_back(physics); });
+    run_step([&](c_scene_vehicle& vehicle) { vehicle.read_back(physics); });
 }
 
 // ---- Couplings ----

@@ -208,6 +208,9 @@ public:
     mm_ring_queue<std::unique_ptr<c_vehicle_local_container_entry>> entries;
     bool is_drawn = false;               // vehicles get render meshes
     c_scene_ropes_base* ropes = nullptr; // notified when a vehicle enters or leaves the world; set by the scene
+    uint64_t last_update_time = 0;       // nanoseconds of CPU time
+    int32_t last_overlap_group = 0;      // see overlapping_bodies.h
+    uint32_t checked_overlaps = 0;
     bool is_being_saved = false; // blocks unloading, since the save would overwrite the newer state with an older one
     mm_ring_queue<const c_vehicle_hull*> hulls; // of all bodies of the vehicles that are ready
 
@@ -230,6 +233,8 @@ public:
 private:
     template <class function> void for_each_ready(function visit) const;
     template <class function> void for_each_body(function visit) const; // of the ready vehicles
+    // Runs a step of the tick for each vehicle that isn't resting, and adds its CPU time to the vehicle's.
+    template <class function> void run_step(function step) const;
     void find_hosts() const;
     void collect_hulls();
     void collect_contact_effects(const c_scene_vehicle_body& body);

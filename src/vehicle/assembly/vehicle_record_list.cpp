@@ -36,6 +36,7 @@ void c_vehicle_record::serialize(mm_archive& archive)
     archive.serialize("source_path", source_path, "Error");
     archive.serialize("spawner_account", spawner_account);
     archive.serialize("spawned_body_count", spawned_body_count);
+    archive.serialize("is_switched_off", is_switched_off);
 }
 
 c_vehicle_record& c_vehicle_record_list::add_record(const mm_mat4d& transform, uint32_t reserved_id)

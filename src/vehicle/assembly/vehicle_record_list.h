@@ -42,6 +42,7 @@ struct c_vehicle_record
     bool is_editable = true;
     bool is_invulnerable = false;
     bool is_mission = false;
+    bool is_switched_off = false;                     // it cost too much, see scene/vehicle_overload.h
     c_vehicle_local_container_entry* entry = nullptr; // while it's loaded
     mm_aabb bounds;                                   // in its own frame
     float sync_distance = 0;                          // squared distance to the player that it was loaded for

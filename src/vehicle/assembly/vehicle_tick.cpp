@@ -77,7 +77,12 @@ void c_scene_vehicle::finish_tick(const c_vehicle_tick_services& world)
     for (const std::unique_ptr<c_scene_vehicle_body>& body : bodies)
         body->finish_tick(world.physics, {world.ocean, world.weather, world.oil_spill, world.emitters,
                                           static_cast<int32_t>(vehicle_id), world.tick});
-    return_charge(electric_islands);
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : bodies)
+        tick_time += body->take_task_time();
+    if (is_switched_off)
+        ++update_count;
+    else
+        return_charge(electric_islands);
 }
 
 void c_scene_vehicle::read_back(mm_physics_scene& physics)

@@ -4,6 +4,7 @@
 #include "environment/hazards/hazards.h"
 #include "environment/hazards/scene_emitter_registry.h"
 #include "environment/particles/particle_emitter.h"
+#include "foundation/clock.h"
 #include "foundation/threads/task_thread.h"
 #include "foundation/threads/thread_task.h"
 #include "network/network_api.h"
@@ -33,6 +34,16 @@ public:
 
     void run() override
     {
+        const uint64_t start = get_thread_time_nanoseconds();
+        sample();
+        time += get_thread_time_nanoseconds() - start;
+    }
+
+    uint64_t time = 0; // nanoseconds of CPU time
+
+private:
+    void sample()
+    {
         if (g_is_dedicated_server)
             return hull.sample_water();
         spray.sources.clear();
@@ -41,7 +52,6 @@ public:
         spray.particles.update_body_spray(spray.sources, hull.get_velocity());
     }
 
-private:
     c_vehicle_hull& hull;
     c_vehicle_spray& spray;
 };
@@ -293,10 +303,12 @@ void c_scene_vehicle_body::create_physics_object(mm_physics_scene& physics, cons
     // (group 32), ragdolls and the creatures' ground sensors (group 64).
     constexpr int32_t driven_group = 128, driven_mask = 32 | 64;
     const bool driven = !g_is_server;
-    physics_object = physics.create_compound_shape(centre, physics_mass, driven ? driven_group : 0,
+    const bool rests = !driven && vehicle && vehicle->is_switched_off;
+    physics_object = physics.create_compound_shape(centre, rests ? 0 : physics_mass, driven ? driven_group : 0,
                                                    driven ? driven_mask : 0, driven, false);
     physics_cells->add_shapes_to(*physics_object, centre_of_mass);
     physics_cells.reset();
+    physics_object->overlap_group = overlap_group;
     physics.set_transform(physics_object, transform);
     physics.set_damping(0.1f, 0.1f, physics_object);
     physics.set_friction(physics_object, 0.8f);
@@ -308,8 +320,13 @@ void c_scene_vehicle_body::create_physics_object(mm_physics_scene& physics, cons
     tick_task = std::make_unique<threaded_tick_task>(simulation, spray);
 
     for (c_scene_vehicle_component_dynamic_base* component : dynamic_components)
-        if (has_own_physics(*component))
-            component->create_physics(physics, *physics_object, centre_of_mass);
+    {
+        if (!has_own_physics(*component))
+            continue;
+        component->create_physics(physics, *physics_object, centre_of_mass);
+        if (mm_physics_scene_object* const object = component->get_own_physics_object())
+            object->overlap_group = overlap_group;
+    }
 }
 
 void c_scene_vehicle_body::load_sounds(c_sound_bank& sounds)
@@ -361,6 +378,11 @@ mm_thread_task* c_scene_vehicle_body::begin_tick(const c_scene_ocean& ocean)
     inputs.is_drawn = meshes != nullptr;
     simulation.set_tick_inputs(inputs, ocean, *physics_object);
     return tick_task.get();
+}
+
+uint64_t c_scene_vehicle_body::take_task_time()
+{
+    return std::exchange(tick_task->time, 0);
 }
 
 void c_scene_vehicle_body::post_task_update(const c_component_tick& context)

@@ -119,6 +119,7 @@ public:
 
     // Returns the task that computes buoyancy and drag, for the caller to queue before finish_tick.
     mm_thread_task* begin_tick(const c_scene_ocean& ocean);
+    uint64_t take_task_time(); // nanoseconds of CPU time; after finish_tick
     void post_task_update(const c_component_tick& context);
     void update(const c_component_tick& context);
     void finish_tick(mm_physics_scene& physics, const c_vehicle_hull_surroundings& surroundings);
@@ -169,6 +170,7 @@ public:
     float physics_mass = 0;             // balanced with the other bodies of the vehicle
     float gravity = 10;                 // gives that mass the weight of the components
     uint32_t crash_cooldown = 0;        // ticks until the next crash is reported
+    int32_t overlap_group = 0;          // see assembly/overlapping_bodies.h
     bool is_static = false;
     bool is_incomplete = false; // components without a definition were dropped
     bool may_have_emp = true;   // set whenever a component may get EMP ticks; the tick clears it

@@ -440,9 +440,19 @@ void c_scene_ropes::activate_waiting_ropes(mm_physics_scene& physics)
 {
     const auto lacks_hook = [&](const c_rope_anchor& anchor, const c_rope_hook* hook)
     { return !hook && vehicles.find_vehicle(anchor.vehicle_id); };
+    const auto is_resting = [&](const c_rope_anchor& anchor)
+    {
+        const c_scene_vehicle* const vehicle = vehicles.find_vehicle(anchor.vehicle_id);
+        return vehicle && vehicle->is_switched_off;
+    };
     for (uint32_t i = 0; i < inactive.size();)
     {
         c_rope& rope = *inactive[i];
+        if (is_resting(rope.anchor_a) || is_resting(rope.anchor_b))
+        {
+            ++i;
+            continue;
+        }
         c_rope_hook* const hook_a = find_anchor_hook(vehicles, rope.anchor_a);
         c_rope_hook* const hook_b = find_anchor_hook(vehicles, rope.anchor_b);
         if (lacks_hook(rope.anchor_a, hook_a) || lacks_hook(rope.anchor_b, hook_b) || (hook_a && hook_a == hook_b))

@@ -95,6 +95,29 @@ TEST_F(workbench, refunds_a_vehicle_once)
     EXPECT_TRUE(scene.vehicles->records.empty());
 }
 
+TEST_F(workbench, takes_back_a_vehicle_that_was_switched_off_and_its_copy_runs)
+{
+    spawn(raft);
+    update_world(2);
+    c_vehicle_record& record = *scene.vehicles->find_record(1);
+    record.is_switched_off = record.entry->remove_requested = true;
+    update_world(63);
+    ASSERT_TRUE(scene.local_vehicles->find_vehicle(1));
+    ASSERT_TRUE(scene.local_vehicles->find_vehicle(1)->is_switched_off);
+    ask<c_client_to_server_request_edit_vehicle>(ada, 1u);
+    EXPECT_EQ(currency, 10000);
+    const std::vector<std::string> designs = take_opened_designs();
+    ASSERT_EQ(designs.size(), 1u);
+    update_world(2);
+    EXPECT_FALSE(scene.vehicles->find_record(1));
+
+    spawn(designs[0]);
+    update_world(63);
+    ASSERT_TRUE(scene.local_vehicles->find_vehicle(2));
+    EXPECT_FALSE(scene.local_vehicles->find_vehicle(2)->is_switched_off);
+    EXPECT_GT(scene.local_vehicles->find_vehicle(2)->bodies[0]->physics_object->mass, 0);
+}
+
 TEST_F(workbench, gives_no_uranium_for_iron_ore)
 {
     addon.script.context = {&application_data, &simulation.game_logic.script_operators, &platform};

@@ -132,7 +132,8 @@ mm_vec3i impact_voxel(const c_scene_vehicle_body& body, const mm_vec3& position)
 void c_scene_vehicle_body::queue_impact(float magnitude, int32_t kind, const mm_vec3& position,
                                         const mm_vec3& local_hit, bool ignite, float radius)
 {
-    impacts.push_back({kind, position, local_hit, magnitude, radius, ignite});
+    if (!vehicle || !vehicle->is_switched_off) // nothing would take them out
+        impacts.push_back({kind, position, local_hit, magnitude, radius, ignite});
 }
 
 void c_scene_vehicle_body::apply_queued_impacts(mm_physics_scene& physics)

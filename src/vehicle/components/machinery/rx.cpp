@@ -4,6 +4,7 @@
 #include "vehicle/components/machinery/machinery_registry.h"
 #include "vehicle/framework/component_tick.h"
 #include "vehicle/framework/definition/component_definition.h"
+#include "vehicle/framework/work_share.h"
 
 // Returns 1 at no distance and 0 at the edge of the range. Water on the path shortens the range to as little as a
 // quarter.
@@ -37,7 +38,7 @@ static void deliver_signals(const c_radio_relay_entry& receiver, const c_radio_r
         receiver.strength_output->value = strength;
 }
 
-void relay_radio_signals(const mm_ring_queue<c_radio_relay_entry*>& radios)
+void relay_radio_signals(const mm_ring_queue<c_radio_relay_entry*>& radios, uint32_t tick)
 {
     constexpr uint32_t mode_flags = c_radio_relay_entry::flag_video | c_radio_relay_entry::flag_second_mode;
     std::vector<const c_radio_relay_entry*> senders;
@@ -47,8 +48,11 @@ void relay_radio_signals(const mm_ring_queue<c_radio_relay_entry*>& radios)
             senders.push_back(radio);
     }
     std::ranges::stable_sort(senders, {}, &c_radio_relay_entry::channel);
-    for (const c_radio_relay_entry* receiver : radios)
+    const size_t first = radios.empty() ? 0 : get_first_tested(radios.size(), tick);
+    uint32_t tests = 0;
+    for (size_t i = 0; i < radios.size() && tests < max_pair_tests; ++i) // the others keep what they received last
     {
+        const c_radio_relay_entry* const receiver = radios[static_cast<uint32_t>((first + i) % radios.size())];
         const c_radio_relay_entry* best = nullptr;
         float best_strength = 0;
         if (receiver->is_receiving())
@@ -57,6 +61,7 @@ void relay_radio_signals(const mm_ring_queue<c_radio_relay_entry*>& radios)
                  next != senders.end() && (*next)->channel == receiver->channel; ++next)
             {
                 const c_radio_relay_entry* const sender = *next;
+                ++tests;
                 if (sender == receiver || ((sender->flags ^ receiver->flags) & mode_flags) == mode_flags)
                     continue;
                 if (const float strength = get_signal_strength(*receiver, *sender); strength > best_strength)

@@ -26,7 +26,7 @@ struct c_radio_relay_entry
 };
 
 // Gives each receiver the signals of the strongest transmitter on its channel. Call once per tick.
-void relay_radio_signals(const mm_ring_queue<c_radio_relay_entry*>& radios);
+void relay_radio_signals(const mm_ring_queue<c_radio_relay_entry*>& radios, uint32_t tick);
 
 class c_scene_vehicle_component_rx final : public c_machinery_component
 {

@@ -1,4 +1,5 @@
 // What ties weapon parts together: barrel extensions, belt connectors, and the ammunition loaded at a spawn.
+#include "foundation/containers/loose_tree.h"
 #include "platform/role.h"
 #include "serialisation/game_data.h"
 #include "serialisation/game_settings.h"
@@ -8,6 +9,7 @@
 #include "vehicle/components/propulsion/component_support.h"
 #include "vehicle/components/propulsion/couplings/magnetic_pull.h"
 #include "vehicle/framework/definition/component_definition.h"
+#include "vehicle/framework/work_share.h"
 
 static void link_barrel(const c_scene_vehicle_body& body, c_scene_vehicle_component_weapon& gun)
 {
@@ -134,16 +136,29 @@ void pair_belt_feeds(const mm_ring_queue<c_scene_vehicle_component_weapon*>& con
         ends.push_back(
             {weapon, get_magnet_point(*weapon), to_world(coupling->alignment), to_world(coupling->orientation)});
     }
-    std::ranges::sort(ends, {}, [](const belt_end& end) { return end.point.x; });
-    for (auto a = ends.begin(); a != ends.end(); ++a)
+    if (ends.size() < 2)
+        return;
+    using tree_type = mm_loose_octree<const belt_end*>;
+    tree_type tree({}, 1024, 0.25f);
+    for (const belt_end& end : ends)
+        tree.insert(end.point, end.point, &end);
+    constexpr mm_vec3d margin = {reach, reach, reach};
+    mm_ring_queue<tree_type::item*> others;
+    uint32_t tests = 0;
+    for (auto own = ends.begin(); own != ends.end() && tests < max_pair_tests; ++own)
     {
-        for (auto b = a + 1; b != ends.end() && b->point.x - a->point.x <= reach; ++b)
+        others.clear();
+        tree.query_box(others, own->point - margin, own->point + margin);
+        tests += others.size();
+        for (const tree_type::item* item : others)
         {
-            if (a->weapon->body == b->weapon->body || vec3d_distance_squared(a->point, b->point) > reach * reach ||
-                !(std::abs(vec3_dot(a->along, b->along)) > 0.8f) || !(vec3_dot(a->facing, b->facing) < -0.8f))
+            const belt_end& other = *item->payload;
+            if (own->weapon->body == other.weapon->body ||
+                vec3d_distance_squared(own->point, other.point) > reach * reach ||
+                !(std::abs(vec3_dot(own->along, other.along)) > 0.8f) || !(vec3_dot(own->facing, other.facing) < -0.8f))
                 continue;
-            a->weapon->belt_partner = b->weapon;
-            b->weapon->belt_partner = a->weapon;
+            own->weapon->belt_partner = other.weapon;
+            other.weapon->belt_partner = own->weapon;
         }
     }
 }

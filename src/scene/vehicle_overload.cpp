@@ -1,0 +1,178 @@
+#include "scene/vehicle_overload.h"
+
+#include "foundation/log.h"
+#include "network/events/interface_events.h"
+#include "network/network_api.h"
+#include "physics/physics_rope.h"
+#include "physics/physics_scene.h"
+#include "physics/physics_scene_object.h"
+#include "physics/physics_user_record.h"
+#include "scene/scene.h"
+#include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/assembly/vehicle_record_list.h"
+
+#include <BulletDynamics/ConstraintSolver/btTypedConstraint.h>
+#include <BulletSoftBody/btSoftRigidDynamicsWorld.h>
+#include <algorithm>
+#include <cinttypes>
+#include <map>
+
+namespace
+{
+// Milliseconds of CPU time per tick, which lasts 16. A fleet of 70 vehicles needs about 10, or 20 on a slow machine.
+constexpr double max_total_cost = 48;
+constexpr double tolerated_account_cost = 16;
+
+constexpr double nanoseconds_per_millisecond = 1e6;
+
+// Returns how much each vehicle takes part in the physics step, as shares of all work.
+std::map<uint32_t, double> share_physics(const mm_physics_scene& physics)
+{
+    constexpr double body_weight = 2, pair_weight = 1, contact_weight = 4, joint_weight = 4, rope_node_weight = 4;
+    std::map<uint32_t, double> weights;
+    double total = 0;
+    const auto add = [&](const mm_physics_scene_object* object, double weight)
+    {
+        total += weight;
+        const c_physics_user_record* const owner = object ? object->owner : nullptr;
+        if (owner && (owner->kind == e_physics_user::vehicle_body || owner->kind == e_physics_user::component))
+            weights[owner->id] += weight;
+    };
+
+    const auto add_object = [&](const btCollisionObject& object, double weight)
+    {
+        if (object.getInternalType() != btCollisionObject::CO_SOFT_BODY) // a rope, whose user pointer isn't an object
+            add(static_cast<const mm_physics_scene_object*>(object.getUserPointer()), weight);
+    };
+
+    btSoftRigidDynamicsWorld& world = *physics.library_world();
+    const btCollisionObjectArray& objects = world.getCollisionObjectArray();
+    for (int i = 0; i < objects.size(); ++i)
+        if (objects[i]->isActive() && !objects[i]->isStaticObject())
+            add_object(*objects[i], body_weight);
+    const btBroadphasePairArray& pairs = world.getPairCache()->getOverlappingPairArray();
+    for (int i = 0; i < pairs.size(); ++i)
+        for (const btBroadphaseProxy* proxy : {pairs[i].m_pProxy0, pairs[i].m_pProxy1})
+            add_object(*static_cast<const btCollisionObject*>(proxy->m_clientObject), pair_weight);
+    for (int i = 0; i < world.getDispatcher()->getNumManifolds(); ++i)
+    {
+        const btPersistentManifold& manifold = *world.getDispatcher()->getManifoldByIndexInternal(i);
+        for (const btCollisionObject* object : {manifold.getBody0(), manifold.getBody1()})
+            add_object(*object, contact_weight * manifold.getNumContacts());
+    }
+    for (int i = 0; i < world.getNumConstraints(); ++i)
+        add_object(world.getConstraint(i)->getRigidBodyA(), joint_weight);
+    for (const std::unique_ptr<mm_physics_rope>& rope : physics.ropes)
+        for (const mm_physics_rope_anchor& anchor : rope->anchors)
+            add(anchor.object, rope_node_weight * rope->nodes.size() / rope->anchors.size());
+    for (auto& [id, weight] : weights)
+        weight /= total;
+    return weights;
+}
+
+void announce(mm_network_api& network, const c_vehicle_record& record)
+{
+    constexpr uint32_t notification_failure = 10;
+    const mm_string name = record.source_path.empty() ? "A vehicle" : "The vehicle \"" + record.source_path + "\"";
+    for (mm_network_peer* const peer : network.joined_peers)
+        if (peer->steam_id == record.spawner_account || peer->is_admin || peer->is_loopback)
+            peer->send<c_server_to_client_event_add_hud_notification>(
+                name + " is switched off",
+                "It needs so much computing time that the game stood still for everybody. Return it to a workbench, "
+                "and give it fewer parts.",
+                notification_failure);
+}
+
+void switch_off(c_scene& scene, mm_network_api& network, const c_vehicle_load& load)
+{
+    c_vehicle_record* const record = scene.vehicles->find_record(load.vehicle_id);
+    if (!record || !record->entry)
+        return;
+    log_line("Vehicle %u (%s) of account %" PRIu64 " is switched off, because it needs %.0f ms of CPU time per tick.",
+             record->id, record->source_path.c_str(), record->spawner_account, load.cost);
+    record->is_switched_off = true;
+    record->entry->remove_requested = true; // it is loaded again in its resting state, also by the players
+    c_scene_vehicle& vehicle = *record->entry->vehicle;
+    vehicle.is_switched_off = true; // until then
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
+        scene.physics->set_mass(0, body->physics_object);
+    announce(network, *record);
+}
+} // namespace
+
+std::vector<c_vehicle_load> find_excessive_vehicles(std::span<const c_vehicle_load> loads)
+{
+    struct account_load
+    {
+        double cost = 0;
+        std::vector<c_vehicle_load> vehicles; // the most expensive last
+    };
+    std::map<std::pair<uint64_t, uint32_t>, account_load> accounts;
+    std::vector<c_vehicle_load> sorted(loads.begin(), loads.end());
+    std::ranges::sort(sorted, {}, &c_vehicle_load::cost);
+    double total = 0;
+    for (const c_vehicle_load& load : sorted)
+    {
+        account_load& account = accounts[{load.account, load.account != 0 ? 0 : load.vehicle_id}];
+        account.cost += load.cost;
+        account.vehicles.push_back(load);
+        total += load.cost;
+    }
+
+    std::vector<c_vehicle_load> excessive;
+    while (total > max_total_cost)
+    {
+        account_load& worst =
+            std::ranges::max_element(accounts, {}, [](const auto& entry) { return entry.second.cost; })->second;
+        if (worst.cost <= tolerated_account_cost)
+            break;
+        excessive.push_back(worst.vehicles.back());
+        worst.vehicles.pop_back();
+        worst.cost -= excessive.back().cost;
+        total -= excessive.back().cost;
+    }
+    return excessive;
+}
+
+std::vector<c_vehicle_load> c_vehicle_overload_guard::measure_loads(const c_scene& scene, uint64_t physics_time,
+                                                                    uint32_t ticks)
+{
+    const std::map<uint32_t, double> physics_shares = share_physics(*scene.physics);
+    std::vector<c_vehicle_load> loads;
+    for (const std::unique_ptr<c_vehicle_record>& record : scene.vehicles->records)
+    {
+        if (!record->entry || !record->entry->is_ready() || record->is_switched_off)
+            continue;
+        const auto share = physics_shares.find(record->id);
+        const double time = static_cast<double>(record->entry->vehicle->tick_time) +
+                            (share != physics_shares.end() ? share->second * static_cast<double>(physics_time) : 0);
+        loads.push_back({record->id, record->spawner_account, time / nanoseconds_per_millisecond / ticks});
+    }
+    return loads;
+}
+
+void c_vehicle_overload_guard::update(c_scene& scene, mm_network_api& network)
+{
+    constexpr uint32_t period = 125;  // ticks, which is 2 s if the server keeps its rate
+    constexpr double patience = 3000; // milliseconds of CPU time
+
+    ++ticks;
+    physics_time += scene.physics->take_step_time();
+    double time = static_cast<double>(physics_time);
+    for (const std::unique_ptr<c_vehicle_local_container_entry>& entry : scene.local_vehicles->entries)
+        time += entry->state == e_vehicle_entry_state::ready ? static_cast<double>(entry->vehicle->tick_time) : 0;
+    time /= nanoseconds_per_millisecond;
+
+    const bool is_overloaded = time >= patience && time / ticks > max_total_cost;
+    if (is_overloaded)
+        for (const c_vehicle_load& load : find_excessive_vehicles(measure_loads(scene, physics_time, ticks)))
+            switch_off(scene, network, load);
+    if (!is_overloaded && ticks < period)
+        return;
+    ticks = 0;
+    physics_time = 0;
+    for (const std::unique_ptr<c_vehicle_local_container_entry>& entry : scene.local_vehicles->entries)
+        if (entry->state == e_vehicle_entry_state::ready)
+            entry->vehicle->tick_time = 0;
+}

@@ -1,0 +1,110 @@
+// Vehicles that would stop the server are switched off.
+#include "scene/vehicle_overload.h"
+#include "server/vehicles/vehicle_session.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Pair;
+
+TEST(vehicle_overload, switches_off_the_most_expensive_vehicles_of_the_worst_account)
+{
+    const auto many = [](uint32_t count, uint32_t vehicles_per_account, double cost)
+    {
+        std::vector<c_vehicle_load> loads;
+        for (uint32_t i = 0; i < count; ++i)
+            loads.push_back({100 + i, vehicles_per_account == 0 ? 0 : 1000 + i / vehicles_per_account, cost});
+        return loads;
+    };
+    const struct
+    {
+        const char* name;
+        std::vector<c_vehicle_load> loads, added;
+        std::vector<uint32_t> expected;
+    } trials[] = {
+        {"a fleet of one owner on a slow machine", many(71, 71, 0.3), {}, {}},
+        {"a crowd on a slow machine", many(120, 4, 0.6), {}, {}},
+        {"the vehicles of an addon", many(200, 0, 0.4), {}, {}},
+        {"one vehicle among a fleet", many(71, 71, 0.3), {{1, 7, 900}, {2, 7, 3}}, {1}},
+        {"a few of one account", many(20, 4, 0.3), {{1, 7, 30}, {2, 7, 40}, {3, 7, 20}, {4, 8, 10}}, {2, 1}},
+        {"four accounts", {}, {{1, 1, 17}, {2, 2, 18}, {3, 3, 19}, {4, 4, 20}}, {4, 3}},
+        {"a vehicle without an account", many(20, 4, 0.3), {{1, 0, 100}}, {1}},
+    };
+    for (const auto& trial : trials)
+    {
+        std::vector<c_vehicle_load> loads = trial.loads;
+        loads.insert(loads.end(), trial.added.begin(), trial.added.end());
+        std::vector<uint32_t> found;
+        for (const c_vehicle_load& load : find_excessive_vehicles(loads))
+            found.push_back(load.vehicle_id);
+        EXPECT_EQ(found, trial.expected) << trial.name;
+    }
+}
+
+class overloaded_session : public vehicle_session
+{
+protected:
+    // Each tick costs the vehicle this many milliseconds of CPU time.
+    void run(uint32_t ticks, double cost, uint32_t vehicle_id = 1)
+    {
+        for (; ticks > 0; --ticks)
+        {
+            if (c_scene_vehicle* const vehicle = scene.local_vehicles->find_vehicle(vehicle_id))
+                vehicle->tick_time += static_cast<uint64_t>(cost * 1e6);
+            scene.overload_guard->update(scene, network);
+        }
+    }
+
+    bool is_off(uint32_t id) { return scene.vehicles->find_record(id)->is_switched_off; }
+};
+
+TEST_F(overloaded_session, tolerates_a_slow_machine_and_single_long_ticks)
+{
+    spawn(vehicle_text({row_of_blocks(3)}));
+    update_world(2);
+    run(2000, 40);
+    for (int i = 0; i < 10; ++i)
+    {
+        run(1, 1000); // a large vehicle arrives
+        run(200, 20);
+    }
+    EXPECT_FALSE(is_off(1));
+    run(100, 60);
+    EXPECT_TRUE(is_off(1));
+}
+
+TEST_F(overloaded_session, vehicle_that_was_switched_off_rests_everywhere_until_it_is_returned)
+{
+    const std::string text = vehicle_text({row_of_blocks(3) + part("battery_small", 3), part("01_block", 10)});
+    mm_network_peer& admin = join(2, {10, 5, 0});
+    admin.is_admin = true;
+    mm_network_peer& bystander = join(3, {10, 5, 0});
+    spawn(text);
+    spawn(vehicle_text({row_of_blocks(2)}), {30, 5, 0});
+    update_world(2);
+    take<c_server_to_client_event_add_hud_notification>(ada);
+    run(1, 20000);
+    EXPECT_TRUE(is_off(1));
+    EXPECT_FALSE(is_off(2));
+    for (mm_network_peer* const told : {&ada, &admin})
+        EXPECT_EQ(take<c_server_to_client_event_add_hud_notification>(*told).size(), 1u);
+    EXPECT_THAT(take<c_server_to_client_event_add_hud_notification>(bystander), IsEmpty());
+
+    // It comes back at rest, for the players too.
+    update_world(63);
+    for (int step = 0; step < 4; ++step)
+        exchange();
+    ASSERT_TRUE(scene.local_vehicles->find_vehicle(1));
+    ASSERT_TRUE(copies.find_vehicle(1));
+    EXPECT_TRUE(copies.find_vehicle(1)->is_switched_off);
+    EXPECT_FALSE(copies.find_vehicle(2)->is_switched_off);
+    EXPECT_EQ(body(0).physics_object->mass, 0);
+    EXPECT_EQ(body(1).physics_object->mass, 0);
+
+    // It does so after a restart.
+    mm_archive saved(e_archive_format::xml, true);
+    scene.vehicles->serialize(saved);
+    mm_string records;
+    saved.get_output_text(records, true);
+    EXPECT_THAT(records.c_str(), HasSubstr("is_switched_off=\"true\""));
+}
