@@ -68,8 +68,12 @@ mm_ring_queue<uint32_t> c_scene_emitter_registry::update(const c_scene_ocean& oc
             ++i;
     }
     release_unowned(radiation_sources);
-    for (const mm_shared_ptr<c_scene_radiation_source>& source : radiation_sources)
-        source->owner = find_compartment(source->position, hulls);
+    // Thousands of fuel rods among a thousand bodies are checked in turns.
+    constexpr uint32_t max_tests = 50'000; // per tick, which take about 2 ms
+    const uint64_t tests = uint64_t{radiation_sources.size()} * hulls.size();
+    const auto turns = static_cast<uint32_t>(min<uint64_t>(1 + tests / max_tests, water_check_interval));
+    for (uint32_t i = water_check_countdown % turns; i < radiation_sources.size(); i += turns)
+        radiation_sources[i]->owner = find_compartment(radiation_sources[i]->position, hulls);
 
     release_unowned(volcanic_sources);
     release_unowned(audio_captures);
