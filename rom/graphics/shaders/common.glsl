@@ -96,12 +96,21 @@ vec3 paint(vec3 color)
     return is_preview ? mix(color, vec3(0.5, 0.8, 1.0), 0.35) : color;
 }
 
+// Returns a lamp's light at a distance. Lamps with a long range are very strong: their light decreases with the square of
+// the distance, too, and close to them it turns white instead of hiding the colors of what it falls on.
+vec3 get_lamp_light(float distance, float range)
+{
+    float edge = saturate(1.0 - distance / range);
+    float brightest = max(light_color.r, max(light_color.g, light_color.b));
+    vec3 light = mix(light_color, vec3(brightest), 0.08) * edge * edge / (1.0 + distance * distance * range / 30000.0);
+    return light / (1.0 + light / 4.0);
+}
+
 // Returns the light that the G-buffer's surface at uv sends to the camera from a lamp.
 vec3 shade_lamp(vec2 uv, vec3 offset, vec3 to_lamp, float range)
 {
     vec4 normal = textureLod(gnormal, uv, 0.0);
-    float falloff = saturate(1.0 - length(to_lamp) / range);
     float facing = saturate(dot(normal.xyz, safe_normalize(to_lamp)) * 0.9 + 0.1);
-    return to_linear(textureLod(gcolor, uv, 0.0).rgb) * light_color * falloff * falloff * facing * saturate(normal.w) *
+    return to_linear(textureLod(gcolor, uv, 0.0).rgb) * get_lamp_light(length(to_lamp), range) * facing * saturate(normal.w) *
            get_transmittance(uv, length(offset));
 }

@@ -38,8 +38,10 @@ void main()
     vec3 color = get_sky_color(ray);
     if (dot(normal.xyz, normal.xyz) > 0.25)
     {
-        // The ambient colors are stored divided by 5; half of the sky's light reaches a surface.
-        vec3 ambient = mix(ambient_color_low.rgb, ambient_color_high.rgb, normal.y * 0.5 + 0.5) * 2.5;
+        // The ambient colors are stored divided by 5; half of the sky's light reaches a surface. A floor sees the zenith
+        // and the horizon, and all light that the surroundings reflect is mixed in, so shades are nearly gray.
+        vec3 ambient = mix(ambient_color_low.rgb, ambient_color_high.rgb, normal.y * 0.25 + 0.25) * 2.5;
+        ambient = mix(vec3(dot(ambient, vec3(1.0 / 3.0))), ambient, 0.2);
 #if ENABLE_SSAO
         if (is_ssao_enabled)
             ambient *= texture(texture_ssao, v_uv).r;
