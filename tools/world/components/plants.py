@@ -175,8 +175,9 @@ def make_weapons():
             ("autocannon_rotary", "Rotary Autocannon", 2, 0.06, 80, 2000),
             ("autocannon_heavy", "Heavy Autocannon", 3, 0.05, 120, 2500), ("cannon_battle", "Battle Cannon", 4, 0.08, 300, 5000),
             ("cannon_artillery", "Artillery Cannon", 5, 0.1, 600, 9000), ("cannon_siege", "Siege Cannon", 6, 0.12, 1500, 20000)):
-        part("weapon_" + name, title, "Fires the ammunition of a coupled drum, belt or loader.", 2, weapon_class, mass,
-             value, cells=span(ORIGIN, (0, 4, 0)), weapon_barrel_length_voxels=4, weapon_ammo_capacity=1,
+        feeds = "shells of a coupled loader" if weapon_class >= 4 else "ammunition of a coupled drum or belt"
+        part("weapon_" + name, title, f"Fires the {feeds}.", 2, weapon_class, mass, value,
+             cells=span(ORIGIN, (0, 4, 0)), weapon_barrel_length_voxels=4, weapon_ammo_capacity=1,
              extra=couplings(*feed), mesh=tube(4, radius, 1).add_cells([ORIGIN], PAINT),
              nodes=[trigger, node_out(ON_OFF, "Loaded", "On while a round is in the breech.", UP)])
     part("weapon_barrel", "Light Barrel Extension", "Makes a light autocannon more accurate.", 4, 1, 8, 100,
@@ -188,11 +189,17 @@ def make_weapons():
          weapon_ammo_capacity=100, extra=couplings(*all_around("ammo", cells)), nodes=[rounds])
     part("weapon_belt", "Ammunition Belt", "Leads rounds from a drum to a gun.", 3, 1, 2, 20, weapon_ammo_capacity=1,
          extra=couplings(*all_around("ammo", [ORIGIN])))
-    part("weapon_belt_connector", "Belt Connector", "Passes rounds to a connector that it faces on another body.", 3, 1,
-         3, 60, weapon_ammo_capacity=1, weapon_belt_type=2, magnet_offset=(0, 0.5, 0),
-         extra=couplings(coupling("ammo", UP, name="connector"), *feed))
-    part("weapon_shell_loader", "Shell Loader", "Holds one shell for a battle cannon.", 3, 4, 20, 300,
-         weapon_ammo_capacity=1, extra=couplings(*all_around("ammo", [ORIGIN])), nodes=[rounds])
+    # Aligned with its own axis, a connector feeds a turret at every angle.
+    part("weapon_belt_connector", "Belt Connector", "Passes rounds to a connector that it faces on another body, at any "
+         "angle.", 3, 1, 3, 60, weapon_ammo_capacity=1, weapon_belt_type=2, magnet_offset=(0, 0.5, 0),
+         extra=couplings(coupling("ammo", UP, name="connector", alignment=UP), *feed))
+    for name, title, gun, weapon_class, mass, value in (
+            ("", "Shell Loader", "a battle cannon", 4, 20, 300),
+            ("_artillery", "Artillery Shell Loader", "an artillery cannon", 5, 40, 600),
+            ("_siege", "Siege Shell Loader", "a siege cannon", 6, 80, 1500)):
+        part("weapon_shell_loader" + name, title, f"Holds one shell for {gun}. Loaders in a row feed one gun.", 3,
+             weapon_class, mass, value, weapon_ammo_capacity=1, extra=couplings(*all_around("ammo", [ORIGIN])),
+             nodes=[rounds])
     part("weapon_rocket_launcher", "Rocket Launcher", "Fires a magazine of rockets.", 6, 1, 30, 1000,
          cells=span(ORIGIN, (0, 3, 0)), weapon_barrel_length_voxels=3, weapon_ammo_capacity=100, mesh=tube(4, 0.12),
          nodes=[trigger, rounds])

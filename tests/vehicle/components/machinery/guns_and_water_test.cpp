@@ -1,0 +1,94 @@
+// Guns with their ammunition feeds, water cannons, oil wells, fuel rods in walls, and chaff.
+#include "plant_designs.h"
+
+#include "environment/hazards/hazards.h"
+#include "environment/hazards/scene_emitter_registry.h"
+#include "physics/physics_scene.h"
+#include "physics/physics_scene_object.h"
+#include "serialisation/game_settings.h"
+#include "support/vehicle_rig.h"
+#include "vehicle/assembly/vehicle_local_container.h"
+#include "vehicle/components/machinery/weapons/weapon.h"
+#include "vehicle/components/propulsion/joints/multibody.h"
+#include "world_objects/pseudo_objects/pseudo_object.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
+#include "world_objects/weapons/projectiles.h"
+
+namespace
+{
+using namespace plants;
+constexpr const char* barrel_to_right = "0,-1,0,1,0,0,0,0,1";
+
+struct connected_machines : testing::Test, vehicle_rig
+{
+    connected_machines()
+    {
+        c_game_mode_settings& rules = get_game_mode_settings();
+        rules.infinite_batteries = rules.infinite_fuel = rules.infinite_ammo = false;
+        rules.infinite_money = true;
+    }
+
+    size_t count_shots() const { return scene.projectiles->projectiles.size(); }
+};
+} // namespace
+
+TEST_F(connected_machines, every_gun_fires_what_its_feed_holds)
+{
+    const struct
+    {
+        const char *gun, *feed, *settings;
+        size_t shots;
+    } cases[] = {{"machine_gun", "weapon_drum", R"(property_ammo_type="6")", 20},
+                 {"autocannon_light", "weapon_drum", R"(property_ammo_type="7")", 20},
+                 {"autocannon_rotary", "weapon_drum", R"(property_ammo_type="8")", 20},
+                 {"autocannon_heavy", "weapon_drum", R"(property_ammo_type="9")", 20},
+                 {"cannon_battle", "weapon_shell_loader", "", 2},
+                 {"cannon_artillery", "weapon_shell_loader_artillery", "", 2},
+                 {"cannon_siege", "weapon_shell_loader_siege", "", 2}};
+    for (const auto& row : cases)
+    {
+        vehicle_design design;
+        design.add(std::string("weapon_") + row.gun, {}).add(row.feed, {1, 0, 0}, row.settings);
+        if (row.shots == 2)
+            design.add(row.feed, {2, 0, 0});
+        c_scene_vehicle& vehicle = spawn(design.make_static(), {0, 20, 0});
+        const size_t before = count_shots();
+        set_input(vehicle, {}, true);
+        tick(400);
+        EXPECT_GE(count_shots() - before, row.shots) << row.gun;
+        remove(vehicle);
+    }
+}
+
+TEST_F(connected_machines, turret_gun_gets_its_rounds_at_every_angle)
+{
+    // The connectors face each other on the turret's axis.
+    const c_scene_vehicle& vehicle = spawn(vehicle_design()
+                                               .add("multibody_turret_small_a", {})
+                                               .add("battery_large", {6, 0, 0})
+                                               .link({6, 0, 0}, {}, electric)
+                                               .add("weapon_drum", {2, -1, 2})
+                                               .add("weapon_belt_connector", {2, 0, 2})
+                                               .next_body()
+                                               .add("multibody_turret_small_b", {0, 1, 0})
+                                               .add("weapon_belt_connector", {2, 1, 2})
+                                               .turn(upside_down)
+                                               .add("weapon_autocannon_light", {2, 2, 2})
+                                               .turn(barrel_to_right)
+                                               .make_static(),
+                                           {0, 20, 0});
+    set_input(vehicle, {2, 2, 2}, true);
+    set_input(vehicle, {}, 1.0f);
+    const auto get_heading = [&] { return vehicle.bodies[1]->physics_object->transform.columns[0].xyz; };
+    double least = 1, most = -1;
+    for (int i = 0; i < 20; ++i)
+    {
+        const size_t before = count_shots();
+        tick(30);
+        EXPECT_GE(count_shots() - before, 2u) << "heading " << get_heading().x << ", " << get_heading().z;
+        least = std::min(least, get_heading().x);
+        most = std::max(most, get_heading().x);
+    }
+    EXPECT_LT(least, -0.8);
+    EXPECT_GT(most, 0.8);
+}
