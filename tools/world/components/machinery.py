@@ -58,8 +58,12 @@ def make_fluid_parts():
           meshes={"mesh_0": hand_wheel()}, **inline)
     water("fluid_pump_manual", "Hand Pump", "Pumps while it is held.", 22, 2, 15, nodes=inline_fluid(),
           meshes={"mesh_0": hand_wheel()}, **inline)
-    for name, title, pressure, mass, value in (("fluid_pump", "Fluid Pump", 4, 4, 60),
-                                               ("fluid_pump_large", "Large Fluid Pump", 20, 10, 180)):
+    water("water_cannon", "Water Cannon", "Throws the water that a pump presses into it, and puts out fires.", 3, 8, 150,
+          cells=[ORIGIN, AHEAD], mesh=housing([ORIGIN]).add_cylinder((0, 0, 0.25), 2, 0.05, 0.25, METAL),
+          nodes=[node_in(FLUID, "Water", "Takes water in.", side=BACK), node_in(ON_OFF, "Open", "Throws water."), flow])
+    # The pressure is in meters of water. Hoses and cannons need it to reach a fire 10 m away.
+    for name, title, pressure, mass, value in (("fluid_pump", "Fluid Pump", 60, 4, 60),
+                                               ("fluid_pump_large", "Large Fluid Pump", 90, 10, 180)):
         cells = [ORIGIN, AHEAD]
         component(name, title, "Moves fluid from its inlet to its outlet.", type=25, category=FLUIDS, mass=mass,
                   value=value, cells=cells, pump_pressure=pressure, flags=RENAMEABLE, mesh=housing(cells),

@@ -3,12 +3,14 @@
 #include <lua.hpp>
 
 #include "environment/hazards/emitter_records.h"
+#include "environment/particles/water_trails.h"
 #include "foundation/io/archive.h"
 #include "foundation/math/values.h"
 #include "platform/text/localization.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/body/scene_vehicle_body.h"
 #include "vehicle/body/surrounding_water.h"
+#include "vehicle/components/propulsion/component_support.h"
 #include "vehicle/framework/component_tick.h"
 #include "vehicle/framework/definition/component_definition.h"
 
@@ -173,6 +175,8 @@ void c_scene_vehicle_component_water::update(const c_component_tick& context)
         update_store(context, compartment->contents, compartment->capacity);
         compartment->update_fill();
     }
+    else if (get_kind() == e_water_kind::cannon)
+        update_cannon(context);
     else if (is_linked_to_compartment())
         update_port(context);
     else if (fluids.size() >= 2)
@@ -237,6 +241,39 @@ void c_scene_vehicle_component_water::update_valve()
     fluids[0].exchange_with_slot(fluids[1], position, position, is_pump ? hand_pump_head : 0,
                                  clamped(opening, 0.0f, 1.0f) * get_condition(), is_pump, fluid_mask, moved);
     write_number(0, moved.vol_total * 10 * ticks_per_second); // liters per second
+}
+
+// Throws water from the pipes along the front axis. Like a fire hose, it reaches as far as the pressure drives it.
+void c_scene_vehicle_component_water::update_cannon(const c_component_tick& context)
+{
+    constexpr uint32_t water = 1 << fluid_fresh_water | 1 << fluid_sea_water;
+    constexpr float max_flow = 0.05f; // 30 liters per second
+    constexpr float min_flow = 0.001f, muzzle = 0.5f, width = 2;
+    constexpr float top_speed = 2, full_pressure = 50; // the speed is in meters per tick, of which the jet takes half
+    if (fluids.empty())
+        return;
+    const mm_vec3d position = get_world_position();
+    const float pressure = clamped(fluids[0].get_pressure_at(position) / full_pressure, 0.0f, 2.0f);
+    c_vehicle_fluid_contents outside, moved;
+    fluids[0].exchange_with_reservoir(position,
+                                      {.max_drain = max_flow,
+                                       .opening = read_bool(0, true) ? get_condition() : 0,
+                                       .intake_only = true,
+                                       .kind_mask = water & fluid_mask},
+                                      outside, moved);
+    write_number(0, moved.vol_total * 10 * ticks_per_second); // liters per second
+    if (moved.vol_total <= min_flow)
+    {
+        jet = nullptr;
+        return;
+    }
+    if (!jet)
+        jet = context.water_trails.add_trail(true);
+    const mm_vec3 forward = get_world_direction({0, 0, definition->get_mirror_signs().z < 0 ? -1.0f : 1.0f});
+    const mm_vec3d nozzle = position + vec3d_init_from_vec3(forward * muzzle);
+    const mm_vec3 own_speed = propulsion::velocity_at(context.body_object, nozzle) * (2 / ticks_per_second);
+    jet->push(nozzle, forward * (top_speed * pressure * std::sqrt(moved.vol_total / max_flow)) + own_speed, false, {},
+              width);
 }
 
 int c_scene_vehicle_component_water::push_lua_data(lua_State* lua) const

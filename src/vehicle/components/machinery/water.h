@@ -3,6 +3,7 @@
 
 #include "vehicle/components/machinery/machinery_component.h"
 
+struct c_particle_water_trail;
 struct c_vehicle_compartment;
 
 // The definition's "water_component_type".
@@ -11,6 +12,7 @@ enum class e_water_kind : uint32_t
     port = 0,
     port_end = 1,
     valve = 2,
+    cannon = 3,           // throws water
     compartment_tank = 7, // makes its compartment a tank
     tank = 8,
     radiator = 9,
@@ -73,6 +75,8 @@ private:
     void update_store(const c_component_tick& context, c_vehicle_fluid_contents& store, float capacity);
     void update_port(const c_component_tick& context);
     void update_valve();
+    void update_cannon(const c_component_tick& context);
 
     mm_shared_ptr<c_scene_radiation_source> radiation;
+    mm_shared_ptr<c_particle_water_trail> jet; // of a cannon, while it throws water
 };

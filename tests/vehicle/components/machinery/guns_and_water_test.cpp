@@ -92,3 +92,25 @@ TEST_F(connected_machines, turret_gun_gets_its_rounds_at_every_angle)
     EXPECT_LT(least, -0.8);
     EXPECT_GT(most, 0.8);
 }
+
+TEST_F(connected_machines, fireboat_puts_out_a_ship_ten_meters_away)
+{
+    vehicle_design boat;
+    boat.add("fluid_port", {0, -8, 0}).turn(upside_down).add("fluid_pump", {0, -7, 0}).turn(top_to_back);
+    for (int32_t y = -5; y < -1; ++y)
+        boat.add("trans_straight", {0, y, 0}).turn(top_to_back);
+    boat.add("trans_omni", {0, -1, 0}).add("water_cannon", {0, -1, 1});
+    boat.add("battery_large", {2, -7, 0}).link({2, -7, 0}, {0, -7, 0}, electric);
+    const c_scene_vehicle& fireboat = spawn(boat.make_static(), {0, 1.5, 0});
+    const c_scene_vehicle& ship = spawn(vehicle_design().fill({-4, 0, 0}, {4, 9, 2}).make_static(), {0, 0, 10});
+    c_scene_vehicle_body& hull = *ship.bodies[0];
+    hull.fire.ignite_component(hull.simulation, get_component(ship, {0, 4, 0}));
+    tick(900);
+    const uint32_t burning = hull.fire.count_cells();
+    ASSERT_GT(burning, 5u);
+    set_input(fireboat, {0, -7, 0}, true);
+    tick(300);
+    EXPECT_GE(hull.fire.count_cells(), burning) << "the cannon is closed";
+    set_input(fireboat, {0, -1, 1}, true);
+    EXPECT_TRUE(run_until([&] { return hull.fire.count_cells() == 0; }, 1800)) << hull.fire.count_cells();
+}
