@@ -109,6 +109,21 @@ c_env_oil* find_oil_deposit(const mm_vec3d& position, c_scene_emitter_registry& 
     return richest;
 }
 
+c_env_oil* find_oil_below(const mm_vec3d& floor, c_scene_emitter_registry& registry)
+{
+    constexpr double max_cover = 55; // meters of ground above a deposit
+    c_env_oil* richest = nullptr;
+    for (uint32_t i = 0; i < registry.oil_deposits.size(); ++i)
+    {
+        c_env_oil& deposit = registry.oil_deposits[i];
+        const double top = deposit.pos.y + deposit.radius;
+        if (std::hypot(deposit.pos.x - floor.x, deposit.pos.z - floor.z) < deposit.radius && deposit.oil > 0 &&
+            deposit.pos.y < floor.y && floor.y - top < max_cover && (!richest || deposit.oil > richest->oil))
+            richest = &deposit;
+    }
+    return richest;
+}
+
 int push_oil_deposits(lua_State* lua, const c_scene_emitter_registry& registry)
 {
     luaL_checkstack(lua, 4, "oil deposits");

@@ -19,6 +19,8 @@ void add_fallout(const mm_vec3d& position, c_scene_emitter_registry& registry, f
 void add_oil_deposit(const mm_vec3d& position, c_scene_emitter_registry& registry, float oil, float radius);
 // Returns the richest deposit that contains the position, or null. Removes the empty deposits that it finds.
 c_env_oil* find_oil_deposit(const mm_vec3d& position, c_scene_emitter_registry& registry);
+// Returns the richest deposit under a point on the ground, which a well there reaches, or null.
+c_env_oil* find_oil_below(const mm_vec3d& floor, c_scene_emitter_registry& registry);
 // Pushes a Lua table of all deposits and returns its stack index.
 int push_oil_deposits(lua_State* lua, const c_scene_emitter_registry& registry);
 

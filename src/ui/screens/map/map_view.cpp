@@ -1,5 +1,6 @@
 #include "ui/screens/map/map_view.h"
 
+#include "environment/hazards/scene_emitter_registry.h"
 #include "game/map/map_hover.h"
 #include "scene/scene.h"
 #include "serialisation/game_settings.h"
@@ -68,6 +69,14 @@ void collect_map_markers(const c_scene& scene, c_map_view_settings& view)
     for (const c_map_addon_zone& zone : map.map_addon_zones)
         view.markers.push_back(
             {zone.position, zone.map_type == 0 ? "cargo_dropoff" : "cargo_pickup", ui_colour::black});
+    for (uint32_t i = 0; i < scene.env_data->oil_deposits.size(); ++i)
+    {
+        const c_env_oil& deposit = scene.env_data->oil_deposits[i];
+        if (deposit.oil <= 0 || !scene.tiles->revealed_tiles.contains(world_to_tile_index(deposit.pos)))
+            continue;
+        view.zones.push_back({deposit.pos, ui_colour::black, deposit.radius});
+        view.markers.push_back({deposit.pos, "iconrig", ui_colour::black, plain, 0.8f});
+    }
     for (const c_map_data::map_tile& tile : map.map_tiles)
     {
         const c_map_island& island = tile.island;

@@ -114,3 +114,50 @@ TEST_F(connected_machines, fireboat_puts_out_a_ship_ten_meters_away)
     set_input(fireboat, {0, -1, 1}, true);
     EXPECT_TRUE(run_until([&] { return hull.fire.count_cells() == 0; }, 1800)) << hull.fire.count_cells();
 }
+
+TEST_F(connected_machines, well_reaches_the_oil_below_the_sea_floor_once_its_rod_stands_there)
+{
+    constexpr double floor = -39;
+    for (const bool is_over_oil : {true, false})
+    {
+        const mm_vec3d site = {is_over_oil ? 0.0 : 300.0, 2, 0};
+        add_ground(floor);
+        if (is_over_oil)
+            add_oil_deposit({0, floor - 136, 0}, *scene.env_data, 50000, 100);
+        // The rod hangs in front of the well head.
+        const c_scene_vehicle& well = spawn(make_pumpjack(), site);
+        mm_mat4d pose;
+        pose.columns[1].xyz = {0, 0, 1};
+        pose.columns[2].xyz = {0, -1, 0};
+        pose.columns[3].xyz = site + mm_vec3d{0, -14, 0.5};
+        c_pseudo_object& rod = scene.dynamics->add_object(pose, e_dynamic_object_type::drill_rod);
+        rod.drill_segments = 5;
+        scene.add_live_object(network, rod);
+        set_input(well, {0, -2, 0}, true);
+        const auto run = [&](int count)
+        {
+            for (int i = 0; i < count; ++i)
+            {
+                scene.dynamics->update_live_objects(scene, network);
+                tick();
+            }
+        };
+        const auto pump = [&]
+        {
+            const auto& pumpjack = get_component<c_scene_vehicle_component_multibody>(well, {});
+            const float before = pumpjack.reservoir.vol[fluid_oil];
+            mm_physics_scene_object* const head = well.bodies[1]->physics_object;
+            mm_mat4d lifted = head->transform;
+            lifted.columns[3].xyz.y += 0.9;
+            physics.set_activate(head);
+            physics.set_transform(head, lifted); // as a winch does; it sinks by itself
+            run(120);
+            return pumpjack.reservoir.vol[fluid_oil] - before;
+        };
+        run(2);
+        EXPECT_TRUE(get_output<bool>(well, {-1, -2, 0})) << "the well head holds the rod";
+        EXPECT_EQ(pump(), 0) << "the rod hangs in the water";
+        run(600);
+        EXPECT_EQ(pump() > 0.1f, is_over_oil) << rod.get_position().y;
+    }
+}

@@ -291,6 +291,30 @@ void c_scene_vehicle_component_oil_rig::drive_rod(const c_component_tick& contex
     context.emitters.add_influence_sphere(noise_radius, get_world_position());
 }
 
+static bool is_on_ground(const mm_vec3d& point, mm_physics_scene& physics)
+{
+    constexpr double reach = 1; // meters above and below the point
+    constexpr int32_t ray_group = 127, ray_mask = 255;
+    mm_ring_queue<mm_raycast_hit> hits;
+    physics.raycast_all_solid({point + mm_vec3d{0, reach, 0}, point - mm_vec3d{0, reach, 0}}, hits, ray_group,
+                              ray_mask);
+    return std::any_of(hits.begin(), hits.end(),
+                       [](const mm_raycast_hit& hit)
+                       { return !hit.object || (hit.object->mass == 0 && !hit.object->owner); });
+}
+
+// The well reaches as deep as the rod in it, and a rod that stands on the ground reaches the deposit below.
+c_env_oil* c_scene_vehicle_component_oil_rig::find_tapped_deposit(const c_component_tick& context) const
+{
+    c_env_oil* const deposit = find_oil_deposit(get_world_position(), context.emitters);
+    if (deposit || !drill_data)
+        return deposit;
+    const mm_vec3d& end = drill_data->p1.y < drill_data->p2.y ? drill_data->p1 : drill_data->p2;
+    if (c_env_oil* const reached = find_oil_deposit(end, context.emitters))
+        return reached;
+    return is_on_ground(end, context.physics) ? find_oil_below(end, context.emitters) : nullptr;
+}
+
 void c_scene_vehicle_component_oil_rig::feed_pumpjack(const c_component_tick& context)
 {
     constexpr float reservoir_capacity = 10, yield_per_meter = 0.6f, max_stroke = 0.1f;
@@ -300,11 +324,7 @@ void c_scene_vehicle_component_oil_rig::feed_pumpjack(const c_component_tick& co
         const float stroke = pumpjack ? pumpjack->previous_stroke_position - pumpjack->stroke_position : 0;
         if (!(stroke > 0 && stroke < max_stroke)) // a vehicle that was just loaded seems to jump
             continue;
-        // The well reaches as deep as the rod in it.
-        c_env_oil* deposit = find_oil_deposit(get_world_position(), context.emitters);
-        if (!deposit && drill_data)
-            deposit = find_oil_deposit(drill_data->p1.y < drill_data->p2.y ? drill_data->p1 : drill_data->p2,
-                                       context.emitters);
+        c_env_oil* const deposit = find_tapped_deposit(context);
         if (!deposit)
             continue;
         c_vehicle_fluid_contents& reservoir = pumpjack->reservoir;
