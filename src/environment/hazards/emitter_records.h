@@ -1,6 +1,8 @@
 // The records of the emitter registry: heat, radiation, sound and other effects that objects publish for sensors.
 #pragma once
 
+#include <vector>
+
 #include "foundation/containers/ring_queue.h"
 #include "foundation/math/geometry.h"
 #include "foundation/math/matrix.h"
@@ -31,6 +33,8 @@ struct c_scene_radiation_source
     mm_vec3d position;
     float strength = 0;
     const c_vehicle_compartment* owner = nullptr; // The compartment that contains it; updated every tick.
+    // The compartments that it touches. A source in a wall or floor radiates into these only.
+    std::vector<const c_vehicle_compartment*> rooms;
 };
 
 // An area contaminated by a reactor leak. It decays over time.

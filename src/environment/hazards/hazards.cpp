@@ -58,7 +58,9 @@ float get_radiation_level(const mm_vec3d& position, const c_scene_emitter_regist
     {
         if (!source)
             continue;
-        const float reach = 10 * source->strength - (source->owner == compartment ? 0 : wall_loss);
+        const bool is_open =
+            source->rooms.empty() ? source->owner == compartment : std::ranges::count(source->rooms, compartment) != 0;
+        const float reach = 10 * source->strength - (is_open ? 0 : wall_loss);
         if (reach > 0)
             level += source->strength * get_nearness(position, source->position, reach);
     }

@@ -1,5 +1,7 @@
 #include "vehicle/components/machinery/machinery_component.h"
 
+#include <algorithm>
+
 #include "environment/hazards/scene_emitter_registry.h"
 #include "foundation/io/archive.h"
 #include "foundation/math/rigid_transform.h"
@@ -8,6 +10,7 @@
 #include "serialisation/game_settings.h"
 #include "serialisation/vehicle_serialize_context.h"
 #include "vehicle/assembly/scene_vehicle.h"
+#include "vehicle/body/voxels/voxel_grid.h"
 #include "vehicle/components/propulsion/component_support.h"
 #include "vehicle/framework/component_tick.h"
 #include "vehicle/framework/definition/component_definition.h"
@@ -230,6 +233,25 @@ void c_machinery_component::publish_heat(const c_component_tick& context, mm_sha
     source->temperature = min(500.0f, temperature - threshold) * 0.25f;
 }
 
+static std::vector<const c_vehicle_compartment*> find_rooms_beside(const c_scene_vehicle_component_base& component)
+{
+    std::vector<const c_vehicle_compartment*> rooms;
+    const c_vehicle_hull& hull = component.body->simulation;
+    for (const c_vehicle_component_voxel& voxel : component.get_voxels())
+    {
+        for (uint32_t side = 0; side < 6; ++side)
+        {
+            const uint32_t index =
+                hull.find_compartment(component.to_body_voxel(voxel.position) + voxel_direction_to_vector(side));
+            const c_vehicle_compartment* const room =
+                index < hull.compartments.size() ? hull.compartments[index].get() : nullptr;
+            if (room && std::ranges::count(rooms, room) == 0)
+                rooms.push_back(room);
+        }
+    }
+    return rooms;
+}
+
 void c_machinery_component::publish_radiation(const c_component_tick& context,
                                               mm_shared_ptr<c_scene_radiation_source>& source, float strength) const
 {
@@ -239,7 +261,10 @@ void c_machinery_component::publish_radiation(const c_component_tick& context,
         return;
     }
     if (!source)
+    {
         source = context.emitters.add_point_entry(get_world_position(), strength);
+        source->rooms = find_rooms_beside(*this);
+    }
     source->position = get_world_position();
     source->strength = strength;
 }

@@ -115,6 +115,16 @@ TEST_F(connected_machines, fireboat_puts_out_a_ship_ten_meters_away)
     EXPECT_TRUE(run_until([&] { return hull.fire.count_cells() == 0; }, 1800)) << hull.fire.count_cells();
 }
 
+TEST_F(connected_machines, fuel_rod_in_the_floor_irradiates_the_room_above_it)
+{
+    const c_scene_vehicle& reactor = spawn(make_reactor().add("sensor_radiation", {2, 2, 2}), {0, 20, 0});
+    const c_scene_vehicle& outside = spawn(vehicle_design().add("sensor_radiation", {}).make_static(), {0.5, 19, 0.5});
+    get_component<c_scene_vehicle_component_nuclear>(reactor, {2, 0, 2}).fuel_level = 1;
+    tick(100);
+    EXPECT_GT(get_output<float>(reactor, {2, 2, 2}), 0.8f);
+    EXPECT_EQ(get_output<float>(outside, {}), 0);
+}
+
 TEST_F(connected_machines, well_reaches_the_oil_below_the_sea_floor_once_its_rod_stands_there)
 {
     constexpr double floor = -39;
