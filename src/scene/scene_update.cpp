@@ -51,6 +51,20 @@
 #include "world_objects/weapons/explosions.h"
 #include "world_objects/weapons/projectiles.h"
 
+// Shows a client's radars the vehicles that only the server has loaded or knows. It sends their positions for the map,
+// but not their sizes.
+static void list_distant_vehicles(c_scene& scene)
+{
+    constexpr float assumed_strength = 10'000; // of an unloaded vehicle of 10 m, as the server sees it
+    scene.env_data->vehicle_snapshots.clear();
+    for (const c_map_data::map_vehicle& vehicle : scene.map_data->map_vehicles)
+    {
+        if (!scene.local_vehicles->find_vehicle(vehicle.vehicle_id))
+            scene.env_data->vehicle_snapshots.push_back(
+                {vehicle.transform.columns[3].xyz, assumed_strength, vehicle.vehicle_id});
+    }
+}
+
 static void update_precipitation(c_scene_weather_particles& particles, const c_weather_look& look)
 {
     static constexpr float max_splashes = 1000; // per 60 ticks
@@ -266,6 +280,8 @@ void c_scene::update(mm_platform& platform, mm_network_api& network, uint32_t pr
                                          static_cast<int32_t>(damage.body_index));
     if (!g_is_dedicated_server) // only a player looks at the map
         map_data->update_map_vehicles(*local_vehicles);
+    if (!g_is_server)
+        list_distant_vehicles(*this);
     ropes->update(*physics, *ocean, local_vehicles->hulls);
     contacts->broadcast(network);
     announce_explosions(particles->explosion_queue, network);

@@ -111,6 +111,10 @@ struct c_scene_laser_point
 // A chaff cloud, which radars detect as a target.
 struct c_scene_radar_return
 {
+    // Returns the mass of an object that reflects as much. A fresh cloud outshines ships of thousands of tonnes, and
+    // after four seconds still one of 2,000.
+    float get_signal_size() const { return strength * 20'000; }
+
     mm_vec3d position;
     float strength = 0; // Also the remaining lifetime in ticks.
 };
@@ -128,6 +132,7 @@ struct c_scene_engine_noise
 {
     mm_vec3d position;
     float level = 0;
+    uint32_t vehicle_id = 0;
 };
 
 // A sound that creatures and characters notice.

@@ -333,7 +333,7 @@ void c_scene_vehicle_component_logic_gate::register_emitters(const c_component_t
 {
     constexpr float ping_level = 170;
     if (active && damage == 0)
-        context.emitters.engine_noises.push_back({get_world_position(), ping_level});
+        context.emitters.engine_noises.push_back({get_world_position(), ping_level, context.vehicle_id});
 }
 
 void c_scene_vehicle_component_logic_gate::update(const c_component_tick& context)

@@ -35,21 +35,6 @@ bool has_radar_power(block& gate, e_radar_subtype subtype)
     return power > 0.01f;
 }
 
-// A sonar must be fully submerged, and a radar fully clear of the water.
-bool is_in_working_medium(const mm_vec3d& position, const c_scene_ocean& ocean, bool is_sonar)
-{
-    const double height = position.y - ocean.get_surface_height(position);
-    return is_sonar ? height <= -0.25 : height >= 0.25;
-}
-
-bool reaches_into_medium(const c_sensor_contact& target, bool is_sonar)
-{
-    constexpr mm_vec3d assumed_extent = {5, 5, 5};
-    const mm_aabb bounds = target.object ? aabb_transform(target.object->transform, target.object->local_bounds)
-                                         : mm_aabb{target.position - assumed_extent, target.position + assumed_extent};
-    return is_sonar ? bounds.min.y < -1 : bounds.max.y > 1;
-}
-
 // Returns the far plane and the four sides of a pyramid along the frame's z axis. The angles are its full widths.
 std::array<mm_plane, 5> get_field_planes(const mm_mat4d& frame, float horizontal, float vertical, float range)
 {
@@ -60,28 +45,6 @@ std::array<mm_plane, 5> get_field_planes(const mm_mat4d& frame, float horizontal
     { return plane_init(origin, axes * inwards * std::cos(angle / 2) + forward * std::sin(angle / 2)); };
     return {plane_init(origin + vec3d_init_from_vec3(forward * range), -forward), side(right_axis, horizontal),
             side(-right_axis, horizontal), side(-up_axis, vertical), side(up_axis, vertical)};
-}
-
-// The radar's own vehicle doesn't block the view.
-bool has_line_of_sight(const mm_vec3d& origin, const c_sensor_contact& target, const c_component_tick& context)
-{
-    mm_ring_queue<mm_raycast_hit> hits;
-    if (!context.physics.raycast_all({origin, target.position}, hits, ray_group, ray_mask))
-        return !target.object; // chaff and unloaded vehicles have nothing that the ray could hit
-    for (const mm_raycast_hit& hit : hits)
-    {
-        if (hit.object == target.object)
-            return true;
-        const c_physics_user_record* const owner = hit.object ? hit.object->owner : nullptr;
-        if (!owner)
-            return false;
-        if (target.object && owner == target.object->owner)
-            return true;
-        const bool is_vehicle = owner->kind == e_physics_user::vehicle_body || owner->kind == e_physics_user::component;
-        if (!is_vehicle || context.vehicle_id == 0 || owner->id != context.vehicle_id)
-            return false;
-    }
-    return true;
 }
 
 // Triggers the radar detectors of a vehicle on every peer, at most once per tick however many radars see it.
@@ -133,7 +96,7 @@ void update_radar_sensor(block& gate, const c_component_tick& context)
     uint32_t count = 0;
     for (const c_sensor_contact& target : targets)
     {
-        if (!reaches_into_medium(target, is_sonar) || !has_line_of_sight(origin, target, context))
+        if (!is_visible_to_sensor(origin, target, is_sonar, context))
             continue;
         report_detection(target, context);
         const mm_vec3d direction = vec3d_normalized(target.position - origin);

@@ -4,6 +4,8 @@
 
 #include "characters/character.h"
 #include "environment/hazards/scene_emitter_registry.h"
+#include "environment/ocean/scene_ocean.h"
+#include "logic/blocks/logic_gate_updates.h"
 #include "physics/physics_scene.h"
 #include "physics/physics_scene_object.h"
 #include "physics/physics_user_record.h"
@@ -29,6 +31,36 @@ bool is_detectable(const c_signal_source& source, uint32_t own_vehicle_id)
 {
     return source.signal_size > 0 && (own_vehicle_id == 0 || source.vehicle_id != own_vehicle_id);
 }
+
+bool reaches_into_medium(const c_sensor_contact& target, bool is_sonar)
+{
+    constexpr mm_vec3d assumed_extent = {5, 5, 5};
+    const mm_aabb bounds = target.object ? aabb_transform(target.object->transform, target.object->local_bounds)
+                                         : mm_aabb{target.position - assumed_extent, target.position + assumed_extent};
+    return is_sonar ? bounds.min.y < -1 : bounds.max.y > 1;
+}
+
+// The radar's own vehicle doesn't block the view.
+bool has_line_of_sight(const mm_vec3d& origin, const c_sensor_contact& target, const c_component_tick& context)
+{
+    mm_ring_queue<mm_raycast_hit> hits;
+    if (!context.physics.raycast_all({origin, target.position}, hits, logic_block::ray_group, logic_block::ray_mask))
+        return !target.object; // chaff and unloaded vehicles have nothing that the ray could hit
+    for (const mm_raycast_hit& hit : hits)
+    {
+        if (hit.object == target.object)
+            return true;
+        const c_physics_user_record* const owner = hit.object ? hit.object->owner : nullptr;
+        if (!owner)
+            return false;
+        if (target.object && owner == target.object->owner)
+            return true;
+        const bool is_vehicle = owner->kind == e_physics_user::vehicle_body || owner->kind == e_physics_user::component;
+        if (!is_vehicle || context.vehicle_id == 0 || owner->id != context.vehicle_id)
+            return false;
+    }
+    return true;
+}
 } // namespace
 
 std::vector<c_signal_source> collect_radar_sources(const c_component_tick& context)
@@ -52,7 +84,7 @@ std::vector<c_signal_source> collect_radar_sources(const c_component_tick& conte
     add_objects(context.physics.convex_meshes);
     add_objects(context.physics.compound_shapes);
     for (const c_scene_radar_return& chaff : context.emitters.radar_returns)
-        sources.push_back({chaff.strength, chaff.position});
+        sources.push_back({chaff.get_signal_size(), chaff.position});
     for (const c_scene_vehicle_snapshot& vehicle : context.emitters.vehicle_snapshots)
         sources.push_back({vehicle.strength, vehicle.position, nullptr, vehicle.vehicle_id});
     return sources;
@@ -84,6 +116,18 @@ void gather_sensor_contacts_in_volume(const std::vector<c_signal_source>& source
         if (distance > 0 && source.signal_size / distance > weakest_signal)
             contacts.push_back({source.object, source.position, distance, source.signal_size / distance});
     }
+}
+
+bool is_in_working_medium(const mm_vec3d& position, const c_scene_ocean& ocean, bool is_sonar)
+{
+    const double height = position.y - ocean.get_surface_height(position);
+    return is_sonar ? height <= -0.25 : height >= 0.25;
+}
+
+bool is_visible_to_sensor(const mm_vec3d& origin, const c_sensor_contact& target, bool is_sonar,
+                          const c_component_tick& context)
+{
+    return reaches_into_medium(target, is_sonar) && has_line_of_sight(origin, target, context);
 }
 
 void sort_sensor_contacts(std::vector<c_sensor_contact>& contacts)

@@ -6,6 +6,7 @@
 
 #include "foundation/math/geometry.h"
 
+class c_scene_ocean;
 struct c_component_tick;
 struct mm_physics_scene_object;
 
@@ -37,6 +38,12 @@ void gather_sensor_contacts_in_range(const std::vector<c_signal_source>& sources
 void gather_sensor_contacts_in_volume(const std::vector<c_signal_source>& sources, std::span<const mm_plane> planes,
                                       const mm_vec3d& origin, std::vector<c_sensor_contact>& contacts,
                                       uint32_t own_vehicle_id);
+
+// A sonar works only when it is fully submerged, and a radar when it is fully clear of the water.
+bool is_in_working_medium(const mm_vec3d& position, const c_scene_ocean& ocean, bool is_sonar);
+// Returns whether the target reaches into the sensor's medium and nothing hides it. The sensor's own vehicle doesn't.
+bool is_visible_to_sensor(const mm_vec3d& origin, const c_sensor_contact& target, bool is_sonar,
+                          const c_component_tick& context);
 
 // Sorts the strongest first and keeps the order of equally strong contacts.
 void sort_sensor_contacts(std::vector<c_sensor_contact>& contacts);

@@ -76,7 +76,7 @@ void c_scene_vehicle_component_radar::update(const c_component_tick& context)
     constexpr float consumption = 0.005f;
     const float power = draw_working_power(electric, consumption);
     contacts.clear();
-    if (power > 0.01f)
+    if (power > 0.01f && is_in_working_medium(get_world_position(), context.ocean, /*is_sonar*/ false))
     {
         if (sweep_mode == e_radar_sweep_mode::rotating)
             sweep_angle = std::remainder(sweep_angle + definition->settings->radar_speed, 1.0f);
@@ -87,6 +87,7 @@ void c_scene_vehicle_component_radar::update(const c_component_tick& context)
                           return std::abs(std::remainder(contact.azimuth - sweep_angle, 1.0f)) > fov_x / 2 ||
                                  std::abs(contact.elevation) > fov_y / 2;
                       });
+        keep_visible_contacts(context);
     }
     report_contacts();
 }
@@ -106,6 +107,20 @@ void c_scene_vehicle_component_radar::render(c_mesh_render_list& list, const mm_
         .add(definition->mesh_0, c_moving_part_drawer::place({}, sweep_angle * 2 * pi));
 }
 
+// Keeps the strongest contacts that nothing hides, as many as can be reported.
+void c_scene_vehicle_component_radar::keep_visible_contacts(const c_component_tick& context)
+{
+    sort_sensor_contacts(contacts);
+    std::vector<c_sensor_contact> visible;
+    for (const c_sensor_contact& contact : contacts)
+    {
+        if (visible.size() < max_reported_contacts &&
+            is_visible_to_sensor(get_world_position(), contact, /*is_sonar*/ false, context))
+            visible.push_back(contact);
+    }
+    contacts = std::move(visible);
+}
+
 // ---- Sonar ----
 
 void c_scene_vehicle_component_sonar::register_update_lists(c_component_update_lists& lists)
@@ -118,7 +133,7 @@ void c_scene_vehicle_component_sonar::register_emitters(const c_component_tick& 
 {
     constexpr float ping_level = 235;
     if (is_pinging)
-        context.emitters.engine_noises.push_back({get_world_position(), ping_level});
+        context.emitters.engine_noises.push_back({get_world_position(), ping_level, context.vehicle_id});
 }
 
 void c_scene_vehicle_component_sonar::update(const c_component_tick& context)
@@ -132,7 +147,7 @@ void c_scene_vehicle_component_sonar::update(const c_component_tick& context)
     {
         std::vector<c_signal_source> sources;
         for (const c_scene_engine_noise& noise : context.emitters.engine_noises)
-            sources.push_back({noise.level, noise.position});
+            sources.push_back({noise.level, noise.position, nullptr, noise.vehicle_id});
         gather_contacts(sources, definition->settings->radar_range * power, context.vehicle_id);
     }
     report_contacts();

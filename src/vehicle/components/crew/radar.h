@@ -52,6 +52,9 @@ public:
     e_radar_sweep_mode sweep_mode = e_radar_sweep_mode::rotating;
     float fov_x = default_fov, fov_y = default_fov; // turns, 0.01 to 0.25
     float sweep_angle = 0;                          // turns, -0.5 to 0.5
+
+private:
+    void keep_visible_contacts(const c_component_tick& context);
 };
 
 // Hears engines and pings while it is under water.

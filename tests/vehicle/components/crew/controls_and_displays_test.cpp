@@ -215,6 +215,38 @@ TEST_F(crew_components, radar_sees_a_target_only_while_sweeping_past_it)
     EXPECT_EQ(radar.output.value.mask, 0u);
 }
 
+TEST_F(crew_components, radar_sees_neither_submarines_nor_what_is_behind_a_mountain)
+{
+    const auto& radar = place<c_scene_vehicle_component_radar>(
+        "radar", R"(m_sweep_mode="0" fov_x="0.25" fov_y="0.25")"); // 51 m of range
+    const auto add_target = [&](const mm_vec3d& position) {
+        rig.physics.set_gravity(0, rig.physics.create_box(position, {1, 1, 1}, 5000, 1, -1, false, true));
+    };
+    rig.physics.create_box({0, 10, 30}, {5, 20, 1}, 0, 0, 0, false, false); // the mountain
+    rig.tick(3);
+    add_target({0, -3, 20});
+    add_target({0, 10, 40});
+    rig.tick(3);
+    EXPECT_EQ(radar.output.value.mask, 0u);
+    add_target({5, 10, 20});
+    rig.tick(3);
+    EXPECT_EQ(radar.output.value.mask, 1u);
+    EXPECT_NEAR(radar.output.value.channels[0], std::hypot(5, 20), 1);
+}
+
+TEST_F(crew_components, sonar_does_not_hear_its_own_vehicle)
+{
+    using sonar = c_scene_vehicle_component_sonar;
+    const auto add_boat = [&](double x) -> const c_scene_vehicle& {
+        return rig.spawn(vehicle_design().add("sonar", {}).add("sonar", {4, 0, 0}).make_static(), {x, -5, 0});
+    };
+    const c_scene_vehicle &own = add_boat(0), &other = add_boat(100);
+    get_component<sonar>(own, {4, 0, 0}).ping_input.value = true;
+    rig.tick(2);
+    EXPECT_EQ(get_component<sonar>(own, {}).output.value.mask, 0u);
+    EXPECT_EQ(get_component<sonar>(other, {}).output.value.mask, 1u);
+}
+
 TEST_F(crew_components, sonar_hears_the_ping_of_another_only_under_water)
 {
     using sonar = c_scene_vehicle_component_sonar;

@@ -171,3 +171,22 @@ TEST_F(connected_machines, well_reaches_the_oil_below_the_sea_floor_once_its_rod
         EXPECT_EQ(pump() > 0.1f, is_over_oil) << rod.get_position().y;
     }
 }
+
+TEST_F(connected_machines, chaff_outshines_a_ship_for_some_seconds)
+{
+    const c_scene_vehicle& seeker = spawn(vehicle_design()
+                                              .add("sensor_radar", {})
+                                              .add("battery_large", {2, 0, 0})
+                                              .link({2, 0, 0}, {}, electric)
+                                              .make_static(),
+                                          {0, 10, 0});
+    spawn(vehicle_design().shell({-8, 0, 0}, {8, 12, 40}), {0, 0, 495}); // a ship of 3 t
+    const auto get_distance = [&] { return get_output<float>(seeker, {}); };
+    tick(120);
+    EXPECT_NEAR(get_distance(), 500, 5);
+    scene.env_data->radar_returns.push_back({{5, 30, 450}, 360}); // as the burst of a cartridge adds it
+    tick(180);
+    EXPECT_NEAR(get_distance(), 450, 5);
+    tick(200);
+    EXPECT_NEAR(get_distance(), 500, 5);
+}

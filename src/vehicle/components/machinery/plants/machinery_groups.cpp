@@ -358,7 +358,7 @@ void c_scene_vehicle::add_engine_noises(c_scene_emitter_registry& emitters) cons
 {
     for (const std::unique_ptr<c_vehicle_engine_island>& engine : engine_islands)
         emitters.engine_noises.push_back(
-            {get_island_position(*engine), std::abs(engine->rps * engine->force_sum / 10000)});
+            {get_island_position(*engine), std::abs(engine->rps * engine->force_sum / 10000), vehicle_id});
 }
 
 void c_scene_vehicle::update_engine_islands(const c_vehicle_tick_services& world)

@@ -108,7 +108,7 @@ float c_scene_vehicle_component_engine::get_max_force() const
 void c_scene_vehicle_component_engine::register_emitters(const c_component_tick& context)
 {
     context.emitters.engine_noises.push_back(
-        {get_world_position(), finite_or_zero(std::abs(get_max_force() * rps / 10000))});
+        {get_world_position(), finite_or_zero(std::abs(get_max_force() * rps / 10000)), context.vehicle_id});
 }
 
 void c_scene_vehicle_component_engine::update(const c_component_tick& context)

@@ -114,7 +114,8 @@ float c_scene_vehicle_component_force_emitter::get_max_force() const
 
 void c_scene_vehicle_component_force_emitter::register_emitters(const c_component_tick& context)
 {
-    context.emitters.engine_noises.push_back({get_world_position(), std::abs(get_max_force() * prop_vel / 4000)});
+    context.emitters.engine_noises.push_back(
+        {get_world_position(), std::abs(get_max_force() * prop_vel / 4000), context.vehicle_id});
 }
 
 void c_scene_vehicle_component_force_emitter::update(const c_component_tick& context)

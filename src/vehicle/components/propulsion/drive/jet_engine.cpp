@@ -120,7 +120,7 @@ void c_scene_vehicle_component_jet_engine::register_update_lists(c_component_upd
 void c_scene_vehicle_component_jet_engine::register_emitters(const c_component_tick& context)
 {
     context.emitters.engine_noises.push_back(
-        {get_world_position(), std::abs(definition->settings->engine_max_force * rps / 10000)});
+        {get_world_position(), std::abs(definition->settings->engine_max_force * rps / 10000), context.vehicle_id});
 }
 
 void c_scene_vehicle_component_jet_engine::update(const c_component_tick& context)
