@@ -5,6 +5,7 @@
 #include "characters/character.h"
 #include "characters/skeletal_animation.h"
 #include "foundation/math/values.h"
+#include "vehicle/components/crew/seat.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 
 static e_character_animation choose_movement_animation(const c_scene_object_character& character)
@@ -12,7 +13,12 @@ static e_character_animation choose_movement_animation(const c_scene_object_char
     if (character.is_held())
         return character_animation_carried;
     if (character.is_seated())
+    {
+        constexpr uint32_t pose_standing = 2; // a helm
+        if (character.seat && character.seat->get_pose() == pose_standing)
+            return character_animation_idle;
         return character.in_bed || character.is_lying_in_seat ? character_animation_seat_bed : character_animation_sit;
+    }
     if (character.is_ragdoll)
         return character_animation_lie;
     if (character.is_on_ladder())

@@ -64,7 +64,7 @@ def make_seats():
     column = span((0, 1, 1), (0, 3, 1))
     helm = Mesh().add_cells(base, PAINT, 0.01).add_cells(column, PAINT_2, 0.05).add_cylinder((0, 0.8, 0.15), 2, 0.3, 0.03, METAL)
     seat("seat_helm", "Helm", "Controls that are worked standing up.", 2, 100, controls, base + column, helm,
-         (0, 1.05, -0.2), (0, 1.75, -0.2))
+         (0, 0.925, -0.1), (0, 1.625, -0.1))
     bed = span((-1, 0, -3), (1, 0, 4))
 
     def mattress():
