@@ -70,22 +70,21 @@ void c_ui_network_hud::hide_name_plates()
         plate->is_visible = false;
 }
 
-void c_ui_network_hud::place_name_plate(mm_ui_draw_context& ui, uint16_t peer_id, mm_vec3d character_position,
+void c_ui_network_hud::place_name_plate(mm_ui_draw_context& ui, uint16_t peer_id, const mm_vec3d& position,
                                         bool is_highlighted, const mm_camera& camera)
 {
-    constexpr double height_above_origin = 0.75, max_distance = 75;
+    constexpr double max_distance = 75;
     const auto found = plates.find(peer_id);
     if (found == plates.end())
         return;
     name_plate& plate = *found->second;
-    character_position.y += height_above_origin;
-    const mm_vec3d offset = character_position - camera.transform.columns[3].xyz;
+    const mm_vec3d offset = position - camera.transform.columns[3].xyz;
     const double distance = vec3d_length(offset);
     plate.is_visible = distance < max_distance && vec3d_dot(offset, camera.transform.columns[2].xyz) > 0;
     if (!plate.is_visible)
         return;
     plate.apply_fade(ui, static_cast<float>(1 - distance / max_distance), is_highlighted);
-    const mm_vec2 point = camera.project_to_screen(character_position);
+    const mm_vec2 point = camera.project_to_screen(position);
     const float aspect = ui.platform.aspect_ratio;
     plate.position = aspect > 1 ? mm_vec2{point.x * aspect, point.y} : mm_vec2{point.x, point.y / aspect};
     plate.position.y += plate.size.y;

@@ -20,7 +20,7 @@ public:
     void remove_name_plate(mm_ui_draw_context& ui, uint16_t peer_id);
     void hide_name_plates();
     // Shows the peer's plate above a character's position, unless that is behind the camera.
-    void place_name_plate(mm_ui_draw_context& ui, uint16_t peer_id, mm_vec3d character_position, bool is_highlighted,
+    void place_name_plate(mm_ui_draw_context& ui, uint16_t peer_id, const mm_vec3d& position, bool is_highlighted,
                           const mm_camera& camera);
 
 private:

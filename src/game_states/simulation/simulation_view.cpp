@@ -1,5 +1,6 @@
 // The in-game state's work in each frame: its camera, and updating and drawing its interface.
 #include "characters/character.h"
+#include "characters/character_draw_state.h"
 #include "game/characters/local_player.h"
 #include "game_states/creative_menu/ui_creative_menu.h"
 #include "game_states/hud/ui_network_hud.h"
@@ -16,7 +17,9 @@
 #include "ui/widgets/panels/ui_photo_mode.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
+#include "vehicle/components/crew/seat.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
+#include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
 // Returns nothing if the popup belongs to a vehicle or an object that isn't here.
@@ -108,6 +111,18 @@ c_camera_parameters c_game_state_simulation::get_camera_parameters() const
             .pitch_max = view.pitch_limits.y};
 }
 
+// Returns a point just above the head of the drawn pose, also of somebody who is sitting or lying.
+static mm_vec3d get_name_plate_position(const c_pseudo_object& record)
+{
+    constexpr double height_above_head = 0.3, height_above_origin = 0.75;
+    const c_scene_object_character* const character = record.live ? record.live->character.get() : nullptr;
+    if (!character || !character->draw_state || !character->draw_state->was_drawn)
+        return record.get_position() + mm_vec3d{0, height_above_origin, 0};
+    const mm_vec3d neck = vec3d_init_from_vec3(mat4_get_translation(character->draw_state->head));
+    const mm_vec3d seat = character->seat ? character->seat->get_render_offset() : mm_vec3d();
+    return character->get_transform() * neck + seat + mm_vec3d{0, height_above_head, 0};
+}
+
 void c_game_state_simulation::update_view(const c_game_state_context& context, float interpolation)
 {
     constexpr float tick_seconds = 1 / 60.0f;
@@ -131,7 +146,7 @@ void c_game_state_simulation::update_view(const c_game_state_context& context, f
     for (const auto& player : context.application_data.network->players)
     {
         if (player->character && settings.show_player_names && get_difficulty_settings().show_name_plates)
-            plates.place_name_plate(interface->ui, player->peer_id, player->character->get_position(), false,
+            plates.place_name_plate(interface->ui, player->peer_id, get_name_plate_position(*player->character), false,
                                     player_camera.view_camera);
     }
     place_popups(*interface, player_camera.view_camera, game_logic.scene);
