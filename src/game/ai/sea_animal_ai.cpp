@@ -72,6 +72,7 @@ private:
     // Swimmers.
     uint32_t find_swimmer(double range, bool with_creatures) const;
     const c_pseudo_object* get_swimmer() const;
+    bool is_prey_aboard() const;
     void pursue_swimmer(const c_pseudo_object* prey);
     void lunge_at_swimmer();
     void bite_swimmer();
@@ -215,6 +216,14 @@ const c_pseudo_object* c_sea_animal_mind::get_swimmer() const
 {
     const c_pseudo_object* const prey = scene.dynamics->find_object(animal.target_id);
     return prey && prey->live && (prey->live->character || prey->live->creature) ? prey : nullptr;
+}
+
+// Returns whether the prey is on a vehicle, where an attack would only push the vehicle.
+bool c_sea_animal_mind::is_prey_aboard() const
+{
+    const c_pseudo_object* const prey = get_swimmer();
+    const c_scene_object_character* const character = prey ? prey->live->character.get() : nullptr;
+    return character && !character->is_swimming() && character->get_support().vehicle_id != 0;
 }
 
 void c_sea_animal_mind::pursue_swimmer(const c_pseudo_object* prey)
@@ -424,6 +433,12 @@ void c_sea_animal_mind::update_shark()
         animal.state = e_state::drag;
         animal.state_timer = draw_seconds(1, 9);
         animal.target_id = animal.seized_character->record->id;
+    }
+    const bool is_attacking = animal.state == e_state::lunge || animal.state == e_state::bite;
+    if (is_attacking && is_prey_aboard())
+    {
+        animal.state = e_state::chase;
+        animal.state_timer = 0;
     }
     if (animal.state == e_state::lunge)
         return lunge_at_swimmer();
