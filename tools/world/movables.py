@@ -1,8 +1,8 @@
-"""A box mesh for each movable object."""
+"""A mesh for each movable object: a box, or a cylinder for a cartridge."""
 
 from world.lib.mesh import METAL, Mesh
 
-WOOD = (150, 110, 70)
+WOOD, BRASS = (150, 110, 70), (205, 160, 70)
 # By the first word of the mesh's name.
 COLORS = {"equipment": (230, 170, 40), "dynamic": (200, 70, 50), "component": METAL, "oil": METAL}
 
@@ -120,8 +120,8 @@ SIZES = {
     "equipment_shell_xl": (0.25, 1, 0.25),
     "equipment_glowstick": (0.25, 0.25, 0.25),
     "equipment_whistle": (0.25, 0.25, 0.25),
-    "component_cart_xs": (0.25, 0.25, 0.25),
-    "component_cart_xs_spent": (0.25, 0.25, 0.25),
+    "component_cart_xs": (0.06, 0.15, 0.06),
+    "component_cart_xs_spent": (0.06, 0.12, 0.06),
     "volcano_rock_a": (25, 25, 25),
     "dynamic_outfit_bomb_disposal": (0.45, 0.25, 0.55),
     "dynamic_outfit_chest_rig": (0.45, 0.25, 0.55),
@@ -146,5 +146,8 @@ SIZES = {
 def make():
     for name, size in SIZES.items():
         color = COLORS.get(name.split("_")[0], WOOD)
-        mesh = Mesh().add_box([-extent / 2 for extent in size], [extent / 2 for extent in size], color)
+        if name.startswith("component_cart"):
+            mesh = Mesh().add_cylinder((0, 0, 0), 1, size[0] / 2, size[1], BRASS)
+        else:
+            mesh = Mesh().add_box([-extent / 2 for extent in size], [extent / 2 for extent in size], color)
         mesh.write(f"meshes/{name}.mesh")
