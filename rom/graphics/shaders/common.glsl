@@ -83,6 +83,13 @@ vec3 get_transmittance(vec2 uv, float range)
     return exp(-WATER_ABSORPTION * water - fog_density * (range - water));
 }
 
+// Returns the same for the glow of a lamp. From below, the surface mirrors the water except overhead, so a lamp above it
+// is as faint as one in the water.
+vec3 get_lamp_transmittance(vec2 uv, float range)
+{
+    return is_underwater ? exp(-WATER_ABSORPTION * range) : get_transmittance(uv, range);
+}
+
 // Replaces the three placeholder colors of a mesh by the item's.
 vec3 paint(vec3 color)
 {

@@ -16,5 +16,6 @@ void main()
     float along = dot(to_lamp, ray), miss = length(to_lamp - ray * along) + 0.05;
     float scattered = (atan((range - along) / miss) + atan(along / miss)) / miss;
     float edge = saturate(1.0 - miss / light_pos_range.w), density = is_underwater ? fog_density_water * 0.1 : fog_density;
-    color_out = vec4(light_color * min(scattered * edge * edge * density * halo_factor, 1.0), 1);
+    vec3 halo = light_color * min(scattered * edge * edge * density * halo_factor, 1.0);
+    color_out = vec4(halo * get_lamp_transmittance(uv, clamp(along, 0.0, range)), 1);
 }

@@ -15,5 +15,7 @@ void main()
     vec3 start = camera_position + mod(seed * 120.0 + graphics_offset - camera_position, 120.0) - 60.0;
     vec3 path = vec3(normalize(wind) * along, sin(along * 0.4 + seed.z * 20.0) * 0.4 + v_uv.y * 0.06).xzy;
     emit(streak < max_tick ? start + path : start);
-    v_values = vec3(sin(age * PI) * sin(v_uv.x * PI) * float(start.y > graphics_offset.y));
+    // A streak close to the eye would cross the whole picture.
+    float nearness = smoothstep(5.0, 15.0, distance(start + path, camera_position));
+    v_values = vec3(sin(age * PI) * sin(v_uv.x * PI) * nearness * float(start.y > graphics_offset.y));
 }
