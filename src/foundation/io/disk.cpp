@@ -1,5 +1,6 @@
 #include "foundation/io/disk.h"
 
+#include "foundation/io/disk_error.h"
 #include "foundation/string.h"
 
 #include <cerrno>
@@ -74,6 +75,13 @@ private:
     int descriptor;
 };
 
+// Returns false, for the caller to return. Call it before anything else can change errno.
+bool fail(const std::string& path)
+{
+    record_disk_error(path, errno);
+    return false;
+}
+
 std::string get_folder(const std::string& path)
 {
     const size_t slash = path.rfind('/');
@@ -87,13 +95,18 @@ bool disk_read_file(const char* path, mm_buffer& out, bool* is_missing)
     const open_file file(path, O_RDONLY | O_NONBLOCK); // don't block on a FIFO
     if (is_missing)
         *is_missing = !file.is_open() && errno == ENOENT;
-    const int64_t size = file.is_open() ? file.get_size() : -1;
+    if (!file.is_open())
+        return fail(path);
+    const int64_t size = file.get_size();
     if (size < 0 || size > UINT32_MAX)
+    {
+        record_disk_error(path, size < 0 ? EISDIR : EFBIG);
         return false;
+    }
     mm_buffer bytes;
     bytes.resize(static_cast<uint32_t>(size));
     if (!file.read(bytes.data, bytes.size))
-        return false;
+        return fail(path);
     out = std::move(bytes);
     return true;
 }
@@ -111,14 +124,18 @@ bool disk_replace_file(const std::string& path, const void* bytes, size_t size, 
     struct stat old;
     const bool replaces = stat(path.c_str(), &old) == 0;
     if (replaces && !S_ISREG(old.st_mode))
+    {
+        record_disk_error(path, EISDIR);
         return false;
+    }
     unlink(unfinished.c_str());
     open_file file(unfinished.c_str(), O_WRONLY | O_CREAT | O_EXCL, is_private ? 0600 : 0666);
     if (!file.is_open())
-        return false;
+        return fail(unfinished);
     if ((!replaces || file.set_mode(old.st_mode & 07777)) && file.write(bytes, size) && file.sync() && file.close() &&
         rename(unfinished.c_str(), path.c_str()) == 0)
         return disk_sync(folder);
+    fail(path);
     unlink(unfinished.c_str());
     return false;
 }
@@ -126,20 +143,20 @@ bool disk_replace_file(const std::string& path, const void* bytes, size_t size, 
 bool disk_write_new_file(const std::string& path, const void* bytes, size_t size)
 {
     open_file file(path.c_str(), O_WRONLY | O_CREAT | O_EXCL);
-    return file.is_open() && file.write(bytes, size) && file.close();
+    return (file.is_open() && file.write(bytes, size) && file.close()) || fail(path);
 }
 
 bool disk_sync(const std::string& path)
 {
     open_file file(path.c_str(), O_RDONLY);
     // Some file systems don't support syncing a folder, and return EINVAL.
-    return file.is_open() && (file.sync() || errno == EINVAL);
+    return (file.is_open() && (file.sync() || errno == EINVAL)) || fail(path);
 }
 
 bool disk_sync_all(const std::string& path)
 {
     const open_file folder(path.c_str(), O_RDONLY);
-    return folder.is_open() && folder.sync_all();
+    return (folder.is_open() && folder.sync_all()) || fail(path);
 }
 
 // Fallback for file systems without RENAME_EXCHANGE. After a crash midway, disk_restore_folder brings `other` back.
@@ -173,7 +190,7 @@ bool disk_exchange_folders(const std::string& path, const std::string& other)
                                   ? rename(path.c_str(), other.c_str()) == 0
                                   : (errno == EINVAL || errno == ENOSYS) && exchange_in_three_steps(path, other);
         if (!is_moved)
-            return false;
+            return fail(other);
     }
     return disk_sync(get_folder(other));
 }
@@ -182,7 +199,7 @@ bool disk_list_folder(const std::string& path, std::vector<disk_entry>& out)
 {
     DIR* const folder = opendir(path.c_str());
     if (!folder)
-        return false;
+        return fail(path);
     errno = 0;
     while (const dirent* const entry = readdir(folder))
     {

@@ -2,6 +2,8 @@
 
 #include "foundation/io/copy_pause.h"
 #include "foundation/io/disk.h"
+#include "foundation/io/disk_error.h"
+#include "foundation/log.h"
 
 #include <filesystem>
 #include <future>
@@ -67,8 +69,10 @@ std::string get_path_inside(const std::string& folder, const mm_string& path, e_
     const std::string target =
         links == e_links::follow ? resolve(full) : resolve(full.substr(0, last_part)) + '/' + full.substr(last_part);
     const std::string root = resolve(folder) + '/';
-    const bool is_below = target.size() > root.size() && target.starts_with(root) && !target.ends_with("/.");
-    return is_below ? full : std::string();
+    if (target.size() > root.size() && target.starts_with(root) && !target.ends_with("/."))
+        return full;
+    set_disk_error({full + ": leads out of " + folder + "; symbolic links to other folders are refused"});
+    return {};
 }
 
 std::string get_user_folder()
@@ -156,7 +160,11 @@ bool create_folder(const std::string& path)
 {
     std::error_code error;
     std::filesystem::create_directories(path, error);
-    return std::filesystem::is_directory(path, error);
+    std::error_code ignored;
+    if (std::filesystem::is_directory(path, ignored))
+        return true;
+    record_disk_error(path, error ? error.value() : ENOTDIR);
+    return false;
 }
 
 // A link is removed itself, never followed.
@@ -164,6 +172,26 @@ bool delete_tree(const std::string& path)
 {
     std::error_code error;
     return std::filesystem::remove_all(path, error) > 0 && !error;
+}
+
+// Removes what a crash or an earlier copy left. What this user can't delete is renamed, so that it blocks no save.
+void remove_leftover(const std::string& path)
+{
+    std::error_code error;
+    std::filesystem::remove_all(path, error);
+    if (!error)
+        return;
+    for (uint32_t number = 1; number < 100; ++number)
+    {
+        const std::string renamed = path + "-" + std::to_string(number);
+        std::error_code ignored;
+        if (std::filesystem::exists(std::filesystem::symlink_status(renamed, ignored)))
+            continue;
+        std::filesystem::rename(path, renamed, ignored);
+        if (!ignored)
+            log_line("%s can't be deleted (%s) and is now %s.", path.c_str(), error.message().c_str(), renamed.c_str());
+        return;
+    }
 }
 
 bool is_file(const std::string& path)
@@ -345,10 +373,14 @@ static bool sync_copy(const std::string& copy)
     constexpr auto pause_interval = std::chrono::milliseconds(2);
     if (!copy_pause)
         return disk_sync_all(copy);
-    std::future<bool> sync = std::async(disk_sync_all, copy); // runs in get() if there is no thread for it
+    const auto sync_all = [&] { return disk_sync_all(copy) ? disk_error() : get_disk_error(); };
+    std::future<disk_error> sync = std::async(sync_all); // runs in get() if there is no thread for it
     while (sync.wait_for(pause_interval) == std::future_status::timeout)
         copy_pause();
-    return sync.get();
+    const disk_error error = sync.get();
+    if (!error.text.empty())
+        set_disk_error(error);
+    return error.text.empty();
 }
 
 bool mm_file_system::copy_directory_tree(const mm_string& source, const mm_string& destination,
@@ -370,8 +402,8 @@ bool mm_file_system::copy_directory_tree(const mm_string& source, const mm_strin
         from = find_ignoring_case(from);
         if (!std::filesystem::is_directory(from, error) || !collect_files(from, "", files))
             return false;
-        delete_tree(copy);
-        delete_tree(copy + disk_ready_folder_suffix);
+        remove_leftover(copy);
+        remove_leftover(copy + disk_ready_folder_suffix);
         if (!create_folder(copy))
             return false;
     }
@@ -403,8 +435,8 @@ bool mm_file_system::move_directory_tree(const mm_string& source, const mm_strin
         return false;
     const std::string moved = get_copy_path(to);
     disk_restore_folder(moved, to);
-    delete_tree(moved);
-    delete_tree(moved + disk_ready_folder_suffix);
+    remove_leftover(moved);
+    remove_leftover(moved + disk_ready_folder_suffix);
     if (!create_folder(get_parent(to)) || !disk_exchange_folders(from, moved))
         return false;
     if (!disk_sync_all(moved) || !disk_exchange_folders(moved, to))

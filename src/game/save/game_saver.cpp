@@ -86,7 +86,10 @@ bool c_game_saver::load_world(mm_file_system& files, c_application_data& applica
         return true;
     }
 
+    const std::string cause = get_disk_error().text;
     files.delete_user_directory(working_folder::path);
+    if (!is_copied && has_save(files, name))
+        log_line("The save \"%s\" can't be copied. %s", name.c_str(), cause.c_str());
     if (!application_data.is_benchmark)
         keep_unloaded_save(files, name, is_copied);
     return false;
@@ -193,7 +196,7 @@ bool c_game_saver::complete_save()
     scene.local_vehicles->is_being_saved = false;
     owns_default_save |= finished->save_name == default_save_name && !finished->sets_aside;
     if (!finished->succeeded)
-        log_line("The save \"%s\" failed. You may be out of disk space.", finished->failed_save.c_str());
+        log_line("The save \"%s\" failed. %s", finished->failed_save.c_str(), finished->cause.text.c_str());
     else if (finished->lacks_script_data)
         log_line("The save \"%s\" is incomplete: an addon's data is missing from it.", finished->save_name.c_str());
     return finished->succeeded && !finished->lacks_script_data;
@@ -215,8 +218,9 @@ void c_game_saver::update(mm_file_system& files, mm_network_api& network, c_logi
         const bool answers_players =
             save_task->answers_players || (save_task->reloads_scripts && !save_task->succeeded);
         const bool reloads_scripts = save_task->reloads_scripts && save_task->succeeded;
-        const char* const cause =
-            save_task->succeeded ? "An addon's data is too large." : "You may be out of disk space.";
+        const char* const cause = save_task->succeeded               ? "An addon's data is too large."
+                                  : save_task->cause.is_out_of_space ? "You may be out of disk space."
+                                                                     : "The server's log names the cause.";
         const mm_string save_name = save_task->save_name;
         const char* const failure =
             save_task->succeeded || save_task->failed_save == save_name ? "SAVE FAILED" : "SERVER SAVE FAILED";

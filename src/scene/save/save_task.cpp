@@ -27,6 +27,8 @@ void c_game_save_thread_task::run()
     succeeded = write_working_folder() && write_previous_digest() && (resumed_save.empty() || copy_to(resumed_save)) &&
                 (save_name == resumed_save || copy_to(save_name)) &&
                 (named_save.empty() || named_save == save_name || named_save == resumed_save || copy_to(named_save));
+    if (!succeeded)
+        cause = get_disk_error();
     vehicles.clear(); // freeing the XML trees would stall the logic thread
     scene_xml.reset();
 }

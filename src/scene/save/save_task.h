@@ -3,6 +3,7 @@
 #pragma once
 
 #include "foundation/containers/ring_queue.h"
+#include "foundation/io/disk_error.h"
 #include "foundation/string.h"
 #include "foundation/threads/thread_task.h"
 #include <memory>
@@ -50,6 +51,7 @@ public:
     // Results.
     bool succeeded = false;
     mm_string failed_save; // on failure, the first save that couldn't be written
+    disk_error cause;      // on failure
 
 private:
     void let_tile_tasks_pass();

@@ -234,6 +234,26 @@ TEST_F(file_system, copies_a_tree_in_place_of_the_old_one)
     EXPECT_EQ(read("saves/autosave/scene.xml"), "new");
 }
 
+// After one start as root, the folders of the old saves belong to root.
+TEST_F(file_system, saves_again_and_again_beside_files_of_another_user)
+{
+    if (geteuid() != 0)
+        GTEST_SKIP() << "needs root";
+    write("work/scene.xml", "new");
+    write("saves/a/vehicles/1.bin", "root's");
+    const auto save_three_times = [&]
+    {
+        bool is_saved = setgid(65534) == 0 && setuid(65534) == 0;
+        for (int i = 0; i < 3; ++i)
+            is_saved &= files.copy_directory_tree("work", "saves/a", mm_file_root::user);
+        _exit(is_saved ? 0 : 1);
+    };
+    for (const std::string& path : {folder.path, full(""), full("saves"), full("work"), full("work/scene.xml")})
+        ASSERT_EQ(chown(path.c_str(), 65534, 65534), 0);
+    EXPECT_EXIT(save_three_times(), testing::ExitedWithCode(0), "can't be deleted .Permission denied. and is now");
+    EXPECT_EQ(read("saves/a/scene.xml"), "new");
+}
+
 // The folders that a crash leaves where two folders can't be swapped atomically.
 TEST_F(file_system, an_interrupted_swap_of_folders_loses_nothing)
 {
