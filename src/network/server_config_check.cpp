@@ -2,6 +2,7 @@
 
 #include "foundation/io/archive.h"
 #include "foundation/io/xml_library.h"
+#include "foundation/io/xml_mistake.h"
 #include "foundation/log.h"
 #include "network/server_settings.h"
 
@@ -63,20 +64,42 @@ struct config_checker
     uint32_t warnings = 0;
 };
 
+// Returns what is wrong with the top level of a text that is XML. Everything but one <server_data> would be ignored.
+std::string find_top_level_mistake(const mm_string& text)
+{
+    std::string copy = text.c_str();
+    rapidxml::xml_document<> document;
+    document.parse<rapidxml::parse_default>(copy.data());
+    uint32_t count = 0;
+    for (const mm_xml_node* node = document.first_node(); node; node = node->next_sibling())
+    {
+        const std::string name(node->name(), node->name_size());
+        if (node->type() != rapidxml::node_element || (name == "server_data" && ++count == 1))
+            continue;
+        const size_t line = get_line_number(text.view(), static_cast<size_t>(node->name() - copy.data()));
+        return "line " + std::to_string(line) + ": " +
+               (name == "server_data" ? "a second <server_data>; there must be only one"
+                                      : "<" + name + "> must be inside <server_data>");
+    }
+    return count == 1 ? "" : "there is no <server_data>";
+}
+
 } // namespace
 
 bool is_server_config_usable(const mm_string& text)
 {
     constexpr uint32_t max_port = 65534; // the query port is the next one
 
+    std::string mistake = find_xml_mistake(text);
+    if (mistake.empty())
+        mistake = find_top_level_mistake(text);
     mm_xml_document document(false);
-    mm_xml_node* const root =
-        document.parse_text(text) ? document.first_child(document.root(), "server_data") : nullptr;
-    if (!root)
+    if (!mistake.empty() || !document.parse_text(text))
     {
-        log_line("[ERROR] %s is not XML with a <server_data> element.", c_server_settings::file_name);
+        log_line("[ERROR] %s: %s", c_server_settings::file_name, mistake.c_str());
         return false;
     }
+    mm_xml_node* const root = document.first_child(document.root(), "server_data");
     mm_string port_text;
     document.serialize_string(root, "port", port_text, "1");
     uint32_t port = 0;

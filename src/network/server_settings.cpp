@@ -1,7 +1,9 @@
 #include "network/server_settings.h"
 
 #include "foundation/io/archive.h"
+#include "foundation/io/disk_error.h"
 #include "foundation/io/file_system.h"
+#include "foundation/io/xml_library.h"
 #include "foundation/log.h"
 #include "foundation/math/values.h"
 #include "network/server_config_check.h"
@@ -32,56 +34,100 @@ void c_server_settings::add_authorized(uint64_t account_id)
         authorized.push_back(account_id);
 }
 
+// Calls assign(setting, rule) for each setting that is also a rule of the world.
+template <class config_type, class rules_type, class function>
+static void for_each_rule(config_type& config, rules_type& rules, function assign)
+{
+    assign(config.third_person, rules.difficulty.third_person);
+    assign(config.third_person_vehicle, rules.difficulty.third_person_vehicle);
+    assign(config.vehicle_damage, rules.difficulty.vehicle_damage);
+    assign(config.player_damage, rules.difficulty.player_damage);
+    assign(config.npc_damage, rules.difficulty.npc_damage);
+    assign(config.aggressive_animals, rules.difficulty.sharks);
+    assign(config.sea_monsters, rules.difficulty.megalodon);
+    assign(config.lightning, rules.difficulty.lightning);
+    assign(config.teleport_vehicle, rules.difficulty.teleport_vehicle);
+    assign(config.fast_travel, rules.difficulty.fast_travel);
+    assign(config.auto_refuel, rules.difficulty.auto_refuel);
+    assign(config.starting_currency, rules.difficulty.starting_currency);
+    assign(config.map_show_players, rules.difficulty.map_show_players);
+    assign(config.map_show_vehicles, rules.difficulty.map_show_vehicles);
+    assign(config.show_3d_waypoints, rules.difficulty.show_3d_waypoints);
+    assign(config.show_name_plates, rules.difficulty.show_name_plates);
+    assign(config.day_night_length, rules.mode.day_night_length);
+    assign(config.sunrise, rules.mode.sunrise);
+    assign(config.sunset, rules.mode.sunset);
+    assign(config.infinite_resources, rules.mode.infinite_money);
+    assign(config.unlock_all_islands, rules.mode.unlock_all_islands);
+    assign(config.settings_menu, rules.mode.creative_menu);
+    assign(config.base_island, rules.mode.base_island);
+    assign(config.despawn_on_leave, rules.mode.despawn_on_leave);
+    assign(config.unlock_components, rules.mode.unlock_all_components);
+    assign(config.settings_menu_lock, rules.mode.host_lock);
+    assign(config.infinite_batteries, rules.mode.infinite_batteries);
+    assign(config.infinite_fuel, rules.mode.infinite_fuel);
+    assign(config.engine_overheating, rules.mode.engine_overheating);
+    assign(config.ceasefire, rules.mode.ceasefire);
+    assign(config.infinite_ammo, rules.mode.infinite_ammo);
+    assign(config.no_clip, rules.mode.no_clip);
+    assign(config.map_teleport, rules.mode.dev_goto);
+    assign(config.vehicle_spawn, rules.mode.vehicle_spawning);
+    assign(config.photo_mode, rules.mode.photo_mode);
+    assign(config.respawning, rules.mode.respawning);
+    assign(config.cleanup_vehicle, rules.mode.cleanup_vehicle);
+    assign(config.clear_fow, rules.mode.clear_fow);
+    assign(config.override_weather, rules.mode.override_weather);
+    assign(config.override_time, rules.mode.override_time);
+    assign(config.override_wind, rules.mode.override_wind);
+}
+
+void c_server_settings::use_newer_names()
+{
+    aggressive_animals |= std::exchange(sharks, false);
+    sea_monsters |= std::exchange(megalodon, false);
+    infinite_resources |= std::exchange(infinite_money, false);
+}
+
 void c_server_settings::apply_to(c_game_settings& settings) const
 {
     settings.reset(false);
+    settings.difficulty.rogue_mode = false;
+    c_server_settings config = *this;
+    config.use_newer_names();
+    for_each_rule(config, settings, [](const auto& setting, auto& rule) { rule = setting; });
+    limit_day(settings.mode.day_night_length, settings.mode.sunrise, settings.mode.sunset);
+}
 
-    c_difficulty_settings& difficulty = settings.difficulty;
-    difficulty.third_person = third_person;
-    difficulty.third_person_vehicle = third_person_vehicle;
-    difficulty.vehicle_damage = vehicle_damage;
-    difficulty.player_damage = player_damage;
-    difficulty.npc_damage = npc_damage;
-    difficulty.sharks = sharks || aggressive_animals;
-    difficulty.megalodon = megalodon || sea_monsters;
-    difficulty.lightning = lightning;
-    difficulty.teleport_vehicle = teleport_vehicle;
-    difficulty.fast_travel = fast_travel;
-    difficulty.rogue_mode = false;
-    difficulty.auto_refuel = auto_refuel;
-    difficulty.starting_currency = starting_currency;
-    difficulty.map_show_players = map_show_players;
-    difficulty.map_show_vehicles = map_show_vehicles;
-    difficulty.show_3d_waypoints = show_3d_waypoints;
-    difficulty.show_name_plates = show_name_plates;
-
-    c_game_mode_settings& mode = settings.mode;
-    mode.day_night_length = day_night_length;
-    mode.sunrise = sunrise;
-    mode.sunset = sunset;
-    mode.infinite_money = infinite_money || infinite_resources;
-    mode.unlock_all_islands = unlock_all_islands;
-    mode.creative_menu = settings_menu;
-    mode.base_island = base_island;
-    mode.despawn_on_leave = despawn_on_leave;
-    mode.unlock_all_components = unlock_components;
-    mode.host_lock = settings_menu_lock;
-    mode.infinite_batteries = infinite_batteries;
-    mode.infinite_fuel = infinite_fuel;
-    mode.engine_overheating = engine_overheating;
-    mode.ceasefire = ceasefire;
-    mode.infinite_ammo = infinite_ammo;
-    mode.no_clip = no_clip;
-    mode.dev_goto = map_teleport;
-    mode.vehicle_spawning = vehicle_spawn;
-    mode.photo_mode = photo_mode;
-    mode.respawning = respawning;
-    mode.cleanup_vehicle = cleanup_vehicle;
-    mode.clear_fow = clear_fow;
-    mode.override_weather = override_weather;
-    mode.override_time = override_time;
-    mode.override_wind = override_wind;
-    limit_day(mode.day_night_length, mode.sunrise, mode.sunset);
+void c_server_settings::report_differences(const c_game_settings& rules, uint32_t world_seed, bool has_weapons,
+                                           bool has_arid) const
+{
+    c_server_settings config = *this;
+    config.use_newer_names();
+    c_server_settings world = config;
+    for_each_rule(world, rules, [](auto& setting, const auto& rule) { setting = rule; });
+    world.seed = world_seed;
+    world.dlc_weapons = has_weapons;
+    world.dlc_arid = has_arid;
+    mm_archive configured(e_archive_format::xml, true), effective(e_archive_format::xml, true);
+    configured.serialize("server_data", config);
+    effective.serialize("server_data", world);
+    const mm_xml_node* const used = mm_xml_document::first_child(effective.node(), "server_data");
+    const mm_xml_node* const given = mm_xml_document::first_child(configured.node(), "server_data");
+    const auto get_value = [](const mm_xml_node* node, const char* name)
+    {
+        const auto* const attribute = node->first_attribute(name);
+        return std::string(attribute ? attribute->value() : "false"); // some flags are written only when true
+    };
+    const auto report = [&](const char* name)
+    {
+        if (get_value(given, name) != get_value(used, name))
+            log_line("%s: %s=\"%s\" has no effect on this world, which keeps \"%s\".", file_name, name,
+                     get_value(given, name).c_str(), get_value(used, name).c_str());
+    };
+    for (const auto* setting = used->first_attribute(); setting; setting = setting->next_attribute())
+        report(setting->name());
+    if (!used->first_attribute("auto_refuel"))
+        report("auto_refuel");
 }
 
 void c_server_settings::serialize(mm_archive& archive)
@@ -193,11 +239,18 @@ bool load_server_config(c_server_settings& settings, mm_file_system& files, cons
         const bool has_comments = std::strstr(text.c_str(), "<!--") != nullptr;
         settings.file_text = warn_about_ignored_settings(text, settings) == 0 && !has_comments ? text : mm_string();
     }
-    else if (is_missing)
+    else if (is_missing && !files.user_file_exists(file_name))
+    {
         for (const char* path : get_default_playlists())
-            settings.playlists.emplace_back(path);
-    else
-        return false; // never overwrite the operator's file
+            if (!files.is_file_missing(mm_file_root::plain, path + mm_string("/playlist.xml")))
+                settings.playlists.emplace_back(path);
+    }
+    else // never overwrite the operator's file
+    {
+        log_line("[ERROR] %s", is_missing ? "server_config.xml is empty. Restore it, or delete it to get a new one."
+                                          : get_disk_error().text.c_str());
+        return false;
+    }
     save_server_config(settings, files);
     return true;
 }
@@ -233,5 +286,5 @@ void save_server_config(c_server_settings& settings, mm_file_system& files)
         files.write_user_text_file(c_server_settings::file_name, text, true)) // private, because it holds the password
         settings.file_text = text;
     else
-        log_line("Couldn't write %s", c_server_settings::file_name);
+        log_line("Couldn't write %s: %s", c_server_settings::file_name, get_disk_error().text.c_str());
 }

@@ -20,6 +20,10 @@ struct c_server_settings
     // Copies the game rules to the session's settings, which keep only their season.
     void apply_to(c_game_settings& settings) const;
 
+    // Logs each setting that differs from the rules, the seed and the content packs of the loaded world, which it
+    // keeps.
+    void report_differences(const c_game_settings& rules, uint32_t world_seed, bool has_weapons, bool has_arid) const;
+
     // The element "server_data". XML only; reading appends to the lists.
     void serialize(mm_archive& archive);
     bool operator==(const c_server_settings&) const = default;
@@ -85,12 +89,14 @@ struct c_server_settings
     bool dlc_weapons = false;
     bool dlc_arid = false;
 
+    void use_newer_names(); // moves the flags that have an older name to the newer one
+
     mm_string file_text; // not a setting: the file's content as last read or written, to detect the operator's edits
 };
 
-// Reads the file, limits what is out of range and writes it back complete. A missing or empty file is created with the
-// game's own addons. Returns false, leaving the file unchanged, if it is unreadable or unusable
-// (server_config_check.h).
+// Reads the file, limits what is out of range and writes it back complete. A missing file is created with the game's
+// own addons. Returns false, leaving the file unchanged, if it is empty, unreadable or unusable
+// (server_config_check.h); the log says why.
 [[nodiscard]] bool load_server_config(c_server_settings& settings, mm_file_system& files, const mm_string& file_name);
 
 // Writes the file. One that was edited since it was last written is left alone if the settings haven't changed, and

@@ -7,7 +7,9 @@
 #include "support/record_copy.h"
 #include "support/test_folder.h"
 
+#include <cstring>
 #include <filesystem>
+#include <fstream>
 #include <functional>
 
 namespace
@@ -53,7 +55,9 @@ TEST_F(server_settings, new_config_is_complete_and_stable)
     const std::string text = read_file();
     const std::string attributes = text.substr(text.find("<server_data"), text.find('>', text.find("<server_data")));
     EXPECT_EQ(count(attributes.substr(0, attributes.find('>')), "=\""), 51u) << text;
-    EXPECT_EQ(count(text, "<path path=\"rom/data/missions/"), 24u);
+    EXPECT_GE(first.playlists.size(), 1u);
+    for (const c_server_playlist_entry& playlist : first.playlists)
+        EXPECT_TRUE(std::filesystem::exists(playlist.path.c_str())) << playlist.path.c_str();
     for (const char* list : {"<admins/>", "<authorized/>", "<blacklist/>", "<whitelist/>"})
         EXPECT_EQ(count(text, list), 1u) << list;
     EXPECT_EQ(std::filesystem::status(folder.path + "/" + c_server_settings::file_name).permissions(),
@@ -162,17 +166,52 @@ TEST_F(server_settings, apply_to_the_game_settings)
     EXPECT_TRUE(joined == rules);
 }
 
-TEST_F(server_settings, wrong_root_or_impossible_port_is_a_parse_failure)
+TEST_F(server_settings, damaged_config_is_refused_with_the_mistake_and_its_line)
 {
-    for (const char* text :
-         {"<serverdata password='x'/>", "<server_data port='107136'/>", "<server_data port='0'/>",
-          "<server_data port='65535'/>", "<server_data port='4294992860'/>", "<server_data port='25x'/>"})
+    const std::pair<const char*, const char*> cases[] = {
+        {"<serverdata password='x'/>", "line 1: <serverdata>"},
+        {"<server_data port='107136'/>", "port=\"107136\""},
+        {"<server_data port='0'/>", "port=\"0\""},
+        {"<server_data port='65535'/>", "port=\"65535\""},
+        {"<server_data port='4294992860'/>", "port=\"4294992860\""},
+        {"<server_data port='25x'/>", "port=\"25x\""},
+        {"", "empty"},
+        {" \n", "no <server_data>"},
+        {"<server_data>\n<admins>\n</server_data>", "line 3: "},
+        {"<server_data>\n</server_data>\n\n<server_data password='x'/>", "line 4: a second <server_data>"},
+        {"<server_data/>\n<!-- mine -->\n<whitelist><id value='1'/></whitelist>", "line 3: <whitelist>"}};
+    for (const auto& [text, mentioned] : cases)
     {
-        write_file(text);
+        std::ofstream(folder.path + "/" + c_server_settings::file_name) << text;
+        const captured_log log;
         c_server_settings settings;
         EXPECT_FALSE(load(settings)) << text;
-        EXPECT_EQ(read_file(), text);
+        EXPECT_EQ(count(log.text(), mentioned), 1u) << text << log.text();
+        EXPECT_EQ(std::filesystem::file_size(folder.path + "/" + c_server_settings::file_name), std::strlen(text));
     }
+}
+
+TEST_F(server_settings, each_one_that_a_loaded_world_overrides_gets_one_line)
+{
+    c_server_settings settings;
+    settings.seed = 5;
+    settings.sharks = settings.map_teleport = settings.auto_refuel = true;
+    c_game_settings world;
+    settings.apply_to(world);
+    {
+        const captured_log log;
+        settings.report_differences(world, 5, false, false);
+        EXPECT_EQ(log.text(), "");
+    }
+    world.difficulty.sharks = world.mode.dev_goto = world.difficulty.auto_refuel = false;
+    world.mode.sunset = 0.5f;
+    const captured_log log;
+    settings.report_differences(world, 6, true, false);
+    const std::string lines = log.text();
+    EXPECT_EQ(count(lines, "has no effect on this world"), 6u) << lines;
+    for (const char* expected : {"aggressive_animals=\"true\"", "map_teleport=\"true\"", "auto_refuel=\"true\"",
+                                 "sunset=\"0.791\"", "seed=\"5\"", "dlc_weapons=\"false\""})
+        EXPECT_EQ(count(lines, expected), 1u) << expected << lines;
 }
 
 TEST_F(server_settings, each_ignored_setting_gets_one_warning)

@@ -2,6 +2,7 @@
 
 #include "foundation/io/file_system.h"
 #include "foundation/io/xml_library.h"
+#include "foundation/io/xml_mistake.h"
 #include "foundation/math/geometry.h"
 
 #include <algorithm>
@@ -215,6 +216,32 @@ bool mm_xml_document::parse_source_text()
     }
     document->clear();
     return false;
+}
+
+size_t get_line_number(std::string_view text, size_t position)
+{
+    const std::string_view before = text.substr(0, position);
+    return 1 + static_cast<size_t>(std::count(before.begin(), before.end(), '\n'));
+}
+
+std::string find_xml_mistake(const mm_string& text)
+{
+    if (!text.empty() && *text.c_str() == '\0')
+        return "line 1: begins with a zero byte";
+    if (depth_scanner(text.c_str()).is_deeper_than(mm_xml_document::max_depth))
+        return "too many levels of elements";
+    std::string copy = text.c_str();
+    try
+    {
+        rapidxml::xml_document<> document;
+        document.parse<rapidxml::parse_default>(copy.data());
+        return {};
+    }
+    catch (const rapidxml::parse_error& error)
+    {
+        const size_t position = static_cast<size_t>(error.where<char>() - copy.data());
+        return "line " + std::to_string(get_line_number(text.view(), position)) + ": " + error.what();
+    }
 }
 
 bool mm_xml_document::parse_text(const mm_string& text)
