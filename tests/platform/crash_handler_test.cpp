@@ -12,6 +12,7 @@
 using testing::ContainsRegex;
 using testing::HasSubstr;
 using testing::KilledBySignal;
+using testing::MatchesRegex;
 
 // A process that crashes in a folder of its own.
 class crash_handler : public testing::Test
@@ -26,35 +27,53 @@ protected:
 
     [[noreturn]] void crash(int signal)
     {
-        std::filesystem::current_path(folder.path);
+        std::filesystem::current_path("/proc"); // nobody can write there
         install_crash_handler();
+        set_crash_report_folder(folder.path);
         if (signal == SIGSEGV)
             fill_stack(0);
         raise(signal);
         std::exit(0);
     }
 
-    std::string read_dump() const
+    // Returns the only report's file, and removes it.
+    std::string take_dump()
     {
-        std::ifstream file(folder.path + "/crash.dmp");
-        return std::string(std::istreambuf_iterator<char>(file), {});
+        const std::filesystem::path path = std::filesystem::directory_iterator(folder.path)->path();
+        EXPECT_THAT(path.filename().string(), MatchesRegex("crash-[0-9]+-[0-9]+-[0-9]+T[0-9]+-[0-9]+-[0-9]+Z\\.dmp"));
+        EXPECT_EQ(std::filesystem::status(path).permissions(), std::filesystem::perms(0600));
+        std::ifstream file(path);
+        const std::string text(std::istreambuf_iterator<char>(file), {});
+        std::filesystem::remove(path);
+        EXPECT_TRUE(std::filesystem::is_empty(folder.path));
+        return text;
     }
 
     test_folder folder;
 };
 
-TEST_F(crash_handler, writes_a_private_report_and_ends_by_the_same_signal)
+TEST_F(crash_handler, says_why_there_is_no_report)
 {
-    std::ofstream(folder.path + "/crash.dmp") << "an old one, which everybody may read";
+    const auto crash_without_a_folder = []
+    {
+        install_crash_handler();
+        set_crash_report_folder("/proc/missing");
+        raise(SIGABRT);
+    };
+    EXPECT_EXIT(crash_without_a_folder(), KilledBySignal(SIGABRT),
+                "can't be written to /proc/missing/crash-.*: No such");
+}
+
+TEST_F(crash_handler, writes_a_private_report_logs_its_name_and_ends_by_the_same_signal)
+{
     const std::pair<int, const char*> cases[] = {{SIGSEGV, "(SEGV)"}, {SIGABRT, "(ABRT)"}, {SIGFPE, "(FPE)"}};
     for (const auto& [signal, name] : cases)
     {
-        EXPECT_EXIT(crash(signal), KilledBySignal(signal), "");
-        const std::string dump = read_dump();
+        EXPECT_EXIT(crash(signal), KilledBySignal(signal), "The report is " + folder.path + "/crash-");
+        const std::string dump = take_dump();
         EXPECT_THAT(dump, HasSubstr(name));
         EXPECT_THAT(dump, ContainsRegex("tests_platform.*\\[0x")) << "no call stack";
         EXPECT_THAT(dump, HasSubstr("r-xp")) << "no memory map";
-        EXPECT_EQ(std::filesystem::status(folder.path + "/crash.dmp").permissions(), std::filesystem::perms(0600));
     }
 }
 
@@ -63,6 +82,7 @@ TEST_F(crash_handler, sends_the_report_only_where_the_operator_wants_it)
     http_listener listener;
     EXPECT_EXIT(crash(SIGABRT), KilledBySignal(SIGABRT), "");
     EXPECT_FALSE(listener.was_called());
+    take_dump();
 
     const std::string server = "127.0.0.1:" + std::to_string(listener.port);
     EXPECT_EXIT((setenv("TIDEWRIGHT_CRASH_REPORTS", server.c_str(), 1), crash(SIGABRT)), KilledBySignal(SIGABRT), "");
@@ -76,5 +96,5 @@ TEST_F(crash_handler, sends_the_report_only_where_the_operator_wants_it)
         at = request.find(part, at);
         EXPECT_NE(at, std::string::npos) << part << request;
     }
-    EXPECT_THAT(request, HasSubstr(read_dump()));
+    EXPECT_THAT(request, HasSubstr(take_dump()));
 }

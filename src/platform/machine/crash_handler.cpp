@@ -4,22 +4,65 @@
 #include "platform/machine/limited_http_client.h"
 #include "platform/p2p/p2p_service.h"
 
+#include <chrono>
 #include <csignal>
+#include <ctime>
 #include <fstream>
 
 #include <execinfo.h>
 #include <fcntl.h>
 #include <unistd.h>
 
-static constexpr const char* dump_file = "crash.dmp";
+static constexpr const char* uploaded_name = "crash.dmp";
 static constexpr int crash_signals[] = {SIGSEGV, SIGBUS, SIGILL, SIGFPE, SIGABRT};
 
-static int reporter = -1; // the pipe to the process that sends the report; -1 without one
+// What the crashing process sends to its helper. Small enough for one atomic write to a pipe.
+struct crash_notice
+{
+    uint64_t account = 0;
+    char report[1024] = {}; // the file's name
+};
+
+static int reporter = -1;            // the pipe to the process that sends the report; -1 without one
+static char report_folder[960] = {}; // ends in '/', or empty for the working folder
 
 // The crash path uses only async-signal-safe calls: no allocation and no locks.
 static void write_text(int file, const char* text)
 {
     static_cast<void>(!write(file, text, std::strlen(text)));
+}
+
+// Appends to a buffer that is large enough. Returns the new end.
+static char* append(char* end, const char* text)
+{
+    while (*text)
+        *end++ = *text++;
+    *end = 0;
+    return end;
+}
+
+static char* append_digits(char* end, int64_t number, uint32_t count)
+{
+    for (uint32_t i = count; i > 0; --i, number /= 10)
+        end[i - 1] = static_cast<char>('0' + number % 10);
+    end[count] = 0;
+    return end + count;
+}
+
+// "FOLDER/crash-2026-12-27T18-30-05Z.dmp". gmtime_r may take a lock, std::chrono's calendar doesn't.
+static void make_report_name(char* out)
+{
+    const auto now = std::chrono::seconds(std::time(nullptr));
+    const auto days = std::chrono::floor<std::chrono::days>(now);
+    const std::chrono::year_month_day date{std::chrono::sys_days(days)};
+    const int64_t second = (now - days).count();
+    out = append(append(out, report_folder), "crash-");
+    out = append(append_digits(out, static_cast<int>(date.year()), 4), "-");
+    out = append(append_digits(out, static_cast<unsigned>(date.month()), 2), "-");
+    out = append(append_digits(out, static_cast<unsigned>(date.day()), 2), "T");
+    out = append(append_digits(out, second / 3600, 2), "-");
+    out = append(append_digits(out, second / 60 % 60, 2), "-");
+    append(append_digits(out, second % 60, 2), "Z.dmp");
 }
 
 static void write_number(int file, uint64_t number, uint32_t base)
@@ -33,10 +76,20 @@ static void write_number(int file, uint64_t number, uint32_t base)
     write_text(file, first);
 }
 
-static void write_dump(int signal, const siginfo_t& info)
+static void write_dump(const char* name, int signal, const siginfo_t& info)
 {
-    unlink(dump_file); // an old one may be readable for others, or a link
-    const int file = open(dump_file, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+    const int file = open(name, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+    const int error = errno;
+    write_text(STDERR_FILENO, "The server crashed (SIG");
+    write_text(STDERR_FILENO, sigabbrev_np(signal));
+    write_text(STDERR_FILENO, file >= 0 ? "). The report is " : "). The report can't be written to ");
+    write_text(STDERR_FILENO, name);
+    if (file < 0)
+    {
+        write_text(STDERR_FILENO, ": ");
+        write_text(STDERR_FILENO, strerrordesc_np(error));
+    }
+    write_text(STDERR_FILENO, "\n");
     if (file < 0)
         return;
     write_text(file, g_application_name);
@@ -72,12 +125,14 @@ static void on_unhandled_exception(int signal, siginfo_t* info, void*)
     if (is_handled.test_and_set())
         while (true) // another thread is writing the report and will end the process
             pause();
-    write_dump(signal, *info);
+    static crash_notice notice;
+    make_report_name(notice.report);
+    write_dump(notice.report, signal, *info);
     if (reporter >= 0)
     {
         std::signal(SIGPIPE, SIG_IGN); // the helper process may have exited
-        const uint64_t account = get_p2p_service().get_own_id();
-        static_cast<void>(!write(reporter, &account, sizeof(account)));
+        notice.account = get_p2p_service().get_own_id();
+        static_cast<void>(!write(reporter, &notice, sizeof(notice)));
     }
     // Linux drops the signal that a container's first process sends to itself. abort() would then run into this handler
     // again and hang.
@@ -109,13 +164,19 @@ static void start_reporter(std::string server)
         dup2(nowhere, 1);
         dup2(nowhere, 2);
         closefrom(3);
-        uint64_t account = 0;
-        if (read(0, &account, sizeof(account)) == sizeof(account)) // a normal exit closes the pipe without writing
-            upload_crash_report(server, port, account != 0 ? std::to_string(account) : "");
+        crash_notice notice;
+        if (read(0, &notice, sizeof(notice)) == sizeof(notice)) // a normal exit closes the pipe without writing
+            upload_crash_report(server, port, notice.account != 0 ? std::to_string(notice.account) : "", notice.report);
         _exit(0);
     }
     close(ends[0]);
     reporter = ends[1];
+}
+
+void set_crash_report_folder(const std::string& folder)
+{
+    if (folder.size() + 2 <= sizeof(report_folder))
+        append(append(report_folder, folder.c_str()), folder.ends_with('/') ? "" : "/");
 }
 
 void install_crash_handler()
@@ -144,11 +205,11 @@ void install_crash_handler()
         sigaction(signal, &action, nullptr);
 }
 
-void upload_crash_report(const std::string& host, int port, const std::string& account)
+void upload_crash_report(const std::string& host, int port, const std::string& account, const std::string& report)
 {
     constexpr uint32_t timeout_ms = 60000;
     constexpr auto connection_timeout = std::chrono::seconds(10); // a supervisor may wait with the restart
-    std::ifstream file(dump_file, std::ios::binary);
+    std::ifstream file(report, std::ios::binary);
     const std::string dump{std::istreambuf_iterator<char>(file), {}};
     const uint32_t start = get_time_milliseconds();
     limited_http_client client(host, port, [=] { return get_time_milliseconds() - start > timeout_ms; });
@@ -157,5 +218,5 @@ void upload_crash_report(const std::string& host, int port, const std::string& a
                 httplib::MultipartFormDataItems{{"application_name", g_application_name, "", ""},
                                                 {"application_version", g_application_version, "", ""},
                                                 {"steam_id", account, "", ""},
-                                                {"file", dump, dump_file, "application/octet-stream"}});
+                                                {"file", dump, uploaded_name, "application/octet-stream"}});
 }
