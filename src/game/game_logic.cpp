@@ -25,6 +25,7 @@
 #include "platform/settings/content_packs.h"
 #include "scene/contacts/physics_step_task.h"
 #include "scene/events/logic_to_game_events.h"
+#include "scene/late_addons.h"
 #include "scene/scene.h"
 #include "scene/sky_state.h"
 #include "scene/streaming/vehicle_streaming.h"
@@ -141,10 +142,17 @@ void c_game_logic::start_addons(mm_platform& platform, c_application_data& appli
     if (is_new_world)
         scene.create_addon_scripts(application_data);
     else
+    {
+        if (g_is_dedicated_server)
+            list_new_addons(scene, application_data);
         scene.missions_global->load_addons(files, scene.game_data->active_playlists);
+        create_late_scripts(scene);
+    }
     scene.scripts->load_scripts({&application_data, &script_operators, &platform}, files, is_new_world);
     if (is_new_world)
         scene.spawn_addon_environments(files, application_data);
+    else
+        spawn_late_environments(scene, files);
     scene.tiles->finish_setup(); // before "onCreate", which may search for routes
     scene.scripts->call_on_create(is_new_world);
 }

@@ -1,6 +1,7 @@
 #include "scripting/addons/addon.h"
 
 #include "foundation/io/archive.h"
+#include "foundation/io/xml_mistake.h"
 #include "foundation/log.h"
 #include "scripting/addons/addon_folder.h"
 
@@ -44,7 +45,8 @@ bool c_addon::load(mm_file_system& files, const mm_string& folder, mm_file_root 
     if (archive.load_text(playlist))
         archive.serialize("playlist", loaded);
     else
-        log_line("The playlist of the addon \"%s\" isn't XML. It has no locations.", folder.c_str());
+        log_line("The playlist of the addon \"%s\" isn't XML (%s). It has no locations.", folder.c_str(),
+                 find_xml_mistake(playlist).c_str());
     loaded.folder_path = folder;
     loaded.file_store = store;
     if (!read_addon_script(files, store, folder, loaded.script_source))

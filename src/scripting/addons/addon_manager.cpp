@@ -1,6 +1,7 @@
 #include "scripting/addons/addon_manager.h"
 
 #include "foundation/io/archive.h"
+#include "foundation/io/disk_error.h"
 #include "foundation/log.h"
 #include "platform/settings/server_playlist_entry.h"
 #include "scripting/addons/addon.h"
@@ -53,7 +54,8 @@ void c_addon_manager::scan_addon_folders(mm_file_system& files, const mm_ring_qu
         enabled_paths.push_back(addon->get_full_path());
     for (const mm_string& path : wanted_paths)
         enabled_paths.push_back(path);
-    report_missing_addons();
+    missing_paths = wanted_paths;
+    report_missing_addons(files);
 }
 
 // Loads the wanted addons of one root and removes their paths from `wanted_paths`.
@@ -89,16 +91,23 @@ void c_addon_manager::load_addons(mm_file_system& files, const mm_ring_queue<mm_
         addons.push_back(load_addon(files, paths[i], {mm_file_root::user, mm_file_root::plain_too, mm_file_root::rom}));
     while (!addons.empty() && !addons.back())
         addons.pop_back();
-    report_missing_addons();
+    report_missing_addons(files);
 }
 
-void c_addon_manager::report_missing_addons() const
+void c_addon_manager::report_missing_addons(mm_file_system& files) const
 {
     for (uint32_t i = 0; i < std::min(enabled_paths.size(), max_addon_count); ++i)
     {
         const auto is_this_path = [&](const char* path) { return enabled_paths[i] == path; };
         if (!get_addon(i) && std::ranges::none_of(get_default_playlists(), is_this_path))
-            log_line("The addon \"%s\" has no readable \"playlist.xml\" and is not loaded.", enabled_paths[i].c_str());
+        {
+            mm_string text;
+            const mm_file_root store =
+                enabled_paths[i].view().starts_with("rom/") ? mm_file_root::plain_too : mm_file_root::user;
+            const bool is_read = read_addon_file(files, store, enabled_paths[i] + "/playlist.xml", text);
+            log_line("The addon \"%s\" is not loaded. %s", enabled_paths[i].c_str(),
+                     is_read ? "It isn't in data/missions." : get_disk_error().text.c_str());
+        }
     }
 }
 
@@ -150,4 +159,9 @@ void c_addon_manager::track_forest_fires(const c_tree_manager& trees, c_playlist
 void c_addon_manager::serialize(mm_archive& archive)
 {
     archive.serialize_list("tracked_fires", "f", tracked_fires);
+    if (archive.is_binary())
+        return;
+    if (!archive.is_writing())
+        missing_paths.clear();
+    archive.serialize_list("missing_addons", "path", missing_paths);
 }

@@ -84,7 +84,15 @@ void c_playlist_script_host::reload_scripts(mm_file_system& files)
 
 void c_playlist_script_host::call_on_create(bool is_world_create)
 {
-    call_all("onCreate", is_world_create);
+    if (callback_depth == max_callback_depth)
+        return log_once("Addon callbacks are nested more than %u deep; \"onCreate\" is dropped.", max_callback_depth);
+    ++callback_depth;
+    for (const auto& instance : scripts)
+    {
+        const bool is_new = std::exchange(instance->is_new, false) || is_world_create;
+        instance->script.call_callback("onCreate", make_script_arguments(is_new));
+    }
+    --callback_depth;
 }
 
 void c_playlist_script_host::call_on_destroy()

@@ -23,4 +23,5 @@ struct c_playlist_script_instance
     c_playlist_lua_script script;
     mm_file_root store = mm_file_root::user;
     mm_string path = default_path; // the addon's folder
+    bool is_new = false;           // joins an existing world: "onCreate" is called as in a new one
 };

@@ -120,7 +120,7 @@ TEST_F(addons, missing_at_one_start_lose_no_data)
     const std::string folder = server.folder.path + "/data/missions/first";
     std::filesystem::rename(folder, folder + ".away");
     server.start();
-    EXPECT_TRUE(server.program->has_printed("\"data/missions/first\" has no readable \"playlist.xml\""));
+    EXPECT_TRUE(server.program->has_printed("data/missions/first/playlist.xml: No such file or directory"));
     EXPECT_EQ(server.stop(), 0);
     EXPECT_THAT(server.read("saves/autosave_server/script_data/0.xml"), HasSubstr("name=\"starts\" value=\"2.0\""));
 
@@ -129,6 +129,50 @@ TEST_F(addons, missing_at_one_start_lose_no_data)
     expect_diary(*join(), "wreck0 reef1 new again +Ada");
     EXPECT_EQ(server.stop(), 0);
     EXPECT_EQ(saved_zones(), zones);
+}
+
+TEST_F(addons, that_come_later_start_as_new_in_the_existing_world)
+{
+    constexpr const char* counting = "g_savedata = {news = 0, starts = 0} function onCreate(is_new) "
+                                     "g_savedata.starts = g_savedata.starts + 1 "
+                                     "if is_new then g_savedata.news = g_savedata.news + 1 end end";
+    // A world without "first", and "second" without its script.
+    EXPECT_EQ(server.stop(), 0);
+    std::filesystem::remove_all(server.folder.path + "/saves");
+    const std::string missions = server.folder.path + "/data/missions/";
+    std::filesystem::rename(missions + "first", missions + "first.away");
+    std::filesystem::remove(missions + "second/script.lua");
+    server.start();
+    EXPECT_EQ(server.stop(), 0);
+    EXPECT_THAT(saved_zones(), testing::AllOf(HasSubstr("wreck"), testing::Not(HasSubstr("reef"))));
+
+    // Both are put right, and the config lists a third one.
+    std::filesystem::remove_all(missions + "first.away");
+    write_addon(server.folder.path, "first", counting, ocean_location("reef"));
+    write_addon(server.folder.path, "second", counting, ocean_location("wreck"));
+    write_addon(server.folder.path, "third", counting, ocean_location("bell"));
+    std::string config = server.read("server_config.xml");
+    const std::string list_end = "</playlists>";
+    config.insert(config.find(list_end), "<path path=\"data/missions/third\"/>");
+    std::ofstream(server.folder.path + "/server_config.xml") << config;
+    for (const char* starts : {"1", "2"})
+    {
+        server.start();
+        EXPECT_EQ(server.stop(), 0);
+        for (const char* file : {"0", "1", "2"})
+        {
+            const std::string data = server.read("saves/autosave_server/script_data/" + std::string(file) + ".xml");
+            EXPECT_THAT(data, testing::ContainsRegex("name=\"news\" value=\"1(.0)?\"")) << file;
+            EXPECT_THAT(data, testing::ContainsRegex("name=\"starts\" value=\"" + std::string(starts) + "(.0)?\""))
+                << file;
+        }
+        const std::string zones = saved_zones();
+        for (const std::string name : {"wreck", "reef", "bell"})
+        {
+            EXPECT_THAT(zones, HasSubstr(name));
+            EXPECT_EQ(zones.find(name), zones.rfind(name)) << name << " is placed once";
+        }
+    }
 }
 
 namespace

@@ -1,0 +1,63 @@
+#include "scene/late_addons.h"
+
+#include "foundation/log.h"
+#include "platform/application_data.h"
+#include "scene/scene.h"
+#include "scripting/addons/addon.h"
+#include "scripting/addons/addon_folder.h"
+#include "scripting/addons/addon_manager.h"
+#include "scripting/host/script_host.h"
+#include "scripting/host/script_instance.h"
+#include "serialisation/game_data.h"
+
+static bool contains(const mm_ring_queue<mm_string>& paths, const mm_string& path)
+{
+    return std::find(paths.begin(), paths.end(), path) != paths.end();
+}
+
+void list_new_addons(c_scene& scene, const c_application_data& session)
+{
+    mm_ring_queue<mm_string>& listed = scene.game_data->active_playlists;
+    for (const c_server_playlist_entry& playlist : session.playlists)
+    {
+        if (contains(listed, playlist.path) || listed.size() >= max_addon_count)
+            continue;
+        listed.push_back(playlist.path);
+        scene.missions_global->missing_paths.push_back(playlist.path);
+    }
+}
+
+void create_late_scripts(c_scene& scene)
+{
+    auto& scripts = scene.scripts->scripts;
+    for (const std::unique_ptr<c_addon>& addon : scene.missions_global->addons)
+    {
+        const auto is_its = [&](const std::unique_ptr<c_playlist_script_instance>& instance)
+        { return get_full_addon_path(instance->store, instance->path) == addon->get_full_path(); };
+        if (!addon || addon->script_source.empty() || std::any_of(scripts.begin(), scripts.end(), is_its))
+            continue;
+        uint32_t id = 0; // names the file of the script's data
+        for (const auto& instance : scripts)
+            id = std::max(id, instance->script_id + 1);
+        c_playlist_script_instance& instance = scene.scripts->add_script();
+        instance.script_id = id;
+        instance.path = addon->folder_path;
+        instance.store = addon->file_store;
+        instance.is_new = true;
+        log_line("The addon \"%s\" is new in this world.", addon->get_full_path().c_str());
+    }
+}
+
+void spawn_late_environments(c_scene& scene, mm_file_system& files)
+{
+    mm_ring_queue<mm_string>& missing = scene.missions_global->missing_paths;
+    const mm_ring_queue<mm_string> candidates = missing;
+    for (const mm_string& path : candidates)
+    {
+        if (const std::optional<uint32_t> index = scene.missions_global->find_addon_index(path))
+        {
+            missing.remove_value(path);
+            scene.spawn_addon_location(files, *index);
+        }
+    }
+}

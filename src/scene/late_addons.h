@@ -1,0 +1,13 @@
+// Addons that join an existing world: those that the config lists newly, and those whose folder or script was missing.
+#pragma once
+
+class c_application_data;
+class c_scene;
+class mm_file_system;
+
+// Appends the config's new addons to the world's list. Call it before the addons are loaded.
+void list_new_addons(c_scene& scene, const c_application_data& session);
+// Creates the scripts that the world doesn't have yet. Their "onCreate" is called as in a new world.
+void create_late_scripts(c_scene& scene);
+// Spawns the locations of the addons that are there for the first time.
+void spawn_late_environments(c_scene& scene, mm_file_system& files);
