@@ -23,6 +23,12 @@ static void log_removal(const char* action, const mm_network_peer& peer)
 
 void mm_network_api::announce(const mm_network_peer& peer, const char* text, bool send_rights)
 {
+    if (send_rights)
+        log_line("Peer %u, account %s, now has %s: %s", peer.peer_id, std::to_string(peer.steam_id).c_str(),
+                 peer.is_admin        ? "administrator rights"
+                 : peer.is_authorized ? "the right to build"
+                                      : "no rights",
+                 peer.name.c_str());
     for (mm_network_peer* const told : joined_peers)
     {
         c_event_list* const events = told->get_events();

@@ -42,7 +42,7 @@ TEST(console, status_screen_keeps_the_last_log_lines)
         }
         _exit(0);
     };
-    EXPECT_EXIT(show(), testing::ExitedWithCode(0), "status\n\nerror 3\n.*error 10\n");
+    EXPECT_EXIT(show(), testing::ExitedWithCode(0), "status\n\n[-0-9]+ [:0-9]+ error 3\n.*error 10\n");
 }
 
 TEST(stop_signal_slow, only_a_late_second_interrupt_forces_the_exit)

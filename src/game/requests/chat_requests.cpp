@@ -1,4 +1,5 @@
 // Chat messages and administrator commands.
+#include "foundation/log.h"
 #include "game/requests/request_handlers.h"
 #include "network/account_budget.h"
 #include "network/events/session_events.h"
@@ -8,6 +9,9 @@
 #include "platform/platform.h"
 #include "scene/scene.h"
 #include "scripting/host/script_host.h"
+
+#include <algorithm>
+#include <charconv>
 
 namespace
 {
@@ -20,16 +24,51 @@ struct c_command
     mm_ring_queue<mm_string> words;
 
     bool is(const char* name, uint32_t word_count) const { return words.size() == word_count && words[0] == name; }
-    uint16_t get_peer_id() const { return static_cast<uint16_t>(std::strtol(words[1].c_str(), nullptr, 10)); }
+    void answer(const std::string& text) const
+    {
+        sender.send<c_server_to_client_event_chat_message>(mm_string(text), mm_string("[Server]"));
+    }
 };
+
+// Returns why the command can't act on the player that it names, or an empty string.
+std::string find_mistake(const c_command& command, uint16_t& id)
+{
+    const std::string_view name = command.words[0].view();
+    const std::string_view number = command.words[1].view();
+    const auto [end, error] = std::from_chars(number.data(), number.data() + number.size(), id);
+    if (error != std::errc() || end != number.data() + number.size())
+        return std::string(name) + " needs a player's number, as in \"" + std::string(name) +
+               " 2\". The player list shows it.";
+    mm_network_api& network = command.session.network;
+    const bool is_removal = name == "?kick" || name == "?ban"; // these also work on players who are still loading
+    const mm_network_peer* const peer = id == 0      ? nullptr
+                                        : is_removal ? network.find_peer(id)
+                                                     : network.find_joined_peer(id);
+    if (!peer || peer->state == mm_network_peer::connected)
+        return "No player has the number " + std::to_string(id) + ".";
+    if (is_removal && network.settings.is_admin(peer->steam_id))
+        return "Administrators can't be removed. Use ?remove_admin first.";
+    return {};
+}
 
 bool act_on_player(const c_command& command)
 {
     mm_network_api& network = command.session.network;
     mm_file_system& files = command.session.platform.file_system;
-    if (!command.sender.is_admin || command.words.size() != 2)
+    const auto is_its_name = [&](const char* name) { return command.words[0] == name; };
+    if (!command.sender.is_admin || command.words.size() != 2 ||
+        std::ranges::none_of(std::initializer_list<const char*>{"?kick", "?ban", "?add_admin", "?remove_admin",
+                                                                "?add_auth", "?remove_auth"},
+                             is_its_name))
         return false;
-    const uint16_t id = command.get_peer_id();
+    uint16_t id = 0;
+    if (const std::string mistake = find_mistake(command, id); !mistake.empty())
+    {
+        command.answer(mistake);
+        return true;
+    }
+    log_line("%s %u by administrator %s, account %s", command.words[0].c_str(), id, command.sender.name.c_str(),
+             std::to_string(command.sender.steam_id).c_str());
     if (command.words[0] == "?kick")
         network.kick_peer(id);
     else if (command.words[0] == "?ban")
@@ -40,26 +79,27 @@ bool act_on_player(const c_command& command)
         network.remove_admin(files, id);
     else if (command.words[0] == "?add_auth")
         network.add_auth(files, id);
-    else if (command.words[0] == "?remove_auth")
-        network.remove_auth(files, id);
     else
-        return false;
+        network.remove_auth(files, id);
     return true;
 }
 
 bool save(const c_command& command)
 {
-    if ((!command.is("?save", 1) && !command.is("?save", 2)) ||
-        (!command.sender.is_admin && !command.sender.is_loopback))
+    if (command.words[0] != "?save" || (!command.sender.is_admin && !command.sender.is_loopback))
         return false;
+    if (command.words.size() > 2)
+    {
+        command.answer("Nothing was saved: a save's name can't have spaces.");
+        return true;
+    }
     c_scene& scene = command.session.scene;
     const mm_string& wanted = command.words.size() == 2 ? command.words[1] : command.session.application_data.save_name;
     const mm_string name =
         wanted.keep_chars("abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789-_ ").trim_right();
     if (scene.is_named_save_requested && name != scene.requested_save_name)
     {
-        command.sender.send<c_server_to_client_event_chat_message>(
-            mm_string("Another save hasn't started yet. Please try again."), mm_string("[Server]"));
+        command.answer("Another save hasn't started yet. Please try again.");
         return true;
     }
     scene.requested_save_name = name;

@@ -1,5 +1,6 @@
 // Requests in which clients report or change their own player's state.
 #include "characters/character.h"
+#include "foundation/log.h"
 #include "foundation/math/rigid_transform.h"
 #include "game/characters/attachments.h"
 #include "game/characters/character_context.h"
@@ -121,6 +122,8 @@ void handle_request(const c_session& session, mm_network_peer& sender, c_client_
     mm_network_api& network = session.network;
     if (!sender.is_admin && !sender.is_loopback)
         return;
+    log_line("%s account %s by administrator %s, account %s", request.ban ? "Banned" : "Kicked",
+             std::to_string(request.steam_id).c_str(), sender.name.c_str(), std::to_string(sender.steam_id).c_str());
     for (const auto& peer : network.peers) // includes peers that are still loading
     {
         if (peer->steam_id == request.steam_id && !peer->is_loopback)

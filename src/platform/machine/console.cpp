@@ -5,6 +5,7 @@
 
 #include <cerrno>
 #include <condition_variable>
+#include <ctime>
 #include <deque>
 #include <mutex>
 #include <string>
@@ -21,6 +22,16 @@ struct console_output
     std::string text;
     bool is_screen = false;
 };
+
+std::string format_local_time()
+{
+    const std::time_t now = std::time(nullptr);
+    std::tm local = {};
+    localtime_r(&now, &local);
+    char text[32];
+    std::strftime(text, sizeof(text), "%Y-%m-%d %H:%M:%S", &local);
+    return text;
+}
 
 void write_console_output(const console_output& output)
 {
@@ -76,16 +87,17 @@ public:
         changed.notify_all();
     }
 
-    void add_log_line(std::string_view line)
+    void add_log_line(std::string_view text)
     {
         constexpr size_t shown_lines = 8, shown_length = 240;
+        const std::string line = format_local_time() + " " + std::string(text);
         {
             const std::lock_guard guard(mutex);
-            recent_log.emplace_back(line.substr(0, shown_length));
+            recent_log.push_back(line.substr(0, shown_length));
             if (recent_log.size() > shown_lines)
                 recent_log.pop_front();
         }
-        add({STDERR_FILENO, std::string(line) + "\n"});
+        add({STDERR_FILENO, line + "\n"});
     }
 
 private:

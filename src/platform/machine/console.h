@@ -3,8 +3,9 @@
 
 #include <string_view>
 
-// While it exists, a background thread writes the log and the functions below, so that a paused terminal or a full pipe
-// never blocks the caller. If the output stays blocked, the newest lines are dropped and counted.
+// While it exists, log lines begin with the local date and time, and a background thread writes the log and the
+// functions below, so that a paused terminal or a full pipe never blocks the caller. If the output stays blocked, the
+// newest lines are dropped and counted.
 class mm_background_console
 {
 public:

@@ -147,6 +147,13 @@ void mm_p2p_service::wait_for_packets(uint32_t at_most_ms)
     reader_wait.wait(handle, at_most_ms);
 }
 
+std::string mm_p2p_service::get_address(uint64_t remote) const
+{
+    const std::lock_guard guard(lock);
+    const std::optional<mm_udp_address> address = sessions ? sessions->get_address(remote) : std::nullopt;
+    return address ? format_address(address->ip) : std::string();
+}
+
 bool mm_p2p_service::AcceptP2PSessionWithUser(uint64_t remote)
 {
     const std::lock_guard guard(lock);

@@ -63,6 +63,7 @@ public:
     bool CloseP2PSessionWithUser(uint64_t remote);
     // A protected session is never evicted to make room for a new one.
     void protect_session(uint64_t remote, bool is_protected);
+    std::string get_address(uint64_t remote) const; // "192.0.2.7"; empty without a session
     // For a client: whether it has lost its session because the account has joined the server from elsewhere.
     bool is_session_replaced(uint64_t server) const;
     // Packets always travel directly: relaying can be forbidden, but not allowed.

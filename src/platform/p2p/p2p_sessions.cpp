@@ -557,6 +557,12 @@ void mm_p2p_sessions::send_sealed(mm_udp_address address, mm_sealed_link& link, 
     socket.send(address, {datagram.data(), content.size() + mm_sealed_link::overhead});
 }
 
+std::optional<mm_udp_address> mm_p2p_sessions::get_address(uint64_t remote) const
+{
+    const session* const found = find(remote);
+    return found ? std::optional(found->address) : std::nullopt;
+}
+
 bool mm_p2p_sessions::accept(uint64_t remote)
 {
     session* accepted = find(remote);

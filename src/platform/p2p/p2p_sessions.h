@@ -58,6 +58,7 @@ public:
     [[nodiscard]] bool accept(uint64_t remote);
     [[nodiscard]] bool close(uint64_t remote);
     void protect(uint64_t remote, bool is_protected);
+    std::optional<mm_udp_address> get_address(uint64_t remote) const; // empty without a session
 
     // Empty without a session.
     std::optional<mm_account_proof> make_ticket(uint64_t server) const;

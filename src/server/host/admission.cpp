@@ -7,6 +7,7 @@
 #include "network/account_budget.h"
 #include "network/messages/messages.h"
 #include "network/network_api.h"
+#include "platform/p2p/p2p_service.h"
 #include "platform/role.h"
 #include "platform/settings/content_packs.h"
 #include "scene/scene.h"
@@ -178,8 +179,11 @@ void admit(const c_session& session, mm_network_peer& peer, const mm_string& nam
     peer.is_host = peer.is_loopback;
     peer.name = clean_player_name(name);
     if (!peer.is_loopback && !peer.admitted_tick)
-        log_line("Admitted peer %u, account %s: %s", peer.peer_id, std::to_string(peer.steam_id).c_str(),
-                 peer.name.c_str());
+    {
+        const std::string address = get_p2p_service().get_address(peer.steam_id);
+        log_line("Admitted peer %u, account %s%s%s: %s", peer.peer_id, std::to_string(peer.steam_id).c_str(),
+                 address.empty() ? "" : ", address ", address.c_str(), peer.name.c_str());
+    }
     session.network.admit_peer(peer);
     if (peer.is_loopback)
     {
