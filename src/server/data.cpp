@@ -20,7 +20,7 @@ tidewright_server::data::~data() = default;
 
 void tidewright_server::data::on_servers_connected(const mm_p2p_event&)
 {
-    print_line("Connected to steam");
+    print_line("Ready for players.");
     update_steam_server_values(false, 32, "Tidewright Server", false);
 }
 

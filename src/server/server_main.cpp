@@ -1,9 +1,12 @@
 #include "server/server_main.h"
 
+#include <cerrno>
+#include <cstring>
 #include <filesystem>
 #include <thread>
 
 #include "foundation/clock.h"
+#include "foundation/io/disk_error.h"
 #include "foundation/log.h"
 #include "foundation/log_output.h"
 #include "foundation/threads/thread.h"
@@ -19,7 +22,9 @@
 #include "platform/role.h"
 #include "platform/settings/content_packs.h"
 #include "platform/settings/script_http_ports.h"
+#include "scene/save/working_folder.h"
 #include "scene/scene.h"
+#include "serialisation/game_data.h"
 #include "serialisation/game_settings.h"
 #include "server/application/application_state_game.h"
 #include "server/data.h"
@@ -53,7 +58,8 @@ bool start_services(const c_server_settings& settings, uint32_t bind_address, ui
     if (!service.start_server(bind_address, static_cast<uint16_t>(settings.port)))
         return false;
     service.AllowP2PPacketRelay(false);
-    print_line("Please forward ports: " + format_ports(settings));
+    print_line("Players connect to UDP port " + std::to_string(settings.port) + "; port " +
+               std::to_string(settings.port + 1) + " answers queries.");
     service.SetModDir("Tidewright");
     service.SetProduct("Tidewright");
     service.SetServerName(settings.name.c_str());
@@ -76,6 +82,16 @@ void warn_about_base_island(const c_tile_streaming_manager& map)
     }
     log_line("[WARNING] base_island=\"%s\" has no place for players to start; they start at the map's center.",
              base.c_str());
+}
+
+// Returns false and says why if a later save or change of the config would fail.
+bool can_replace(const mm_string& folder, const mm_string& path, bool whole = true)
+{
+    const std::string problem = find_replacement_problem((folder + path).c_str(), whole);
+    if (!problem.empty())
+        print_line("[ERROR] The server can't replace its own files: " + problem + "\n>> Everything in " +
+                   folder.c_str() + " must belong to the user that runs the server");
+    return problem.empty();
 }
 
 // Applies the server settings to the session.
@@ -162,17 +178,17 @@ int server_main(int argc, const char* const* argv)
     std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);
     const mm_background_console background_console;
     const c_server_options options(argc, argv);
+    if (options.is_help_wanted || !options.mistake.empty())
+    {
+        print_line((options.mistake.empty() ? "" : "[ERROR] " + options.mistake + "\n") + c_server_options::help);
+        return options.mistake.empty() ? EXIT_SUCCESS : EXIT_FAILURE;
+    }
     server_directory_override() = options.server_directory;
     g_script_http_ports = options.script_http_ports;
     g_show_debug_output = options.show_debug_output;
     static console_log_output console;
     g_log_output = &console;
 
-    if (!options.is_bind_address_valid)
-    {
-        print_line("[ERROR] +bind_ip needs an IPv4 address, such as 192.0.2.7");
-        return EXIT_FAILURE;
-    }
     std::error_code error;
     if (!std::filesystem::is_directory("rom", error))
     {
@@ -185,9 +201,10 @@ int server_main(int argc, const char* const* argv)
     create_directory_recursive_w(get_user_data_folder());
     if (!is_folder_writable(folder.c_str()))
     {
-        print_line("[ERROR] The folder " + folder + " can't be created or written");
+        print_line("[ERROR] The folder " + folder + " can't be created or written: " + std::strerror(errno));
         return EXIT_FAILURE;
     }
+    set_crash_report_folder(folder.c_str());
     if (!lock_folder(folder.c_str()))
     {
         print_line("[ERROR] Another server uses the folder " + folder);
@@ -197,12 +214,17 @@ int server_main(int argc, const char* const* argv)
     tidewright_server::data server;
     c_application_data& application_data = *server.application_data;
     c_server_settings& settings = server.network->settings;
+    if (!can_replace(folder, c_server_settings::file_name) || !can_replace(folder, working_folder::path) ||
+        !can_replace(folder, "saves", /*whole*/ false) || !can_replace(folder, get_save_folder(default_save_name)))
+        return EXIT_FAILURE;
     if (!load_server_config(settings, server.file_system, c_server_settings::file_name))
     {
         print_line("[ERROR] Server settings failed to parse correctly\n"
                    ">> Please repair the server_config.xml and restart");
         return EXIT_FAILURE;
     }
+    if (!settings.save_name.empty() && !can_replace(folder, get_save_folder(settings.save_name)))
+        return EXIT_FAILURE;
     get_content_pack_flags() = {settings.dlc_weapons, settings.dlc_arid};
     c_content_pack_mask content;
     content.set_from_flags();
@@ -222,10 +244,12 @@ int server_main(int argc, const char* const* argv)
     if (application.simulation->game_logic.saver.is_save_inaccessible)
     {
         print_line("[ERROR] The save \"" + application_data.save_name +
-                   "\" can't be opened\n>> Please check the free space and access rights in " + folder +
-                   " and restart");
+                   "\" can't be opened\n>> The log names the cause. Please remove it and restart");
         return EXIT_FAILURE;
     }
+    settings.report_differences(get_game_settings(), application_data.seed,
+                                get_content_pack_flags().weapons_content_enabled,
+                                get_content_pack_flags().arid_content_enabled);
     warn_about_base_island(*application.scene->tiles);
     print_line("Server created.");
     content.set_from_flags(); // a loaded world brings its own content packs

@@ -7,6 +7,7 @@
 #include <sstream>
 
 #include <fcntl.h>
+#include <grp.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -26,13 +27,13 @@ static bool open_output(int (&ends)[2], bool is_terminal)
            (ends[1] = open(ptsname(ends[0]), O_WRONLY | O_NOCTTY | O_CLOEXEC)) >= 0;
 }
 
-running_program::running_program(const std::vector<std::string>& arguments, bool on_terminal)
+running_program::running_program(const std::vector<std::string>& arguments, bool on_terminal, uid_t user)
 {
     std::signal(SIGPIPE, SIG_IGN); // writing to a dead program must fail the test, not kill it
     int to_program[2], from_program[2];
     if (pipe2(to_program, O_CLOEXEC) != 0 || !open_output(from_program, on_terminal))
         std::abort();
-    const std::string file = program_folder() + "/" + arguments[0];
+    const std::string file = arguments[0].starts_with('/') ? arguments[0] : program_folder() + "/" + arguments[0];
     std::vector<char*> pointers;
     for (const std::string& argument : arguments)
         pointers.push_back(const_cast<char*>(argument.c_str()));
@@ -45,6 +46,8 @@ running_program::running_program(const std::vector<std::string>& arguments, bool
         dup2(from_program[1], STDERR_FILENO);
         std::signal(SIGPIPE, SIG_DFL);
         std::signal(SIGHUP, SIG_DFL); // ignored if the tests run under nohup
+        if (user != 0 && (setgroups(0, nullptr) != 0 || setgid(user) != 0 || setuid(user) != 0))
+            _exit(126);
         execv(file.c_str(), pointers.data());
         _exit(127);
     }

@@ -15,8 +15,8 @@
 class running_program
 {
 public:
-    // The first argument names a program of this build.
-    explicit running_program(const std::vector<std::string>& arguments, bool on_terminal = false);
+    // The first argument names a program of this build, or is an absolute path. Only root can choose another user.
+    explicit running_program(const std::vector<std::string>& arguments, bool on_terminal = false, uid_t user = 0);
     ~running_program(); // kills the program if it is still running
     running_program(const running_program&) = delete;
     running_program& operator=(const running_program&) = delete;

@@ -9,8 +9,7 @@
 TEST(server, starts_again_with_the_world_and_the_settings_it_had)
 {
     running_server server;
-    ASSERT_TRUE(server.program->has_printed("Please forward ports: " + std::to_string(server.port) + ", " +
-                                            std::to_string(server.port + 1)));
+    ASSERT_TRUE(server.program->has_printed("Players connect to UDP port " + std::to_string(server.port)));
     const std::string settings = server.read("server_config.xml");
     EXPECT_EQ(server.stop(), 0);
     const std::string world = server.read("saves/autosave_server/scene.xml");
@@ -63,7 +62,7 @@ TEST(server, advertises_the_content_packs_of_the_world_that_it_loaded)
 TEST(server, reveals_the_map_when_its_settings_say_so)
 {
     running_server server("clear_fow=\"true\"");
-    ASSERT_TRUE(server.program->prints("Connected")); // printed in the first frame
+    ASSERT_TRUE(server.program->prints("Ready for players.")); // printed in the first frame
     EXPECT_EQ(server.stop(), 0);
     EXPECT_NE(server.read("saves/autosave_server/scene.xml").find("<value x=\"-127\" y=\"-127\"/>"), std::string::npos);
 }
