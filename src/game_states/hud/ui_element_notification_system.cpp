@@ -10,14 +10,7 @@
 static constexpr float card_width = 0.7f, card_margin = 0.0425f, card_gap = 0.05f;
 static constexpr uint32_t card_slide_updates = 15, card_leaving_age = 485;
 
-struct c_card_style
-{
-    mm_color8 colour = ui_colour::pure_white;
-    const char* icon = "";
-    e_ui_anchor alignment = e_ui_anchor::top_left;
-};
-
-static c_card_style get_card_style(int32_t kind)
+c_card_style get_card_style(int32_t kind)
 {
     static constexpr c_card_style styles[] = {{ui_colour::orange, "missions"},
                                               {hud_colour::yellow, "missions"},

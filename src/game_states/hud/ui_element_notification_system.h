@@ -5,6 +5,7 @@
 
 #include "foundation/string.h"
 #include "ui/widgets/ui_element_composite_ext.h"
+#include "ui/widgets/ui_style.h"
 
 class c_ui_element_icon;
 class mm_resource_texture;
@@ -18,6 +19,15 @@ enum e_notification_kind : int32_t
     notification_reward = 9,
     notification_research = 11
 };
+
+// How the card of a kind looks. An unknown kind has no icon.
+struct c_card_style
+{
+    mm_color8 colour = ui_colour::pure_white;
+    const char* icon = "";
+    e_ui_anchor alignment = e_ui_anchor::top_left;
+};
+c_card_style get_card_style(int32_t kind);
 
 // A row below a card's text: an icon, and a value above a colored label.
 struct c_notification_row

@@ -187,17 +187,22 @@ void c_map_renderer::add_grid(const c_map_view_settings& view)
     }
 }
 
-void c_map_renderer::add_label(const c_map_view_settings& view, const c_map_text_label& label)
+const char* get_map_label_sprite(int32_t icon)
 {
     constexpr const char* icons[] = {nullptr,        "iconcross",      "iconwreckage",   "iconterminal", "iconmilitary",
                                      "iconheritage", "iconrig",        "iconindustrial", "iconhospital", "iconscience",
                                      "iconairport",  "iconcoastguard", "iconlighthouse", "iconfuel",     "iconfuel"};
+    return static_cast<uint32_t>(icon) < std::size(icons) ? icons[icon] : nullptr;
+}
+
+void c_map_renderer::add_label(const c_map_view_settings& view, const c_map_text_label& label)
+{
     constexpr int32_t hospital = 8, fuel_buyer = 14;
     const mm_vec2 at = to_map_pixels(view, label.position);
     if (!is_near_view(view, at, label_box_width))
         return;
-    if (static_cast<uint32_t>(label.icon) < std::size(icons))
-        add_sprite(icons[label.icon], at, 0.5f,
+    if (const char* const icon = get_map_label_sprite(label.icon))
+        add_sprite(icon, at, 0.5f,
                    label.icon == hospital     ? ui_colour::pure_white
                    : label.icon == fuel_buyer ? mm_color8{60, 244, 130, 255}
                                               : ui_colour::black);

@@ -26,7 +26,7 @@ static float get_map_heading(const mm_mat4d& transform)
     return static_cast<float>(std::atan2(transform.columns[2].xyz.x, transform.columns[2].xyz.z));
 }
 
-static const char* get_map_object_sprite(int32_t marker_type)
+const char* get_map_object_sprite(int32_t marker_type)
 {
     constexpr const char* sprites[] = {"cargo_dropoff", "survivoricon",  "crateicon",  "waypoint",    "missionmarker",
                                        "fireicon",      "missionmarker", "iceicon",    "mysteryicon", "flag1",

@@ -91,3 +91,7 @@ struct c_map_view_settings
 
 // Replaces the markers, zones and lines by those of the scene. The caller holds the world lock.
 void collect_map_markers(const c_scene& scene, c_map_view_settings& view);
+
+// The icons of the markers and labels that scripts add. get_map_label_sprite returns null where there is none.
+const char* get_map_object_sprite(int32_t marker_type);
+const char* get_map_label_sprite(int32_t icon);
