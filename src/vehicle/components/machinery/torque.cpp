@@ -18,10 +18,15 @@ struct c_gearbox_ratio
 };
 
 constexpr c_gearbox_ratio gearbox_ratios[] = {
-    {e_gearbox_ratio::ratio_3_1, "3:1", 1 / 3.0f}, {e_gearbox_ratio::ratio_2_1, "2:1", 0.5f},
-    {e_gearbox_ratio::ratio_3_2, "3:2", 2 / 3.0f}, {e_gearbox_ratio::ratio_1_1, "1:1", 1},
-    {e_gearbox_ratio::ratio_2_3, "2:3", 1.5f},     {e_gearbox_ratio::ratio_1_2, "1:2", 2},
+    {e_gearbox_ratio::ratio_3_1, "3:1", 1 / 3.0f},
+    {e_gearbox_ratio::ratio_2_1, "2:1", 0.5f},
+    {e_gearbox_ratio::ratio_3_2, "3:2", 2 / 3.0f},
+    {e_gearbox_ratio::ratio_1_1, "1:1", 1},
+    {e_gearbox_ratio::ratio_2_3, "2:3", 1.5f},
+    {e_gearbox_ratio::ratio_1_2, "1:2", 2},
     {e_gearbox_ratio::ratio_1_3, "1:3", 3},
+    {e_gearbox_ratio::reverse_3_1, "Reverse 3:1", -1 / 3.0f},
+    {e_gearbox_ratio::reverse_1_1, "Reverse 1:1", -1},
 };
 
 static const c_gearbox_ratio* find_ratio(e_gearbox_ratio id)

@@ -21,7 +21,9 @@ enum class e_gearbox_ratio : uint32_t
     ratio_2_1 = 6,
     ratio_3_1 = 7,
     ratio_2_3 = 8,
-    ratio_3_2 = 9
+    ratio_3_2 = 9,
+    reverse_1_1 = 10,
+    reverse_3_1 = 11
 };
 
 class c_scene_vehicle_component_torque final : public c_machinery_component
