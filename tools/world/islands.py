@@ -8,8 +8,8 @@ from world.lib.mesh import DARK, METAL, Mesh
 from world.lib.output import write
 from world.lib.texture import Noise, write_texture
 from world.lib.tile import Model, Tile, rolling_noise, smoothstep, write_collision
+from world.lib.vehicle import UPRIGHT, Y_TO_LEFT, Y_TO_RIGHT
 from world.lib.xml import DECLARATION
-from world.sample_vehicles import UPRIGHT, Y_TO_LEFT, Y_TO_RIGHT
 
 WOOD, CONCRETE, WHITE, RED, YELLOW = (133, 94, 66), (170, 170, 165), (230, 230, 225), (170, 40, 35), (220, 180, 40)
 PAVEMENT = (120, 122, 120)

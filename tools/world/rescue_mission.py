@@ -1,7 +1,8 @@
-"""The example addon: a rescue off the start island, with a boat at the dock and a survivor in the water."""
+"""The example addon: a rescue off the start island, with a boat tied to the dock and a survivor in the water."""
 
 from world.lib.output import write
-from world.sample_vehicles import build_fishing_boat, vehicle_file
+from world.lib.vehicle import Vehicle
+from world.sample_vehicles import build_fishing_boat
 
 FOLDER = "data/missions/default_mission_locations"
 
@@ -13,6 +14,45 @@ local PAUSE = 10 * 60 * 60 -- ticks between missions
 local EVERYONE = -1
 
 g_savedata = {countdown = PAUSE}
+local ticks = 0
+
+-- The boat's rope anchors and those of the mooring posts beside them.
+local MOORINGS = {{boat = {-7, 8, -10}, post = "Stern mooring"}, {boat = {-7, 8, 4}, post = "Bow mooring"}}
+
+local function is_player_near(place, distance)
+    for _, player in pairs(server.getPlayers()) do
+        local position, is_known = server.getPlayerPos(player.id)
+        if is_known and matrix.distance(position, place) < distance then return true end
+    end
+    return false
+end
+
+-- Boats and survivors of earlier missions stay until nobody is near them.
+local function tidy_up()
+    for i = #g_savedata.leftovers, 1, -1 do
+        local left = g_savedata.leftovers[i]
+        local place = left.boat and server.getVehiclePos(left.boat) or server.getObjectPos(left.survivor)
+        if not is_player_near(place, 100) then
+            table.remove(g_savedata.leftovers, i)
+            if left.boat then server.despawnVehicle(left.boat, true) else server.despawnObject(left.survivor, true) end
+        end
+    end
+end
+
+local function tie_up(mission)
+    for _, mooring in ipairs(MOORINGS) do
+        local post = mission.posts[mooring.post]
+        if post then
+            local x, y, z = table.unpack(mooring.boat)
+            server.spawnVehicleRope(mission.boat, x, y, z, post, 0, 2, 0, 3, 0)
+        end
+    end
+end
+
+local function cast_off(mission)
+    for _, post in pairs(mission.posts or {}) do server.despawnVehicle(post, true) end
+    mission.posts = {}
+end
 
 local function show_marker(peer)
     local mission = g_savedata.mission
@@ -22,16 +62,14 @@ end
 
 local function start_mission()
     if g_savedata.mission then return end
-    local boat, yard = g_savedata.last_boat, server.getStartTile()
-    if boat and matrix.distance(server.getVehiclePos(boat), matrix.translation(yard.x, yard.y, yard.z)) < 100 then
-        server.despawnVehicle(boat, true) -- it may be where the next one goes
-    end
-    g_savedata.mission = {marker = server.getMapID()}
+    tidy_up() -- a boat may be where the next one goes
+    g_savedata.mission = {marker = server.getMapID(), posts = {}}
     if not server.spawnNamedAddonLocation("Rescue") or not g_savedata.mission.survivor then
         g_savedata.mission = nil -- this world doesn't have the island
         g_savedata.countdown = PAUSE
         return
     end
+    tie_up(g_savedata.mission)
     show_marker(EVERYONE)
     server.notify(EVERYONE, "Person overboard", "A boat is waiting at the dock. See your map.", 0)
 end
@@ -40,9 +78,9 @@ local function end_mission(title, text)
     local mission = g_savedata.mission
     server.notify(EVERYONE, title, text, 4)
     server.removeMapID(EVERYONE, mission.marker)
-    server.despawnObject(mission.survivor, false)
-    if mission.boat then server.despawnVehicle(mission.boat, false) end
-    g_savedata.last_boat = mission.boat
+    cast_off(mission)
+    table.insert(g_savedata.leftovers, {survivor = mission.survivor})
+    if mission.boat then table.insert(g_savedata.leftovers, {boat = mission.boat}) end
     g_savedata.mission = nil
     g_savedata.countdown = PAUSE
 end
@@ -50,7 +88,14 @@ end
 function onSpawnAddonComponent(id, name, kind, addon_index)
     if not g_savedata.mission or addon_index ~= server.getAddonIndex() then return end
     if kind == "character" then g_savedata.mission.survivor = id end
-    if kind == "vehicle" then g_savedata.mission.boat = id end
+    if kind == "vehicle" and name == "Rescue boat" then g_savedata.mission.boat = id end
+    if kind == "vehicle" and name ~= "Rescue boat" then g_savedata.mission.posts[name] = id end
+end
+
+-- Whoever takes the helm casts off.
+function onPlayerSit(peer, vehicle, seat)
+    local mission = g_savedata.mission
+    if mission and vehicle == mission.boat and seat == "Helm" then cast_off(mission) end
 end
 
 function onCustomCommand(message, peer, is_admin, is_auth, command)
@@ -61,7 +106,17 @@ function onPlayerJoin(account, name, peer)
     if g_savedata.mission then show_marker(peer) end
 end
 
+function onCreate()
+    g_savedata.leftovers = g_savedata.leftovers or {}
+    if g_savedata.last_boat then -- of an earlier version
+        table.insert(g_savedata.leftovers, {boat = g_savedata.last_boat})
+        g_savedata.last_boat = nil
+    end
+end
+
 function onTick()
+    ticks = ticks + 1
+    if ticks % 600 == 0 then tidy_up() end
     local mission = g_savedata.mission
     if not mission then
         if #server.getPlayers() > 1 then g_savedata.countdown = g_savedata.countdown - 1 end
@@ -82,17 +137,26 @@ end
 PLAYLIST = """\
 <?xml version="1.0" encoding="UTF-8"?>
 <playlist name="Rescue">
-	<locations location_id_counter="1" component_id_counter="2">
+	<locations location_id_counter="1" component_id_counter="4">
 		<locations>
 			<l id="1" name="Rescue" tile="data/tiles/island12.xml">
 				<components>
 					<c id="1" component_type="3" display_name="Rescue boat" vehicle_is_show_on_map="true">
-						<spawn_local_offset x="-12" y="0.5" z="-60"/>
+						<spawn_transform 00="-1" 11="1" 22="-1" 33="1"/>
+						<spawn_local_offset x="5.8" y="-0.75" z="47"/>
 						<spawn_bounds><min x="-2" y="-1" z="-6.5"/><max x="2" y="7" z="6"/></spawn_bounds>
 					</c>
 					<c id="2" component_type="2" display_name="Survivor" character_type="1" character_special_outfit="5">
 						<spawn_local_offset x="-60" y="0.5" z="-320"/>
 						<spawn_bounds><min x="-0.11" y="-0.8" z="-0.11"/><max x="0.11" y="0.8" z="0.11"/></spawn_bounds>
+					</c>
+					<c id="3" component_type="3" display_name="Stern mooring" vehicle_is_static="true">
+						<spawn_local_offset x="-2.8" y="2.175" z="-44.5"/>
+						<spawn_bounds><min x="-0.2" y="-0.2" z="-0.2"/><max x="0.2" y="0.7" z="0.2"/></spawn_bounds>
+					</c>
+					<c id="4" component_type="3" display_name="Bow mooring" vehicle_is_static="true">
+						<spawn_local_offset x="-2.8" y="2.175" z="-48"/>
+						<spawn_bounds><min x="-0.2" y="-0.2" z="-0.2"/><max x="0.2" y="0.7" z="0.2"/></spawn_bounds>
 					</c>
 				</components>
 			</l>
@@ -105,5 +169,9 @@ PLAYLIST = """\
 def make():
     write(f"{FOLDER}/playlist.xml", PLAYLIST)
     write(f"{FOLDER}/script.lua", SCRIPT)
-    boat, links = build_fishing_boat()
-    write(f"{FOLDER}/vehicle_1.xml", vehicle_file([boat], links))
+    write(f"{FOLDER}/vehicle_1.xml", build_fishing_boat().to_text())
+    post = Vehicle()
+    post.fill([(0, 0, 0), (0, 1, 0)], color="3A3D42")
+    post.add("rope_hook", (0, 2, 0))
+    for component in (3, 4):
+        write(f"{FOLDER}/vehicle_{component}.xml", post.to_text())

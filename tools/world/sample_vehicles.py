@@ -1,178 +1,311 @@
-"""Five sample vehicles. The fishing boat has a helm, fuel and a battery; the controls of the others are stored input
-values, and they need unlimited fuel and batteries."""
+"""The example vehicles that every workbench offers. The keys of the driver's seat, whose labels name them, do everything;
+an engine runs while somebody sits there."""
 
-from world.lib.definition import ELECTRIC, NUMBER, ON_OFF, VIDEO, span
-from world.lib.output import write
-from world.lib.xml import DECLARATION, element, vector
+from world.lib.definition import span
+from world.lib.vehicle import (MIRROR_Y, TURNED_AROUND, TURNED_LEFT, UPSIDE_DOWN, WHEEL, Y_AHEAD, Y_ASTERN, Y_TO_LEFT,
+                               Y_TO_RIGHT, Vehicle, typed_number)
+from world.lib.xml import vector
 
-# Rotations, as the images of the x, y and z axes.
-UPRIGHT = "1,0,0,0,1,0,0,0,1"
-UPSIDE_DOWN = "-1,0,0,0,-1,0,0,0,1"
-Y_ASTERN = "1,0,0,0,0,-1,0,1,0"
-Z_DOWN = "1,0,0,0,0,1,0,-1,0"
-TURNED_AROUND = "-1,0,0,0,1,0,0,0,-1"
-Y_TO_LEFT = "0,1,0,-1,0,0,0,0,1"
-Y_TO_RIGHT = "0,-1,0,1,0,0,0,0,1"
-WHEEL = "0,0,-1,-1,0,0,0,1,0"
-MIRROR_Y = 2
+RED, BLUE, WHITE, WOOD, DARK, ORANGE, GREEN = "8C3A30", "2F5F8F", "F0F0EA", "B58C5F", "3A3D42", "C8722C", "4F7046"
+DIESEL = 1
+# Placements on a workbench's area, which may be less deep for a vehicle that is as high as the area.
+LAND, WATER, RAILS = (0, -3, 0), (0, -1.5, 0), (0, -2.25, 0)
+RAIL_WHEEL = "0,0,1,0,-1,0,1,0,0" # upside down, and along the vehicle
+TOGGLE = 1
 
 
-class Body:
-    def __init__(self):
-        self.parts = []
-        self.taken = set()
-
-    def add(self, definition, voxel, rotation=UPRIGHT, mirror=0, inputs=(), children=(), **settings):
-        """Adds a component. `inputs` are the values of its first logic slots."""
-        slots = [element("logic_slots", {}, [element("slot", {"value": value}) for value in inputs])] if inputs else []
-        state = element("o", {"r": rotation, **settings}, [vector("vp", voxel), *slots, *children])
-        self.parts.append(element("c", {"d": definition, "t": mirror}, [state]))
-        self.taken.add(voxel)
-
-    def fill(self, cells, definition="01_block", color=None):
-        for cell in cells:
-            if cell not in self.taken:
-                self.add(definition, cell, **({"bc": color} if color else {}))
-
-    def add_engine(self, voxel, rps, rotation=UPRIGHT):
-        self.add("engine", voxel, rotation, inputs=(1, True), max_force_scale=1, rps_limit=rps)
+def label_keys(axes=(), keys=(), held_keys=()):
+    """Returns the settings of a seat whose axes and hotkeys have these labels. The hotkeys switch on and off, except for
+    the held ones, which come last."""
+    return ({f"control_label_{i}": label for i, label in enumerate(axes) if label} |
+            {f"control_label_{8 + i}": label for i, label in enumerate([*keys, *held_keys])} |
+            {f"hotkey_{i}": TOGGLE for i in range(len(keys))})
 
 
-def vehicle_file(bodies, links=()):
-    return (DECLARATION + element("vehicle", {"data_version": 3, "bodies_id": len(bodies)}, [
-        element("bodies", {}, [element("body", {"unique_id": i + 1}, [element("components", {}, body.parts)])
-                               for i, body in enumerate(bodies)]),
-        element("logic_node_links", {}, [
-            element("logic_node_link", {"type": type}, [vector("voxel_pos_0", start), vector("voxel_pos_1", end)])
-            for start, end, type in links])]) + "\n")
-
-
-def write_vehicle(name, bodies, links=()):
-    write(f"data/vehicles/{name}.xml", vehicle_file(bodies, links))
-
-
-def build_boat():
-    boat = Body()
-    boat.fill(cell for cell in span((-8, 0, -12), (8, 5, 12))
-              if abs(cell[0]) == 8 or cell[1] in (0, 5) or abs(cell[2]) == 12)
-    boat.add_engine((0, 7, -5), 12)
-    boat.fill(span((0, 7, -12), (0, 7, -7)), "trans_straight")
-    boat.fill(span((0, -1, -13), (0, 7, -13)), "trans_omni")
-    boat.add("propeller", (0, -1, -14), Y_ASTERN)
-    boat.fill(span((0, 1, -17), (0, 1, -14)))
-    boat.add("rudder", (0, 0, -17), UPSIDE_DOWN)
-    return boat
-
-
-def build_fishing_boat():
-    """A boat with a pointed bow and a wheelhouse. The helm's axes 1 and 2 steer it and set its speed, and its
-    engine runs while somebody sits there. A monitor beside it shows what is astern. Two ladders lead aboard, and
-    there are two seats for passengers. Returns the body and its logic links."""
-    red, blue, white, wood, dark = "8C3A30", "2F5F8F", "F0F0EA", "B58C5F", "3A3D42"
-    stern, bow, deck = -20, 22, 6
+def add_hull(boat, stern, bow, beam, deck, colors):
+    """Adds a closed hull with a pointed bow and a bulwark, open at the stern."""
+    bottom, side, planks, rim = colors
 
     def half_width(z, y):
-        end = bow - 3 + y // 2  # The stem leans forward.
-        return 7 if z < 6 else round(7 * max(0, 1 - ((z - 6) / (end - 5)) ** 2) ** 0.6) if z <= end else -1
+        end = bow - 3 + y // 2 # The stem leans forward.
+        straight = (stern + bow) // 2 + 5
+        if z < straight:
+            return beam
+        return round(beam * max(0, 1 - ((z - straight) / (end - straight + 1)) ** 2) ** 0.6) if z <= end else -1
 
-    boat = Body()
     outline = {(x, y, z) for y in range(deck + 1) for z in range(stern, bow + 1)
                for x in range(-half_width(z, y), half_width(z, y) + 1)}
     sides = [(1, 0, 0), (-1, 0, 0), (0, 1, 0), (0, -1, 0), (0, 0, 1), (0, 0, -1)]
     hull = sorted(cell for cell in outline if any(tuple(map(sum, zip(cell, side))) not in outline for side in sides))
     is_edge = lambda x, z: any((x + i, deck, z + j) not in outline for i, j in ((1, 0), (-1, 0), (0, 1), (0, -1)))
     for x, y, z in hull:
-        boat.fill([(x, y, z)], color=red if y < 2 else blue if y < 5 else wood if y == deck and not is_edge(x, z) else white)
-    boat.fill([(x, deck + 1, z) for x, y, z in hull if y == deck and is_edge(x, z) and z > -14], color=white)
+        boat.fill([(x, y, z)], color=bottom if y < 2 else side if y < deck - 1 else planks
+                  if y == deck and not is_edge(x, z) else rim)
+    boat.fill([(x, deck + 1, z) for x, y, z in hull if y == deck and is_edge(x, z) and z > stern + 6], color=rim)
 
-    # The wheelhouse is open behind the helm, and has windows at eye level.
-    helm, roof = (0, deck + 1, 4), deck + 11
-    boat.add("seat_helm", helm, control_label_0="Rudder", control_label_1="Engine")
-    boat.taken |= set(span((-1, deck + 1, 3), (1, deck + 4, 5)))
-    monitor, camera = (-3, deck + 4, 7), (0, roof + 4, -1)
-    boat.add("monitor_2x2", monitor, Y_ASTERN, inputs=(True,))
-    boat.taken |= set(span(monitor, (-2, deck + 5, 7)))
-    boat.add("camera", camera, Y_ASTERN)
-    walls = [(x, y, z) for x, y, z in span((-4, deck + 1, -3), (4, roof - 1, 8))
-             if (abs(x) == 4 or z == 8) and (not deck + 6 <= y <= deck + 9 or (abs(x) == 4 and z in (-3, 3, 8)))]
-    boat.fill(walls, color=white)
-    boat.fill(span((-5, roof, -4), (5, roof, 9)), color=red)
-    boat.fill(span((0, roof + 1, 0), (0, roof + 8, 0)) + span((-2, roof + 6, 0), (2, roof + 6, 0)), color=dark)
-    lamps = [(0, roof + 9, 0), (-3, roof + 6, 0), (3, roof + 6, 0), (0, roof - 1, -3)]
-    for lamp in lamps:
-        boat.add("light_small", lamp, inputs=(True,))
 
-    # The batteries in the bilge are also the ballast.
-    batteries = [(x, 1, z) for x in (-3, 0, 3) for z in (-12, -6, 0, 6)]
-    for battery in batteries:
-        boat.add("battery_large", battery)
+def add_boat_drive(boat, helm, z, stern, deck, rps, gates):
+    """Adds an engine with its tank, radiator, generator, clutch and gearbox, the propeller and the rudder."""
+    engine = boat.add("engine", (0, deck + 2, z), max_force_scale=1, rps_limit=rps, custom_name="Engine")
+    # A pump lifts the diesel from the tank in the bilge to a small one in the deck, from which the engine draws it.
+    boat.add("fluid_tank_small", (-2, deck, z), TURNED_AROUND, fluid_type=DIESEL)
+    pump = boat.add("fluid_pump", (-3, deck - 2, z - 1), Y_ASTERN, custom_name="Fuel Pump")
+    boat.link(helm, "Occupied", pump, "On")
+    boat.fill(span((-3, 1, z - 1), (-3, deck - 3, z - 1)), "trans_omni")
+    boat.add("fluid_tank_medium", (-2, 1, z - 1), "0,1,0,1,0,0,0,0,-1", fluid_type=DIESEL, custom_name="Diesel")
+    boat.fill([(-2, deck + 2, z)], "trans_omni")
+    boat.add("fluid_port", (0, deck + 4, z)) # air
+    boat.add("fluid_port", (2, deck + 2, z - 1), Y_TO_RIGHT) # exhaust
+    boat.add("radiator", (1, deck + 1, z + 2))
+    boat.fill(span((-1, deck + 1, z + 4), (1, deck + 1, z + 4)), "trans_omni")
+    boat.fill(span((-1, deck + 1, z + 2), (-1, deck + 1, z + 3)), "trans_straight")
 
-    # The engine has a tank of diesel, air, an exhaust, a radiator, and a generator on its shaft for the battery.
-    engine, rudder, generator = (0, deck + 2, -9), (0, 0, stern - 5), (0, deck + 2, stern - 2)
-    boat.add("engine", engine, max_force_scale=1, rps_limit=12)
-    boat.taken |= set(span((-1, deck + 1, -10), (1, deck + 3, -8)))
-    boat.add("fluid_tank_small", (-2, deck + 1, -10), Y_TO_LEFT, fluid_type=1)
-    boat.add("fluid_port", (0, deck + 4, -9))
-    boat.add("fluid_port", (2, deck + 2, -10), Y_TO_RIGHT)
-    boat.add("radiator", (1, deck + 1, -7))
-    boat.fill(span((-1, deck + 1, -5), (1, deck + 1, -5)), "trans_omni")
-    boat.fill(span((-1, deck + 1, -7), (-1, deck + 1, -6)), "trans_straight")
-    boat.fill(span((0, deck + 2, stern), (0, deck + 2, -11)), "trans_straight")
+    boat.fill([(0, deck + 2, z - 2)], "trans_omni")
+    boat.add("generator_small", (1, deck + 2, z - 2), TURNED_LEFT)
+    clutch = boat.add("clutch", (0, deck + 2, z - 3), TURNED_AROUND)
+    gearbox = boat.add("gearbox", (0, deck + 2, z - 4), TURNED_AROUND, gear_ratio_2=10, custom_name="Reverse Gear")
+    boat.fill(span((0, deck + 2, stern), (0, deck + 2, z - 5)), "trans_straight")
     boat.fill(span((0, -1, stern - 1), (0, deck + 2, stern - 1)), "trans_omni")
-    boat.add("generator_small", generator, TURNED_AROUND)
     boat.add("propeller", (0, -1, stern - 2), Y_ASTERN)
-    boat.fill(span((0, 1, stern - 5), (0, 1, stern - 2)), color=red)
-    boat.add("rudder", rudder, UPSIDE_DOWN)
+    rudder = boat.add("rudder", (0, 0, stern - 5), UPSIDE_DOWN)
+    boat.fill(span((0, 1, stern - 5), (0, 1, stern - 2)), color=RED)
+
+    boat.link(helm, "Axis 1", rudder, "Rotation")
+    boat.link(helm, "Occupied", engine, "Starter")
+    boat.compute("abs(x)", gates[0], helm, "Axis 2", (engine, "Throttle"), custom_name="Throttle")
+    boat.compute("min(abs(x)*20,1)", gates[1], helm, "Axis 2", (clutch, "Engagement"), custom_name="Clutch")
+    astern = boat.add("gate_threshold", gates[2], custom_name="Astern",
+                      children=[typed_number("min_threshold", -1), typed_number("max_threshold", -0.01)])
+    boat.link(helm, "Axis 2", astern, "Input")
+    boat.link(astern, "Result", gearbox, "Shift")
+    return engine
+
+
+def add_dial(vehicle, voxel, rotation, source, output_label, name, most):
+    dial = vehicle.add("dial", voxel, rotation, custom_name=name, children=[typed_number("scale_max", most)])
+    vehicle.link(source, output_label, dial, "Value")
+
+
+def run_while_occupied(vehicle, seat, motor, voxel):
+    """Gives a motor full throttle while somebody sits in the seat. The blocks take 2 x 3 voxels from `voxel` on."""
+    x, y, z = voxel
+    switch = vehicle.add("gate_switchbox", voxel, custom_name="Motor")
+    vehicle.link(seat, "Occupied", switch, "Switch")
+    for i, (value, label) in enumerate([(1, "On Value"), (0, "Off Value")]):
+        number = vehicle.add("gate_constant_number", (x - 1, y, z + i),
+                             children=[typed_number("property_output_float_val", value)])
+        vehicle.link(number, "Value", switch, label)
+    vehicle.link(switch, "Result", motor, "Throttle")
+
+
+def build_fishing_boat():
+    """A boat with a wheelhouse. A monitor beside the helm shows what is astern. Two ladders lead aboard, and there are two
+    seats for passengers."""
+    stern, deck = -20, 6
+    boat = Vehicle(WATER)
+    helm = boat.add("seat_helm", (0, deck + 1, 4), custom_name="Helm", **label_keys(["Rudder", "Engine (ahead/astern)"], ["Lights"]))
+    roof = deck + 11
+    engine = add_boat_drive(boat, helm, -9, stern, deck, 13, [(2, deck + 1, 6), (3, deck + 1, 6), (1, deck + 1, 7)])
+    monitor = boat.add("monitor_2x2", (-3, deck + 4, 7), Y_ASTERN)
+    camera = boat.add("camera", (0, roof + 2, -1), Y_ASTERN)
+    on = boat.add("gate_constant_on", (-3, deck + 1, 7))
+    boat.link(camera, "Video", monitor, "Video")
+    boat.link(on, "On", monitor, "Power Switch")
+    add_dial(boat, (1, deck + 5, 7), Y_ASTERN, engine, "RPS", "Engine speed (rps)", 20)
+    add_dial(boat, (2, deck + 5, 7), Y_ASTERN, engine, "Temperature", "Engine temperature", 120)
+    for lamp in ((0, roof + 4, 0), (-3, roof + 2, 0), (3, roof + 2, 0), (0, roof - 1, -3)):
+        boat.link(helm, "Hotkey 1", boat.add("light_small", lamp), "Light Switch")
+    for x in (-3, 2): # also the ballast
+        for z in (-6, 0, 6):
+            boat.add("battery_large", (x, 1, z))
 
     for x in (-2, 2):
         boat.add("seat_passenger", (x, deck + 1, 12))
     for x in (-4, 4): # One ladder alone would turn the boat.
         for y in range(-3, deck + 3):
             boat.add("ladder", (x, y, stern - 1), Y_ASTERN)
-    axis_2, occupied = (-1, deck + 1, 3), (1, deck + 1, 4)
-    users = [engine, generator, rudder, monitor, camera, *lamps]
-    return boat, [(helm, rudder, NUMBER), (axis_2, engine, NUMBER), (occupied, engine, ON_OFF), (camera, monitor, VIDEO),
-                  *((batteries[0], user, ELECTRIC) for user in users + batteries[1:])]
+
+    for x in (-7, 7):
+        for z in (-10, 4):
+            boat.add("rope_hook", (x, deck + 2, z))
+
+    add_hull(boat, stern, 22, 7, deck, (RED, BLUE, WOOD, WHITE))
+    # The wheelhouse is open behind the helm, and has windows at eye level.
+    boat.fill([(x, y, z) for x, y, z in span((-4, deck + 1, -3), (4, roof - 1, 8))
+               if (abs(x) == 4 or z == 8) and (not deck + 6 <= y <= deck + 9 or (abs(x) == 4 and z in (-3, 3, 8)))],
+              color=WHITE)
+    boat.fill(span((-5, roof, -4), (5, roof, 9)), color=RED)
+    boat.fill(span((0, roof + 1, 0), (0, roof + 3, 0)) + span((-2, roof + 2, 0), (2, roof + 2, 0)), color=DARK)
+    boat.connect_electrics()
+    return boat
 
 
-def make_car():
-    car = Body()
-    car.add_engine((0, 3, 0), 6)
-    car.fill(span((0, 0, -2), (0, 3, -2)) + span((0, 0, -5), (0, 0, 5)), "trans_omni")
-    for z in (-5, 5):
+def build_speedboat():
+    """An open boat for two that is faster than it is thrifty."""
+    stern, deck = -12, 5
+    boat = Vehicle(WATER)
+    helm = boat.add("seat", (2, deck + 1, 4), **label_keys(["Rudder", "Engine (ahead/astern)"], ["Lights"]))
+    boat.add("seat_passenger", (-2, deck + 1, 4))
+    engine = add_boat_drive(boat, helm, stern + 7, stern, deck, 20, [(0, deck + 1, 8), (-1, deck + 1, 8), (-2, deck + 1, 8)])
+    add_dial(boat, (1, deck + 2, 8), Y_ASTERN, engine, "RPS", "Engine speed (rps)", 30)
+    add_dial(boat, (2, deck + 2, 8), Y_ASTERN, engine, "Temperature", "Engine temperature", 120)
+    boat.fill(span((1, deck + 1, 8), (3, deck + 1, 8)) + span((-3, deck + 2, 9), (3, deck + 2, 9)), color=WHITE)
+    boat.link(helm, "Hotkey 1", boat.add("light_small", (0, deck + 3, 9)), "Light Switch")
+    for x in (-2, 1): # also the ballast
+        boat.add("battery_large", (x, 1, 4))
+    for x in (-3, 3): # One ladder alone would turn the boat.
+        for y in range(-3, deck + 3):
+            boat.add("ladder", (x, y, stern - 1), Y_ASTERN)
+    add_hull(boat, stern, 16, 5, deck, (WHITE, ORANGE, WOOD, WHITE))
+    boat.connect_electrics()
+    return boat
+
+
+def add_chassis(car, seat, length, color, speed):
+    """Adds a frame with an axle at each end, an electric motor with batteries, and brakes that hold while nobody is at
+    the wheel."""
+    axle = length - 2
+    motor = car.add("motor_large", (0, 1, -1))
+    car.add("gearbox", (0, 1, -2), TURNED_AROUND, gear_ratio_1=7, custom_name="Gearbox")
+    car.fill(span((0, 0, -3), (0, 1, -3)) + span((0, 0, -axle), (0, 0, axle)), "trans_omni")
+    for x in (-2, 1):
+        for z in (-3, 1):
+            car.add("battery_large", (x, 0, z))
+    wheels = []
+    for z in (-axle, axle):
         car.fill(span((-3, 0, z), (3, 0, z)), "trans_omni")
-        car.add("wheel_advanced_3_sus", (-4, 0, z), WHEEL)
-        car.add("wheel_advanced_3_sus", (4, 0, z), WHEEL, MIRROR_Y)
-    car.fill(span((-3, 0, -7), (3, 1, 7)))
-    write_vehicle("car", [car])
+        wheels.append(car.add("wheel_advanced_3_sus", (-4, 0, z), WHEEL))
+        wheels.append(car.add("wheel_advanced_3_sus", (4, 0, z), WHEEL, MIRROR_Y))
+    car.compute(f"x*{speed}", (-1, 2, length - 1), seat, "Axis 2", (motor, "Throttle"), custom_name="Throttle")
+    car.compute("x*0.25", (1, 2, length - 1), seat, "Axis 1", *((wheel, "Steering") for wheel in wheels[2:]),
+                custom_name="Steering")
+    parked = car.add("gate_not", (0, 2, length - 1), custom_name="Parking Brake")
+    car.link(seat, "Occupied", parked, "A")
+    for wheel in wheels:
+        car.link(parked, "Result", wheel, "Brake")
+    car.fill(span((-3, 0, -length), (3, 1, length)), color=color)
+    for x in (-3, 3):
+        car.link(seat, "Hotkey 1", car.add("light_small", (x, 2, length)), "Light Switch")
 
 
-def make_helicopter():
-    helicopter = Body()
-    helicopter.add("gyro", (0, 1, 0), inputs=(0, 0, 0, 0.1, True), throttle_max=0.9,
-                   children=[vector("delta_damping", (0.1, 0.1, 0.1))])
-    helicopter.taken |= set(span((-1, 1, -1), (1, 1, 1)))
-    helicopter.add_engine((0, 3, 0), 15, Z_DOWN)
-    helicopter.add("rotor_coaxial_light", (0, 7, 0))
-    helicopter.fill(span((-3, 0, -4), (3, 1, 4)))
-    write_vehicle("helicopter", [helicopter], [((1, 1, 0), (0, 7, 0), NUMBER), ((-1, 1, -1), (0, 6, 0), NUMBER),
-                                               ((1, 1, -1), (0, 5, 0), NUMBER)])
+def build_car():
+    """An electric buggy for two."""
+    car = Vehicle(LAND)
+    seat = car.add("seat", (-2, 2, 1), **label_keys(["Steering", "Drive (forward/back)"], ["Lights"]))
+    car.add("seat_passenger", (2, 2, 1))
+    add_chassis(car, seat, 7, GREEN, 1)
+    meter = car.add("sensor_speed", (-3, 2, 5))
+    add_dial(car, (-2, 2, 5), Y_ASTERN, meter, "Speed", "Speed (m/s)", 30)
+    car.fill(span((-3, 2, -1), (3, 4, -1)) + span((-3, 5, -1), (-3, 8, -1)) + span((3, 5, -1), (3, 8, -1)), color=DARK)
+    car.fill(span((-3, 9, -1), (3, 9, 4)), color=GREEN)
+    car.connect_electrics()
+    return car
 
 
-def make_crane():
-    crane = Body()
-    crane.fill(span((-6, 0, -6), (6, 1, 6)) + span((0, 2, 0), (0, 14, 0)) + span((0, 14, 0), (0, 14, 10)))
-    crane.add("winch_a", (0, 13, 10), Z_DOWN, input_velocity=2)
-    hook = Body()
-    hook.add("winch_b", (0, 11, 10), Z_DOWN)
-    hook.add("magall", (0, 9, 10), UPSIDE_DOWN, inputs=(True,))
-    write_vehicle("crane", [crane, hook])
+def build_crane_truck():
+    """An electric truck whose crane lifts with a magnet."""
+    truck = Vehicle(LAND)
+    seat = truck.add("seat", (-2, 2, 6), **label_keys(["Steering", "Drive (forward/back)"], ["Lights", "Magnet"],
+                                                      ["Lower hook", "Raise hook"]))
+    truck.add("seat_passenger", (2, 2, 6))
+    add_chassis(truck, seat, 10, ORANGE, 0.6)
+    truck.fill(span((-3, 2, 4), (3, 5, 4)) + span((-3, 6, 4), (-3, 8, 4)) + span((3, 6, 4), (3, 8, 4)), color=ORANGE)
+    truck.fill(span((-3, 9, 4), (3, 9, 9)), color=ORANGE)
+    truck.fill(span((0, 2, -5), (0, 13, -5)) + span((0, 13, -14), (0, 13, -5)) + span((0, 10, -8), (0, 12, -8)),
+               color=DARK)
+    winch = truck.add("winch_a", (0, 12, -14), Y_AHEAD, input_velocity=2)
+    truck.link(seat, "Hotkey 3", winch, "Extend")
+    truck.link(seat, "Hotkey 4", winch, "Retract")
+    truck.next_body()
+    truck.add("winch_b", (0, 10, -14), Y_AHEAD)
+    truck.link(seat, "Hotkey 2", truck.add("magall", (0, 8, -14), UPSIDE_DOWN), "Magnet")
+    truck.connect_electrics()
+    return truck
+
+
+def build_helicopter():
+    """A small electric helicopter that hovers by itself when the pilot lets go of the keys."""
+    helicopter = Vehicle(LAND)
+    seat = helicopter.add("seat", (-2, 1, 4), **label_keys(["Roll", "Pitch", "Yaw", "Climb/descend"], ["Lights"]))
+    helicopter.add("seat_passenger", (2, 1, 4))
+    gyro = helicopter.add("gyro", (0, 1, 0), throttle_max=0.9, children=[vector("delta_damping", (0.1, 0.1, 0.1))])
+    motor = helicopter.add("motor_large", (0, 5, 0), Y_AHEAD)
+    rotor = helicopter.add("rotor_coaxial_light", (0, 8, 0))
+    on = helicopter.add("gate_constant_on", (0, 1, 2))
+    helicopter.link(on, "On", gyro, "Auto Hover")
+    # It leans gently, so that it keeps its height.
+    helicopter.compute("x*0.5", (-2, 1, -4), seat, "Axis 1", (gyro, "Roll"), custom_name="Roll")
+    helicopter.compute("x*0.5", (-3, 1, -4), seat, "Axis 2", (gyro, "Pitch"), custom_name="Pitch")
+    helicopter.link(seat, "Axis 3", gyro, "Yaw")
+    helicopter.link(seat, "Axis 4", gyro, "Lift")
+    for name in ("Roll", "Pitch", "Collective"):
+        helicopter.link(gyro, f"Stabilized {name}", rotor, name)
+    run_while_occupied(helicopter, seat, motor, (1, 1, -4))
+    helicopter.fill(span((-3, 0, -5), (3, 0, 6)), color=BLUE)
+    # The rotor passes the shaft on to the tail rotor.
+    helicopter.fill(span((0, 6, -13), (0, 6, -1)), "trans_straight")
+    helicopter.fill([(0, 6, -14)], "trans_omni")
+    tail = helicopter.add("tail_rotor", (1, 6, -14), Y_TO_RIGHT)
+    helicopter.link(gyro, "Stabilized Yaw", tail, "Pitch")
+    helicopter.fill(span((0, 1, -5), (0, 5, -5)) + span((0, 5, -13), (0, 5, -5)), color=BLUE)
+    for x in (-3, 2):
+        helicopter.add("battery_large", (x, 1, 0))
+    helicopter.fill(span((0, 2, 0), (0, 3, 0)), color=DARK)
+    helicopter.link(seat, "Hotkey 1", helicopter.add("light_small", (0, 1, 6)), "Light Switch")
+    helicopter.connect_electrics()
+    return helicopter
+
+
+def add_rail_car(train, start, length, color):
+    """Adds the frame of a car that begins at z = `start` and extends astern, with a wheel set at each end."""
+    for z in (start - 4, start - length + 5):
+        train.add("train_wheels", (0, 0, z), RAIL_WHEEL)
+    train.fill(span((-4, 1, start - length + 1), (4, 1, start)), color=color)
+
+
+def build_train():
+    """An electric locomotive with a wagon. The driver can uncouple it."""
+    train = Vehicle(RAILS)
+    seat = train.add("seat", (-2, 2, 8), **label_keys(["", "Drive (forward/back)"], ["Lights", "Uncouple"]))
+    train.add("seat_passenger", (2, 2, 8))
+    motor = train.add("motor_large", (-1, 2, 2))
+    train.link(seat, "Axis 2", motor, "Throttle")
+    train.add("gearbox", (-1, 2, 1), TURNED_AROUND, gear_ratio_1=7, custom_name="Gearbox")
+    train.fill(span((-1, 1, 0), (-1, 2, 0)) + [(-1, 0, z) for z in (-8, 0, 8)], "trans_omni")
+    train.fill(span((-1, 0, -7), (-1, 0, 7)), "trans_straight")
+    for x in (-4, 3):
+        for z in (-8, -4, 0):
+            train.add("battery_large", (x, 2, z))
+    coupled = train.add("gate_not", (0, 2, 4), custom_name="Coupling")
+    train.link(seat, "Hotkey 2", coupled, "A")
+    for x in (-3, 3):
+        train.link(seat, "Hotkey 1", train.add("light_small", (x, 2, 12)), "Light Switch")
+    meter = train.add("sensor_speed", (1, 2, 11))
+    add_dial(train, (-1, 2, 11), Y_ASTERN, meter, "Speed", "Speed (m/s)", 30)
+    rear = train.add("connector_small", (0, 1, -13), Y_ASTERN)
+    train.link(coupled, "Result", rear, "Magnet")
+    add_rail_car(train, 12, 25, RED)
+    train.fill(span((-4, 2, 5), (4, 5, 5)) + span((-4, 6, 5), (-4, 8, 5)) + span((4, 6, 5), (4, 8, 5)) +
+               span((-4, 2, 12), (4, 4, 12)) + span((-4, 5, 12), (-4, 8, 12)) + span((4, 5, 12), (4, 8, 12)), color=RED)
+    train.fill(span((-4, 9, 5), (4, 9, 12)), color=DARK)
+    train.fill(span((-4, 4, -12), (4, 4, 4)), color=RED)
+    train.fill(span((-4, 2, -12), (4, 3, -12)), color=RED)
+
+    train.next_body()
+    front = train.add("connector_small", (0, 1, -14), Y_AHEAD)
+    train.link(coupled, "Result", front, "Magnet")
+    add_rail_car(train, -15, 25, WOOD)
+    for x in (-2, 2):
+        train.add("seat_passenger", (x, 2, -20))
+    train.fill([(x, y, z) for x, y, z in span((-4, 2, -39), (4, 4, -15)) if abs(x) == 4 and z != -27 or z in (-39, -15)], color=WOOD)
+    train.connect_electrics()
+    return train
 
 
 def make():
-    write_vehicle("boat", [build_boat()])
-    boat, links = build_fishing_boat()
-    write_vehicle("fishing_boat", [boat], links)
-    make_car()
-    make_helicopter()
-    make_crane()
+    build_train().save("train")
+    build_fishing_boat().save("fishing_boat")
+    build_speedboat().save("speedboat")
+    build_car().save("car")
+    build_crane_truck().save("crane_truck")
+    build_helicopter().save("helicopter")

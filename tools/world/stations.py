@@ -5,12 +5,11 @@ import math
 from world import railway
 from world.islands import (CIVILIAN, FAST_TRAVEL, MAP_LABEL, SEA_FLOOR, TRAIN, add_dock, add_perches, add_workbench,
                            get_reach, island_height, make_models)
-from world.lib.definition import ON_OFF
 from world.lib.mesh import DARK, METAL, Mesh
 from world.lib.output import write
 from world.lib.tile import Tile, write_collision
+from world.lib.vehicle import Vehicle
 from world.lib.xml import element
-from world.sample_vehicles import Body, vehicle_file
 
 GROUND = railway.RAIL_HEIGHT - 0.2  # level with the track's deck
 SIDING = 6  # its distance from the main track
@@ -106,11 +105,11 @@ def make_station(models, name, exits, label, seed):
 
 def make_rail_switch():
     """A post with a button that switches the nearest junction."""
-    post = Body()
+    post = Vehicle()
     post.fill([(0, y, 0) for y in range(4)], color="DCB428")
-    post.add("gate_rail_switch", (0, 4, 0))
-    post.add("button_push", (0, 5, 0))
-    write("data/debris/rail_switch.xml", vehicle_file([post], [((0, 5, 0), (0, 4, 1), ON_OFF)]))
+    switch, button = post.add("gate_rail_switch", (0, 4, 0)), post.add("button_push", (0, 5, 0))
+    post.link(button, "State", switch, "Toggle")
+    write("data/debris/rail_switch.xml", post.to_text())
 
 
 def make():

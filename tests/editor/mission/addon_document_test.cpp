@@ -61,7 +61,7 @@ TEST_F(addon_document, a_copy_keeps_the_settings_and_gets_its_own_id_and_place)
 TEST_F(addon_document, two_addons_never_share_a_working_vehicle)
 {
     const uint32_t first = add(vehicle);
-    ASSERT_TRUE(document.set_vehicle(*document.find(first), "data/vehicles/boat.xml", mm_file_root::rom));
+    ASSERT_TRUE(document.set_vehicle(*document.find(first), "data/vehicles/speedboat.xml", mm_file_root::rom));
     document.clear();
     document.location_id = document.add_location({}).id;
     EXPECT_NE(add(vehicle), first);
@@ -75,7 +75,7 @@ TEST_F(addon_document, a_saved_addon_is_complete_and_a_failed_save_changes_nothi
     EXPECT_EQ(document.find_errors().size(), 1u);
     EXPECT_FALSE(document.save("trip"));
     EXPECT_FALSE(files.user_file_exists("data/missions/trip/playlist.xml"));
-    ASSERT_TRUE(document.set_vehicle(*document.find(boat), "data/vehicles/boat.xml", mm_file_root::rom));
+    ASSERT_TRUE(document.set_vehicle(*document.find(boat), "data/vehicles/speedboat.xml", mm_file_root::rom));
     const std::string long_script = std::string(20000, '-') + "\n";
     document.addon.script_source = long_script;
     ASSERT_TRUE(document.save("trip"));
@@ -107,7 +107,7 @@ TEST_F(addon_document, new_ids_are_unique_in_an_addon_without_counters)
 TEST_F(addon_document, a_rider_is_saved_with_its_place_on_the_vehicle)
 {
     const uint32_t boat = add(vehicle), deck = add(zone, {12, 0, 5});
-    ASSERT_TRUE(document.set_vehicle(*document.find(boat), "data/vehicles/boat.xml", mm_file_root::rom));
+    ASSERT_TRUE(document.set_vehicle(*document.find(boat), "data/vehicles/speedboat.xml", mm_file_root::rom));
     document.find(deck)->vehicle_parent_id = boat;
     c_addon_component& carrier = *document.find(boat);
     carrier.spawn_bounds = {{-1, 0, -4}, {3, 2, 4}};
@@ -122,7 +122,7 @@ TEST_F(addon_document, a_rider_is_saved_with_its_place_on_the_vehicle)
 TEST_F(addon_document, a_copied_addon_keeps_its_own_vehicles)
 {
     const uint32_t boat = add(vehicle);
-    ASSERT_TRUE(document.set_vehicle(*document.find(boat), "data/vehicles/boat.xml", mm_file_root::rom));
+    ASSERT_TRUE(document.set_vehicle(*document.find(boat), "data/vehicles/speedboat.xml", mm_file_root::rom));
     ASSERT_TRUE(document.save("trip"));
     ASSERT_TRUE(files.copy_directory_tree("data/missions/trip", "data/missions/copy", mm_file_root::user));
     const mm_string name = mm_string::from_int(static_cast<int32_t>(boat), "/vehicle_%u.xml");

@@ -194,7 +194,7 @@ TEST_F(mission_editor, takes_the_vehicle_from_the_list_that_was_clicked_last)
 {
     const mm_string own = "data/vehicles/own.xml";
     mm_string own_text;
-    ASSERT_FALSE(files.read_text_file(mm_file_root::rom, "data/vehicles/boat.xml", own_text));
+    ASSERT_FALSE(files.read_text_file(mm_file_root::rom, "data/vehicles/speedboat.xml", own_text));
     own_text += "<!-- own -->";
     ASSERT_TRUE(files.write_user_text_file(own, own_text));
     open_new_location();
@@ -223,7 +223,7 @@ TEST_F(mission_editor, replaces_the_vehicle_of_a_component_where_it_stands)
     open_new_location();
     const uint32_t id = editor.document->add_component(e_addon_component_type::vehicle, {5, 2, 0})->id;
     c_addon_component& component = *editor.document->find(id);
-    ASSERT_TRUE(editor.document->set_vehicle(component, "data/vehicles/boat.xml", mm_file_root::rom));
+    ASSERT_TRUE(editor.document->set_vehicle(component, "data/vehicles/speedboat.xml", mm_file_root::rom));
     editor.set_mode(mode::component);
     editor.select_component(id);
     const mm_aabb before = component.spawn_bounds;
@@ -246,7 +246,7 @@ TEST_F(mission_editor, shows_the_vehicles_of_the_addon_that_was_loaded_last)
 {
     enter();
     std::vector<double> lengths;
-    for (const char* const name : {"boat", "car"})
+    for (const char* const name : {"speedboat", "car"})
     {
         c_addon_document other(files);
         other.clear();

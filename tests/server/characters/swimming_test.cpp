@@ -47,7 +47,7 @@ TEST_F(swimming_slow, resting_swimmers_keep_their_heads_out_of_the_waves)
 TEST_F(swimming_slow, parked_vehicles_stay_where_they_are_below_a_storm)
 {
     std::map<std::string, uint32_t> parked;
-    for (const char* const name : {"car", "crane", "helicopter"})
+    for (const char* const name : {"car", "crane_truck", "helicopter"})
     {
         std::ifstream file("rom/data/vehicles/" + std::string(name) + ".xml");
         const std::string design{std::istreambuf_iterator<char>(file), {}};

@@ -1,9 +1,7 @@
-// Adds controls to the vehicles that ship with the game.
+// Adds controls to simple vehicles, and to the fishing boat that ships with the game.
 #pragma once
 
-#include <fstream>
-#include <sstream>
-
+#include "support/sample_file.h"
 #include "support/vehicle_rig.h"
 
 inline constexpr e_logic_node_type number_link = e_logic_node_type::number;
@@ -12,9 +10,7 @@ inline constexpr mm_vec3i seat_axis_nodes[] = {{0, 0, 0}, {-1, 0, -1}, {-1, 0, 0
 // Returns a sample vehicle's text with the components and links of a design added.
 inline std::string extend_sample(const std::string& name, const vehicle_design& design)
 {
-    std::stringstream file;
-    file << std::ifstream("rom/data/vehicles/" + name + ".xml").rdbuf();
-    std::string text = file.str();
+    std::string text = read_sample(name);
     if (const size_t empty = text.find("<logic_node_links/>"); empty != std::string::npos)
         text.replace(empty, std::strlen("<logic_node_links/>"), "<logic_node_links></logic_node_links>");
     const std::string added = design.to_xml();

@@ -217,19 +217,26 @@ public:
                            [&] { return client->ask("click " + control, "click " + control + ": ") == "done"; }, 60s);
                    });
     }
-    // Returns the id of the first vehicle after the given one.
-    int await_vehicle(int previous)
+    // Returns the id of the boat that the client loaded last.
+    int await_boat()
     {
-        int id = 0;
+        constexpr double least_mass = 2000;
+        int boat = 0;
         EXPECT_TRUE(act_until(
             [&]
             {
-                const std::string output = client->output();
-                const size_t end = output.rfind(" has come with a mass");
-                id = end == output.npos ? 0 : std::atoi(output.c_str() + output.rfind(' ', end - 1));
-                return id > previous;
+                std::istringstream lines(client->output());
+                for (std::string line; std::getline(lines, line);)
+                {
+                    int id = 0;
+                    double mass = 0;
+                    if (std::sscanf(line.c_str(), "vehicle %d has come with a mass of %lf", &id, &mass) == 2 &&
+                        mass > least_mass)
+                        boat = id;
+                }
+                return boat != 0;
             }));
-        return id;
+        return boat;
     }
     int count_printed(const std::string& text) const
     {
@@ -322,23 +329,14 @@ TEST_F(rescue_slow, two_players_bring_a_survivor_home_and_find_everything_again_
     ada.join(server, 1);
     bob.join(server, 2);
 
-    // Ada buys the fishing boat at the workbench on the dock.
-    auto bobs_way = std::async([&] { return bob.go_to(at(-1, -16), 1.5) && bob.go_to(at(-1, -47), 1.5); });
-    ASSERT_TRUE(ada.go_to(at(0, -16), 1.5) && ada.go_to(at(0, -43), 1.5)) << ada.get_self();
-    const int savings = ada.get_money();
-    ASSERT_TRUE(ada.open_workbench(
-        [] {
-            return mm_vec3d{1.5, 2.5, -44};
-        },
-        {"LOAD", "Example Vehicles", "fishing_boat", "SPAWN"}));
-    ada.boat_id = bob.boat_id = ada.await_vehicle(1);
+    // They board the boat that is tied to the dock, and sail to the survivor.
     const int money = ada.get_money();
-    EXPECT_LT(money, savings);
-
-    // They board it and sail to the survivor.
     bob.client->say("say ?rescue");
     for (remote_player* const player : {&ada, &bob})
         EXPECT_TRUE(player->client->prints("Person overboard"));
+    ada.boat_id = bob.boat_id = ada.await_boat();
+    auto bobs_way = std::async([&] { return bob.go_to(at(1, -16), 1.5) && bob.go_to(at(1, -39), 1.5); });
+    ASSERT_TRUE(ada.go_to(at(0, -16), 1.5) && ada.go_to(at(0, -38), 1.5)) << ada.get_self();
     ASSERT_TRUE(bobs_way.get()) << bob.get_self();
     bobs_way = std::async(
         [&] {
@@ -347,7 +345,7 @@ TEST_F(rescue_slow, two_players_bring_a_survivor_home_and_find_everything_again_
     ASSERT_TRUE(ada.board(1, {{4, 6, -12}, {3, 6, -4}})) << ada.get_self();
     ASSERT_TRUE(ada.use(boat::helm, "Helm", "f", "seated")) << ada.get_self();
     ASSERT_TRUE(bobs_way.get()) << bob.get_self();
-    ASSERT_TRUE(ada.sail_to(at(16, -90), 12)) << ada.get_self(); // clear of the dock
+    ASSERT_TRUE(ada.sail_to(at(-6, -90), 12)) << ada.get_self(); // clear of the dock
     ASSERT_TRUE(ada.sail_to([&] { return ada.get_survivor().position; }, 25)) << ada.get_self();
     ada.stand_up(); // stops the engine
 

@@ -1,6 +1,7 @@
-// The sample vehicles in rom/data/vehicles do their jobs on a server, as a client sees them, and continue after a
+// The simple vehicles in tests/support/vehicles do their jobs on a server, as a client sees them, and continue after a
 // restart in mid-motion.
 #include "server/world/world_session.h"
+#include "support/sample_file.h"
 #include "vehicle/components/propulsion/component_support.h"
 #include "vehicle/propulsion/propulsion_rig.h"
 
@@ -21,10 +22,8 @@ protected:
     // Places the vehicle's voxel (0, 0, 0).
     void spawn(const std::string& sample, const mm_mat4d& transform)
     {
-        std::stringstream text;
-        text << std::ifstream("rom/data/vehicles/" + sample + ".xml").rdbuf();
         teleport_player(transform.columns[3].xyz + mm_vec3d{5, 2, 5});
-        id = place_vehicle(transform, text.str());
+        id = place_vehicle(transform, read_sample(sample));
         wait_for_vehicle(id);
     }
     c_scene_vehicle& on_server() const { return *find_vehicle(scene, id); }

@@ -5,11 +5,9 @@
 #include "network/events/vehicle_events.h"
 #include "network/messages/messages.h"
 #include "serialisation/game_settings.h"
+#include "support/sample_file.h"
 #include "support/vehicle_rig.h"
 #include "vehicle/components/propulsion/component_support.h"
-
-#include <fstream>
-#include <sstream>
 
 namespace turned
 {
@@ -32,9 +30,7 @@ struct propulsion_rig : vehicle_rig
 
     c_scene_vehicle& spawn_sample(const std::string& name, const mm_vec3& position)
     {
-        std::stringstream text;
-        text << std::ifstream("rom/data/vehicles/" + name + ".xml").rdbuf();
-        return spawn(text.str(), propulsion::make_frame({}, position));
+        return spawn(read_sample(name), propulsion::make_frame({}, position));
     }
 
     mm_physics_scene_object_box& add_crate(const mm_vec3d& position, float mass)

@@ -1,4 +1,4 @@
-// The sample vehicles in rom/data/vehicles do their jobs, also across a save and reload in mid-motion.
+// The simple vehicles in tests/support/vehicles do their jobs, also across a save and reload in mid-motion.
 #include "propulsion_rig.h"
 #include "vehicle/components/propulsion/couplings/magall.h"
 #include "vehicle/components/propulsion/flight/gyro.h"

@@ -1,0 +1,241 @@
+// Every example vehicle of the workbench, loaded as the editor spawns it and driven by the keys of its seat, with
+// limited fuel and batteries, and with damage.
+#include "characters/character.h"
+#include "propulsion_rig.h"
+#include "scene/track_graph.h"
+#include "vehicle/components/crew/seat.h"
+#include "vehicle/components/machinery/electric.h"
+#include "vehicle/components/machinery/water.h"
+#include "vehicle/components/propulsion/drive/engine.h"
+#include "world_objects/pseudo_objects/pseudo_object_table.h"
+
+#include <filesystem>
+
+namespace
+{
+struct example_vehicles : testing::Test, vehicle_rig
+{
+    example_vehicles()
+    {
+        c_game_mode_settings& rules = get_game_mode_settings();
+        rules.infinite_batteries = rules.infinite_fuel = false;
+        rules.engine_overheating = get_difficulty_settings().vehicle_damage = true;
+        driver.peer_id = 3;
+    }
+    ~example_vehicles() override
+    {
+        if (seat)
+            seat->character = nullptr;
+    }
+
+    void load(const std::string& path, const mm_vec3& position)
+    {
+        std::stringstream text;
+        text << std::ifstream(path).rdbuf();
+        vehicle = &spawn(text.str(), propulsion::make_frame({}, position));
+        seat = nullptr;
+        each_part<c_scene_vehicle_component_water>([](auto& tank) { tank.add_fill(tank.get_requested_fill()); });
+        each_part<c_scene_vehicle_component_seat>(
+            [&](auto& part)
+            {
+                if (part.has_controls())
+                    seat = &part;
+            });
+    }
+    template <class type, class function> void each_part(function act)
+    {
+        for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle->bodies)
+            for (c_scene_vehicle_component_dynamic_base* part : body->dynamic_components)
+                if (auto* const found = dynamic_cast<type*>(part))
+                    act(*found);
+    }
+
+    void sit_down() { seat->character = &driver; }
+    void stand_up()
+    {
+        hold({});
+        seat->character = nullptr;
+    }
+    void hold(std::initializer_list<uint32_t> keys)
+    {
+        driver.input.buttons = 0;
+        for (const uint32_t key : keys)
+            driver.input.buttons |= uint64_t{1} << key;
+    }
+
+    double get_heading() const
+    {
+        const mm_vec3d& forward = object_of(*vehicle).transform.columns[2].xyz;
+        return std::atan2(forward.x, forward.z);
+    }
+    void expect_sound()
+    {
+        EXPECT_GT(object_of(*vehicle).transform.columns[1].xyz.y, 0.95) << "upright";
+        each_part<c_scene_vehicle_component_dynamic_base>([](auto& part)
+                                                          { EXPECT_EQ(part.damage, 0u) << part.definition->name; });
+        each_part<c_scene_vehicle_component_engine>([](auto& engine) { EXPECT_LT(engine.temperature, 80); });
+    }
+
+    c_scene_object_character driver{scene.dynamics->spawn_character({}, {}, 0, 0, {}), {}, e_char_type::player};
+    c_scene_vehicle* vehicle = nullptr;
+    c_scene_vehicle_component_seat* seat = nullptr;
+};
+
+constexpr uint32_t forward = character_button_up, back = character_button_down, right = character_button_right,
+                   left = character_button_left, climb = character_button_throttle_up,
+                   descend = character_button_throttle_down;
+} // namespace
+
+TEST_F(example_vehicles, editor_shows_no_warning_for_any)
+{
+    size_t count = 0;
+    for (const auto& file : std::filesystem::directory_iterator("rom/data/vehicles"))
+    {
+        if (file.path().extension() != ".xml")
+            continue;
+        SCOPED_TRACE(file.path());
+        ++count;
+        load(file.path(), {static_cast<float>(100 * count), 50, 0});
+        ASSERT_TRUE(seat);
+        EXPECT_FALSE(seat->control_labels[0].empty() && seat->control_labels[1].empty());
+        for (const c_vehicle_logic_node_link& link : vehicle->logic_node_links)
+            for (const mm_vec3i& voxel : {link.voxel_pos_0, link.voxel_pos_1})
+            {
+                auto& part = get_component<c_scene_vehicle_component_extended_base>(*vehicle, voxel);
+                part.on_connections_changed(part.to_definition_voxel(voxel), link.type, true);
+            }
+        each_part<c_scene_vehicle_component_extended_base>(
+            [](auto& part)
+            {
+                mm_string errors;
+                part.update_error_tooltip(errors);
+                EXPECT_TRUE(errors.empty()) << part.definition->name << ": " << errors.view();
+            });
+    }
+    EXPECT_GE(count, 5u);
+}
+
+TEST_F(example_vehicles, drive_300_meters_and_back_and_park)
+{
+    constexpr float shore = 10, rails = 30;
+    add_ground(shore);
+    scene.track_graph->add_node({50, rails, -1000});
+    scene.track_graph->add_node({50, rails, 1000});
+    scene.track_graph->add_edge(0, 1);
+    scene.track_graph->finish_edges();
+    const struct
+    {
+        const char* name;
+        mm_vec3 position;
+        float speed; // in m/s, at least
+    } rides[] = {{"fishing_boat", {3000, -0.4f, 0}, 4.5f},
+                 {"speedboat", {3000, -0.4f, 0}, 9},
+                 {"car", {0, shore + 1, -400}, 15},
+                 {"crane_truck", {0, shore + 1, -400}, 10},
+                 {"train", {50, rails + 0.85f, -400}, 5}};
+    for (const auto& ride : rides)
+    {
+        SCOPED_TRACE(ride.name);
+        load(std::string("rom/data/vehicles/") + ride.name + ".xml", ride.position);
+        tick(300);
+        const mm_vec3d start = place_of(*vehicle);
+        sit_down();
+        tick(300);
+        EXPECT_LT(vec3d_distance(place_of(*vehicle), start), 1) << "it waits for the keys";
+        const auto get_way = [&] { return place_of(*vehicle).z - start.z; };
+        hold({forward});
+        EXPECT_TRUE(run_until([&] { return get_way() > 300; }, static_cast<int>(60 * (10 + 300 / ride.speed))))
+            << get_way();
+        EXPECT_GT(speed_of(*vehicle), ride.speed);
+        hold({back});
+        EXPECT_TRUE(run_until([&] { return get_way() < 0; }, static_cast<int>(60 * (30 + 300 / ride.speed))))
+            << get_way();
+        EXPECT_NEAR(place_of(*vehicle).x, start.x, 15);
+        for (const uint32_t side : {right, left})
+        {
+            if (ride.name == std::string("train"))
+                break;
+            const double heading = get_heading();
+            hold({forward, side});
+            EXPECT_TRUE(run_until(
+                [&]
+                {
+                    const double turned = std::remainder(get_heading() - heading, 2 * pi);
+                    return (side == right ? turned : -turned) > 1;
+                },
+                1200));
+        }
+        expect_sound();
+        stand_up();
+        tick(1800);
+        EXPECT_LT(speed_of(*vehicle), 0.3f) << "parked";
+        remove(*vehicle);
+        seat = nullptr;
+    }
+}
+
+TEST_F(example_vehicles, boats_reach_the_next_islands_and_return)
+{
+    constexpr float farthest = 11000; // meters to an island for sale
+    for (const char* name : {"fishing_boat", "speedboat"})
+    {
+        SCOPED_TRACE(name);
+        load(std::string("rom/data/vehicles/") + name + ".xml", {3000, -0.4f, 0});
+        const auto get_fuel = [&]
+        {
+            float fuel = 0;
+            each_part<c_scene_vehicle_component_water>([&](auto& tank) { fuel += tank.contents.vol[fluid_diesel]; });
+            return fuel;
+        };
+        sit_down();
+        hold({forward});
+        tick(1800);
+        const float fuel = get_fuel();
+        const mm_vec3d start = place_of(*vehicle);
+        tick(3 * 3600);
+        EXPECT_GT(vec3d_distance(place_of(*vehicle), start) * fuel / (fuel - get_fuel()), 2 * farthest);
+        each_part<c_scene_vehicle_component_electric>(
+            [](auto& part) { EXPECT_TRUE(!part.is_battery() || part.get_charge() > 0.95f); });
+        expect_sound();
+        remove(*vehicle);
+        seat = nullptr;
+    }
+}
+
+TEST_F(example_vehicles, helicopter_flies_300_meters_and_back_and_lands)
+{
+    add_ground(10);
+    load("rom/data/vehicles/helicopter.xml", {0, 10.2f, -300});
+    tick(300);
+    const mm_vec3d start = place_of(*vehicle);
+    sit_down();
+    hold({climb});
+    ASSERT_TRUE(run_until([&] { return place_of(*vehicle).y > 40; }, 1800)) << place_of(*vehicle).y;
+    for (const auto& [key, way] : {std::pair{forward, 300.0}, {back, 0.0}})
+    {
+        hold({key});
+        ASSERT_TRUE(run_until(
+            [&]
+            {
+                // Flying forward costs height.
+                const double height = place_of(*vehicle).y;
+                if (height < 30)
+                    hold({key, climb});
+                else if (height > 50)
+                    hold({key});
+                return std::abs(place_of(*vehicle).z - start.z - way) < 20;
+            },
+            6000))
+            << place_of(*vehicle).z;
+    }
+    hold({});
+    tick(1200);
+    EXPECT_LT(speed_of(*vehicle), 2) << "it hovers";
+    EXPECT_NEAR(place_of(*vehicle).x, start.x, 60);
+    hold({descend});
+    ASSERT_TRUE(run_until([&] { return place_of(*vehicle).y < start.y + 1; }, 3600)) << place_of(*vehicle).y;
+    stand_up();
+    tick(600);
+    EXPECT_LT(speed_of(*vehicle), 0.1f);
+    expect_sound();
+}
