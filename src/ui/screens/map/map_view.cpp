@@ -5,6 +5,7 @@
 #include "scene/scene.h"
 #include "serialisation/game_settings.h"
 #include "tiles/map_data.h"
+#include "tiles/tile_grid.h"
 #include "tiles/tile_streaming_manager.h"
 #include "ui/screens/screen_parts.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
