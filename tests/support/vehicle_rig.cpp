@@ -135,7 +135,7 @@ c_scene_vehicle& vehicle_rig::load(uint32_t id, const std::string& vehicle_file,
                                    bool is_first_spawn)
 {
     c_vehicle_local_container_entry& entry = container.add_entry(id, transform);
-    entry.is_first_spawn = entry.vehicle->fills_on_spawn = is_first_spawn;
+    entry.is_first_spawn = entry.vehicle->fills_on_spawn = entry.vehicle->is_new_design = is_first_spawn;
     container.queue_load(entry, mm_buffer(vehicle_file.data(), static_cast<uint32_t>(vehicle_file.size())),
                          *scene.tech_tree);
     while (!container.is_loaded(entry))

@@ -97,7 +97,9 @@ void put_into_world(c_scene& scene, mm_network_api& network, c_vehicle_record& r
         read_saved_transform(*record.entry->saved_state, vehicle);
     scene.local_vehicles->make_ready(*record.entry, get_vehicle_build_services(scene, network), is_first_spawn);
     if (vehicle.is_incomplete)
-        log_line("Vehicle %u has components without a definition. Its files are kept as they are.", record.id);
+        log_line(
+            "Vehicle %u has components that are no longer defined or no longer fit. Its files are kept as they are.",
+            record.id);
     record.is_first_spawn &= vehicle.is_incomplete; // an incomplete vehicle spawns again once its definitions are back
     record.file_size = vehicle.source_size;
     scene.local_vehicles->unwritten.erase(record.id);
@@ -222,6 +224,7 @@ bool start_vehicle_load(c_scene& scene, mm_file_system& files, c_vehicle_record&
     entry.is_reset = record.is_reset;
     entry.is_editable = record.is_editable;
     entry.vehicle->fills_on_spawn = record.is_first_spawn;
+    entry.vehicle->is_new_design = record.is_first_spawn && !record.is_reset && record.file_size == 0;
     entry.vehicle->charges_on_spawn = record.player_created;
     entry.vehicle->force_static = record.is_static;
     entry.vehicle->is_switched_off = record.is_switched_off;

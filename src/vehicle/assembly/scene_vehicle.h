@@ -218,6 +218,8 @@ public:
     std::vector<float> body_group_mass;     // per body: the mass of its group
     uint32_t body_group_count = 0;
     mm_ring_queue<c_vehicle_logic_node_link> logic_node_links;
+    // Their nodes are missing from the definitions. They stay in the file, in case the definitions change back.
+    mm_ring_queue<c_vehicle_logic_node_link> unmatched_links;
     c_fluid_network_list fluid_islands;
     c_torque_network_list torque_islands;
     c_electric_network_list electric_islands;
@@ -241,6 +243,7 @@ public:
     bool force_static = false;     // overrides the file's is_static
     bool fills_on_spawn = false;   // the first spawn: rockets get fuel and weapons get ammunition
     bool charges_on_spawn = false; // a player spawned it, so that ammunition is paid for
+    bool is_new_design = false;    // not yet saved by this world: load may drop what doesn't fit for good
     bool is_drawn = false;         // load also builds the render meshes
     bool is_invulnerable = false;
     bool is_no_sleep = false; // stays loaded without players nearby
@@ -259,7 +262,7 @@ public:
     bool is_static = false;
     bool has_no_sleep_component = false;
     bool load_failed = false;
-    bool is_incomplete = false; // components without a definition were dropped, so no saved state fits
+    bool is_incomplete = false; // components were dropped that the file must keep, so no saved state fits
     uint32_t data_version = 3;
     uint32_t source_size = 0; // of the file last given to load, in bytes
     mm_ring_queue<c_vehicle_author> authors;

@@ -103,7 +103,15 @@ void c_scene_vehicle::serialize(mm_archive& archive, const c_vehicle_serialize_c
     }
     if (has_design)
     {
-        serialize_limited_list(archive, "logic_node_links", "logic_node_link", logic_node_links);
+        if (archive.is_writing() && !unmatched_links.empty())
+        {
+            mm_ring_queue<c_vehicle_logic_node_link> links = logic_node_links;
+            for (const c_vehicle_logic_node_link& link : unmatched_links)
+                links.push_back(link);
+            serialize_limited_list(archive, "logic_node_links", "logic_node_link", links);
+        }
+        else
+            serialize_limited_list(archive, "logic_node_links", "logic_node_link", logic_node_links);
         archive.serialize("is_static", is_static);
         archive.serialize("bodies_id", next_body_id);
         bool is_off = is_switched_off;

@@ -205,6 +205,14 @@ float balance_cluster(const c_scene_vehicle& vehicle, const std::vector<uint32_t
     return total;
 }
 
+uint32_t count_components(const c_scene_vehicle& vehicle)
+{
+    uint32_t count = 0;
+    for (const std::unique_ptr<c_scene_vehicle_body>& body : vehicle.bodies)
+        count += body->components.size();
+    return count;
+}
+
 constexpr uint32_t vehicle_file_flags =
     1 << c_vehicle_serialize_context::design | 1 << c_vehicle_serialize_context::running;
 } // namespace
@@ -216,7 +224,14 @@ bool c_scene_vehicle::load(const c_vehicle_serialize_context& context, const mm_
     if (load_failed)
         return false;
     is_static |= force_static;
+    // A world saves only components that fit. If one no longer does, its definition has changed, and may change back.
+    const bool has_misfits = std::ranges::any_of(bodies, [](const auto& body) { return body->has_misfits; });
+    const uint32_t read_count = count_components(*this);
     drop_invalid_parts();
+    if (is_new_design)
+        unmatched_links.clear();
+    else
+        is_incomplete |= has_misfits || count_components(*this) != read_count;
     load_failed = bodies.empty();
     if (load_failed)
         return false;
@@ -265,6 +280,7 @@ bool c_scene_vehicle::load_from_file(mm_file_system& files, const mm_string& pat
         return false;
     }
     validate_after_load(rejected);
+    unmatched_links.clear();
     if (root != mm_file_root::user)
         for (const std::unique_ptr<c_scene_vehicle_body>& body : bodies)
             for (const component_with_count& entry : std::exchange(body->rejected_components.entries, {}))
@@ -280,6 +296,7 @@ void c_scene_vehicle::load_for_editing(c_resource_manager_deferred* resources,
     if (!text.empty() && !read({.library = &library, .flags = vehicle_file_flags}, text, e_archive_format::xml))
         clear();
     drop_invalid_parts();
+    unmatched_links.clear();
 
     const c_vehicle_component_definition* const block = library.find_definition("01_block");
     if (bodies.empty() && block)
@@ -314,6 +331,7 @@ void c_scene_vehicle::clear()
     steam_piston_islands.clear();
     rocket_fuel.clear();
     logic_node_links.clear();
+    unmatched_links.clear();
     fluid_islands.clear();
     torque_islands.clear();
     electric_islands.clear();
@@ -337,8 +355,7 @@ void c_scene_vehicle::validate_after_load(c_component_count_list& rejected)
 
     const vehicle_voxel_index index(*this);
     for (c_vehicle_logic_node_link& link : std::exchange(logic_node_links, {}))
-        if (repair_link(index, link))
-            logic_node_links.push_back(link);
+        (repair_link(index, link) ? logic_node_links : unmatched_links).push_back(link);
 }
 
 // Pairs the halves of all joints and drops the halves that have no partner.

@@ -173,6 +173,7 @@ public:
     int32_t overlap_group = 0;          // see assembly/overlapping_bodies.h
     bool is_static = false;
     bool is_incomplete = false; // components without a definition were dropped
+    bool has_misfits = false;   // so were components that overlap others or leave the grid
     bool may_have_emp = true;   // set whenever a component may get EMP ticks; the tick clears it
     c_component_count_list rejected_components;
 
@@ -225,7 +226,7 @@ private:
                                      uint32_t data_version);
     std::unique_ptr<c_scene_vehicle_component_base> make_component(const c_vehicle_component_definition& definition,
                                                                    uint32_t data_version) const;
-    void place_loaded_component(std::unique_ptr<c_scene_vehicle_component_base> component);
+    [[nodiscard]] bool place_loaded_component(std::unique_ptr<c_scene_vehicle_component_base> component);
 
     std::unique_ptr<c_vehicle_body_physics_cells> physics_cells; // kept from build_after_load to create_physics_object
     std::unique_ptr<threaded_tick_task> tick_task;               // declared last because it uses the hull and the spray

@@ -115,13 +115,13 @@ void c_scene_vehicle_body::read_components_xml(mm_archive& archive, const c_vehi
                                 archive.serialize(name.mirror_bits, mirror_bits);
                                 const c_vehicle_component_definition* definition =
                                     find_variant(context, definition_name, mirror_bits);
-                                is_incomplete |= !definition && !definition_name.empty();
                                 std::unique_ptr<c_scene_vehicle_component_base> component =
                                     definition ? make_component(*definition, data_version) : nullptr;
+                                is_incomplete |= !component && !definition_name.empty();
                                 if (!component)
                                     return;
                                 archive.serialize(name.state, *component, context);
-                                place_loaded_component(std::move(component));
+                                has_misfits |= !place_loaded_component(std::move(component));
                             });
 }
 
@@ -152,7 +152,7 @@ bool c_scene_vehicle_body::serialize_components_binary(mm_archive& archive, cons
         if (!component || voxel_map.count() > max_vehicle_voxels)
             return false;
         component->serialize(archive, context);
-        place_loaded_component(std::move(component));
+        has_misfits |= !place_loaded_component(std::move(component));
     }
     return true;
 }
@@ -170,21 +170,24 @@ c_scene_vehicle_body::make_component(const c_vehicle_component_definition& defin
     return component;
 }
 
-void c_scene_vehicle_body::place_loaded_component(std::unique_ptr<c_scene_vehicle_component_base> component)
+bool c_scene_vehicle_body::place_loaded_component(std::unique_ptr<c_scene_vehicle_component_base> component)
 {
     for (uint32_t i = 0; i < 9; ++i)
         if (component->rotation[i] < -1 || component->rotation[i] > 1)
-            return;
+            return false;
     constexpr int32_t farthest = 1 << 20; // well outside the grid, but safe to calculate with
     for (uint32_t axis = 0; axis < 3; ++axis)
         if (component->voxel_position[axis] < -farthest || component->voxel_position[axis] > farthest)
-            return;
+            return false;
     component->bind_definition_nodes();
     component->resize_surface_colours();
     for (const c_vehicle_component_voxel& voxel : component->get_voxels())
         if (find_component_at_voxel(component->to_body_voxel(voxel.position)))
-            return rejected_components.add(component->get_name(), 1);
-    add_component(component);
+        {
+            rejected_components.add(component->get_name(), 1);
+            return false;
+        }
+    return add_component(component);
 }
 
 void c_scene_vehicle_body::serialize_state(mm_archive& archive, const c_vehicle_serialize_context& context)

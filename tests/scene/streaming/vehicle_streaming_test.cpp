@@ -113,6 +113,11 @@ TEST_F(vehicle_streaming, leaves_files_alone_that_hold_more_than_it_knows)
     const mm_string state = R"(<vehicle_state><b_0><c_0 damage="9"/></b_0></vehicle_state>)";
     ASSERT_TRUE(files.write_user_text_file(state_path, state));
     missing.is_first_spawn = false;
+    c_vehicle_record& overlapping =
+        add_vehicle(at(150, 5, 0), R"(<c><o r="1,0,0,0,1,0,0,0,1"/></c><c><o r="1,0,0,0,1,0,0,0,1" sc="6"/></c>)");
+    overlapping.is_first_spawn = false;
+    mm_string overlapping_file;
+    ASSERT_TRUE(files.read_user_text_file_bin(get_vehicle_file_path(overlapping.id), overlapping_file));
     c_vehicle_record& damaged = add_vehicle(at(200, 5, 0), "<c");
     const c_vehicle_record& new_one = add_vehicle(at(300, 5, 0), R"(<c d="gone"><o/></c>)");
     search();
@@ -127,6 +132,8 @@ TEST_F(vehicle_streaming, leaves_files_alone_that_hold_more_than_it_knows)
     EXPECT_TRUE(files.read_user_text_file(state_path, kept));
     EXPECT_EQ(kept, state);
     EXPECT_TRUE(files.read_user_text_file_bin(get_vehicle_file_path(damaged.id), kept));
+    EXPECT_TRUE(files.read_user_text_file_bin(get_vehicle_file_path(overlapping.id), kept));
+    EXPECT_EQ(kept, overlapping_file) << "the definition of a component has grown, and may change back";
 }
 
 TEST_F(vehicle_streaming, tells_the_addons_what_comes_and_goes)

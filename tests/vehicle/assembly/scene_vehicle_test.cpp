@@ -125,6 +125,22 @@ TEST_F(scene_vehicle, loses_nothing_while_definitions_are_missing)
     EXPECT_EQ(mm_xml_document::first_child(state.node()), nullptr);
 }
 
+// Only a changed definition makes components that were saved in a world overlap.
+TEST_F(scene_vehicle, saved_vehicle_keeps_its_file_while_components_do_not_fit)
+{
+    const std::string misfits[] = {body(1, part("01_block", 0, 0, 0) + part("beam", -1, 0, 0)),
+                                   body(1, part("01_block", 0, 0, 0) + part("01_block", 400, 0, 0)),
+                                   body(1, part("01_block", 0, 0, 0)) + body(2, part("beam", -1, 0, 0))};
+    for (const std::string& bodies : misfits)
+        for (const bool is_new_design : {false, true})
+        {
+            c_scene_vehicle loaded({});
+            loaded.is_new_design = is_new_design;
+            ASSERT_TRUE(load(loaded, "<vehicle data_version=\"3\"><bodies>" + bodies + "</bodies></vehicle>"));
+            EXPECT_EQ(loaded.can_be_stored(), is_new_design) << bodies;
+        }
+}
+
 TEST_F(scene_vehicle, drops_the_authors_of_old_files)
 {
     const std::string rest =
@@ -153,10 +169,17 @@ TEST_F(scene_vehicle, repairs_links_whose_nodes_have_moved)
     const auto links_of = [&](const std::string& links)
     {
         c_scene_vehicle linked({});
+        int link_count = 0;
         EXPECT_TRUE(
             load(linked, "<vehicle data_version=\"3\"><bodies>" +
                              body(1, part("sensor", 0, 0, 0) + part("battery", 4, 0, 0) + part("01_block", 6, 0, 0)) +
                              "</bodies><logic_node_links>" + links + "</logic_node_links></vehicle>"));
+        const std::string file = write(linked);
+        for (size_t at = 0; (at = links.find("<logic_node_link", at)) != links.npos; ++at)
+            ++link_count;
+        for (size_t at = 0; (at = file.find("<logic_node_link ", at)) != file.npos; ++at)
+            --link_count;
+        EXPECT_EQ(link_count, 0) << "the file keeps links whose definitions may change back";
         return std::vector<c_vehicle_logic_node_link>(linked.logic_node_links.begin(), linked.logic_node_links.end());
     };
     add_definition("sensor", R"(<definition type="12"><voxels><voxel/><voxel><position x="1"/></voxel></voxels>
