@@ -12,12 +12,16 @@
 #include "support/captured_log.h"
 #include "support/full_disk.h"
 #include "support/game_session.h"
+#include "support/near.h"
 #include "support/process_state.h"
+#include "support/run_until.h"
 #include "support/test_folder.h"
+#include "support/vehicle_rig.h"
 #include "tiles/streaming/tile_tasks.h"
 #include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_record_list.h"
+#include "vehicle/components/crew/inventory.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
@@ -251,6 +255,56 @@ TEST_F(saves, loaded_world_drops_the_sea_animals_that_nobody_met)
     game_session second("autosave_server");
     update(second);
     EXPECT_EQ(second.scene.dynamics->objects.size(), 1u);
+}
+
+// The vehicles' snapshots are taken over several ticks, and the characters are written at the end.
+TEST_F(saves, item_that_leaves_its_locker_during_a_save_exists_once)
+{
+    constexpr mm_vec3i locker_voxel = {0, 4, 0};
+    constexpr int32_t mark = 4321; // no other number in the save
+    session_network network_owner;
+    mm_network_api& network = network_owner.network;
+    game_session server("");
+    c_scene& scene = server.scene;
+    c_pseudo_object& character = scene.dynamics->spawn_character({}, e_char_type::player, 0, 0, {});
+    network.add_peer(1, 42).character = &character;
+
+    vehicle_design design; // the batteries fill a tick, so that the second vehicle has to wait for the next one
+    design.fill({0, 0, 0}, {9, 0, 9}, "battery_small").add("inventory_small", locker_voxel).make_static();
+    for (const double z : {50, 100})
+    {
+        const uint32_t id = scene.vehicles->add_record(at(0, 50, z)).id;
+        ASSERT_TRUE(
+            server.platform.file_system.write_user_text_file_bin(get_vehicle_file_path(id), design.to_xml().c_str()));
+    }
+    c_logic_to_game_queue events;
+    const auto run = [&]
+    {
+        ++network.network_tick;
+        server.logic.tick(server.platform, network, events, server.application_data);
+        scene.range_table->update(scene, server.platform.file_system, network);
+    };
+    ASSERT_TRUE(poll_until(
+        [&] { return scene.local_vehicles->find_vehicle(1) && scene.local_vehicles->find_vehicle(2); }, run));
+    auto& locker =
+        get_component<c_scene_vehicle_component_inventory>(*scene.local_vehicles->find_vehicle(1), locker_voxel);
+    locker.item_data = {.item = c_item_data::inventory_equipment_flashlight, .uses = mark};
+
+    server.logic.saver.save_requested = true;
+    run();
+    ASSERT_FALSE(server.logic.saver.save_task) << "the save waits for the second vehicle";
+    character.set_inventory_item(2, std::exchange(locker.item_data, {}));
+    ASSERT_TRUE(poll_until([&] { return !server.logic.saver.is_saving(); }, run));
+
+    const mm_string vehicle = "saves/autosave_server/vehicles/1";
+    mm_string vehicle_design_text, state;
+    ASSERT_TRUE(server.platform.file_system.read_user_text_file_bin(vehicle + ".xml", vehicle_design_text));
+    ASSERT_TRUE(server.platform.file_system.read_user_text_file(vehicle + "_state.xml", state));
+    const std::string number = std::to_string(mark);
+    EXPECT_EQ(vehicle_design_text.view().find(number), std::string_view::npos);
+    EXPECT_EQ(state.view().find(number), std::string_view::npos);
+    EXPECT_NE(read(scene_file("autosave_server")).find(number), std::string::npos);
+    scene.physics->join_step();
 }
 
 TEST_F(saves, named_save_writes_a_second_folder)

@@ -28,6 +28,11 @@
 #include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_local_container.h"
 #include "vehicle/assembly/vehicle_record_list.h"
+#include "vehicle/components/crew/inventory.h"
+#include "vehicle/components/machinery/flare_launcher.h"
+#include "vehicle/components/machinery/plants/machinery_groups.h"
+#include "vehicle/components/machinery/plants/steam.h"
+#include "vehicle/components/machinery/weapons/weapon.h"
 #include "vehicle/framework/definition/component_definition.h"
 #include "world_objects/pseudo_objects/pseudo_object.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
@@ -183,8 +188,9 @@ void c_game_saver::start_with_early_snapshots(mm_file_system& files, const mm_st
         if (entry->state == e_vehicle_entry_state::ready && entry->vehicle->can_be_stored())
         {
             const auto early = early_snapshots.find(entry->vehicle_id);
-            save_task->vehicles.push_back(
-                early != early_snapshots.end() ? early->second : take_vehicle_snapshot(scene, *entry->vehicle));
+            save_task->vehicles.push_back(early != early_snapshots.end()
+                                              ? early->second.snapshot
+                                              : take_vehicle_snapshot(scene, *entry->vehicle));
         }
     scene.local_vehicles->is_being_saved = true;
     scene.streaming_thread->push_task(save_task.get());
@@ -253,26 +259,49 @@ void c_game_saver::update(mm_file_system& files, mm_network_api& network, c_logi
     }
 }
 
+// Lists what characters and the world can put into a vehicle or take out of it: items, ammunition and cargo.
+static std::vector<int64_t> list_contents(c_scene_vehicle& vehicle)
+{
+    std::vector<int64_t> contents;
+    vehicle.for_each_dynamic_component(
+        [&](c_scene_vehicle_component_dynamic_base& component)
+        {
+            if (const c_scene_vehicle_component_inventory* const locker = component.as_inventory())
+                contents.insert(contents.end(), {locker->item_data.item, locker->item_data.uses});
+            else if (const c_scene_vehicle_component_weapon* const weapon = component.as_weapon())
+                contents.insert(contents.end(), {weapon->ammo_type, weapon->ammo_damage, weapon->get_round_count()});
+            else if (const c_scene_vehicle_component_flare_launcher* const launcher = component.as_flare_launcher())
+                contents.push_back(launcher->is_used);
+            else if (const c_scene_vehicle_component_steam* const store = component.as_steam();
+                     store && store->coal_island)
+                contents.insert(contents.end(), std::begin(store->coal_island->amount),
+                                std::end(store->coal_island->amount));
+        });
+    return contents;
+}
+
+// The save writes the characters and objects at its start. A vehicle that has exchanged something with them since its
+// snapshot gets a new one, or the thing would exist twice or not at all in the save.
 bool c_game_saver::take_early_snapshots()
 {
     constexpr uint32_t components_per_tick = 64; // with a state; the last vehicle of a tick may exceed this
-    constexpr uint32_t max_ticks = 600;          // then the save takes fresh snapshots at once
-    if (early_snapshot_age > max_ticks)
-    {
-        early_snapshots.clear();
-        return true;
-    }
+    constexpr uint32_t max_ticks = 600;          // then the save takes all missing snapshots at once
+    const bool is_overdue = early_snapshot_age > max_ticks;
     uint32_t count = 0;
     for (const auto& entry : scene.local_vehicles->entries)
     {
-        if (!entry->vehicle->can_be_stored() || early_snapshots.contains(entry->vehicle_id))
+        if (!entry->vehicle->can_be_stored())
             continue;
-        if (count >= components_per_tick)
+        std::vector<int64_t> contents = list_contents(*entry->vehicle);
+        const auto early = early_snapshots.find(entry->vehicle_id);
+        if (early != early_snapshots.end() && early->second.contents == contents)
+            continue;
+        if (!is_overdue && count >= components_per_tick)
             return false;
-        early_snapshots[entry->vehicle_id] = take_vehicle_snapshot(scene, *entry->vehicle);
+        early_snapshots[entry->vehicle_id] = {take_vehicle_snapshot(scene, *entry->vehicle), std::move(contents)};
         entry->vehicle->for_each_dynamic_component([&](const auto&) { ++count; });
     }
-    return count == 0; // starting the save is enough work for one tick
+    return count == 0 || is_overdue; // starting the save is enough work for one tick
 }
 
 void c_game_saver::drop_outdated_snapshots()
