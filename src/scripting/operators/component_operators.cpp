@@ -194,9 +194,11 @@ void c_script_operators::spawn_vehicle_rope(const c_script_component_key& a, con
     {
         c_scene_vehicle_component_base* const component = find_component(e_script_component::rope_hook, key);
         c_scene_vehicle_component_rope_hook* const hook = component ? component->as_rope_hook() : nullptr;
-        return hook && !ropes.find_rope_attached_to(*hook) ? hook : nullptr;
+        const bool is_plain = hook && static_cast<e_rope_type>(hook->get_kind()) == e_rope_type::rope;
+        return hook && (is_plain || !ropes.find_rope_attached_to(*hook)) ? hook : nullptr; // a plain one takes many
     };
     c_scene_vehicle_component_rope_hook *const hook_a = find_free_hook(a), *const hook_b = find_free_hook(b);
-    if (hook_a && hook_b && ropes.create_rope(*scene.physics, *hook_a, *hook_b, type, length, /*activate*/ true))
+    if (hook_a && hook_b && !ropes.are_joined(*hook_a, *hook_b) &&
+        ropes.create_rope(*scene.physics, *hook_a, *hook_b, type, length, /*activate*/ true))
         ropes.has_unsent_ropes = true;
 }

@@ -116,6 +116,11 @@ void c_scene_ropes::update(mm_physics_scene& physics, const c_scene_ocean& ocean
             active.remove_at(i);
             continue;
         }
+        if (release_if_out_of_reach(physics, rope))
+        {
+            active.remove_at(i);
+            continue;
+        }
         ++i;
         apply_rope_buoyancy(*rope.physics_rope, physics, ocean, hulls);
         if (resources)

@@ -4,6 +4,7 @@
 
 #include "environment/expiring_records.h"
 #include "foundation/io/archive.h"
+#include "foundation/log.h"
 #include "physics/conversion.h"
 #include "physics/physics_rope.h"
 #include "physics/physics_scene.h"
@@ -160,6 +161,21 @@ static float get_distance_limit(float length)
     return length != 0 ? length : c_rope::default_max_length;
 }
 
+// Returns the distance that the ends of a taut rope can't exceed. A rope that joined ends further apart would pull them
+// together at hundreds of meters per second.
+static double get_reach(const c_rope& rope)
+{
+    constexpr float stretch = 1.25f, slack = 2; // under the heaviest load, and while the rope follows its ends
+    const float length = rope.auto_spool ? max(rope.rope_length, c_rope::default_max_length) : rope.rope_length;
+    return get_distance_limit(length) * stretch + slack;
+}
+
+static void log_released_rope(const c_rope& rope, double distance)
+{
+    log_line("The rope between vehicles %u and %u is released: its ends are %.0f m apart.", rope.anchor_a.vehicle_id,
+             rope.anchor_b.vehicle_id, distance);
+}
+
 static c_rope_anchor make_rope_anchor(c_rope_hook& hook)
 {
     return {hook.body->physics_user.id, hook.body->unique_id, hook.voxel_position, &hook};
@@ -299,12 +315,8 @@ bool c_scene_ropes::can_connect_hooks(e_rope_type type, const c_rope_hook* hook_
         vec3d_distance(get_hook_world_point(*hook_a), get_hook_world_point(*hook_b)) > get_distance_limit(max_length);
     if (too_far || hook_a == hook_b || !hook_accepts(*hook_a, type) || !hook_accepts(*hook_b, type))
         return false;
-    for (const std::unique_ptr<c_rope>& rope : active)
-    {
-        if ((rope->anchor_a.hook == hook_a && rope->anchor_b.hook == hook_b) ||
-            (rope->anchor_a.hook == hook_b && rope->anchor_b.hook == hook_a))
-            return false;
-    }
+    if (are_joined(*hook_a, *hook_b))
+        return false;
     const bool are_plain = get_hook_kind(*hook_a) == e_rope_type::rope && get_hook_kind(*hook_b) == e_rope_type::rope;
     return are_plain || !find_rope_attached_to(*hook_b);
 }
@@ -322,6 +334,17 @@ bool c_scene_ropes::can_connect_hook_to_character(e_rope_type type, const mm_phy
 }
 
 // ---- Finding and removing ----
+
+bool c_scene_ropes::are_joined(const c_rope_hook& hook_a, const c_rope_hook& hook_b) const
+{
+    return std::ranges::any_of(active,
+                               [&](const std::unique_ptr<c_rope>& rope)
+                               {
+                                   const c_rope_hook* const from = rope->anchor_a.hook;
+                                   const c_rope_hook* const to = rope->anchor_b.hook;
+                                   return (from == &hook_a && to == &hook_b) || (from == &hook_b && to == &hook_a);
+                               });
+}
 
 c_rope* c_scene_ropes::find_rope_attached_to(const c_rope_hook& hook) const
 {
@@ -457,17 +480,49 @@ void c_scene_ropes::activate_waiting_ropes(mm_physics_scene& physics)
         c_rope_hook* const hook_b = find_anchor_hook(vehicles, rope.anchor_b);
         if (lacks_hook(rope.anchor_a, hook_a) || lacks_hook(rope.anchor_b, hook_b) || (hook_a && hook_a == hook_b))
             inactive.remove_at(i);
-        else if (hook_a && hook_b && !rope.deferred_destroy_flag)
+        else if (hook_a && hook_b && !rope.deferred_destroy_flag && get_hook_body(*hook_a) && get_hook_body(*hook_b))
         {
             rope.adopt_server_length(*hook_a, *hook_b);
-            if (activate_rope(physics, rope, *hook_a, *hook_b))
+            const double distance = vec3d_distance(get_hook_world_point(*hook_a), get_hook_world_point(*hook_b));
+            const bool is_in_reach = distance <= get_reach(rope);
+            if (is_in_reach)
+            {
+                if (rope.rope_length == 0) // a script's rope that just fits
+                    rope.rope_length = static_cast<float>(distance);
+                activate_rope(physics, rope, *hook_a, *hook_b);
                 active.push_back(inactive.take_at(i));
-            else
+            }
+            else if (g_is_server)
+            {
+                log_released_rope(rope, distance);
+                has_unsent_ropes = true;
+                inactive.remove_at(i);
+            }
+            else // the client's copies of the vehicles may still be on their way
+            {
+                is_activation_due = true;
                 ++i;
+            }
         }
         else
             ++i;
     }
+}
+
+bool c_scene_ropes::release_if_out_of_reach(mm_physics_scene& physics, c_rope& rope)
+{
+    if (!g_is_server || !rope.physics_rope || rope.physics_rope->get_anchor_count() != 2)
+        return false;
+    mm_vec3d from, to;
+    rope.physics_rope->get_anchor_position(from, 0);
+    rope.physics_rope->get_anchor_position(to, 1);
+    const double distance = vec3d_distance(from, to);
+    if (distance <= get_reach(rope))
+        return false;
+    log_released_rope(rope, distance);
+    has_unsent_ropes = true;
+    release_rope(physics, rope);
+    return true;
 }
 
 void c_scene_ropes::deactivate_rope(mm_physics_scene& physics, uint32_t active_index)
@@ -500,10 +555,11 @@ void c_scene_ropes::remove_external_ropes_of_vehicle(mm_physics_scene& physics, 
 
 void c_scene_ropes::release_vehicle_ropes_for_move(mm_physics_scene& physics, uint32_t vehicle_id)
 {
-    const uint32_t count = active.size();
+    const uint32_t count = active.size() + inactive.size();
     destroy_ropes_if(physics, [&](const c_rope& rope)
-                     { return rope.physics_rope && rope.has_end_on(vehicle_id) && !rope.is_within_one_vehicle(); });
-    has_unsent_ropes |= active.size() != count; // the clients would tie them again when the vehicle is back
+                     { return !rope.script_pending && rope.has_end_on(vehicle_id) && !rope.is_within_one_vehicle(); });
+    // The clients would tie them again when the vehicle is back.
+    has_unsent_ropes |= active.size() + inactive.size() != count;
     deactivate_vehicle_ropes(physics, vehicle_id);
     activate_vehicle_ropes(vehicle_id);
 }

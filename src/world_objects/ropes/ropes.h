@@ -135,6 +135,7 @@ public:
 
     // ---- Finding and removing. Only active ropes are found ----
 
+    bool are_joined(const hook_type& hook_a, const hook_type& hook_b) const; // by a rope
     c_rope* find_rope_attached_to(const hook_type& hook) const;
     c_rope* find_held_rope(uint32_t character_id) const;
     void destroy_rope(mm_physics_scene& physics, const c_rope& rope);
@@ -167,6 +168,8 @@ private:
     bool activate_rope(mm_physics_scene& physics, c_rope& rope, hook_type& hook_a, hook_type& hook_b);
     void deactivate_rope(mm_physics_scene& physics, uint32_t active_index);
     void release_rope(mm_physics_scene& physics, c_rope& rope);
+    // Releases an active rope whose ends have been moved apart, on the server. Returns whether it did.
+    bool release_if_out_of_reach(mm_physics_scene& physics, c_rope& rope);
 
     const c_vehicle_local_container& vehicles;
     bool is_activation_due = false;
