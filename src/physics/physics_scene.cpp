@@ -4,17 +4,25 @@
 #include <BulletCollision/CollisionDispatch/btDefaultCollisionConfiguration.h>
 #include <BulletCollision/CollisionDispatch/btGhostObject.h>
 #include <BulletCollision/CollisionShapes/btTriangleShape.h>
+#include <BulletDynamics/ConstraintSolver/btConeTwistConstraint.h>
+#include <BulletDynamics/ConstraintSolver/btFixedConstraint.h>
 #include <BulletDynamics/ConstraintSolver/btHingeConstraint.h>
+#include <BulletDynamics/ConstraintSolver/btPoint2PointConstraint.h>
 #include <BulletDynamics/ConstraintSolver/btSequentialImpulseConstraintSolver.h>
 #include <BulletDynamics/ConstraintSolver/btSliderConstraint.h>
 
 #include "foundation/clock.h"
+#include "foundation/log.h"
 #include "foundation/threads/thread_task.h"
 #include "physics/commands.h"
 #include "physics/conversion.h"
 #include "physics/library_setup.h"
+#include "physics/physics_constraint.h"
 #include "physics/physics_mesh_data.h"
 #include "physics/physics_scene_library.h"
+#include "physics/physics_scene_object.h"
+#include "physics/physics_user_record.h"
+#include "platform/role.h"
 
 // Whether the calling thread is inside step(), where only the substep callback runs.
 static thread_local bool is_in_step = false;
@@ -79,6 +87,45 @@ btSoftRigidDynamicsWorld* mm_physics_scene::library_world() const
 
 // ---- the tick ----
 
+// Returns the vector between a joint's two ends in the first one's frame, in meters.
+template <class library_constraint> static btVector3 get_gap(library_constraint& joint)
+{
+    const btTransform frame = joint.getRigidBodyA().getWorldTransform() * joint.getFrameOffsetA();
+    return frame.inverse() * (joint.getRigidBodyB().getWorldTransform() * joint.getFrameOffsetB().getOrigin());
+}
+
+static btVector3 get_gap(btPoint2PointConstraint& joint)
+{
+    return joint.getRigidBodyB().getWorldTransform() * joint.getPivotInB() -
+           joint.getRigidBodyA().getWorldTransform() * joint.getPivotInA();
+}
+
+// Bullet closes a joint's gap at 36 m/s per meter, so a joint that still holds something that was moved away would
+// throw both objects through the world. Whoever moves things releases them first; this is for what they have missed.
+template <class library_constraint, class record>
+static void release_torn_joints(btDynamicsWorld& world, mm_ring_queue<std::unique_ptr<record>>& joints)
+{
+    constexpr double max_gap = 2.5;
+    // A player's late reports may hold their character back for some ticks after it has sat down.
+    const auto is_character = [](const mm_physics_scene_object& object)
+    { return object.owner && object.owner->kind == e_physics_user::character; };
+    for (const std::unique_ptr<record>& joint : joints)
+    {
+        if (!joint->constraint || is_character(*joint->object_a) || is_character(*joint->object_b))
+            continue;
+        btVector3 gap = get_gap(static_cast<library_constraint&>(*joint->constraint));
+        if (std::is_same_v<library_constraint, btSliderConstraint>)
+            gap.setX(0); // it moves along this axis
+        if (gap.length() <= max_gap)
+            continue;
+        const auto get_owner_id = [](const mm_physics_scene_object& object)
+        { return object.owner ? object.owner->id : 0; };
+        log_line("A joint between %u and %u is released: its ends are %.0f m apart.", get_owner_id(*joint->object_a),
+                 get_owner_id(*joint->object_b), gap.length());
+        joint->remove_from_world(world);
+    }
+}
+
 void mm_physics_scene::apply_commands()
 {
     mm_assert(!pending_step);
@@ -87,6 +134,13 @@ void mm_physics_scene::apply_commands()
         commands[i]->apply(*this);
     commands.clear();
     free_removed();
+    if (!g_is_server) // on a client, both ends follow the server
+        return;
+    release_torn_joints<btFixedConstraint>(bullet->world, fixed_constraints);
+    release_torn_joints<btPoint2PointConstraint>(bullet->world, ball_socket_constraints);
+    release_torn_joints<btConeTwistConstraint>(bullet->world, cone_twist_constraints);
+    release_torn_joints<btHingeConstraint>(bullet->world, hinge_constraints);
+    release_torn_joints<btSliderConstraint>(bullet->world, slider_constraints);
 }
 
 void mm_physics_scene::free_removed()
