@@ -67,6 +67,13 @@ void mm_physics_scene_object::remove_removal_callback(removal_callback function,
     removal_callbacks.remove_value(removal_listener{user_data, function});
 }
 
+void mm_physics_scene_object::notify_of_removal(mm_physics_scene& physics)
+{
+    const mm_ring_queue<removal_listener> listeners = std::move(removal_callbacks);
+    for (const removal_listener& listener : listeners)
+        listener.function(listener.user_data, physics, this);
+}
+
 btCollisionObject* mm_physics_scene_object::collision_object() const
 {
     return body.get();
@@ -106,9 +113,7 @@ void mm_physics_scene_object::insert_body(btSoftRigidDynamicsWorld& world)
 
 void mm_physics_scene_object::remove_from_world(mm_physics_scene& physics, btSoftRigidDynamicsWorld& world)
 {
-    const mm_ring_queue<removal_listener> listeners = std::move(removal_callbacks);
-    for (const removal_listener& listener : listeners)
-        listener.function(listener.user_data, physics, this);
+    notify_of_removal(physics);
 
     // Remove every reference to the body: joints and ropes would keep using it, and a new body may reuse its address.
     while (!constraints.empty())

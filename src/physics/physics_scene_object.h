@@ -44,7 +44,7 @@ inline constexpr int physics_tree_body_index = 7;
 
 struct mm_physics_scene_object
 {
-    // Called on the logic thread when the object leaves the world; it may post commands.
+    // Called on the logic thread when the object leaves the world or the reach of what holds it; it may post commands.
     using removal_callback = void (*)(void* user_data, mm_physics_scene& physics, mm_physics_scene_object* object);
 
     struct removal_listener
@@ -68,6 +68,7 @@ struct mm_physics_scene_object
 
     void add_removal_callback(removal_callback function, void* user_data);
     void remove_removal_callback(removal_callback function, void* user_data);
+    void notify_of_removal(mm_physics_scene& physics); // calls and forgets the callbacks
 
     // Used by mm_physics_scene only.
     virtual btCollisionObject* collision_object() const;

@@ -134,7 +134,7 @@ static void ignite_deck_below(const mm_vec3d& position, c_scene_vehicle_body& bo
 void update_fire_attachment(c_scene_fire_source& fire, const c_vehicle_local_container& vehicles)
 {
     const c_scene_vehicle* const parent = fire.parent_id ? vehicles.find_vehicle(fire.parent_id) : nullptr;
-    if (!parent)
+    if (!parent || vehicles.find_entry(fire.parent_id)->remove_requested) // a script has moved both
         return;
     mm_aabb bounds;
     parent->get_bounds(bounds);

@@ -25,6 +25,7 @@
 #include "scene/streaming/world_sync.h"
 #include "serialisation/game_settings.h"
 #include "vehicle/assembly/vehicle_local_container.h"
+#include "world_objects/pseudo_objects/detach.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
@@ -157,9 +158,12 @@ static void place_object(const c_session& session, c_pseudo_object& record, cons
 {
     mm_physics_scene& physics = *session.scene.physics;
     const mm_vec3d position = limit_position(target);
-    if (c_scene_object_character* const character = record.get_character())
-    {
+    c_scene_object_character* const character = record.get_character();
+    if (character)
         free_character(session, *character);
+    detach_for_move(record, position, *session.scene.dynamics, physics);
+    if (character)
+    {
         character->place(physics, make_rigid_transform(position, {}));
         character->clear_velocity(physics);
         character->input.reset();

@@ -242,12 +242,13 @@ void handle_request(const c_session& session, mm_network_peer& sender,
         for (const auto& [body_index, seat] : vehicle->registries.seats)
             vacate_seat(scene, session.network, *seat);
         detach_characters_from_vehicle(session, record->id);
-        detach_all_from({c_detach_target::vehicle, record->id}, e_removal::permanent, *scene.dynamics, *scene.physics);
+        detach_all_from({c_detach_target::vehicle, record->id}, e_removal::relocation, *scene.dynamics, *scene.physics);
         scene.ropes->release_vehicle_ropes_for_move(*scene.physics, record->id);
         clear_vehicle_fires(*vehicle);
     }
     scene.range_table->discard_drill_rods(scene, record->id);
     scene.scripts->call_on_vehicle_teleport(record->id, sender.peer_id, record->get_position());
+    move_fires_with_vehicle(record->id, record->transform, record->initial_transform, *scene.dynamics, *scene.physics);
     record->transform = record->initial_transform;
     if (record->entry)
         record->entry->remove_requested = true;

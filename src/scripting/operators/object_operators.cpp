@@ -15,6 +15,7 @@
 #include "serialisation/characters/item_definition.h"
 #include "vehicle/components/crew/seat.h"
 #include "wildlife/creatures/creature.h"
+#include "world_objects/pseudo_objects/detach.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
 #include "world_objects/pseudo_objects/pseudo_object_table.h"
 
@@ -82,11 +83,18 @@ void c_script_operators::set_object_pos(mm_network_api& network, uint32_t id, co
     if (!object)
         return;
     mm_physics_scene& physics = *scene.physics;
-    if (c_scene_object_character* const character = object->get_character())
+    c_scene_object_character* const character = object->get_character();
+    if (character)
     {
         unseat_character(scene, *character);
         leave_ladder(scene, *character, {});
         detach_character_from_all(scene, *character);
+    }
+    else if (c_scene_object_creature* const creature = get_live_creature(object))
+        unseat_creature(scene, *creature);
+    detach_for_move(*object, position, *scene.dynamics, physics);
+    if (character)
+    {
         character->place(physics, make_rigid_transform(position, {}));
         character->clear_velocity(physics);
         character->input.reset();

@@ -122,7 +122,7 @@ void c_script_operators::detach_all_from_vehicle(mm_network_api& network, uint32
         if (character && character->ladder.on_vehicle.is_attached && character->ladder.on_vehicle.vehicle_id == id)
             leave_ladder(scene, *character, {});
     }
-    detach_all_from({c_detach_target::vehicle, id}, e_removal::permanent, *scene.dynamics, *scene.physics);
+    detach_all_from({c_detach_target::vehicle, id}, e_removal::relocation, *scene.dynamics, *scene.physics);
     scene.ropes->release_vehicle_ropes_for_move(*scene.physics, id);
 }
 
@@ -156,10 +156,11 @@ bool c_script_operators::set_vehicle_pos(mm_network_api& network, uint32_t id, c
     scene.scripts->queue_vehicle_teleport_notification(id, c_playlist_script_host::no_peer, record->get_position());
     if (const c_scene_vehicle_body* const body = get_tracked_body(*record))
         position += record->get_position() - mat4d_get_translation(body->physics_object->transform);
-    record->transform = target;
+    const mm_mat4d source = std::exchange(record->transform, target);
     if (record->entry)
         record->entry->remove_requested = true;
     detach_all_from_vehicle(network, id);
+    move_fires_with_vehicle(id, source, target, *scene.dynamics, *scene.physics);
     return true;
 }
 

@@ -2,6 +2,9 @@
 
 #include "characters/character_actions.h"
 #include "environment/hazards/fire_source.h"
+#include "physics/physics_scene.h"
+#include "physics/physics_scene_object.h"
+#include "vehicle/components/machinery/plants/oil_rig.h"
 #include "wildlife/wildlife_actions.h"
 #include "world_objects/movables/scene_object_movable.h"
 #include "world_objects/pseudo_objects/pseudo_object_live.h"
@@ -57,7 +60,7 @@ void c_detacher::detach_character(c_scene_object_character& character) const
 
 void c_detacher::detach_living_thing(c_character_attach_state& holds) const
 {
-    if (removal != e_removal::permanent)
+    if (removal == e_removal::temporary)
         return;
     // The scene ladder is skipped: its id belongs to its tile's objects, not to the pseudo objects.
     for (c_attachment_scene_object* const hold : {&holds.carrying_object, &holds.animal})
@@ -107,4 +110,75 @@ void detach_all_from(const c_detach_target& target, e_removal removal, c_pseudo_
         else if (holder->type == e_dynamic_object_type::drill_rod && holder->drill_rod)
             detacher.detach_drill_rod(*holder->drill_rod);
     }
+}
+
+// A bomb without a holder is static.
+static void free_bomb(c_pseudo_object& bomb, mm_physics_scene& physics)
+{
+    bomb.bomb_vehicle_id = bomb.bomb_body_id = bomb.bomb_unique_id = c_pseudo_object::no_id;
+    bomb.bomb_component = false;
+    if (!bomb.live || !bomb.live->movable)
+        return;
+    bomb.live->movable->detach(physics);
+    physics.set_linear_velocity(bomb.live->movable->body, {});
+    physics.set_angular_velocity(bomb.live->movable->body, {});
+    physics.set_collision_flags(bomb.live->movable->body, physics_flag_no_contact_response | physics_flag_static);
+}
+
+static void free_drill_rod(c_env_drill_rod& rod, mm_physics_scene& physics)
+{
+    const mm_ring_queue<c_env_vehicle_constraint> links = rod.vehicle_constraints; // each release removes its link
+    for (const c_env_vehicle_constraint& link : links)
+        if (link.component)
+            link.component->as_oil_rig()->unweld_rod(physics);
+    rod.vehicle_constraints.clear(); // the others belong to vehicles that aren't loaded
+}
+
+static void move_object_to(c_pseudo_object& object, const mm_vec3d& position, c_pseudo_object_table& objects,
+                           mm_physics_scene& physics)
+{
+    if (object.live)
+        object.live->set_position(physics, position);
+    objects.move_object(object, position);
+}
+
+// Scripts may move many objects in a tick, and the search for holders visits all records.
+static bool may_have_links(const c_pseudo_object& object)
+{
+    const c_scene_object_movable* const movable = object.live ? object.live->movable.get() : nullptr;
+    return !movable || movable->carrier || object.drill_rod || object.type == e_dynamic_object_type::bomb ||
+           !movable->body->constraints.empty() || !movable->body->removal_callbacks.empty();
+}
+
+void detach_for_move(c_pseudo_object& object, const mm_vec3d& destination, c_pseudo_object_table& objects,
+                     mm_physics_scene& physics)
+{
+    if (!may_have_links(object))
+        return;
+    detach_all_from({c_detach_target::object, object.id}, e_removal::permanent, objects, physics);
+    object.attach_state = {};
+    if (object.type == e_dynamic_object_type::bomb)
+        free_bomb(object, physics);
+    object.fire_vehicle_parent_id = 0;
+    if (object.live && object.live->fire)
+        object.live->fire->parent_id = 0;
+    if (object.drill_rod)
+        free_drill_rod(*object.drill_rod, physics);
+    if (mm_physics_scene_object* const body = object.live ? object.live->get_body() : nullptr)
+        body->notify_of_removal(physics); // releases magnets
+
+    const mm_vec3d shift = destination - object.get_position();
+    for (const std::unique_ptr<c_pseudo_object>& other : objects.objects)
+        if (other->type == e_dynamic_object_type::bomb && !other->is_bomb_on_vehicle() &&
+            other->bomb_unique_id == object.id && other.get() != &object)
+            move_object_to(*other, other->get_position() + shift, objects, physics);
+}
+
+void move_fires_with_vehicle(uint32_t vehicle_id, const mm_mat4d& from, const mm_mat4d& to,
+                             c_pseudo_object_table& objects, mm_physics_scene& physics)
+{
+    const mm_mat4d change = to * mat4d_inverse(from);
+    for (const std::unique_ptr<c_pseudo_object>& fire : objects.objects)
+        if (fire->type == e_dynamic_object_type::fire && fire->fire_vehicle_parent_id == vehicle_id)
+            move_object_to(*fire, change * fire->get_position(), objects, physics);
 }

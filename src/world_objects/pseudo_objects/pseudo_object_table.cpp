@@ -257,8 +257,14 @@ static void attach_object_to_object(c_scene& scene, const c_pseudo_object& bomb)
 {
     c_scene_object* const object =
         bomb.bomb_unique_id != bomb.id ? scene.dynamics->find_live_object(bomb.bomb_unique_id) : nullptr;
-    if (mm_physics_scene_object* const holder = object ? find_bomb_holder(*object, bomb.get_position()) : nullptr)
-        bomb.live->movable->attach(*scene.physics, *holder);
+    mm_physics_scene_object* const holder = object ? find_bomb_holder(*object, bomb.get_position()) : nullptr;
+    if (!holder)
+        return;
+    constexpr double max_distance = 50; // meters; krakens are that large
+    const mm_vec3d& middle = mat4d_get_translation(holder->transform);
+    if (vec3d_distance(bomb.get_position(), middle) > max_distance) // one of them was moved while it wasn't loaded
+        bomb.live->set_position(*scene.physics, middle);
+    bomb.live->movable->attach(*scene.physics, *holder);
 }
 
 // Runs every tick, because a bomb's holder may be loaded later than the bomb, or return after being unloaded.

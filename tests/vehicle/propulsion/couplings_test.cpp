@@ -1,3 +1,4 @@
+#include "foundation/math/rigid_transform.h"
 #include "propulsion_rig.h"
 #include "vehicle/components/propulsion/couplings/connector.h"
 #include "vehicle/components/propulsion/couplings/magall.h"
@@ -175,6 +176,19 @@ TEST(magnet, holds_a_hanging_load_up_to_its_limit)
             EXPECT_EQ(rig.sent<c_server_to_client_event_update_magall_state>().size(), 1u);
         }
     }
+}
+
+TEST(magnet, releases_a_load_that_is_moved_elsewhere)
+{
+    propulsion_rig rig;
+    auto& magnet = get_component<c_scene_vehicle_component_magall>(spawn_magnet(rig), {});
+    mm_physics_scene_object& crate = rig.add_crate({0, 49.55, 0}, 1000);
+    ASSERT_TRUE(rig.run_until([&] { return magnet.held_object == &crate; }, 60));
+    crate.notify_of_removal(rig.physics);
+    rig.physics.set_transform(&crate, make_rigid_transform({500, 50, 0}, {}));
+    rig.tick(30);
+    EXPECT_EQ(magnet.held_object, nullptr);
+    EXPECT_LT(vec3_length(crate.linear_velocity), 10);
 }
 
 // Under the address sanitizer, these find any pointer that outlives what it points to.

@@ -101,7 +101,7 @@ void c_scene_vehicle_component_magall::update(const c_component_tick& context)
     if (g_is_server && is_attached != (joint != nullptr))
         send_state(context);
 
-    if (joint && !is_attracting)
+    if (joint && (!is_attracting || !joint->object_a)) // the load may have been torn off
         release(context.physics);
     else if (!is_attached)
     {
@@ -194,6 +194,7 @@ void c_scene_vehicle_component_magall::on_attached_object_removed(void* magnet, 
     auto& self = *static_cast<c_scene_vehicle_component_magall*>(magnet);
     self.held_object = nullptr;
     self.release(physics);
+    self.cooldown = std::max(self.cooldown, 5u); // until the sensor no longer reports the object
 }
 
 auto c_scene_vehicle_component_magall::list_required_links() const -> std::vector<required_link>

@@ -1,0 +1,352 @@
+// Whatever a script moves first releases its holder and what it holds, or takes it along.
+#include "characters/character_actions.h"
+#include "scripting/operators/script_operators.h"
+#include "support/captured_log.h"
+#include "support/live_world.h"
+#include "support/vehicle_rig.h"
+#include "vehicle/components/crew/seat.h"
+#include "vehicle/components/propulsion/couplings/handle.h"
+#include "vehicle/components/propulsion/rope_hook/rope_hook.h"
+#include "wildlife/creatures/creature.h"
+#include "wildlife/sea_animals/animal.h"
+#include "wildlife/wildlife_actions.h"
+#include "world_objects/ropes/ropes.h"
+
+namespace
+{
+
+using e_type = e_dynamic_object_type;
+
+// One end of a link: an object or a vehicle.
+struct c_end
+{
+    const c_pseudo_object* object = nullptr;
+    const c_vehicle_record* vehicle = nullptr;
+};
+
+struct moved_links : live_world
+{
+    static constexpr mm_vec3i seat_voxel = {0, 1, 0}, hook_voxel = {4, 1, 0}, handle_voxel = {2, 1, 0};
+    static constexpr double height = 5000; // everything is in free fall, far above the sea
+    static constexpr double distance = 600;
+    static constexpr float max_speed = 100; // meters per second
+
+    moved_links() { player.sync_position = {0, height, 0}; }
+
+    c_vehicle_record& spawn_raft(double x)
+    {
+        if (scene.tech_tree->definitions.empty())
+            scene.tech_tree->load_definitions(files);
+        c_vehicle_record& record = scene.vehicles->add_record(at(x, height, 0));
+        const std::string design = vehicle_design()
+                                       .fill({0, 0, 0}, {4, 0, 4})
+                                       .add("seat_bed", seat_voxel)
+                                       .add("handle", handle_voxel)
+                                       .add("rope_hook", hook_voxel)
+                                       .to_xml();
+        EXPECT_TRUE(files.write_user_text_file_bin(get_vehicle_file_path(record.id), design.c_str()));
+        wait_until_loaded(record);
+        return record;
+    }
+    template <class component_type> component_type& get_part(const c_vehicle_record& record, const mm_vec3i& voxel)
+    {
+        return get_component<component_type>(*scene.local_vehicles->find_vehicle(record.id), voxel);
+    }
+    c_pseudo_object& spawn_dog()
+    {
+        c_pseudo_object& dog = *objects.spawn_creature(1, at(0, height + 1, 0), 18);
+        objects.unregister_object(dog);
+        objects.make_live(scene, dog);
+        return dog;
+    }
+    c_pseudo_object& spawn_person()
+    {
+        c_pseudo_object& person = objects.spawn_character(at(1, height + 1, 0), e_char_type::npc, 0, 0, {});
+        objects.unregister_object(person);
+        objects.make_live(scene, person);
+        return person;
+    }
+    c_pseudo_object& spawn_megalodon()
+    {
+        c_pseudo_object& animal = *objects.spawn_animal(11, at(0, height - 10, 0), 0);
+        objects.unregister_object(animal);
+        objects.make_live(scene, animal);
+        return animal;
+    }
+
+    mm_vec3d get_position(const c_end& end) const
+    {
+        return end.object ? end.object->get_position() : end.vehicle->get_position();
+    }
+    void move(const c_end& end)
+    {
+        const mm_vec3d target = get_position(end) + mm_vec3d{distance, 0, 0};
+        if (end.object)
+            script.set_object_pos(network, end.object->id, target);
+        else
+            ASSERT_TRUE(
+                script.set_vehicle_pos(network, end.vehicle->id, at(target.x, target.y, target.z), /*is_safe*/ false));
+    }
+    float get_highest_speed() const
+    {
+        float highest = 0;
+        const auto add_body = [&](const mm_physics_scene_object* body)
+        { highest = std::max(highest, body ? vec3_length(body->linear_velocity) : 0); };
+        for (const c_pseudo_object* const object : objects.live_objects)
+            add_body(object->live->get_body());
+        for (const auto& entry : scene.local_vehicles->entries)
+            for (const auto& body : entry->vehicle->bodies)
+                add_body(body->physics_object);
+        return highest;
+    }
+    void clear()
+    {
+        for (const auto& record : scene.vehicles->records)
+            record->request_removal();
+        for (const auto& object : objects.objects)
+            if (object.get() != player.character)
+                object->mark_for_removal();
+        scene.range_table->request_purge();
+        ASSERT_TRUE(run_until([&] { return scene.vehicles->records.empty() && objects.objects.size() == 1; }));
+    }
+
+    c_script_operators script{scene};
+};
+
+struct link_case
+{
+    const char* name;
+    std::function<std::pair<c_end, c_end>(moved_links&)> tie;
+    bool goes_along = false; // the first end does if the second is moved
+};
+
+const link_case links[] = {
+    {"a megalodon holds a ship",
+     [](moved_links& world)
+     {
+         c_pseudo_object& animal = world.spawn_megalodon();
+         const c_vehicle_record& ship = world.spawn_raft(0);
+         animal_drag_vehicle(*world.scene.physics, *animal.live->animal, ship.id,
+                             *world.scene.local_vehicles->find_vehicle(ship.id));
+         EXPECT_TRUE(animal.live->animal->grab_constraint);
+         return std::pair(c_end{&animal}, c_end{.vehicle = &ship});
+     }},
+    {"a megalodon holds a person",
+     [](moved_links& world)
+     {
+         c_pseudo_object& animal = world.spawn_megalodon();
+         c_pseudo_object& person = world.spawn_person();
+         animal_carry_character(world.scene, *animal.live->animal, *person.get_character());
+         return std::pair(c_end{&animal}, c_end{&person});
+     }},
+    {"a bomb sticks to a hull",
+     [](moved_links& world)
+     {
+         const c_vehicle_record& ship = world.spawn_raft(0);
+         const c_pseudo_object& bomb = world.add(e_type::bomb, ship.transform,
+                                                 [&](c_pseudo_object& record)
+                                                 {
+                                                     record.bomb_vehicle_id = ship.id;
+                                                     record.bomb_body_id = 1;
+                                                     record.bomb_body_offset = {0, 0.25f, 0};
+                                                 });
+         world.run(2);
+         EXPECT_TRUE(bomb.live->movable->is_attached());
+         return std::pair(c_end{&bomb}, c_end{.vehicle = &ship});
+     },
+     true},
+    {"a bomb sticks to a crate",
+     [](moved_links& world)
+     {
+         const c_pseudo_object& crate = world.add(e_type::none, at(0, moved_links::height, 0));
+         const c_pseudo_object& bomb = world.add(e_type::bomb, at(1, moved_links::height, 0),
+                                                 [&](c_pseudo_object& record) { record.bomb_unique_id = crate.id; });
+         world.run(2);
+         EXPECT_TRUE(bomb.live->movable->is_attached());
+         return std::pair(c_end{&bomb}, c_end{&crate});
+     },
+     true},
+    {"a bomb sticks to a person",
+     [](moved_links& world)
+     {
+         const c_pseudo_object& person = world.spawn_person();
+         const c_pseudo_object& bomb = world.add(e_type::bomb, person.transform,
+                                                 [&](c_pseudo_object& record) { record.bomb_unique_id = person.id; });
+         world.run(2);
+         EXPECT_TRUE(bomb.live->movable->is_attached());
+         return std::pair(c_end{&bomb}, c_end{&person});
+     },
+     true},
+    {"a fire burns on a deck",
+     [](moved_links& world)
+     {
+         const c_vehicle_record& ship = world.spawn_raft(0);
+         const c_pseudo_object& fire = world.add(
+             e_type::fire, ship.transform, [&](c_pseudo_object& record) { record.fire_vehicle_parent_id = ship.id; });
+         return std::pair(c_end{&fire}, c_end{.vehicle = &ship});
+     },
+     true},
+    {"a dog lies in a bed",
+     [](moved_links& world)
+     {
+         const c_vehicle_record& ship = world.spawn_raft(0);
+         c_pseudo_object& dog = world.spawn_dog();
+         auto& seat = world.get_part<c_scene_vehicle_component_seat>(ship, moved_links::seat_voxel);
+         EXPECT_TRUE(attach_creature_to_seat(*world.scene.physics, *dog.live->creature, seat));
+         return std::pair(c_end{&dog}, c_end{.vehicle = &ship});
+     }},
+    {"a person lies in a bed",
+     [](moved_links& world)
+     {
+         const c_vehicle_record& ship = world.spawn_raft(0);
+         c_pseudo_object& person = world.spawn_person();
+         auto& seat = world.get_part<c_scene_vehicle_component_seat>(ship, moved_links::seat_voxel);
+         EXPECT_TRUE(attach_character_to_seat(*world.scene.physics, *person.get_character(), seat));
+         return std::pair(c_end{&person}, c_end{.vehicle = &ship});
+     }},
+    {"a person is tethered to a handle",
+     [](moved_links& world)
+     {
+         const c_vehicle_record& ship = world.spawn_raft(0);
+         c_pseudo_object& person = world.spawn_person();
+         auto& handle = world.get_part<c_scene_vehicle_component_handle>(ship, moved_links::handle_voxel);
+         attach_character_to_handle_1(*world.scene.physics, *person.get_character(), handle);
+         return std::pair(c_end{&person}, c_end{.vehicle = &ship});
+     }},
+    {"a dog has a crate in its mouth",
+     [](moved_links& world)
+     {
+         c_pseudo_object& dog = world.spawn_dog();
+         const c_pseudo_object& crate = world.add(e_type::none, at(0, moved_links::height + 2, 0));
+         EXPECT_TRUE(creature_pickup_movable(*world.scene.physics, *dog.live->creature, *crate.live->movable));
+         return std::pair(c_end{&dog}, c_end{&crate});
+     }},
+    {"a person carries a crate",
+     [](moved_links& world)
+     {
+         c_pseudo_object& person = world.spawn_person();
+         const c_pseudo_object& crate = world.add(e_type::none, at(1, moved_links::height + 2, 0));
+         EXPECT_TRUE(pickup_movable(*world.scene.physics, *person.get_character(), *crate.live->movable, {}));
+         return std::pair(c_end{&person}, c_end{&crate});
+     }},
+    {"a person carries a dog",
+     [](moved_links& world)
+     {
+         c_pseudo_object& person = world.spawn_person();
+         c_pseudo_object& dog = world.spawn_dog();
+         EXPECT_TRUE(pickup_creature(*world.scene.physics, *person.get_character(), *dog.live->creature));
+         return std::pair(c_end{&person}, c_end{&dog});
+     }},
+    {"a rope joins two ships",
+     [](moved_links& world)
+     {
+         const c_vehicle_record& tug = world.spawn_raft(0);
+         const c_vehicle_record& barge = world.spawn_raft(8);
+         world.script.spawn_vehicle_rope({.vehicle_id = tug.id, .voxel = moved_links::hook_voxel},
+                                         {.vehicle_id = barge.id, .voxel = moved_links::hook_voxel}, 10, 0);
+         EXPECT_EQ(world.scene.ropes->active.size(), 1u);
+         return std::pair(c_end{.vehicle = &tug}, c_end{.vehicle = &barge});
+     }},
+    {"a person holds a ship's rope",
+     [](moved_links& world)
+     {
+         const c_vehicle_record& ship = world.spawn_raft(0);
+         c_pseudo_object& person = world.spawn_person();
+         auto& hook = world.get_part<c_scene_vehicle_component_rope_hook>(ship, moved_links::hook_voxel);
+         EXPECT_TRUE(world.scene.ropes->create_held_rope(*world.scene.physics, hook,
+                                                         {.character_id = person.id, .body = person.live->get_body()},
+                                                         e_rope_type::rope, 0));
+         return std::pair(c_end{&person}, c_end{.vehicle = &ship});
+     }},
+};
+
+} // namespace
+
+TEST_F(moved_links, are_released_or_taken_along)
+{
+    const captured_log log;
+    for (const link_case& link : links)
+        for (const bool moves_second : {false, true})
+        {
+            SCOPED_TRACE(std::string(link.name) + (moves_second ? ", the second is moved" : ", the first is moved"));
+            const auto [first, second] = link.tie(*this);
+            run(2);
+            const c_end& moved = moves_second ? second : first;
+            move(moved);
+            if (moved.vehicle) // it is unloaded, and loaded again at its new place
+            {
+                ASSERT_TRUE(run_until([&] { return !scene.local_vehicles->find_vehicle(moved.vehicle->id); }));
+                wait_until_loaded(*moved.vehicle);
+            }
+            float highest_speed = 0;
+            for (int tick = 0; tick < 90; ++tick)
+            {
+                run(1);
+                highest_speed = std::max(highest_speed, get_highest_speed());
+            }
+            EXPECT_LT(highest_speed, max_speed);
+            const double apart = vec3d_distance(get_position(first), get_position(second));
+            if (link.goes_along && moves_second)
+                EXPECT_LT(apart, 10);
+            else
+                EXPECT_NEAR(apart, distance, 50);
+            clear();
+        }
+    EXPECT_EQ(log.text().find("is released"), std::string::npos) << "nothing was left to the last resort:\n"
+                                                                 << log.text();
+}
+
+// The last resort: something that moves a body directly has overlooked its joint.
+TEST_F(moved_links, joint_whose_ends_are_torn_apart_is_released)
+{
+    const captured_log log;
+    const c_pseudo_object& crate = add(e_type::none, at(0, height, 0));
+    const c_pseudo_object& bomb =
+        add(e_type::bomb, at(1, height, 0), [&](c_pseudo_object& record) { record.bomb_unique_id = crate.id; });
+    run(2);
+    ASSERT_TRUE(bomb.live->movable->is_attached());
+    scene.physics->set_transform(crate.live->movable->body, at(distance, height, 0));
+    run(30);
+    EXPECT_LT(get_highest_speed(), max_speed);
+    EXPECT_NE(log.text().find("A joint between"), std::string::npos);
+}
+
+TEST_F(moved_links, rope_waits_for_stored_vehicles_only_within_its_reach)
+{
+    for (const bool is_moved : {false, true})
+    {
+        const c_vehicle_record& tug = spawn_raft(0);
+        const c_vehicle_record& barge = spawn_raft(8);
+        script.spawn_vehicle_rope({.vehicle_id = tug.id, .voxel = hook_voxel},
+                                  {.vehicle_id = barge.id, .voxel = hook_voxel}, 10, 0);
+        ASSERT_EQ(scene.ropes->active.size(), 1u);
+        player.sync_position.x = 50000;
+        ASSERT_TRUE(run_until([&] { return scene.local_vehicles->entries.empty(); }));
+        ASSERT_EQ(scene.ropes->inactive.size(), 1u);
+        if (is_moved)
+            move({.vehicle = &barge});
+        player.sync_position.x = 0;
+        wait_until_loaded(tug);
+        wait_until_loaded(barge);
+        for (int tick = 0; tick < 60; ++tick)
+        {
+            scene.ropes->update(*scene.physics, *scene.ocean, scene.local_vehicles->hulls);
+            run(1);
+            EXPECT_LT(get_highest_speed(), max_speed);
+        }
+        EXPECT_EQ(scene.ropes->active.size(), is_moved ? 0u : 1u);
+        EXPECT_TRUE(scene.ropes->inactive.empty());
+        clear();
+    }
+}
+
+TEST_F(moved_links, scripts_rope_between_distant_stored_vehicles_is_dropped)
+{
+    const c_vehicle_record& tug = spawn_raft(0);
+    const c_vehicle_record& barge = spawn_raft(distance);
+    scene.ropes->add_pending_rope(tug.id, hook_voxel, barge.id, hook_voxel, e_rope_type::rope, 10);
+    const captured_log log;
+    scene.ropes->update(*scene.physics, *scene.ocean, scene.local_vehicles->hulls);
+    EXPECT_TRUE(scene.ropes->active.empty() && scene.ropes->inactive.empty());
+    EXPECT_NE(log.text().find("The rope between vehicles"), std::string::npos);
+}
