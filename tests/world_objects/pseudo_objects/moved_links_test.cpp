@@ -99,6 +99,16 @@ struct moved_links : live_world
                 add_body(body->physics_object);
         return highest;
     }
+    void expect_calm()
+    {
+        float highest_speed = 0;
+        for (int tick = 0; tick < 90; ++tick)
+        {
+            run(1);
+            highest_speed = std::max(highest_speed, get_highest_speed());
+        }
+        EXPECT_LT(highest_speed, max_speed);
+    }
     void clear()
     {
         for (const auto& record : scene.vehicles->records)
@@ -278,13 +288,7 @@ TEST_F(moved_links, are_released_or_taken_along)
                 ASSERT_TRUE(run_until([&] { return !scene.local_vehicles->find_vehicle(moved.vehicle->id); }));
                 wait_until_loaded(*moved.vehicle);
             }
-            float highest_speed = 0;
-            for (int tick = 0; tick < 90; ++tick)
-            {
-                run(1);
-                highest_speed = std::max(highest_speed, get_highest_speed());
-            }
-            EXPECT_LT(highest_speed, max_speed);
+            expect_calm();
             const double apart = vec3d_distance(get_position(first), get_position(second));
             if (link.goes_along && moves_second)
                 EXPECT_LT(apart, 10);
@@ -294,6 +298,33 @@ TEST_F(moved_links, are_released_or_taken_along)
         }
     EXPECT_EQ(log.text().find("is released"), std::string::npos) << "nothing was left to the last resort:\n"
                                                                  << log.text();
+}
+
+TEST_F(moved_links, end_calmly_when_either_side_is_despawned_or_unloaded)
+{
+    const captured_log log;
+    for (const link_case& link : links)
+        for (const char* const event : {"first despawns", "second despawns", "both unload"})
+        {
+            SCOPED_TRACE(std::string(link.name) + ", " + event);
+            const auto [first, second] = link.tie(*this);
+            run(2);
+            const c_end& gone = *event == 'f' ? first : second;
+            if (*event == 'b')
+            {
+                player.sync_position.x = 50000;
+                ASSERT_TRUE(
+                    run_until([&] { return scene.local_vehicles->entries.empty() && objects.live_objects.empty(); }));
+                player.sync_position.x = 0;
+            }
+            else if (gone.object)
+                script.despawn_object(gone.object->id, /*is_instant*/ true);
+            else
+                script.despawn_vehicle(gone.vehicle->id, /*is_instant*/ true);
+            expect_calm();
+            clear();
+        }
+    EXPECT_EQ(log.text().find("is released"), std::string::npos) << log.text();
 }
 
 // The last resort: something that moves a body directly has overlooked its joint.
