@@ -30,6 +30,7 @@
 #include "ui/widgets/text/ui_element_editbox_adv.h"
 #include "vehicle/assembly/vehicle_files.h"
 #include "vehicle/assembly/vehicle_record_list.h"
+#include "vehicle/components/crew/monitor.h"
 
 #include <filesystem>
 #include <gmock/gmock.h>
@@ -190,6 +191,104 @@ struct vehicle_editing_slow : testing::Test
         }
         throw std::runtime_error("there is no such node");
     }
+    // ---- The microcontroller editor ----
+
+    void settle() // pages fade by the real clock
+    {
+        for (int i = 0; i < 45; ++i)
+            state.ui->update(state.ui->context);
+        session.run(2);
+    }
+    void click_on(const mm_ui_element& element) { click(get_pointer_over(*state.ui, element)); }
+    void click_action(uint32_t action)
+    {
+        settle();
+        for (const c_ui_element_button* const button : find_visible<c_ui_element_button>(*state.ui))
+            if (button->click_action == action)
+                return click_on(*button);
+        ADD_FAILURE() << "No control for action " << action;
+    }
+    // Ends on the LOGIC page of a new design.
+    void open_design_with_output(e_logic_node_type type)
+    {
+        mm_ui_draw_context& ui = state.ui->context;
+        click_action(static_cast<uint32_t>(e_editor_action::open_microcontroller_editor));
+        click_action(mc_action_add_node);
+        const auto& node = designer.panel->design_view->nodes.at(0);
+        node.type->set_value(ui, type);
+        node.mode->set_value(ui, e_logic_node_mode::output);
+        ui.actions.push_back(mc_action_node_type);
+        ui.actions.push_back(mc_action_node_mode);
+        click_action(mc_action_show_logic);
+    }
+    uint32_t place_logic(std::string_view name, mm_vec2 corner)
+    {
+        tap(key_tab);
+        type(name);
+        settle();
+        for (const c_ui_component_chooser::component_button* const button : designer.panel->chooser->buttons)
+            if (button->is_visible && button->item.get_name() == name)
+            {
+                click_on(*button);
+                break;
+            }
+        tap(key_tab);
+        click(designer.graph_to_screen(corner));
+        return design.group.components.back()->id;
+    }
+    // Links the first output of a type to the first input of that type.
+    void link_logic(uint32_t from_id, uint32_t to_id, e_logic_node_type type)
+    {
+        const auto get_node = [&](uint32_t id, bool is_input)
+        {
+            std::optional<mm_vec2> found;
+            for (const c_graph_node& each : get_graph_nodes(*design.find_component(id)))
+                if (!found && each.is_input == is_input && each.type == type)
+                    found = designer.graph_to_screen(each.position);
+            return found.value();
+        };
+        const mm_vec2 from = get_node(from_id, false), to = get_node(to_id, true);
+        ada.application.on_mouse_move({from}, {}, 0);
+        session.run(2);
+        ada.application.on_mouse_button({from}, 0, 1);
+        ada.application.on_mouse_move({to}, to - from, 0);
+        session.run(2);
+        ada.application.on_mouse_button({to}, 0, 0);
+        session.run(1);
+    }
+    void write_script(mm_vec2 component, std::string_view script)
+    {
+        constexpr int32_t key_a = 22;
+        click(designer.graph_to_screen(component));
+        click_action(mc_action_edit_script);
+        settle();
+        click_on(*designer.panel->script_panel->code);
+        ada.platform.input.modifier_held = true;
+        tap(key_a);
+        ada.platform.input.modifier_held = false;
+        type(script);
+        click_action(mc_action_back);
+    }
+    void save_design(std::string_view name) // and leaves the microcontroller editor
+    {
+        click_action(mc_action_show_save);
+        click_action(mc_action_show_save_as);
+        type(name);
+        click_action(mc_action_save_as);
+        click_action(mc_action_leave);
+    }
+    void choose_microcontroller()
+    {
+        tap(key_tab);
+        type("microcontroller");
+        settle();
+        for (const c_ui_component_chooser::component_button* const button : state.panels->panel->chooser->buttons)
+            if (button->is_visible && button->item.microcontroller)
+                click_on(*button);
+        tap(key_tab);
+        settle();
+    }
+
     size_t count_parts() const { return editing::list_components(*state.editor->document.vehicle).size(); }
 
     mm_vec2 pointer;
@@ -221,6 +320,8 @@ struct vehicle_editing_slow : testing::Test
     player_controls controls{session, ada};
     c_game_state_vehicle_editor& state = static_cast<c_game_state_vehicle_editor&>(
         *ada.application.game_states->states[static_cast<uint32_t>(e_game_state::vehicle_editor)]);
+    c_microprocessor_editor& designer = *state.microcontroller;
+    c_microprocessor_definition& design = designer.definition;
 };
 } // namespace
 
@@ -252,11 +353,21 @@ TEST_F(vehicle_editing_slow, returns_a_vehicle_with_one_more_block_and_charges_f
 TEST_F(vehicle_editing_slow, builds_saves_sails_and_returns_a_boat_by_mouse_and_keys)
 {
     constexpr mm_vec3i up = {0, 1, 0}, down = {0, -1, 0}, astern = {0, 0, -1}, ahead = {0, 0, 1};
-    constexpr mm_vec3i battery = {0, 4, 7}, seat = {0, 4, 4}, motor = {0, -1, 3}, throttle_axis = {-1, 0, -1};
+    constexpr mm_vec3i battery = {0, 4, 7}, seat = {0, 4, 4}, motor = {0, -1, 3}, rudder = {0, -1, -2},
+                       monitor = {0, 2, 0}, controller = {0, 4, 1}, bulwark = {0, 4, 8};
+    constexpr mm_vec3i throttle_axis = {-1, 0, -1}, occupied = {1, 0, 0};
     constexpr int32_t key_digit_1 = 13, key_s = 40, key_left_control = 97;
     money() = 100000;
     const int32_t before = money();
+    open_wide_screen(ada.platform);
     open_workbench();
+
+    // A microcontroller whose script draws a picture.
+    using enum e_logic_node_type;
+    open_design_with_output(video);
+    link_logic(place_logic("Lua Script", {1.1f, 0.1f}), design.nodes.at(0)->component_id, video);
+    write_script({1.6f, 0.7f}, "function onDraw() screen.drawClear() end");
+    save_design("picture");
     tap(key_digit_1);
 
     // A closed hull. The symmetry plane completes the port side.
@@ -264,39 +375,94 @@ TEST_F(vehicle_editing_slow, builds_saves_sails_and_returns_a_boat_by_mouse_and_
     click_control(39);
     click_control(37);
     look(3 * pi / 4, 1.3f);
-    drag({}, ahead, {-2, 0, 8}, {});
-    EXPECT_EQ(count_parts(), 41u);
+    drag({}, ahead, {-3, 0, 8}, {});
+    EXPECT_EQ(count_parts(), 57u);
     for (const int32_t y : {0, 1})
     {
-        drag({0, y, 1}, up, {-1, y, 1}, up);
-        drag({0, y, 8}, up, {-1, y, 8}, up);
-        drag({-2, y, 1}, up, {-2, y, 8}, up);
+        drag({0, y, 1}, up, {-2, y, 1}, up);
+        drag({0, y, 8}, up, {-2, y, 8}, up);
+        drag({-3, y, 1}, up, {-3, y, 8}, up);
     }
-    EXPECT_EQ(count_parts(), 41u + 2 * 22);
-    drag({0, 2, 8}, up, {-2, 2, 1}, up);
-    EXPECT_EQ(count_parts(), 41u + 2 * 22 + 40);
+    EXPECT_EQ(count_parts(), 57u + 2 * 26);
+    drag({0, 2, 8}, up, {-3, 2, 1}, up);
+    EXPECT_EQ(count_parts(), 57u + 2 * 26 + 56);
 
     choose_part("Pilot Seat");
     click({0, 3, 4}, up);
     choose_part("Small Battery");
     click({0, 3, 7}, up);
-    choose_part("Small Electric Motor");
+    choose_microcontroller();
+    click(controller + down, up);
+    tap(key_digit_1);
+    click(bulwark + down, up);
+
+    // The motor's shaft leads to the propeller. The rudder hangs from a beam behind that.
     look(pi / 4, -pi / 4);
+    for (const int32_t z : {0, -1})
+        click({0, 0, z}, astern);
+    choose_part("Small Electric Motor");
     click({0, 0, 3}, down);
+    choose_part("Pipe");
+    for (const int32_t z : {3, 2})
+        click({0, -1, z}, astern);
     choose_part("Propeller");
-    click(motor, astern);
-    EXPECT_EQ(count_parts(), 129u);
+    click({0, -1, 1}, astern);
+    choose_part("Rudder");
+    click(rudder - down, down);
+    choose_part("Monitor 1x1");
+    click(monitor + ahead, astern);
+    EXPECT_EQ(count_parts(), 177u);
+    const auto get_part = [&](const mm_vec3i& voxel) -> const c_editor_component&
+    { return *state.editor->document.vehicle->find_component_at_voxel(voxel); };
+    EXPECT_EQ(get_part(monitor).rotation.columns[2], up) << "its picture stands upright";
 
     click_control(32);
     std::vector<c_ui_element_point_button_toggle*> link_types =
         find_visible<c_ui_element_point_button_toggle>(*state.ui);
     std::erase_if(link_types, [](const auto* toggle) { return !toggle->callback; });
     ASSERT_GT(link_types.size(), 2u);
+    click_element(*link_types[0]); // hides the on/off and number nodes
     click_element(*link_types[2]); // shows the electric nodes
-    link(battery, motor, e_logic_node_type::electric);
-    link(seat + throttle_axis, motor, e_logic_node_type::number);
+    for (const mm_vec3i& user : {motor, rudder, monitor})
+        link(battery, user, electric);
+    click_element(*link_types[2]);
+    click_element(*link_types[3]); // shows the video nodes
+    link(controller, monitor, video);
+    click_element(*link_types[3]);
+    click_element(*link_types[0]);
+    link(seat + throttle_axis, motor, number);
+    link(seat, rudder, number);
+    link(seat + occupied, monitor, on_off);
     click_control(32);
-    EXPECT_EQ(state.editor->document.vehicle->logic_node_links.size(), 2u);
+    const auto count_links = [&] { return state.editor->document.vehicle->logic_node_links.size(); };
+    EXPECT_EQ(count_links(), 7u);
+
+    // A copy of the bulwark beside it becomes a part of the hull.
+    look(3 * pi / 4, 1.3f);
+    click_control(35);
+    ada.application.on_key(key_left_control, 1);
+    click(bulwark, up);
+    tap(key_c);
+    ada.application.on_key(key_left_control, 0);
+    const c_selection_grid& grid = state.editor->grid;
+    for (const double side : {0.2, -0.2}) // The arrow points to the camera's side.
+    {
+        if (grid.get_offset() != mm_vec3i{})
+            break;
+        const mm_vec3d arrow = editing::to_meters(bulwark) + mm_vec3d{side, 0, 0};
+        point_at(arrow);
+        press(0, true);
+        point_at(arrow + mm_vec3d{0.25, 0, 0});
+        press(0, false);
+    }
+    EXPECT_EQ(grid.get_offset(), (mm_vec3i{1, 0, 0}));
+    ada.application.on_key(key_left_control, 1);
+    tap(key_v);
+    ada.application.on_key(key_left_control, 0);
+    click_control(35);
+    EXPECT_EQ(count_parts(), 178u);
+    EXPECT_EQ(state.editor->document.vehicle->bodies.size(), 1u);
+    look(pi / 4, -pi / 4);
 
     click_control(34); // the paint tool
     click_control(50);
@@ -319,9 +485,16 @@ TEST_F(vehicle_editing_slow, builds_saves_sails_and_returns_a_boat_by_mouse_and_
     click_control(e_editor_action::save_as);
     EXPECT_TRUE(std::filesystem::exists(session.server.folder.path + "/data/vehicles/boat.xml"));
 
+    click_control(e_editor_action::new_vehicle);
+    EXPECT_EQ(count_parts(), 1u);
+    click_control(e_editor_action::open_load);
+    click_control(e_editor_action::load);
+    EXPECT_EQ(count_parts(), 178u);
+    EXPECT_EQ(count_links(), 7u);
+
     click_control(e_editor_action::spawn_if_clear);
     ASSERT_TRUE(session.run_until([&] { return find_spawned() != nullptr; }, 600));
-    EXPECT_LT(money(), before - 129 * 2);
+    EXPECT_LT(money(), before - 178 * 2);
     const uint32_t boat = find_spawned()->id;
     ASSERT_TRUE(session.run_until(
         [&] { return server.local_vehicles->find_vehicle(boat) && seen.local_vehicles->find_vehicle(boat); }));
@@ -336,9 +509,9 @@ TEST_F(vehicle_editing_slow, builds_saves_sails_and_returns_a_boat_by_mouse_and_
     const int32_t forward = get_input_action_table().actions[action_up].key;
     const auto place_of = [&](const mm_vec3i& voxel)
     { return get_component(*seen.local_vehicles->find_vehicle(boat), voxel).get_world_position(); };
-    const auto approach = [&] // Swims beside the rocking boat and looks at its seat.
+    const auto approach = [&] // Stands on the rocking boat's deck and looks at its seat.
     {
-        ada.ask<c_client_to_server_request_teleport>(place_of(seat) + mm_vec3d{1.2, 0, 0});
+        ada.ask<c_client_to_server_request_teleport>(place_of(seat) + mm_vec3d{0.7, 0.8, 0});
         session.run(10);
         controls.look_at(place_of(seat));
     };
@@ -351,6 +524,22 @@ TEST_F(vehicle_editing_slow, builds_saves_sails_and_returns_a_boat_by_mouse_and_
     ada.application.on_key(forward, 1);
     EXPECT_TRUE(session.run_until([&] { return get_distance() > start + 10; }, 3000))
         << start << " to " << get_distance();
+    const auto& screen =
+        get_component<c_scene_vehicle_component_monitor>(*server.local_vehicles->find_vehicle(boat), monitor);
+    EXPECT_GT(screen.brightness, 0);
+    EXPECT_EQ(screen.video_input.value.draw_source_count, 1u);
+
+    const auto get_heading = [&]
+    {
+        const mm_vec3d& bow = server.vehicles->find_record(boat)->transform.columns[2].xyz;
+        return std::atan2(bow.x, bow.z);
+    };
+    const double heading = get_heading();
+    const int32_t left = get_input_action_table().actions[action_left].key;
+    ada.application.on_key(left, 1);
+    EXPECT_TRUE(
+        session.run_until([&] { return std::abs(std::remainder(get_heading() - heading, 2 * pi)) > 0.3; }, 3000));
+    ada.application.on_key(left, 0);
     ada.application.on_key(forward, 0);
     session.run(300); // It runs out.
     press_bound_key(action_use_seat);
@@ -360,7 +549,7 @@ TEST_F(vehicle_editing_slow, builds_saves_sails_and_returns_a_boat_by_mouse_and_
         press_bound_key(action_return_to_workbench);
     }
     await_editor();
-    EXPECT_EQ(count_parts(), 129u);
+    EXPECT_EQ(count_parts(), 178u);
     EXPECT_EQ(money(), before);
 }
 
@@ -404,104 +593,23 @@ TEST_F(vehicle_editing_slow, a_microcontroller_with_a_gate_and_a_script_runs_on_
     money() = seen.game_data->currency = 100000;
     open_wide_screen(ada.platform);
     open_workbench();
-    mm_ui& ui = *state.ui;
-    const auto settle = [&] // pages fade by the real clock
-    {
-        for (int i = 0; i < 45; ++i)
-            ui.update(ui.context);
-        session.run(2);
-    };
-    const auto click_on = [&](const mm_ui_element& element) { click(get_pointer_over(ui, element)); };
-    const auto click_action = [&](uint32_t action)
-    {
-        settle();
-        for (const c_ui_element_button* const button : find_visible<c_ui_element_button>(ui))
-            if (button->click_action == action)
-                return click_on(*button);
-        ADD_FAILURE() << "No control for action " << action;
-    };
-    const auto type = [&](const char* text)
-    {
-        for (; *text; ++text)
-            ada.application.on_char_input(static_cast<uint8_t>(*text));
-        settle();
-    };
-
     // A NOT gate without an input writes a channel, which a script passes on to the output.
-    c_microprocessor_editor& designer = *state.microcontroller;
-    c_microprocessor_definition& design = designer.definition;
-    click_action(static_cast<uint32_t>(e_editor_action::open_microcontroller_editor));
-    click_action(mc_action_add_node);
-    const auto& node = designer.panel->design_view->nodes.at(0);
-    node.type->set_value(ui.context, e_logic_node_type::composite);
-    node.mode->set_value(ui.context, e_logic_node_mode::output);
-    ui.context.actions.push_back(mc_action_node_type);
-    ui.context.actions.push_back(mc_action_node_mode);
-    click_action(mc_action_show_logic);
-    const auto place = [&](const char* name, mm_vec2 corner)
-    {
-        tap(key_tab);
-        type(name);
-        for (const c_ui_component_chooser::component_button* const button : designer.panel->chooser->buttons)
-            if (button->is_visible && button->item.get_name() == name)
-            {
-                click_on(*button);
-                break;
-            }
-        tap(key_tab);
-        click(designer.graph_to_screen(corner));
-        return design.group.components.back()->id;
-    };
-    const uint32_t gate = place("NOT", {-1.9f, 0.6f}), writer = place("Composite Write (on/off)", {-1.9f, -0.6f}),
-                   script = place("Lua Script", {1.1f, 0.1f});
+    open_design_with_output(e_logic_node_type::composite);
+    const uint32_t gate = place_logic("NOT", {-1.9f, 0.6f}),
+                   writer = place_logic("Composite Write (on/off)", {-1.9f, -0.6f}),
+                   script = place_logic("Lua Script", {1.1f, 0.1f});
     ASSERT_EQ(design.group.components.size(), 3u);
-    const auto link = [&](uint32_t from_id, uint32_t to_id, uint32_t input)
-    {
-        const auto get_node = [&](uint32_t id, bool is_input, uint32_t index)
-        {
-            for (const c_graph_node& each : get_graph_nodes(*design.find_component(id)))
-                if (each.is_input == is_input && each.index == index)
-                    return designer.graph_to_screen(each.position);
-            throw std::runtime_error("the component has no such node");
-        };
-        const mm_vec2 from = get_node(from_id, false, 0), to = get_node(to_id, true, input);
-        ada.application.on_mouse_move({from}, {}, 0);
-        session.run(2);
-        ada.application.on_mouse_button({from}, 0, 1);
-        ada.application.on_mouse_move({to}, to - from, 0);
-        session.run(2);
-        ada.application.on_mouse_button({to}, 0, 0);
-        session.run(1);
-    };
-    link(gate, writer, 1);
-    link(writer, script, 0);
-    link(script, design.nodes.at(0)->component_id, 0);
+    using enum e_logic_node_type;
+    link_logic(gate, writer, on_off);
+    link_logic(writer, script, composite);
+    link_logic(script, design.nodes.at(0)->component_id, composite);
     EXPECT_EQ(design.nodes.at(0)->bridge->inputs.at(0)->link_component_id, script);
 
-    constexpr int32_t key_a = 22;
-    click(designer.graph_to_screen({1.6f, 0.7f}));
-    click_action(mc_action_edit_script);
-    settle();
-    click_on(*designer.panel->script_panel->code);
-    ada.platform.input.modifier_held = true;
-    tap(key_a);
-    ada.platform.input.modifier_held = false;
-    type("function onTick() output.setBool(2, input.getBool(1)) output.setNumber(1, 7) end");
-    click_action(mc_action_back);
-    click_action(mc_action_show_save);
-    click_action(mc_action_show_save_as);
-    type("relay");
-    click_action(mc_action_save_as);
-    click_action(mc_action_leave);
+    write_script({1.6f, 0.7f}, "function onTick() output.setBool(2, input.getBool(1)) output.setNumber(1, 7) end");
+    save_design("relay");
 
     // Placed on the block in the middle of the screen
-    tap(key_tab);
-    type("microcontroller");
-    for (const c_ui_component_chooser::component_button* const button : state.panels->panel->chooser->buttons)
-        if (button->is_visible && button->item.microcontroller)
-            click_on(*button);
-    tap(key_tab);
-    settle();
+    choose_microcontroller();
     click({});
     ASSERT_EQ(editing::list_components(*state.editor->document.vehicle).size(), 2u);
     act(e_editor_action::spawn);
