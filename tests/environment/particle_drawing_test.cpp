@@ -2,6 +2,7 @@
 #include "environment/particles/particle_manager.h"
 #include "environment/particles/water_trails.h"
 #include "environment/weather/weather_tornado.h"
+#include "vehicle/body/effects/vehicle_spray.h"
 
 #include <gtest/gtest.h>
 
@@ -141,5 +142,39 @@ TEST_F(particle_drawing, debris_grows_with_age)
     ASSERT_EQ(sprites.count(), 2u);
     EXPECT_EQ(sprites.vertices[1].position, (mm_vec3{5, 0, 0}));
     EXPECT_EQ(sprites.vertices[5].position, (mm_vec3{7.5f, 0, 0}));
-    EXPECT_EQ(sprites.vertices[5].values[2], 0.25f);
+    EXPECT_EQ(sprites.vertices[5].values[0], 0.25f);
+}
+
+// The shaders place the outline around (0.5, 0.5) and read the life first.
+TEST_F(particle_drawing, water_and_debris_have_the_layout_of_other_sprites)
+{
+    c_particle_group group;
+    group.splash.push_back({.ticks_left = 20});
+    c_particle_water_trail_list water;
+    const mm_shared_ptr<c_particle_water_trail> jet = water.add_trail(false);
+    for (uint32_t i = 0; i < 2; ++i)
+        jet->points.push_back({.ticks_left = 150, .width = 1});
+    c_spray_particle_system spray;
+    spray.particles.push_back({.life = 20});
+    c_weather_tornado tornado;
+    tornado.debris.push_back({.size = 10, .initial_life = 200, .remaining_life = 200});
+
+    c_quad_buffer<c_particle_sprite_vertex> splashes(8), trails(8), billboards(8), debris(8);
+    c_quad_buffer<mm_vec3> droplets(8);
+    build_draw_data(group, view, {}, splashes, droplets);
+    build_draw_data(water, view, {}, 1, trails);
+    build_billboards(spray, view, {}, 8, billboards);
+    render_debris(tornado, view, debris);
+    const std::pair<const char*, const c_quad_buffer<c_particle_sprite_vertex>*> producers[] = {
+        {"splash", &splashes}, {"trail", &trails}, {"spray", &billboards}, {"debris", &debris}};
+    const float lives[] = {0.5f, 0.25f, 0.5f, 0.5f};
+    for (size_t i = 0; i < std::size(producers); ++i)
+    {
+        SCOPED_TRACE(producers[i].first);
+        const std::vector<c_particle_sprite_vertex>& vertices = producers[i].second->vertices;
+        ASSERT_GE(vertices.size(), 4u);
+        EXPECT_EQ(vertices[0].uv, (mm_vec2{0, 0}));
+        EXPECT_EQ(vertices[2].uv, (mm_vec2{1, 1}));
+        EXPECT_EQ(vertices[0].values[0], lives[i]);
+    }
 }

@@ -24,13 +24,13 @@ quad facing_quad(const c_particle_view& view, const mm_vec3d& centre, float reac
 }
 
 constexpr mm_vec2 sprite_uv[4] = {{0, 0}, {0, 1}, {1, 1}, {1, 0}};
-constexpr mm_vec2 centred_uv[4] = {{-0.5f, -0.5f}, {-0.5f, 0.5f}, {0.5f, 0.5f}, {0.5f, -0.5f}};
 
-void add_sprite(c_quad_buffer<c_particle_sprite_vertex>& out, const quad& shape, const mm_vec2 (&uv)[4],
-                mm_color8 color, float value_0, float value_1, float value_2)
+// `life` falls from 1 to 0 as the sprite dissolves; -1 shows all of it. The random values choose its outline.
+void add_sprite(c_quad_buffer<c_particle_sprite_vertex>& out, const quad& shape, mm_color8 color, float life,
+                float random_a, float random_b)
 {
     for (uint32_t i = 0; i < 4; ++i)
-        out.vertices.push_back({shape.corners[i], color, uv[i], {value_0, value_1, value_2}});
+        out.vertices.push_back({shape.corners[i], color, sprite_uv[i], {life, random_a, random_b}});
 }
 
 void add_fire(c_quad_buffer<c_particle_fire_vertex>& out, const quad& shape, float value_0, float value_1,
@@ -77,7 +77,7 @@ void build_loose_particles(const c_particle_emitter& emitter, const c_particle_v
         if (emitter.definition.is_fire)
             add_fire(out.fire, shape, seen.dissolve, particle.random_a, particle.random_b);
         else
-            add_sprite(out.sprites, shape, sprite_uv, seen.color, seen.dissolve, particle.random_a, particle.random_b);
+            add_sprite(out.sprites, shape, seen.color, seen.dissolve, particle.random_a, particle.random_b);
     }
 }
 
@@ -194,7 +194,7 @@ void build_flare_draw_data(const c_particle_manager& particles, const c_particle
             if (particle.ticks_left == 0 || !out.flare.has_room())
                 continue;
             const mm_vec3& color = particle.color;
-            add_sprite(out.flare, facing_quad(view, particle.position, particle.size * particle.fade_in / 2), sprite_uv,
+            add_sprite(out.flare, facing_quad(view, particle.position, particle.size * particle.fade_in / 2),
                        {to_byte(color.x), to_byte(color.y), to_byte(color.z), 255}, 1 - particle.dissolve,
                        particle.random_a, particle.random_b);
         }
@@ -296,7 +296,10 @@ void build_draw_data(const c_particle_group& group, const c_particle_view& view,
     {
         const float left = static_cast<float>(drop.ticks_left);
         if (left > 0 && splash.has_room())
-            add_sprite(splash, facing_quad(view, drop.position, 0.02f * left), centred_uv, color, 0, 0, left / 40);
+        {
+            const float direction = std::atan2(drop.velocity.z, drop.velocity.x) / (2 * pi); // the same in each frame
+            add_sprite(splash, facing_quad(view, drop.position, 0.02f * left), color, left / 40, direction, 0);
+        }
     }
     build_droplets(group.droplets, view, 0.0001f, droplets);
 }
@@ -321,8 +324,8 @@ void build_draw_data(const c_particle_water_trail_list& water, const c_particle_
             {
                 const float t = static_cast<float>(i) / quads_a_piece;
                 const mm_vec3d centre = lerp(point.position, trail->points[k + 1].position, t);
-                add_sprite(out, facing_quad(view, centre, reach), centred_uv, point.custom_color ? point.color : color,
-                           point.offset_a + t, point.offset_b + t, fade);
+                add_sprite(out, facing_quad(view, centre, reach), point.custom_color ? point.color : color, fade,
+                           point.offset_a + t, point.offset_b + t);
             }
         }
     }
@@ -357,8 +360,8 @@ void build_billboards(const c_spray_particle_system& spray, const c_particle_vie
     {
         const float left = static_cast<float>(particle.life);
         if (left > 0 && out.has_room())
-            add_sprite(out, facing_quad(view, particle.position, left * reach_a_tick), centred_uv, color,
-                       particle.jitter_a, particle.jitter_b, left / 40);
+            add_sprite(out, facing_quad(view, particle.position, left * reach_a_tick), color, left / 40,
+                       particle.jitter_a, particle.jitter_b);
     }
 }
 
@@ -373,7 +376,7 @@ void build_geometry(const c_wake_patch_set& wake, c_quad_buffer<c_wake_vertex>& 
         const float fade = lerp(0.1f, 1.0f, static_cast<float>(patch.age) / static_cast<float>(patch.lifetime));
         for (uint32_t i = 0; i < 4; ++i)
         {
-            const mm_vec2 corner = centred_uv[i] * (2 * patch.get_half_size());
+            const mm_vec2 corner = (sprite_uv[i] - mm_vec2{0.5f, 0.5f}) * (2 * patch.get_half_size());
             const mm_vec3 turned = {cosine * corner.x + sine * corner.y, 0, cosine * corner.y - sine * corner.x};
             out.vertices.push_back({vec3_init_from_vec3d(patch.position) + turned, sprite_uv[i], {0, 1, 0}, {fade}});
         }
@@ -391,8 +394,8 @@ void render_debris(const c_weather_tornado& tornado, const c_particle_view& view
     {
         const float life = static_cast<float>(piece.remaining_life) / static_cast<float>(piece.initial_life);
         if (out.has_room())
-            add_sprite(out, facing_quad(view, piece.position, piece.size * (2 - life) / 2), centred_uv, piece.color, 0,
-                       0, flicker + 0.5f * life);
+            add_sprite(out, facing_quad(view, piece.position, piece.size * (2 - life) / 2), piece.color,
+                       max(flicker + 0.5f * life, 0.0f), piece.size, 0);
     }
 }
 
