@@ -7,7 +7,8 @@ of the appearance (see get_character_mesh_color) is drawn in that color.
 import colorsys
 
 from world.lib.anim import Bone, Capsule, Model
-from world.lib.mesh import DARK, METAL, Mesh
+from world.lib.items import ITEMS, make_folded_outfit
+from world.lib.mesh import DARK
 
 SIDES = {"right": 1, "left": -1}
 WHITE = (255, 255, 255)
@@ -194,15 +195,13 @@ def make_parts(is_male):
 
 # ---- Hands and held items ----
 
-# Stem: size.
-SMALL, LONG, BOX = (0.06, 0.08, 0.16), (0.06, 0.14, 0.6), (0.18, 0.2, 0.3)
-HELD_ITEMS = dict.fromkeys(
-    "binoculars compass first_aid flare flaregun flaregun_ammo flashlight night_vision_binoculars oxygen_mask radio "
-    "remote_control strobe_light transponder coal geiger_counter c4 c4_detonator speargun_ammo pistol pistol_ammo smg_ammo "
-    "rifle_ammo grenade glowstick whistle cable_end hose_end rope_end".split(), SMALL) | dict.fromkeys(
-    "radio_signal_locator underwater_welding_torch welding_torch speargun speargun_unloaded smg rifle shell_l "
-    "shell_xl".split(), LONG) | dict.fromkeys(
-    "defibrillator fire_extinguisher shell_xs shell_s shell_v shell_m".split(), BOX)
+HELD_ITEMS = """
+    binoculars compass first_aid flare flaregun flaregun_ammo flashlight night_vision_binoculars oxygen_mask radio
+    remote_control strobe_light transponder coal geiger_counter c4 c4_detonator speargun_ammo pistol pistol_ammo smg_ammo
+    rifle_ammo grenade glowstick whistle cable_end hose_end rope_end radio_signal_locator underwater_welding_torch
+    welding_torch speargun speargun_unloaded smg rifle shell_l shell_xl defibrillator fire_extinguisher shell_xs shell_s
+    shell_v shell_m
+""".split()
 # Items that share the hand pose of another stem.
 BORROWED_HANDS = {"strobe_light", "speargun", "speargun_unloaded", "smg", "rifle", "speargun_ammo", "smg_ammo", "rifle_ammo"}
 HANDS = ([stem.removesuffix("_end") for stem in HELD_ITEMS if stem not in BORROWED_HANDS and not stem.startswith("shell")] +
@@ -227,8 +226,7 @@ def make():
         for stem in HANDS:
             make_hands(True).write(f"{name}_hands_{stem}.anim", with_skeleton=False)
 
-    for stem, (x, y, z) in HELD_ITEMS.items():
-        Mesh().add_box((-x / 2, -y / 2, -z / 4), (x / 2, y / 2, z * 3 / 4), METAL if z > 0.5 else hue(len(stem))).write(
-            f"meshes/equipment_handitem_{stem}.mesh")
+    for stem in HELD_ITEMS:
+        ITEMS[stem].write(f"meshes/equipment_handitem_{stem}.mesh")
     for stem, (_, color, _) in OUTFITS.items():
-        Mesh().add_box((-0.16, -0.1, -0.16), (0.16, 0.1, 0.16), color).write(f"meshes/component_inventory_outfit_{stem}.mesh")
+        make_folded_outfit(color).write(f"meshes/component_inventory_outfit_{stem}.mesh")

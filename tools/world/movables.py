@@ -1,10 +1,12 @@
-"""A mesh for each movable object: a box, or a cylinder for a cartridge."""
+"""A mesh for each movable object: a box, the shape of the item, or a cylinder for a cartridge."""
 
+from world.characters import OUTFITS
+from world.lib.items import ITEMS, make_folded_outfit, place
 from world.lib.mesh import METAL, Mesh
 
 WOOD, BRASS = (150, 110, 70), (205, 160, 70)
 # By the first word of the mesh's name.
-COLORS = {"equipment": (230, 170, 40), "dynamic": (200, 70, 50), "component": METAL, "oil": METAL}
+COLORS = {"component": METAL, "oil": METAL}
 
 # In meters. The names are those in movable_type.cpp; a test checks that each of them has a mesh.
 SIZES = {
@@ -145,6 +147,14 @@ SIZES = {
 
 def make():
     for name, size in SIZES.items():
+        kind, _, stem = name.partition("_")
+        if kind == "equipment":
+            is_upright = size[1] >= 0.5 and stem not in ("cable", "hose", "rope", "fire_extinguisher", "shell_l", "shell_xl")
+            place(ITEMS[stem], is_upright).write(f"meshes/{name}.mesh")
+            continue
+        if kind == "dynamic":
+            make_folded_outfit(OUTFITS[stem.removeprefix("outfit_")][1]).write(f"meshes/{name}.mesh")
+            continue
         color = COLORS.get(name.split("_")[0], WOOD)
         if name.startswith("component_cart"):
             mesh = Mesh().add_cylinder((0, 0, 0), 1, size[0] / 2, size[1], BRASS)

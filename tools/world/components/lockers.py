@@ -1,6 +1,7 @@
 """Equipment lockers (type 32): an empty one for each item class, and a stocked one for each item."""
 
 from world.lib.definition import ORIGIN, SPECIALIST_EQUIPMENT, component, electric, span
+from world.lib.items import ITEMS as ITEM_SHAPES, place
 from world.lib.mesh import DARK, PAINT, Mesh
 
 SMALL, LARGE, OUTFIT = 1, 2, 3
@@ -120,5 +121,4 @@ def make():
     for item, (name, title, item_class) in enumerate(ITEMS, 1):
         locker(name, title, f"A locker stocked with: {title}.", item_class, item, 50 * item_class)
     for name in ITEM_MESHES:
-        mesh = Mesh().add_box((-0.05, -0.07, -0.09), (0.05, 0.06, 0.09), (230, 170, 40))
-        mesh.write(f"meshes/component_inventory_{name}.mesh")
+        place(ITEM_SHAPES[name.removeprefix("equipment_")]).write(f"meshes/component_inventory_{name}.mesh")
