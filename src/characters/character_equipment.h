@@ -34,6 +34,10 @@ struct c_character_equipment
     std::unique_ptr<c_character_remote_control> remote_control;
     bool has_welded_rod = false; // since the welding torch was lit
 
+    // The ticks at which the two last pulses of the signal locator arrived.
+    uint32_t last_locator_pulse = 0;
+    uint32_t previous_locator_pulse = 0;
+
     // Server only.
     mm_shared_ptr<c_scene_transponder> transponder;
     float locator_pulse_accumulator = 0;

@@ -286,6 +286,7 @@ private:
     void update_radio(c_item_data& item);
     void update_remote_control(c_item_data& item);
     void update_locator();
+    void read_locator(c_item_data& item) const;
     void weld(c_item_data& item) const;
     void update_geiger_counter(c_item_data& item) const;
     void fire_automatic(c_item_data& item) const;
@@ -420,10 +421,11 @@ void c_equipment_upkeep::update_remote_control(c_item_data& item)
     drain(item);
 }
 
+constexpr float pulse_threshold = 10; // ticks between the pulses of the strongest signal
+
 // Sends pulses whose rate grows with the nearest transponder's signal.
 void c_equipment_upkeep::update_locator()
 {
-    constexpr float pulse_threshold = 10;
     float strength = 0;
     for (const mm_shared_ptr<c_scene_transponder>& beacon : scene.env_data->transponders)
     {
@@ -438,6 +440,16 @@ void c_equipment_upkeep::update_locator()
         return;
     effects.locator_pulse_accumulator -= pulse_threshold;
     context.network.send_to_remote_peers<c_server_to_client_event_transponder_locator_pulse>(character.peer_id);
+    if (character.is_local)
+        receive_locator_pulse(scene, character, context.network.network_tick);
+}
+
+// Shows the signal's strength in percent. It falls when the next pulse is late.
+void c_equipment_upkeep::read_locator(c_item_data& item) const
+{
+    const uint32_t last = effects.last_locator_pulse;
+    const uint32_t interval = max(last - effects.previous_locator_pulse, context.network.network_tick - last);
+    item.uses = truncate_to_i32(min(100 * pulse_threshold / static_cast<float>(max(interval, 1u)), 100.0f));
 }
 
 // Once for every whole unit of gas, repairs the component under the crosshair. A drill rod there is welded or cut once
@@ -537,6 +549,8 @@ void c_equipment_upkeep::update_item(c_item_data& item, bool is_held)
     case c_item_data::inventory_equipment_radio_signal_locator:
         if (g_is_server)
             update_locator();
+        if (character.is_local)
+            read_locator(item);
         return drain(item);
     case c_item_data::inventory_equipment_remote_control:
         return update_remote_control(item);
@@ -607,6 +621,14 @@ e_whistle_command read_whistle_taps(c_whistle_taps& whistle)
 }
 
 } // namespace
+
+void receive_locator_pulse(const c_scene& scene, c_scene_object_character& character, uint32_t tick)
+{
+    c_character_equipment& effects = *character.equipment;
+    effects.previous_locator_pulse = std::exchange(effects.last_locator_pulse, tick);
+    play_equipment_sound(scene, character, c_item_data::inventory_equipment_radio_signal_locator, "primary", true, 1,
+                         1);
+}
 
 void update_held_equipment(const c_character_context& context, c_scene_object_character& character)
 {

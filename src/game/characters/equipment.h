@@ -15,6 +15,8 @@ class c_pseudo_object;
 /// Handles a press or release of the primary or secondary equipment key for the item in a slot.
 void use_equipment(const c_character_context& context, c_scene_object_character& character, uint32_t slot, bool pressed,
                    bool primary, const mm_vec3& view_direction);
+/// Returns whether the secondary equipment key does something with the item.
+bool has_second_use(c_item_data::e_item item);
 /// Puts the held item away and switches to another slot. Ignores a slot that doesn't exist.
 void select_item_slot(const c_character_context& context, c_pseudo_object& record, uint32_t slot);
 /// Asks the server to drop the item of a slot. The server also calls it for non-player characters.
@@ -35,6 +37,8 @@ void apply_parachute_state(c_pseudo_object& record, bool open);
 /// Plays or stops one of an item's cues at the character, where creatures can hear it.
 void play_equipment_sound(const c_scene& scene, c_scene_object_character& character, c_item_data::e_item item,
                           std::string_view cue, bool start, float volume, float pitch);
+/// Sounds a pulse of the character's signal locator. The time between pulses gives the reading.
+void receive_locator_pulse(const c_scene& scene, c_scene_object_character& character, uint32_t tick);
 /// Sends the inventory to the interface if the record is the local player's.
 void show_inventory(const c_character_context& context, const c_pseudo_object& record);
 

@@ -12,6 +12,7 @@
 #include "network/requests/equipment_requests.h"
 #include "network/requests/player_requests.h"
 #include "platform/settings/content_packs.h"
+#include "platform/text/localization.h"
 #include "scene/events/logic_to_game_events.h"
 #include "scene/scene.h"
 #include "serialisation/characters/item_definition.h"
@@ -47,6 +48,7 @@ struct c_equipment_use
     void fire_single_shot(float speed, float spread, int32_t projectile_type, int32_t reload_ticks);
     void hold_trigger(int32_t reload_ticks);
     void request_reload(int32_t ticks);
+    void explain_refusal() const;
 
     /// Spends one use on a primary press, and makes the item active until the key is released.
     bool spend_use(bool is_possible = true);
@@ -225,13 +227,30 @@ bool is_weapon_content(c_item_data::e_item item)
     return item >= c_item_data::inventory_equipment_c4 && item <= c_item_data::inventory_equipment_grenade;
 }
 
+// Says why the weapon doesn't fire, but not again at each pull of the trigger.
+void c_equipment_use::explain_refusal() const
+{
+    constexpr uint32_t text_weapons_disabled = 2403, text_weapons_rule = 2404, text_weapons_content = 2405;
+    constexpr uint32_t quiet_ticks = 300;
+    constexpr int32_t notification_failure = 10;
+    uint32_t& last = context.local_player.weapons_refusal_tick;
+    const uint32_t now = context.network.network_tick;
+    if (!is_primary_press() || (last != 0 && now - last < quiet_ticks))
+        return;
+    last = now;
+    const uint32_t reason = get_game_mode_settings().ceasefire ? text_weapons_rule : text_weapons_content;
+    post_event(context.logic_to_game,
+               c_event_logic_to_game_notification{get_localized_text(text_weapons_disabled), get_localized_text(reason),
+                                                  notification_failure});
+}
+
 void c_equipment_use::dispatch()
 {
     constexpr float throw_speed = 10; // m/s
     if (is_weapon_content(item.item) && !are_weapons_allowed())
     {
         item.is_active = false;
-        return;
+        return explain_refusal();
     }
     switch (item.item)
     {
@@ -344,6 +363,24 @@ void use_equipment(const c_character_context& context, c_scene_object_character&
         record.set_inventory_item(slot, {});
         queue_sync_item_slot(use.requests, use.slot, c_item_data());
         show_inventory(context, record);
+    }
+}
+
+bool has_second_use(c_item_data::e_item item)
+{
+    switch (item)
+    {
+    case c_item_data::inventory_outfit_parachute:
+    case c_item_data::inventory_equipment_rope:
+    case c_item_data::inventory_equipment_hose:
+    case c_item_data::inventory_equipment_radio:
+    case c_item_data::inventory_equipment_remote_control:
+    case c_item_data::inventory_equipment_strobe_light:
+    case c_item_data::inventory_equipment_strobe_light_infrared:
+    case c_item_data::inventory_equipment_transponder:
+        return true;
+    default:
+        return is_reloadable_weapon(item);
     }
 }
 

@@ -71,6 +71,7 @@ struct c_local_player
     float night_vision_intensity = 0;
     bool saved_third_person_view = false; // restored when the binoculars are lowered
     float geiger_click_accumulator = 0;
+    uint32_t weapons_refusal_tick = 0; // when the player last read that weapons are disabled
     c_bomb_placement bomb_placement;
 
     // Photo mode.

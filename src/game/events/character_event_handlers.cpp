@@ -12,6 +12,7 @@
 #include "game/game_logic.h"
 #include "network/events/character_control_events.h"
 #include "network/events/character_events.h"
+#include "network/events/component_events.h"
 #include "network/events/interface_events.h"
 #include "network/events/session_events.h"
 #include "network/network_api.h"
@@ -429,6 +430,12 @@ void apply_event(const c_session& session, c_server_to_client_event_play_equipme
     if (c_scene_object_character* const character = session.scene.dynamics->find_character(event.character_id))
         play_equipment_sound(session.scene, *character, c_item_data::e_item(event.item_type), event.sound_name,
                              event.play, event.volume, event.sound_param);
+}
+
+void apply_event(const c_session& session, c_server_to_client_event_transponder_locator_pulse& event)
+{
+    if (c_scene_object_character* const character = find_player_character(session.network, event.peer_id))
+        receive_locator_pulse(session.scene, *character, session.network.network_tick);
 }
 
 void apply_event(const c_session& session, c_server_to_client_event_reload_handheld_equipment& event)

@@ -69,7 +69,7 @@ constexpr event_row event_rows[] = {
     handled<c_server_to_client_event_use_rope_hook>(),
     handled<c_server_to_client_event_reload_ammo_belt>(),
     handled<c_server_to_client_event_load_coal>(),
-    ignored<c_server_to_client_event_transponder_locator_pulse>(),
+    handled<c_server_to_client_event_transponder_locator_pulse>(),
     handled<c_server_to_client_event_set_inventory_item>(),
     handled<c_server_to_client_event_set_active_inventory_slot>(),
     handled<c_server_to_client_event_on_use_inventory_equipment>(),

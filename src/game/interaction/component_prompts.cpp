@@ -6,6 +6,7 @@
 #include "game/interaction/prompt_composer.h"
 #include "scene/scene.h"
 #include "serialisation/characters/item_definition.h"
+#include "serialisation/game_settings.h"
 #include "tiles/pseudo_data_tile.h"
 #include "tiles/tile_streaming_manager.h"
 #include "vehicle/assembly/scene_vehicle.h"
@@ -87,7 +88,7 @@ void c_prompt_composer::describe_vehicle(uint32_t vehicle_id)
         refuse_vehicle(e_prompt_text::cannot_edit_with_passengers);
     else if (is_carrying_someone(character))
         refuse_vehicle(e_prompt_text::cannot_edit_when_carrying);
-    else
+    else if (!is_workbench_key_taken(held))
         text = hint(workbench_key) + word(e_prompt_text::return_to_workbench);
 }
 
@@ -189,6 +190,9 @@ void c_prompt_composer::describe_weapon(c_scene_vehicle_component_weapon& weapon
     else
         tooltip.can_interact = false;
     text += weapon.get_ammo_text();
+    if (const e_weapon_kind kind = weapon.get_kind();
+        get_game_mode_settings().ceasefire && (kind == e_weapon_kind::gun || kind == e_weapon_kind::rocket_launcher))
+        append_line(word(e_prompt_text::weapons_disabled));
 }
 
 void c_prompt_composer::describe_fuel_store(const c_scene_vehicle_component_steam& store)

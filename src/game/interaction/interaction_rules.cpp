@@ -1,8 +1,10 @@
 #include "game/interaction/interaction_rules.h"
 
 #include "characters/character.h"
+#include "game/characters/equipment.h"
 #include "network/network_api.h"
 #include "physics/physics_rope.h"
+#include "platform/input/input_control.h"
 #include "scene/objects/area_objects.h"
 #include "serialisation/characters/item_definition.h"
 #include "tiles/pseudo_data_tile.h"
@@ -50,6 +52,14 @@ bool is_fixed_connector(c_scene_vehicle_component_base& component)
 bool can_hold_handle(const c_scene_object_character& character, c_scene_vehicle_component_base& component)
 {
     return component.as_handle() && !is_fixed_connector(component) && (!character.seat || is_in_harness(character));
+}
+
+bool is_workbench_key_taken(const c_item_data& held)
+{
+    const auto& actions = get_input_action_table().actions;
+    const mm_input_action& second_use = actions[action_equipment_secondary];
+    const c_input_control control = {second_use.key, second_use.mouse_button, second_use.pad, second_use.pad_button};
+    return has_second_use(held.item) && control.is_bound_to(action_return_to_workbench);
 }
 
 bool is_bulk_item(const c_item_data& item)

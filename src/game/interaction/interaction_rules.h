@@ -33,6 +33,9 @@ bool is_fixed_connector(c_scene_vehicle_component_base& component); // a gripper
 /// Returns whether the component is a handle that the character can reach from where it is.
 bool can_hold_handle(const c_scene_object_character& character, c_scene_vehicle_component_base& component);
 
+/// Returns whether the workbench key operates the held item instead: both actions may have the same key.
+bool is_workbench_key_taken(const c_item_data& held);
+
 bool is_bulk_item(const c_item_data& item); // coal and ammunition boxes, which lockers don't take
 bool can_store_in(const c_scene_vehicle_component_inventory& locker, const c_item_data& item);
 

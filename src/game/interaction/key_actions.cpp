@@ -458,7 +458,7 @@ void c_key_handler::handle(int32_t action, int32_t key_state)
             use_seat();
         break;
     case action_return_to_workbench:
-        if (is_press)
+        if (is_play_press && !is_workbench_key_taken(held))
             return_to_workbench();
         break;
     case action_camera_mode:

@@ -74,7 +74,8 @@ enum class e_prompt_text : uint32_t
     too_short_to_attach = 2389,
     move_closer_to_attach = 2390,
     too_long_to_detach = 2391,
-    detach = 2392
+    detach = 2392,
+    weapons_disabled = 2403
 };
 
 class c_prompt_composer

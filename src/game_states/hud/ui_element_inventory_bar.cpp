@@ -72,6 +72,10 @@ static mm_string get_slot_label(const c_item_data& item, int32_t compass_heading
     {
     case c_item_data::inventory_equipment_compass:
         return mm_string::from_int(compass_heading, "[%03d]");
+    case c_item_data::inventory_equipment_radio_signal_locator:
+        return item.is_active ? mm_string::from_int(item.uses, "[%d%%]") : mm_string("[OFF]");
+    case c_item_data::inventory_equipment_geiger_counter:
+        return item.is_active ? mm_string::from_int(item.uses, "[%d/5]") : mm_string("[OFF]");
     case c_item_data::inventory_equipment_hose:
         return item.uses >= 1 ? "[Open]" : "";
     case c_item_data::inventory_equipment_radio:

@@ -4,6 +4,7 @@
 #include "platform/input/input_action.h"
 #include "scene/events/game_to_logic_events.h"
 #include "scene/events/logic_to_game_events.h"
+#include "serialisation/characters/item_definition.h"
 #include "server/characters/shared_world.h"
 #include "support/vehicle_rig.h"
 #include "vehicle/assembly/vehicle_record_list.h"
@@ -17,6 +18,8 @@ struct player_controls
         {
             if (const auto* const update = event.get_if<c_event_logic_to_game_update_interactable_tooltip>())
                 tooltip = update->data;
+            else if (const auto* const notification = event.get_if<c_event_logic_to_game_notification>())
+                notifications.push_back(notification->text.c_str());
             else if (const auto* const screen = event.get_if<c_event_logic_to_game_show_island_purchase_screen>())
                 offer = *screen;
         };
@@ -61,6 +64,7 @@ struct player_controls
     const std::string keys = label(action_interact_right) + label(action_interact_left) + " ";
     interactable_tooltip_data tooltip;
     std::optional<c_event_logic_to_game_show_island_purchase_screen> offer;
+    std::vector<std::string> notifications;
 };
 
 struct interaction : shared_world
@@ -78,6 +82,15 @@ struct interaction : shared_world
         return get_component<type>(*server.local_vehicles->find_vehicle(id), voxel);
     }
     std::string look_at(const mm_vec3i& voxel) { return player.look_at(on_server(voxel).get_world_position()); }
+    void take_in_hand(c_item_data::e_item item)
+    {
+        ada.ask<c_client_to_server_request_sync_item_slot>(2, make_full_item(item));
+        session.run(10);
+        const auto is_held = [&] { return own(ada).record->inventory.get_active_item().item == item; };
+        for (uint32_t i = 0; i < c_character_inventory::slot_count && !is_held(); ++i)
+            player.key(action_equipment_cycle_next, true, 10);
+        EXPECT_TRUE(is_held());
+    }
     c_scene_object_character& ada_on_server() { return copy_on(session.server, id_of(ada)); }
 
     player_controls player{session, ada};

@@ -1,5 +1,7 @@
 #include "audio/audio_environment_manager.h"
+#include "environment/hazards/scene_emitter_registry.h"
 #include "game/characters/local_player.h"
+#include "game/interaction/interaction_rules.h"
 #include "game/interaction/listener.h"
 #include "game_states/simulation/simulation_actions.h"
 #include "network/events/interface_events.h"
@@ -187,17 +189,57 @@ TEST_F(interaction, a_player_who_dies_releases_the_button_that_they_hold)
 
 TEST_F(interaction, binoculars_that_a_script_takes_away_no_longer_zoom)
 {
-    constexpr c_item_data::e_item binoculars = c_item_data::inventory_equipment_binoculars;
-    ada.ask<c_client_to_server_request_sync_item_slot>(2, make_full_item(binoculars));
-    session.run(10);
-    while (own(ada).record->inventory.get_active_item().item != binoculars)
-        player.key(action_equipment_cycle_next, true, 10);
+    take_in_hand(c_item_data::inventory_equipment_binoculars);
     const c_local_player& view = *ada.application.simulation->game_logic.local_player;
     player.key(action_equipment_use, true, 15);
     ASSERT_TRUE(view.zoom_view_active);
     session.network.send_to_all<c_server_to_client_event_set_inventory_item>(id_of(ada), 2, c_item_data(), true);
     session.run(15);
     EXPECT_FALSE(view.zoom_view_active);
+}
+
+TEST(interaction_rules, workbench_key_operates_a_held_item_that_has_a_second_use)
+{
+    mm_input_action& workbench = get_input_action_table().actions[action_return_to_workbench];
+    const int32_t default_key = workbench.key;
+    for (const auto& [item, has_second_use] : {std::pair(c_item_data::inventory_equipment_rope, true),
+                                               {c_item_data::inventory_equipment_radio, true},
+                                               {c_item_data::inventory_equipment_flaregun, true},
+                                               {c_item_data::inventory_equipment_flashlight, false},
+                                               {c_item_data::inventory_none, false}})
+    {
+        EXPECT_EQ(is_workbench_key_taken({.item = item}), has_second_use) << item;
+        workbench.key = no_key; // The player has chosen another control.
+        EXPECT_FALSE(is_workbench_key_taken({.item = item})) << item;
+        workbench.key = default_key;
+    }
+}
+
+TEST_F(interaction_slow, signal_locator_reads_higher_near_a_transponder)
+{
+    take_in_hand(c_item_data::inventory_equipment_radio_signal_locator);
+    player.tap(action_equipment_use);
+    const mm_shared_ptr<c_scene_transponder> transponder = server.env_data->get_character_transponder(12345);
+    transponder->is_transmitting = true;
+    const c_item_data& locator = own(ada).record->inventory.get_active_item();
+    for (const auto& [distance, percent] : {std::pair(20.0, 100), {450.0, 20}, {1950.0, 5}})
+    {
+        transponder->position = own(ada).get_position() + mm_vec3d{distance, 0, 0};
+        session.run(500);
+        EXPECT_NEAR(locator.uses, percent, 0.15 * percent + 1) << distance;
+    }
+}
+
+TEST_F(interaction, player_reads_why_a_weapon_does_not_fire)
+{
+    ada.settings.mode.ceasefire = true;
+    take_in_hand(c_item_data::inventory_equipment_pistol);
+    const auto rounds = [&] { return own(ada).record->inventory.get_active_item().uses; };
+    const int32_t full = rounds();
+    player.tap(action_equipment_use);
+    player.tap(action_equipment_use);
+    EXPECT_EQ(rounds(), full);
+    EXPECT_THAT(player.notifications, testing::ElementsAre("This server's rules don't allow weapons"));
 }
 
 TEST_F(interaction, opening_an_editor_releases_the_held_keys_and_leaves_the_seat)
