@@ -221,7 +221,8 @@ std::unique_ptr<running_program> player_account::enter(const running_server& ser
                                                        const std::string& password) const
 {
     std::unique_ptr<running_program> client = join(server, password);
-    EXPECT_TRUE(client->prints("There are " + std::to_string(player_count) + " players connected"))
+    EXPECT_TRUE(client->prints(player_count == 1 ? "There is 1 player connected"
+                                                 : "There are " + std::to_string(player_count) + " players connected"))
         << name << " isn't in:\n"
         << client->output();
     return client;

@@ -259,9 +259,14 @@ void c_session_host::sync_new_peer(mm_network_peer& joining)
     if (!joining.is_loopback)
         record_sender<c_server_to_client_event_initialise_island_positions>()(events, session.scene.tiles->islands);
     if (g_is_dedicated_server && !joining.is_host)
-        queue_event_add_hud_notification(events, get_localized_text(2),
-                                         get_localized_text_arg(3, mm_string(std::to_string(network.count_players()))),
+    {
+        constexpr uint32_t text_joined = 2, text_players = 3, text_one_player = 2406;
+        const auto count = network.count_players();
+        queue_event_add_hud_notification(events, get_localized_text(text_joined),
+                                         count == 1 ? get_localized_text(text_one_player)
+                                                    : get_localized_text_arg(text_players, std::to_string(count)),
                                          7u);
+    }
     send_map(*session.scene.tiles, events);
     if (!joining.is_loopback)
         send_tiles(*session.scene.tiles, events);

@@ -76,7 +76,7 @@ TEST_F(admission, sends_the_world_within_a_second_and_in_order)
               "add_hud_notification initialise_map_data load_tree_states load_oil_spill_states load_env_state "
               "set_unlocked_research set_inventory set_sleep sync_creative_menu_settings set_weather_parameters ");
     EXPECT_EQ(client.get_events<c_server_to_client_event_add_hud_notification>().at(0)->message,
-              "There are 1 players connected");
+              "There is 1 player connected");
 }
 
 TEST_F(admission, loading_client_receives_a_change_of_the_daylight_hours)

@@ -236,7 +236,7 @@ TEST(players, obey_administrators_only)
     server.start();
     EXPECT_TRUE(eve.join(server)->prints("refused the connection, for reason 6"));
     const auto again = bob.join(server);
-    ASSERT_TRUE(again->prints("players connected"));
+    ASSERT_TRUE(again->prints(" connected"));
     again->say("say ?save later");
     EXPECT_TRUE(again->prints("chat [Server]: Saving Game.."));
 }

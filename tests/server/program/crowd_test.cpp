@@ -29,7 +29,7 @@ struct crowd_member
     {
         if (!is_in && client->has_printed("for reason 8"))
             leave_and_come_back();
-        return is_in = is_in || client->has_printed("players connected");
+        return is_in = is_in || client->has_printed(" connected");
     }
 
     void leave_and_come_back()

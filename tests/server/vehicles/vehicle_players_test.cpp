@@ -58,7 +58,7 @@ TEST_F(vehicle_players, bought_vehicle_is_seen_by_all_and_survives_a_restart)
 {
     auto buyer = ada.join(server);
     auto other = bob.join(server);
-    ASSERT_TRUE(buyer->prints("players connected") && other->prints("players connected"));
+    ASSERT_TRUE(buyer->prints(" connected") && other->prints(" connected"));
     buyer->say("spawn " + raft + " 490 20 490 01_block 1"); // claims one of the twelve blocks
     const std::string vehicle = wait_for_raft(*buyer);
     ASSERT_NE(vehicle, "") << server.program->output();
@@ -85,7 +85,7 @@ TEST_F(vehicle_players, get_nothing_by_cheating)
 {
     const auto buyer = ada.join(server);
     const auto stranger = bob.join(server);
-    ASSERT_TRUE(buyer->prints("players connected") && stranger->prints("players connected"));
+    ASSERT_TRUE(buyer->prints(" connected") && stranger->prints(" connected"));
     stranger->say("spawn " + raft + " 0 20 0");
     ASSERT_TRUE(server.program->prints("(Bob) is refused: the player may not use workbenches"));
 
