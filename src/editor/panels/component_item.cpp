@@ -7,7 +7,7 @@
 #include "serialisation/game_settings.h"
 #include "vehicle/framework/definition/component_definition.h"
 
-static constexpr uint32_t text_no_description = 788;
+static constexpr uint32_t text_microcontroller = 802;
 
 bool component_chooser_item::is_available() const
 {
@@ -40,7 +40,7 @@ mm_string component_chooser_item::get_name() const
 mm_string component_chooser_item::get_short_description() const
 {
     return definition   ? definition->get_short_description()
-           : descriptor ? get_localized_text(text_no_description)
+           : descriptor ? descriptor->description
                         : escape_style_tags(microcontroller->definition.description);
 }
 
@@ -71,6 +71,8 @@ bool component_chooser_item::matches_filter(const mm_string& filter) const
     if (definition)
         return contains_word(definition->settings->name_attribute) || contains(get_category_name().view()) ||
                std::ranges::any_of(definition->tags, contains);
+    if (microcontroller)
+        return contains(get_localized_text(text_microcontroller).to_lower().view());
     return descriptor && (contains(get_category_name().view()) ||
                           std::ranges::any_of(descriptor->keywords,
                                               [&](const mm_string& keyword) { return contains(keyword.view()); }));

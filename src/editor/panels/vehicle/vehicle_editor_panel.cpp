@@ -413,7 +413,8 @@ void c_ui_vehicle_editor_panel::show_properties(mm_ui_draw_context& ui)
         {
             c_property_rows rows;
             selected->build_property_panel(rows);
-            properties->add_title(ui, selected->definition->get_display_name().to_upper());
+            if (rows.empty() || rows.begin()->kind != e_property_row::title) // Most components have their own.
+                properties->add_title(ui, selected->definition->get_display_name().to_upper());
             properties->add_rows(ui, rows);
             properties->show();
         }
@@ -463,8 +464,9 @@ void c_ui_vehicle_editor_panel::show_state(mm_ui_draw_context& ui)
     money->set_colours(money_left >= 0 ? affordable_colour : ui_colour::error, text_colour);
     money->label->set_colour(ui, text_colour);
 
-    const mm_string text = get_localized_text(1349) + "\n\nMass: " + mm_string::from_float(editor.document.mass, "%f") +
-                           "\nCost: $" + std::to_string(editor.document.price);
+    const mm_string text = get_localized_text(1349) +
+                           "\n\nMass: " + mm_string::from_float(editor.document.mass, "%.1f") + "\nCost: $" +
+                           std::to_string(editor.document.price);
     if (text == shown_spawn_text)
         return;
     shown_spawn_text = text;
