@@ -218,6 +218,13 @@ bool c_microprocessor_editor::on_key(int32_t key, int32_t action)
         toggle_chooser();
         return true;
     }
+    const bool is_file_page = screen == e_microprocessor_screen::save || screen == e_microprocessor_screen::save_as ||
+                              screen == e_microprocessor_screen::load;
+    if (is_press && key == key_escape && is_file_page && ui->context.escape_action == 0) // No message covers the page.
+    {
+        ui->context.actions.push_back(mc_action_cancel);
+        return true;
+    }
     if (ui->handle_key(key, action))
         return true;
     if (is_press && is_logic)

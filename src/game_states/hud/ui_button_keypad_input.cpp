@@ -68,6 +68,7 @@ void c_ui_button_keypad_input::show(mm_ui_draw_context& ui, const mm_string (&te
     title->set_text(ui, texts[0]);
     update_values(ui, {texts[1], texts[2]}, values, kind);
     set_open(true, false);
+    ui.set_focus(boxes[0]->content);
 }
 
 void c_ui_button_keypad_input::update_values(mm_ui_draw_context& ui, const mm_string (&texts)[2],

@@ -29,12 +29,13 @@ void c_ui_element_save_game_dialog::init(mm_ui_draw_context& ui)
     auto& label =
         add<c_ui_element_text>(ui, {0, y}, row, e_ui_anchor::top_left, get_localized_text(text_save_name), label_look);
     y -= label.size.y + gap;
-    name_box = &add<c_ui_element_editbox>(ui, {0, y}, row, e_ui_anchor::top_left, "my save", 0u);
+    name_box = &add<c_ui_element_editbox>(ui, {0, y}, row, e_ui_anchor::top_left, "my save", confirm_action);
     y -= row.y + 2 * gap;
     parts.insert(parts.end(), {&label, name_box, &add_line(*this, ui, y),
                                &add_cancel_button(*this, ui, {-ui_size::button, y - gap}, cancel_action),
                                &add_confirm_button(*this, ui, {ui_size::button, y - gap}, confirm_action)});
     size.y = -y + gap + ui_size::button;
+    escape_action = cancel_action;
     set_open(false, true);
 }
 

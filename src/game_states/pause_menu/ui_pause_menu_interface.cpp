@@ -9,6 +9,7 @@
 #include "ui/screens/load/ui_main_menu_load_game_view.h"
 #include "ui/screens/settings/ui_main_menu_settings_view.h"
 #include "ui/widgets/containers/ui_element_dialog.h"
+#include "ui/widgets/controls/ui_element_editbox.h"
 #include "ui/widgets/display/ui_element_shapes.h"
 
 namespace
@@ -73,6 +74,7 @@ void c_ui_pause_menu_interface::add_confirmations(mm_ui_draw_context& ui)
                                       get_localized_text(text_save_before_quitting) + "\n\n" +
                                           get_localized_text(text_autosave_may_be_lost),
                                       pause_action_save_and_quit, pause_action_confirm_quit);
+    unsaved_confirmation->escape_action = pause_action_back; // Its other button quits.
     unsaved_confirmation->set_confirm_tooltip(ui, get_localized_text(text_save_and_quit), "save");
     unsaved_confirmation->set_cancel_tooltip(ui, get_localized_text(text_quit_without_saving), "mainmenu");
     addon_editor_confirmation = add_dialog(text_addon_editor_title, get_localized_text(text_mission_is_being_tested),
@@ -94,6 +96,7 @@ void c_ui_pause_menu_interface::set_state(mm_ui_draw_context& ui, e_pause_menu_s
     // Otherwise a button of the old page would stay highlighted and keep the keyboard focus.
     ui.set_focus(nullptr);
     ui.set_hover(nullptr);
+    ui.escape_action = 0;
 
     background->set_shown(state != closed && state != chat_entry);
     main_panel->set_open(state == main_page, false);
@@ -106,6 +109,8 @@ void c_ui_pause_menu_interface::set_state(mm_ui_draw_context& ui, e_pause_menu_s
     unsaved_confirmation->set_open(state == confirm_unsaved_progress, false);
     addon_editor_confirmation->set_open(state == confirm_addon_editor, false);
     chat_box->set_chat_entry(ui, state == chat_entry);
+    if (state == save_name)
+        ui.set_focus(save_dialog->name_box->content);
     if (state == confirm_quit)
         quit_confirmation->set_message(
             ui, get_localized_text(g_is_server ? text_quit_question : text_disconnect_question), ui_colour::light);
@@ -124,7 +129,8 @@ void c_ui_pause_menu_interface::fade_chat(mm_ui_draw_context& ui)
     if (chat_fade_timer != 0)
         --chat_fade_timer;
     const bool is_on_page = state == e_pause_menu_state::main_page && !chat_box->is_empty();
-    const uint32_t left = is_on_page ? chat_fade_updates : chat_fade_timer;
+    const bool is_in_play = state == e_pause_menu_state::chat_entry || !chat_box->is_empty();
+    const uint32_t left = is_on_page ? chat_fade_updates : is_in_play ? chat_fade_timer : 0;
     const float room = ui.platform.aspect_ratio - c_ui_pause_menu_main_panel::column_width / 2; // beside the menu
     const float width_on_page = std::clamp(room - 2 * chat_position.x, min_chat_width, chat_size.x);
     chat_box->set_history_width(ui, is_on_page ? width_on_page : chat_size.x);

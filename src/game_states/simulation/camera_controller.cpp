@@ -56,6 +56,13 @@ void c_camera_controller::set_parameters(const c_camera_parameters& next)
     if (next.is_free_camera != parameters.is_free_camera ||
         next.is_free_camera_leashed != parameters.is_free_camera_leashed)
     {
+        const bool leaves_photo_mode =
+            parameters.is_free_camera && parameters.is_fixed_field_of_view && !next.is_free_camera;
+        if (leaves_photo_mode) // The player still looks where they looked before.
+        {
+            yaw = saved_yaw;
+            pitch = saved_pitch;
+        }
         saved_yaw = yaw;
         saved_pitch = pitch;
         free_offset = {};

@@ -173,6 +173,11 @@ struct c_event_presenter
     }
     void apply(const c_event_logic_to_game_show_keypad_input& event)
     {
+        state.release_controls(context); // The panel takes the release of the keys.
+        {
+            const std::lock_guard guard(state.input_lock);
+            state.player_input.reset();
+        }
         view.keypad_input->show(ui, event.texts, event.values, event.kind, event.vehicle_id, event.body_index,
                                 event.voxel);
         view.hover_tooltip->hide(false);

@@ -54,8 +54,22 @@ bool c_game_state_simulation::on_char_input(const c_game_state_context& context,
     return interface->developer_panel.root.handle_char(character) || interface->interface_root.handle_char(character);
 }
 
+// While a keypad is open, no key acts in the world, also if the player has clicked beside its boxes.
+bool c_game_state_simulation::handle_keypad_key(const c_game_state_context& context, int32_t key, int32_t action)
+{
+    if (!is_keypad_open() || photo_mode_active)
+        return false;
+    if (action == press_action && key == key_escape)
+        close_keypad(context);
+    else if (!interface->interface_root.handle_key(key, action) && action == press_action && is_enter_key(key))
+        interface->ui.post_action(sim_action_keypad_submit);
+    return true;
+}
+
 bool c_game_state_simulation::on_key(const c_game_state_context& context, int32_t key, int32_t action)
 {
+    if (handle_keypad_key(context, key, action))
+        return true;
     if (interface->developer_panel.root.handle_key(key, action) || interface->interface_root.handle_key(key, action))
         return true;
     if (context.application_data.is_benchmark)
@@ -98,7 +112,7 @@ void c_game_state_simulation::on_mouse_move(const c_game_state_context& context,
                                settings.input_flags & input_flag_invert_mouse_y ? -dy : dy};
         player_camera.turn(moved * (8 * settings.mouse_sensitivity + 0.2f));
     }
-    if (wheel_steps == 0 || creative_menu_visible)
+    if (wheel_steps == 0 || creative_menu_visible || is_keypad_open())
         return;
     const auto steps = static_cast<float>(wheel_steps);
     if (player_camera.is_free())
@@ -121,7 +135,7 @@ void c_game_state_simulation::on_mouse_button(const c_game_state_context& contex
         interface->interface_root.handle_mouse_button(pointer.position, button, action) ||
         context.application_data.is_benchmark)
         return;
-    if (is_world_ready())
+    if (is_world_ready() && !is_keypad_open())
         handle_binding(context, {.mouse_button = button}, action == press_action);
     if (button == right_mouse_button)
         secondary_mouse_held = action == press_action;

@@ -118,6 +118,7 @@ private:
     void feed_widgets(const c_event_logic_to_game& event);
     void start_benchmark_report();
     void set_sleeping(bool is_sleeping);
+    bool handle_keypad_key(const c_game_state_context& context, int32_t key, int32_t action);
     void handle_binding(const c_game_state_context& context, const c_input_control& control, bool is_press);
     c_camera_parameters get_camera_parameters() const;
     void build_frame(const c_application_data& application_data, const c_render_resource_set& resources);

@@ -205,12 +205,6 @@ template <class mapper> void c_input_router::update_character_input(mapper map)
         return;
     }
     map(input);
-    constexpr uint64_t hotkeys = ~uint64_t{0} << character_button_hotkey_1;
-    if (input.buttons & hotkeys && application.simulation->is_keypad_open()) // The player types a number.
-    {
-        input.buttons &= ~hotkeys;
-        input.buttons_changed = true;
-    }
 }
 
 void c_input_router::reset_character_input()

@@ -59,7 +59,8 @@ public:
     void init(mm_ui_draw_context& ui) override
     {
         c_ui_element_view_container::init(ui);
-        background = &add<c_ui_element_rectangle>(ui, {}, size, e_ui_anchor::top_left, ui_colour::backdrop);
+        background = &add<c_ui_element_rectangle>(ui, {}, size, e_ui_anchor::top_left,
+                                                  with_opacity(ui_colour::backdrop, 255)); // It covers other texts.
         entries = &add<c_ui_element_scroll_container>(ui, {}, size, e_ui_anchor::top_left, 0.0f);
         set_open(false, true);
     }
@@ -294,7 +295,7 @@ bool c_ui_element_dropdown_list_base::handle_key(mm_ui_draw_context& ui, int32_t
     mm_string pasted;
     if (!ui.platform.input.modifier_held)
     {
-        if (is_enter_key(key))
+        if (is_enter_key(key) || key == key_escape)
             close_list(ui);
         else
             handle_key_repeat(ui, key);

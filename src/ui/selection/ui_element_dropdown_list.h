@@ -1,4 +1,5 @@
-// Dropdown lists. While one is open it takes all keys: Up and Down step, typing searches the labels, Enter closes.
+// Dropdown lists. While one is open it takes all keys: Up and Down step, typing searches the labels, Enter and
+// Escape close.
 #pragma once
 
 #include <functional>

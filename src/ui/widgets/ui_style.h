@@ -8,14 +8,15 @@ namespace ui_colour
 
 inline constexpr mm_color8 none = {0, 0, 0, 0};
 inline constexpr mm_color8 black = {0, 0, 0, 255};
-inline constexpr mm_color8 orange = {192, 120, 86, 255};
-inline constexpr mm_color8 blue = {64, 145, 180, 255};
+// Light text on orange and blue has a contrast of at least 3 to 1.
+inline constexpr mm_color8 orange = {182, 111, 79, 255};
+inline constexpr mm_color8 blue = {56, 134, 168, 255};
 inline constexpr mm_color8 light = {230, 230, 230, 255};
 inline constexpr mm_color8 grey = {82, 81, 79, 255};
 inline constexpr mm_color8 dark = {42, 41, 39, 255};
 inline constexpr mm_color8 pure_white = {255, 255, 255, 255};
 inline constexpr mm_color8 faint = {255, 255, 255, 50}; // Separator lines.
-inline constexpr mm_color8 error = {220, 0, 0, 255};
+inline constexpr mm_color8 error = {255, 104, 88, 255};
 inline constexpr mm_color8 backdrop = {22, 22, 20, 235};
 
 } // namespace ui_colour

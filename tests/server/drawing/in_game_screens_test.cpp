@@ -4,6 +4,7 @@
 #include "game_states/hud/ui_element_hud_interface.h"
 #include "game_states/hud/ui_network_hud.h"
 #include "game_states/hud/ui_tutorial_popup_interface.h"
+#include "game_states/pause_menu/ui_pause_menu_interface.h"
 #include "game_states/simulation/simulation_interface.h"
 #include "server/drawing/screen_session.h"
 #include "server/input/menu_controller.h"
@@ -51,12 +52,27 @@ TEST_F(in_game_screens_slow, typed_keypad_values_survive_a_restart)
     press("e");
     ASSERT_TRUE(session.run_until([&] { return keypad.is_open(); }, 60));
     session.run(30);
-    click(*keypad.boxes[0]);
-    client.play([](player_screen& screen) { screen.enter_text("12.5"); });
+    client.play([](player_screen& screen) { screen.enter_text("12.5"); }); // the dialog has the focus
     press("enter");
     EXPECT_TRUE(session.run_until([&] { return get_values()[0] == 12.5f; }, 60));
     EXPECT_EQ(get_values()[1], 0);
     EXPECT_FALSE(keypad.is_open());
+
+    // No key reaches the game behind the dialog, also if the player has clicked beside its boxes.
+    const c_ui_pause_menu_interface& menu = *client.application.menus->pause_menu;
+    for (const char* const key : {"enter", "escape"})
+    {
+        SCOPED_TRACE(key);
+        press("e");
+        ASSERT_TRUE(session.run_until([&] { return keypad.is_open(); }, 60));
+        client.play([](player_screen& screen) { screen.click({5, 5}); });
+        press("w");
+        EXPECT_TRUE(keypad.is_open());
+        press(key);
+        EXPECT_FALSE(keypad.is_open());
+        EXPECT_FALSE(menu.is_open());
+    }
+    EXPECT_EQ(get_values()[0], 12.5f);
 
     session.server.save();
     session.restart_server();

@@ -237,8 +237,9 @@ TEST_F(menus, confirm_before_quitting)
         click_button(pause_action_quit);
         EXPECT_TRUE(shows(is_host ? "UNSAVED PROGRESS" : "Are you sure you want to disconnect from this server?"));
         escape();
-        EXPECT_EQ(page(), is_host ? confirm_unsaved_progress : confirm_quit) << "it wants an answer";
+        EXPECT_EQ(page(), main_page) << "Escape cancels";
         EXPECT_FALSE(application_data.is_exit_requested);
+        click_button(pause_action_quit);
         click_button(pause_action_confirm_quit);
         EXPECT_TRUE(std::exchange(application_data.is_exit_requested, false));
         application.menus->pause_menu->set_state(application.menus->ui->context, closed);

@@ -140,6 +140,7 @@ struct map_by_hand_slow : testing::Test
     }
     void save_picture(const char* name)
     {
+        std::filesystem::create_directories(data.images);
         play([&](player_screen& screen) { EXPECT_TRUE(screen.save(data.images + name + ".png")); });
     }
 

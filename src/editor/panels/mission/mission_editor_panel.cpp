@@ -61,6 +61,9 @@ c_ui_screen_part& c_ui_mission_editor_panel::add_page(mm_ui_draw_context& ui, e_
     };
     auto& view = add<page_view>(ui, {}, page_size, e_ui_anchor::centre);
     pages[page_mode] = &view;
+    if (page_mode == mode::load || page_mode == mode::save || page_mode == mode::save_name ||
+        page_mode == mode::choose_vehicle)
+        view.escape_action = mission_action_back;
     add_title(view.get_page(), ui, 0, title);
     add_line(view.get_page(), ui, -ui_size::below_title);
     add_icon_button(view.get_page(), ui, "arrow_left", text_back, mission_action_back, e_ui_anchor::bottom_left, {});

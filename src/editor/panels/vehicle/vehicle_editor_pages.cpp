@@ -55,6 +55,7 @@ c_ui_screen_part& c_ui_vehicle_editor_pages::add_page(mm_ui_draw_context& ui, e_
     };
     auto& view = add<page_view>(ui, {}, page_size, e_ui_anchor::centre);
     pages[page] = &view;
+    view.escape_action = to_id(e_editor_action::close_page);
     add_title(view.get_page(), ui, 0, title);
     add_line(view.get_page(), ui, -ui_size::below_title);
     return view.get_page();

@@ -54,6 +54,7 @@ void mm_ui::update(uint32_t now_ms)
     if (elapsed <= step_ms)
         return;
     context.navigation_scope = nullptr;
+    context.escape_action = 0;
     mm_ui_element_composite::update(context);
     last_update_ms += std::max(step_ms, elapsed - step_ms);
     if (context.hover_element && !context.is_navigating)
@@ -323,6 +324,11 @@ bool mm_ui::handle_char(uint32_t character)
 
 bool mm_ui::handle_key(int32_t key, int32_t action)
 {
+    if (key == key_escape && action == press_action && context.escape_action != 0)
+    {
+        context.actions.push_back(std::exchange(context.escape_action, 0));
+        return true;
+    }
     return context.focus_element && context.focus_element->handle_key(context, key, action);
 }
 

@@ -104,6 +104,7 @@ struct mm_ui_draw_context
     mm_ui_element* focus_element = nullptr;    // Pressed last; receives keys and characters first.
     mm_ui_element* navigation_scope = nullptr; // A modal widget sets this every update to confine gamepad navigation.
     mm_ui_element* preferred_hover = nullptr;  // Where gamepad navigation should hover next.
+    uint32_t escape_action = 0;                // Posted by Escape. An open dialog sets this in every update.
     bool is_navigating = false;                // The player is using a gamepad.
     bool is_text_entry_active = false;         // Suspends stick navigation.
     uint32_t gamepad_flags = 0;                // The e_ui_gamepad_flag bits of the last button event.

@@ -61,6 +61,7 @@ void c_ui_element_confirm_cancel_dialog_basic::init(mm_ui_draw_context& ui)
     constexpr float cancel_x = -0.21f, confirm_x = 0.14f; // Used when both buttons are shown.
     c_ui_element_view_container::init(ui);
     closed_offset = {0, -ui_size::button};
+    escape_action = show_cancel ? cancel_action : confirm_action;
     set_open(false, true);
 
     title_text = &add_title(*this, ui, 0, first_title);

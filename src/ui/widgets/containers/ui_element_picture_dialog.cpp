@@ -20,6 +20,7 @@ void c_ui_element_confirm_cancel_dialog::init(mm_ui_draw_context& ui)
 {
     c_ui_element_view_container::init(ui);
     closed_offset = {0, -ui_size::button};
+    escape_action = cancel_action;
     set_open(false, true);
     title_text = &add_title(*this, ui, 0, title);
     top_line = &add_line(*this, ui, -ui_size::below_title);

@@ -8,6 +8,7 @@
 
 static constexpr float tab_width = 0.35f;
 static constexpr float unselected_tab_shrink = 0.02f;
+static constexpr mm_color8 tab_colour = {38, 96, 122, 255}; // dark enough for the small label
 
 c_ui_element_tab_button_group::button::button(float height, const mm_string& label, uint32_t action_id)
     : c_ui_element_clip_container({}, {tab_width, height}, e_ui_anchor::top_left), label(label), action_id(action_id)
@@ -18,7 +19,7 @@ c_ui_element_tab_button_group::button::button(float height, const mm_string& lab
 void c_ui_element_tab_button_group::button::init(mm_ui_draw_context& ui)
 {
     constexpr e_ui_anchor corner = e_ui_anchor::top_left;
-    const c_button_colours colours = {ui_colour::blue, ui_colour::blue, ui_colour::orange};
+    const c_button_colours colours = {tab_colour, tab_colour, ui_colour::orange};
     hit_button = &add<c_ui_element_rectangle_button>(ui, {}, {size.x, size.y + ui_size::button}, corner, action_id,
                                                      colours, true);
     label_text = &add<c_ui_element_text>(ui, {}, size, corner, label, ui_look::plain(e_ui_anchor::centre));
@@ -32,9 +33,6 @@ void c_ui_element_tab_button_group::button::init(mm_ui_draw_context& ui)
 void c_ui_element_tab_button_group::button::update(mm_ui_draw_context& ui)
 {
     c_ui_element_clip_container::update(ui);
-    label_text->set_colour(ui, hit_button->is_pressed   ? ui_colour::blue
-                               : hit_button->is_hovered ? ui_colour::orange
-                                                        : ui_colour::light);
     outline->set_visible(ui, hit_button->is_hovered ? opacity : 0);
 }
 

@@ -32,9 +32,18 @@ void c_ui_element_view_container::set_visible(mm_ui_draw_context& ui, uint8_t ne
     apply_opacity(ui);
 }
 
+static bool is_on_screen(const mm_ui_element* element)
+{
+    while (element && element->is_visible)
+        element = element->parent;
+    return !element;
+}
+
 void c_ui_element_view_container::update(mm_ui_draw_context& ui)
 {
     c_ui_element_composite_ext::update(ui);
+    if (escape_action != 0 && is_open() && is_on_screen(this))
+        ui.escape_action = escape_action;
     is_visible = fade.advance() != 0;
     apply_opacity(ui);
 }

@@ -24,8 +24,9 @@ public:
     using c_ui_element_composite_ext::set_visible;
     void set_visible(mm_ui_draw_context& ui, uint8_t new_opacity) override;
 
-    mm_vec2 closed_offset; // Where the panel slides to when it closes.
-    mm_vec2 backdrop_size; // Set before init.
+    uint32_t escape_action = 0; // Posted by Escape while the panel is open; 0 for none.
+    mm_vec2 closed_offset;      // Where the panel slides to when it closes.
+    mm_vec2 backdrop_size;      // Set before init.
     bool is_backdrop_shown = false;
 
 protected:
