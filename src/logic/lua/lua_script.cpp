@@ -1,5 +1,6 @@
 #include "logic/lua/lua_script.h"
 
+#include "foundation/assert.h"
 #include "foundation/clock.h"
 #include "foundation/math/random.h"
 #include "foundation/math/values.h"
@@ -80,6 +81,8 @@ void c_lua_script::set_hook_interval(int instructions)
 {
     hook_interval = instructions;
     lua_sethook(state, on_hook, LUA_MASKCOUNT, instructions);
+    if (coroutine)
+        lua_sethook(coroutine, on_hook, LUA_MASKCOUNT, instructions);
 }
 
 // Setting the interval also restarts the count, so outside of the hook it may only become much shorter. Otherwise a
@@ -102,6 +105,8 @@ void c_lua_script::on_hook(lua_State* lua, lua_Debug*)
     if (const int interval = script.get_hook_interval(); interval != script.hook_interval)
         script.set_hook_interval(interval);
     script.count_many_steps();
+    if (lua == script.coroutine && lua_isyieldable(lua) && script.must_pause())
+        lua_yield(lua, 0); // takes effect when this function returns
 }
 
 void c_lua_script::count_many_steps()
@@ -112,7 +117,7 @@ void c_lua_script::count_many_steps()
     if (now - last_test < min_time_between_tests)
         return;
     last_test = now;
-    test_time(state);
+    test_time(is_coroutine_running ? coroutine : state);
 }
 
 // ---- The state ----
@@ -206,6 +211,8 @@ bool c_lua_script::create_script_state()
 
 void c_lua_script::close_state()
 {
+    coroutine = nullptr;
+    is_call_paused = false;
     if (state)
         lua_close(std::exchange(state, nullptr));
     release_memory(std::exchange(memory_reserved, 0));
@@ -235,8 +242,48 @@ bool c_lua_script::run_source(const mm_string& source)
             const std::string_view text = skip_file_header(source.c_str());
             if (luaL_loadbufferx(lua, text.data(), text.size(), source.c_str(), "t") != LUA_OK)
                 lua_error(lua);
-            lua_call(lua, 0, 0);
+            call(lua, 0);
         });
+}
+
+// Calls the function below the arguments on the stack.
+void c_lua_script::call(lua_State* lua, int argument_count)
+{
+    static const char registry_key = 0; // keeps the coroutine from being collected
+    if (!can_pause())
+        return lua_call(lua, argument_count, 0);
+    mm_assert(!is_call_paused);
+    if (!coroutine)
+    {
+        lua_State* const created = lua_newthread(lua);
+        lua_rawsetp(lua, LUA_REGISTRYINDEX, &registry_key);
+        coroutine = created;
+    }
+    if (!lua_checkstack(coroutine, argument_count + 1))
+        luaL_error(lua, "stack overflow");
+    lua_xmove(lua, coroutine, argument_count + 1);
+    resume(lua, argument_count);
+}
+
+void c_lua_script::resume(lua_State* lua, int argument_count)
+{
+    is_coroutine_running = true;
+    const int result = lua_resume(coroutine, lua, argument_count);
+    is_coroutine_running = false;
+    is_call_paused = result == LUA_YIELD;
+    if (result == LUA_OK)
+        lua_settop(coroutine, 0);
+    else if (result != LUA_YIELD)
+    {
+        lua_xmove(std::exchange(coroutine, nullptr), lua, 1); // a coroutine can't be used again after an error
+        lua_error(lua);
+    }
+}
+
+bool c_lua_script::continue_call()
+{
+    mm_assert(is_call_paused);
+    return run_protected([&](lua_State* lua) { resume(lua, 0); });
 }
 
 static void push_argument(lua_State* lua, const c_lua_script_argument& argument)
@@ -274,7 +321,7 @@ bool c_lua_script::call_function(const char* name, const mm_ring_queue<c_lua_scr
             luaL_checkstack(lua, count + 4, "too many arguments");
             for (const c_lua_script_argument& argument : arguments)
                 push_argument(lua, argument);
-            lua_call(lua, count, 0);
+            call(lua, count);
         });
 }
 

@@ -4,6 +4,7 @@
 // - every entry into the state is a protected call, since at the memory limit even pushing a string raises an error;
 // - allocations are counted and refused above the limit;
 // - test_time runs every few instructions, and inside library functions that can be slow (script_library.h).
+// A script that may pause runs in a coroutine of its own, so that a long call can take several ticks.
 // Lua errors are C++ exceptions: native functions may hold objects with destructors and must not be noexcept.
 #pragma once
 
@@ -97,6 +98,9 @@ public:
     lua_State* get_state() const { return state; }
     size_t get_memory_used() const { return memory_used; }
 
+    // Returns whether the last call has paused. No other pausable call may begin until continue_call has finished it.
+    bool is_paused() const { return is_call_paused; }
+
     // Records work done by a library function, so that the time limit is checked. A step is about a nanosecond.
     void count_steps(uint64_t steps)
     {
@@ -129,6 +133,12 @@ protected:
     // Checks the time limit. An override raises a Lua error to stop the script.
     virtual void test_time(lua_State* lua) {}
 
+    // Returns whether run_source and call_function may return before their work is done, and whether the running one
+    // should do so now. Library functions that call back into the script, such as table.sort, don't pause.
+    virtual bool can_pause() const { return false; }
+    virtual bool must_pause() const { return false; }
+    [[nodiscard]] bool continue_call(); // returns false on an error, as the call would have
+
     // Creates a global table of native functions. Each receives `upvalue` at lua_upvalueindex(1).
     static void register_functions(lua_State* lua, const char* table, const luaL_Reg* functions, void* upvalue);
 
@@ -143,6 +153,8 @@ private:
     static constexpr uint64_t steps_between_tests = 100'000;
 
     bool run_protected(void (*work)(lua_State*, void*), void* context);
+    void call(lua_State* lua, int argument_count);
+    void resume(lua_State* lua, int argument_count);
     static void* allocate(void* owner, void* block, size_t old_size, size_t new_size);
     bool reserve_memory(size_t growth);
     void count_large_block(size_t size);
@@ -152,6 +164,9 @@ private:
     void report_error();
 
     lua_State* state = nullptr;
+    lua_State* coroutine = nullptr; // runs the calls that may pause; created by the first
+    bool is_coroutine_running = false;
+    bool is_call_paused = false;
     const size_t max_memory;
     size_t memory_used = 0;
     size_t memory_reserved = 0; // obtained from take_memory in large steps

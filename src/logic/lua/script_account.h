@@ -5,6 +5,9 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <memory>
+
+class c_script_share;
 
 // Thread-safe, since the bodies of a vehicle may tick in parallel.
 class c_script_account
@@ -14,6 +17,9 @@ public:
     static constexpr int64_t time_for_a_tick = 8'000'000;  // added per tick: half a tick
     static constexpr size_t max_memory = size_t(64) << 20; // bytes
 
+    // `player` is the account of the vehicle's owner, or 0.
+    explicit c_script_account(uint64_t player = 0) : owner(player) {}
+
     void refill(); // called once per vehicle tick
     void spend(int64_t nanoseconds) { time_left -= nanoseconds; }
     bool has_time() const { return time_left > 0; }
@@ -21,6 +27,10 @@ public:
     [[nodiscard]] bool take_memory(size_t bytes);
     void release_memory(size_t bytes) { memory_taken -= bytes; }
     size_t get_memory_taken() const { return memory_taken; }
+
+    // The time of the owner's scripts (script_schedule.h). Without it, a script never pauses.
+    std::shared_ptr<c_script_share> share;
+    const uint64_t owner;
 
 private:
     std::atomic<int64_t> time_left = max_time;

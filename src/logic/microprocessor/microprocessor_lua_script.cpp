@@ -3,6 +3,7 @@
 #include "foundation/clock.h"
 #include "foundation/math/values.h"
 #include "logic/links/logic_data.h"
+#include "logic/lua/script_schedule.h"
 #include "logic/microprocessor/script_property_interface.h"
 #include "platform/http_task.h"
 #include "platform/machine/debug_output.h"
@@ -268,16 +269,29 @@ void c_microprocessor_lua_script::spend_time()
     }
     else
         last_sample.work += passed; // keeps this interval from being charged again with a later, longer one
-    account->spend(static_cast<int64_t>(passed));
+    const auto spent = static_cast<int64_t>(passed);
+    account->spend(spent);
+    if (account->share && !screen.drawing)
+        account->share->spend(spent);
+    call_time += spent;
+    turn_time += spent;
+}
+
+bool c_microprocessor_lua_script::must_pause() const
+{
+    constexpr int64_t max_turn = 2'000'000; // nanoseconds, while other scripts of the owner wait
+    return !account->share->has_time() || (turn_time > max_turn && account->share->are_others_waiting());
 }
 
 void c_microprocessor_lua_script::test_time(lua_State* lua)
 {
     spend_time();
-    if (account->has_time())
+    constexpr int64_t max_turn = 100'000'000; // nanoseconds; the game stands still meanwhile
+    const bool must_end_turn = (account->share || screen.drawing) && turn_time > max_turn;
+    if (!must_end_turn && call_time < c_script_account::max_time && account->has_time())
         return;
-    const mm_string message =
-        "max execution time exceeded (1000ms). stopped at line " + mm_string::from_int(get_calling_line(lua), "%u");
+    const mm_string message = mm_string("max execution time exceeded (") + (must_end_turn ? "100" : "1000") +
+                              "ms). stopped at line " + mm_string::from_int(get_calling_line(lua), "%u");
     write_debug_output(message);
     luaL_error(lua, "%s", message.c_str());
 }
@@ -303,7 +317,8 @@ void c_microprocessor_lua_script::start(const mm_string& source, std::shared_ptr
     }
     waiting_source = source;
     is_source_waiting = true;
-    run_waiting_source();
+    if (!account->share) // otherwise the script waits for its turn
+        run_waiting_source();
 }
 
 bool c_microprocessor_lua_script::run_waiting_source()
@@ -316,34 +331,55 @@ bool c_microprocessor_lua_script::run_waiting_source()
 
 bool c_microprocessor_lua_script::run_source(const mm_string& source)
 {
+    call_failure = e_script_state::source_failed;
+    call_time = turn_time = 0;
     start_clock();
     const bool succeeded = c_lua_script::run_source(source);
     spend_time();
     if (!succeeded)
-        fail(e_script_state::source_failed);
+        fail(call_failure);
     return succeeded;
 }
 
-bool c_microprocessor_lua_script::call_timed(const char* function,
+void c_microprocessor_lua_script::call_timed(const char* function, e_script_state failure,
                                              const mm_ring_queue<c_lua_script_argument>& arguments)
 {
+    call_failure = failure;
+    call_time = turn_time = 0;
     start_clock();
     const bool succeeded = call_function(function, arguments);
     spend_time();
-    return succeeded;
+    if (!succeeded)
+        fail(failure);
+}
+
+void c_microprocessor_lua_script::continue_timed_call()
+{
+    io.in_tick = call_failure == e_script_state::tick_failed;
+    turn_time = 0;
+    start_clock();
+    const bool succeeded = continue_call();
+    spend_time();
+    io.in_tick = false;
+    if (!succeeded)
+        fail(call_failure);
 }
 
 void c_microprocessor_lua_script::tick(mm_platform& platform)
 {
     if (!get_state() || !account->has_time())
         return;
+    if (account->share && !account->share->take_turn(last_turn))
+        return;
+    if (is_paused())
+        return continue_timed_call();
     if (is_source_waiting)
         run_waiting_source();
     io.in_tick = true;
-    if (script_state == e_script_state::running && !call_timed("onTick"))
-        fail(e_script_state::tick_failed);
+    if (script_state == e_script_state::running && !is_paused())
+        call_timed("onTick", e_script_state::tick_failed);
     io.in_tick = false;
-    if (!pending_requests.empty() || !active_requests.empty())
+    if (!is_paused() && (!pending_requests.empty() || !active_requests.empty()))
         update_requests(platform);
 }
 
@@ -351,7 +387,8 @@ void c_microprocessor_lua_script::draw(c_screen_draw_list& commands, uint32_t wi
                                        const mm_bitmap_font& font,
                                        std::function<void(const c_screen_map& map)> draw_map)
 {
-    if (!get_state() || is_source_waiting || script_state != e_script_state::running || !account->has_time())
+    if (!get_state() || is_source_waiting || is_paused() || script_state != e_script_state::running ||
+        !account->has_time())
         return;
     screen.width = width;
     screen.height = height;
@@ -360,8 +397,7 @@ void c_microprocessor_lua_script::draw(c_screen_draw_list& commands, uint32_t wi
     screen.map_hook = std::move(draw_map);
     screen.map_drawn = false;
     screen.drawing = true;
-    if (!call_timed("onDraw"))
-        fail(e_script_state::draw_failed);
+    call_timed("onDraw", e_script_state::draw_failed);
     screen.drawing = false;
     screen.commands = nullptr;
     screen.font = nullptr;
@@ -408,7 +444,7 @@ void c_microprocessor_lua_script::update_requests(mm_platform& platform)
         else
             call_http_reply(request.port, request.path, "port not allowed");
     }
-    for (uint32_t i = 0; i < active_requests.size();)
+    for (uint32_t i = 0; i < active_requests.size() && !is_paused();)
     {
         if (active_requests[i]->get_result() == http_unfinished)
         {
@@ -422,6 +458,5 @@ void c_microprocessor_lua_script::update_requests(mm_platform& platform)
 
 void c_microprocessor_lua_script::call_http_reply(uint32_t port, const mm_string& path, const mm_string& reply)
 {
-    if (!call_timed("httpReply", make_script_arguments(port, path, reply)))
-        fail(e_script_state::reply_failed);
+    call_timed("httpReply", e_script_state::reply_failed, make_script_arguments(port, path, reply));
 }

@@ -1,7 +1,8 @@
 // The Lua script of a microcontroller component, with its API and its limits.
 //
-// All scripts of a vehicle share one time budget. When it runs out, the running script is stopped permanently and the
-// others wait for the next tick.
+// All scripts of a vehicle share one memory budget, and all scripts of a player one part of each tick. When that runs
+// out, the running script pauses and the others wait for a later tick. A call that takes a second of CPU time
+// altogether is stopped permanently.
 #pragma once
 
 #include "logic/lua/lua_script.h"
@@ -43,7 +44,7 @@ public:
     c_microprocessor_lua_script();
     ~c_microprocessor_lua_script() override;
 
-    // Closes any previous state and runs the source, immediately or in the first tick in which the account has time.
+    // Closes any previous state and runs the source: immediately, or in the first tick in which the account has time.
     void start(const mm_string& source, std::shared_ptr<c_script_account> account);
     void close_state() override; // abandons unfinished HTTP requests
     bool run_source(const mm_string& source) override;
@@ -71,8 +72,14 @@ private:
     void release_memory(size_t bytes) override { account->release_memory(bytes); }
     void test_time(lua_State* lua) override;
 
+    bool can_pause() const override { return account->share && !screen.drawing; }
+    bool must_pause() const override;
+
     bool run_waiting_source();
-    bool call_timed(const char* function, const mm_ring_queue<c_lua_script_argument>& arguments = {});
+    // Calls a function of the script, which enters the state `failure` on an error, also if that comes after a pause.
+    void call_timed(const char* function, e_script_state failure,
+                    const mm_ring_queue<c_lua_script_argument>& arguments = {});
+    void continue_timed_call();
     void start_clock();
     void spend_time();
     void fail(e_script_state state);
@@ -91,6 +98,10 @@ private:
 
     std::shared_ptr<c_script_account> account;
     uint64_t last_clock_time = 0;
+    int64_t call_time = 0; // nanoseconds of CPU time that the current call has taken
+    int64_t turn_time = 0; // and since it began or continued
+    uint32_t last_turn = 0;
+    e_script_state call_failure = e_script_state::running;
     mm_string waiting_source;
     bool is_source_waiting = false;
 };

@@ -6,6 +6,7 @@
 #include "foundation/io/file_system.h"
 #include "foundation/log.h"
 #include "foundation/math/rigid_transform.h"
+#include "logic/lua/script_account.h"
 #include "network/events/interface_events.h"
 #include "network/network_api.h"
 #include "scene/occupants.h"
@@ -227,6 +228,7 @@ bool start_vehicle_load(c_scene& scene, mm_file_system& files, c_vehicle_record&
     entry.vehicle->is_new_design = record.is_first_spawn && !record.is_reset && record.file_size == 0;
     entry.vehicle->charges_on_spawn = record.player_created;
     entry.vehicle->force_static = record.is_static;
+    entry.vehicle->script_account = std::make_shared<c_script_account>(record.spawner_account);
     entry.vehicle->is_switched_off = record.is_switched_off;
     if (record.is_switched_off) // for those who wonder later
         entry.custom_tooltip = "Switched off, because it slowed the game down. Return it to a workbench.";

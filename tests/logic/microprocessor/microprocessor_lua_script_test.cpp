@@ -2,6 +2,7 @@
 
 #include "foundation/clock.h"
 #include "logic/links/logic_data.h"
+#include "logic/lua/script_schedule.h"
 #include "platform/platform.h"
 #include "platform/role.h"
 #include "platform/settings/script_http_ports.h"
@@ -296,4 +297,106 @@ TEST(microprocessor_lua_script_slow, scripts_share_the_time_of_their_vehicle)
     EXPECT_LT(total, 1.4);
     EXPECT_EQ(harmless.script.error_text, "");
     EXPECT_GT(harmless.output.channels[0], 5);
+}
+
+namespace
+{
+// Scripts of several players, each in a vehicle of its own.
+struct scheduled_scripts
+{
+    c_running_script& add(uint64_t owner, const std::string& source)
+    {
+        const auto account = std::make_shared<c_script_account>();
+        account->share = schedule.get_share(owner);
+        return *scripts.emplace_back(std::make_unique<c_running_script>(source, account));
+    }
+
+    // Returns the CPU time in milliseconds.
+    double tick()
+    {
+        const uint64_t start = get_thread_time_nanoseconds();
+        schedule.begin_tick();
+        for (auto& running : scripts)
+            running->tick();
+        return static_cast<double>(get_thread_time_nanoseconds() - start) * 1e-6;
+    }
+
+    c_script_schedule schedule;
+    std::vector<std::unique_ptr<c_running_script>> scripts;
+};
+
+constexpr const char* counting_script = "n = 0 function onTick() n = n + 1 output.setNumber(1, n) end";
+} // namespace
+
+TEST(scheduled_scripts_slow, long_calls_take_several_ticks_and_give_the_same_results)
+{
+    const std::string work = "local t, s = {}, 0 for i = 1, 2e5 do t[i] = (i * 7919) % 100003 end "
+                             "for i = 1, 20 do local u = table.pack(table.unpack(t, i, i + 2000)) "
+                             "table.sort(u, function(a, b) return a > b end) s = s + u[7] end "
+                             "for i = 1, 3e6 do s = s + t[i % 2e5 + 1] % 3 end "
+                             "('x'):rep(500):gsub('.', function() s = s + 1 end) ";
+    const std::string sources[] = {"function sum() " + work +
+                                       "return s end total = sum() function onTick() "
+                                       "output.setNumber(1, total) end",
+                                   "function onTick() " + work + "output.setNumber(1, s) onTick = nil end"};
+    for (const std::string& source : sources)
+    {
+        c_running_script expected(source);
+        expected.tick();
+        ASSERT_EQ(expected.script.error_text, "");
+        ASSERT_GT(expected.output.channels[0], 0);
+
+        scheduled_scripts scheduled;
+        const c_running_script& running = scheduled.add(1, source);
+        uint32_t ticks = 0;
+        double longest = 0;
+        for (; ticks < 1000 && running.output.channels[0] == 0 && running.script.error_text.empty(); ++ticks)
+            longest = std::max(longest, scheduled.tick());
+        EXPECT_EQ(running.script.error_text, "");
+        EXPECT_EQ(running.output.channels[0], expected.output.channels[0]);
+        EXPECT_GT(ticks, 3u);
+        EXPECT_LT(longest, 40);
+    }
+}
+
+// However many scripts a player has, another player's run in each tick, and the tick stays short.
+TEST(scheduled_scripts_slow, players_share_the_time_fairly)
+{
+    const struct
+    {
+        const char* source;
+        double longest_tick; // milliseconds
+        bool is_stopped;
+    } attacks[] = {
+        {"function onTick() for i = 1, 5e5 do local s = i * i end end", 40, false},
+        {"while true do end", 40, false}, // stopped after a second of CPU time each
+        {"function onTick() table.sort({1, 2, 3, 4}, function() while true do end end) end", 200, true},
+    };
+    for (const auto& attack : attacks)
+    {
+        scheduled_scripts scheduled;
+        for (uint64_t i = 0; i < 40; ++i)
+            scheduled.add(1 + i % 4, attack.source);
+        const c_running_script& own = scheduled.add(1, counting_script);
+        const c_running_script& other = scheduled.add(5, counting_script);
+        double longest = 0, total = 0;
+        constexpr uint32_t ticks = 250;
+        for (uint32_t i = 0; i < ticks; ++i)
+        {
+            const double time = scheduled.tick();
+            longest = std::max(longest, time);
+            total += time;
+        }
+        EXPECT_LT(longest, attack.longest_tick) << attack.source;
+        EXPECT_LT(total / ticks, attack.is_stopped ? 20 : 11) << attack.source;
+        EXPECT_GT(other.output.channels[0], ticks * 0.8) << attack.source;
+        if (!attack.is_stopped)
+        {
+            EXPECT_GE(own.output.channels[0], 2) << attack.source;
+        }
+        else
+        {
+            EXPECT_EQ(scheduled.scripts[0]->script.script_state, e_script_state::tick_failed) << attack.source;
+        }
+    }
 }
