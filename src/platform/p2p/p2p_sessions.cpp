@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include <sodium.h>
+
 namespace
 {
 
@@ -16,11 +18,13 @@ enum e_datagram : uint8_t
     datagram_ready = 4,
     datagram_packet = 5,
     datagram_close = 6,
-    datagram_replaced = 7
+    datagram_replaced = 7,
+    datagram_cookie = 8
 };
 
 constexpr size_t hello_size = 128;
 constexpr size_t key_size = 1 + 2 * sizeof(mm_key_bytes);
+constexpr size_t cookie_offset = 1 + 2 * sizeof(mm_key_bytes); // in a hello
 constexpr size_t proof_size = sizeof(mm_account_proof) + mm_sealed_link::overhead;
 static_assert(key_size <= hello_size && mm_sealed_link::overhead <= proof_size, "an answer must not be longer");
 static_assert(sizeof(uint16_t) + mm_p2p_packet::max_size + mm_sealed_link::overhead ==
@@ -38,6 +42,8 @@ constexpr uint64_t sweep_ms = 10;          // interval for checking all sessions
 constexpr uint32_t max_held = 64;          // packets that wait for a session, or for its acceptance
 constexpr size_t max_pending = 256;        // clients that have exchanged keys but not yet sent a proof
 constexpr uint32_t pending_per_sweep = 16; // each costs two key operations, so a flood must be limited
+constexpr uint32_t pending_per_sweep_and_ip = 4;
+constexpr uint64_t cookie_ms = 60000; // a cookie is valid for one to two of these
 constexpr uint32_t batches_per_update = 8;
 
 constexpr uint64_t first_server_id = uint64_t(1) << 56;
@@ -76,6 +82,7 @@ struct mm_p2p_sessions::session : mm_packet_sender
     bool is_protected = false;
     bool is_admitted = false;      // protected since this client has opened it
     mm_key_pair own_key;           // a client's, of its latest set-up
+    cookie own_cookie = {};        // a client's, for its present address
     mm_key_bytes first_key = {};   // the client's key in the first set-up; 0 before that is complete
     mm_session_keys keys;          // of the link
     mm_session_keys earlier_keys;  // on a server, those before the client's last renewal
@@ -110,6 +117,7 @@ mm_p2p_sessions::~mm_p2p_sessions() = default;
 bool mm_p2p_sessions::start_server(mm_udp_address local)
 {
     is_server = true;
+    randombytes_buf(cookie_secret.data(), cookie_secret.size());
     return socket.open(local);
 }
 
@@ -147,7 +155,7 @@ void mm_p2p_sessions::update(uint64_t time)
         return;
     }
     last_sweep = now;
-    new_pending = 0;
+    new_pending.clear();
     for (auto next = sessions.begin(); next != sessions.end();)
     {
         session& updated = *next->second;
@@ -214,6 +222,9 @@ void mm_p2p_sessions::receive(const mm_udp_datagram& datagram)
     case datagram_hello:
         receive_hello(datagram);
         break;
+    case datagram_cookie:
+        receive_cookie(datagram);
+        break;
     case datagram_key:
         receive_key(datagram);
         break;
@@ -229,6 +240,33 @@ void mm_p2p_sessions::receive(const mm_udp_datagram& datagram)
     }
 }
 
+mm_p2p_sessions::cookie mm_p2p_sessions::make_cookie(mm_udp_address address, uint32_t age) const
+{
+    const uint64_t content[] = {make_server_id(address), now / cookie_ms - age};
+    cookie made;
+    crypto_generichash(made.data(), made.size(), reinterpret_cast<const uint8_t*>(content), sizeof(content),
+                       cookie_secret.data(), cookie_secret.size());
+    return made;
+}
+
+void mm_p2p_sessions::receive_cookie(const mm_udp_datagram& datagram)
+{
+    constexpr size_t cookie_datagram_size = 1 + sizeof(mm_key_bytes) + sizeof(cookie);
+    session* const with = find(datagram.from);
+    if (is_server || datagram.data.size() != cookie_datagram_size || with == nullptr ||
+        with->state != session::e_state::hello ||
+        !std::ranges::equal(with->own_key.public_key, datagram.data.subspan(1, sizeof(mm_key_bytes))))
+    {
+        return;
+    }
+    const auto received = datagram.data.last(sizeof(cookie));
+    if (!std::ranges::equal(with->own_cookie, received)) // otherwise the answer is to an earlier copy of the hello
+    {
+        std::ranges::copy(received, with->own_cookie.begin());
+        send_step(*with);
+    }
+}
+
 void mm_p2p_sessions::receive_hello(const mm_udp_datagram& datagram)
 {
     if (!is_server || datagram.data.size() != hello_size)
@@ -238,15 +276,26 @@ void mm_p2p_sessions::receive_hello(const mm_udp_datagram& datagram)
     mm_key_bytes client_key;
     std::copy_n(datagram.data.data() + 1, client_key.size(), client_key.data());
 
+    const auto shown = datagram.data.subspan(cookie_offset, sizeof(cookie));
+    const cookie current = make_cookie(datagram.from, 0);
+    if (!std::ranges::equal(shown, current) && !std::ranges::equal(shown, make_cookie(datagram.from, 1)))
+    {
+        std::array<uint8_t, 1 + sizeof(mm_key_bytes) + sizeof(cookie)> answer = {datagram_cookie};
+        std::ranges::copy(current, std::ranges::copy(client_key, answer.data() + 1).out);
+        socket.send(datagram.from, answer);
+        return;
+    }
+
     auto client = std::find_if(pending.begin(), pending.end(),
                                [&](const pending_client& entry) { return entry.address == datagram.from; });
     if (client == pending.end() || client->keys.client != client_key)
     {
-        if (new_pending == pending_per_sweep)
+        if (new_pending.size() == pending_per_sweep ||
+            std::ranges::count(new_pending, datagram.from.ip) == pending_per_sweep_and_ip)
         {
             return;
         }
-        ++new_pending;
+        new_pending.push_back(datagram.from.ip);
         const mm_key_pair own = make_session_key_pair();
         pending_client added = {datagram.from, {client_key, own.public_key}, {}, {}};
         std::copy_n(datagram.data.data() + 1 + client_key.size(), added.first_key.size(), added.first_key.data());
@@ -536,7 +585,8 @@ void mm_p2p_sessions::send_step(session& to)
     {
         std::array<uint8_t, hello_size> hello = {datagram_hello};
         uint8_t* end = std::ranges::copy(to.own_key.public_key, hello.data() + 1).out;
-        std::copy(to.first_key.begin(), to.first_key.end(), end);
+        end = std::ranges::copy(to.first_key, end).out;
+        std::ranges::copy(to.own_cookie, end);
         socket.send(to.address, hello);
         return;
     }

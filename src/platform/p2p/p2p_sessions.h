@@ -1,7 +1,9 @@
 // The authenticated, encrypted UDP sessions of a server or a client.
 //
-// A session is set up in four datagrams. The client repeats its own until the answer comes.
-//   hello   u8 1, client key (32), first client key (32), padded to 128 bytes so that no answer is longer
+// A session is set up in six datagrams. The client repeats its own until the answer comes.
+//   hello   u8 1, client key (32), first client key (32), cookie (16), padded to 128 bytes so that no answer is longer
+//   cookie  u8 8, client key (32), cookie (16). The answer to a hello without the cookie of the sender's address; the
+//           client repeats the hello with it. A server keeps nothing for an address that may be forged.
 //   key     u8 2, client key (32), server key (32)
 //   proof   sealed: public key of the account, nonce and signature (104)
 //   ready   sealed: nothing. Only now does the session exist, and the server has kept no more than three keys before.
@@ -20,6 +22,7 @@
 #include "platform/p2p/udp_socket.h"
 #include "platform/p2p/unread_packets.h"
 
+#include <array>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -72,10 +75,15 @@ private:
 
     void receive(const mm_udp_datagram& datagram);
     void receive_hello(const mm_udp_datagram& datagram);
+    void receive_cookie(const mm_udp_datagram& datagram);
     void receive_key(const mm_udp_datagram& datagram);
     void receive_proof(const mm_udp_datagram& datagram);
     void receive_sealed(const mm_udp_datagram& datagram);
     void receive_packet(session& from, std::span<const uint8_t> datagram);
+
+    // Proves that a client can receive at the address. `age` 1 gives the one of the minute before.
+    using cookie = std::array<uint8_t, 16>;
+    cookie make_cookie(mm_udp_address address, uint32_t age) const;
 
     void start_set_up(session& with);
     void send_step(session& to);
@@ -103,5 +111,6 @@ private:
     std::unordered_map<uint64_t, std::unique_ptr<session>> sessions; // by the other side's id
     std::unordered_map<uint64_t, session*> by_address;               // by its address, as a server id
     std::vector<pending_client> pending;                             // oldest first, one per address
-    uint32_t new_pending = 0;                                        // since the last sweep
+    std::vector<uint32_t> new_pending;                               // their addresses, since the last sweep
+    std::array<uint8_t, 32> cookie_secret = {};
 };

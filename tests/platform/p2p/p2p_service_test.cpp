@@ -1,5 +1,6 @@
 #include "platform/p2p/p2p_peers.h"
 
+#include <deque>
 #include <fstream>
 #include <random>
 #include <thread>
@@ -207,7 +208,7 @@ TEST(p2p_service, delivers_nothing_twice_or_changed_over_a_bad_line)
             EXPECT_FALSE(is_received[number]) << where << " got packet " << number << " twice";
             is_received[number] = true;
         }
-        EXPECT_GE(packets.size(), sent / 2) << where;
+        EXPECT_GE(packets.size(), sent / 3) << where; // the line keeps 20 datagrams, so the set-up takes seconds
     }
 }
 
@@ -532,4 +533,73 @@ TEST(p2p_service, evicts_the_longest_silent_session_that_is_not_protected)
     }
     for (size_t i = 0; i < std::size(clients); ++i)
         EXPECT_EQ(server.service.SendP2PPacket(clients[i].id, byte_list{1}, 0), i != 1) << i;
+}
+
+// 20,000 hellos a second from addresses that never answer, and a client on a line of 200 ms.
+TEST(p2p_service, lets_a_client_in_during_a_flood_of_forged_hellos)
+{
+    struct slow_relay final : test_relay
+    {
+        slow_relay(const test_server& server, const uint64_t& now) : test_relay(server), time(now) {}
+
+        void turn() override
+        {
+            test_relay::turn();
+            for (; !waiting.empty() && waiting.front().due <= time; waiting.pop_front())
+                if (waiting.front().is_for_server)
+                    test_relay::to_server(waiting.front().data);
+                else
+                    test_relay::to_client(waiting.front().data);
+            client_side.flush();
+            server_side.flush();
+        }
+        void to_server(std::span<const uint8_t> datagram) override { hold(datagram, true); }
+        void to_client(std::span<const uint8_t> datagram) override { hold(datagram, false); }
+        void hold(std::span<const uint8_t> datagram, bool is_for_server)
+        {
+            waiting.push_back({time + 100, is_for_server, {datagram.begin(), datagram.end()}});
+        }
+
+        struct held_datagram
+        {
+            uint64_t due;
+            bool is_for_server;
+            byte_list data;
+        };
+        const uint64_t& time;
+        std::deque<held_datagram> waiting;
+    };
+    struct forgers final : test_part
+    {
+        explicit forgers(const test_server& server) : target{loopback_ip, server.port}
+        {
+            for (uint32_t i = 0; i < sockets.size(); ++i)
+                EXPECT_TRUE(sockets[i].open({loopback_ip + 1 + i, 0}));
+        }
+        void turn() override
+        {
+            for (mm_udp_socket& socket : sockets)
+            {
+                byte_list hello(128);
+                hello[0] = 1;
+                for (size_t i = 1; i < 33; ++i)
+                    hello[i] = static_cast<uint8_t>(random());
+                socket.send(target, hello);
+                socket.flush();
+            }
+        }
+        mm_udp_address target;
+        std::array<mm_udp_socket, 200> sockets;
+        std::mt19937 random{5};
+    };
+
+    uint64_t time = 1000;
+    test_server server(time);
+    slow_relay relay(server, time);
+    forgers attackers(server);
+    test_client client(time, 1);
+    pass(time, 500, {&attackers, &server});
+    ASSERT_TRUE(client.service.SendP2PPacket(relay.id, byte_list{7}, 3));
+    pass(time, 900, {&client, &relay, &attackers, &server});
+    EXPECT_EQ(read_all(server.service, 3), (std::vector<received_packet>{{client.id, {7}}}));
 }
