@@ -2,6 +2,7 @@
 
 #include "environment/ocean/scene_ocean.h"
 #include "environment/ocean/water_query.h"
+#include "foundation/clock.h"
 #include "foundation/log.h"
 #include "logic/links/logic_data.h"
 #include "logic/microprocessor/microprocessor_lua_script.h"
@@ -67,7 +68,7 @@ static c_map_view_settings make_map_view(const c_screen_map& map, uint32_t pixel
     return view;
 }
 
-void c_monitor_views::run_scripts(c_scene& scene, screen& shown) const
+void c_monitor_views::run_scripts(screen& shown) const
 {
     const mm_resource_target* const target = get_handle_resource(shown.overlay);
     if (!target)
@@ -100,28 +101,46 @@ static const c_scene_vehicle_component_camera* find_camera(const c_scene& scene,
 void c_monitor_views::collect(c_scene& scene, const c_draw_list_set& frame, const mm_camera_perspective& player,
                               const c_render_resource_set& shared)
 {
-    constexpr double max_distance = 40; // Monitors farther away keep their last image.
+    constexpr double max_distance = 40;                  // Monitors farther away keep their last image.
+    constexpr int64_t script_time_per_frame = 4'000'000; // nanoseconds
     screens.clear();
     view.reset();
     ++frame_count;
     std::vector<size_t> filmed;
-    for (uint32_t i = 0; i < frame.monitor_items.size(); ++i)
+    script_time_left = std::min(script_time_left + script_time_per_frame, script_time_per_frame);
+    const uint32_t count = frame.monitor_items.size();
+    const uint32_t first = first_monitor;
+    std::optional<uint32_t> waiting;
+    for (uint32_t turn = 0; turn < count; ++turn)
     {
+        const uint32_t i = (first + turn) % count;
         const c_draw_monitor& monitor = frame.monitor_items[i];
         const mm_vec3d position = vec3d_init_from_vec3(mat4_get_translation(monitor.transform)) - frame.render_offset;
         const mm_vec3d offset = position - mat4d_get_translation(player.transform);
         const bool is_behind = vec3d_dot(offset, player.transform.columns[2].xyz) < -1;
         if (!monitor.video_on || is_behind || vec3d_length(offset) > max_distance)
             continue;
+        const bool has_scripts = frame.monitor_sources[i].draw_source_count > 0;
+        if (has_scripts && script_time_left <= 0)
+        {
+            waiting = waiting.value_or(i);
+            continue;
+        }
         screen& shown = screens.emplace_back();
         shown.video = monitor.video;
         shown.overlay = monitor.overlay;
         shown.source = frame.monitor_sources[i];
         shown.camera = find_camera(scene, shown.source);
-        run_scripts(scene, shown);
+        if (has_scripts)
+        {
+            const uint64_t start = get_thread_time_nanoseconds();
+            run_scripts(shown);
+            script_time_left -= static_cast<int64_t>(get_thread_time_nanoseconds() - start);
+        }
         if (shown.camera)
             filmed.push_back(screens.size() - 1);
     }
+    first_monitor = waiting.value_or(0);
     if (filmed.empty())
         return;
     view_screen = filmed[frame_count % filmed.size()];

@@ -1,6 +1,7 @@
 // Draws what vehicles' monitors show: the image of a camera, and the drawings of microcontroller scripts over it.
 //
-// Main thread only. One camera is filmed in each frame, in turn.
+// Main thread only. One camera is filmed in each frame, in turn. The scripts share a few milliseconds of each frame; a
+// monitor whose turn doesn't come keeps its last image.
 #pragma once
 
 #include <functional>
@@ -39,7 +40,7 @@ public:
 private:
     struct screen;
 
-    void run_scripts(c_scene& scene, screen& shown) const;
+    void run_scripts(screen& shown) const;
     void film(c_scene& scene, const c_render_resource_set& shared);
 
     mm_resource_manager& resources;
@@ -47,6 +48,8 @@ private:
     std::unique_ptr<c_screen_draw_renderer> drawer;
     std::vector<screen> screens;
     uint32_t frame_count = 0;
+    uint32_t first_monitor = 0;   // whose scripts run first in the next frame
+    int64_t script_time_left = 0; // nanoseconds; negative after a script that took longer
 
     // The camera that is filmed in this frame, and the screen that shows it.
     std::unique_ptr<c_draw_list_set> view;
