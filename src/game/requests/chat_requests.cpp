@@ -4,6 +4,7 @@
 #include "network/account_budget.h"
 #include "network/events/session_events.h"
 #include "network/network_api.h"
+#include "network/player_text.h"
 #include "network/requests/player_requests.h"
 #include "platform/application_data.h"
 #include "platform/platform.h"
@@ -131,6 +132,9 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     c_playlist_script_host& scripts = *session.scene.scripts;
     if (request.message[0] != '?')
     {
+        request.message = clean_chat_line(request.message);
+        if (request.message.empty())
+            return;
         scripts.call_on_chat_message(sender.peer_id, sender.name, request.message);
         session.network.send_to_all<c_server_to_client_event_chat_message>(request.message, sender.name);
         return;

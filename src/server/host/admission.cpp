@@ -7,6 +7,7 @@
 #include "network/account_budget.h"
 #include "network/messages/messages.h"
 #include "network/network_api.h"
+#include "network/player_text.h"
 #include "platform/p2p/p2p_service.h"
 #include "platform/role.h"
 #include "platform/settings/content_packs.h"
@@ -24,25 +25,6 @@ constexpr uint32_t max_waiting_ms = 60000;   // time allowed from connecting to 
 constexpr uint32_t max_loading_ticks = 7500; // 120 s from admission to joining
 constexpr uint32_t max_refused_ticks = 150;  // time for the refusal to arrive
 constexpr uint32_t max_handshakes = 8;       // per connection
-constexpr uint32_t max_name_length = 64;     // bytes
-
-// Removes control characters, including U+0080 to U+009F, and truncates the name at a character boundary.
-mm_string clean_player_name(std::string_view name)
-{
-    std::string clean;
-    for (const char c : name)
-    {
-        const auto byte = static_cast<uint8_t>(c);
-        if (byte >= 0x80 && byte < 0xA0 && clean.ends_with('\xC2'))
-            clean.pop_back();
-        else if (byte >= ' ' && byte != 0x7F)
-            clean += c;
-    }
-    size_t length = std::min<size_t>(clean.size(), max_name_length);
-    while (length > 0 && (clean[length] & 0xC0) == 0x80)
-        --length;
-    return clean.substr(0, length);
-}
 
 template <class list> bool contains(const list& values, uint64_t value)
 {
@@ -164,6 +146,15 @@ e_refusal check_handshake(const c_session& session, const c_application_state_ga
     return result;
 }
 
+mm_ring_queue<mm_string> get_names_of_others(const mm_network_api& network, const mm_network_peer& peer)
+{
+    mm_ring_queue<mm_string> names;
+    for (const auto& other : network.peers)
+        if (other.get() != &peer && other->state != mm_network_peer::connected)
+            names.push_back(other->name);
+    return names;
+}
+
 void admit(const c_session& session, mm_network_peer& peer, const mm_string& name)
 {
     c_content_pack_mask content;
@@ -177,7 +168,7 @@ void admit(const c_session& session, mm_network_peer& peer, const mm_string& nam
     peer.list_queue.push_back(std::move(reply));
 
     peer.is_host = peer.is_loopback;
-    peer.name = clean_player_name(name);
+    peer.name = clean_player_name(name, get_names_of_others(session.network, peer));
     if (!peer.is_loopback && !peer.admitted_tick)
     {
         const std::string address = get_p2p_service().get_address(peer.steam_id);

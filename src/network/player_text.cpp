@@ -1,0 +1,111 @@
+#include "network/player_text.h"
+
+#include <algorithm>
+#include <span>
+
+namespace
+{
+
+constexpr size_t max_name_length = 64; // bytes
+
+struct character_range
+{
+    std::string_view first, last; // in UTF-8, of the same length
+};
+
+constexpr character_range control_characters[] = {
+    {{"\0", 1}, "\x1F"},
+    {"\x7F", "\x7F"},
+    {"\xC2\x80", "\xC2\x9F"},
+    {"\xE2\x80\xA8", "\xE2\x80\xAE"}, // U+2028 to U+202E: line separators and directions
+    {"\xE2\x81\xA6", "\xE2\x81\xA9"}, // U+2066 to U+2069: directions
+};
+constexpr character_range invisible_characters[] = {
+    {"\xC2\xAD", "\xC2\xAD"},         // soft hyphen
+    {"\xE2\x80\x8B", "\xE2\x80\x8F"}, // U+200B to U+200F: characters of no width
+    {"\xE2\x81\xA0", "\xE2\x81\xA5"}, // U+2060 to U+2065: the same
+    {"\xEF\xBB\xBF", "\xEF\xBB\xBF"}, // byte order mark
+};
+constexpr character_range spaces[] = {
+    {"\xC2\xA0", "\xC2\xA0"},         {"\xE2\x80\x80", "\xE2\x80\x8A"}, {"\xE2\x80\xAF", "\xE2\x80\xAF"},
+    {"\xE2\x81\x9F", "\xE2\x81\x9F"}, {"\xE3\x80\x80", "\xE3\x80\x80"},
+};
+
+// Replaces each character of the ranges.
+std::string replace(std::string_view text, std::span<const character_range> ranges, std::string_view replacement)
+{
+    std::string result;
+    for (size_t i = 0; i < text.size();)
+    {
+        const auto range = std::ranges::find_if(ranges,
+                                                [&](const character_range& searched)
+                                                {
+                                                    const auto character = text.substr(i, searched.first.size());
+                                                    return character.size() == searched.first.size() &&
+                                                           character >= searched.first && character <= searched.last;
+                                                });
+        if (range == ranges.end())
+            result += text[i++];
+        else
+        {
+            result += replacement;
+            i += range->first.size();
+        }
+    }
+    return result;
+}
+
+std::string_view trim(std::string_view text)
+{
+    text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
+    return text.substr(0, text.find_last_not_of(' ') + 1);
+}
+
+// Doesn't cut a character in two.
+std::string_view truncate(std::string_view text, size_t length)
+{
+    length = std::min(text.size(), length);
+    while (length > 0 && length < text.size() && (text[length] & 0xC0) == 0x80)
+        --length;
+    return text.substr(0, length);
+}
+
+bool is_same_name(std::string_view a, std::string_view b)
+{
+    const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + ('a' - 'A')) : c; };
+    return std::ranges::equal(a, b, {}, lower, lower);
+}
+
+} // namespace
+
+mm_string clean_chat_line(std::string_view text)
+{
+    std::string line(text);
+    std::ranges::replace_if(
+        line, [](char c) { return c == '\n' || c == '\r' || c == '\t'; }, ' ');
+    return replace(line, control_characters, "");
+}
+
+mm_string clean_player_name(std::string_view name, const mm_ring_queue<mm_string>& taken_names)
+{
+    const std::string clean =
+        replace(replace(replace(name, control_characters, ""), invisible_characters, ""), spaces, " ");
+    std::string_view bare = trim(truncate(clean, max_name_length));
+    while (bare.size() >= 2 && bare.front() == '[' && bare.back() == ']')
+        bare = trim(bare.substr(1, bare.size() - 2));
+    if (bare.empty())
+        return name.empty() ? "" : "Player";
+
+    const auto is_taken = [&](std::string_view wanted)
+    {
+        return std::ranges::any_of(taken_names,
+                                   [&](const mm_string& taken) { return is_same_name(taken.view(), wanted); });
+    };
+    std::string unique(bare);
+    for (uint32_t number = 2; is_taken(unique); ++number)
+    {
+        const std::string suffix = " (" + std::to_string(number) + ")";
+        unique = std::string(truncate(bare, max_name_length - suffix.size())) + suffix;
+    }
+    return unique;
+}

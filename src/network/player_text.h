@@ -1,0 +1,15 @@
+// Cleans text that players write and others read.
+#pragma once
+
+#include <string_view>
+
+#include "foundation/containers/ring_queue.h"
+#include "foundation/string.h"
+
+// Returns a chat line without control characters and those that change the direction of writing. Line breaks and tabs
+// become spaces.
+mm_string clean_chat_line(std::string_view text);
+
+// Returns a player's name as the others see it. It has no invisible characters, isn't in brackets like the names that
+// the server and its addons use, and differs from `taken_names`, ignoring ASCII case.
+mm_string clean_player_name(std::string_view name, const mm_ring_queue<mm_string>& taken_names = {});
