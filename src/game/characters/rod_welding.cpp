@@ -10,18 +10,23 @@
 
 static constexpr double weld_reach = 0.5; // meters from the flame to a joint, and between the ends of two rods
 
+bool adjoins(const c_env_drill_rod& rod, const mm_vec3d& end, const mm_vec3d& direction, double max_gap)
+{
+    constexpr double alignment = 0.95; // cosine
+    return min(vec3d_distance(rod.p1, end), vec3d_distance(rod.p2, end)) < max_gap &&
+           std::abs(vec3d_dot(vec3d_normalized(rod.p2 - rod.p1), direction)) > alignment;
+}
+
 // Returns the rod whose end is next to this one's, in line with it.
 static const c_env_drill_rod* find_adjoining_rod(const c_scene_emitter_registry& registry, const c_env_drill_rod& rod,
                                                  const mm_vec3d& end)
 {
-    constexpr double alignment = 0.95; // cosine
     const mm_vec3d direction = vec3d_normalized(rod.p2 - rod.p1);
     for (const mm_shared_ptr<c_env_drill_rod>& other : registry.drill_rods)
     {
         if (!other || other.get() == &rod || !other->body || other->removed)
             continue;
-        const double gap = min(vec3d_distance(other->p1, end), vec3d_distance(other->p2, end));
-        if (gap < weld_reach && std::abs(vec3d_dot(vec3d_normalized(other->p2 - other->p1), direction)) > alignment)
+        if (adjoins(*other, end, direction, weld_reach))
             return other.get();
     }
     return nullptr;

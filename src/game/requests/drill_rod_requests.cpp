@@ -1,7 +1,9 @@
 // Requests and events for drill rods: welding, cutting, taking one from a storage, and the rigs that hold them. The
 // server uses the rods' actual lengths, not those in a request.
+#include "game/characters/rod_welding.h"
 #include "game/events/event_handlers.h"
 #include "game/requests/object_budget.h"
+#include "game/requests/reach.h"
 #include "game/requests/request_handlers.h"
 
 #include "environment/hazards/scene_emitter_registry.h"
@@ -44,6 +46,27 @@ c_scene_vehicle_component_oil_rig* find_rig(const c_scene& scene, uint32_t vehic
 double get_segment_length()
 {
     return movable_type_size(e_movable_type::drill_rod).z;
+}
+
+// Returns the point between the given number of segments and the rest of the rod.
+mm_vec3d get_joint(const c_pseudo_object& rod, double segments)
+{
+    return rod.get_position() +
+           rod.transform.columns[2].xyz * ((segments - rod.drill_segments / 2.0) * get_segment_length());
+}
+
+// Returns whether the sender is beside two rods whose ends meet.
+bool can_weld(const mm_network_peer& sender, const c_pseudo_object& kept, const c_pseudo_object& added)
+{
+    constexpr double max_gap = 1; // meters; more than on the client, because the rods may have moved since
+    const mm_vec3d direction = kept.transform.columns[2].xyz;
+    return added.drill_rod && std::ranges::any_of(std::initializer_list{0u, kept.drill_segments},
+                                                  [&](uint32_t segments)
+                                                  {
+                                                      const mm_vec3d end = get_joint(kept, segments);
+                                                      return is_near(sender, end) &&
+                                                             adjoins(*added.drill_rod, end, direction, max_gap);
+                                                  });
 }
 
 // Returns the center transform of a rod after it grows by `segments` at its +z end.
@@ -103,12 +126,14 @@ void reshape_rod(const c_session& session, c_pseudo_object& rod, const mm_mat4d&
 
 } // namespace
 
-void handle_request(const c_session& session, mm_network_peer&, c_client_to_server_request_weld_drill_rods& request)
+void handle_request(const c_session& session, mm_network_peer& sender,
+                    c_client_to_server_request_weld_drill_rods& request)
 {
     c_pseudo_object* const kept = find_live_rod(session.scene, request.rod_a_id);
     c_pseudo_object* const added = find_live_rod(session.scene, request.rod_b_id);
     if (!kept || !added || kept == added ||
-        kept->drill_segments + added->drill_segments > c_pseudo_object::max_drill_segments)
+        kept->drill_segments + added->drill_segments > c_pseudo_object::max_drill_segments ||
+        !can_weld(sender, *kept, *added))
         return;
     rod_links moved = take_rod_links(session, *added, [](const auto&) { return true; });
     added->mark_for_removal();
@@ -131,7 +156,8 @@ void handle_request(const c_session& session, mm_network_peer& sender,
     c_scene& scene = session.scene;
     c_pseudo_object* const rod = find_live_rod(scene, request.rod_id);
     if (!rod || request.segments_kept == 0 || request.segments_split == 0 ||
-        uint32_t{request.segments_kept} + request.segments_split != rod->drill_segments)
+        uint32_t{request.segments_kept} + request.segments_split != rod->drill_segments ||
+        !is_near(sender, get_joint(*rod, request.keeps_far_end ? request.segments_split : request.segments_kept)))
         return;
     const double side = request.keeps_far_end ? 1 : -1;
     c_pseudo_object* const split =

@@ -1,0 +1,13 @@
+// Limits what players can act on to what is near them.
+#pragma once
+
+#include "foundation/math/vector.h"
+
+struct mm_network_peer;
+
+// Returns whether the player is close enough to act on something at this point. The clients check the exact reach,
+// which is about 3 m. The rest allows for movement while the request is under way.
+inline constexpr double max_request_distance = 50;
+// For positions that the client sends: its fast aircraft may be half a second behind the server's.
+inline constexpr double max_throwing_distance = 200;
+bool is_near(const mm_network_peer& sender, const mm_vec3d& point, double max_distance = max_request_distance);
